@@ -37,7 +37,7 @@ int AnimatedTree::partFor(const Channel& channel) {
         part.field = type->field(channel.field);
         if (!part.component || !part.field || !part.field->canWrite || !numberCount(part.field->type->kind)) return -1;
     } else if (part.kind == Channel::Kind::BlendShape) {
-        // This folder doesn't know engine/graphics, so it uses the renderer through its class description.
+        // This folder doesn't depend on engine/graphics, so it uses the renderer through its class description.
         const Class* type = Class::find("engine.SkinnedMeshRenderer");
         Component* face = type ? part.object->get(*type) : nullptr;
         Object* mesh = face ? readMember(*face, "sharedMesh").object() : nullptr;
@@ -121,6 +121,7 @@ Vector4 AnimatedTree::read(const Part& part) const {
     }
     return Vector4(0);
 }
+
 void AnimatedTree::write(Part& part, std::vector<Component*>& changed) {
     switch (part.kind) {
     case Channel::Kind::Position: return part.object->setLocalPosition(Vector3(part.pose));
@@ -139,6 +140,7 @@ void AnimatedTree::write(Part& part, std::vector<Component*>& changed) {
         if (component) addOnce(changed, component);
     }
 }
+
 void AnimatedTree::write() {
     std::vector<Component*> changed;
     for (Part& part : parts)
@@ -177,7 +179,8 @@ void callEvents(const Clip& clip, double before, double after, SceneObject& rece
         double loop = isBack ? last - i : first + i;
         for (const ClipEvent& event : events) {
             double at = loop * clip.length + event.time;
-            // An event between two loops is called in the loop that it belongs to.
+            // At the boundary of two loops, events at the clip's end belong to the first loop, and events at its start
+            // to the second.
             bool isLate = isBack ? event.time > 0 : clip.length > 0 && event.time >= clip.length;
             if (!alive || (isLate ? at <= before || at > after : at < before || at >= after)) continue;
             if (!callOperation(receiver, event.call, event.value))

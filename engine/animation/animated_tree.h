@@ -47,8 +47,8 @@ private:
     std::vector<std::vector<char>> masks; // by layer
 };
 
-// Calls an operation on each component of the receiver that has it, with the value unless that is none. Returns false
-// if no component has it.
+// Calls an operation on each component of the receiver that has it. `value` is the argument, unless it is None. Returns
+// false if no component has the operation.
 bool callOperation(SceneObject& receiver, const std::string& name, const Value& value);
 // Calls the clip's events from `before` up to `after`, in seconds, which may span several loops.
 void callEvents(const Clip& clip, double before, double after, SceneObject& receiver);

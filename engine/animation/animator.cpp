@@ -129,6 +129,7 @@ struct Animator::Machine {
         }
         return false;
     }
+
     bool mayGo(const AnimatorTransition& transition, const Playing& from, bool loops) const {
         if (transition.exitTime >= 0) {
             double exit = transition.exitTime;
@@ -136,11 +137,12 @@ struct Animator::Machine {
                                                          : from.time >= exit;
             if (!passed) return false;
         } else if (transition.conditions.empty()) {
-            return false; // it would always be left immediately
+            return false; // otherwise the state would be left immediately
         }
         return std::all_of(transition.conditions.begin(), transition.conditions.end(),
                            [&](auto& c) { return holds(c); });
     }
+
     void transit(Layer& layer) {
         if (layer.playing.size() != 1) return;
         Playing& from = layer.playing.back();
@@ -156,6 +158,7 @@ struct Animator::Machine {
                 return start(layer, to, transition.duration, transition.offset);
             }
     }
+
     void step(Layer& layer, float seconds) {
         enterNew(layer);
         for (size_t i = 0; i < layer.playing.size(); ++i) {
@@ -246,7 +249,7 @@ void Animator::advance(float seconds) {
             else if (moment == Machine::Moment::Update) to->onUpdate(*this, info, layer);
             else to->onExit(*this, info, layer);
         });
-    if (!isAlive() || !(now = machine())) return; // a behaviour has destroyed it
+    if (!isAlive() || !(now = machine())) return; // a behaviour may have changed this
     if (!isHidden) now->pose();
     now->callEvents(object());
     if (!isAlive() || isHidden) return;
@@ -374,6 +377,7 @@ void Animator::setGoalWeights(Limb limb, float position, float rotation) {
     setGoalPositionWeight(limb, position);
     setGoalRotationWeight(limb, rotation);
 }
+
 void Animator::reachGoals() {
     using enum HumanBone;
     static constexpr HumanBone limbs[4][3] = {{LeftThigh, LeftCalf, LeftFoot},
@@ -393,7 +397,7 @@ void Animator::reachGoals() {
     }
     SceneObject* head = lookAtWeight > 0 ? bone(Head) : nullptr;
     if (!head || isZero(lookAtPosition - head->position())) return;
-    constexpr float most = 80; // degrees, the most that a neck turns
+    constexpr float most = 80; // degrees, limit for the neck
     Quaternion full = fromTo(object().forward(), lookAtPosition - head->position());
     head->setRotation(slerp(noRotation, rotateTowards(noRotation, full, most), lookAtWeight) * head->rotation());
 }

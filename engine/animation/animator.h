@@ -39,7 +39,7 @@ public:
 
     void advance(float seconds); // plays on by this time immediately, in addition to each frame
 
-    // --- parameters: by name, or by its `idOf`. A missing one is logged and reads as 0.
+    // --- parameters, identified by name or by the id from `idOf`. A missing parameter is logged and reads as 0.
     static int idOf(const std::string& name);
     int parameterCount();
     bool hasParameter(const std::string& name, ParameterKind kind);

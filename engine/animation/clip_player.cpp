@@ -8,7 +8,7 @@
 namespace engine {
 
 bool isSeen(SceneObject& object) {
-    const Class* renderer = Class::find("engine.Renderer"); // by name, because this folder doesn't know engine/graphics
+    const Class* renderer = Class::find("engine.Renderer"); // by name, as this folder doesn't use engine/graphics
     auto all = renderer ? object.allInChildren(*renderer) : std::vector<Component*>();
     return all.empty() ||
            std::any_of(all.begin(), all.end(), [](Component* c) { return readMember(*c, "isVisible").flag(); });
@@ -57,6 +57,7 @@ void ClipPlayer::onAnimate(bool inStep) {
     if (inStep || (cullingMode == CullingMode::BasedOnRenderers && !isSeen(object()))) return;
     advance(world().clock.frameTime);
 }
+
 void ClipPlayer::advance(float seconds) {
     if (playing.empty()) return;
     if (!tree) tree = std::make_unique<AnimatedTree>(object());

@@ -34,8 +34,8 @@ struct BlendClip {
     Keep<Clip> clip;
     float at = 0; // the parameter's value at which this clip plays alone
 };
-// Receives callbacks when its state is entered, updated and left. Content refers to it by its type's name; each
-// animator has its own.
+// Receives callbacks when its state is entered, updated and left. Content names its class; each animator creates its
+// own instance.
 class StateBehaviour : public Counted {
 public:
     virtual void onEnter(Animator&, const StateInfo&, int) {} // animator, state, layer
@@ -78,7 +78,7 @@ public:
     static Keep<AnimatorController> parse(std::string_view json, const std::string& name);
     virtual const AnimatorController& machine() const { return *this; } // the controller whose states are played
     virtual Clip* clipFor(Clip* base) const { return base; }
-    std::vector<Keep<Clip>> clips() const; // each once, in the order of the states
+    std::vector<Keep<Clip>> clips() const; // without duplicates, in the order of the states
 };
 
 struct ClipPair {

@@ -53,7 +53,7 @@ void FullBodyIk::findBones() {
     if (!bones.root) bones.root = object();
     if (!bones.pelvis || !bones.head) return;
     rest.clear();
-    for (int i = int(HumanBone::Pelvis); i < int(HumanBone::Count); ++i) // others animate fingers and faces
+    for (int i = int(HumanBone::Pelvis); i < int(HumanBone::Count); ++i) // other code animates fingers and faces
         if (SceneObject* bone = bones[HumanBone(i)])
             rest.push_back({bone, {bone->localPosition(), bone->localRotation()}});
     axes = TargetAxes::of(bones);
@@ -84,7 +84,7 @@ void FullBodyIk::solve() {
     onSolved.raise();
 }
 
-// Moves the root after the head when that leans out too far, and turns it when the head looks past the shoulder.
+// Moves the root when the head leans out too far, and turns it when the head looks past the shoulder.
 void FullBodyIk::followWithRoot() {
     constexpr float mostLean = 0.2f, mostTurn = 40; // metres, degrees
     SceneObject& root = *bones.root;
@@ -130,7 +130,8 @@ void FullBodyIk::placeTorso() {
     head.setRotation(headTarget->rotation() * axes.head);
 }
 
-// Keeps a foot in place until the body has moved too far away. On input, `feet` are the poses directly below the body.
+// Keeps a foot in place until the body has moved too far away. `feet` contains the poses directly below the body, and
+// receives the actual ones.
 void FullBodyIk::moveFeet(Pose (&feet)[2]) {
     constexpr float turned = 35, lift = 0.05f; // degrees, metres
     const Clock& clock = world().clock;
@@ -150,10 +151,10 @@ void FullBodyIk::moveFeet(Pose (&feet)[2]) {
         // The body was moved there, for example by a teleport.
         if (!foot.isKnown || length(offset) > scale) foot = {wanted, wanted, wanted, 1, true};
         foot.stands.position.y = wanted.position.y;
-        float left = length(projectOnPlane(offset, up));
-        if (speed > 0.05f && dot(offset, bodyVelocity) < 0) left = 0; // the foot is still ahead of the body
-        bool isLeft = left > maxDistance || angle(foot.stands.rotation, wanted.rotation) > turned;
-        if (stood[side] && stood[1 - side] && other.progress >= 1 && isLeft && passed > 0) {
+        float behind = length(projectOnPlane(offset, up));
+        if (speed > 0.05f && dot(offset, bodyVelocity) < 0) behind = 0; // the foot is still ahead of the body
+        bool isTooFar = behind > maxDistance || angle(foot.stands.rotation, wanted.rotation) > turned;
+        if (stood[side] && stood[1 - side] && other.progress >= 1 && isTooFar && passed > 0) {
             foot.from = foot.stands;
             foot.progress = 0;
         }
@@ -169,6 +170,7 @@ void FullBodyIk::moveFeet(Pose (&feet)[2]) {
         liftHeel(side, feet[side]);
     }
 }
+
 // Lifts the heel when the foot is so far behind that the leg can't reach it flat on the ground.
 void FullBodyIk::liftHeel(int side, Pose& foot) const {
     using enum HumanBone;
@@ -193,6 +195,7 @@ void FullBodyIk::placeArm(int side, SceneObject* target) {
     reach(*upper, *lower, *hand, target->position(), 1, body * Vector3(side ? 0.3f : -0.3f, -1, -0.5f)); // elbows down
     hand->setRotation(target->rotation() * axes.hands[side]);
 }
+
 void FullBodyIk::placeLeg(int side, SceneObject* target, const Pose& stood) {
     using enum HumanBone;
     SceneObject *upper = bones[side ? RightThigh : LeftThigh], *lower = bones[side ? RightCalf : LeftCalf];

@@ -5,8 +5,8 @@
 
 namespace engine {
 
-// Bends a limb of two bones so that its end reaches the target, or points at it if it is too far away. The joint stays
-// on its side; a straight limb bends in the direction of `bend`.
+// Bends a limb of two bones so that its end reaches the target, or points at it if it is too far away. The elbow or
+// knee stays on its current side; a straight limb bends in the direction of `bend`.
 void reach(SceneObject& upper, SceneObject& lower, SceneObject& end, const Vector3& target, float weight = 1,
            const Vector3& bend = Vector3(0));
 
@@ -19,9 +19,10 @@ struct TargetAxes {
     static TargetAxes of(const HumanBones& bones);
 };
 
-// Moves a whole body after a headset and controllers. Each frame starts from the animation's pose, or else from the
-// original one. Arms without a target keep that pose. Feet without a target stay where they are until the body has
-// moved too far away; then they step after it, one at a time. `TargetAxes` describes the axes of the targets.
+// Makes a whole body follow a headset and controllers. Each frame starts from the animation's pose, or without an
+// animation from the original one. Arms without a target keep that pose. Feet without a target stay where they are
+// until the body has moved too far away; then they step after it, one at a time. `TargetAxes` describes the axes of the
+// targets.
 class FullBodyIk : public Component {
 public:
     HumanBones bones; // the figure's bones; found by name if the pelvis is null

@@ -19,6 +19,7 @@ inline size_t numberCount(Type::Kind kind) {
     default: return 0;
     }
 }
+
 inline Vector4 toNumbers(const Value& value) {
     if (value.kind() == Value::Kind::Flag) return Vector4(value.flag(), 0, 0, 0);
     return value.isNumber() ? Vector4(float(value.number()), 0, 0, 0) : value.vector();

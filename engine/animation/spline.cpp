@@ -38,6 +38,7 @@ void Spline::measure() const {
         }
     }
 }
+
 float Spline::length() const {
     measure();
     return lengths.back();

@@ -41,7 +41,7 @@ void TimelinePlayer::play() {
     if (!timeline) return;
     double end = timeline->end();
     if (std::exchange(isOver, false) || (speed < 0 ? now <= 0 : now >= end))
-        now = speed < 0 ? end : 0; // `isOver` also counts if the timeline was replaced by a longer one
+        now = speed < 0 ? end : 0; // an ended player restarts, even if it got a longer timeline
     playing = true;
 }
 void TimelinePlayer::stop() {

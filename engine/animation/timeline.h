@@ -15,7 +15,7 @@ class AnimatedTree;
 struct TimelineItem {
     float start = 0;    // seconds
     float length = 0;   // seconds; 0: a clip plays once, and an object stays visible
-    std::string object; // path below the player's object, or a name in the player's `bindings`
+    std::string object; // path below the timeline player's object, or a name in its `bindings`
     Keep<Clip> clip;
     std::string call;   // an operation of one of the object's components
     Value value;        // argument for `call`

@@ -143,8 +143,8 @@ void Tween::goTo(double to, bool callbacks) {
     showLoop(loop, shownAt, at, callbacks);
     if (restarts != mine) return;
     shownAt = at;
-    bool was = std::exchange(completed, isOver);
-    if (!callbacks || was) return;
+    bool wasCompleted = std::exchange(completed, isOver);
+    if (!callbacks || wasCompleted) return;
     onUpdate.raise();
     if (isOver && !isOff()) onComplete.raise();
 }
@@ -158,6 +158,7 @@ float ValueTween::loopLength() {
     float far = distance ? distance(first, last) : glm::length(last - first);
     return length > 0 ? far / length : 0;
 }
+
 void ValueTween::begin() {
     begun = false;
     seconds = std::max(0.0f, loopLength());
@@ -165,6 +166,7 @@ void ValueTween::begin() {
     start = from ? *from : get();
     change = relative ? to : to - start;
 }
+
 void ValueTween::show(float, float after, float offset, bool) {
     if (target.lifeOrNone() && !target) return;
     Vector4 value = start + change * (after + offset);
@@ -178,7 +180,7 @@ void ValueTween::show(float, float after, float offset, bool) {
 void Sequence::add(float at, Keep<Tween> tween) {
     if (!tween || tween == this) throw Error("a sequence wants another tween");
     tween->owned = true;
-    if (tween->loops < 0) tween->loops = 1; // an endless one would never let the next one start
+    if (tween->loops < 0) tween->loops = 1; // the tweens after an endless one would never start
     lastAt = at;
     length = std::max(length, at + tween->delay + tween->duration());
     auto place =
@@ -297,8 +299,8 @@ Keep<ValueTween> localAngles(SceneObject& object, Vector3 to, float seconds) {
         [](SceneObject& o, const Vector3& v) { o.setLocalEulerAngles(v); });
 }
 
-// For values that can't be interpolated as plain numbers. The tween itself runs from 0 to 1, and `show` receives that
-// and the start value.
+// Creates a tween for values that can't be interpolated as plain numbers. `show` receives the start value and the
+// progress from 0 to 1.
 template <class T, class Get, class Show>
 static Keep<ValueTween> progress(SceneObject& object, float seconds, Get get, Show show) {
     Ref<SceneObject> self = object;

@@ -22,8 +22,8 @@ enum class TweenUpdate { Frame, AfterFrame, Step, Manual };
 //     flight->ease = Ease::InOutQuad;
 //     flight->onComplete.add(*this, &Porter::Arrived);
 //
-// A tween starts in the next tween stage, so settings can be changed after its creation. It ends by itself, or without
-// any event when its target is destroyed. The handle can be kept longer.
+// A tween starts in the next tween stage, so settings can be changed after its creation. When its target is destroyed,
+// it ends without raising an event. The handle can be kept longer.
 class Tween : public Counted {
 public:
     // --- settings, which can be changed until it starts
@@ -72,7 +72,7 @@ private:
     double playedTime = 0; // seconds since the start, including the delay
     bool paused = false, completed = false, listed = false;
     bool owned = false; // by a sequence, which advances it
-    float outer = 0;    // the offset from its sequence
+    float outer = 0;    // the `offset` of the sequence that contains it
     int shownLoop = 0;
     double shownAt = 0;
 };
@@ -91,7 +91,7 @@ public:
     bool relative = false;       // `to` is relative to the start value
     bool snapping = false;       // rounds to whole numbers
     std::optional<Vector4> from; // replaces the start value
-    // For `speedBased`, if it isn't the length of the difference.
+    // The distance between two values, for `speedBased`; by default the length of their difference.
     std::function<float(const Vector4&, const Vector4&)> distance;
 
     float loopLength() override;

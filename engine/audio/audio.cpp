@@ -15,7 +15,7 @@ namespace engine {
 
 namespace {
 
-// Makes an OpenAL context current on this thread for as long as calls need it.
+// Makes an OpenAL context current on this thread while this object exists.
 struct CurrentContext {
     explicit CurrentContext(ALCcontext* to) { alcSetThreadContext(to); }
     ~CurrentContext() { alcSetThreadContext(nullptr); }
@@ -46,6 +46,7 @@ struct GroupRenderer {
         CurrentContext current(context);
         alDistanceModel(AL_NONE); // `nearness` computes the attenuation instead
     }
+
     ~GroupRenderer() {
         {
             CurrentContext current(context);
@@ -64,20 +65,21 @@ struct GroupRenderer {
         }
         return found->second;
     }
+
     void forgetUnused() {
         CurrentContext current(context);
         std::erase_if(buffers, [](auto& entry) {
             if (entry.first) return false;
             alGetError();
             alDeleteBuffers(1, &entry.second);
-            return alGetError() == AL_NO_ERROR; // fails while a voice that is fading out uses it
+            return alGetError() == AL_NO_ERROR; // fails while a voice that is fading out uses the buffer
         });
     }
 
     Ref<SoundGroup> group;
     std::mutex& mutex; // the mixer's; protects `streams`
     std::vector<SoundStream*> streams;
-    GroupRenderer* into = nullptr;
+    GroupRenderer* into = nullptr; // adds these samples to its own; null for the master's
     std::vector<Keep<SoundEffect>> effects;
     std::vector<float> samples;
     ALCdevice* device = nullptr;
@@ -106,6 +108,7 @@ struct SoundChannel::Voice {
         std::lock_guard lock(renderer.mutex);
         renderer.streams.push_back(stream.get());
     }
+
     ~Voice() {
         if (!source) return;
         if (stream) {
@@ -163,6 +166,7 @@ struct Audio::Mixer {
             mixed += now;
         }
     }
+
     void stopEnded() {
         std::erase_if(ends, [&](const End& end) {
             if (end.at > mixed) return false;
@@ -171,6 +175,7 @@ struct Audio::Mixer {
             return true;
         });
     }
+
     void render(GroupRenderer& renderer, size_t frames) {
         if (!renderer.streams.empty()) {
             CurrentContext current(renderer.context);
@@ -195,6 +200,7 @@ struct Audio::Mixer {
         }
         return *renderers.front();
     }
+
     // Creates a renderer for each group with effects. `dropUnused` deletes those that are no longer needed.
     void updateRenderers(const std::vector<Keep<SoundChannel>>& channels) {
         for (auto& channel : channels)
@@ -211,6 +217,7 @@ struct Audio::Mixer {
             r->into = r == renderers.front() ? nullptr : &rendererOf(r->group ? r->group->parent.get() : nullptr);
         }
     }
+
     void dropUnused() {
         std::erase_if(leaving, [](auto& voice) { return voice->renderer.effects.empty() && voice->renderer.into; });
         std::vector<std::unique_ptr<GroupRenderer>> gone;
@@ -400,14 +407,14 @@ void Audio::chooseAudible(const Vector3& ears) {
 
 void Audio::apply(SoundChannel& c, const Vector3& ears) {
     bool still = c.paused || !(c.speed > 0);
-    if (!c.playing || !c.isAudible || (still && !c.begun)) { // it continues from its current time later
+    if (!c.playing || !c.isAudible || (still && !c.begun)) { // the sound continues from its current time later
         if (still && clock() >= c.end) c.playing = false;
         if (!c.isAudible) c.begun = false;
         return mixer->leave(std::move(c.voice));
     }
     GroupRenderer& renderer = mixer->rendererOf(c.group ? c.group.get() : theMaster.get());
     if (!c.voice || &c.voice->renderer != &renderer) {
-        // It continues at the time of the previous voice.
+        // The sound continues at the time of the previous voice.
         c.moved |= c.voice != nullptr || c.theTime > 0 || isLong(*c.clip);
         c.voice = std::make_unique<SoundChannel::Voice>(renderer, c.clip);
     }
@@ -472,6 +479,7 @@ void Audio::readBack() {
         }
     }
 }
+
 void Audio::advanceInaudible(SoundChannel& c, double passed) {
     if (c.begun || c.paused || !(c.speed > 0)) return;
     double length = c.clip->length();
@@ -505,7 +513,7 @@ void Audio::update() {
     if (mixer->card) readBack();
     apply();
     if (!mixer->card) {
-        constexpr float longest = 5; // seconds; after the computer was asleep, there is no more than this to mix
+        constexpr float longest = 5; // seconds; limits the work after the computer was asleep
         owed += std::min(world.clock.unscaledFrameTime, longest) * double(rate);
         size_t frames = size_t(owed + 1e-3);
         owed -= double(frames);

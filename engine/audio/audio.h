@@ -15,7 +15,7 @@ public:
     float volume = 1;
     float pitch = 1; // speed factor, which also changes the tone
     bool mute = false;
-    float trim = 1;                         // volume factor of the volume groups that contain a bus
+    float trim = 1;                         // product of the volumes of all `VolumeGroup`s that contain it
     Keep<SoundGroup> parent;                // null: the master group
     std::vector<Keep<SoundEffect>> effects; // applied in this order to the mix of all its sounds
     void remove(const SoundEffect& effect);

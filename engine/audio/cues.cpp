@@ -61,6 +61,7 @@ void MusicPlayer::onFrame() {
     last = now;
     raiseUntil(now);
 }
+
 void MusicPlayer::raiseUntil(float time) {
     Keep<SoundInstance> played = instance;
     while (played && played == instance && next < track->events.size() && track->events[next]->at <= time) {

@@ -100,7 +100,7 @@ void SoundInstance::begin(SoundEvents& events) {
     events.audio.play(*channel);
 }
 
-static float through(const std::vector<Vector2>& points, float at) {
+static float curveAt(const std::vector<Vector2>& points, float at) {
     if (points.empty()) return 1;
     if (at <= points.front().x) return points.front().y;
     for (size_t i = 1; i < points.size(); ++i)
@@ -116,8 +116,8 @@ void SoundInstance::update(SoundEvents& events, float seconds) {
     for (auto& [name, p] : parameters) {
         const SoundParameter& known = event.parameters.at(name);
         p.value = known.speed > 0 ? moveTowards(p.value, p.goal, known.speed * seconds) : p.goal;
-        loudness *= through(known.volume, p.value);
-        speed *= through(known.pitch, p.value);
+        loudness *= curveAt(known.volume, p.value);
+        speed *= curveAt(known.pitch, p.value);
     }
     if (fading) fade = event.fadeOut > 0 ? fade - seconds / event.fadeOut : 0;
     if (fade <= 0) {

@@ -4,7 +4,7 @@
 
 namespace engine {
 
-// This folder doesn't know engine/graphics, so it reaches the face through the names that scripts use.
+// This folder doesn't depend on engine/graphics, so it uses the face through its class description.
 static void shapeFace(const Ref<Component>& face, const std::vector<FaceShape>& shapes, float amount) {
     Object* mesh = face ? readMember(*face, "sharedMesh").object() : nullptr;
     if (!mesh) return;
@@ -136,6 +136,7 @@ std::optional<Vector3> EyeModule::targetOfHead() {
     while (looked.size() > 1 && looked[1].first <= now - double(headDelay)) looked.pop_front();
     return looked.front().second;
 }
+
 // The target, with small jumps around it, because eyes never rest on one spot of a face.
 std::optional<Vector3> EyeModule::targetOfEyes() {
     if (!eyesFollow || !lookTarget) return {};
@@ -159,6 +160,7 @@ void EyeModule::turnHead() {
          headSpeed * world().clock.frameTime);
     storePoses(turnedHead);
 }
+
 void EyeModule::onAfterFrame() {
     float seconds = world().clock.frameTime;
     turnHead(); // unless `HeadTurn` has done it in this frame
@@ -170,6 +172,7 @@ void EyeModule::onAfterFrame() {
     pin(seconds);
     storePoses(turned);
 }
+
 void EyeModule::onDisable() {
     restore(turned);
     restore(turnedHead);

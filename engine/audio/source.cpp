@@ -22,6 +22,7 @@ void AudioSource::play() {
     shape(*channel, 1);
     world().part<Audio>().play(*channel);
 }
+
 void AudioSource::playOnce(AudioClip& once, float factor) {
     if (!isActive()) return;
     std::erase_if(others, [](auto& other) { return !other.first->isPlaying(); });
@@ -29,6 +30,7 @@ void AudioSource::playOnce(AudioClip& once, float factor) {
     shape(*other, louder);
     world().part<Audio>().play(*other);
 }
+
 void AudioSource::stop() {
     if (channel) channel->stop();
     for (auto& [other, louder] : others) other->stop();

@@ -4,7 +4,7 @@
 
 namespace engine {
 
-// Hears the 3D sounds. If several are active, only the newest one counts.
+// The position from which 3D sounds are heard. If several listeners are active, the newest one counts.
 class AudioListener : public Component {};
 
 // Plays clips at its object's position.

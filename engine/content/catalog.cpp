@@ -82,7 +82,8 @@ static void check(const CatalogBundle& bundle, const std::string& id) {
         throw Error("{0}: the bundle {1} leads out of the content folder", id, bundle.key);
 }
 
-// Both are appended as comments, so that one file and one hash cover everything, and older versions can read the file.
+// The game's name and the signature follow the catalog as comments, so that one file and one hash cover everything, and
+// older versions can read the file.
 static constexpr std::string_view gameMark = "\n// game ", signatureMark = "\n// signed ";
 
 std::string gameName() { return deployment().text("dataFolder", "varnholt"); }

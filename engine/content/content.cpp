@@ -261,6 +261,7 @@ std::vector<std::string> Content::list(const std::string& folder) const {
     names.erase(std::unique(names.begin(), names.end()), names.end());
     return names;
 }
+
 std::vector<Keep<Asset>> Content::resources(const std::string& folder, const Class& type) {
     std::vector<Keep<Asset>> found;
     for (auto& name : list("resources/" + folder)) {

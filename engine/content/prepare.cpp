@@ -80,7 +80,7 @@ private:
     std::mutex mutex;
     std::map<std::string, std::shared_ptr<Prepared>> files;
 };
-std::shared_ptr<Round>& present() {
+std::shared_ptr<Round>& currentRound() {
     static std::shared_ptr<Round> round;
     return round;
 }
@@ -126,6 +126,7 @@ void Prepared::read() {
     }
     if (whole.address.ends_with(".json")) json = std::make_shared<Json>(parseJson(whole.text(), whole.address));
 }
+
 void Prepared::make() {
     if (isTaken.exchange(true)) return;
     try {
@@ -136,7 +137,7 @@ void Prepared::make() {
 }
 
 Keep<Asset> takePrepared(const std::string& name, const Class& type) {
-    auto round = present();
+    auto round = currentRound();
     if (!round) return nullptr;
     if (auto known = round->shared.find(name); known != round->shared.end())
         return known->second && &classOf(*known->second) == &type ? known->second : nullptr;
@@ -146,11 +147,11 @@ Keep<Asset> takePrepared(const std::string& name, const Class& type) {
     return std::exchange(file->asset, nullptr);
 }
 std::shared_ptr<Json> takePreparedJson(const std::string& name) {
-    auto file = present() ? present()->finished(name) : nullptr;
+    auto file = currentRound() ? currentRound()->finished(name) : nullptr;
     return file ? std::exchange(file->json, nullptr) : nullptr;
 }
 void forgetPrepared() {
-    auto round = std::exchange(present(), nullptr);
+    auto round = std::exchange(currentRound(), nullptr);
     if (!round) return;
     round->giveUp();
     auto known = std::move(round->shared);    // destroyed on this thread, because the game uses them
@@ -230,7 +231,7 @@ static std::vector<Keep<Loading>>& openings() {
 }
 
 static Task<void> prepare(std::shared_ptr<Round> round, Names names) {
-    struct End { // also after an exception
+    struct End { // ends the round, also after an exception
         ~End() { round.isOver = true; }
         Round& round;
     } end{*round};
@@ -262,12 +263,12 @@ static Task<void> prepare(std::shared_ptr<Round> round, Names names) {
 
 void prepareContent(Names addresses) {
     auto round = std::make_shared<Round>();
-    if (present()) round->bundles = present()->bundles;
+    if (currentRound()) round->bundles = currentRound()->bundles;
     forgetPrepared();
-    present() = round;
+    currentRound() = round;
     prepare(round, std::move(addresses));
 }
-bool isPreparingContent() { return present() && !present()->isOver; }
+bool isPreparingContent() { return currentRound() && !currentRound()->isOver; }
 
 }
 

@@ -114,6 +114,7 @@ std::shared_ptr<Bundle> Content::open(Location& location) {
     }
     return opened[options.hash];
 }
+
 Task<void> Content::fetch(Keep<Location> location, Keep<Loading> loading, Purpose purpose) {
     constexpr uint64_t small = 1 << 20; // opening it here is faster than passing it to another thread
     BundleOptions options = *location->bundle;
@@ -219,7 +220,7 @@ uint64_t Content::downloadSize(const std::vector<std::string>& keys) const {
     return size;
 }
 
-// Throws if the disk has no room for all of them, instead of filling it with some of them.
+// Throws if the bundles don't all fit on the disk, so that it isn't filled with only some of them.
 void Content::checkRoom(const std::vector<Keep<Location>>& bundles) const {
     constexpr double megabyte = 1 << 20;
     uint64_t wanted = 0;
@@ -253,7 +254,7 @@ Task<void> Content::fetchAll(Keep<Loading> loading, std::vector<Keep<Location>> 
             Task<void> next = underWay[i];
             co_await next;
             if (loading->isDone() || !loading->isValid()) co_return;
-            if (auto gone = opened.extract(bundles[i]->bundle->hash)) // it is only stored, not used now
+            if (auto gone = opened.extract(bundles[i]->bundle->hash)) // the bundle is only stored, not used now
                 runInPool([bundle = std::move(gone.mapped())] {});    // freeing much memory takes a while
             if (!isHere(*bundles[i])) throw Error("{0} could not be stored on this device", bundles[i]->key);
         }

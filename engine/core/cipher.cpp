@@ -160,6 +160,7 @@ const uint16_t (&crc16Table())[256] {
     static const Table table;
     return table.entries;
 }
+
 uint16_t crc16(ByteView bytes) {
     uint16_t crc = 0;
     for (uint8_t byte : bytes) crc = uint16_t(crc16Table()[crc >> 8 ^ byte] ^ crc << 8);

@@ -10,7 +10,7 @@ enum class Cipher {
     Aes128Cbc, // 16-byte key and initialization vector
     Aes128Cfb, // the same, with a feedback of 128 bits
 };
-// All ciphers use PKCS#7 padding, so the encrypted text is 1 to 16 bytes longer.
+// All ciphers use PKCS#7 padding, so the encrypted text is 1 to 16 bytes longer. `start` is the initialization vector.
 Bytes encipher(Cipher cipher, ByteView plain, ByteView key, ByteView start = {});
 Bytes decipher(Cipher cipher, ByteView secret, ByteView key,
                ByteView start = {}); // throws if the key is wrong or the text damaged

@@ -37,6 +37,7 @@ static const std::string& functionAt(void* place) {
     if (found->second.size() > 160) found->second = found->second.substr(0, 157) + "...";
     return found->second;
 }
+
 static std::string describe(const Frames& frames, int skip) {
     std::string text;
     for (int i = skip; i < frames.count; ++i)

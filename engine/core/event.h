@@ -62,7 +62,7 @@ public:
     void insert(Life* owner, Function call, ListenerKey key, bool stored = false) {
         if (owner) owner->refer();
         if (size() >= 16 && (size() & (size() - 1)) == 0)
-            removeWhere([](const Listener&) { return false; }); // removes those whose owner is destroyed
+            removeWhere([](const Listener&) { return false; }); // removes listeners whose owner is destroyed
         writable().push_back({owner, std::move(call), key, stored});
     }
     void removeKey(const ListenerKey& key) { // removes all listeners with this key
@@ -125,6 +125,7 @@ private:
         }
         return list->items;
     }
+
     template <class Condition> void removeWhere(Condition&& condition) {
         if (!list) return;
         bool any = false;
@@ -141,6 +142,7 @@ private:
             if (gone.owner) gone.owner->forget();
         }
     }
+
     ListenerKey addUnder(Life* owner, Function call) {
         static uintptr_t last = 0;
         ListenerKey key{++last, 0, 1};

@@ -292,6 +292,7 @@ Matrix perspective(float fieldOfView, float aspect, float near, float far) {
     m[3][2] = -2 * far * near / (far - near);
     return m;
 }
+
 Matrix orthographic(float halfHeight, float aspect, float near, float far) {
     Matrix m{1};
     m[0][0] = 1 / (halfHeight * aspect);
@@ -360,6 +361,7 @@ float Curve::evaluate(float time) const {
     return (2 * t3 - 3 * t2 + 1) * a.value + (t3 - 2 * t2 + t) * width * a.outTangent + (3 * t2 - 2 * t3) * b.value +
            (t3 - t2) * width * b.inTangent;
 }
+
 int Curve::addKey(float time, float value) {
     auto place = std::lower_bound(keys.begin(), keys.end(), time, [](auto& key, float t) { return key.time < t; });
     int index = int(place - keys.begin());
@@ -367,6 +369,7 @@ int Curve::addKey(float time, float value) {
     for (int i = std::max(0, index - 1); i <= std::min(int(keys.size()) - 1, index + 1); ++i) smoothTangents(i);
     return index;
 }
+
 void Curve::smoothTangents(int key) {
     if (key < 0 || key >= int(keys.size())) return;
     const Keyframe& before = keys[std::max(0, key - 1)];

@@ -31,10 +31,11 @@ class Repeats {
     std::vector<Entry> entries;
 
 public:
-    void forget() { // a new handler has not received any line yet
+    void forget() { // for a new handler, which has not received the errors yet
         std::lock_guard lock(mutex);
         entries.clear();
     }
+
     // Returns the lines to write instead of this one. They include summaries of other errors that have stopped
     // meanwhile.
     std::vector<LogLine> pass(LogLine line) {

@@ -257,6 +257,7 @@ std::vector<char32_t> codePoints(std::string_view text) {
     for (size_t at = 0; at < text.size();) points.push_back(nextPoint(text, at, valid));
     return points;
 }
+
 std::string fromCodePoints(const char32_t* points, size_t count) {
     std::string text;
     for (size_t i = 0; i < count; ++i) {
@@ -274,6 +275,7 @@ std::string fromCodePoints(const char32_t* points, size_t count) {
     }
     return text;
 }
+
 size_t textLength(std::string_view text) {
     size_t count = 0;
     bool valid = true;

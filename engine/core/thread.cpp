@@ -38,8 +38,9 @@ void MainThread::drain() {
     constexpr int maxTurns = 16;
     for (int turn = 0; turn < maxTurns && runTurn(); ++turn) {}
 }
+
 bool MainThread::runTurn() {
-    if (next == running.size()) { // otherwise a running function waits here, so continue its turn
+    if (next == running.size()) { // otherwise a running function has called this; continue its turn
         running.clear();          // keeps its capacity
         next = 0;
         std::lock_guard lock(mutex);
@@ -158,9 +159,10 @@ public:
         for (auto& thread : threads) thread.request_stop();
         changed.notify_all();
         threads.clear();
-        // Destroys their captures now, while the objects that those use still exist.
+        // Destroys the captures of the dropped jobs now, while the objects that they use still exist.
         auto dropped = std::exchange(jobs, {});
     }
+
     void post(std::function<void()> job) {
         {
             std::lock_guard lock(mutex);
@@ -169,6 +171,7 @@ public:
         }
         changed.notify_one();
     }
+
     void share(const std::shared_ptr<Batches>& batches, size_t helpers) {
         {
             std::lock_guard lock(mutex);
@@ -187,6 +190,7 @@ private:
         return !jobs.empty() ||
                std::any_of(shared.begin(), shared.end(), [](auto& batches) { return !batches->isTaken(); });
     }
+
     void run(std::stop_token stop) {
         std::unique_lock lock(mutex);
         while (!stop.stop_requested()) {

@@ -17,7 +17,7 @@ public:
     MainThread();
     ~MainThread();
     void post(std::function<void()> work); // any thread
-    void drain(); // main thread only; functions that are posted meanwhile run after the present ones
+    void drain(); // main thread only; also runs functions that are posted meanwhile, up to a limit
     // Waits until a function is posted or the time is over, then drains. For blocking waits on the main thread.
     void drainWithin(std::chrono::milliseconds timeout);
     bool isHere() const { return std::this_thread::get_id() == thread; }

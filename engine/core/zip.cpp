@@ -17,7 +17,7 @@ ZipReader::ZipReader(const std::filesystem::path& file) {
     if (!archive) throw Error("{0} is no zip archive, or is damaged", file.string());
 }
 ZipReader::ZipReader(ZipReader&& other) noexcept
-    : archive(std::exchange(other.archive, nullptr)), present(std::move(other.present)), begun(other.begun),
+    : archive(std::exchange(other.archive, nullptr)), current(std::move(other.current)), begun(other.begun),
       open(std::exchange(other.open, false)), taken(other.taken) {}
 ZipReader::~ZipReader() {
     if (open) unzCloseCurrentFile(archive);
@@ -26,23 +26,23 @@ ZipReader::~ZipReader() {
 
 void ZipReader::closeEntry() {
     if (!std::exchange(open, false)) return;
-    if (unzCloseCurrentFile(archive) == UNZ_CRCERROR) throw Error("{0} is damaged in its archive", present.name);
+    if (unzCloseCurrentFile(archive) == UNZ_CRCERROR) throw Error("{0} is damaged in its archive", current.name);
 }
 
 bool ZipReader::next() {
-    if (std::exchange(open, false)) unzCloseCurrentFile(archive); // the caller may not have read it
+    if (std::exchange(open, false)) unzCloseCurrentFile(archive); // the caller may not have read the whole entry
     int result = begun ? unzGoToNextFile(archive) : unzGoToFirstFile(archive);
     begun = true;
     if (result == UNZ_END_OF_LIST_OF_FILE) return false;
     unz_file_info64 info;
     if (result != UNZ_OK || unzGetCurrentFileInfo64(archive, &info, nullptr, 0, nullptr, 0, nullptr, 0) != UNZ_OK)
-        throw Error("the archive is damaged after {0}", present.name.empty() ? "its beginning" : present.name);
+        throw Error("the archive is damaged after {0}", current.name.empty() ? "its beginning" : current.name);
     std::string name(info.size_filename, '\0');
     unzGetCurrentFileInfo64(archive, nullptr, name.data(), name.size(), nullptr, 0, nullptr, 0);
-    present = {std::move(name), info.uncompressed_size, info.compressed_size};
+    current = {std::move(name), info.uncompressed_size, info.compressed_size};
     taken = 0;
-    if (present.isFolder()) return true;
-    if (unzOpenCurrentFile(archive) != UNZ_OK) throw Error("{0} cannot be read from its archive", present.name);
+    if (current.isFolder()) return true;
+    if (unzOpenCurrentFile(archive) != UNZ_OK) throw Error("{0} cannot be read from its archive", current.name);
     open = true;
     return true;
 }
@@ -50,18 +50,18 @@ bool ZipReader::next() {
 size_t ZipReader::read(uint8_t* to, size_t capacity) {
     if (!open) return 0;
     int got = unzReadCurrentFile(archive, to, unsigned(std::min<size_t>(capacity, 1u << 30)));
-    if (got < 0) throw Error("{0} is damaged in its archive", present.name);
+    if (got < 0) throw Error("{0} is damaged in its archive", current.name);
     taken += uint64_t(got);
-    if (taken > present.size) throw Error("{0} is larger than its archive says", present.name);
+    if (taken > current.size) throw Error("{0} is larger than its archive says", current.name);
     if (got == 0) {
-        if (taken < present.size) throw Error("{0} is cut short in its archive", present.name);
+        if (taken < current.size) throw Error("{0} is cut short in its archive", current.name);
         closeEntry();
     }
     return size_t(got);
 }
 
 std::optional<std::filesystem::path> ZipReader::placeIn(const std::filesystem::path& folder) const {
-    return files::inside(folder, present.name);
+    return files::inside(folder, current.name);
 }
 
 ZipWriter::ZipWriter(std::filesystem::path where, std::string password)

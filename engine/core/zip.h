@@ -21,7 +21,7 @@ public:
     ZipReader(ZipReader&&) noexcept;
 
     bool next(); // moves to the first or next entry; false after the last one
-    const ZipEntry& entry() const { return present; }
+    const ZipEntry& entry() const { return current; }
     size_t read(uint8_t* to, size_t capacity); // returns 0 at the entry's end; throws if its checksum is wrong
     // Returns the path for the entry in this folder, or nullopt if its name leads out of the folder.
     std::optional<std::filesystem::path> placeIn(const std::filesystem::path& folder) const;
@@ -29,7 +29,7 @@ public:
 private:
     void closeEntry();
     void* archive = nullptr;
-    ZipEntry present;
+    ZipEntry current;
     bool begun = false, open = false;
     uint64_t taken = 0;
 };

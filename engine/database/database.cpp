@@ -129,6 +129,7 @@ static void writeField(const Field& field, void* record, const SqlValue& stored)
     }
     field.write(record, value);
 }
+
 static SqlValue readField(const Field& field, void* record) {
     Value value = field.read(record, nullptr);
     switch (value.kind()) {
@@ -195,6 +196,7 @@ int Database::update(const Class& type, void* record) {
     return execute("update " + quoted(tableOf(type)) + " set " + changes + " where " + quoted(columnOf(key)) + " = ?",
                    values);
 }
+
 int Database::store(const Class& type, void* record, std::string_view stays) {
     std::string names, marks, changes;
     std::vector<SqlValue> values;
@@ -210,6 +212,7 @@ int Database::store(const Class& type, void* record, std::string_view stays) {
                        quoted(columnOf(keyOf(type))) + ") do update set " + changes,
                    values);
 }
+
 int Database::remove(const Class& type, void* record) {
     const Field& key = keyOf(type);
     return execute("delete from " + quoted(tableOf(type)) + " where " + quoted(columnOf(key)) + " = ?",
@@ -224,6 +227,7 @@ static std::string declaration(const Field& field) {
     if (field.isKey) text += field.isAutomatic ? " primary key autoincrement not null" : " primary key not null";
     return text;
 }
+
 bool Database::createTable(const Class& type) {
     std::string table = quoted(tableOf(type)), columns;
     std::vector<std::string> present;

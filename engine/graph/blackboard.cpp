@@ -86,6 +86,7 @@ Value Blackboard::get(const std::string& name) const {
     const Variable* found = find(name);
     return found ? found->value : Value();
 }
+
 bool Blackboard::set(const std::string& name, const Value& value) {
     auto* found = const_cast<Variable*>(find(name));
     if (!found) {

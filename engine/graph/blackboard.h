@@ -28,7 +28,7 @@ public:
 
     void fill(const BlackboardAsset& asset); // adds or replaces these variables
     const Variable* find(const std::string& name) const;
-    // Of the value's kind; replaces a variable with this name.
+    // Adds a variable of the value's kind, or replaces the one with this name.
     Variable& add(const std::string& name, const Value& value);
     Variable& add(const std::string& name, VariableKind kind, const Value& value = {});
 

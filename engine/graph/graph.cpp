@@ -21,6 +21,7 @@ void GraphNode::readBound() {
         binding.last = binding.field->read(this, this);
     }
 }
+
 void GraphNode::writeBound() {
     Blackboard* board = blackboard();
     if (!board) return;
@@ -56,6 +57,7 @@ GraphStatus GraphNode::tick() {
     if (theOwner && !name.empty() && (starts || now != GraphStatus::Running)) theOwner->onNodeStatus.raise(name, now);
     return now;
 }
+
 void GraphNode::reset() {
     bool ran = now == GraphStatus::Running;
     now = GraphStatus::Resting;
@@ -126,6 +128,7 @@ Keep<BehaviourGraph> BehaviourGraph::parse(std::string_view text, const std::str
     buildNode(reader, *graph->json, [](auto&, auto&) {}); // only to find errors early
     return graph;
 }
+
 Keep<GraphNode> BehaviourGraph::build(GraphOwner& owner) const {
     if (!json) return nullptr;
     GraphReader reader(name);

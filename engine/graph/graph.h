@@ -87,7 +87,7 @@ private:
 class GraphOwner : public Component {
 public:
     Keep<BehaviourGraph> graph;
-    Ref<Blackboard> blackboard; // if not set, the one on the same object
+    Ref<Blackboard> blackboard; // by default the blackboard on the same object
     bool repeats = true;        // restarts the graph when it has ended
     bool startsByItself = true;
 

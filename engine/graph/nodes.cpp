@@ -14,6 +14,7 @@ GraphStatus SequenceNode::onTick() {
     }
     return GraphStatus::Success;
 }
+
 GraphStatus SelectorNode::onTick() {
     for (; at < children.size(); ++at) {
         GraphStatus status = children[at]->tick();
@@ -21,6 +22,7 @@ GraphStatus SelectorNode::onTick() {
     }
     return GraphStatus::Failure;
 }
+
 GraphStatus ParallelNode::onTick() {
     bool all = true, any = false;
     for (auto& child : children) {

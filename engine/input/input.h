@@ -154,7 +154,7 @@ public:
     Vector2 mousePosition{0}, mouseDelta{0}; // pixels, from the lower left corner
     Vector2 scroll{0};                       // in notches
     std::string typedText;                   // typed in this frame, in the player's keyboard layout; UTF-8
-    // A text field that receives the keys; null when the game does.
+    // The text field that receives the keys; null when the game receives them.
     Ref<Object> typist;
     // Whether the game should react to a key: it is pressed, and no text field receives the keys.
     bool plays(Key key) const { return !typist && (keys.isHeld(key) || keys.wentDown(key)); }

@@ -283,7 +283,7 @@ void Recording::apply(const Mark& mark, Input& input) {
     if (mark.fingers)
         change(fingersDown, *mark.fingers, [&](int finger, bool isDown) {
             auto& track = touches[finger];
-            // It is lifted at its last position.
+            // A finger is lifted at its last position.
             auto position = track.at(isDown ? mark.at : std::nextafter(mark.at, 0.0));
             input.report(int64_t(finger), isDown ? TouchPhase::Began : TouchPhase::Ended,
                          position.value_or(Vector2(0)));
@@ -369,7 +369,7 @@ EndPlaying playDevices(World& world, std::string_view json, const std::string& n
     auto recording = std::make_shared<Recording>(reader.read(parseJson(json, name)));
     recording->guide = std::move(guide);
     Input& input = world.part<Input>();
-    // Its clock continues while the game is paused, but slows down with the game when frames take too long.
+    // The recording's clock continues while the game is paused, but slows down with the game when frames take too long.
     world.at(
         Stage::Input,
         [&world, &input, recording, time = 0.0]() mutable {

@@ -77,6 +77,7 @@ struct SdlDevices::State {
             throw Error("keyboard, mouse and game controllers cannot be read: {0}", SDL_GetError());
         input.hasTouchscreen = SDL_GetNumTouchDevices() > 0;
     }
+
     ~State() {
         for (auto& [id, pad] : pads) {
             SDL_GameControllerClose(pad.handle);
@@ -169,6 +170,7 @@ private:
         const char* name = SDL_GameControllerName(handle);
         pad = {handle, input.connect(InputDevice::GameController, name ? name : "Game controller")};
     }
+
     void unplug(SDL_JoystickID id) {
         auto found = pads.find(id);
         if (found == pads.end()) return;
@@ -176,6 +178,7 @@ private:
         if (found->second.device) input.disconnect(*found->second.device);
         pads.erase(found);
     }
+
     void press(const SDL_ControllerButtonEvent& event) {
         auto found = pads.find(event.which);
         if (found == pads.end() || !found->second.device) return;
@@ -191,6 +194,7 @@ private:
             found->second.device->set(control, event.state == SDL_PRESSED ? 1.0f : 0.0f);
         }
     }
+
     void tilt(SDL_JoystickID id) {
         auto found = pads.find(id);
         if (found == pads.end() || !found->second.device) return;

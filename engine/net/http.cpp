@@ -63,6 +63,7 @@ struct HttpCall::Transfer {
         }
         return CURL_WRITEFUNC_ERROR;
     }
+
     static size_t onHeader(char* data, size_t, size_t size, void* self) {
         auto& transfer = *static_cast<Transfer*>(self);
         return transfer.guardCallback(size, [&] {
@@ -70,6 +71,7 @@ struct HttpCall::Transfer {
             return true;
         });
     }
+
     void takeHeader(std::string_view line) {
         std::string text = trimmed(line);
         if (text.starts_with("HTTP/")) { // begins the headers of a redirect or of the response
@@ -83,6 +85,7 @@ struct HttpCall::Transfer {
         auto& transfer = *static_cast<Transfer*>(self);
         return transfer.guardCallback(size, [&] { return transfer.takeBody({data, size}); });
     }
+
     bool takeBody(std::string_view data) {
         if (!bodyBegan && !beginBody()) return false;
         received += data.size();
@@ -195,6 +198,7 @@ void HttpCall::Transfer::dropFile() {
     fs::remove(part(), none);
     fs::remove(validatorFile(), none);
 }
+
 bool HttpCall::Transfer::beginFile(bool goesOn) {
     std::error_code none;
     if (!goesOn) fs::remove(part(), none);
@@ -287,6 +291,7 @@ public:
         curl_share_setopt(shared, CURLSHOPT_SHARE, CURL_LOCK_DATA_COOKIE);
         thread = std::jthread([this](std::stop_token stop) { run(stop); });
     }
+
     ~HttpThread() {
         thread.request_stop();
         wake();
@@ -324,6 +329,7 @@ private:
             end(transfer->curl, CURLE_ABORTED_BY_CALLBACK);
         }
     }
+
     void startQueued() {
         std::vector<std::shared_ptr<HttpCall::Transfer>> added;
         bool forget;
@@ -349,6 +355,7 @@ private:
             running.push_back(transfer);
         }
     }
+
     void end(CURL* curl, CURLcode code) {
         auto found =
             std::find_if(running.begin(), running.end(), [&](auto& transfer) { return transfer->curl == curl; });

@@ -309,6 +309,7 @@ void Kcp::take(const Segment& segment, ByteView data) {
     outOfOrder.splice(after, outOfOrder, std::prev(outOfOrder.end()));
     putInOrder();
 }
+
 void Kcp::putInOrder() {
     while (!outOfOrder.empty() && outOfOrder.front().number == nextToReceive && ready.size() < receiveWindow) {
         ready.splice(ready.end(), outOfOrder, outOfOrder.begin());

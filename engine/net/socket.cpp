@@ -183,6 +183,7 @@ size_t TcpSocket::sendSome(ByteView bytes) const {
         throw SocketError("the connection has ended: {0}", std::strerror(errno));
     }
 }
+
 void TcpSocket::send(ByteView bytes, float seconds) const {
     auto end = after(seconds);
     while (!bytes.empty()) {
@@ -210,6 +211,7 @@ UdpSocket UdpSocket::connect(const std::string& host, int port) {
     }
     throw SocketError("cannot reach {0}: {1}", host, std::strerror(errno));
 }
+
 bool UdpSocket::send(ByteView datagram) const {
     while (::send(number, datagram.data(), datagram.size(), MSG_NOSIGNAL) < 0) {
         if (errno == EAGAIN || errno == EWOULDBLOCK || errno == ENOBUFS) return false;

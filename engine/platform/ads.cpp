@@ -59,6 +59,7 @@ void AdService::createBanner(const std::string& unit, Color background) {
         tell(AdFormat::Banner, why.empty() ? AdNews::Loaded : AdNews::LoadFailed, unit, 0, why);
     });
 }
+
 void AdService::showBanner(const std::string& unit) {
     asked.push_back("show Banner " + unit);
     Banner& banner = banners[unit];
@@ -104,6 +105,7 @@ int AdService::show(AdFormat format, const std::string& unit) {
     later(0, [this, wanted = Showing{++shows, format, unit}] { begin(wanted); });
     return shows;
 }
+
 void AdService::begin(const Showing& wanted) {
     std::string why = showing ? "another ad is shown" : !isReady(wanted.format, wanted.unit) ? "no ad is ready" : "";
     if (!why.empty()) return tell(wanted.format, AdNews::DisplayFailed, wanted.unit, wanted.number, why);
@@ -155,6 +157,7 @@ void AdPanel::onStart() {
     if (title) title->setText(shown->format == AdFormat::Rewarded ? "Ad" : "A short break");
     comeIntoView();
 }
+
 // The game is paused until the panel is closed, so it must follow a player who was moved away.
 void AdPanel::comeIntoView() {
     Camera* eyes = Camera::main();
@@ -168,6 +171,7 @@ void AdPanel::comeIntoView() {
     object().setPosition(eyes->object().position() + ahead * distance);
     object().setRotation(lookRotation(ahead));
 }
+
 // Puts the panel in front of the camera, also when the player looks at the floor, so that it can always be closed.
 void AdPanel::fillScreen(const Camera& eyes) {
     constexpr float away = 0.35f; // metres; nearer than the hands in the view
@@ -178,6 +182,7 @@ void AdPanel::fillScreen(const Camera& eyes) {
     object().setPose({eyes.object().position() + eyes.object().forward() * away, eyes.object().rotation()});
     isPlaced = false; // so that it moves when a headset is put on
 }
+
 void AdPanel::onFrame() {
     AdService& ads = service(*this);
     if (!ads.present()) return;

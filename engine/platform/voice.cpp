@@ -15,6 +15,7 @@ static std::string base64Url(ByteView bytes) {
     std::replace(text.begin(), text.end(), '/', '_');
     return text;
 }
+
 std::string signVoiceClaims(const std::string& claims, const std::string& key) {
     if (key.empty()) throw Error("there is no key for the voice chat");
     std::string text = base64Url(viewOf("{}")) + "." + base64Url(viewOf(claims));
@@ -42,6 +43,7 @@ Task<void> ScriptedVoice::ask(const std::string& words, std::function<void()> th
         });
     return task;
 }
+
 bool ScriptedVoice::answer(const std::string& words, const std::string& why) {
     auto found = std::find_if(waiting.begin(), waiting.end(), [&](const Request& r) { return r.words == words; });
     if (found == waiting.end()) return false;
@@ -68,6 +70,7 @@ Task<void> ScriptedVoice::logIn(std::string playerId, std::string displayName, V
         onLoggedIn();
     });
 }
+
 Task<void> ScriptedVoice::logOut() {
     return ask("log out", [this] {
         loggedIn = false;
@@ -133,6 +136,7 @@ void ScriptedVoice::speak(VoiceParticipant& participant, double energy) {
     participant.isSpeaking = speaks;
     participant.onSpeakingChanged();
 }
+
 void ScriptedVoice::say(const std::string& channel, const std::string& sender, const std::string& text) {
     auto message = make<VoiceMessage>();
     message->senderDisplayName = sender;

@@ -106,8 +106,8 @@ public:
     ScriptedVoice();
 
     std::vector<std::string> asked; // the requests in order, "join ward"
-    bool answersByItself = true;    // a moment later; otherwise requests wait for `answer`
-    // Finishes the oldest waiting request with these words. `why` makes it fail.
+    bool answersByItself = true;    // requests succeed a moment later; false: they wait for `answer`
+    // Finishes the oldest waiting request with these words. With an error message in `why`, the request fails.
     bool answer(const std::string& words, const std::string& why = {});
 
     VoiceAccount account;

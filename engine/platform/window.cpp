@@ -59,6 +59,7 @@ struct Window::State {
         if (trial) SDL_GL_DeleteContext(trial);
         return trial;
     }
+
     void close() {
         if (gl::isDesktopGone(window)) return;
         guarded("closing the window", [this] {
@@ -66,6 +67,7 @@ struct Window::State {
             if (std::exchange(hasVideo, false)) SDL_QuitSubSystem(SDL_INIT_VIDEO);
         });
     }
+
     void read() {
         if (gl::isDesktopGone(window)) {
             if (std::exchange(isLost, true)) return;
@@ -84,6 +86,7 @@ struct Window::State {
             }
         }
     }
+
     void apply(const Input& input, const Platform& platform) {
         if (gl::isDesktopGone(window)) return;
         if (std::exchange(cursorShown, input.showsCursor) != input.showsCursor)

@@ -4,7 +4,7 @@
 
 namespace engine {
 
-// A parameter that accepts any number instead of only the enumeration's values, for operations that handle the others.
+// An enumeration parameter that accepts any number, for operations that handle undefined values themselves.
 template <class E> struct AnyNumber { E value; };
 template <class E> struct TypeOf<AnyNumber<E>> : TypeOf<E> {
     static AnyNumber<E> from(const Value& v) {

@@ -106,6 +106,7 @@ const Class& Class::require(const std::type_info& info) {
     if (const Class* found = of(info)) return *found;
     throw Error("{0} is not described", typeName(info));
 }
+
 const Class* Class::find(std::string_view name) {
     std::lock_guard lock(registry().mutex);
     std::string key = replaceAll(std::string(name), "::", ".");
@@ -121,6 +122,7 @@ const Class* Class::find(std::string_view name) {
     }
     return &registry().describe(*brief->second);
 }
+
 std::vector<const Class*> Class::all() {
     std::vector<const Class*> list;
     for (auto& [name, registration] : registry().byName) list.push_back(registry().find(registration->info));
@@ -196,6 +198,7 @@ Field& ClassEditor::addField(std::string_view name, const Type& type) {
     target.fieldsByName[field.name] = &field;
     return field;
 }
+
 Method& ClassEditor::addMethod(std::string_view name, std::unique_ptr<Method> method) {
     Method& added = *method;
     added.name = name;
@@ -238,7 +241,7 @@ static int fit(const Method& method, const Call& call) {
     if (call.count > fixed) {
         for (size_t i = fixed; i < call.count && !method.takesRest; ++i)
             if (!call.arguments[i].isNone()) return 0;
-    } else if (call.count < method.least()) {
+    } else if (call.count < method.minArguments()) {
         return 0;
     }
     int sum = 1;
@@ -269,13 +272,14 @@ void Method::call(Call& call) const {
     }
     size_t wanted = chosen->parameters.size();
     if (call.count >= wanted && !chosen->takesRest) return chosen->invoke(call);
-    if (call.count < chosen->least())
-        throw Error("{0} wants {1} arguments, got {2}", name, chosen->least(), call.count);
+    if (call.count < chosen->minArguments())
+        throw Error("{0} wants {1} arguments, got {2}", name, chosen->minArguments(), call.count);
     Value filled[16];
     if (wanted > std::size(filled)) throw Error("{0} has too many parameters", name);
     const Value* given = call.arguments;
     size_t fixed = wanted - chosen->takesRest;
-    for (size_t i = 0; i < fixed; ++i) filled[i] = i < call.count ? given[i] : chosen->defaults[i - chosen->least()];
+    for (size_t i = 0; i < fixed; ++i)
+        filled[i] = i < call.count ? given[i] : chosen->defaults[i - chosen->minArguments()];
     if (chosen->takesRest) {
         auto rest = std::make_shared<Rest>();
         for (size_t i = fixed; i < call.count; ++i) rest->push_back(given[i]);
@@ -344,6 +348,7 @@ void setHotfix(const Class& type, std::string_view operation, Keep<Function> fun
     slot->isFilled = bool(function);
     slot->function = std::move(function);
 }
+
 void clearHotfixes() {
     for (HotfixSlot* slot = firstHotfix(); slot; slot = slot->next) {
         slot->isFilled = false;
@@ -375,6 +380,7 @@ static int distance(std::string_view a, std::string_view b) {
     }
     return cost[a.size()][b.size()];
 }
+
 std::string nearestNames(std::string_view wanted, const std::vector<std::string>& names) {
     std::vector<std::pair<int, std::string_view>> near;
     for (auto& name : names) {

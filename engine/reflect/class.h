@@ -135,7 +135,7 @@ struct Method {
 
     // Selects the overload by the number and type of the arguments, adds default values, and calls it.
     void call(Call& call) const;
-    size_t least() const { return parameters.size() - defaults.size() - takesRest; }
+    size_t minArguments() const { return parameters.size() - defaults.size() - takesRest; }
 };
 
 struct Class {
@@ -172,7 +172,7 @@ struct Class {
     static const Class* of(const std::type_info& info);
     static const Class& require(const std::type_info& info); // throws when it is not described
     static std::vector<const Class*> all();
-    static std::vector<std::string> allNames(); // without describing them
+    static std::vector<std::string> allNames(); // faster than `all`, which describes every class
 
 private:
     friend struct Registration;

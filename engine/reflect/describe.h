@@ -79,6 +79,7 @@ protected:
             return field;
         }
     }
+
     template <auto member> Field& readOnly(std::string_view name) {
         Field& added = field<member>(name);
         added.canWrite = false;

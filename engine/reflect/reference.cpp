@@ -149,7 +149,7 @@ static std::string shapeOf(const Method& method, std::vector<std::string> names)
         bool isRest = method.takesRest && i + 1 == method.parameters.size();
         text += (i ? ", " : "") + (i < names.size() && !names[i].empty() ? names[i] + ": " : std::string());
         text += isRest ? "…" : kindOf(*method.parameters[i]);
-        if (!isRest && i >= method.least()) text += " = " + shown(method.defaults[i - method.least()]);
+        if (!isRest && i >= method.minArguments()) text += " = " + shown(method.defaults[i - method.minArguments()]);
     }
     return "(" + text + ")" + (results.empty() ? "" : " -> " + results);
 }
@@ -220,14 +220,14 @@ static std::string describeClass(const Class& type) {
 }
 
 static std::string describeAll() {
-    std::map<std::string, std::string> rooms;
+    std::map<std::string, std::string> folders;
     for (const Class* type : Class::all()) {
         Remark remark = remarkOf(type->name);
-        addLine(rooms[std::filesystem::path(remark.more).parent_path()], "  " + type->name, remark.text);
+        addLine(folders[std::filesystem::path(remark.more).parent_path()], "  " + type->name, remark.text);
     }
     std::string text;
-    for (auto& [room, classes] : rooms)
-        text += (text.empty() ? "" : "\n") + (room.empty() ? "elsewhere" : room) + "\n" + classes;
+    for (auto& [folder, classes] : folders)
+        text += (text.empty() ? "" : "\n") + (folder.empty() ? "elsewhere" : folder) + "\n" + classes;
     return text;
 }
 

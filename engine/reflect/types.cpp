@@ -27,6 +27,7 @@ int64_t wholeWithin(const Value& from, int64_t min, int64_t max) {
     if (whole < min || whole > max) throw Error("wants a whole number from {0} to {1}, got {2}", min, max, whole);
     return whole;
 }
+
 // Refuses numbers that the enumeration doesn't have, because operations use them as indices. Flags can be combined.
 int64_t enumerationFrom(const Value& from, const std::type_info& info) {
     const Enumeration* names = enumerationOf(info);
@@ -44,6 +45,7 @@ int64_t enumerationFrom(const Value& from, const std::type_info& info) {
     bool areFlags = int64_t(names->values.size()) <= max; // there are gaps between the numbers
     return wholeWithin(from, min, areFlags ? std::max(max, all) : max);
 }
+
 double numberFrom(const Value& from) {
     if (!from.isNumber()) wants("a number", from);
     return from.number();
@@ -95,6 +97,7 @@ std::string TypeOf<std::string>::from(const Value& v) {
     if (v.kind() != Value::Kind::Text) wants("a text", v);
     return v.text();
 }
+
 const Type& TypeOf<std::string>::type() {
     static const Type type{Type::Kind::Text,
                            sizeof(std::string),
@@ -122,6 +125,7 @@ const Class* TypeOf<const Class*>::from(const Value& v) {
     if (!found) wants("a class", v);
     return found;
 }
+
 const Type& TypeOf<const Class*>::type() {
     static const Type type{Type::Kind::Class,
                            sizeof(const Class*),
@@ -158,6 +162,7 @@ void writeList(const Type& type, void* list, const Value& from) {
         wants("a " + type.describe(), from);
     }
 }
+
 void writeMap(const Type& type, void* map, const Value& from) {
     type.map->clear(map);
     if (from.isNone()) return;
@@ -165,6 +170,7 @@ void writeMap(const Type& type, void* map, const Value& from) {
     if (!table) wants("a " + type.describe(), from);
     for (auto& [key, value] : table->pairs()) type.map->set(map, key, value);
 }
+
 void writeRecordFields(const Type& type, void* record, const Value& from) {
     Table* table = from.table();
     const Class& known = *type.objectClass();

@@ -250,6 +250,7 @@ template <class Map, class K, class V> struct TypeOfMap {
         const Type& element = typeOf<V>();
         return element.inPlace() ? placeOf(element, std::make_shared<V>(std::move(value))) : element.read(&value);
     }
+
     static const Type& type() {
         static const Type::MapAccess access{typeOf<K>,
                                             typeOf<V>,
@@ -342,6 +343,7 @@ template <class T> struct TypeOf {
             return record;
         }
     }
+
     static void write(void* at, const Value& v) {
         if (auto same = static_cast<T*>(placeFrom(v, type()))) {
             if (same != at) *static_cast<T*>(at) = *same;
@@ -513,6 +515,7 @@ template <class List, class R, class... A> struct TypeOfListeners {
             return toValue(of(at)(Passed<A>(a + I).get()...));
         }
     }
+
     static const Type& type() {
         static const Type::EventAccess access{
             sizeof...(A),

@@ -47,7 +47,7 @@ void Value::copy(const Value& other) {
         data.object.life->refer();
         if (data.object.kept) data.object.life->keepers.fetch_add(1, std::memory_order_relaxed);
     } else {
-        data.vector = other.data.vector; // copies any of them, because it is the largest
+        data.vector = other.data.vector; // copies any of the other members, because `vector` is the largest
     }
 }
 

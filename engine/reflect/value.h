@@ -74,6 +74,7 @@ public:
         }
         return *this;
     }
+
     Value& operator=(Value&& other) noexcept {
         if (this != &other) {
             clear();

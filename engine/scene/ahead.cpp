@@ -25,6 +25,7 @@ struct Prebuilder {
         unfinished = nullptr;
         requested.pop_back();
     }
+
     std::unique_ptr<PrebuiltInstance> take(const Template& source) {
         if (unfinished && unfinished->source == &source) {
             auto rest = std::move(unfinished);

@@ -11,8 +11,8 @@ namespace engine {
 void buildAhead(World& world, std::vector<std::string> templates);
 
 // True once all that was requested in advance is loaded and built. Before another scene is entered, the screen stays
-// dark until then, because that is less annoying than a frozen picture. Recorded visits don't wait, so that they play
-// the same on every machine.
+// dark until then, because that is less annoying than a frozen picture. Recordings don't wait, so that they play the
+// same on every machine.
 bool isReadyToEnter(World& world);
 // Whether a person plays, not a recording. Accessed as `world.part<Playing>()`.
 struct Playing {

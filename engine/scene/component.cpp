@@ -37,6 +37,7 @@ Keep<RunningRoutine> Component::start(Routine routine) {
     run->resume();
     return run;
 }
+
 void Component::stopRoutines() {
     for (size_t i = 0; i < world().routines.size(); ++i) {
         RoutineHandle run = world().routines[i];

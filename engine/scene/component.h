@@ -12,7 +12,7 @@ struct Contact;
 class Routine;
 class RunningRoutine;
 
-// The callbacks that a class overrides. The others cost nothing.
+// The callbacks that a class overrides. Only these are called, so the others cost nothing.
 enum class Callbacks : uint32_t {
     Step = 1,
     Frame = 2,

@@ -47,6 +47,7 @@ SceneObject* SceneObject::child(std::string_view path) const {
     }
     return nullptr;
 }
+
 SceneObject* SceneObject::descendant(std::string_view name) const {
     for (SceneObject* c : theChildren) {
         if (c->theName == name) return c;
@@ -80,6 +81,7 @@ void SceneObject::tellSizeChange() {
         if (c.overrides(Callbacks::Size) && c.created) guarded("a change of size", [&] { c.onSizeChange(); });
     }
 }
+
 void SceneObject::setParent(SceneObject* parent, bool keepWorldPose) {
     if (parent == theParent) return;
     if (parent && parent->isBelow(*this)) throw Error("{0} cannot hang below itself", theName);
@@ -203,6 +205,7 @@ Component& SceneObject::add(const Class& type, const std::function<void(Componen
     if (!building) activate(*c);
     return *c;
 }
+
 Component* SceneObject::get(const Class& type) const {
     for (Component* c : theComponents)
         if (!c->dead && classOf(*c).isA(type)) return c;
@@ -264,6 +267,7 @@ const Matrix& SceneObject::matrix() const {
     }
     return worldMatrix;
 }
+
 Matrix SceneObject::inverseMatrix() const {
     const Matrix& m = matrix();
     return std::abs(glm::determinant(glm::mat3(m))) > 1e-20f ? glm::inverse(m) : Matrix(1);

@@ -4,8 +4,8 @@
 
 namespace engine {
 
-// The nearest solid object between two points, for particles. `force` is the push it receives, in newtons; the body
-// that contains `source` is ignored. Physics provides the search; without physics there are no obstacles.
+// The nearest solid object between two points, for particles. `force` is applied to that object, in newtons; the
+// body that contains `source` is ignored. Physics provides the search; without physics there are no obstacles.
 struct Obstacle {
     SceneObject* object = nullptr;
     Vector3 point{0}, normal{0};

@@ -33,7 +33,7 @@ bool RunningRoutine::isDue(Wait phase) const {
 void RunningRoutine::resume() {
     if (done || stepping || !body) return;
     RoutineHandle alive(this);
-    // When the object is deactivated, the awaited routine ends and resumes this one.
+    // If the object is deactivated, an awaited routine ends and resumes this one, which has to end too.
     if (!runner || !owner || !runner->object().isActive()) return stop();
     stepping = true;
     body.resume();

@@ -90,6 +90,7 @@ public:
         if (json.contains("children")) co_await buildAll("children", json, &object);
         checkNames(json);
     }
+
     Piece buildAll(const char* name, const Json& json, SceneObject* parent, bool extends = false) {
         auto list = json.find(name);
         if (list == json.end()) co_return;
@@ -134,6 +135,7 @@ private:
             mistakes->push_back(format("{0}, {1}: {2}", file, place, error.what()));
         }
     }
+
     template <class Part> void attempt(const Part& part) {
         try {
             part();
@@ -215,6 +217,7 @@ private:
         // A game doesn't check this, because unknown names in older content do no harm.
         if (mistakes) checkNames(json, "at");
     }
+
     // Changes an existing descendant.
     Piece extendPart(SceneObject& object, const Json& json) {
         SceneObject* part = object.descendant(json["at"].get<std::string>());
@@ -455,6 +458,7 @@ public:
             if (!child->isEnding()) copy(*child, &to);
         return to;
     }
+
     void copyFields() {
         for (auto& [from, to] : copies) {
             if (classOf(*from).isComponent) copyFields(const_cast<Object*>(from), to);
@@ -469,6 +473,7 @@ private:
             else copyAt(*field->type, field->at(from), field->at(to));
         }
     }
+
     Value redirected(const Value& value) {
         Object* object = value.kind() == Value::Kind::Object ? value.object() : nullptr;
         if (!object) return value;
@@ -484,6 +489,7 @@ private:
         copyFields(object, made.object());
         return made;
     }
+
     void copyAt(const Type& type, void* from, void* to) {
         switch (type.kind) {
         case Type::Kind::Object:
@@ -513,6 +519,7 @@ private:
             else type.write(to, type.read(from));
         }
     }
+
     void copyListeners(const Type& type, void* from, void* to) {
         for (Keep<Function>& function : type.event->stored(from)) {
             auto* wired = dynamic_cast<WiredCall*>(function.get());

@@ -73,6 +73,7 @@ template <void (Component::*callback)()> void PhaseList::run(const char* during)
         }
     }
 }
+
 // Components that were created after this frame's callbacks are drawn in this frame too. Run their before-render
 // callback now, unless they still have to start.
 static void prepareNewComponents(const std::vector<Ref<Component>>& all) {
@@ -210,6 +211,7 @@ void World::runRoutines(RunningRoutine::Wait phase) {
     }
     std::erase_if(routines, [](const RoutineHandle& r) { return !r || !r->isRunning(); });
 }
+
 void World::stopRoutinesOf(Component& c) {
     if (!c.hasRoutines) return;
     for (size_t i = 0; i < routines.size(); ++i) {
@@ -217,6 +219,7 @@ void World::stopRoutinesOf(Component& c) {
         if (r && (r->runner == &c || r->owner == &c)) r->stop();
     }
 }
+
 void World::runDelayedCalls() {
     for (size_t i = 0; i < delayedCalls.size(); ++i) {
         auto call = delayedCalls[i];
@@ -310,7 +313,7 @@ void World::purge() {
 
 // --- objects
 
-// Only a runaway script creates more; it would use up all time and memory.
+// Stops runaway scripts, which would use up all time and memory.
 static constexpr size_t maxObjects = 200000;
 
 SceneObject& World::create(std::string name, SceneObject* parent) {
@@ -353,6 +356,7 @@ SceneObject* World::find(std::string_view path) const {
     }
     return nullptr;
 }
+
 SceneObject* World::findByTag(std::string_view tag) const {
     auto found = byTag.find(std::string(tag));
     if (found != byTag.end())
@@ -360,6 +364,7 @@ SceneObject* World::findByTag(std::string_view tag) const {
             if (object->isActive()) return object;
     return nullptr;
 }
+
 std::vector<SceneObject*> World::allByTag(std::string_view tag) const {
     auto found = byTag.find(std::string(tag));
     std::vector<SceneObject*> list;
@@ -417,6 +422,7 @@ void World::quit() {
     onQuitting.raise(); // last, because its listeners write what the quit callbacks have saved
     over = true;
 }
+
 void World::setFocus(bool focused) {
     if (isFocused == focused) return;
     isFocused = focused;

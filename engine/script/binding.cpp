@@ -70,6 +70,7 @@ static std::string nearestTo(const std::string& missing) {
         for (auto& function : functions->methods) add("engine." + function->name);
     return nearestNames(missing, {names.begin(), names.end()});
 }
+
 std::string Binding::whatWasMissing(lua_State* L) {
     const std::string& missing = vmOf(L).missing;
     if (missing.empty() || vmOf(L).missingAt != placeOfScript(L)) return {};
@@ -234,6 +235,7 @@ static int endObject(lua_State* L) {
     box->life->forget();
     return 0;
 }
+
 static int nameObject(lua_State* L) {
     auto* box = boxAs<ObjectBox>(L, 1, Box::Kind::Object);
     if (!box) return lua_pushliteral(L, "?"), 1;
@@ -312,6 +314,7 @@ static int placeAdd(lua_State* L) {
     }
     return 0;
 }
+
 static size_t listIndex(const Type& type, void* at, const Value& value, size_t beyond) {
     int64_t index = wholeWithin(value, INT64_MIN, INT64_MAX);
     size_t length = type.list->length(at);
@@ -319,6 +322,7 @@ static size_t listIndex(const Type& type, void* at, const Value& value, size_t b
         throw Error("there is no entry {0} in a list of {1}", index, length);
     return size_t(index) - 1;
 }
+
 static int placeRemove(lua_State* L) {
     PlaceBox& box = placeAt(L, 1);
     const Type& type = box.place->type;
@@ -334,6 +338,7 @@ static int placeRemove(lua_State* L) {
     }
     return 0;
 }
+
 static int placeInsert(lua_State* L) {
     PlaceBox& box = placeAt(L, 1);
     const Type& type = box.place->type;
@@ -343,6 +348,7 @@ static int placeInsert(lua_State* L) {
     type.list->insert(at, listIndex(type, at, Binding::get(L, 2), 1), value);
     return 0;
 }
+
 static int placeClear(lua_State* L) {
     PlaceBox& box = placeAt(L, 1);
     const Type& type = box.place->type;
@@ -430,6 +436,7 @@ static int writePlace(lua_State* L) {
     }
     return 0;
 }
+
 static int placeLength(lua_State* L) {
     PlaceBox& box = placeAt(L, 1);
     const Type& type = box.place->type;
@@ -437,6 +444,7 @@ static int placeLength(lua_State* L) {
     lua_pushinteger(L, lua_Integer(type.list ? type.list->length(at) : type.map ? type.map->length(at) : 0));
     return 1;
 }
+
 static int nextPart(lua_State* L) { // upvalues: a table of the keys, and the number of keys already visited
     lua_Integer index = lua_tointeger(L, lua_upvalueindex(2)) + 1;
     lua_pushinteger(L, index);
@@ -446,6 +454,7 @@ static int nextPart(lua_State* L) { // upvalues: a table of the keys, and the nu
     lua_gettable(L, 1);
     return 2;
 }
+
 static int pairsOfPlace(lua_State* L) {
     PlaceBox& box = placeAt(L, 1);
     const Type& type = box.place->type;
@@ -473,6 +482,7 @@ static int pairsOfPlace(lua_State* L) {
     lua_pushnil(L);
     return 3;
 }
+
 static int samePlace(lua_State* L) {
     auto *a = boxAs<PlaceBox>(L, 1, Box::Kind::Place), *b = boxAs<PlaceBox>(L, 2, Box::Kind::Place);
     lua_pushboolean(L, a && b && a->place->at() == b->place->at());
@@ -533,6 +543,7 @@ static int indexClass(lua_State* L) {
     lua_rawset(L, lua_upvalueindex(1));
     return 1;
 }
+
 static int writeClass(lua_State* L) {
     auto* box = boxAs<ClassBox>(L, 1, Box::Kind::Class);
     const Field* field = box && lua_type(L, 2) == LUA_TSTRING ? box->type->field(lua_tostring(L, 2)) : nullptr;
@@ -541,6 +552,7 @@ static int writeClass(lua_State* L) {
     field->write(nullptr, converted(*field->type, Binding::get(L, 3)));
     return 0;
 }
+
 static int construct(lua_State* L) {
     auto* box = boxAs<ClassBox>(L, 1, Box::Kind::Class);
     if (!box) throw Error("this is no class of the game");
@@ -569,6 +581,7 @@ static int construct(lua_State* L) {
     Binding::push(L, made);
     return 1;
 }
+
 static int sameClass(lua_State* L) {
     auto *a = boxAs<ClassBox>(L, 1, Box::Kind::Class), *b = boxAs<ClassBox>(L, 2, Box::Kind::Class);
     lua_pushboolean(L, a && b && a->type == b->type);
@@ -607,6 +620,7 @@ static void setNamespace(lua_State* L, const std::string& prefix) { // for the t
     lua_setfield(L, -2, "__index");
     lua_setmetatable(L, -2);
 }
+
 static bool isNamespace(const std::string& prefix) {
     static const std::set<std::string> all = [] { // cached, because each access to an undefined global needs it
         auto names = Class::allNames();
@@ -698,6 +712,7 @@ static int findModule(lua_State* L) {
     lua_pushstring(L, name.c_str());
     return 2;
 }
+
 static int loadText(lua_State* L) { // only source text, because damaged bytecode could do anything
     Running running(L);             // a script function may return the text in parts
     if (lua_isfunction(L, 1)) {
@@ -799,6 +814,7 @@ static int isBefore(lua_State* L) { // upvalue: the script's comparison function
     lua_call(L, 2, 1);
     return 1;
 }
+
 static int sortEntries(lua_State* L) { // upvalue: the library's function
     // Longer lists are sorted by `isBefore`, which can be interrupted but takes twice as long.
     constexpr lua_Integer fewEnough = 1 << 20;
@@ -809,7 +825,8 @@ static int sortEntries(lua_State* L) { // upvalue: the library's function
     }
     return libraryFunction(L, 1);
 }
-// The library would also loop to repeat an empty text.
+
+// Returns an empty result immediately, because the library would loop over all repetitions of an empty text.
 static int repeatText(lua_State* L) { // upvalue: the library's function
     size_t length = 0, between = 0;
     luaL_checklstring(L, 1, &length);
@@ -818,7 +835,7 @@ static int repeatText(lua_State* L) { // upvalue: the library's function
     return libraryFunction(L, 1);
 }
 
-// --- coroutines: the time limit for calls has to know which one is running
+// --- coroutines: `Running` tells the time limit for calls which one is running
 
 static int runThread(lua_State* L) { // for resume and close; upvalue: the library's function
     lua_State* thread = lua_tothread(L, 1);
@@ -867,6 +884,7 @@ static int endGuarded(lua_State* L) {
     logError("a finalizer failed: {0}", why ? why : "");
     return 0;
 }
+
 static void openGuards(lua_State* L) {
     lua_newtable(L);
     lua_createtable(L, 0, 1);
@@ -878,6 +896,7 @@ static void openGuards(lua_State* L) {
     setFunction(L, "__gc", endGuarded);
     lua_pop(L, 1);
 }
+
 static void guardTable(lua_State* L, int table) {
     lua_rawgetp(L, LUA_REGISTRYINDEX, &guardsKey);
     lua_pushvalue(L, table);
@@ -891,6 +910,7 @@ static void guardTable(lua_State* L, int table) {
     }
     lua_pop(L, 2);
 }
+
 static int setMetatable(lua_State* L) { // upvalues: the library's function, "__gc"
     lua_settop(L, 2);
     bool isOpen = lua_istable(L, 1) && lua_istable(L, 2) && luaL_getmetafield(L, 1, "__metatable") == LUA_TNIL;
@@ -934,6 +954,7 @@ static void wrapOver(lua_State* L, const char* library, const char* name, lua_CF
     lua_setfield(L, -2, name);
     lua_pop(L, 1);
 }
+
 static void keepOnly(lua_State* L, const char* library, std::initializer_list<std::string_view> names) {
     lua_getglobal(L, library);
     std::vector<std::string> gone;

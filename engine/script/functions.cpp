@@ -29,6 +29,7 @@ struct Functions {
         if (!source) wants("a template, its address, or an object to copy", what);
         return source->instantiate(World::current(), parent);
     }
+
     // Replaces the current scenes by another one; `app:enter` calls this. Everything that came with the old scenes is
     // destroyed, also items that were carried elsewhere, except roots with `survivesScenes`.
     static SceneObject& EnterScene(const std::string& address) {
@@ -96,8 +97,8 @@ struct Settings {
     static Value Get(const std::string& key, Value otherwise) {
         StoredSettings& all = stored();
         if (!all.has(key)) return otherwise;
-        // Return a number with the type that was stored: it has a type if reading it as such doesn't depend on the
-        // default.
+        // Return a number with its stored type: reading it as another type would return the default, which differs
+        // between the two calls.
         if (int64_t whole = all.whole(key, 0); whole == all.whole(key, 1)) return Value(whole);
         if (double number = all.number(key, 0); number == all.number(key, 1)) return Value(number);
         // If the script expects a number, this text was written into the file by hand. Use the default unless it is a
@@ -107,6 +108,7 @@ struct Settings {
         if (!parseNumber(all.text(key), number) || !(std::abs(number) < 1e15)) return otherwise;
         return number == std::floor(number) ? Value(int64_t(number)) : Value(number);
     }
+
     static void Set(const std::string& key, Value value) {
         switch (value.kind()) {
         case Value::Kind::Flag:

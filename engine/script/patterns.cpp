@@ -72,6 +72,7 @@ private:
         Letters letters;
         if (readSet(letters)) add(Item::Kind::Frontier).letters = letters;
     }
+
     void readLetter() {
         Letters letters;
         if (*at == '[') {
@@ -89,6 +90,7 @@ private:
         item.letters = letters;
         if (at < end && *at && std::strchr("?*+-", *at)) item.repeat = *at++;
     }
+
     bool readSet(Letters& letters) { // "[^%a_-]"
         ++at;
         bool isOther = take('^');
@@ -112,6 +114,7 @@ private:
         if (isOther) letters.flip();
         return true;
     }
+
     static Letters named(char name) { // the class %a, or for %. the character itself
         static const auto all = [] {
             static constexpr std::pair<char, int (*)(int)> classes[] = {
@@ -173,6 +176,7 @@ private:
         --depth;
         return found;
     }
+
     const char* matchHere(const char* at, const Item* item) {
         for (;; ++item) {
             if (++steps % 4096 == 0) endIfLate(L);
@@ -225,6 +229,7 @@ private:
         if (!found) --count;
         return found;
     }
+
     const char* close(const char* at, const Item* item) {
         int last = count - 1;
         while (last >= 0 && captures[last].length != unfinished) --last;
@@ -234,6 +239,7 @@ private:
         if (!found) captures[last].length = unfinished;
         return found;
     }
+
     const char* afterCapture(const char* at, int index) {
         if (index < 0 || index >= count || captures[index].length == unfinished)
             luaL_error(L, "invalid capture index %%%d", index + 1);
@@ -242,6 +248,7 @@ private:
                    ? at + length
                    : nullptr;
     }
+
     const char* afterBalanced(const char* at, const Item& item) {
         if (at == end || *at != item.first) return nullptr;
         for (int open = 1; ++at < end;) {
@@ -322,6 +329,7 @@ static int nextMatch(lua_State* L) { // upvalues: text, pattern, next position, 
     }
     return 0;
 }
+
 static int gmatch(lua_State* L) {
     std::string_view text = textAt(L, 1);
     textAt(L, 2);
@@ -353,6 +361,7 @@ static void addText(lua_State* L, luaL_Buffer& result, Search& search, const cha
         }
     }
 }
+
 // Appends the replacement for a match. Returns false if the match stays unchanged.
 static bool addReplacement(lua_State* L, luaL_Buffer& result, Search& search, const char* from, const char* to) {
     int kind = lua_type(L, 3);
@@ -374,6 +383,7 @@ static bool addReplacement(lua_State* L, luaL_Buffer& result, Search& search, co
     luaL_addvalue(&result);
     return true;
 }
+
 static int gsub(lua_State* L) {
     std::string_view text = textAt(L, 1), pattern = textAt(L, 2);
     int kind = lua_type(L, 3);

@@ -59,6 +59,7 @@ static int index(lua_State* L) {
     }
     throw Error("a {0} has no {1}", metatableOf(box.valueKind), name ? name : "such entry");
 }
+
 static int newIndex(lua_State* L) {
     VectorBox& box = need(L, 1);
     int part = partIndex(box.valueKind, lua_type(L, 2) == LUA_TSTRING ? lua_tostring(L, 2) : nullptr);
@@ -97,6 +98,7 @@ static int equal(lua_State* L) {
                            (isTurn ? same(turn(*a), turn(*b)) : same(four(*a), four(*b))));
     return 1;
 }
+
 static int name(lua_State* L) {
     VectorBox& box = need(L, 1);
     Value value = Binding::get(L, 1);

@@ -139,6 +139,7 @@ public:
         Binding::call(L, 2, 1); // a metamethod may fail
         return Binding::get(L, -1);
     }
+
     void set(const Value& key, const Value& value) override {
         if (key.isNone()) throw Error("none is no name for an entry of a table");
         lua_State* L = enter();
@@ -438,6 +439,7 @@ Value Vm::global(const std::string& name) {
     lua_rawget(state, -2);
     return Binding::get(state, -1);
 }
+
 void Vm::setGlobal(const std::string& name, const Value& value) {
     needOpen(state);
     KeepTop top(state);

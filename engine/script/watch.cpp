@@ -76,6 +76,7 @@ struct Watch {
         if (!isLate()) return Binding::restoreHook(L); // the hook is left over from an earlier call
         end(L, 0);
     }
+
     [[noreturn]] static void end(lua_State* L, int level) {
         // A script that catches the error gets another one at its next instruction. Repeat the first message, because
         // it names the line of the endless loop.
