@@ -42,7 +42,8 @@ inline const std::vector<std::pair<std::string, int>>& gameRanks() {
         // pointers, which need the hands' current poses, then the lines that show them
         {"engine.EventSystem", -100},
         {"Hestan.UIPointer", -90},
-        // after the frame: the player's body, the patient's bones, then objects that follow these bones
+        // after classes that aren't listed: the player's body, the patient's bones, then objects that follow these
+        // bones
         {"Hestan.PlayerGravity", 100},
         {"Hestan.PlayerClimbing", 110},
         {"Hestan.PlayerTeleport", 120},

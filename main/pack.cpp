@@ -59,7 +59,8 @@ static Options readOptions(int count, char** words) {
         else throw Error("{0} means nothing here\n{1}", word, help);
     }
     if (places.size() != 2) throw Error("wants a source folder and a root\n{0}", help);
-    options.source = places[0], options.root = places[1];
+    options.source = places[0];
+    options.root = places[1];
     if (!fs::is_directory(options.source)) throw Error("there is no folder {0}", places[0]);
     if (!options.key.empty() && isInside(options.key, options.source))
         throw Error("{0} lies in {1}: players would get the key", options.key.string(), places[0]);
@@ -83,6 +84,7 @@ static void checkReferences(const Json& json, const std::string& place, const st
     for (auto& [name, value] : json.items())
         checkReferences(value, place.empty() ? name : place + "/" + name, file, mistakes);
 }
+
 // Checks the clips and buses that a sound bank names. The game would notice a wrong name only when the sound is played.
 static void checkBank(const Json& json, const std::string& file, const fs::path& banks, Mistakes& mistakes) {
     static const Class& type = *Class::find("engine.SoundBank");
@@ -110,12 +112,14 @@ static void checkBank(const Json& json, const std::string& file, const fs::path&
                                       near.empty() ? "" : ", but " + near));
     }
 }
+
 static void collectNames(const std::vector<SceneObject*>& objects, std::vector<std::string>& names) {
     for (SceneObject* object : objects) {
         names.push_back(object->name());
         collectNames(object->children(), names);
     }
 }
+
 // Warns if an object's name looks like a misspelt PlayerStart. That is no mistake, because scenes don't need a start.
 static void checkStart(const World& world, const std::string& scene) {
     static const std::string start = "PlayerStart";
@@ -125,6 +129,7 @@ static void checkStart(const World& world, const std::string& scene) {
     std::string near = nearestNames(start, names);
     if (!near.empty()) logWarning("{0}: there is no {1}, but {2}; players stay where they were", scene, start, near);
 }
+
 // Loads the file as the game would: as a template, or as an asset of a described class.
 static void checkJson(const Json& json, const std::string& file, Mistakes& mistakes) {
     World world;
@@ -140,6 +145,7 @@ static void checkJson(const Json& json, const std::string& file, Mistakes& mista
         has("type") && json["type"].is_string() ? Class::find(json["type"].get<std::string>()) : nullptr;
     if (type && type->isA(classOf<Asset>()) && mistakes.size() == before) content().load(file, *type);
 }
+
 // Collects logged errors as mistakes: the game only logs a damaged picture or material, and shows a placeholder.
 class Complaints : public LogHandler {
 public:
@@ -179,6 +185,7 @@ static void check(const fs::path& source, const std::string& name, Mistakes& mis
         mistakes.push_back((isNamed ? "" : name + ": ") + error.what());
     }
 }
+
 static Mistakes allMistakes(const fs::path& source, const std::vector<std::string>& names) {
     Mistakes mistakes;
     Complaints complaints;
@@ -305,6 +312,7 @@ static void checkSettings(const fs::path& file) {
             logWarning("deployment.json: there is no setting {0}{1}", name, near.empty() ? "" : ", but " + near);
     }
 }
+
 // Returns the file's text without the voice service's key. Players who had it could speak as anybody.
 static std::string forPlayers(const fs::path& file) {
     std::string text = files::readText(file);
@@ -317,9 +325,9 @@ static void pack(const Options& options) {
     checkSettings(options.source / "deployment.json");
     deployment().load(options.source / "deployment.json");
     content().addFolder(options.source);
-    fs::path memory = options.root / ".packed.json";
+    fs::path packedRecord = options.root / ".packed.json";
     Json before = Json::object(), now = Json::object();
-    if (auto text = files::tryReadText(memory))
+    if (auto text = files::tryReadText(packedRecord))
         guarded("reading what was packed before", [&] { before = parseJson(*text, ".packed.json"); });
 
     auto groups = findGroups(options);
@@ -383,7 +391,7 @@ static void pack(const Options& options) {
     for (auto& path : files::list(options.source, {}, false)) {
         fs::path installed = options.root / path.filename();
         if (isForAuthors(path) && hadReadmes)
-            fs::remove(installed); // left by an earlier release; any other README is for players
+            fs::remove(installed); // copied by an earlier version of this program; other READMEs are for players
         else if (path.filename() != "version.bytes" && !isForAuthors(path)) writeIfOther(installed, forPlayers(path));
     }
     // Authors set the application's version in SOURCE/version.bytes.
@@ -391,7 +399,7 @@ static void pack(const Options& options) {
     std::string application = version.is_object() ? version.value("appversion", "1.0.0") : "1.0.0";
     writeIfOther(options.root / "version.bytes",
                  Json{{"appversion", application}, {"resversion", options.version}}.dump());
-    files::write(memory, now.dump());
+    files::write(packedRecord, now.dump());
 }
 
 int main(int count, char** words) {

@@ -33,12 +33,13 @@ private:
     size_t at = 0;
     int line = 1;
 
-    static bool isLetter(char c) { return std::isalnum(uint8_t(c)) || c == '_'; }
+    static bool isNameCharacter(char c) { return std::isalnum(uint8_t(c)) || c == '_'; }
     void skipTo(size_t end) {
         end = std::min(end, text.size());
         line += int(std::ranges::count(text.substr(at, end - at), '\n'));
         at = end;
     }
+
     // The end of the long string "[==[ … ]==]" that begins at `from`; npos if none does.
     size_t endOfLong(size_t from) const {
         if (from >= text.size() || text[from] != '[') return text.npos;
@@ -47,6 +48,7 @@ private:
         std::string end = "]" + std::string(second - from - 1, '=') + "]";
         return text.find(end, second) + end.size();
     }
+
     void next() {
         char c = text[at];
         bool isComment = text.substr(at).starts_with("--");
@@ -59,8 +61,9 @@ private:
             all.push_back({Token::Text, std::string(text.substr(at + 1, end - at - 1)), line});
             return skipTo(end + 1);
         }
-        while (end < text.size() && (isLetter(c) ? isLetter(text[end]) : c == '.' && text[end] == '.')) ++end;
-        all.push_back({isLetter(c) ? Token::Name : Token::Symbol, std::string(text.substr(at, end - at)), line});
+        while (end < text.size() && (isNameCharacter(c) ? isNameCharacter(text[end]) : c == '.' && text[end] == '.'))
+            ++end;
+        all.push_back({isNameCharacter(c) ? Token::Name : Token::Symbol, std::string(text.substr(at, end - at)), line});
         at = end;
     }
 };
@@ -82,6 +85,7 @@ public:
             if (isWritten || token(i - 3).is("function")) names.insert(tokens[i].text);
         }
     }
+
     void check(const std::set<std::string>& ownNames, std::vector<std::string>& into) {
         own = &ownNames, mistakes = &into;
         for (size_t i = 0; i < tokens.size(); ++i)
@@ -111,7 +115,9 @@ private:
             format("{0}:{1}: there is no {2}{3}", file, where.line, missing, near.empty() ? "" : ", but " + near));
     }
 
+    // Index of the called function's name, if this token is the call's first argument.
     size_t functionOf(size_t i) const { return token(i - 1).is("(") ? i - 2 : i - 1; }
+
     // True if this token is a string and the first argument of a call of `function`. Concatenated strings don't count.
     bool isArgumentOf(std::string_view function, size_t i) const {
         return token(i).kind == Token::Text && token(functionOf(i)).is(function) && !token(i + 1).is("..");
@@ -163,6 +169,7 @@ private:
             name = whole;
         }
     }
+
     static const std::vector<std::string>& described() {
         static const std::vector<std::string> names = [] {
             auto all = Class::allNames();

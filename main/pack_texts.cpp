@@ -29,6 +29,7 @@ static bool hasWords(std::string_view text) { // false for "A" or "100 %"
     }
     return false;
 }
+
 // Collects the texts of labels, and those that components show later: the fields "text", "successText" and the like.
 static void collectLabels(const Json& json, Texts& texts) {
     if (json.is_object() && !json.value("isVerbatim", false))

@@ -41,6 +41,7 @@ void Pictures::takeDue() {
     take(options.picture.parent_path() /
          (options.picture.stem().string() + time + options.picture.extension().string()));
 }
+
 void Pictures::takeLast() {
     if (!std::exchange(isDone, true)) take(options.picture);
 }

@@ -97,6 +97,7 @@ struct Seat {
         std::puts("You watch a recording. Press any key or mouse button to take over.");
         devices->waitForPlayer([this] { takeOver(); });
     }
+
     void takeOver() {
         if (!recording) return;
         std::exchange(recording, nullptr)();
@@ -105,6 +106,7 @@ struct Seat {
             emulator->goToDesk(); // leaves the headset that the recording may have used
         std::puts("You play now.");
     }
+
     // Waits for the headset's next frame. Returns its seconds for `World::frame`, or null while no headset is in use.
     std::optional<float> waitForHeadset(World& world) {
         if (!window || recording) return {};
@@ -119,6 +121,7 @@ struct Seat {
         window->decideFocus(!headset->isWorn());
         return passed;
     }
+
     World& world;
     EndPlaying recording; // ends the recording; null when none plays
     std::unique_ptr<Window> window;
@@ -175,16 +178,16 @@ static bool play(Options options) {
     while (!world.isOver()) {
         if (!isLocked) isLocked = lockDataFolder(world.dataFolder); // the folder may exist by now
         world.part<Playing>().isLive = !options.fast && !seat.recording;
-        std::optional<float> shown = seat.waitForHeadset(world);
+        std::optional<float> headsetTime = seat.waitForHeadset(world);
         double now = world.realTime();
         int rate = Quality::current().targetFrameRate;
         float frameLength = 1 / (rate > 0 && !options.fast ? float(rate) : float(options.rate));
-        if (!shown && !options.fast && now - last < frameLength) {
+        if (!headsetTime && !options.fast && now - last < frameLength) {
             std::this_thread::sleep_for(std::chrono::duration<double>(frameLength - (now - last)));
             now = world.realTime();
         }
         bool standsStill = !world.isFocused && !world.runsInBackground;
-        float passed = standsStill ? 0 : shown ? *shown : options.fast ? frameLength : float(now - last);
+        float passed = standsStill ? 0 : headsetTime ? *headsetTime : options.fast ? frameLength : float(now - last);
         if (seat.recording)
             passed = std::min(passed, world.mostFrameTime); // on a slow machine it plays slower, but skips nothing
         if (options.fast && BootLoader::isWaiting(world)) { // otherwise the run could end before the game begins
@@ -195,7 +198,7 @@ static bool play(Options options) {
         last = now;
         pictures.takeDue();
         if (watch && seat.recording) try {
-                watch->look([](const std::string& news) { std::puts(news.c_str()); });
+                watch->check([](const std::string& news) { std::puts(news.c_str()); });
             } catch (const Error& unmet) {
                 std::fprintf(stderr, "%s\n", unmet.what());
                 watch.reset();

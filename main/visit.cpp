@@ -18,6 +18,7 @@ DESCRIBE(Visit::Expectation, engine::Record) {
     field<&Self::that>("that");
     field<&Self::lua>("lua");
 }
+
 DESCRIBE(Visit, engine::Record) {
     field<&Self::about>("about");
     field<&Self::scene>("scene");
@@ -74,7 +75,7 @@ void VisitWatch::fail(const Visit::Expectation& expectation) const {
                 expectation.lua, why.empty() ? "" : "\n    " + why);
 }
 
-void VisitWatch::look(const std::function<void(const std::string&)>& tell) {
+void VisitWatch::check(const std::function<void(const std::string&)>& tell) {
     double now = world.clock.unscaledTime;
     for (auto& e : visit.expect)
         if (e.isLasting() && now >= e.from && now <= e.to && !holds(e)) fail(e);

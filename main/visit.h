@@ -8,7 +8,7 @@
 // the format.
 struct Visit {
     struct Expectation {
-        double by = 0;             // second until which it has to be met, after all expectations before it
+        double by = 0;             // deadline in seconds; the expectations before it have to be met first
         double from = -1, to = -1; // instead of `by`: seconds between which the condition always has to be true
         std::string that;          // the condition in words
         std::string lua;           // the condition as a Lua expression
@@ -33,7 +33,7 @@ public:
     VisitWatch(engine::World& world, Visit visit) : world(world), visit(std::move(visit)) {}
     // Call it after each frame. Passes each met expectation to `tell`, and throws an Error for one that wasn't met in
     // time.
-    void look(const std::function<void(const std::string&)>& tell);
+    void check(const std::function<void(const std::string&)>& tell);
 
 private:
     bool holds(const Visit::Expectation& expectation);

@@ -18,6 +18,7 @@ static SceneObject* find(const std::vector<SceneObject*>& among, const std::vect
     }
     return nullptr;
 }
+
 static SceneObject* find(World& world, const std::string& path) {
     return path.find('/') == path.npos ? world.find(path) : find(world.roots(), split(path, '/'), 0);
 }
@@ -78,7 +79,8 @@ private:
         return Vector2(seen);
     }
 
-    // Pitch and yaw, in degrees, of a head without roll that turn `own`, a point in the head's frame, into `direction`.
+    // Returns the pitch and yaw, in degrees, that turn a head without roll until the point `own` in the head's frame
+    // lies in `direction`.
     static Vector3 viewTo(const Vector3& direction, const Vector3& own) {
         float rise = std::asin(clamp(normalized(direction).y * length(own) / std::hypot(own.y, own.z), -1, 1));
         float pitch = std::atan2(own.y, own.z) - rise;

@@ -15,6 +15,7 @@ void AdsConfig::SetPlatformInterstitialAdUnitId(std::string id) {
 void AdsConfig::SetPlatformRewardedVideoAdUnitId(std::string id) {
     (androidConfig ? androidConfig->RewardedVideoAdUnitId : RewardedVideoAdUnitId) = id;
 }
+
 std::string AdsConfig::GetCustomParameter(const std::string& key) const {
     Keep<ABTestingConfig> testing = GetABTestingConfig();
     for (const ABTestParameter& parameter : testing->customParameters)
@@ -26,10 +27,12 @@ static AdsManager* managerOf(const AdsConfig& config) {
     AdsManager* manager = World::exists() ? AdsManager::Instance->get() : nullptr;
     return manager && manager->_adsConfig == &config ? manager : nullptr;
 }
+
 void AdsConfig::setHasUserConsent(bool consents) {
     HasUserConsent = consents;
     if (AdsManager* manager = managerOf(*this)) manager->SetUserConsent(consents);
 }
+
 void AdsConfig::setIsAgeRestrictedUser(bool isRestricted) {
     IsAgeRestrictedUser = isRestricted;
     if (AdsManager* manager = managerOf(*this)) manager->SetAgeRestrictedUser(isRestricted);
@@ -43,18 +46,21 @@ DESCRIBE(AdsPlugin::ABTestParameter, Record) {
     field<&Self::key>("key");
     field<&Self::value>("value");
 }
+
 DESCRIBE(AdsPlugin::ABTestingConfig, Object) {
     field<&Self::interstitialInterval>("interstitialInterval");
     field<&Self::bannerPosition>("bannerPosition");
     field<&Self::rewardMultiplier>("rewardMultiplier");
     field<&Self::customParameters>("customParameters");
 }
+
 DESCRIBE(AdsPlugin::AndroidAdsConfig, Object) {
     field<&Self::AppId>("AppId");
     field<&Self::BannerAdUnitId>("BannerAdUnitId");
     field<&Self::InterstitialAdUnitId>("InterstitialAdUnitId");
     field<&Self::RewardedVideoAdUnitId>("RewardedVideoAdUnitId");
 }
+
 DESCRIBE(AdsPlugin::AdsConfig, Asset) {
     field<&Self::AppId>("AppId");
     field<&Self::BannerAdUnitId>("BannerAdUnitId");

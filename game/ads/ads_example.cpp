@@ -26,6 +26,7 @@ void AdsExample::onStart() {
     ads->OnRewardedVideoLoaded.add(*this, &AdsExample::OnRewardedVideoLoaded);
     ads->OnRewardedVideoFailed.add(*this, &AdsExample::OnRewardedVideoFailed);
 }
+
 void AdsExample::onDestroy() {
     AdsManager* ads = manager();
     if (!ads) return;
@@ -39,6 +40,7 @@ void AdsExample::onDestroy() {
 void AdsExample::showStatus(const std::string& status) {
     if (statusText) statusText->setText(status);
 }
+
 void AdsExample::OnInitialized(bool succeeded) {
     showStatus(succeeded ? "广告SDK初始化成功" : "广告SDK初始化失败");
     for (auto* button : {&showBannerButton, &hideBannerButton, &showInterstitialButton, &showRewardedVideoButton})
@@ -57,6 +59,7 @@ void AdsExample::OnShowInterstitialClicked() {
                                     if (self) self->showStatus("插屏广告显示失败: " + error);
                                 });
 }
+
 void AdsExample::OnShowRewardedVideoClicked() {
     if (!manager() || !manager()->IsRewardedVideoReady()) return showStatus("激励视频广告未准备好");
     auto statusSetter = [self = Ref(this)](const char* status) {
@@ -72,6 +75,7 @@ void AdsExample::OnShowRewardedVideoClicked() {
                                      if (self) self->showStatus("激励视频广告显示失败: " + error);
                                  });
 }
+
 void AdsExample::countReward(bool completed) {
     if (completed && rewardText) rewardText->setText(format("奖励次数: {0}", ++rewards));
 }
@@ -82,6 +86,7 @@ void AdsExample::OnConsentClicked() {
     manager()->SetUserConsent(consents);
     showStatus(consents ? "用户已同意" : "用户未同意");
 }
+
 void AdsExample::OnAgeRestrictedClicked() {
     if (!manager() || !manager()->_adsConfig) return;
     bool isRestricted = !manager()->_adsConfig->IsAgeRestrictedUser;
@@ -102,6 +107,7 @@ DESCRIBE(AdsPlugin::Examples::AdsExample, Component) {
     field<&Self::statusText>("statusText");
     field<&Self::rewardText>("rewardText");
 }
+
 DESCRIBE(DogPointLine, Component) {
     field<&Self::radius>("radius");
     field<&Self::drawLine>("drawLine");

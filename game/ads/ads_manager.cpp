@@ -31,6 +31,7 @@ void AdsManager::InitializeProvider() {
         if (self) self->begin(succeeded);
     });
 }
+
 void AdsManager::begin(bool succeeded) {
     isStarting = false;
     if (succeeded) {
@@ -43,6 +44,7 @@ void AdsManager::begin(bool succeeded) {
     }
     OnInitialized.raise(succeeded);
 }
+
 void AdsManager::PreloadAds() {
     if (auto id = _adsConfig->GetPlatformBannerAdUnitId(); !id.empty()) provider->LoadBanner(id);
     if (auto id = _adsConfig->GetPlatformInterstitialAdUnitId(); !id.empty()) provider->LoadInterstitial(id);
@@ -53,16 +55,19 @@ void AdsManager::LoadInterstitial() {
     if (!isReady()) return logWarning("[AdsPlugin] 广告SDK未初始化");
     provider->LoadInterstitial(_adsConfig->GetPlatformInterstitialAdUnitId());
 }
+
 void AdsManager::LoadRewardedVideo() {
     if (!isReady()) return logWarning("[AdsPlugin] 广告SDK未初始化");
     provider->LoadRewardedVideo(_adsConfig->GetPlatformRewardedVideoAdUnitId());
 }
+
 void AdsManager::ShowInterstitial(VoidCallback shown, VoidCallback closed, StringCallback failed) {
     if (!isReady()) return failed("广告SDK未初始化");
     if (provider->IsInterstitialReady()) return provider->ShowInterstitial(shown, closed, failed);
     failed("插屏广告未准备好");
     LoadInterstitial();
 }
+
 void AdsManager::ShowRewardedVideo(BoolCallback completed, VoidCallback shown, VoidCallback closed,
                                    StringCallback failed) {
     if (!isReady()) return failed("广告SDK未初始化");
@@ -76,6 +81,7 @@ void AdsManager::SetUserConsent(bool hasConsent) {
     _adsConfig->HasUserConsent = hasConsent;
     if (provider) provider->SetHasUserConsent(hasConsent);
 }
+
 void AdsManager::SetAgeRestrictedUser(bool isAgeRestricted) {
     if (!_adsConfig) return;
     _adsConfig->IsAgeRestrictedUser = isAgeRestricted;

@@ -11,7 +11,7 @@ void AdsManager2::Initialize() {
     if (isSubscribed && (isStarting || provider->IsInitialized()))
         return; // a second provider would raise every event twice
     logInfo("[AdsManager] Attempting initialize AdsManager...");
-    if (provider) { // it failed, or `Dispose` has removed its listeners
+    if (provider) { // its start failed, or `Dispose` has removed the listeners
         UnregisterProviderEvents();
         provider->Dispose();
     }
@@ -37,6 +37,7 @@ void AdsManager2::RegisterProviderEvents() {
             (this->*event).raise(unit, creative);
         }));
 }
+
 void AdsManager2::UnregisterProviderEvents() {
     for (const ListenerKey& relay : relays) {
         provider->OnProviderInitialized.removeKey(relay);
@@ -52,10 +53,12 @@ void AdsManager2::begin(bool succeeded) {
     PreloadAds();
     OnManagerInitialized.raise(succeeded);
 }
+
 void AdsManager2::InitPrivacySettings() {
     provider->SetHasUserConsent(_hasUserConsent);
     provider->SetIsAgeRestrictedUser(_isAgeRestrictedUser);
 }
+
 void AdsManager2::PreloadAds() {
     auto each = [this](const std::vector<std::string>& ids, void (IAdsProvider2::*load)(const std::string&)) {
         for (const std::string& id : std::vector(ids))
@@ -71,6 +74,7 @@ static const std::vector<std::string>& firstOf(const std::vector<std::string>& a
                                                const std::vector<std::string>& general) {
     return android.empty() ? general : android;
 }
+
 const std::vector<std::string>& AdsManager2::BannerAdUnitIds() const {
     return firstOf(_bannerAdUnitIdsAndroid, _bannerAdUnitIds);
 }
@@ -86,6 +90,7 @@ bool AdsManager2::isReady(const char* what) const {
     logWarning("[AdsManager] Failed to {0} ad. AdsProvider is not initialized.", what);
     return false;
 }
+
 void AdsManager2::ShowBanner(const std::string& id) {
     if (isReady("show banner")) provider->ShowBanner(id);
 }
@@ -106,6 +111,7 @@ void AdsManager2::SetUserConsent(bool hasUserConsent) {
     _hasUserConsent = hasUserConsent;
     if (provider) provider->SetHasUserConsent(hasUserConsent);
 }
+
 void AdsManager2::SetAgeRestrictedUser(bool isAgeRestrictedUser) {
     _isAgeRestrictedUser = isAgeRestrictedUser;
     if (provider) provider->SetIsAgeRestrictedUser(isAgeRestrictedUser);
@@ -116,6 +122,7 @@ void AdsManager2::ClearAllProviderEvents() {
     for (auto event : units) (this->*event).clear();
     for (auto event : creatives) (this->*event).clear();
 }
+
 void AdsManager2::Dispose() {
     ServiceBase::Dispose();
     if (provider) UnregisterProviderEvents();
@@ -130,12 +137,14 @@ DESCRIBE(Varnholt::Framework::AdsManager2::ABTestParameter, Record) {
     field<&Self::Key>("Key");
     field<&Self::Value>("Value");
 }
+
 DESCRIBE(Varnholt::Framework::AdsManager2::ABTestingConfig, Record) {
     field<&Self::InterstitialInterval>("InterstitialInterval");
     field<&Self::BannerPosition>("BannerPosition");
     field<&Self::RewardMultiplier>("RewardMultiplier");
     field<&Self::CustomParameters>("CustomParameters");
 }
+
 DESCRIBE(Varnholt::Framework::AdsManager2, ServiceBase) {
     property<&Self::Instance>("Instance");
     field<&Self::_appId>("_appId");

@@ -59,7 +59,7 @@ private:
     std::vector<std::string> _testDeviceIds;
     engine::Keep<IAdsProvider2> provider;
     bool isStarting = false;
-    std::vector<engine::ListenerKey> relays;
+    std::vector<engine::ListenerKey> relays; // listeners that pass on the provider's events
 };
 
 }

@@ -12,10 +12,12 @@ void AdsPluginBridge::onCreate() {
     object().survivesScenes = true;
     start(RegisterEventsEx());
 }
+
 Routine AdsPluginBridge::RegisterEventsEx() {
     co_await until([] { return manager() != nullptr; });
     RegisterEvents();
 }
+
 Routine AdsPluginBridge::InitializeAdsManager() {
     co_await until([] { return manager() != nullptr; });
     manager()->InitializeProvider();
@@ -46,18 +48,22 @@ void AdsPluginBridge::SetInitializedCallback(BoolCallback callback) {
     if (initialized) callback(*initialized);
     else callbacks.onInitialized = std::move(callback);
 }
+
 void AdsPluginBridge::SetBannerCallbacks(VoidCallback onLoaded, StringCallback onFailed) {
     callbacks.onBannerLoaded = std::move(onLoaded);
     callbacks.onBannerFailed = std::move(onFailed);
 }
+
 void AdsPluginBridge::SetInterstitialCallbacks(VoidCallback onLoaded, StringCallback onFailed) {
     callbacks.onInterstitialLoaded = std::move(onLoaded);
     callbacks.onInterstitialFailed = std::move(onFailed);
 }
+
 void AdsPluginBridge::SetRewardedVideoCallbacks(VoidCallback onLoaded, StringCallback onFailed) {
     callbacks.onRewardedLoaded = std::move(onLoaded);
     callbacks.onRewardedFailed = std::move(onFailed);
 }
+
 void AdsPluginBridge::ClearAllCallbacks() { callbacks = {}; }
 
 void AdsPluginBridge::ShowInterstitial(VoidCallback onShown, VoidCallback onClosed, StringCallback onFailed) {
@@ -76,6 +82,7 @@ void AdsPluginBridge::ShowInterstitial(VoidCallback onShown, VoidCallback onClos
             if (self) self->callbacks.onInterstitialShowFailed(why);
         });
 }
+
 void AdsPluginBridge::ShowRewardedVideo(BoolCallback onCompleted, VoidCallback onShown, VoidCallback onClosed,
                                         StringCallback onFailed) {
     callbacks.onRewardedCompleted = std::move(onCompleted);
@@ -97,6 +104,7 @@ void AdsPluginBridge::ShowRewardedVideo(BoolCallback onCompleted, VoidCallback o
             if (self) self->callbacks.onRewardedShowFailed(why);
         });
 }
+
 bool AdsPluginBridge::IsInterstitialReady() const { return manager() && manager()->IsInterstitialReady(); }
 bool AdsPluginBridge::IsRewardedVideoReady() const { return manager() && manager()->IsRewardedVideoReady(); }
 void AdsPluginBridge::SetUserConsent(bool hasConsent) {
@@ -112,16 +120,19 @@ AdsMainThreadDispatcher& AdsMainThreadDispatcher::Instance() {
     if (!*instance) World::current().create("AdsMainThreadDispatcher").add<AdsMainThreadDispatcher>();
     return **instance;
 }
+
 void AdsMainThreadDispatcher::onEnable() {
     if (*instance && *instance != this) return object().destroyNow();
     if (!*instance) logInfo("AdsMainThreadDispatcher initialized.");
     instance = this;
     object().survivesScenes = true;
 }
+
 void AdsMainThreadDispatcher::Enqueue(std::function<void()> action) {
     std::lock_guard guard(lock);
     actions.push_back(std::move(action));
 }
+
 // Also runs actions that are enqueued meanwhile. No lock is held during an action, so that it can enqueue others.
 void AdsMainThreadDispatcher::onFrame() {
     while (true) {
@@ -154,6 +165,7 @@ DESCRIBE(AdsPlugin::AdsPluginBridge, Component) {
     method<&Self::ShowBanner>("ShowBanner");
     method<&Self::HideBanner>("HideBanner");
 }
+
 DESCRIBE(AdsPlugin::AdsMainThreadDispatcher, Component) {
     method<&Self::Instance>("Instance");
     method<&Self::Exists>("Exists");

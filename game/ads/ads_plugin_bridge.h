@@ -7,7 +7,7 @@
 
 namespace AdsPlugin {
 
-// Can be used before there is an `AdsManager`: the callbacks are connected to it as soon as it exists.
+// Forwards calls to the `AdsManager`, and its events to callbacks. The callbacks can be set before the manager exists.
 class AdsPluginBridge : public engine::Component {
 public:
     static inline engine::PerWorld<engine::Ref<AdsPluginBridge>> Instance;

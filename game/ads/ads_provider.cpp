@@ -37,6 +37,7 @@ void AdConsent::SetHasUserConsent(bool consents) {
     hasConsent = consents;
     service().setHasUserConsent(consents && !isRestricted);
 }
+
 void AdConsent::SetIsAgeRestrictedUser(bool restricted) {
     isRestricted = restricted;
     service().setDoNotSell(restricted);

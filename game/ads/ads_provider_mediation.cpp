@@ -15,19 +15,22 @@ void BannerWrapper::Show() {
 void BannerWrapper::Hide() {
     if (std::exchange(IsShowing, false)) service().hideBanner(unit);
 }
+
 void BannerWrapper::Destroy() {
     service().destroyBanner(unit);
     IsShowing = false;
 }
 
 bool FullScreenWrapper::IsReady() const { return service().isReady(format, unit); }
+
 void FullScreenWrapper::Load(bool showOnLoaded) {
     service().load(format, unit);
-    ReadyToShow = showOnLoaded;
+    showWhenLoaded = showOnLoaded;
 }
+
 int FullScreenWrapper::Show() {
     if (IsReady()) {
-        ReadyToShow = false;
+        showWhenLoaded = false;
         return service().show(format, unit);
     }
     const char* pattern =
@@ -52,11 +55,13 @@ void AdsProviderMediation::Initialize(const std::string&) { // the ad service ha
     }
     service().start();
 }
+
 void AdsProviderMediation::Dispose() {
     service().onStarted.remove(*this, &AdsProviderMediation::OnSdkInitializedEvent);
     service().onNews.remove(*this, &AdsProviderMediation::onNews);
     isSubscribed = isInitialized = false;
 }
+
 void AdsProviderMediation::OnSdkInitializedEvent(const AdStart& result) {
     if (isInitialized) return; // the other ad layer has started the service again
     isInitialized = result.succeeded;
@@ -66,6 +71,7 @@ void AdsProviderMediation::OnSdkInitializedEvent(const AdStart& result) {
     else logError("[AdsProviderMediation] Failed to Initialize SDK.");
     OnProviderInitialized.raise(isInitialized);
 }
+
 void AdsProviderMediation::SetTestDeviceIds(const std::vector<std::string>& testDeviceIds) {
     service().setTestDevices(testDeviceIds);
 }
@@ -77,12 +83,14 @@ void AdsProviderMediation::LoadBanner(const std::string& id) {
     if (banners.contains(id)) return logWarning("[AdsProviderMediation] Banner already loaded for unit ID: {0}", id);
     banners.emplace(id, BannerWrapper(id, Color(1, 1, 1, 1)));
 }
+
 void AdsProviderMediation::ShowBanner(const std::string& id) {
     if (!isInitialized) return logError("[AdsProviderMediation] SDK not initialized. Cannot show banner.");
     if (auto known = banners.find(id); known != banners.end()) return known->second.Show();
     logWarning("[AdsProviderMediation] No banner loaded for unit ID: {0}. Trying to load.", id);
     LoadBanner(id);
 }
+
 void AdsProviderMediation::HideBanner(const std::string& id) {
     if (auto known = banners.find(id); known != banners.end()) return known->second.Hide();
     logWarning("[AdsProviderMediation] No banner loaded for unit ID: {0}. Cannot hide.", id);
@@ -105,6 +113,7 @@ static const Words& wordsOf(AdFormat format) {
                                     "[AdsProviderMediation] No rewarded ad loaded for unit ID: {0}. Trying to load."};
     return format == AdFormat::Rewarded ? rewarded : interstitial;
 }
+
 void AdsProviderMediation::load(AdFormat format, const std::string& id) {
     const Words& words = wordsOf(format);
     if (!isInitialized) return logError(words.cannotLoad);
@@ -112,6 +121,7 @@ void AdsProviderMediation::load(AdFormat format, const std::string& id) {
     if (isNew) wrapper->second.Load(false);
     else logWarning(words.isLoaded, id);
 }
+
 void AdsProviderMediation::show(AdFormat format, const std::string& id) {
     const Words& words = wordsOf(format);
     if (!isInitialized) return logError(words.cannotShow);
@@ -119,6 +129,7 @@ void AdsProviderMediation::show(AdFormat format, const std::string& id) {
     logWarning(words.notLoaded, id);
     load(format, id);
 }
+
 void AdsProviderMediation::show(FullScreenWrapper& wrapper) {
     if (int number = wrapper.Show(); number && wrapper.format == AdFormat::Rewarded) pendingRewards.insert(number);
 }
@@ -196,12 +207,13 @@ void AdsProviderMediation::onNews(const AdEvent& news) {
     }
     followUp(news);
 }
+
 void AdsProviderMediation::followUp(const AdEvent& news) {
     if (news.format == AdFormat::Banner) return;
     auto& known = wrappers(news.format);
     auto wrapper = known.find(news.unit);
     if (news.what == AdNews::DisplayFailed) pendingRewards.erase(news.show);
-    if (news.what == AdNews::Loaded && wrapper != known.end() && wrapper->second.ReadyToShow) show(wrapper->second);
+    if (news.what == AdNews::Loaded && wrapper != known.end() && wrapper->second.showWhenLoaded) show(wrapper->second);
     if (news.what != AdNews::Hidden) return;
     if (wrapper != known.end()) wrapper->second.Load(false);
     else load(news.format, news.unit);

@@ -21,7 +21,7 @@ struct BannerWrapper {
 struct FullScreenWrapper {
     engine::AdFormat format;
     std::string unit;
-    bool ReadyToShow = false; // true: show it as soon as it has loaded
+    bool showWhenLoaded = false;
 
     bool IsReady() const;
     void Load(bool showOnLoaded);

@@ -20,6 +20,7 @@ void MediationAdsProvider::Initialize(const std::string&, BoolCallback callback)
     }
     service().start();
 }
+
 void MediationAdsProvider::onStarted(const AdStart& result) {
     if (isInitialized) return; // the other ad layer has started the service again
     isInitialized = result.succeeded;
@@ -32,6 +33,7 @@ void MediationAdsProvider::load(AdFormat format, const std::string& unit) {
     (format == AdFormat::Rewarded ? rewardedUnit : interstitialUnit) = unit;
     service().load(format, unit);
 }
+
 bool MediationAdsProvider::isReady(AdFormat format) const {
     return !unitOf(format).empty() && service().isReady(format, unitOf(format));
 }
@@ -40,11 +42,13 @@ void MediationAdsProvider::ShowInterstitial(VoidCallback shown, VoidCallback clo
     show(AdFormat::Interstitial, "Interstitial not ready",
          {{}, std::move(shown), std::move(closed), std::move(failed)});
 }
+
 void MediationAdsProvider::ShowRewardedVideo(BoolCallback completed, VoidCallback shown, VoidCallback closed,
                                              StringCallback failed) {
     show(AdFormat::Rewarded, "Rewarded video not ready",
          {std::move(completed), std::move(shown), std::move(closed), std::move(failed)});
 }
+
 void MediationAdsProvider::show(AdFormat format, const char* notReady, Show callbacks) {
     if (!isReady(format)) return callbacks.failed(notReady);
     int number = service().show(format, unitOf(format));
@@ -74,6 +78,7 @@ void MediationAdsProvider::onNews(const AdEvent& news) {
     if (news.what == AdNews::LoadFailed) (this->*line.failed).raise(line.why + news.error);
     if (news.format != AdFormat::Banner) onShowNews(news);
 }
+
 void MediationAdsProvider::onShowNews(const AdEvent& news) {
     auto found = shows.find(news.show);
     if (found == shows.end()) return; // shown by the other ad layer
@@ -101,6 +106,7 @@ void NetworkTwoAdsProvider::Initialize(const std::string&, BoolCallback callback
     logWarning("[AdsPlugin] NetworkTwo SDK未定义，请添加 NETWORK_TWO 宏定义");
     callback(false);
 }
+
 void NetworkTwoAdsProvider::ShowInterstitial(VoidCallback, VoidCallback, StringCallback failed) {
     failed("NetworkTwo not available");
 }
@@ -112,16 +118,19 @@ void NetworkThreeAdsProvider::Initialize(const std::string&, BoolCallback callba
     logWarning("[AdsPlugin] NetworkThree SDK未定义，请添加 NETWORK_THREE 宏定义");
     callback(false);
 }
+
 void NetworkThreeAdsProvider::ShowInterstitial(VoidCallback, VoidCallback, StringCallback failed) {
     failed("NetworkThree SDK not available");
 }
 void NetworkThreeAdsProvider::ShowRewardedVideo(BoolCallback, VoidCallback, VoidCallback, StringCallback failed) {
     failed("NetworkThree SDK not available");
 }
+
 void NetworkThreeAdsProvider::ConfigurePrivacySettings(bool hasConsent, bool isAgeRestrictedUser) {
     _hasUserConsent = hasConsent;
     _isAgeRestrictedUser = isAgeRestrictedUser;
 }
+
 void NetworkThreeAdsProvider::SetRewardInfo(const std::string& userName, const std::string& rewardName,
                                             int rewardAmount) {
     UserName = userName;

@@ -73,7 +73,7 @@ private:
     bool isInitialized = false, isSubscribed = false;
     std::string interstitialUnit, rewardedUnit; // the last ones that were loaded
     std::vector<BoolCallback> waiting;          // callbacks for the service's start
-    std::map<int, Show> shows;
+    std::map<int, Show> shows;                  // by the ad service's number for the show
     AdConsent consent;
 };
 

@@ -6,6 +6,7 @@ AppStoreReviewManager& AppStoreReviewManager::Instance() {
     if (!*_instance) World::current().create("AppStoreReviewManager").add<AppStoreReviewManager>();
     return **_instance;
 }
+
 void AppStoreReviewManager::onCreate() {
     if (*_instance && *_instance != this) return object().destroy();
     *_instance = this;
@@ -13,6 +14,7 @@ void AppStoreReviewManager::onCreate() {
 }
 
 void AppStoreReviewManager::RequestDelayedStoreReview(float delaySeconds) { start(openAfter(delaySeconds)); }
+
 Routine AppStoreReviewManager::openAfter(float delay) {
     co_await seconds(delay);
     OpenAndroidAppStoreSmart();
@@ -24,6 +26,7 @@ void AppStoreReviewManager::OpenAndroidAppStoreSmart() {
         OpenSpecificAndroidMarket(androidPackageName, googlePlayPackageName);
     else OpenGenericAndroidMarket(androidPackageName);
 }
+
 bool AppStoreReviewManager::IsAppInstalled(const std::string& packageName) {
     try {
         return android() && android()->isInstalled(packageName);
@@ -32,6 +35,7 @@ bool AppStoreReviewManager::IsAppInstalled(const std::string& packageName) {
         return false;
     }
 }
+
 void AppStoreReviewManager::OpenSpecificAndroidMarket(const std::string& appPackageName,
                                                       const std::string& marketPackageName) {
     try {
@@ -48,6 +52,7 @@ void AppStoreReviewManager::open(const char* what, const std::string& link) {
     guarded("opening a store page", [&] { world().part<Platform>().openLink(link); });
     logInfo("{0}: {1}", what, link);
 }
+
 void AppStoreReviewManager::OpenGenericAndroidMarket(const std::string& packageName) {
     open("正在跳转到通用应用市场", "market://details?id=" + packageName);
 }

@@ -7,7 +7,7 @@
 class AppStoreReviewManager : public engine::Component {
 public:
     std::string iOSAppID, androidPackageName;
-    std::string googlePlayPackageName; // package of the store's app; opened when it is installed
+    std::string googlePlayPackageName; // package of the store's app, which shows the page if it is installed
 
     static inline engine::PerWorld<engine::Ref<AppStoreReviewManager>> _instance;
     static AppStoreReviewManager& Instance();

@@ -68,7 +68,8 @@ void BootLoader::enter(const std::string& scene) {
         world.create("BootLoader").add<BootLoader>().scene = scene;
         return;
     }
-    world.part<Panels>().material(); // throws if it is damaged, because then no panel could show an error
+    // Throws if the panels' material is damaged, because then no panel could show an error.
+    world.part<Panels>().material();
     content().load<Template>(scene)->load(world, "boot");
 }
 

@@ -11,7 +11,8 @@ public:
     std::string remoteurl; // address of the remote content, without the version; empty: all content is packaged
     std::string scene;     // scene to enter after the download; set when the boot scene itself was missing
 
-    // Selects the newest complete content, and looks for newer content. Call it before anything is loaded.
+    // Selects the newest content that is complete on this device, and begins to look for newer content on the server.
+    // Call it before anything is loaded.
     static void chooseContent();
     static void enter(const std::string& scene); // loads the first scene, after downloading missing content
     // True while content is loading. A world that runs faster than real time has to stop its clock meanwhile.

@@ -39,11 +39,13 @@ void GameLaunch::onCreate() {
     std::string scheme = deployment().text("statisticsScheme", "https");
     if (logUrl.empty()) logUrl = URLSetting::address("statisticsHost", scheme + "://{0}:8030/clistatisticj");
 }
+
 void GameLaunch::onEnable() {
     quitQuery = world().addQuitQuery([this] { return HandleApplicationQuit(); });
 }
 void GameLaunch::onDisable() { world().removeQuitQuery(quitQuery); }
-// The boot loader calls these too; only the first call of each has an effect.
+
+// The boot loader calls these two functions as well; only the first call of each has an effect.
 void GameLaunch::onStart() {
     InitGameLauncher();
     StartGame();
@@ -174,6 +176,7 @@ void GameLaunch::BeginEnterGame() {
     HOTFIX(void, BeginEnterGame);
     start(enterSoon());
 }
+
 Routine GameLaunch::enterSoon() {
     co_await seconds(1);
     startApp = true;
@@ -209,23 +212,28 @@ bool GameLaunch::HandleApplicationQuit() {
     BeforeApplicationQuit();
     return false;
 }
+
 Routine GameLaunch::quitSoon() {
     co_await realSeconds(0.1); // game time may be paused
     world().quit();
 }
+
 template <class... Services> static void endAll() {
     (guarded(format("shutting down {0}", classOf<Services>().shortName()), [] { Services::Instance().Dispose(); }),
      ...);
 }
+
 void GameLaunch::BeforeApplicationQuit() {
     HOTFIX(void, BeforeApplicationQuit);
     Logger::Log("Game is quitting, do cleanup here!");
     endAll<LuaManager, AudioManager, GraphSetting, MultiLangManager, DebugConsoleManager, LoggerHelper, AdsManager2>();
 }
+
 void GameLaunch::OnExitGame() {
     HOTFIX(void, OnExitGame);
     world().quit();
 }
+
 void GameLaunch::OnQuitGameUI() {
     HOTFIX(void, OnQuitGameUI);
     if (!shownQuitMessage && uiQuitMessage) shownQuitMessage = uiQuitMessage->instantiate(world(), quitParent);
@@ -245,6 +253,7 @@ static std::string deviceReport(const Platform& platform, const std::string& ip)
     report["buf"] = device.dump();
     return report.dump();
 }
+
 void GameLaunch::SendDeviceInfo() {
     HOTFIX(void, SendDeviceInfo);
     HttpClientWrapper::Instance().PostRequest(logUrl, deviceReport(world().part<Platform>(), externalIpAddress),
@@ -262,40 +271,49 @@ void GameLaunch::OnSetLoggerEnableState(bool on) {
     HOTFIX(void, OnSetLoggerEnableState, on);
     Logger::isEnabled = on;
 }
+
 bool GameLaunch::OnGetLoggerEnableState() {
     HOTFIX(bool, OnGetLoggerEnableState);
     return *Logger::isEnabled;
 }
+
 bool GameLaunch::OnGetRecordEnableState() {
     HOTFIX(bool, OnGetRecordEnableState);
     return IsRecordEnabled;
 }
+
 bool GameLaunch::OnGetNewGuideState() {
     HOTFIX(bool, OnGetNewGuideState);
     return IsNewGuide;
 }
+
 void GameLaunch::OnSeNewGuideState(bool on) {
     HOTFIX(void, OnSeNewGuideState, on);
     IsNewGuide = on;
 }
+
 bool GameLaunch::OnGetIsHttps() {
     HOTFIX(bool, OnGetIsHttps);
     return isHttps;
 }
+
 void GameLaunch::RecordStartupLog(int stepType) { HOTFIX(void, RecordStartupLog, stepType); }
 
 Routine GameLaunch::InitAppVersion() {
     HOTFIX(ScriptedRoutine, InitAppVersion);
     return nothing();
 }
+
 Routine GameLaunch::InitChannel() {
     HOTFIX(ScriptedRoutine, InitChannel);
     return nothing();
 }
+
 Routine GameLaunch::InitNoticeTipPrefab() {
     HOTFIX(ScriptedRoutine, InitNoticeTipPrefab);
     return nothing();
 }
+
 Routine GameLaunch::InitLaunchPrefab() {
     HOTFIX(ScriptedRoutine, InitLaunchPrefab);
     return nothing();

@@ -13,31 +13,37 @@ int ThirdPartyLoginMono::GetPlatform() {
     HOTFIX(int, GetPlatform);
     return thirdParty == ThirdParty::Steam ? 1 : thirdParty == ThirdParty::HeadsetPlatform ? 2 : 0;
 }
+
 std::string ThirdPartyLoginMono::GetUserID() {
     HOTFIX(std::string, GetUserID);
     Logger::Log(std::string("UserID...."));
     return {};
 }
+
 std::string ThirdPartyLoginMono::GetUserName() {
     HOTFIX(std::string, GetUserName);
     std::string name = thirdParty == ThirdParty::HeadsetPlatform ? HeadsetPlatformAuth::Instance().GetUserName() : "";
     Logger::Log("userName...." + name);
     return name;
 }
+
 std::string ThirdPartyLoginMono::GetAccessToken() {
     HOTFIX(std::string, GetAccessToken);
     Logger::Log(std::string("accessToken...."));
     return {};
 }
+
 std::string ThirdPartyLoginMono::GetUserProof() {
     HOTFIX(std::string, GetUserProof);
     return {};
 }
+
 std::string ThirdPartyLoginMono::GetPlatformLanguage() {
     HOTFIX(std::string, GetPlatformLanguage);
     Logger::Log(std::string("language...."));
     return {};
 }
+
 void ThirdPartyLoginMono::ChangeUserProof() { HOTFIX(void, ChangeUserProof); }
 void ThirdPartyLoginMono::Update() { HOTFIX(void, Update); }
 
@@ -45,18 +51,22 @@ static void forget(StoredSettings& settings, const char* key) {
     settings.set(key, int64_t(0));
     settings.save();
 }
+
 void ThirdPartyLoginMono::ClearLoginCache() {
     HOTFIX(void, ClearLoginCache);
     forget(*world().settings, "CacheLogin");
 }
+
 void ThirdPartyLoginMono::ClearIpadShake() {
     HOTFIX(void, ClearIpadShake);
     forget(*world().settings, "IpadShake");
 }
+
 void ThirdPartyLoginMono::ClearScoringCache() {
     HOTFIX(void, ClearScoringCache);
     forget(*world().settings, "Scoring");
 }
+
 void ThirdPartyLoginMono::ClearNpcAttachData() {
     HOTFIX(void, ClearNpcAttachData);
     DataManager::ClearNpcAttachData();
@@ -92,6 +102,7 @@ DESCRIBE(HeadsetPlatformAuth, Varnholt::Framework::ServiceBase) {
     method<&Self::ChangeUserProof>("ChangeUserProof");
     method<&Self::OpenShopUrl>("OpenShopUrl");
 }
+
 DESCRIBE_ENUM(ThirdPartyLoginMono::ThirdParty, None, Steam, HeadsetPlatform);
 DESCRIBE(ThirdPartyLoginMono, Varnholt::Framework::ServiceBase) {
     property<&Self::Instance>("Instance");

@@ -6,6 +6,7 @@ void SetManager::Init() {
     MonoSingleton::Init();
     Startup();
 }
+
 void SetManager::Startup() {
     audioManager = AudioManager::Instance();
     initState = Varnholt::Framework::InitState::Inited;
@@ -16,10 +17,12 @@ template <class T> static const T& levelOf(const std::vector<T>& levels, int ind
         throw Error("there is no {0} level {1}; there are {2} of them", what, index, levels.size());
     return levels[size_t(index)];
 }
+
 void SetManager::SetMaskDizziness(int index) {
     float weight = levelOf(weights, index, "comfort");
     if (speechFader) speechFader->SetIndensity(weight);
 }
+
 void SetManager::SetImpulse(int index) { impulse = levelOf(Impulses, index, "vibration"); }
 
 void SetManager::forget(const std::string& setting) {
@@ -33,6 +36,7 @@ DESCRIBE(Impulse, Record) {
     field<&Self::duration>("duration");
     field<&Self::time>("time");
 }
+
 DESCRIBE(SetManager, Varnholt::Framework::ServiceBase) {
     property<&Self::Instance>("Instance");
     property<&Self::IsInitialized>("IsInitialized");

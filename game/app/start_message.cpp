@@ -14,6 +14,7 @@ StartMessage& StartMessage::show(World& world, std::string text, std::string but
     *isBlockingStart = true;
     return message;
 }
+
 void StartMessage::giveUp(World& world, const std::string& text) {
     show(world, text, "Quit 退出", [] {
         *isBlockingStart = true;

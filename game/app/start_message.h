@@ -9,13 +9,13 @@ public:
     std::string text, button;
     std::function<void()> onPressed; // called once the message has closed
 
-    static inline engine::PerWorld<bool> isBlockingStart; // a message waits for the player, or the game gave up
+    static inline engine::PerWorld<bool> isBlockingStart; // true while a message is shown, and after `giveUp`
 
     // Shows the text with a button that quits the game.
     static void giveUp(engine::World& world, const std::string& text);
     static StartMessage& show(engine::World& world, std::string text, std::string button,
                               std::function<void()> onPressed);
-    // Draws a box with the text in the middle of the screen; returns its area, which has room for more below the text.
+    // Draws a box with the text in the middle of the screen. Returns its area, which has free space below the text.
     static engine::Rect showBox(engine::World& world, const std::string& text);
     void press();
     void onGui() override;

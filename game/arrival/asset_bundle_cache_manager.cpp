@@ -36,10 +36,11 @@ AssetBundleCacheManager::~AssetBundleCacheManager() {
     writer.finish();
     if (lock >= 0) ::close(lock);
 }
+
 bool AssetBundleCacheManager::isOnlyCopy() {
     if (lock < 0) return true; // no locks are available
     bool isOnlyCopy = ::flock(lock, LOCK_EX | LOCK_NB) == 0;
-    ::flock(lock, LOCK_SH); // also after a failure, which releases the shared lock
+    ::flock(lock, LOCK_SH); // needed after a failure, too, because that releases the shared lock
     return isOnlyCopy;
 }
 
@@ -72,6 +73,7 @@ static void read(const fs::path& path, AssetBundleCacheManager::CacheInfo& into)
         Logger::LogError("The record {0} cannot be read: {1}", path.string(), failure.what());
     }
 }
+
 void AssetBundleCacheManager::LoadFromJson(const Path& path) { read(path, cacheInfo); }
 void AssetBundleCacheManager::LoadFromJsonInStreamingAssetsPath(const Path& path) { read(path, packagedCacheInfo); }
 
@@ -79,6 +81,7 @@ void AssetBundleCacheManager::SaveToJson(const Path& path) {
     writer.finish();
     SaveToJson(path, cacheInfo);
 }
+
 void AssetBundleCacheManager::SaveToJson(const Path& path, const CacheInfo& map) {
     Json keys = Json::array(), values = Json::array();
     for (auto& [name, hash] : map) {
@@ -103,16 +106,16 @@ std::optional<fs::path> AssetBundleCacheManager::pathIn(const Path& folder, cons
 }
 
 fs::path AssetBundleCacheManager::GetCachePath(const std::string& url, const std::string& hash) const {
-    auto names = [&](const CacheInfo& record) {
+    auto isListedIn = [&](const CacheInfo& record) {
         auto found = record.find(fileNameIn(url));
         return found != record.end() && found->second == hash;
     };
     if (auto own = pathIn(folder(), url)) {
         if (fs::exists(newerPath(*own, hash), none)) return newerPath(*own, hash);
-        if (names(cacheInfo) && fs::exists(*own, none)) return *own;
+        if (isListedIn(cacheInfo) && fs::exists(*own, none)) return *own;
     }
     auto packaged = pathIn(World::current().packagedFolder / "ab", url);
-    return packaged && names(packagedCacheInfo) && fs::exists(*packaged, none) ? *packaged : fs::path();
+    return packaged && isListedIn(packagedCacheInfo) && fs::exists(*packaged, none) ? *packaged : fs::path();
 }
 
 // A file of the wrong size doesn't count, even if the records list it: a power failure may have truncated it.
@@ -125,13 +128,16 @@ void AssetBundleCacheManager::start() {
     InitManager();
     verified = files::tryReadText(verifiedListPath()).value_or("");
 }
-// Identifies a verified file. The line changes when the file is written or replaced, but not when it is renamed.
+
+// Returns the line for a verified file. It changes when the file is written or replaced, but not when it is renamed.
 static std::string lineFor(const fs::path& file, const std::string& hash) {
-    struct stat is = {};
-    ::stat(file.c_str(), &is);
-    return format("{0} {1} {2} {3}.{4}\n", hash, is.st_ino, is.st_size, is.st_mtim.tv_sec, is.st_mtim.tv_nsec);
+    struct stat status = {};
+    ::stat(file.c_str(), &status);
+    return format("{0} {1} {2} {3}.{4}\n", hash, status.st_ino, status.st_size, status.st_mtim.tv_sec,
+                  status.st_mtim.tv_nsec);
 }
-bool AssetBundleCacheManager::isSound(const Path& file, const std::string& hash) {
+
+bool AssetBundleCacheManager::isIntact(const Path& file, const std::string& hash) {
     if (hash.empty()) return true; // there is no hash to compare
     std::string line = lineFor(file, hash);
     if (verified.find(line) != verified.npos) return true;
@@ -144,22 +150,24 @@ bool AssetBundleCacheManager::isSound(const Path& file, const std::string& hash)
     guarded("recording a verified bundle", [&] { files::append(verifiedListPath(), line); });
     return true;
 }
+
 // True if the current catalogs load this bundle from the server.
-static bool isLeftToServer(const std::string& key) {
+static bool isLoadedFromServer(const std::string& key) {
     for (auto& catalog : content().catalogs())
         for (auto& location : catalog->find(key))
             if (location->bundle && location->isRemote()) return true;
     return false;
 }
+
 // Drops a bundle with a wrong hash: a power failure can damage a file without changing its size. Packaged bundles are
 // only checked if the catalogs load them from the server: then they may be left from an earlier installation.
 void AssetBundleCacheManager::check(const std::string& key, const BundleOptions& options) {
     Path file = place(key, options);
     bool isPackaged = file == pathIn(World::current().packagedFolder / "ab", RemoteUrl + key);
-    if (file.empty() || (isPackaged && !isLeftToServer(key)) || isSound(file, options.hash)) return;
+    if (file.empty() || (isPackaged && !isLoadedFromServer(key)) || isIntact(file, options.hash)) return;
     logWarning("{0} is damaged, or of another version", file.string());
     drop(key, options);
-    if (place(key, options) != file) check(key, options); // a packaged one may have taken its place
+    if (place(key, options) != file) check(key, options); // a packaged bundle may now be used instead
 }
 
 void AssetBundleCacheManager::SaveAssetBundle(const std::string& url, const std::string& hash, const Path& arrived) {
@@ -177,6 +185,7 @@ void AssetBundleCacheManager::SaveAssetBundle(const std::string& url, const std:
             fs::remove(file, none);
     fs::rename(arrived, newerPath(*own, hash));
 }
+
 void AssetBundleCacheManager::UpdateCacheInfo(const std::string& url, const std::string& hash) {
     cacheInfo[fileNameIn(url)] = hash;
     writer.post([path = CacheInfoPath(), map = cacheInfo](std::stop_token) {
@@ -205,15 +214,17 @@ void AssetBundleCacheManager::drop(const std::string& key, const BundleOptions& 
         if (!isOnlyCopy()) return; // another copy of the game may have replaced the file
         SaveToJson(CacheInfoPath());
     } else if (own && file != newerPath(*own, options.hash)) {
-        packagedCacheInfo.erase(fileNameIn(address)); // the next start reads it again
+        packagedCacheInfo.erase(fileNameIn(address)); // the next start reads the packaged record again
         return;
     }
     fs::remove(file, none);
 }
+
 static fs::path partialFolder() { return AssetBundleCacheManager::folder() / "arriving"; }
 fs::path AssetBundleCacheManager::arrival(const std::string& key, const BundleOptions& options) {
     return pathIn(folder(), RemoteUrl + key) ? partialFolder() / (options.hash + partialSuffix) : fs::path();
 }
+
 // Waits until the file is on the disk, where a power failure can't damage it any more.
 static bool flushToDisk(const fs::path& path) {
     int file = ::open(path.c_str(), O_RDONLY | O_CLOEXEC);
@@ -221,6 +232,7 @@ static bool flushToDisk(const fs::path& path) {
     if (file >= 0) ::close(file);
     return isFlushed;
 }
+
 void AssetBundleCacheManager::keep(const std::string& key, const BundleOptions& options) {
     SaveAssetBundle(RemoteUrl + key, options.hash, arrival(key, options));
     writer.post([file = place(key, options), hash = options.hash, into = verifiedListPath()](std::stop_token) {
@@ -239,6 +251,7 @@ void AssetBundleCacheManager::AddCatalogInfo(const Path& localCachePath, const s
 
 // All changes are written to this file before the files themselves, so that an interrupted save can be completed.
 static fs::path pendingChangesPath() { return World::current().dataFolder / "arrived.json"; }
+
 void AssetBundleCacheManager::SaveCataLogInfoToLocal(bool clear, const std::string& version) {
     const Path& data = World::current().dataFolder;
     Json changes = Json::object();
@@ -253,6 +266,7 @@ void AssetBundleCacheManager::SaveCataLogInfoToLocal(bool clear, const std::stri
     finishSaving();
     if (clear) catalogInfos.clear();
 }
+
 void AssetBundleCacheManager::finishSaving() {
     auto written = files::tryReadText(pendingChangesPath());
     if (!written) return;
@@ -266,9 +280,9 @@ void AssetBundleCacheManager::finishSaving() {
 
 bool AssetBundleCacheManager::takeNewer(const std::string& version) {
     auto& launcher = *Varnholt::Launcher::running;
-    bool isPlayed = launcher && launcher->hasEnterGame;
+    bool isAppRunning = launcher && launcher->hasEnterGame;
     auto former = content().catalogs();
-    if (!content().takeNewer(!isPlayed)) return false;
+    if (!content().takeNewer(!isAppRunning)) return false;
     if (content().catalogs() != former) {
         Varnholt::HotUpdateLua::GetKeyValuePairs().clear(); // the previous version's scripts
         if (Varnholt::LuaManager::LuaEnv()) Varnholt::LuaManager::Instance().StartHotfix(true);
@@ -280,15 +294,15 @@ bool AssetBundleCacheManager::takeNewer(const std::string& version) {
 
 void AssetBundleCacheManager::takeNewFiles() {
     if (!isOnlyCopy()) return; // newer files are also found beside the current ones
-    std::set<std::string> played;
+    std::set<std::string> currentHashes;
     for (auto& catalog : content().catalogs())
         for (auto& key : catalog->keys)
             for (auto& location : catalog->find(key))
-                if (location->bundle) played.insert(location->bundle->hash);
+                if (location->bundle) currentHashes.insert(location->bundle->hash);
     std::vector<std::pair<Path, Path>> moves;
     for (auto& file : files::list(folder())) {
         Path own = Path(file).replace_extension();
-        if (own.extension() == ".bundle" && played.contains(hashOf(file)))
+        if (own.extension() == ".bundle" && currentHashes.contains(hashOf(file)))
             moves.emplace_back(file, own), cacheInfo[own.filename().string()] = hashOf(file);
     }
     if (moves.empty()) return;
@@ -346,6 +360,7 @@ std::vector<std::string> AssetBundleCacheManager::GetDiffCatalogKeys(const std::
     });
     return keys;
 }
+
 void AssetBundleCacheManager::CleanCacheInfoByFileName() {
     LoadFromJson(StreamingAssetCacheInfoPath());
     for (auto& file : files::list(StreamingAssetCacheInfoPath().parent_path(), ".bundle"))

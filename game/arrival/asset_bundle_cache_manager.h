@@ -52,7 +52,7 @@ public:
     bool takeNewer(const std::string& version = "");
     void takeNewFiles(); // replaces bundles with the newer versions that the current catalogs use
     void ClearCacheInfos() { catalogInfos.clear(); }
-    // Returns the keys of these catalogs that need missing remote bundles.
+    // Returns those keys of the catalogs whose bundles still have to be downloaded.
     std::vector<std::string> GetUpdateCatalogKeys(const std::vector<std::string>& catalogIds) const;
     // Deletes the bundles whose names aren't part of any key.
     void CleanCacheByContentKeys(const std::vector<std::string>& keys);
@@ -79,14 +79,15 @@ public:
     }
 
 private:
-    bool isOnlyCopy();
-    // Verifies the file's hash. The result is stored until the file changes, because large games have gigabytes.
-    bool isSound(const Path& file, const std::string& hash);
+    bool isOnlyCopy(); // true while no other copy of the game is running
+    // Verifies the file's hash. The result is stored until the file changes, because hashing gigabytes takes long.
+    bool isIntact(const Path& file, const std::string& hash);
     static Path verifiedListPath() { return engine::World::current().dataFolder / "sound_bundles"; }
     std::string verified; // a line for each verified file
     int lock = -1;        // file descriptor; each running copy of the game holds a shared lock
     // Suffix of this copy's unfinished downloads. Empty for the first copy, which resumes those of the last run.
     std::string partialSuffix;
-    std::optional<Path> pathIn(const Path& folder, const std::string& url) const; // null outside the content root
-    engine::Worker writer{"bundle record"};                                       // writes the record in the background
+    // Returns the path for a bundle's URL, or null if the URL is outside the content root.
+    std::optional<Path> pathIn(const Path& folder, const std::string& url) const;
+    engine::Worker writer{"bundle record"}; // writes the record in the background
 };

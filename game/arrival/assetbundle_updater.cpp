@@ -23,10 +23,12 @@ void AssetbundleUpdater::onCreate() {
     if (SceneObject* bar = object().child("ContentRoot/SliderBar")) slider = Ref<Slider>(bar->get<Slider>());
     if (slider) slider->object().setActive(false);
 }
+
 void AssetbundleUpdater::onStart() { showStatus("正在检测资源更新..."); }
 void AssetbundleUpdater::showStatus(const std::string& status) {
     if (statusText) statusText->setText(status);
 }
+
 void AssetbundleUpdater::showProgress(float progress) {
     if (!slider) return;
     slider->setNormalizedValue(progress);
@@ -39,6 +41,7 @@ void AssetbundleUpdater::StartCheckUpdate() {
     HOTFIX(void, StartCheckUpdate);
     start(CheckUpdateOrDownloadGame());
 }
+
 void AssetbundleUpdater::TestHotfix() {
     HOTFIX(void, TestHotfix);
     Logger::Log("AssetbundleUpdater.TestHotfix: the compiled one");
@@ -54,6 +57,7 @@ Routine AssetbundleUpdater::CheckUpdateOrDownloadGame() {
     HOTFIX(ScriptedRoutine, CheckUpdateOrDownloadGame);
     return checkAll();
 }
+
 Routine AssetbundleUpdater::checkAll() {
     co_await timed("InitLocalVersion", InitLocalVersion());
     co_await timed("InitSDK", InitSDK());
@@ -68,10 +72,12 @@ Routine AssetbundleUpdater::InitLocalVersion() {
     clientAppVersion = ChannelManager::instance().appVersion;
     return nothing();
 }
+
 Routine AssetbundleUpdater::InitSDK() {
     HOTFIX(ScriptedRoutine, InitSDK);
     return askChannel();
 }
+
 Routine AssetbundleUpdater::askChannel() {
     auto isDone = std::make_shared<bool>(false);
     ChannelManager::instance().InitSDK([isDone] { *isDone = true; });
@@ -83,6 +89,7 @@ Routine AssetbundleUpdater::GetUrlListAndCheckUpdate(bool isInternalVersion) {
     HOTFIX(ScriptedRoutine, GetUrlListAndCheckUpdate, isInternalVersion);
     return compareVersions(isInternalVersion);
 }
+
 Routine AssetbundleUpdater::compareVersions(bool isInternalVersion) {
     if (isInternalVersion) co_await InternalGetUrlList();
     else co_await OutnetGetUrlList();
@@ -101,6 +108,7 @@ Routine AssetbundleUpdater::OutnetGetUrlList() {
     HOTFIX(ScriptedRoutine, OutnetGetUrlList);
     return askForServers();
 }
+
 Routine AssetbundleUpdater::askForServers() {
     for (double pause = 1;; pause = std::min(pause * 2, 30.0)) {
         auto& channel = ChannelManager::instance();
@@ -175,6 +183,7 @@ Routine AssetbundleUpdater::CheckGameUpdate(bool isInternal) {
     HOTFIX(ScriptedRoutine, CheckGameUpdate, isInternal);
     return update(isInternal);
 }
+
 Routine AssetbundleUpdater::update(bool isInternal) {
     Logger::Log("Resource download url : " + *URLSetting::SERVER_RESOURCE_URL);
     co_await timed("CheckIfNeededUpdate", CheckIfNeededUpdate(isInternal));
@@ -184,11 +193,13 @@ Routine AssetbundleUpdater::update(bool isInternal) {
     showProgress(1);
     co_await timed("UpdateFinish", UpdateFinish());
 }
+
 Routine AssetbundleUpdater::UpdateFinish() {
     HOTFIX(ScriptedRoutine, UpdateFinish);
     showStatus("正在准备资源...");
     return nothing();
 }
+
 Routine AssetbundleUpdater::StartGame() {
     HOTFIX(ScriptedRoutine, StartGame);
     showStatus("正在准备资源...");
@@ -200,6 +211,7 @@ Routine AssetbundleUpdater::DownloadGame() {
     DownloadGameForAndroid();
     return nothing();
 }
+
 void AssetbundleUpdater::DownloadGameForAndroid() {
     HOTFIX(void, DownloadGameForAndroid);
     showProgress(0);
@@ -227,6 +239,7 @@ bool AssetbundleUpdater::ShowUpdatePrompt(int downloadSize) {
     if (UPDATE_SIZE_LIMIT <= 0 && world().part<Platform>().reachability() == Reachability::Local) return false;
     return downloadSize >= UPDATE_SIZE_LIMIT;
 }
+
 std::string AssetbundleUpdater::KBSizeToString(int kbSize) {
     HOTFIX(std::string, KBSizeToString, kbSize);
     return kbSize < 1024 ? std::to_string(kbSize) + "K" : format("{0:0.0}M", float(kbSize) / 1024);
@@ -238,30 +251,37 @@ Routine AssetbundleUpdater::InternalGetUrlList() {
     HOTFIX(ScriptedRoutine, InternalGetUrlList);
     return nothing();
 }
+
 Routine AssetbundleUpdater::CheckIfNeededUpdate(bool isInternal) {
     HOTFIX(ScriptedRoutine, CheckIfNeededUpdate, isInternal);
     return nothing();
 }
+
 Routine AssetbundleUpdater::StartUpdate() {
     HOTFIX(ScriptedRoutine, StartUpdate);
     return nothing();
 }
+
 Routine AssetbundleUpdater::DownloadLocalServerAppVersion() {
     HOTFIX(ScriptedRoutine, DownloadLocalServerAppVersion);
     return nothing();
 }
+
 Routine AssetbundleUpdater::DownloadLocalServerResVersion() {
     HOTFIX(ScriptedRoutine, DownloadLocalServerResVersion);
     return nothing();
 }
+
 Routine AssetbundleUpdater::DownloadHostManifest(const std::string& downloadManifestUrl, bool isInternal) {
     HOTFIX(ScriptedRoutine, DownloadHostManifest, downloadManifestUrl, isInternal);
     return nothing();
 }
+
 Routine AssetbundleUpdater::GetDownloadAssetBundlesSize() {
     HOTFIX(ScriptedRoutine, GetDownloadAssetBundlesSize);
     return nothing();
 }
+
 void AssetbundleUpdater::Update() { HOTFIX(void, Update); }
 void AssetbundleUpdater::DownloadGameSuccess() { HOTFIX(void, DownloadGameSuccess); }
 void AssetbundleUpdater::DownloadGameFail() { HOTFIX(void, DownloadGameFail); }

@@ -37,7 +37,8 @@ public:
     void Logout() override {}
 };
 
-// Runs one operation at a time. If a new one begins before the last has ended, its callbacks also receive that end.
+// Runs one operation at a time. If another one begins before it has ended, only the new callbacks are called, when the
+// first of the two ends.
 class ChannelManager : public Singleton<ChannelManager> {
 public:
     using Done = engine::Callback<void()>;

@@ -23,6 +23,7 @@ static Task<void> deliver(Keep<WebRequest> request, HttpClientWrapper::Done call
     response->answer = std::move(answer);
     guarded("the callback of a request", [&] { callback(request.get(), response.get()); });
 }
+
 static Keep<WebRequest> send(const char* operation, HttpRequest request, HttpClientWrapper::Done callback) {
     auto sent = make<WebRequest>();
     sent->url = request.url;
@@ -35,6 +36,7 @@ static Keep<WebRequest> send(const char* operation, HttpRequest request, HttpCli
     deliver(sent, std::move(callback));
     return sent;
 }
+
 static HttpRequest post(const std::string& url, const char* type, const std::string& body) {
     return {.url = url, .method = "POST", .headers = {{"Content-Type", type}}, .body = Bytes(body.begin(), body.end())};
 }
@@ -42,10 +44,12 @@ static HttpRequest post(const std::string& url, const char* type, const std::str
 Keep<WebRequest> HttpClientWrapper::PostRequest(const std::string& url, const std::string& json, Done callback) {
     return send("PostRequest", post(url, "application/json", json), std::move(callback));
 }
+
 Keep<WebRequest> HttpClientWrapper::PostProtobufRequest(const std::string& url, const std::string& rawData,
                                                         Done callback) {
     return send("PostProtobufRequest", post(url, "application/x-protobuf", rawData), std::move(callback));
 }
+
 void HttpClientWrapper::PostRequestTexture(const std::string& url, Done callback) {
     send("PostRequestTexture", {.url = url}, std::move(callback));
 }
@@ -53,6 +57,7 @@ void HttpClientWrapper::PostRequestTexture(const std::string& url, Done callback
 // --- this device
 
 std::string HttpClientWrapper::GetIpAddress() { return localAddress(); }
+
 std::string HttpClientWrapper::GetExtranetIp() {
     try {
         HttpCall call = http::send({.url = deployment().text("ownAddressUrl"), .timeout = 3});
@@ -61,6 +66,7 @@ std::string HttpClientWrapper::GetExtranetIp() {
         return "";
     }
 }
+
 Routine HttpClientWrapper::GetLocalIPAddress(Callback<void(std::optional<std::string>)> callback) {
     HttpResponse answer;
     try {
@@ -72,6 +78,7 @@ Routine HttpClientWrapper::GetLocalIPAddress(Callback<void(std::optional<std::st
     if (!answer.isGood()) logError("Error getting external IP address: {0}", answer.error);
     callback(answer.isGood() ? std::optional(answer.text()) : std::nullopt);
 }
+
 std::string HttpClientWrapper::GetDeviceId() { return World::current().part<Platform>().deviceId; }
 std::string HttpClientWrapper::GetSystemLanguage() { return World::current().part<Platform>().language; }
 
@@ -84,6 +91,7 @@ DESCRIBE(Varnholt::WebRequest, Object) {
     property<&Self::progress>("progress");
     method<&Self::cancel>("cancel");
 }
+
 DESCRIBE(Varnholt::WebResponse, Object) {
     property<&Self::isSuccess>("isSuccess");
     property<&Self::status>("status");
@@ -92,6 +100,7 @@ DESCRIBE(Varnholt::WebResponse, Object) {
     property<&Self::texture>("texture");
     method<&Self::header>("header");
 }
+
 DESCRIBE(Varnholt::HttpClientWrapper, Object) {
     property<&Self::Instance>("Instance");
     method<&Self::PostRequest>("PostRequest").defaults(nullptr);

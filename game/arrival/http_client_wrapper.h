@@ -21,7 +21,7 @@ public:
     engine::HttpResponse answer;
     bool isSuccess() const { return answer.isGood(); }
     int status() const { return answer.status; }
-    std::string text() const { return answer.text(); } // also contains binary data
+    std::string text() const { return answer.text(); } // the body, which may be binary
     std::string error() const { return answer.error; }
     std::string header(const std::string& name) const { return answer.header(name); }
     engine::Keep<engine::Texture> texture() const; // null if the answer isn't a picture
@@ -39,7 +39,8 @@ public:
     void PostRequestTexture(const std::string& url, Done callback);
 
     std::string GetIpAddress();  // of the first active network interface
-    std::string GetExtranetIp(); // blocks for 3 seconds at most
+    std::string GetExtranetIp(); // the external address; blocks for 3 seconds at most
+    // Passes the external address to the callback without blocking; passes null after an error.
     engine::Routine GetLocalIPAddress(engine::Callback<void(std::optional<std::string>)> callback);
     std::string GetDeviceId();
     std::string GetSystemLanguage();

@@ -10,11 +10,13 @@ SimpleHttp& SimpleHttp::newInstance() {
     object.survivesScenes = true;
     return object.add<SimpleHttp>();
 }
+
 void SimpleHttp::HttpGet(const std::string& url, std::map<std::string, std::string> formData, Bytes byteData,
                          HttpInfo::Done callback, float timeOut) {
     newInstance().StartHttp(
         {url, HTTP_TYPE::GET, std::move(formData), std::move(byteData), timeOut, std::move(callback)});
 }
+
 void SimpleHttp::HttpPost(const std::string& url, std::map<std::string, std::string> formData, Bytes byteData,
                           HttpInfo::Done callback, float timeOut) {
     newInstance().StartHttp(

@@ -11,7 +11,7 @@ struct HttpInfo {
     using Done = engine::Callback<void(const engine::HttpResponse*)>;
     std::string url;
     HTTP_TYPE type = HTTP_TYPE::GET;
-    std::map<std::string, std::string> formData; // header fields
+    std::map<std::string, std::string> formData; // sent as header fields
     engine::Bytes byteData;
     float timeOut = 10; // real seconds for the whole request
     Done callbackDel;

@@ -49,28 +49,28 @@ void UnzipManager::Startup() {
 
 void UnzipManager::CoUnZip(const std::string&, const Path& zipPath, const Path& saveRoadDir) {
     if (!worker) worker = std::make_unique<Worker>("unzip");
-    Path played = AssetBundleCacheManager::folder();
-    worker->post([zipPath, saveRoadDir, played, self = Ref<UnzipManager>(this)](std::stop_token stop) {
+    Path contentFolder = AssetBundleCacheManager::folder();
+    worker->post([zipPath, saveRoadDir, contentFolder, self = Ref<UnzipManager>(this)](std::stop_token stop) {
         std::string failure, stamp = stampOf(zipPath);
         std::error_code none;
-        // The current content's folder is replaced once everything is unpacked. Other folders keep their files.
-        bool isPlayed = saveRoadDir == played;
-        fs::path target = isPlayed ? fs::path(saveRoadDir.string() + ".new") : fs::path(saveRoadDir);
+        // The game's own content folder is replaced once everything is unpacked. Other folders keep their files.
+        bool isContent = saveRoadDir == contentFolder;
+        fs::path target = isContent ? fs::path(saveRoadDir.string() + ".new") : fs::path(saveRoadDir);
         try {
-            if (isPlayed) fs::remove_all(target);
+            if (isContent) fs::remove_all(target);
             unpack(zipPath, target, stop);
         } catch (const std::exception& error) {
             failure = error.what();
-            if (isPlayed) fs::remove_all(target, none);
+            if (isContent) fs::remove_all(target, none);
         }
-        mainThread().post([self, failure, stamp, target, zipPath, isPlayed] {
+        mainThread().post([self, failure, stamp, target, zipPath, isContent] {
             if (!self) return;
             if (!failure.empty()) {
                 self->startupFailure = failure;
                 return Logger::LogError("解压资源循环成功:失败" + failure);
             }
             std::error_code none;
-            if (isPlayed) {
+            if (isContent) {
                 AssetBundleCacheManager::Instance()->replaceWith(target);
                 self->world().settings->set(unpacked, stamp);
             }
@@ -117,6 +117,7 @@ template <class Add> static bool addEntry(const ZipEntry& entry, UnzipManager::Z
     if (callback) callback->OnPostZip(entry);
     return true;
 }
+
 static std::string nameBelow(const std::string& parent, const fs::path& path) {
     fs::path whole = path.has_filename() ? path : path.parent_path(); // "notes/" refers to the folder "notes"
     return parent.empty() ? whole.filename().string() : parent + "/" + whole.filename().string();
@@ -134,6 +135,7 @@ bool UnzipManager::ZipDirectory(const Path& path, const std::string& parentRelPa
         return true;
     });
 }
+
 bool UnzipManager::ZipFile(const Path& filePathName, const std::string& parentRelPath, ZipWriter& zipOutputStream,
                            ZipCallback* zipCallback) {
     std::error_code none;

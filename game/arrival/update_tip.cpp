@@ -44,15 +44,18 @@ void UpdateTip::show(const std::string& text) {
     if (tipobj) tipobj->setActive(true);
     if (tipText) tipText->setText(text);
 }
+
 void UpdateTip::showError(const std::string& text, Retry retry) {
     show(text);
     SetBtnActive(true);
     curErrorType = retry;
 }
+
 void UpdateTip::EndIniting() {
     if (tipText) tipText->setText("");
     if (tipobj) tipobj->setActive(false);
 }
+
 void UpdateTip::SetBtnActive(bool active) {
     for (auto& button : {cancleBtn, retryBtn})
         if (button) button->object().setActive(active);
@@ -65,6 +68,7 @@ void UpdateTip::SetProgress(float progress, float duration) {
     if (duration == 0) slider->setValue(progress);
     else transition = start(SliderValueTransition(duration, slider->value(), progress));
 }
+
 Routine UpdateTip::SliderValueTransition(float duration, float startValue, float endValue) {
     for (float elapsed = 0; elapsed < duration; elapsed += world().clock.frameTime) {
         slider->setValue(lerp(startValue, endValue, elapsed / duration));
@@ -72,16 +76,19 @@ Routine UpdateTip::SliderValueTransition(float duration, float startValue, float
     }
     slider->setValue(endValue);
 }
+
 void UpdateTip::showProgress(const char* text, float percent) {
     if (tipobj && !tipobj->isActiveSelf()) show(text);
     SetProgress(percent, 0);
 }
 
 void UpdateTip::showSize() { show(format("Downloading...\n {0:0.00}MB/{1:0.00}MB", currentSize, totalSize)); }
+
 void UpdateTip::SetSize(float size) {
     totalSize = size;
     SetPercent(0);
 }
+
 void UpdateTip::SetPercent(float percent) {
     SetProgress(percent, 0);
     currentSize = totalSize * percent;
@@ -94,6 +101,7 @@ void UpdateTip::OnCancel() {
     if (auto& launcher = *Varnholt::Launcher::running) launcher->OnExitGame();
     else world().quit();
 }
+
 void UpdateTip::OnRetry() {
     SetBtnActive(false);
     auto& updater = Updater::Instance();

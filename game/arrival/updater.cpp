@@ -24,10 +24,12 @@ void Updater::Init() {
     VersionURL = deployment().text("versionUrl", VersionURL);
     lastReachability = reachability();
 }
+
 void Updater::Dispose() {
     endDownload();
     ServiceBase::Dispose();
 }
+
 Reachability Updater::reachability() const { return world().part<Platform>().reachability(); }
 
 void Updater::SetAddress() {
@@ -72,6 +74,7 @@ void Updater::checkCatalogs() {
     if (check) check->stop();
     check = start(CheckForCatalogUpdates());
 }
+
 Routine Updater::CheckForCatalogUpdates() {
     const char* failing = "Check for updates failed";
     std::string failure;
@@ -104,6 +107,7 @@ Routine Updater::CheckForCatalogUpdates() {
     areKeysKnown = true;
     start(GetDownloadSize());
 }
+
 void Updater::CheckNeedRestart() {
     for (auto& key : updateKeys) isNeedRestart |= key.find("Res/settings/boot") != std::string::npos;
 }
@@ -135,11 +139,13 @@ void Updater::endDownload() {
     if (download) download->release();
     download = nullptr;
 }
+
 void Updater::StartDownLoad() {
     if (!areKeysKnown) return checkCatalogs(); // a download without keys would seem to complete the update
     endDownload();
     downloadRoutine = start(DownLoad());
 }
+
 void Updater::StopDownLoad() {
     hotState = HotState::StopDownload;
     endDownload();
@@ -163,10 +169,12 @@ Routine Updater::DownLoad() {
     if (failure.empty()) finish();
     else fail(failure);
 }
+
 void Updater::fail(const std::string& why) {
     Logger::LogError("资源下载失败: " + why);
     UpdateError.raise("Download failed: " + why + ", check network or contact customer support.");
 }
+
 void Updater::finish() {
     std::string failure;
     try {
@@ -189,6 +197,7 @@ void Updater::EnterGame() {
     if (isNeedUpdate) guarded("removing former content", [this] { ClearCache(); });
     initState = Varnholt::Framework::InitState::Inited;
 }
+
 void Updater::ClearCache() {
     append(allKeys, content().catalogs());
     append(allKeys, content().newest());
@@ -205,16 +214,19 @@ void Updater::CheckNetworkStatus() {
     if (now == Reachability::None) HandleNoNetwork();
     else HandleNetworkAvailable();
 }
+
 void Updater::HandleNoNetwork() {
     if (hotState == HotState::Download) StopDownLoad();
     DisconnectNet.raise();
     Logger::LogError("网络链接未打开");
 }
+
 void Updater::HandleNetworkAvailable() {
     ReconnectNet.raise();
     TryAgin();
     Logger::Log("流量 OR  WIFI");
 }
+
 void Updater::TryAgin() {
     Logger::Log(nameOf(hotState));
     if (IsInitialized()) return; // the update is complete
@@ -234,6 +246,7 @@ DESCRIBE(VersionInfo, Record) {
     field<&Self::resversion>("resversion");
     field<&Self::remoteurl>("remoteurl");
 }
+
 DESCRIBE(Updater, Varnholt::Framework::ServiceBase) {
     property<&Self::Instance>("Instance");
     property<&Self::IsInitialized>("IsInitialized");

@@ -43,7 +43,7 @@ public:
     void StartDownLoad();
     engine::Routine DownLoad();
     void StopDownLoad();
-    void CheckNetworkStatus(); // call it regularly to pause and resume the update with the network
+    void CheckNetworkStatus(); // call it regularly; pauses the update while there is no network
     void HandleNoNetwork();
     void HandleNetworkAvailable();
     void TryAgin();

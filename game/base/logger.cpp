@@ -33,6 +33,7 @@ static void queue(int type, const std::string& message) {
     if (LoggerHelper* helper = LoggerHelper::reachable()) helper->LogToMainThread(type, message);
     else write(type == 1 ? LogLevel::Error : LogLevel::Info, message);
 }
+
 void Logger::LogToMainThread(const std::string& message) { queue(0, message); }
 void Logger::LogErrorToMainThread(const std::string& message) { queue(1, message); }
 
@@ -46,6 +47,7 @@ std::string Logger::useMemory() {
 void Logger::AddError(const std::string& text) {
     if (!text.empty()) reports->m_errorList.push_back(text);
 }
+
 void Logger::CheckReportError() {
     int& counter = reports->counter;
     ++counter;
@@ -53,6 +55,7 @@ void Logger::CheckReportError() {
     DealWithReportError();
     if (counter > 1000) counter = 0;
 }
+
 void Logger::DealWithReportError() {
     auto& errors = reports->m_errorList;
     if (URLSetting::REPORT_ERROR_URL->empty()) { // keep the newest errors until there is an address
@@ -78,6 +81,7 @@ static Task<void> upload(std::string text) {
     }
     if (World::exists()) Logger::reports->m_canTakeError = true; // also after a failure
 }
+
 void Logger::SendToHttpSvr(std::string text) {
     if (text.empty()) return;
     reports->m_canTakeError = false;
@@ -112,14 +116,17 @@ void LoggerHelper::Init() {
     callEvery(
         1, 1, [this] { CheckReport(); }, "CheckReport");
 }
+
 void LoggerHelper::Startup() {
     HOTFIX(void, Startup);
     initState = Framework::InitState::Inited;
 }
+
 void LoggerHelper::onDestroy() { // not in `Dispose`, which may be called several times
     if (tap) theLog().untap(tap);
     if (liveHelper == this) liveHelper = nullptr;
 }
+
 void LoggerHelper::Dispose() {
     HOTFIX(void, Dispose);
     {
@@ -134,6 +141,7 @@ void LoggerHelper::LogToMainThread(int type, const std::string& msg) {
     std::lock_guard guard(lock);
     backList.push_back({type, msg});
 }
+
 void LoggerHelper::onFrame() {
     {
         std::lock_guard guard(lock);
@@ -146,10 +154,12 @@ void LoggerHelper::onFrame() {
     }
     frontList.clear();
 }
+
 void LoggerHelper::LogHandler(const std::string& condition, const std::string&, int type) {
     HOTFIX(void, LogHandler, condition, std::string(), type);
     if (type != int(LogLevel::Info) || Logger::flag()) WriteFile(condition);
 }
+
 void LoggerHelper::WriteFile(const std::string& text) {
     HOTFIX(void, WriteFile, text);
     try {
@@ -157,16 +167,18 @@ void LoggerHelper::WriteFile(const std::string& text) {
     } catch (const Error&) { // on a full disk, the line is lost
     }
 }
+
 void LoggerHelper::CheckReport() {
     HOTFIX(void, CheckReport);
     Logger::CheckReportError();
 }
 
 LoggerFileHandler::LoggerFileHandler(const std::string& filePath)
-    : writer(filePath), defaultLogHandler(theLog().handler()) {}
+    : path(filePath), defaultLogHandler(theLog().handler()) {}
+
 void LoggerFileHandler::write(const LogLine& line) {
     if (defaultLogHandler) defaultLogHandler->write(line);
-    files::append(writer, line.text + "\n");
+    files::append(path, line.text + "\n");
 }
 
 // --- functions for scripts, with a format and its arguments or a plain text
@@ -185,6 +197,7 @@ static std::string formatted(const std::string& pattern, const Rest& rest) {
     }
     return formatWords(pattern, words.data(), words.size());
 }
+
 static void scriptLog(const std::string& pattern, const Rest& rest) {
     rest.empty() ? Logger::Log(pattern) : Logger::Log("{0}", formatted(pattern, rest));
 }
@@ -228,6 +241,7 @@ DESCRIBE(Varnholt::Logger, Record) {
     field<&Self::DEBUG_BUILD_VER>("DEBUG_BUILD_VER");
     field<&Self::platChannel>("platChannel");
 }
+
 DESCRIBE(Varnholt::LoggerHelper, Varnholt::Framework::ServiceBase) {
     property<&Self::Instance>("Instance");
     property<&Self::IsInitialized>("IsInitialized");

@@ -86,9 +86,9 @@ public:
     void CheckReport();
 
 private:
-    std::vector<log_info> backList, frontList;
+    std::vector<log_info> backList, frontList; // lines from other threads; lines that are being logged
     std::mutex lock;
-    int tap = 0;
+    int tap = 0; // handle of the listener on the engine's log
 };
 
 // Writes each line to a file, and passes it on to the previous handler.
@@ -98,7 +98,7 @@ public:
     void write(const engine::LogLine& line) override;
 
 private:
-    std::string writer;
+    std::string path;
     std::shared_ptr<engine::LogHandler> defaultLogHandler;
 };
 

@@ -11,6 +11,7 @@ void ServiceBase::Dispose() { Logger::Log("Disposing " + std::string(classOf(*th
 SceneObject& ServiceBase::newServiceObject(const Class& type) {
     return World::current().create(std::string(type.shortName()));
 }
+
 void ServiceBase::placeUnderBoot(SceneObject& service) {
     SceneObject* boot = service.world().find("Boot");
     service.setParent(boot ? boot : &service.world().create("Boot"));

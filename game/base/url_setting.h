@@ -10,9 +10,9 @@ struct URLSetting {
     static inline engine::PerWorld<std::string> SERVER_RESOURCE_URL, APP_DOWNLOAD_URL, LOGIN_URL, REPORT_ERROR_URL,
         SERVER_LIST_URL, NOTICE_URL;
 
-    // Inserts the deployment's host with this key into the pattern. Empty if the deployment has no such host.
+    // Returns the pattern with the deployment's host for this key inserted; empty if the deployment has no such host.
     static std::string address(const std::string& hostKey, std::string_view pattern);
-    // Scripts and bundles need HTTPS: false for plain HTTP, except from the deployment's "plainHttpHost".
+    // Scripts and bundles need HTTPS. Returns false for plain HTTP, except from the deployment's "plainHttpHost".
     static bool isSafeForContent(std::string_view url);
 };
 

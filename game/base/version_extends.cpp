@@ -27,6 +27,7 @@ std::string VersionExtends::GetVersionInfo() {
 }
 
 static std::filesystem::path lastStartedPath() { return World::current().dataFolder / "packaged.bytes"; }
+
 bool VersionExtends::isUpdated() {
     World& world = World::current();
     std::string packaged = readable(world.packagedFolder), persistent = readable(world.dataFolder);
@@ -35,6 +36,7 @@ bool VersionExtends::isUpdated() {
     return files::tryReadText(lastStartedPath()).value_or(packaged) != packaged ||
            BuildUtils::CheckIsNewVersion(member(persistent, "appversion"), member(packaged, "appversion"));
 }
+
 void VersionExtends::noteApplication() {
     World& world = World::current();
     std::error_code none;
@@ -47,6 +49,7 @@ void VersionExtends::noteApplication() {
 std::string VersionExtends::text(const std::string& appversion, const std::string& resversion) {
     return Json{{"appversion", appversion}, {"resversion", resversion}}.dump();
 }
+
 void VersionExtends::SaveVersionInfo(const std::string& appversion, const std::string& resversion, bool isSaveToLocal) {
     World& world = World::current();
     files::write((isSaveToLocal ? world.packagedFolder : world.dataFolder) / "version.bytes",

@@ -8,6 +8,7 @@ VRUtils& VRUtils::Instance() {
     if (VRUtils* present = _instance.look()) return *present;
     return World::current().create("VRUtils").add<VRUtils>();
 }
+
 void VRUtils::onCreate() {
     if (!_instance.take(*this)) SceneObject::destroy(*this);
 }
@@ -18,10 +19,12 @@ void VRUtils::Log(const std::string& msg) {
     logInfo("{0}", msg);
     VRDebugLog(msg, LogTextColor);
 }
+
 void VRUtils::Warn(const std::string& msg) {
     logWarning("{0}", msg);
     VRDebugLog(msg, WarnTextColor);
 }
+
 void VRUtils::Error(const std::string& msg) {
     logError("{0}", msg);
     VRDebugLog(msg, ErrTextColor);
@@ -42,6 +45,7 @@ void VRUtils::VRDebugLog(const std::string& msg, const Color& color) {
     LastDebugMsg = msg;
     CullDebugPanel();
 }
+
 void VRUtils::CullDebugPanel() {
     if (!DebugTextHolder) return;
     while (DebugTextHolder->childCount() > std::max(MaxTextEntries, 0))
@@ -65,6 +69,7 @@ AudioSource* VRUtils::PlaySpatialClipAt(AudioClip* clip, const Vector3& pos, flo
     sounds.push_back({source, shift});
     return &source;
 }
+
 void VRUtils::onFrame() {
     std::erase_if(sounds, [this](Sound& sound) {
         if (!sound.source) return true;
@@ -74,6 +79,7 @@ void VRUtils::onFrame() {
         return true;
     });
 }
+
 void VRUtils::onDestroy() {
     for (auto& sound : sounds)
         if (sound.source) sound.source->object().destroy();

@@ -6,7 +6,7 @@
 
 namespace Hestan {
 
-// Plays sounds without a source of their own, and shows a log in the scene.
+// Plays sounds at any position in the scene, and shows a log there.
 class VRUtils : public engine::Component {
 public:
     engine::Color LogTextColor{0, 1, 1, 1}, WarnTextColor{1, 0.92156863f, 0.015686275f, 1}, ErrTextColor{1, 0, 0, 1};

@@ -24,7 +24,7 @@ public:
 };
 
 template <> struct engine::TypeOf<ByteArray> {
-    static ByteArray from(const Value& v); // reuses an array of the pool
+    static ByteArray from(const Value& v); // reuses an array of `StreamBufferPool`
     static const Type& type() {
         static const Type type{Type::Kind::Text,
                                sizeof(ByteArray),

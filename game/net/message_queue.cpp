@@ -16,21 +16,25 @@ void MessageQueue::Add(ByteArray o) {
     bytes += o.size();
     mMessageList.push_back(std::move(o));
 }
+
 void MessageQueue::MoveTo(std::vector<ByteArray>& destination) {
     std::lock_guard lock(mMutex);
     std::move(mMessageList.begin(), mMessageList.end(), std::back_inserter(destination));
     mMessageList.clear();
     bytes = 0;
 }
+
 bool MessageQueue::Empty() const {
     std::lock_guard lock(mMutex);
     return mMessageList.empty();
 }
+
 bool MessageQueue::isFlooded() const {
     constexpr size_t messageLimit = 4000, byteLimit = 16 << 20; // as much as a single frame can process
     std::lock_guard lock(mMutex);
     return mMessageList.size() >= messageLimit || bytes >= byteLimit;
 }
+
 void MessageQueue::Dispose() {
     std::lock_guard lock(mMutex);
     recycle(mMessageList);
@@ -38,13 +42,14 @@ void MessageQueue::Dispose() {
 }
 
 void TruskSemaphore::WaitResource(int count) {
-    std::unique_lock lock(mResourceObj);
+    std::unique_lock lock(mMutex);
     produced.wait(lock, [&] { return mResource >= count; });
     mResource -= count;
 }
+
 void TruskSemaphore::ProduceResource(int count) {
     {
-        std::lock_guard lock(mResourceObj);
+        std::lock_guard lock(mMutex);
         mResource += count;
     }
     produced.notify_one();

@@ -24,7 +24,7 @@ public:
     void MoveTo(std::vector<ByteArray>& destination) override;
     bool Empty() const override;
     bool isFlooded() const; // true: the sender should wait, although more messages are accepted
-    void Dispose();         // returns the messages to the pool; the queue stays usable
+    void Dispose();         // returns the messages to `StreamBufferPool`; the queue stays usable
 
 private:
     mutable std::mutex mMutex;
@@ -32,7 +32,7 @@ private:
     size_t bytes = 0;
 };
 
-void recycle(std::vector<ByteArray>& messages); // returns the messages to the pool, and empties the list
+void recycle(std::vector<ByteArray>& messages); // returns the messages to `StreamBufferPool`, and empties the list
 
 // A counting semaphore for a single waiting thread.
 class TruskSemaphore {
@@ -42,7 +42,7 @@ public:
 
 private:
     int mResource = 0;
-    std::mutex mResourceObj;
+    std::mutex mMutex;
     std::condition_variable produced;
 };
 

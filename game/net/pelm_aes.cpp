@@ -19,6 +19,7 @@ static Bytes setting(const char* name) {
     if (text.size() != size) throw Error("the setting {0} wants {1} characters", name, size);
     return {text.begin(), text.end()};
 }
+
 Bytes PelmAES::savedKey() { return setting("packetKey"); }
 Bytes PelmAES::ivdKey() { return setting("packetStart"); }
 
@@ -26,6 +27,7 @@ int PelmAES::crc16(const ByteArray& data, int i, int j) {
     HOTFIX_HERE(int, crc16, data, i, j);
     return engine::crc16(data.part(i, j));
 }
+
 ByteArray PelmAES::recEncypt(ByteArray data, int start, int end) {
     HOTFIX_HERE(ByteArray, recEncypt, data, start, end);
     rc4(data.part(start, end), savedKey());
@@ -93,6 +95,7 @@ static bool isIntact(const ByteArray& message, bool& isPlain) {
     logInfo("{0}", expected);
     return false;
 }
+
 static ByteArray bodyOf(const ByteArray& message) { return ByteArray(ByteView(message).subspan(checkSize)); }
 
 std::optional<ByteArray> PelmAES::AESCFBDecrypt(ByteArray cipherText) {
@@ -103,12 +106,14 @@ std::optional<ByteArray> PelmAES::AESCFBDecrypt(ByteArray cipherText) {
     if (!isPlain) rc4(body, savedKey());
     return body;
 }
+
 std::optional<ByteArray> PelmAES::AESCFBDecryptBk(const ByteArray& cipherText) {
     HOTFIX_HERE(std::optional<ByteArray>, AESCFBDecryptBk, cipherText);
     bool isPlain = false;
     if (!isIntact(cipherText, isPlain)) return std::nullopt;
     return isPlain ? bodyOf(cipherText) : decode(cipherText, checkSize);
 }
+
 ByteArray PelmAES::decode(const ByteArray& src, int srcOffset) {
     HOTFIX_HERE(ByteArray, decode, src, srcOffset);
     ByteView nonce = src.part(srcOffset, int64_t(srcOffset) + int64_t(nonceSize));

@@ -16,17 +16,21 @@ void MemoryStream::setPosition(int64_t to) {
     if (to < 0 || to > Length()) throw Error("there is no place {0} in a stream of {1} bytes", to, Length());
     position = size_t(to);
 }
+
 std::span<uint8_t> MemoryStream::next(size_t count) {
     if (count > buffer.size() - position)
         throw Error("the stream ends {0} bytes on, not {1}", buffer.size() - position, count);
     position += count;
     return std::span(buffer).subspan(position - count, count);
 }
+
 int MemoryStream::ReadByte() { return position < buffer.size() ? next(1)[0] : -1; }
+
 ByteArray MemoryStream::Read(int count) {
     if (count < 0) throw Error("there are no {0} bytes", count);
     return ByteArray(ByteView(next(std::min(size_t(count), buffer.size() - position))));
 }
+
 void MemoryStream::Write(const ByteArray& bytes) { std::copy(bytes.begin(), bytes.end(), next(bytes.size()).begin()); }
 
 static size_t sizeFor(int expected) {
@@ -36,10 +40,12 @@ static size_t sizeFor(int expected) {
 
 StreamBuffer::StreamBuffer(int bufferSize, bool canWrite, bool canRead)
     : StreamBuffer(ByteArray(sizeFor(bufferSize)), canWrite, canRead) {}
+
 StreamBuffer::StreamBuffer(ByteArray buffer, bool canWrite, bool canRead) : mMemStream(make<MemoryStream>(0)) {
     mMemStream->buffer = std::move(buffer);
     SetOperate(canWrite, canRead);
 }
+
 MemoryStream& StreamBuffer::whole() const {
     if (!mMemStream) throw Error("this stream buffer has gone back to the pool");
     return *mMemStream;
@@ -51,19 +57,23 @@ void StreamBuffer::SetOperate(bool write, bool read) {
     canWrite = write;
     canRead = read;
 }
+
 ByteArray StreamBuffer::GetBuffer() {
     HOTFIX(ByteArray, GetBuffer);
     return all();
 }
+
 Keep<MemoryStream> StreamBuffer::memStream() {
     if (!canRead && !canWrite) throw Error("The stream buffer can not read and can not write!");
     return &whole();
 }
+
 Keep<BinaryReader> StreamBuffer::binaryReader() {
     if (!canRead) throw Error("The stream buffer can not read!");
     if (!mBinaryReader) mBinaryReader = make<BinaryReader>(memStream());
     return mBinaryReader;
 }
+
 Keep<BinaryWriter> StreamBuffer::binaryWriter() {
     if (!canWrite) throw Error("The stream buffer can not write!");
     if (!mBinaryWriter) mBinaryWriter = make<BinaryWriter>(memStream());
@@ -71,43 +81,53 @@ Keep<BinaryWriter> StreamBuffer::binaryWriter() {
 }
 
 static void copy(ByteView from, std::span<uint8_t> to) { std::copy(from.begin(), from.end(), to.begin()); }
+
 void StreamBuffer::CopyFrom(const ByteArray& src, int srcOffset, int dstOffset, int length) {
     HOTFIX(void, CopyFrom, src, srcOffset, dstOffset, length);
     copy(src.part(srcOffset, int64_t(srcOffset) + length), whole().buffer.part(dstOffset, int64_t(dstOffset) + length));
 }
+
 ByteArray StreamBuffer::CopyTo(ByteArray dst, int srcOffset, int dstOffset, int length) {
     HOTFIX(ByteArray, CopyTo, dst, srcOffset, dstOffset, length);
     copy(all().part(srcOffset, int64_t(srcOffset) + length), dst.part(dstOffset, int64_t(dstOffset) + length));
     return dst;
 }
+
 ByteArray StreamBuffer::ToArray() {
     HOTFIX(ByteArray, ToArray);
     return StreamBufferPool::GetBuffer(*this);
 }
+
 ByteArray StreamBuffer::ToArray(int start, int len) {
     HOTFIX(ByteArray, ToArray, start, len);
     return StreamBufferPool::GetBuffer(*this, start, len);
 }
+
 int64_t StreamBuffer::Position() {
     HOTFIX(int64_t, Position);
     return whole().Position();
 }
+
 void StreamBuffer::SetPosition(int64_t pos) {
     HOTFIX(void, SetPosition, pos);
     whole().setPosition(pos);
 }
+
 void StreamBuffer::ResetStream() {
     HOTFIX(void, ResetStream);
     whole().setPosition(0);
 }
+
 void StreamBuffer::ClearBuffer() {
     HOTFIX(void, ClearBuffer);
     std::fill(whole().buffer.begin(), whole().buffer.end(), uint8_t(0));
 }
+
 void StreamBuffer::Dispose() {
     HOTFIX(void, Dispose);
     release();
 }
+
 ByteArray StreamBuffer::release() {
     // Also empties the stream itself, because a script may still hold it or a reader of it.
     ByteArray bytes = mMemStream ? std::move(mMemStream->buffer) : ByteArray();
@@ -139,6 +159,7 @@ int StreamBufferPool::streamCount() {
     std::lock_guard lock(pool().streamLock);
     return pool().streamCount;
 }
+
 int StreamBufferPool::bufferCount() {
     std::lock_guard lock(pool().bufferLock);
     return pool().bufferCount;
@@ -159,6 +180,7 @@ Keep<StreamBuffer> StreamBufferPool::GetStream(int expectedSize, bool canWrite, 
     }
     return make<StreamBuffer>(expectedSize, canWrite, canRead);
 }
+
 void StreamBufferPool::RecycleStream(StreamBuffer* stream) {
     HOTFIX_STATIC(StreamBufferPool, void, RecycleStream, stream);
     if (!stream || !stream->size()) return;
@@ -186,6 +208,7 @@ static ByteArray emptyBuffer(size_t size) {
     buffer.reserve(size_t(1) << sizeClass);
     return buffer;
 }
+
 ByteArray StreamBufferPool::copyOf(ByteView bytes) {
     if (bytes.empty()) return {};
     ByteArray buffer = emptyBuffer(bytes.size());
@@ -199,19 +222,23 @@ ByteArray StreamBufferPool::GetBuffer(int expectedSize) {
     buffer.resize(size_t(expectedSize));
     return buffer;
 }
+
 ByteArray StreamBufferPool::GetBuffer(StreamBuffer& stream) {
     HOTFIX_STATIC(StreamBufferPool, ByteArray, GetBuffer, &stream);
     return copyOf(stream.all());
 }
+
 ByteArray StreamBufferPool::GetBuffer(StreamBuffer& stream, int start, int len) {
     HOTFIX_STATIC(StreamBufferPool, ByteArray, GetBuffer, &stream, start, len);
     sizeFor(len);
     return copyOf(stream.all().part(start, int64_t(start) + len));
 }
+
 std::optional<ByteArray> StreamBufferPool::DeepCopy(const std::optional<ByteArray>& src) {
     HOTFIX_STATIC(StreamBufferPool, std::optional<ByteArray>, DeepCopy, src);
     return src ? std::optional(copyOf(*src)) : std::nullopt;
 }
+
 void StreamBufferPool::RecycleBuffer(ByteArray buffer) {
     HOTFIX_STATIC(StreamBufferPool, void, RecycleBuffer, buffer);
     if (buffer.empty()) return;
@@ -243,6 +270,7 @@ ByteArray engine::TypeOf<ByteArray>::from(const Value& v) {
     if (v.kind() != Value::Kind::Text) wants("a string of bytes", v);
     return StreamBufferPool::copyOf(viewOf(v.text()));
 }
+
 DESCRIBE(CustomDataStruct::MemoryStream, Object) {
     property<&Self::Length>("Length");
     property<&Self::Position, &Self::setPosition>("Position");
@@ -250,6 +278,7 @@ DESCRIBE(CustomDataStruct::MemoryStream, Object) {
     method<&Self::Read>("Read");
     method<&Self::Write>("Write");
 }
+
 DESCRIBE(CustomDataStruct::BinaryReader, Object) {
     method<&Self::ReadBoolean>("ReadBoolean");
     method<&Self::ReadBytes>("ReadBytes");
@@ -262,6 +291,7 @@ DESCRIBE(CustomDataStruct::BinaryReader, Object) {
     method<&Self::read<float>>("ReadSingle");
     method<&Self::read<double>>("ReadDouble");
 }
+
 DESCRIBE(CustomDataStruct::BinaryWriter, Object) {
     method<&Self::WriteBoolean>("WriteBoolean");
     method<&Self::WriteBytes>("WriteBytes");
@@ -274,6 +304,7 @@ DESCRIBE(CustomDataStruct::BinaryWriter, Object) {
     method<&Self::write<float>>("WriteSingle");
     method<&Self::write<double>>("WriteDouble");
 }
+
 DESCRIBE(CustomDataStruct::StreamBuffer, Object) {
     constructor<int, bool, bool>();
     method<&Self::SetOperate>("SetOperate");
@@ -292,6 +323,7 @@ DESCRIBE(CustomDataStruct::StreamBuffer, Object) {
     method<&Self::ClearBuffer>("ClearBuffer");
     method<&Self::Dispose>("Dispose");
 }
+
 DESCRIBE(CustomDataStruct::StreamBufferPool, Record) {
     constant("BUFFER_POOL_SIZE", Self::BUFFER_POOL_SIZE);
     method<&Self::GetStream>("GetStream");

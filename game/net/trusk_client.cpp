@@ -16,6 +16,7 @@ void TruskSender::connect(const char* announcement) {
         reportNoConnection();
     }
 }
+
 void TruskSender::resolveServer() {
     if (mClientSocket || mStatus == SOCKSTAT::CONNECTING) DoClose(); // a script may connect again without closing
     std::string address = AddressFamilyHelper::getIPType(mIp, std::to_string(mPort)).text;
@@ -26,6 +27,7 @@ void TruskSender::SendMessage(ByteArray msgObj) {
     mSendMsgQueue.Add(std::move(msgObj));
     mSendSemaphore.ProduceResource();
 }
+
 void TruskSender::Dispose() {
     mSendMsgQueue.Dispose();
     Close();
@@ -41,6 +43,7 @@ void TruskSender::StartAllThread() {
         SendThread();
     });
 }
+
 void TruskSender::StopAllThread() {
     mSendWork = false;
     TruskNetworkBase::StopAllThread();

@@ -21,7 +21,7 @@ protected:
     // Call it in the destructor of each client, because the threads use the client.
     void end() { TruskSender::StopAllThread(); }
 
-    // For the sending thread.
+    // --- for the sending thread
     virtual void sendOne(const ByteArray& message) = 0;
     void sendDatagram(engine::ByteView datagram);
 

@@ -23,6 +23,7 @@ void TruskKcpNetwork::Connect() {
     HOTFIX(void, Connect);
     connect("TruskKcpNetwork connect to server.");
 }
+
 void TruskKcpNetwork::DoConnect() {
     HOTFIX(void, DoConnect);
     resolveServer();

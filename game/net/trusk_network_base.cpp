@@ -12,6 +12,7 @@ TruskNetworkBase::TruskNetworkBase(int maxBytesOnceSent, int maxReceiveBuffer)
     : mMaxBytesOnceSent(maxBytesOnceSent), mMaxReceiveBuffer(maxReceiveBuffer) {
     mTempMsgList.reserve(MessageQueue::defaultCapacity);
 }
+
 // The destructors of derived classes have already stopped the threads.
 TruskNetworkBase::~TruskNetworkBase() { mGivenUp.request_stop(); }
 
@@ -19,11 +20,13 @@ NetworkHandler TruskNetworkBase::read(const Handler& handler) const {
     std::lock_guard lock(mNetworkEvtLock);
     return handler ? *handler : NetworkHandler();
 }
+
 void TruskNetworkBase::write(Handler& handler, NetworkHandler to) {
     Handler replaced = to ? std::make_shared<const NetworkHandler>(std::move(to)) : nullptr;
     std::lock_guard lock(mNetworkEvtLock);
     handler.swap(replaced); // the previous handler is destroyed after the lock is released
 }
+
 void TruskNetworkBase::report(const Handler& handler, int result, const std::string& msg, unsigned connectionNumber) {
     Handler present;
     {
@@ -32,6 +35,7 @@ void TruskNetworkBase::report(const Handler& handler, int result, const std::str
     }
     if (present) AddNetworkEvt({this, result, msg, std::move(present), connectionNumber});
 }
+
 void TruskNetworkBase::AddNetworkEvt(TruskNetworkEvt evt) {
     std::lock_guard lock(mNetworkEvtLock);
     mNetworkEvtList.push_back(std::move(evt));
@@ -41,6 +45,7 @@ void TruskNetworkBase::SetHostPort(const std::string& ip, int port) {
     mIp = ip;
     mPort = port;
 }
+
 bool TruskNetworkBase::IsConnect() {
     finishConnecting();
     return mStatus == SOCKSTAT::CONNECTED;
@@ -59,6 +64,7 @@ void TruskNetworkBase::connectInBackground(std::function<SocketPointer(std::stop
         work(stop);
     }).detach();
 }
+
 void TruskNetworkBase::finishConnecting() {
     if (!mConnecting.valid() || mConnecting.wait_for(std::chrono::seconds(0)) != std::future_status::ready) return;
     try {
@@ -67,17 +73,20 @@ void TruskNetworkBase::finishConnecting() {
         reportNoConnection();
     }
 }
+
 void TruskNetworkBase::completeConnection(SocketPointer socket, const char* success) {
     mClientSocket = std::move(socket);
     if (*success) Logger::Log(std::string(success));
     OnConnected();
 }
+
 void TruskNetworkBase::OnConnected() {
     isLost = false;
     mStatus = SOCKSTAT::CONNECTED;
     ReportSocketConnected(0, "Connect successfully"); // before the threads can report that the connection is lost
     StartAllThread();
 }
+
 void TruskNetworkBase::reportNoConnection() {
     mStatus = SOCKSTAT::CLOSED;
     std::exception_ptr why = std::current_exception();
@@ -104,6 +113,7 @@ void TruskNetworkBase::Close() {
         report(mOnClosed, -4, failure.what(), connectionNumber);
     }
 }
+
 void TruskNetworkBase::DoClose() {
     mGivenUp.request_stop();
     mConnecting = {};
@@ -121,6 +131,7 @@ void TruskNetworkBase::StartAllThread() {
         ReceiveThread();
     });
 }
+
 void TruskNetworkBase::StopAllThread() {
     mReceiveWork = false;
     mStopping.ring();
@@ -183,13 +194,13 @@ void TruskNetworkBase::reportLost(const LostCodes& codes) {
 // --- the update in each frame
 
 void TruskNetworkBase::UpdateNetwork() {
-    if (isPumping) return; // called by a handler
+    if (isUpdating) return; // called by a handler
     Keep<TruskNetworkBase> whileHandlersRun(this);
-    isPumping = true;
+    isUpdating = true;
     finishConnecting();
     UpdateEvt(); // first, so that scripts are notified of the connection before they get messages
     UpdatePacket();
-    isPumping = false;
+    isUpdating = false;
 }
 
 void TruskNetworkBase::UpdatePacket() {

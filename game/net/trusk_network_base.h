@@ -25,7 +25,7 @@ struct TruskNetworkEvt {
 };
 
 // A connection to a game server. Its own threads send and receive; scripts are notified in `UpdateNetwork`, once per
-// frame. All members are for the main thread unless they are marked as being for the threads.
+// frame. Members are for the main thread, except for those under "for the threads".
 class TruskNetworkBase : public engine::Counted {
 public:
     TruskNetworkBase(int maxBytesOnceSent, int maxReceiveBuffer);
@@ -48,7 +48,7 @@ public:
     virtual void StopAllThread();
     virtual void DoClose();
     virtual void Close();
-    // Removes complete messages from the front of the stream.
+    // On the receiving thread: moves complete messages from the front of the stream to the queue, and updates `length`.
     virtual void DoReceive(CustomDataStruct::StreamBuffer& stream, int& length) = 0;
     virtual void ReceiveThread();
     virtual void UpdateNetwork();
@@ -60,10 +60,10 @@ protected:
     // Connects on another thread. A later frame completes the connection and logs `success`.
     void connectInBackground(std::function<SocketPointer(std::stop_token)> connect, const char* success);
     void completeConnection(SocketPointer socket, const char* success);
-    void reportNoConnection(); // call it while handling the exception
+    void reportNoConnection(); // call it while handling the exception that prevented the connection
 
-    // For the threads.
-    // Returns 0 after the timeout, or when the threads have to stop.
+    // --- for the threads
+    // Receives bytes and returns their number. Returns 0 after the timeout, or when the threads have to stop.
     size_t read(std::span<uint8_t> into, float seconds = engine::Socket::forever);
     struct LostCodes {
         int socketError, closedSocket, other;
@@ -98,13 +98,13 @@ private:
     std::vector<TruskNetworkEvt> mNetworkEvtList;
     mutable std::mutex mNetworkEvtLock;
     std::vector<ByteArray> mTempMsgList;
-    bool isPumping = false;
+    bool isUpdating = false;         // `UpdateNetwork` is running
     unsigned closedCount = 0;        // number of closed connections; changes only while no thread runs
     std::atomic<bool> isLost{false}; // a thread has already reported the lost connection
 
     std::future<SocketPointer> mConnecting;
-    std::stop_source mGivenUp;
-    const char* mSuccess = "";
+    std::stop_source mGivenUp; // stops the thread that connects
+    const char* mSuccess = ""; // logged when the connection is established
 };
 
 }

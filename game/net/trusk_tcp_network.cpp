@@ -15,6 +15,7 @@ void TruskTcpNetwork::Connect() {
     HOTFIX(void, Connect);
     connect("TruskTcpNetwork connect to server.");
 }
+
 void TruskTcpNetwork::DoConnect() {
     HOTFIX(void, DoConnect);
     resolveServer();

@@ -11,6 +11,7 @@ void TruskUdpNetwork::Connect() {
     HOTFIX(void, Connect);
     connect("TruskUdpNetwork connect to server.");
 }
+
 void TruskUdpNetwork::DoConnect() {
     HOTFIX(void, DoConnect);
     resolveServer();

@@ -11,23 +11,28 @@ Operation AwaitableSqlConn::describe(OperationType type, std::string query, std:
     operation->Parameters = std::move(args);
     return operation;
 }
+
 Task<OperationAnswer> AwaitableSqlConn::issue(const Operation& operation) {
     thread.EnqueueOperation(operation);
     return operation->TaskCompletionSource.task();
 }
+
 Task<OperationAnswer> AwaitableSqlConn::issue(OperationType type, std::string query, std::vector<SqlValue> args) {
     return issue(describe(type, std::move(query), std::move(args)));
 }
+
 Task<OperationAnswer> AwaitableSqlConn::issueRecord(OperationType type, const Class& recordClass,
                                                     std::shared_ptr<void> record) {
     Operation operation = describe(type, {}, {});
     operation->Records.push_back({&recordClass, std::move(record)});
     return issue(operation);
 }
+
 void AwaitableSqlConn::copyAutomaticKey(const Class& type, void* from, void* to) {
     for (const Field* field : type.allFields())
         if (field->isAutomatic) field->write(to, field->read(from, nullptr));
 }
+
 Task<int> AwaitableSqlConn::ExecuteAsync(std::string query, std::vector<SqlValue> args) {
     auto answer = co_await issue(OperationType::Execute, std::move(query), std::move(args));
     co_return answer.count;
@@ -50,11 +55,13 @@ AwaitableSqlConn& AwaitableSqlConnMgr::GetAsyncSqlConn() {
     }
     return *connection;
 }
+
 void AwaitableSqlConnMgr::finish() {
     if (connection) connection->Hurry();
     while (*waiting > 0) mainThread().drainWithin(std::chrono::milliseconds(5));
     Dispose();
 }
+
 void AwaitableSqlConnMgr::Dispose() {
     if (connection) connection->Dispose();
 }

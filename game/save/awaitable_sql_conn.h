@@ -16,6 +16,7 @@ public:
     }
 
     engine::Task<int> ExecuteAsync(std::string query, std::vector<engine::SqlValue> args = {});
+
     template <class T> engine::Task<T> ExecuteScalarAsync(std::string query, std::vector<engine::SqlValue> args = {}) {
         auto answer = co_await issue(OperationType::ExecuteScalar, std::move(query), std::move(args));
         if (auto* whole = std::get_if<int64_t>(&answer.value)) co_return engine::TypeOf<T>::from(engine::Value(*whole));
@@ -25,6 +26,7 @@ public:
             co_return engine::TypeOf<T>::from(engine::Value(*text));
         co_return T{};
     }
+
     template <class T>
     engine::Task<std::vector<T>> QueryAsync(std::string query, std::vector<engine::SqlValue> args = {}) {
         Operation operation = describe(OperationType::Query, std::move(query), std::move(args));
@@ -37,6 +39,7 @@ public:
         auto answer = co_await issue(operation);
         co_return std::move(*static_cast<std::vector<T>*>(answer.records.get()));
     }
+
     // Writes an automatic key into the record when the task completes.
     template <class T> engine::Task<int> InsertAsync(std::shared_ptr<T> record) {
         auto copy = std::make_shared<T>(*record);
@@ -44,6 +47,7 @@ public:
         copyAutomaticKey(engine::classOf<T>(), copy.get(), record.get());
         co_return answer.count;
     }
+
     template <class T> engine::Task<int> InsertAllAsync(std::vector<T> records) {
         Operation operation = describe(OperationType::InsertAll, {}, {});
         for (T& one : records)
@@ -51,22 +55,26 @@ public:
         auto answer = co_await issue(operation);
         co_return answer.count;
     }
+
     template <class T> engine::Task<int> UpdateAsync(T record) {
         auto answer =
             co_await issueRecord(OperationType::Update, engine::classOf<T>(), std::make_shared<T>(std::move(record)));
         co_return answer.count;
     }
+
     template <class T> engine::Task<int> DeleteAsync(T record) {
         auto answer =
             co_await issueRecord(OperationType::Delete, engine::classOf<T>(), std::make_shared<T>(std::move(record)));
         co_return answer.count;
     }
+
     template <class T> engine::Task<CreateTableResult> CreateTableAsync() {
         Operation operation = describe(OperationType::CreateTable, {}, {});
         operation->TemplateParame1Type = &engine::classOf<T>();
         auto answer = co_await issue(operation);
         co_return CreateTableResult(answer.count);
     }
+
     // Runs several statements on the worker, without other operations in between.
     template <class T> engine::Task<T> WorkAsync(std::function<T(engine::Database&)> steps) {
         Operation operation = describe(OperationType::Work, {}, {});
@@ -100,7 +108,8 @@ public:
     AwaitableSqlConn& GetAsyncSqlConn(); // never waits for the disk or for other programs
     void Dispose();
 
-    // Keep one while waiting for the database: the game doesn't end before the result is used or the failure is logged.
+    // Create an instance while waiting for the database. It delays the game's end until the result is used or the
+    // failure is logged.
     class Waiting {
     public:
         Waiting() { ++*count; }

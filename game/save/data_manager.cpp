@@ -16,6 +16,7 @@ static Done logged(Done task) {
     task.then([](const Done& done) { done.failureText(); });
     return task;
 }
+
 template <class Result>
 static void callBack(const std::function<void(Result)>& callback, Result result, const std::string& what) {
     try {
@@ -39,13 +40,15 @@ static Done run(std::string errorPrefix, std::string infoLine, std::string state
         logError("{0}{1}", errorPrefix, error.what());
     }
 }
-// Inserts the record, or updates the row with its key except for the column `stays`.
-template <class T> static Done store(std::string errorPrefix, std::optional<T> record, std::string_view stays = {}) {
+
+// Inserts the record or updates the row that has its key. An update doesn't change `fixedColumn`.
+template <class T>
+static Done store(std::string errorPrefix, std::optional<T> record, std::string_view fixedColumn = {}) {
     Waiting untilLogged;
     try {
         if (!record) throw Error("there is no record to store");
-        std::function<int(Database&)> save = [record = *record, stays](Database& database) mutable {
-            return database.store(classOf<T>(), &record, stays);
+        std::function<int(Database&)> save = [record = *record, fixedColumn](Database& database) mutable {
+            return database.store(classOf<T>(), &record, fixedColumn);
         };
         auto task = connection().WorkAsync(save);
         co_await task;
@@ -65,6 +68,7 @@ template <class T> static Done readRows(std::string table, DataManager::Rows<T> 
     }
     callBack(action, std::move(rows), "the rows of " + table);
 }
+
 template <class T> static Done read(std::string table, DataManager::Rows<T> action) {
     return logged(readRows(std::move(table), std::move(action)));
 }
@@ -120,6 +124,7 @@ static Done readPlayer(std::function<void(MainPlayer)> d) {
         player.Id, player.Coin, player.Reputation, Word::time(player.LastLoginAt), player.IsVip);
     callBack(d, player, "the player");
 }
+
 Done DataManager::GetMainPlayerInfoAsync(std::function<void(MainPlayer)> d) { return logged(readPlayer(std::move(d))); }
 
 Task<MainPlayer> DataManager::CreateDefaultPlayerAsync() {
@@ -136,6 +141,7 @@ Done DataManager::SaveMainPlayerInfoAsync(std::optional<MainPlayer> playerInfo) 
 Done DataManager::ClearMainPlayerData() {
     return run("ClearMainPlayerData: ", "MainPlayer table data cleared successfully", "DELETE FROM main_player");
 }
+
 Done DataManager::AddReputationData() {
     return run("add reputation data: ", "add reputation data cleared successfully",
                "update main_player set reputation = 2000, coin = 99999 where id > 0;");
@@ -197,6 +203,7 @@ Done DataManager::InsertAchievementListAsync(std::optional<AchievementList> achi
         logError("SaveAchievementListAsync: {0}", error.what());
     }
 }
+
 Done DataManager::CheckAchievementAsync(int id) {
     return run("CheckAchievementAsync error: ", "CheckAchievementAsync successfully",
                "update achievement_list set is_check = true where id = ?;", {int64_t(id)});
@@ -238,6 +245,7 @@ Done DataManager::SaveNpcAttachItemDataAsync(std::optional<NpcAttachItem> npcAtt
         logError("SaveNpcAttachItemDataAsync: {0}", error.what());
     }
 }
+
 Done DataManager::RemoveNpcAttachItemDataAsync(int item_id) {
     return run("RemoveNpcAttachItemDataAsync: ", {}, R"(
         delete from npc_attach_item
@@ -249,6 +257,7 @@ Done DataManager::RemoveNpcAttachItemDataAsync(int item_id) {
         );)",
                {int64_t(item_id), int64_t(item_id)});
 }
+
 Done DataManager::RemoveEarliestItem() { return run("RemoveEarliestItem: ", {}, dropOldest); }
 
 DESCRIBE(DataManager, Component) {

@@ -18,6 +18,7 @@ static std::string newGuid() {
                   0x4000 | (random.bits() & 0xfff), 0x8000 | (random.bits() & 0x3fff), random.bits(),
                   random.bits() & 0xffff);
 }
+
 DatabaseOperation::DatabaseOperation() : Id(newGuid()) {}
 
 DatabaseThread::DatabaseThread(const std::string& path, int openFlags, const char* fileSystem, Prepare prepare)
@@ -33,12 +34,14 @@ std::unique_ptr<Database> DatabaseThread::open(const std::string& path) {
     database->waitsWhile([this] { return Clock::now() < std::min(operationStart + lockTimeout, deadline.load()); });
     return database;
 }
+
 void DatabaseThread::Hurry() { deadline = Clock::now() + std::chrono::seconds(3); }
 
 static bool isFull(const std::exception& failure) {
     auto* known = dynamic_cast<const DatabaseError*>(&failure);
     return known && known->isFull();
 }
+
 // Copies the readable rows of each table to a fresh database, so that one damaged part doesn't cost all progress.
 static void salvage(Database& fresh, const std::string& damaged) {
     fresh.execute("pragma writable_schema = on"); // otherwise a truncated file can't be read at all
@@ -130,6 +133,7 @@ Database& DatabaseThread::connection() {
     isPrepared = true;
     return *opened;
 }
+
 void DatabaseThread::closeConnection() {
     isOpen = false;
     opened.reset();
@@ -139,6 +143,7 @@ DatabaseThreadState DatabaseThread::State() const {
     std::lock_guard lock(stateLock);
     return currentState;
 }
+
 int DatabaseThread::PendingOperationsCount() const {
     std::lock_guard lock(stateLock);
     return int(queue.size());
@@ -150,10 +155,11 @@ void DatabaseThread::SetState(DatabaseThreadState state) {
         std::lock_guard lock(stateLock);
         old = std::exchange(currentState, state);
     }
-    tell(old, state);
+    notifyStateChange(old, state);
 }
+
 // A failure of the listener is only logged.
-void DatabaseThread::tell(DatabaseThreadState old, DatabaseThreadState state) {
+void DatabaseThread::notifyStateChange(DatabaseThreadState old, DatabaseThreadState state) {
     guarded("a change of the database's state", [&] { StateChanged(*this, {old, state}); });
 }
 
@@ -165,7 +171,7 @@ void DatabaseThread::Start() {
         currentState = DatabaseThreadState::Starting;
         hasEnded = false;
     }
-    tell(DatabaseThreadState::NotStarted, DatabaseThreadState::Starting);
+    notifyStateChange(DatabaseThreadState::NotStarted, DatabaseThreadState::Starting);
     worker = std::thread([this] {
         nameThisThread("DatabaseWorkerThread");
         ProcessOperations();
@@ -201,17 +207,20 @@ void DatabaseThread::Stop() {
         currentState = DatabaseThreadState::Stopping;
         stopAsked = true;
     }
-    tell(DatabaseThreadState::Running, DatabaseThreadState::Stopping);
+    notifyStateChange(DatabaseThreadState::Running, DatabaseThreadState::Stopping);
     queueChanged.notify_all();
 }
+
 void DatabaseThread::Abort() {
     SetState(DatabaseThreadState::Aborted);
     queueChanged.notify_all();
 }
+
 bool DatabaseThread::WaitForCompletion(int timeoutMs) {
     std::unique_lock lock(stateLock);
     return ended.wait_for(lock, std::chrono::milliseconds(timeoutMs), [this] { return hasEnded; });
 }
+
 void DatabaseThread::Dispose() {
     Stop();
     if (!WaitForCompletion(5000)) { // the worker still uses the connection
@@ -235,7 +244,7 @@ void DatabaseThread::ProcessOperations() {
         begins = currentState == DatabaseThreadState::Starting; // unless it was aborted meanwhile
         if (begins) currentState = DatabaseThreadState::Running;
     }
-    if (begins) tell(DatabaseThreadState::Starting, DatabaseThreadState::Running);
+    if (begins) notifyStateChange(DatabaseThreadState::Starting, DatabaseThreadState::Running);
     for (;;) {
         Operation next;
         {

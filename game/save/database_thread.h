@@ -109,7 +109,7 @@ private:
     std::unique_ptr<engine::Database> openOrRecover();
     void closeConnection();
     void SetState(DatabaseThreadState state);
-    void tell(DatabaseThreadState old, DatabaseThreadState state);
+    void notifyStateChange(DatabaseThreadState old, DatabaseThreadState state);
     void report(std::exception_ptr failure, const Operation& operation);
     static std::exception_ptr notRunning(DatabaseThreadState state);
 

@@ -35,12 +35,14 @@ DESCRIBE(dao::MainPlayer, Record) {
     field<&Self::CabinetTabOwned1>("CabinetTabOwned1").column = "cabinet_tab_owned_1";
     field<&Self::CabinetTabOwned2>("CabinetTabOwned2").column = "cabinet_tab_owned_2";
 }
+
 DESCRIBE(dao::TaskStatistic, Record) {
     target.table = "task_statistic";
     constructor<>();
     key(field<&Self::Id>("Id"), "id");
     field<&Self::Progress>("Progress").column = "progress";
 }
+
 DESCRIBE(dao::SignEvent, Record) {
     target.table = "sign_event";
     constructor<>();
@@ -52,18 +54,21 @@ DESCRIBE(dao::SignEvent, Record) {
     field<&Self::WaitPatientCount>("WaitPatientCount").column = "wait_patient_count";
     field<&Self::Finish>("Finish").column = "finish";
 }
+
 DESCRIBE(dao::UnlockItem, Record) {
     target.table = "unlock_item";
     constructor<>();
     key(field<&Self::ItemId>("ItemId"), "item_id");
     field<&Self::Unlock>("Unlock").column = "unlock";
 }
+
 DESCRIBE(dao::CabinetGridDayLimit, Record) {
     target.table = "cabinet_grid_day_limit";
     constructor<>();
     key(field<&Self::Id>("Id"), "id");
     field<&Self::DayLimit>("DayLimit").column = "day_limit";
 }
+
 DESCRIBE(dao::AchievementType, Record) {
     target.table = "achievement_type";
     constructor<>();
@@ -72,6 +77,7 @@ DESCRIBE(dao::AchievementType, Record) {
     field<&Self::CreateAt>("CreateAt").column = "create_at";
     field<&Self::UpdateAt>("UpdateAt").column = "update_at";
 }
+
 DESCRIBE(dao::AchievementList, Record) {
     target.table = "achievement_list";
     constructor<>();
@@ -80,6 +86,7 @@ DESCRIBE(dao::AchievementList, Record) {
     field<&Self::CreateAt>("CreateAt").column = "create_at";
     field<&Self::IsCheck>("IsCheck").column = "is_check";
 }
+
 DESCRIBE(dao::NpcAttachItem, Record) {
     target.table = "npc_attach_item";
     constructor<>();

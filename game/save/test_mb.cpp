@@ -37,4 +37,5 @@ DESCRIBE(Player, Record) {
     id.isKey = id.isAutomatic = true;
     field<&Self::Name>("Name");
 }
+
 DESCRIBE(TestMB, Component) {}

@@ -25,6 +25,7 @@ static Handle beginNamed(const std::string& address, std::string_view name) {
     const Class* type = Class::find(name);
     return content().begin(address, type ? *type : classOf<Asset>());
 }
+
 Handle AssetLoadExtension::LoadAOCAssetAsync(const std::string& address) {
     return content().begin<OverrideController>(address);
 }
@@ -73,6 +74,7 @@ Handle AssetLoadExtension::LoadAsset(const std::string& address, Loaded callback
     });
     return handle;
 }
+
 Keep<Asset> AssetLoadExtension::LoadByResource(const std::string& path) { return content().resource<Font>(path); }
 void AssetLoadExtension::Release(Ref<Loading> handle) {
     if (handle && handle->isValid()) handle->release();
@@ -88,6 +90,7 @@ static bool callApp(const char* what, const std::string& address) {
     function->call(app, address);
     return true;
 }
+
 void AssetLoadExtension::prepare(const std::string& address) {
     guarded("preparing " + address, [&] {
         if (!callApp("prepare", address)) prepareContent({address}); // the app also knows what else the scene needs
@@ -101,6 +104,7 @@ static bool enterRoom(const std::string& address) {
     if (auto* room = app ? app->get("scene").as<SceneObject>() : nullptr) World::current().onSceneLoaded.raise(*room);
     return true;
 }
+
 std::string AssetLoadExtension::enter(Loading& scene, const std::string& name, int mode) {
     if (scene.status != LoadStatus::Succeeded) return scene.failure;
     try {
@@ -114,6 +118,7 @@ std::string AssetLoadExtension::enter(Loading& scene, const std::string& name, i
         return failure.what();
     }
 }
+
 static std::string sceneNameIn(const std::string& address) { return std::filesystem::path(address).stem().string(); }
 
 bool AssetLoadExtension::LoadSceneSync(const std::string& address, int mode) {
@@ -154,7 +159,7 @@ Routine AssetLoadExtension::FadeThenLoadScene(std::string address, int mode, Act
         auto& fader = *sf;
         if (failure.empty()) {
             Logger::Log(prefix + shown + " completed， Time:" + timeText(unixTime()));
-            if (fader && !fader->FadeOnSceneLoaded) fader->DoFadeOut(); // otherwise it does so by itself
+            if (fader && !fader->FadeOnSceneLoaded) fader->DoFadeOut(); // otherwise the fader does so by itself
             action();
         } else {
             Logger::LogError("[AssetLoad] LoadSceneAsync " + shown + " failed");
@@ -168,10 +173,12 @@ void SceneLoader::LoadScene(const std::string& sceneName, int loadSceneMode, Act
     HOTFIX(void, LoadScene, sceneName, loadSceneMode, onLoaded);
     start(LoadSceneAsync(sceneName, loadSceneMode, std::move(onLoaded)));
 }
+
 Routine SceneLoader::LoadSceneAsync(const std::string& sceneName, int loadSceneMode, Action onLoaded) {
     HOTFIX(ScriptedRoutine, LoadSceneAsync, sceneName, loadSceneMode, onLoaded);
     return load(sceneName, loadSceneMode, std::move(onLoaded));
 }
+
 Routine SceneLoader::load(std::string sceneName, int loadSceneMode, Action onLoaded) {
     Handle handle = AssetLoadExtension::LoadGameObjectAsync("scenes/" + sceneName);
     co_await handle->task();
@@ -223,11 +230,14 @@ DESCRIBE(AssetLoadExtension, Record) {
     method<&Self::LoadSceneAsync>("LoadSceneAsync");
     method<&Self::FadeThenLoadScene>("FadeThenLoadScene");
 }
+
 DESCRIBE(AssetObjectLoader, Component) {
     field<&Self::addressableObjectName>("addressableObjectName");
     field<&Self::instantiateName>("instantiateName");
 }
+
 DESCRIBE(DontDestroyObject, Component) {}
+
 DESCRIBE(SceneLoader, Component) {
     readOnly<&Self::Instance>("Instance");
     method<&Self::LoadScene>("LoadScene");

@@ -26,13 +26,13 @@ public:
     // Loads a scene. Mode 0 replaces the loaded scenes, mode 1 adds to them.
     static bool LoadSceneSync(const std::string& address, int mode);
     static void LoadSceneAsync(const std::string& address, int mode, Action action, bool throughAB);
-    // Covers the view, and then loads the scene. If `throughAB` is false, loads the build's scene of that name instead,
-    // and always replaces the loaded scenes.
+    // Covers the view, and then loads the scene. If `throughAB` is false, only the file name in the address counts:
+    // loads "scenes/NAME", and always replaces the loaded scenes.
     static engine::Routine FadeThenLoadScene(std::string address, int mode, Action action, bool throughAB);
 
     static inline engine::PerWorld<bool> UseSceenFader; // true: the view fades out; false: it is covered at once
     static inline engine::PerWorld<engine::Ref<Hestan::ScreenFader>> sf; // the fader in use
-    static inline engine::PerWorld<float> ScreenFadeTime{0.5f};          // seconds from the fade's start to the load's
+    static inline engine::PerWorld<float> ScreenFadeTime{0.5f}; // seconds between the start of the fade and of loading
 
     // Preloads the scene's content. Call it while the view is being covered, before the scene is loaded.
     static void prepare(const std::string& address);
@@ -53,7 +53,7 @@ public:
     void onCreate() override;
 };
 
-// Loads scenes of the build by name.
+// Loads scenes by name, from the content folder "scenes".
 class SceneLoader : public engine::Component {
 public:
     using Action = engine::Callback<void()>;

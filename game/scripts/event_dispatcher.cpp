@@ -9,6 +9,7 @@ void GameEventArg::SetArg(int index, Value value) {
     if (size_t(index) >= mArgList.size()) mArgList.resize(size_t(index) + 1);
     mArgList[size_t(index)] = std::move(value);
 }
+
 Value GameEventArg::GetArg(int index) const {
     return index >= 0 && size_t(index) < mArgList.size() ? mArgList[size_t(index)] : Value();
 }
@@ -20,14 +21,17 @@ static double numberOf(const Value& value, double least, double most) {
         wants("a number", value);
     return number;
 }
+
 static int64_t wholeOf(const Value& value, double least, double most) {
     double number = numberOf(value, least, most);
     if (number != std::floor(number)) wants("a whole number", value);
     return int64_t(number);
 }
+
 int GameEventArg::GetArgInt(int index) const { return int(wholeOf(GetArg(index), INT32_MIN, INT32_MAX)); }
 uint32_t GameEventArg::GetArgUint(int index) const { return uint32_t(wholeOf(GetArg(index), 0, UINT32_MAX)); }
 float GameEventArg::GetArgFloat(int index) const { return float(numberOf(GetArg(index), -HUGE_VAL, HUGE_VAL)); }
+
 bool GameEventArg::GetArgBool(int index) const {
     Value value = GetArg(index);
     if (value.isNone() || value.kind() == Value::Kind::Flag) return value.flag();
@@ -49,9 +53,11 @@ template <class Change> void GameEvent::replace(const Change& change) {
         next = std::move(copy);
     } while (!mListener.compare_exchange_weak(present, next));
 }
+
 void GameEvent::RegisterEvent(const EventListener& listener) {
     replace([&](EventListernerType& list) { list.push_back(listener); });
 }
+
 void GameEvent::UnRegisterEvent(const EventListener& listener) {
     replace([&](EventListernerType& list) {
         auto last = std::find(list.rbegin(), list.rend(), listener);

@@ -17,74 +17,92 @@ Vector3 GameUtility::GetPosition(SceneObject& transform) {
     HOTFIX_HERE(Vector3, GetPosition, transform);
     return transform.position();
 }
+
 void GameUtility::SetPosition(SceneObject& transform, const Vector3& position) {
     HOTFIX_HERE(void, SetPosition, transform, position);
     transform.setPosition(position);
 }
+
 Quaternion GameUtility::GetRotation(SceneObject& transform) {
     HOTFIX_HERE(Quaternion, GetRotation, transform);
     return transform.rotation();
 }
+
 void GameUtility::SetRotation(SceneObject& transform, const Quaternion& rotation) {
     HOTFIX_HERE(void, SetRotation, transform, rotation);
     transform.setRotation(rotation);
 }
+
 Vector3 GameUtility::GetLocalPosition(SceneObject& transform, Ref<SceneObject> parent) {
     HOTFIX_HERE(Vector3, GetLocalPosition, transform, parent);
     return parent ? parent->toLocal(transform.position()) : transform.localPosition();
 }
+
 void GameUtility::SetLocalPosition(SceneObject& transform, const Vector3& localPosition) {
     HOTFIX_HERE(void, SetLocalPosition, transform, localPosition);
     transform.setLocalPosition(localPosition);
 }
+
 Quaternion GameUtility::GetLocalRotation(SceneObject& transform, Ref<SceneObject> parent) {
     HOTFIX_HERE(Quaternion, GetLocalRotation, transform, parent);
     return parent ? inverse(parent->rotation()) * transform.rotation() : transform.localRotation();
 }
+
 void GameUtility::SetLocalRotation(SceneObject& transform, const Quaternion& localRotation) {
     HOTFIX_HERE(void, SetLocalRotation, transform, localRotation);
     transform.setLocalRotation(localRotation);
 }
+
 Vector3 GameUtility::GetLocalScale(SceneObject& transform) {
     HOTFIX_HERE(Vector3, GetLocalScale, transform);
     return transform.localScale();
 }
+
 void GameUtility::SetLocalScale(SceneObject& transform, const Vector3& localScale) {
     HOTFIX_HERE(void, SetLocalScale, transform, localScale);
     transform.setLocalScale(localScale);
 }
+
 Vector3 GameUtility::GetEulerAngles(SceneObject& transform) {
     HOTFIX_HERE(Vector3, GetEulerAngles, transform);
     return transform.eulerAngles();
 }
+
 void GameUtility::SetEulerAngles(SceneObject& transform, const Vector3& eulerAngles) {
     HOTFIX_HERE(void, SetEulerAngles, transform, eulerAngles);
     transform.setEulerAngles(eulerAngles);
 }
+
 Vector3 GameUtility::GetLocalEulerAngles(SceneObject& transform, Ref<SceneObject> parent) {
     HOTFIX_HERE(Vector3, GetLocalEulerAngles, transform, parent);
     return QuaternionToEulerAngles(GetLocalRotation(transform, parent));
 }
+
 Vector3 GameUtility::QuaternionToEulerAngles(const Quaternion& quaternion) {
     HOTFIX_HERE(Vector3, QuaternionToEulerAngles, quaternion);
     return eulerAngles(quaternion);
 }
+
 Vector3 GameUtility::CreateVector3(float x, float y, float z) {
     HOTFIX_HERE(Vector3, CreateVector3, x, y, z);
     return {x, y, z};
 }
+
 Vector2 GameUtility::CreateVector2(float x, float y) {
     HOTFIX_HERE(Vector2, CreateVector2, x, y);
     return {x, y};
 }
+
 Quaternion GameUtility::CreateQuaternionEuler(float x, float y, float z) {
     HOTFIX_HERE(Quaternion, CreateQuaternionEuler, x, y, z);
     return euler(x, y, z);
 }
+
 float GameUtility::DistanceBetweenPoints(const Vector3& point1, const Vector3& point2) {
     HOTFIX_HERE(float, DistanceBetweenPoints, point1, point2);
     return distance(point1, point2);
 }
+
 double GameUtility::GetCSTime() {
     HOTFIX_HERE(double, GetCSTime, *this);
     return World::current().clock.time;
@@ -96,20 +114,24 @@ bool GameUtility::IsNull(const Value& target) {
     HOTFIX_HERE(bool, IsNull, target);
     return target.isNone();
 }
+
 void GameUtility::Destroy(Ref<Object> target) {
     HOTFIX_HERE(void, Destroy, target);
     if (auto* object = dynamic_cast<SceneObject*>(target.get())) object->destroyNow();
     else if (auto* component = dynamic_cast<Component*>(target.get())) SceneObject::destroyNow(*component);
     else if (auto* asset = dynamic_cast<Counted*>(target.get())) asset->destroy();
 }
+
 Component* GameUtility::FindObjectOfType(const Class& type) {
     HOTFIX_HERE(Component*, FindObjectOfType, type);
     return World::current().first(type);
 }
+
 SceneObject* GameUtility::GetTopmostParent(Ref<SceneObject> transform) {
     HOTFIX_HERE(SceneObject*, GetTopmostParent, transform);
     return transform ? &transform->root() : nullptr;
 }
+
 SceneObject* GameUtility::FindGameObjectInParents(Ref<SceneObject> go, const std::string& name) {
     HOTFIX_HERE(SceneObject*, FindGameObjectInParents, go, name);
     SceneObject* at = go;
@@ -123,6 +145,7 @@ static SceneObject* searchBelow(SceneObject& parent, const std::string& name) {
         if (SceneObject* found = searchBelow(*child, name)) return found;
     return nullptr;
 }
+
 SceneObject* GameUtility::RecursiveSearchChildren(Ref<SceneObject> parent, const std::string& childName) {
     HOTFIX_HERE(SceneObject*, RecursiveSearchChildren, parent, childName);
     if (!parent) Logger::Warning(std::string("RecursiveSearchChildren: parent is null"));
@@ -137,12 +160,14 @@ void GameUtility::SetGameObjectLayer(Ref<SceneObject> go, int layer, bool includ
     if (includeChildren) go->setLayerOfTree(layer);
     else go->setLayer(layer);
 }
+
 LayerRecord GameUtility::RecordLayers(Ref<SceneObject> root) {
     HOTFIX_HERE(LayerRecord, RecordLayers, root);
     LayerRecord layers;
     if (root) root->visit([&](SceneObject& object) { layers[object] = object.layer(); });
     return layers;
 }
+
 void GameUtility::RestoreLayers(const LayerRecord& layers) {
     HOTFIX_HERE(void, RestoreLayers, layers);
     for (auto& [object, layer] : layers)
@@ -153,19 +178,23 @@ void GameUtility::RemoveComponentIfExits(Ref<SceneObject> obj, const Class& type
     HOTFIX_HERE(void, RemoveComponentIfExits, obj, type);
     if (Component* found = obj ? obj->get(type) : nullptr) SceneObject::destroy(*found);
 }
+
 void GameUtility::RemoveComponentsIfExits(Ref<SceneObject> obj, const Class& type) {
     HOTFIX_HERE(void, RemoveComponentsIfExits, obj, type);
     if (!obj) return;
     for (Component* found : obj->all(type)) SceneObject::destroy(*found);
 }
+
 void GameUtility::RemoveComponentImmediateIfExists(Ref<SceneObject> obj, const Class& type) {
     HOTFIX_HERE(void, RemoveComponentImmediateIfExists, obj, type);
     if (Component* found = obj ? obj->get(type) : nullptr) SceneObject::destroyNow(*found);
 }
+
 void GameUtility::RemoveComponentsImmediateIfExists(Ref<SceneObject> obj, const Class& type) {
     HOTFIX_HERE(void, RemoveComponentsImmediateIfExists, obj, type);
     while (Component* found = obj ? obj->get(type) : nullptr) SceneObject::destroyNow(*found);
 }
+
 void GameUtility::OnRangeSliderValueChangeCallBack(Ref<RangeSlider> slider,
                                                    std::function<void(float, float, int)> callback) {
     HOTFIX_HERE(void, OnRangeSliderValueChangeCallBack, slider, callback);
@@ -185,6 +214,7 @@ static bool rayByScript(HotfixSlot& slot, std::initializer_list<Value> arguments
     for (size_t i = 0; i < results.size(); ++i) *results.begin()[i] = given[i];
     return true;
 }
+
 bool GameUtility::RayCastUtil(const Vector3& origin, const Vector3& direction, Hit& hitInfo, float maxDistance,
                               int64_t layerMask, Triggers queryTriggerInteraction) {
     HotfixSlot& slot = HotfixPoint<GameUtility, "RayCastUtil">::slot;
@@ -196,6 +226,7 @@ bool GameUtility::RayCastUtil(const Vector3& origin, const Vector3& direction, H
     hitInfo = ::physics().ray(origin, direction, maxDistance, uint32_t(layerMask), queryTriggerInteraction);
     return bool(hitInfo);
 }
+
 bool GameUtility::Raycast(const Vector3& start, const Vector3& end, int64_t layerMask, Vector3& hitPoint,
                           Ref<SceneObject>& hitObject) {
     HotfixSlot& slot = HotfixPoint<GameUtility, "Raycast">::slot;
@@ -214,6 +245,7 @@ bool GameUtility::Raycast(const Vector3& start, const Vector3& end, int64_t laye
 static std::vector<Collider*> collidersOf(const Ref<SceneObject>& object) {
     return object ? object->allInChildren<Collider>(true) : std::vector<Collider*>();
 }
+
 void GameUtility::IgnoreCollision(Ref<SceneObject> gameObject1, Ref<SceneObject> gameObject2, bool ignore,
                                   bool IncludingTrigger) {
     HOTFIX_HERE(void, IgnoreCollision, gameObject1, gameObject2, ignore, IncludingTrigger);
@@ -222,6 +254,7 @@ void GameUtility::IgnoreCollision(Ref<SceneObject> gameObject1, Ref<SceneObject>
         for (Collider* other : others)
             if (IncludingTrigger || !(one->isTrigger() || other->isTrigger())) one->ignore(*other, ignore);
 }
+
 void GameUtility::IgnoreCollision(Ref<SceneObject> gameObject, Ref<Collider> collider, bool ignore,
                                   bool IncludingTrigger) {
     HOTFIX_HERE(void, IgnoreCollision, gameObject, collider, ignore, IncludingTrigger);
@@ -229,6 +262,7 @@ void GameUtility::IgnoreCollision(Ref<SceneObject> gameObject, Ref<Collider> col
     for (Collider* one : collidersOf(gameObject))
         if (IncludingTrigger || !one->isTrigger()) one->ignore(*collider, ignore);
 }
+
 void GameUtility::IgnoreCollision2(Ref<SceneObject> gameObject1, Ref<SceneObject> gameObject2, bool ignore,
                                    bool IncludingTrigger) {
     HOTFIX_HERE(void, IgnoreCollision2, gameObject1, gameObject2, ignore, IncludingTrigger);
@@ -237,6 +271,7 @@ void GameUtility::IgnoreCollision2(Ref<SceneObject> gameObject1, Ref<SceneObject
         for (Collider* other : gameObject2->all<Collider>())
             if (IncludingTrigger || !(one->isTrigger() && other->isTrigger())) one->ignore(*other, ignore);
 }
+
 void GameUtility::IgnoreSelfCollision(Ref<SceneObject> gameObject, bool ignore, bool IncludingTrigger) {
     HOTFIX_HERE(void, IgnoreSelfCollision, gameObject, ignore, IncludingTrigger);
     if (!gameObject) return;
@@ -245,6 +280,7 @@ void GameUtility::IgnoreSelfCollision(Ref<SceneObject> gameObject, bool ignore, 
         for (size_t j = i + 1; j < all.size(); ++j)
             if (IncludingTrigger || !(all[i]->isTrigger() || all[j]->isTrigger())) all[i]->ignore(*all[j], ignore);
 }
+
 void GameUtility::IgnoreLayerCollision(int layer1, int layer2, bool ignore) {
     HOTFIX_HERE(void, IgnoreLayerCollision, layer1, layer2, ignore);
     ::physics().ignoreLayers(layer1, layer2, ignore);
@@ -262,10 +298,12 @@ void GameUtility::PausePhysics(bool pause) {
         world.simulatesByItself = *std::exchange(previousMode, std::nullopt);
     }
 }
+
 void GameUtility::PauseGame() {
     HOTFIX_STATIC(GameUtility, void, PauseGame);
     World::current().part<TimeHolds>().pause();
 }
+
 void GameUtility::ResumeGame() {
     HOTFIX_STATIC(GameUtility, void, ResumeGame);
     World::current().part<TimeHolds>().resume();
@@ -277,10 +315,12 @@ void GameUtility::MakeShaderInvisible(Ref<SceneObject> m_go, Ref<Shader> m_shade
     HOTFIX_HERE(void, MakeShaderInvisible, m_go, m_shader);
     if (m_go && m_shader) SwitchMaterialInvisible::MakeRendererInVisible(*m_go, *m_shader);
 }
+
 void GameUtility::MakeShaderInvisible(Ref<SceneObject> m_go, const std::string& keyword) {
     HOTFIX_HERE(void, MakeShaderInvisible, m_go, keyword);
     if (m_go) SwitchMaterialInvisible::MakeRendererInVisible(*m_go, keyword);
 }
+
 std::optional<std::vector<Keep<Material>>> GameUtility::CloneMaterials(Ref<Renderer> renderer) {
     HOTFIX_HERE(std::optional<std::vector<Keep<Material>>>, CloneMaterials, renderer);
     if (!renderer || renderer->sharedMaterials().empty()) return {};
@@ -288,15 +328,18 @@ std::optional<std::vector<Keep<Material>>> GameUtility::CloneMaterials(Ref<Rende
     for (auto& material : renderer->sharedMaterials()) copies.push_back(CloneMaterial(material));
     return copies;
 }
+
 Keep<Material> GameUtility::CloneMaterial(Ref<Material> material) {
     HOTFIX_HERE(Keep<Material>, CloneMaterial, material);
     return material ? material->copy() : nullptr;
 }
+
 std::optional<PropertyBlock> GameUtility::GetMaterialPropertyBlock(Ref<Renderer> renderer, int index) {
     HOTFIX_HERE(std::optional<PropertyBlock>, GetMaterialPropertyBlock, renderer, index);
     if (!renderer) return {};
     return renderer->block(index);
 }
+
 void GameUtility::SetMaterialPropertyBlock(Ref<Renderer> renderer, const std::optional<PropertyBlock>& propertyBlock,
                                            int index) {
     HOTFIX_HERE(void, SetMaterialPropertyBlock, renderer, propertyBlock, index);
@@ -309,10 +352,12 @@ bool GameUtility::IsColorApproximatelyEqual(const Color& a, const Color& b) {
     HOTFIX_HERE(bool, IsColorApproximatelyEqual, a, b);
     return nearlyEqual(a.r, b.r) && nearlyEqual(a.g, b.g) && nearlyEqual(a.b, b.b);
 }
+
 bool GameUtility::IsVectorsApproximatelyEqual(const Vector3& a, const Vector3& b) {
     HOTFIX_HERE(bool, IsVectorsApproximatelyEqual, a, b);
     return distance(a, b) < 0.001f;
 }
+
 Color GameUtility::HexToColor(const std::string& hex) {
     HOTFIX_HERE(Color, HexToColor, hex);
     std::string digits = replaceAll(hex, "#", "");
@@ -320,6 +365,7 @@ Color GameUtility::HexToColor(const std::string& hex) {
     Color color;
     return parseColor("#" + digits, color) ? color : Color{1, 1, 1, 1};
 }
+
 void GameUtility::ModifyKnotPosition(Ref<SplineContainer> spline, int knotIndex, const Vector3& pos) {
     HOTFIX_HERE(void, ModifyKnotPosition, spline, knotIndex, pos);
     if (!spline || knotIndex < 0 || knotIndex >= spline->spline.count()) return;
@@ -332,6 +378,7 @@ SceneObject* HierarchyExtension::FindChildRecursive(Ref<SceneObject> parent, std
     if (!parent) return nullptr;
     return parent->name() == name ? parent.get() : parent->descendant(name);
 }
+
 float EnumerableExtension::Sum(const std::vector<float>& source) {
     return float(std::accumulate(source.begin(), source.end(), 0.0));
 }

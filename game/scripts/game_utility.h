@@ -76,7 +76,7 @@ public:
     static void Destroy(Ref<engine::Object> target); // destroys it immediately
     static engine::Component* FindObjectOfType(const engine::Class& type);
     static SceneObject* GetTopmostParent(Ref<SceneObject> transform);
-    // Begins with the object itself.
+    // Searches the object itself, and then its parents.
     static SceneObject* FindGameObjectInParents(Ref<SceneObject> go, const std::string& name);
     // Searches below the parent. The name may be a path, such as "a/b". Direct children come before deeper ones.
     static SceneObject* RecursiveSearchChildren(Ref<SceneObject> parent, const std::string& childName);
@@ -107,12 +107,12 @@ public:
                             int64_t layerMask, engine::Triggers queryTriggerInteraction = engine::Triggers::Default);
     static bool Raycast(const Vector3& start, const Vector3& end, int64_t layerMask, Vector3& hitPoint,
                         Ref<SceneObject>& hitObject);
-    // Applies to all colliders of the objects and their children. Pairs with a trigger need `IncludingTrigger`.
+    // Applies to all colliders of the objects and their children. Skips pairs with a trigger unless `IncludingTrigger`.
     static void IgnoreCollision(Ref<SceneObject> gameObject1, Ref<SceneObject> gameObject2, bool ignore,
                                 bool IncludingTrigger = false);
     static void IgnoreCollision(Ref<SceneObject> gameObject, Ref<engine::Collider> collider, bool ignore,
                                 bool IncludingTrigger = false);
-    // Applies to the objects' own colliders only. Pairs of two triggers need `IncludingTrigger`.
+    // Applies to the objects' own colliders only. Skips pairs of two triggers unless `IncludingTrigger`.
     static void IgnoreCollision2(Ref<SceneObject> gameObject1, Ref<SceneObject> gameObject2, bool ignore,
                                  bool IncludingTrigger = true);
     static void IgnoreSelfCollision(Ref<SceneObject> gameObject, bool ignore, bool IncludingTrigger = false);
@@ -132,7 +132,7 @@ public:
     static void SetMaterialPropertyBlock(Ref<engine::Renderer> renderer,
                                          const Maybe<engine::PropertyBlock>& propertyBlock, int index = 0);
 
-    // --- comparing and converting; any thread
+    // --- comparing and converting; all but `ModifyKnotPosition` can be called from any thread
     static bool IsColorApproximatelyEqual(const engine::Color& a, const engine::Color& b); // ignores alpha
     static bool IsVectorsApproximatelyEqual(const Vector3& a, const Vector3& b); // less than a millimetre apart
     static engine::Color HexToColor(const std::string& hex);                     // white if the text is invalid

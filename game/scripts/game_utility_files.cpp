@@ -36,11 +36,13 @@ static auto safely(std::string_view failure, const Work& work, const Paths&... p
         return decltype(work())();
     }
 }
+
 // Makes the file readable and writable, because copied files may be neither.
 static void clearAttributes(const fs::path& file) {
     std::error_code notOurs;
     fs::permissions(file, fs::perms::owner_read | fs::perms::owner_write, fs::perm_options::add, notOurs);
 }
+
 static bool isFile(const std::string& path) {
     std::error_code none;
     return fs::exists(path, none) && !fs::is_directory(path, none);
@@ -58,6 +60,7 @@ static bool writeFile(std::string_view failure, const std::string& path, const M
         },
         path);
 }
+
 static MaybeText readFile(std::string_view failure, const std::string& path) {
     if (path.empty()) return {};
     return safely(
@@ -70,6 +73,7 @@ static MaybeText readFile(std::string_view failure, const std::string& path) {
         },
         path);
 }
+
 static MaybeText withoutMark(MaybeText text) {
     if (text && text->starts_with("\xEF\xBB\xBF")) text->erase(0, 3);
     return text;
@@ -79,6 +83,7 @@ bool GameUtility::SafeWriteAllBytes(const std::string& outFile, const MaybeText&
     HOTFIX_HERE(bool, SafeWriteAllBytes, outFile, outBytes);
     return writeFile("SafeWriteAllBytes failed! path = {0} with err = {1}", outFile, outBytes);
 }
+
 bool GameUtility::SafeWriteAllLines(const std::string& outFile, const MaybeTexts& outLines) {
     HOTFIX_HERE(bool, SafeWriteAllLines, outFile, outLines);
     MaybeText text;
@@ -86,14 +91,17 @@ bool GameUtility::SafeWriteAllLines(const std::string& outFile, const MaybeTexts
     for (auto& line : outLines.value_or(Texts())) *text += line + "\n";
     return writeFile("SafeWriteAllLines failed! path = {0} with err = {1}", outFile, text);
 }
+
 bool GameUtility::SafeWriteAllText(const std::string& outFile, const std::string& text) {
     HOTFIX_HERE(bool, SafeWriteAllText, outFile, text);
     return writeFile("SafeWriteAllText failed! path = {0} with err = {1}", outFile, text);
 }
+
 MaybeText GameUtility::SafeReadAllBytes(const std::string& inFile) {
     HOTFIX_HERE(MaybeText, SafeReadAllBytes, inFile);
     return readFile("SafeReadAllBytes failed! path = {0} with err = {1}", inFile);
 }
+
 MaybeTexts GameUtility::SafeReadAllLines(const std::string& inFile) {
     HOTFIX_HERE(MaybeTexts, SafeReadAllLines, inFile);
     MaybeText text = withoutMark(readFile("SafeReadAllLines failed! path = {0} with err = {1}", inFile));
@@ -102,6 +110,7 @@ MaybeTexts GameUtility::SafeReadAllLines(const std::string& inFile) {
     if (!lines.empty() && lines.back().empty()) lines.pop_back(); // the empty rest after the last line break
     return lines;
 }
+
 MaybeText GameUtility::SafeReadAllText(const std::string& inFile) {
     HOTFIX_HERE(MaybeText, SafeReadAllText, inFile);
     return withoutMark(readFile("SafeReadAllText failed! path = {0} with err = {1}", inFile));
@@ -119,6 +128,7 @@ bool GameUtility::SafeClearDir(const std::string& folderPath) {
         },
         folderPath);
 }
+
 bool GameUtility::SafeDeleteDir(const std::string& folderPath) {
     HOTFIX_HERE(bool, SafeDeleteDir, folderPath);
     return safely(
@@ -129,6 +139,7 @@ bool GameUtility::SafeDeleteDir(const std::string& folderPath) {
         },
         folderPath);
 }
+
 bool GameUtility::SafeDeleteFile(const std::string& filePath) {
     HOTFIX_HERE(bool, SafeDeleteFile, filePath);
     return safely(
@@ -139,6 +150,7 @@ bool GameUtility::SafeDeleteFile(const std::string& filePath) {
         },
         filePath);
 }
+
 bool GameUtility::SafeRenameFile(const std::string& sourceFileName, const std::string& destFileName) {
     HOTFIX_HERE(bool, SafeRenameFile, sourceFileName, destFileName);
     if (sourceFileName.empty()) return false;
@@ -157,6 +169,7 @@ bool GameUtility::SafeRenameFile(const std::string& sourceFileName, const std::s
         },
         sourceFileName);
 }
+
 bool GameUtility::SafeCopyFile(const std::string& fromFile, const std::string& toFile) {
     HOTFIX_HERE(bool, SafeCopyFile, fromFile, toFile);
     if (fromFile.empty()) return false;
@@ -178,10 +191,12 @@ void GameUtility::DeleteDirectory(const std::string& dirPath) {
         else fs::remove(entry.path());
     fs::remove(resolved(dirPath));
 }
+
 void GameUtility::CheckFileAndCreateDirWhenNeeded(const std::string& filePath) {
     HOTFIX_HERE(void, CheckFileAndCreateDirWhenNeeded, filePath);
     CheckDirAndCreateWhenNeeded(fs::path(filePath).parent_path().string());
 }
+
 void GameUtility::CheckDirAndCreateWhenNeeded(const std::string& folderPath) {
     HOTFIX_HERE(void, CheckDirAndCreateWhenNeeded, folderPath);
     if (!folderPath.empty()) fs::create_directories(resolved(folderPath));
@@ -194,6 +209,7 @@ template <class Condition> static std::vector<std::string> below(const std::stri
     std::sort(found.begin(), found.end());
     return found;
 }
+
 MaybeTexts GameUtility::GetSpecifyFilesInFolder(const std::string& path, const MaybeTexts& extensions, bool exclude) {
     HOTFIX_HERE(MaybeTexts, GetSpecifyFilesInFolder, path, extensions, exclude);
     if (path.empty()) return {};
@@ -205,6 +221,7 @@ MaybeTexts GameUtility::GetSpecifyFilesInFolder(const std::string& path, const M
         return isListed != exclude;
     });
 }
+
 MaybeTexts GameUtility::GetSpecifyFilesInFolder(const std::string& path, const std::string& pattern) {
     HOTFIX_HERE(MaybeTexts, GetSpecifyFilesInFolder, path, pattern);
     if (path.empty()) return {};
@@ -213,10 +230,12 @@ MaybeTexts GameUtility::GetSpecifyFilesInFolder(const std::string& path, const s
         return !entry.is_directory() && (isAll || fnmatch(pattern.c_str(), entry.path().filename().c_str(), 0) == 0);
     });
 }
+
 MaybeTexts GameUtility::GetAllFilesInFolder(const std::string& path) {
     HOTFIX_HERE(MaybeTexts, GetAllFilesInFolder, path);
     return GetSpecifyFilesInFolder(path);
 }
+
 std::vector<std::string> GameUtility::GetAllDirsInFolder(const std::string& path) {
     HOTFIX_HERE(std::vector<std::string>, GetAllDirsInFolder, path);
     return below(path, [](const fs::directory_entry& entry) { return entry.is_directory(); });
@@ -227,25 +246,30 @@ std::string GameUtility::GetFileExtension(const std::string& path) {
     size_t dot = path.find_last_of("./\\");
     return dot == path.npos || path[dot] != '.' || dot + 1 == path.size() ? "" : lowered(path.substr(dot));
 }
+
 std::string GameUtility::FormatToEnginePath(const std::string& path) {
     HOTFIX_HERE(std::string, FormatToEnginePath, path);
     return replaceAll(path, "\\", "/");
 }
+
 std::string GameUtility::FormatToSysFilePath(const std::string& path) {
     HOTFIX_HERE(std::string, FormatToSysFilePath, path);
     return replaceAll(path, "/", "\\");
 }
+
 MaybeText GameUtility::FullPathToAssetPath(const std::string& full_path) {
     HOTFIX_HERE(MaybeText, FullPathToAssetPath, full_path);
     std::string path = FormatToEnginePath(full_path), folder = World::current().packagedFolder.generic_string();
     if (folder.empty() || !path.starts_with(folder)) return {};
     return "Assets" + replaceAll(path, folder, "");
 }
+
 MaybeText GameUtility::GetMD5Hash(const std::string& input) {
     HOTFIX_HERE(MaybeText, GetMD5Hash, input);
     if (input.empty()) return {};
     return hexText(md5(viewOf(input)));
 }
+
 MaybeText GameUtility::GetFileMD5Hash(const std::string& filename) {
     HOTFIX_HERE(MaybeText, GetFileMD5Hash, filename);
     std::string file = resolved(filename, true);

@@ -31,10 +31,12 @@ void LuaDebugger::Logger::Log(const std::string& text) {
     Varnholt::Logger::Log(text);
     LogDelegate->raise(text);
 }
+
 void LuaDebugger::Logger::Warning(const std::string& text) {
     Varnholt::Logger::Warning(text);
     WarningDelegate->raise(text);
 }
+
 void LuaDebugger::Logger::Error(const std::string& text) {
     Varnholt::Logger::LogError(text);
     ErrorDelegate->raise(text);
@@ -66,6 +68,7 @@ void LuaDebugger::StartConnect() {
         Logger::Error(std::string("ldblua listened failed for reason:") + failure.what());
     }
 }
+
 void LuaDebugger::StartNetLdbDebugOnce() {
     if (isModuleLoaded) return;
     try {
@@ -85,6 +88,7 @@ static bool receiveUpTo(Candidate& candidate, size_t count) {
     candidate.said.resize(had + (got.state == Socket::State::Got ? got.count : 0));
     return candidate.said.size() == count;
 }
+
 // Returns the candidate's first message, or null while it is incomplete. Reads no further: a command may follow.
 static std::optional<std::string> firstMessage(Candidate& candidate) {
     if (!receiveUpTo(candidate, 4)) return {};
@@ -94,6 +98,7 @@ static std::optional<std::string> firstMessage(Candidate& candidate) {
     if (!receiveUpTo(candidate, 4 + length)) return {};
     return trimmed(textOf(ByteView(candidate.said).subspan(4)));
 }
+
 static std::optional<TcpSocket> acceptClient(const std::string& word, const TcpListener& listener) {
     while (auto socket = listener.accept()) {
         candidates->push_back(std::make_shared<Candidate>(Candidate{std::move(*socket), {}}));
@@ -120,6 +125,7 @@ void LuaDebugger::OnClientConnect(TcpSocket client) {
     receivedBytes = 0;
     welcome();
 }
+
 void LuaDebugger::welcome() {
     isAuthenticated = true;
     Logger::LogDelegate->add(*this, &LuaDebugger::AddLog);
@@ -128,16 +134,19 @@ void LuaDebugger::welcome() {
     Logger::Log("new debug session connected! " + connection.peer());
     Send("ret ok");
 }
+
 void LuaDebugger::unsubscribe() {
     Logger::LogDelegate->remove(*this, &LuaDebugger::AddLog);
     Logger::WarningDelegate->remove(*this, &LuaDebugger::AddWarning);
     Logger::ErrorDelegate->remove(*this, &LuaDebugger::AddError);
 }
+
 void LuaDebugger::OnClientDisConnect() {
     unsubscribe();
     connection.close();
     isAuthenticated = false;
 }
+
 void LuaDebugger::CloseConnect() {
     if (!server && !connection.isOpen()) return;
     OnClientDisConnect();
@@ -158,6 +167,7 @@ void LuaDebugger::Send(const std::string& text) {
         Logger::Error(failure.what());
     }
 }
+
 void LuaDebugger::wait(float seconds) const {
     if (connection.isOpen()) connection.waitToReceive(seconds);
     else if (!candidates->empty()) candidates->back()->socket.waitToReceive(seconds);
@@ -197,6 +207,7 @@ bool LuaDebugger::receive(size_t length) {
     receivedBytes = 0;
     return true;
 }
+
 // Reads at most one command per frame, so that a busy client doesn't slow the game down.
 std::optional<std::string> LuaDebugger::RecvCmd() {
     if (commandLength == 0) {
@@ -250,6 +261,7 @@ Keep<Function> LuaDebugger::find(const char* operation) {
     }
     return debugModule ? debugModule->get(operation).function() : nullptr;
 }
+
 std::array<Value, 3> LuaDebugger::ask(const char* operation, std::initializer_list<Value> arguments) {
     Keep<Function> function = find(operation);
     if (!function) throw Error("the scripts have no debugger that knows \"{0}\"", operation);
@@ -272,12 +284,14 @@ static std::vector<std::string> partsOf(const std::string& place) {
     std::erase(parts, "");
     return parts;
 }
+
 static int numberIn(const std::vector<std::string>& parts, size_t index) {
     double number = 0;
     if (index >= parts.size() || !parseNumber(parts[index], number) || std::abs(number) > 1e9)
         throw Error("a line's number is missing");
     return int(number);
 }
+
 bool LuaDebugger::cmdb(const std::string& place) {
     auto parts = partsOf(place);
     if (parts.empty()) {
@@ -293,6 +307,7 @@ bool LuaDebugger::cmdb(const std::string& place) {
     Output(file);
     return true;
 }
+
 bool LuaDebugger::cmddel(const std::string& number) {
     if (trimmed(number).empty()) {
         Logger::Error("no arg!");
@@ -301,6 +316,7 @@ bool LuaDebugger::cmddel(const std::string& number) {
     if (find("delBreakPoint")) ask("delBreakPoint", {numberIn({number}, 0)});
     return true;
 }
+
 bool LuaDebugger::cmdfs(const std::string& place) {
     auto parts = partsOf(place);
     if (parts.empty()) return false;
@@ -308,10 +324,12 @@ bool LuaDebugger::cmdfs(const std::string& place) {
                    parts.size() > 2 ? numberIn(parts, 2) : defaultRange);
     return true;
 }
+
 bool LuaDebugger::cmdhelp(const std::string&) {
     Print(usageTips);
     return true;
 }
+
 bool LuaDebugger::cmdquit(const std::string&) {
     OnClientDisConnect();
     return true;
@@ -342,6 +360,7 @@ void LuaDebugger::Output(const std::string& text) {
 void LuaDebugger::OnBreak(const std::string& source, int line, const std::string&) {
     Output(format("break at {0}:{1}", source, line));
 }
+
 std::optional<std::string> LuaDebugger::MD5(const std::string& f) {
     auto found = MD5Source->find(f);
     return found == MD5Source->end() ? std::nullopt : std::optional(found->second);
@@ -360,6 +379,7 @@ DESCRIBE(Varnholt::Framework::LuaDebugger, Object) {
     method<&Self::OnBreak>("OnBreak").defaults("");
     method<&Self::MD5>("MD5");
 }
+
 DESCRIBE(Varnholt::Framework::LuaDebugger::Logger, Record) {
     event<&Self::LogDelegate>("LogDelegate");
     event<&Self::WarningDelegate>("WarningDelegate");

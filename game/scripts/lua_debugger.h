@@ -53,7 +53,7 @@ private:
     void welcome(); // called once the client has sent the password
     void unsubscribe();
     std::optional<std::string> RecvCmd(); // throws when the connection has ended
-    bool receive(size_t length);          // false until so many bytes have arrived
+    bool receive(size_t length);          // false until `length` bytes have arrived
     bool DoCommand(const std::string& text);
     engine::Keep<engine::Function> find(const char* operation); // a function of the Lua module
     std::array<engine::Value, 3> ask(const char* operation, std::initializer_list<engine::Value> arguments = {});

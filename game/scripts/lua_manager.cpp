@@ -23,6 +23,7 @@ int64_t LuaManager::GetCurrentTimestamp() {
     HOTFIX_STATIC(LuaManager, int64_t, GetCurrentTimestamp);
     return unixTime();
 }
+
 bool LuaManager::IsDebugMode() {
     HOTFIX_STATIC(LuaManager, bool, IsDebugMode);
     Launcher* launch = *Launcher::running;
@@ -88,19 +89,23 @@ void LuaManager::StartHotfix(bool restart) {
     }
     SafeDoString("HotfixMain.start()");
 }
+
 void LuaManager::StopHotfix() {
     HOTFIX(void, StopHotfix);
     SafeDoString("HotfixMain.stop()");
 }
+
 void LuaManager::LoadScript(const std::string& name) {
     HOTFIX(void, LoadScript, name);
     SafeDoString(format("require('{0}')", name));
 }
+
 void LuaManager::ReloadScript(const std::string& name) {
     HOTFIX(void, ReloadScript, name);
     SafeDoString(format("package.loaded['{0}'] = nil", name));
     LoadScript(name);
 }
+
 void LuaManager::SafeDoString(const std::string& text) {
     HOTFIX(void, SafeDoString, text);
     if (!luaEnv) return;
@@ -121,10 +126,12 @@ Keep<Table> LuaManager::GetLuaTable(const std::string& name) {
         return nullptr;
     }
 }
+
 Keep<Table> LuaManager::GetClassTable(const std::string& name) {
     HOTFIX(Keep<Table>, GetClassTable, name);
     return GetLuaTable(name);
 }
+
 Keep<Function> LuaManager::GetLuaFunction(Table* table, const std::string& name) {
     HOTFIX(Keep<Function>, GetLuaFunction, table, name);
     if (!table) return nullptr;
@@ -135,6 +142,7 @@ Keep<Function> LuaManager::GetLuaFunction(Table* table, const std::string& name)
         return nullptr;
     }
 }
+
 void LuaManager::CallLuaFunction(Table* table, const std::string& name, const Rest& args) {
     HOTFIX(void, CallLuaFunction, table, name, static_cast<const std::vector<Value>&>(args));
     if (!table) return Logger::LogError("table is invalid.");
@@ -170,10 +178,12 @@ void LuaManager::StartApp() {
     callEvery(
         0, 0.1f, [this] { OnTimerTick(); }, "OnTimerTick");
 }
+
 void LuaManager::OnTimerTick() {
     HOTFIX(void, OnTimerTick);
     callApp(AppTimerTick, 0.1f);
 }
+
 // Takes the function by value, because the script may close its own machine.
 void LuaManager::callApp(Keep<Function> function, float passed) {
     if (App && function) function->call(App, passed);
@@ -192,6 +202,7 @@ void LuaManager::onFrame() {
     guarded("the app's update", [&] { callApp(AppUpdate, world().clock.frameTime); });
     if (ldb) ldb->Tick();
 }
+
 void LuaManager::onAfterFrame() { callApp(AppLateUpdate, world().clock.frameTime); }
 
 void LuaManager::StartGame() {
@@ -242,11 +253,13 @@ void LuaManager::Restart() {
 static Value handleOf(Vm* machine) { return machine ? Value(ScriptMachine::of(*machine)) : Value(false); }
 static Value openMachine() { return handleOf(LuaManager::LuaEnv()); }
 static Value machineOf(LuaManager& host) { return handleOf(host.GetLuaEnv()); }
+
 static Value texts() { // returns the table itself, not a copy
     auto& shared = *LuaManager::frameTextContents;
     if (!shared) shared = std::make_shared<LuaManager::Texts>();
     return Value(make<Place>(typeOf<LuaManager::Texts>(), std::shared_ptr<void>(shared)));
 }
+
 static void setTexts(const LuaManager::Texts& texts) {
     LuaManager::frameTextContents = std::make_shared<LuaManager::Texts>(texts);
 }

@@ -23,20 +23,24 @@ bool Observer::IsValid() {
     HOTFIX(bool, IsValid);
     return bool(luaObserver);
 }
+
 Value Observer::AddListener(int64_t eventId, std::function<void()> listener) {
     HOTFIX(Value, AddListener, eventId, listener);
     return luaAddListener ? luaAddListener->call(luaObserver, eventId, toValue(listener)) : Value();
 }
+
 Value Observer::AddListener(int64_t eventId, std::function<void(bool)> listener) {
     HOTFIX(Value, AddListener, eventId, listener);
     return luaAddListener ? luaAddListener->call(luaObserver, eventId, toValue(listener)) : Value();
 }
+
 void Observer::RemoveListener(const Value& listenerId) {
     HOTFIX(void, RemoveListener, listenerId);
     // Listeners that were added before there was an event table have no handle.
     if (luaRemoveListener && !listenerId.isNone())
         luaRemoveListener->call(luaObserver, TypeOf<int32_t>::from(listenerId));
 }
+
 void Observer::Dispatch(int64_t eventId, const std::vector<Value>& values) {
     HOTFIX(void, Dispatch, eventId, values);
     Vm* vm = Varnholt::LuaManager::LuaEnv();
@@ -45,6 +49,7 @@ void Observer::Dispatch(int64_t eventId, const std::vector<Value>& values) {
     for (size_t i = 0; i < values.size(); ++i) arguments->set(Value(i + 1), values[i]);
     luaDispatch->call(luaObserver, eventId, arguments);
 }
+
 void Observer::TextObserver() {
     HOTFIX(void, TextObserver);
     Value handle = AddListener(1, std::function<void()>([] { Varnholt::Logger::Log("hello world"); }));

@@ -6,6 +6,7 @@ Component& SceneObjectExtension::GetOrAddComponent(SceneObject& object, const Cl
     Component* present = object.get(type);
     return present ? *present : object.add(type);
 }
+
 void SceneObjectExtension::LookAt2D(SceneObject& transform, const Vector3& point) {
     Vector3 way = point - transform.position();
     way.y = 0;
@@ -22,6 +23,7 @@ static Vector3 plus(Vector3 v, int axis, float delta) { return v[axis] += delta,
     void SceneObjectExtension::Add##Place##X(SceneObject& o, float delta) { o.set(plus(o.get(), 0, delta)); } \
     void SceneObjectExtension::Add##Place##Y(SceneObject& o, float delta) { o.set(plus(o.get(), 1, delta)); } \
     void SceneObjectExtension::Add##Place##Z(SceneObject& o, float delta) { o.set(plus(o.get(), 2, delta)); }
+
 PARTS_OF(Position, position, setPosition)
 PARTS_OF(LocalPosition, localPosition, setLocalPosition)
 PARTS_OF(LocalScale, localScale, setLocalScale)

@@ -2,7 +2,8 @@
 
 #include "engine/scene/world.h"
 
-// Changes single coordinates of an object's transform, and converts points on the ground: (x, z) is (x, any height, z).
+// Changes single coordinates of an object's transform, and converts between points in space and their ground
+// coordinates: Vector2(x, z) for Vector3(x, y, z).
 struct SceneObjectExtension {
     using SceneObject = engine::SceneObject;
     using Vector2 = engine::Vector2;

@@ -10,17 +10,20 @@ void ScriptEvents::on(Component& owner, int64_t eventId, std::function<void()> h
     };
     listeners.push_back({[=] { return Observer::Instance().AddListener(eventId, listener); }, {}});
 }
+
 void ScriptEvents::on(Component& owner, int64_t eventId, std::function<void(bool)> heard) {
     std::function<void(bool)> listener = [alive = Ref<Component>(owner), heard = std::move(heard)](bool is) {
         if (alive) heard(is);
     };
     listeners.push_back({[=] { return Observer::Instance().AddListener(eventId, listener); }, {}});
 }
+
 void ScriptEvents::listen() {
     if (!Observer::Exists() || !Observer::Instance().IsValid() || Observer::Instance().luaObserver == table) return;
     table = Observer::Instance().luaObserver;
     for (Listener& listener : listeners) listener.handle = listener.subscribe();
 }
+
 void ScriptEvents::stop() {
     if (table && Observer::Exists() && Observer::Instance().luaObserver == table)
         for (Listener& listener : listeners) Observer::Instance().RemoveListener(listener.handle);
