@@ -16,7 +16,7 @@ struct Brawl : PatientScene {
 
     Brawl() : brush(sculpting(world)), skin(*patient.descendant("body")->get<Plastrel_Model>()) {
         for (auto* muscle : patient.allInChildren<MuscleCollisionBroadcaster>())
-            muscle->deathThreshold = 0; // it sits still
+            muscle->deathThreshold = 0; // hits never kill the patient
         EXPECT_TRUE(waitFor([&] { return isBound(patient); }));
     }
     static Plastrel_Realtime& sculpting(World& world) {
