@@ -265,9 +265,8 @@ TEST_F(Ads, TheDispatcherRunsActionsOfOtherThreadsOnTheMainThread) {
     auto count = [&] { ran += std::this_thread::get_id() == main; };
     AdsMainThreadDispatcher::Enqueue([&] {
         AdsMainThreadDispatcher::Enqueue(count);
-        std::jthread([&] {
-            AdsMainThreadDispatcher::Enqueue(count);
-        }); // an action may wait for a thread that enqueues another one
+        // An action may wait for a thread that enqueues another one.
+        std::jthread([&] { AdsMainThreadDispatcher::Enqueue(count); });
     });
     world.frames(1);
     EXPECT_EQ(ran, 2);

@@ -127,8 +127,8 @@ TEST_F(ProgramTest, RefusesToRunTwiceWithTheSameData) {
     ASSERT_EQ(packGame("HotfixMain = { start = function() end }", savesOnExit), 0);
     std::string another = BUILD_FOLDER "/varnholt --no-window --fast --seconds 1 --content " +
                           (folder / "root").string() + " --data " + (folder / "data").string();
-    std::string isRefused = another + " 2>&1 | grep -q \"already running\"";
-    EXPECT_EQ(playUntil("plays", isRefused + " && kill -KILL $game && " + another), 0)
+    std::string refusedGame = another + " 2>&1 | grep -q \"already running\"";
+    EXPECT_EQ(playUntil("plays", refusedGame + " && kill -KILL $game && " + another), 0)
         << "a second game reports the running one, and starts after that one was killed";
 }
 

@@ -46,10 +46,10 @@ struct Session {
         deployment().set("bundleStart", "fedcba9876543210");
         content().clear();
         content().addFolder(world.packagedFolder);
-        world.create("Loader").add(classOf<BootLoader>(),
-                                   [&](Component& made) { // without a boot object, the loader ends with a message
-                                       static_cast<BootLoader&>(made).remoteurl = "http://" + host + "/game/";
-                                   });
+        // Without a boot object, the loader ends with a message.
+        world.create("Loader").add(classOf<BootLoader>(), [&](Component& made) {
+            static_cast<BootLoader&>(made).remoteurl = "http://" + host + "/game/";
+        });
         EXPECT_TRUE(wait([&] { return world.first<StartMessage>() != nullptr; }));
     }
     ~Session() {
@@ -268,9 +268,8 @@ TEST_F(Arrival, AnUpdateByAnotherProcessKeepsTheContentInUse) {
 TEST_F(Arrival, CatalogsAndVersionAreReplacedTogether) {
     {
         Session session(folder, host);
-        fs::create_directories(
-            folder /
-            "data/version.bytes/in the way"); // blocks the version file, as if the program ended before writing it
+        // Blocks the version file, as if the program ended before writing it.
+        fs::create_directories(folder / "data/version.bytes/in the way");
         std::string why;
         Updater::Instance().UpdateError.add([&](std::string text) { why = text; });
         Updater& updater = session.update(host, "2");

@@ -103,8 +103,8 @@ TEST(SessionLog, ReportsCollectedErrorsTogetherAndOnce) {
     Logger::AddError("first");
     Logger::AddError("second");
     world.run(6);
-    URLSetting::REPORT_ERROR_URL =
-        "http://127.0.0.1:" + std::to_string(port) + "/errors"; // the errors have waited for this address
+    // The errors have waited for this address.
+    URLSetting::REPORT_ERROR_URL = "http://127.0.0.1:" + std::to_string(port) + "/errors";
     for (int i = 0; i < 300 && Logger::reports->m_errorList.size() + arrived() != 1; ++i) {
         world.run(0.1);
         std::this_thread::sleep_for(std::chrono::milliseconds(1));

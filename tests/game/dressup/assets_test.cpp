@@ -70,9 +70,8 @@ TEST(Overlay, LargerAdjustmentsHaveMoreWeight) {
         {{}, false, 0},
         {{{0, 1, 0.2f, Adjust}}, false, 0.2f},
         {{{0, 1, 0.2f, Adjust}, {0, 1, 0.2f, Absolute}}, false, -0.1f},
-        {{{0, 1, 0.2f, Adjust}, {1, 1, 0.9f, Adjust}, {0, 2, 0.9f, Adjust}},
-         false,
-         0.2f}, // the others are for another channel or component
+        // The others are for another channel or component.
+        {{{0, 1, 0.2f, Adjust}, {1, 1, 0.9f, Adjust}, {0, 2, 0.9f, Adjust}}, false, 0.2f},
         {{{0, 1, 0.2f, Adjust}, {0, 1, 0.9f, AbsoluteAdditive}}, true, 0.4f},
     };
     for (const Case& one : cases) {
@@ -131,7 +130,7 @@ TEST(RectPacker, FitsAllRectangles) {
                     << "seed " << seed;
             ASSERT_TRUE(isInside(packer)) << "seed " << seed;
             if (list == &squares) {
-                ASSERT_EQ(packer.Occupancy(), 1) << "gaps remain, seed  " << seed;
+                ASSERT_EQ(packer.Occupancy(), 1) << "gaps remain, seed " << seed;
             }
         }
         RectPacker packer(side, side, true);

@@ -26,9 +26,8 @@ TEST_F(Atlas, LayersHaveTheirPositionRotationAndColour) {
     auto corners = painted(64, [](float x, float y) {
         return Color{x > 0.5f ? 0.8f : 0.2f, y > 0.5f ? 0.8f : 0.2f, 0.4f, 1};
     });
-    auto bar = painted(16, [](float, float y) {
-        return Color{1, 1, 1, y > 0.5f ? 1.0f : 0.0f};
-    }); // opaque in its upper half
+    // Opaque in its upper half.
+    auto bar = painted(16, [](float, float y) { return Color{1, 1, 1, y > 0.5f ? 1.0f : 0.0f}; });
     auto box = Mesh::box(Vector3(0.3f));
     auto shirt = thing("Shirt", *box, SlotType::Top, *cloth, corners, *body);
     auto plain = thing("Trousers", *box, SlotType::Bottom, *cloth, corners, *body);
@@ -103,8 +102,8 @@ TEST_F(Atlas, CombinedItemsLookLikeSeparateOnes) {
         auto shape = Mesh::quad();
         for (Vector3& v : shape->vertices.write())
             v = v * 0.55f + Vector3(float(i % 4) * 0.62f - 0.93f, float(i / 4) * 0.62f - 0.62f, 0);
-        for (Vector2& uv : shape->uv[0].write())
-            uv = uv * 0.75f + Vector2(0.125f); // the texture extends beyond the visible part
+        // The texture extends beyond the visible part.
+        for (Vector2& uv : shape->uv[0].write()) uv = uv * 0.75f + Vector2(0.125f);
         shape->recalculateBounds();
         Color tint{1, 0.6f + 0.03f * turn, 0.9f, 1};
         auto item = thing("Thing" + std::to_string(i), *shape, SlotType(2 << i), *cloths[i % 3], texture, *body);

@@ -146,8 +146,8 @@ TEST(HandAnimation, TheHandReturnsAfterEveryInterruption) {
         [](Player& p) { p.hands.StopCurrentAnimation(p.hands.GetExecutor(Kind::Punch, Right)); },
         [](Player& p) { p.hands.setEnabled(false), p.world.frames(2), p.hands.setEnabled(true); },
     };
-    for (float when :
-         {0.1f, 0.2f, 0.35f, 0.55f, 0.65f, 0.9f}) { // plays until 0.3 s, waits until 0.6 s, returns until 0.8 s
+    // Plays until 0.3 s, waits until 0.6 s, returns until 0.8 s.
+    for (float when : {0.1f, 0.2f, 0.35f, 0.55f, 0.65f, 0.9f}) {
         for (size_t index = 0; index < std::size(interruptions); ++index) {
             Player p;
             auto& fist = p.add("Fist", Kind::Punch);

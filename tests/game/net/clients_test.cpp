@@ -208,8 +208,8 @@ TEST(TruskTcpNetwork, ReportsALostConnectionOnceAndReconnects) {
     ASSERT_TRUE(player.hears("1 before"));
     server.reset();
     ASSERT_TRUE(player.hears("-3"));
-    for (int i = 0; i < 20; ++i)
-        player.client->SendMessage(toServer(1, "nobody hears this")); // the sending thread notices the loss, too
+    // The sending thread notices the loss, too.
+    for (int i = 0; i < 20; ++i) player.client->SendMessage(toServer(1, "nobody hears this"));
     player.until([] { return false; }, 0.1);
     EXPECT_EQ(player.heard, (std::vector<std::string>{"0", "1 before", "-3"}));
     EXPECT_FALSE(player.client->IsConnect());
@@ -278,8 +278,8 @@ TEST(TruskTcpNetwork, StopsReadingWhenTooManyMessagesWait) {
     Bytes frame = writeAsServer({1, std::string(1000, 'f')});
     constexpr size_t flood = 200 << 20;
     size_t sent = 0;
-    while (sent < flood && line->waitToSend(0.5f))
-        sent += line->sendSome(ByteView(frame).subspan(sent % frame.size())); // while no frame runs
+    // No frame runs in the meantime.
+    while (sent < flood && line->waitToSend(0.5f)) sent += line->sendSome(ByteView(frame).subspan(sent % frame.size()));
     EXPECT_LT(sent, flood);
     EXPECT_TRUE(player.until([&] { return heard == sent / frame.size(); })) << heard; // no message is lost
 }

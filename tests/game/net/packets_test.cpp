@@ -52,8 +52,8 @@ TEST(PelmAES, RejectsDamagedMessagesAndInvalidArguments) {
         EXPECT_FALSE(PelmAES::AESCFBDecryptBk(bytes(damaged))) << damaged;
     }
     EXPECT_EQ(text(PelmAES::AESCFBDecrypt(bytes("0000"))), "");
-    EXPECT_THROW(PelmAES::AESCFBDecryptBk(bytes("93d7e8226ea3204e4e")),
-                 Error); // intact, but encrypted with the other cipher
+    // Intact, but encrypted with the other cipher.
+    EXPECT_THROW(PelmAES::AESCFBDecryptBk(bytes("93d7e8226ea3204e4e")), Error);
     ByteArray ten(10);
     for (auto [from, to] : {std::pair(-1, 3), {3, 2}, {0, 11}, {INT32_MIN, INT32_MAX}}) {
         EXPECT_THROW(PelmAES::crc16(ten, from, to), Error);
@@ -109,7 +109,7 @@ TEST(Frames, AreReadFromPiecesOfAnySize) {
     EXPECT_EQ(length, 0);
 }
 
-TEST(Frames, MayBeDamaged) {
+TEST(Frames, AreReadDespiteDamagedOnes) {
     Packets world;
     Random random(8);
     StreamBuffer stream(1500, true, true);

@@ -146,7 +146,7 @@ TEST_P(Feeding, TheOtherHandCanTakeTheFoodAway) {
     EXPECT_TRUE(meal.food.BGrabing());
 }
 
-// Scripts do so in their callbacks.
+// Scripts drop, hide or destroy the food in these callbacks.
 TEST_P(Feeding, CallbacksCanRemoveTheFood) {
     auto say = [&](const char* what) { return [this, what] { meal.events += what; }; };
     auto chew = [&](bool) { meal.events += "chew "; };

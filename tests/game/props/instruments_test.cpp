@@ -70,10 +70,8 @@ TEST_F(Examination, EachToolStaysOnTheBodyUntilItIsTakenOff) {
                  {"oxygen_cylinder", "kouqiang_virtual", nullptr, "Bip001 Head"},
                  {"eye_mask", "glasses_virtual", nullptr, "Bip001 Head"}};
     for (auto& c : cases) {
-        snapZone("glasses_virtual")
-            .object()
-            .parent()
-            ->setLocalScale({1.05f, 1, 0.95f}); // patients have different proportions
+        // Patients have different proportions.
+        snapZone("glasses_virtual").object().parent()->setLocalScale({1.05f, 1, 0.95f});
         SceneObject& object = tool(c.tool);
         Grabbable& item = *object.get<Grabbable>();
         auto putOn = [&](const char* where) {

@@ -218,9 +218,8 @@ TEST_F(MarksOfProps, MarksOfAllPropsStayWithinTheirLimits) {
 
 TEST_F(MarksOfProps, WaterReportsItsHitsInOrderAndWashesMarksOff) {
     vm.run("said = '' function says(what) return function(_, point) said = said .. what .. ' ' where = point end end");
-    world.box("Ground", {0, 0, 0.89f}, {4, 4, 0.02f})
-        .get<Collider>()
-        ->setTrigger(true); // in front of the static wall, as in rooms
+    // In front of the static wall, as in rooms.
+    world.box("Ground", {0, 0, 0.89f}, {4, 4, 0.02f}).get<Collider>()->setTrigger(true);
     auto says = [&](const char* what) { return Keep<Function>(vm.global("says").function()->call(what).function()); };
     SceneObject &gun = world.create("Gun"), &ball = world.box("Ball", {0, 0, 0.5f}, Vector3(0.1f), 1);
     ball.get<Body>()->setKinematic(true);
@@ -275,13 +274,13 @@ TEST_F(Studio, AMarkOnSkinCoversItsSpotOnly) {
     ASSERT_GT(sheet.mesh->vertexCount(), 3);
     EXPECT_LT(sheet.mesh->vertexCount(), 400);
     for (const Vector3& vertex : sheet.mesh->vertices) EXPECT_LT(distance(vertex, place.point), 0.1f);
-    auto isUpright = [&](const Vector3& middle, const Vector3& right,
-                         const Vector3& up) { // false for a mirrored mark as well
+    // Also false for a mirrored mark.
+    auto isUpright = [&](const Vector3& middle, const Vector3& right, const Vector3& up) {
         for (int i = 0; i < sheet.mesh->vertexCount(); ++i) {
             Vector3 from = sheet.mesh->vertices[size_t(i)] - middle;
             Vector2 at = sheet.mesh->uv[0][size_t(i)] * 0.05f;
-            if (distance(at, Vector2(dot(from, right), dot(from, up))) > 0.008f)
-                return false; // allows for the mark bending around the hand
+            // The tolerance is for the mark bending around the hand.
+            if (distance(at, Vector2(dot(from, right), dot(from, up))) > 0.008f) return false;
         }
         return true;
     };

@@ -42,8 +42,8 @@ struct Needle : testing::Test {
     }
     SceneObject& tip() { return *syringe.child("syringe_tip"); }
     // Moves the hand so that the tip reaches this position.
-    void moveTipTo(Vector3 place, double seconds) {
-        hand.moveTo(hand.target.position() + place - tip().position(), seconds, frame);
+    void moveTipTo(Vector3 position, double seconds) {
+        hand.moveTo(hand.target.position() + position - tip().position(), seconds, frame);
     }
     bool passesThrough(SceneObject& one, SceneObject& other) {
         for (Collider* a : one.allInChildren<Collider>(true))
@@ -375,8 +375,8 @@ TEST_F(Needle, ARefusedPunctureHasNoEffect) {
     EXPECT_FALSE(passesThrough(syringe, stone));
     EXPECT_EQ(needle.punctureType, PunctureType::None);
     stone.get<Grabbable>()->couldBePunctured = true;
-    auto key = tool.OnReleaseEvent.add(
-        [&] { tool.DetachFromGrabbable(true); }); // the hand grabs the syringe again during the puncture
+    // The hand grabs the syringe again during the puncture.
+    auto key = tool.OnReleaseEvent.add([&] { tool.DetachFromGrabbable(true); });
     EXPECT_FALSE(touch(stone));
     tool.OnReleaseEvent.removeKey(key);
     hand.moveTo({0.5f, 1.3f, 0}, 0.5, frame);

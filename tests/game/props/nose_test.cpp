@@ -27,8 +27,8 @@ TEST(SleepyBubble, ReportsThePropOrFingerThatTouchesIt) {
                  {false, true, "finger Bubble "},
                  {true, true, "prop Bubble finger Bubble "}};
     for (auto& c : cases) {
-        SceneObject &object = world.create("Thing"),
-                    &part = world.box("Part", {0, 0, 0}, Vector3(0.02f)); // the collider is on a child
+        // The collider is on a child.
+        SceneObject &object = world.create("Thing"), &part = world.box("Part", {0, 0, 0}, Vector3(0.02f));
         object.add<Body>();
         part.setParent(&object);
         auto& prop = object.add<PropItem>();

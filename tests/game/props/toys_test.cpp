@@ -114,8 +114,8 @@ TEST_F(Toys, ASprayWorksWhenAScriptPutsItIntoAHand) {
     EXPECT_EQ(vm.run("return #reached").whole(), 1);
     near.object().setPosition({5, 0, 0});
     world.frames(2);
-    EXPECT_EQ(vm.run("return #reached").whole(),
-              0); // there is no new call, but the script still has the list, which is updated
+    // There is no new call, but the script still has the list, which is updated.
+    EXPECT_EQ(vm.run("return #reached").whole(), 0);
 }
 
 TEST_F(Toys, AFlameReportsPropsIceAndAPatientUnderTreatment) {

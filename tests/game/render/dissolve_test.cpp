@@ -38,8 +38,8 @@ TEST_F(Studio, ObjectsDissolveFromTheTopAndReappear) {
     EXPECT_EQ(second, 1);
     EXPECT_NEAR(dissolve.currentHeight, 0, 0.01f);
     EXPECT_TRUE(!top() && bottom());
-    EXPECT_GT(seen({-0.3f, -0.15f, -0.25f}).r,
-              seen({0.3f, -0.15f, -0.25f}).r + 0.2f); // each material slot keeps its own colour
+    // Each material slot keeps its own colour.
+    EXPECT_GT(seen({-0.3f, -0.15f, -0.25f}).r, seen({0.3f, -0.15f, -0.25f}).r + 0.2f);
     EXPECT_NE(chair.sharedMaterial(0), red.get());
 
     dissolve.ShowSelfNow(-10);
@@ -55,8 +55,8 @@ TEST_F(Studio, ObjectsDissolveFromTheTopAndReappear) {
     EXPECT_EQ(GameObjectDissolveController::allControllers->size(), 0u);
     SceneObject::destroyNow(dissolve);
     world.frames(1);
-    EXPECT_EQ(chair.sharedMaterials(),
-              (std::vector<Keep<Material>>{red, green})); // the original materials are restored
+    // The original materials are restored.
+    EXPECT_EQ(chair.sharedMaterials(), (std::vector<Keep<Material>>{red, green}));
 }
 
 static Keep<WorldSpaceDissolveRenderFeature> addWorldDissolve() {

@@ -18,8 +18,8 @@ TEST(GraphSetting, AQualityLevelSelectsItsPipeline) {
     EXPECT_FLOAT_EQ(old->renderScale, 0.7f);
     EXPECT_EQ(settings.GetQualityLevel(), -1);
     settings.SetQualityLevel(0);
-    EXPECT_LE(Quality::current().pipeline().renderScale,
-              old->renderScale); // otherwise the lower level would be the slower one
+    // The lower level must not be the slower one.
+    EXPECT_LE(Quality::current().pipeline().renderScale, old->renderScale);
 
     auto fine = make<PipelineAsset>();
     fine->msaaSamples = 8;

@@ -46,10 +46,8 @@ TEST(Purse, KeepsItsCoinsWhileSavingFailsAndStoresThemLater) {
     EXPECT_TRUE(saves("3 520 12 2"));
 
     ASSERT_TRUE(visit.playUntil([&] { return !isMessageShown(); }, 13));
-    AwaitableSqlConnMgr::instance()
-        .GetAsyncSqlConn()
-        .ExecuteAsync("pragma query_only = on")
-        .wait(); // until the file is opened again
+    // Makes the file read-only until it is opened again.
+    AwaitableSqlConnMgr::instance().GetAsyncSqlConn().ExecuteAsync("pragma query_only = on").wait();
     earn("30, 0");
     EXPECT_TRUE(visit.playUntil(isMessageShown, 5));
     EXPECT_TRUE(shows("550"));
@@ -95,8 +93,8 @@ TEST(Purse, LosesNothingWhenThePlayerChangesRoomsOrQuits) {
             ->run("local purse = require('gameplay.purse') return purse.is_saved and not purse.is_searching")
             .flag();
     };
-    ASSERT_TRUE(
-        visit.playUntil(isDone, 12)); // otherwise a pending retry may save the next coins, and no message appears
+    // A pending retry might save the next coins, so that no message would appear.
+    ASSERT_TRUE(visit.playUntil(isDone, 12));
 
     AwaitableSqlConnMgr::instance()
         .GetAsyncSqlConn()

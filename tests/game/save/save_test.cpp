@@ -343,11 +343,11 @@ TEST_F(Save, FinishedSavesSurviveAKillAtAnyMoment) {
 namespace {
 struct FullDisk {
     static inline bool isFull = false;
-    static inline std::set<sqlite3_file*> lost,
-        opened; // all operations on lost files fail, as after the disk was unplugged
+    // All operations on lost files fail, as after a disk was unplugged.
+    static inline std::set<sqlite3_file*> lost, opened;
     static inline sqlite3_vfs* real = nullptr;
-    static inline std::map<const sqlite3_io_methods*, sqlite3_io_methods>
-        methods; // journals and databases have different ones
+    // Journals and databases have different ones.
+    static inline std::map<const sqlite3_io_methods*, sqlite3_io_methods> methods;
     static inline int (*write)(sqlite3_file*, const void*, int, sqlite3_int64) = nullptr;
     static inline int (*read)(sqlite3_file*, void*, int, sqlite3_int64) = nullptr;
 

@@ -65,7 +65,7 @@ TEST_F(ClinicTest, LostItemsComeBackAndPlacedOnesStay) {
     world.find("plush_toy")->setPosition({0.6f, 3.13f, 2.1f});
     EXPECT_FALSE(
         is("require('gameplay.lost'):is_out_of_reach(engine.Find('plush_toy'), engine.Vector3(1.75, 0.7, 1.9))"))
-        << "a player on the ladder can reach it";
+        << "an item on another level than the player is not lost";
 
     run("app:enter('scenes/boards')");
     play(1);

@@ -113,8 +113,8 @@ TEST(GameUtility, ScriptsCannotAccessFilesOutsideTheGamesFolders) {
     EXPECT_FALSE(GameUtility::SafeWriteAllText((packaged / "rules.txt").string(), "unfair"));
     EXPECT_EQ(GameUtility::SafeReadAllText((world.dataFolder / "notes.txt").string()), "mine");
     Vm vm;
-    EXPECT_THROW(vm.run("Varnholt.LoggerHelper.Instance.logFileName = '" + letter + "'"),
-                 ScriptError); // the log would overwrite the file
+    // The log would overwrite the file.
+    EXPECT_THROW(vm.run("Varnholt.LoggerHelper.Instance.logFileName = '" + letter + "'"), ScriptError);
     std::filesystem::remove_all(outside);
     std::filesystem::remove_all(packaged);
 }

@@ -153,8 +153,8 @@ TEST(LuaDebugger, EndsAnEndlessLoopThatIsTyped) {
         for (int i = 0; i < 2; ++i) {
             developer.send("p (function() while true do end end)()");
             developer.receiveUntil("was ended");
-            std::this_thread::sleep_for(
-                std::chrono::milliseconds(400)); // the time limit doesn't apply to the function that is stopped
+            // The time limit doesn't apply to the function that is stopped.
+            std::this_thread::sleep_for(std::chrono::milliseconds(400));
             variable = developer.ask("p degrees");
         }
         developer.ask("c");

@@ -15,8 +15,8 @@ struct Brawl : PatientScene {
     Plastrel_Model& skin;
 
     Brawl() : brush(sculpting(world)), skin(*patient.descendant("body")->get<Plastrel_Model>()) {
-        for (auto* muscle : patient.allInChildren<MuscleCollisionBroadcaster>())
-            muscle->deathThreshold = 0; // hits never kill the patient
+        // Hits never kill the patient.
+        for (auto* muscle : patient.allInChildren<MuscleCollisionBroadcaster>()) muscle->deathThreshold = 0;
         EXPECT_TRUE(waitFor([&] { return isBound(patient); }));
     }
     static Plastrel_Realtime& sculpting(World& world) {

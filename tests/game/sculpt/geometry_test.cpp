@@ -23,8 +23,8 @@ float roughness(const Vertices& v) {
     for (const Vector3& p : v) sum += std::abs(length(p) - 0.97f);
     return sum / float(v.size());
 }
-bool isClosed(const Vertices& v,
-              const std::vector<int>& places) { // true when vertices of the same original position still coincide
+// True when vertices of the same original position still coincide.
+bool isClosed(const Vertices& v, const std::vector<int>& places) {
     std::map<int, Vector3> at;
     for (size_t i = 0; i < v.size(); ++i)
         if (auto [found, isNew] = at.try_emplace(places[i], v[i]); !isNew && distance(found->second, v[i]) > 1e-5f)
@@ -164,7 +164,7 @@ TEST(Sculpting, ScriptsCreateAPrimitiveAndChangeItsType) {
         << "called with a dot instead of a colon";
 }
 
-TEST(Sculpting, MeshesAreFlippedClosedAndCombined) {
+TEST(Sculpting, SeamsAreClosedMeshesFlippedAndChildrenCombined) {
     EXPECT_EQ(GeometryModification::FlipMesh({0, 1, 2, 3, 4, 5}), (Indices{5, 4, 3, 2, 1, 0}));
     Vertices apart{{0, 0, 0}, {0.01f, 0, 0}, {0.5f, 0, 0}};
     EXPECT_EQ(GeometryModification::TryCloseSeams(apart, 0.1f), (Vertices{{0.01f, 0, 0}, {0.01f, 0, 0}, {0.5f, 0, 0}}));

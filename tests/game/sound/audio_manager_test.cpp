@@ -160,8 +160,8 @@ TEST(AudioManager, ADestroyedClipEndsOnlyItsOwnSound) {
     EXPECT_TRUE(world.plays("song"));
     world.run(0.2);
     EXPECT_FALSE(world.plays("song"));
-    EXPECT_EQ(manager.GetEventInstanceCache(room).instance->state(),
-              PlaybackState::Playing); // the clip was loaded again
+    // The clip was loaded again.
+    EXPECT_EQ(manager.GetEventInstanceCache(room).instance->state(), PlaybackState::Playing);
     manager.GetEventInstanceCache(room).instance->destroy();
     world.run(0.2);
     EXPECT_NEAR(world.now(), alone, 0.01f);

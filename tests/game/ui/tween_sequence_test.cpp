@@ -8,8 +8,8 @@ using namespace engine;
 
 struct Tweens : testing::Test {
     PanelWorld world;
-    TweenSequence& createSequence(
-        const std::string& fields) { // on a panel whose child "Thing" has all components that can be animated
+    // Creates a panel with a child "Thing" that has all components which can be animated.
+    TweenSequence& createSequence(const std::string& fields) {
         auto made = Template::parse(
             R"({"name": "Panel", "components": [{"type": "engine.Rectangle"}, {"type": "TweenSequence", )" + fields +
                 R"(}],
