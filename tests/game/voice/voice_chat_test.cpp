@@ -46,7 +46,7 @@ struct Talk : TestWorld {
         voice.JoinChannel(channel, VoiceCapability::TextAndAudio, near, {});
     }
     void answer(const std::string& words, const std::string& why = {}) {
-        ASSERT_TRUE(service.answer(words, why)) << "there was no request to  " << words;
+        ASSERT_TRUE(service.answer(words, why)) << "there was no request to " << words;
         run(0.3);
     }
     size_t asked(const std::string& words) const {
