@@ -126,6 +126,6 @@ struct Avatar {
 };
 
 // The vertices of a renderer after skinning.
-inline std::vector<Vector3> places(SkinnedMeshRenderer& renderer) { return renderer.shownMesh()->vertices; }
+inline std::vector<Vector3> skinnedVertices(SkinnedMeshRenderer& renderer) { return renderer.shownMesh()->vertices; }
 
 }

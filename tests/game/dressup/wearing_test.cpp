@@ -50,7 +50,7 @@ TEST_F(Wearing, AnItemBendsAlikeOnAllAvatars) {
     bones.push_back(bones[3]->child("Tail")), bones.push_back(bones[3]->descendant("Tip"));
     bend(own), bend(bones);
     original.setBlendShapeWeight(0, 40), worn.setBlendShapeWeight(0, 40);
-    auto before = places(original), after = places(worn);
+    auto before = skinnedVertices(original), after = skinnedVertices(worn);
     ASSERT_EQ(before.size(), after.size());
     for (size_t i = 0; i < before.size(); ++i) ASSERT_LT(distance(before[i], after[i]), 1e-4f) << i;
     EXPECT_EQ(worn.rootBone, bones[0]);
@@ -71,9 +71,9 @@ TEST_F(Wearing, MergedItemsHaveTheVerticesOfSeparateOnes) {
     ASSERT_EQ(one.data->rendererCount(), 1);
     ASSERT_EQ(three.data->rendererCount(), 3);
     EXPECT_EQ(one.data->GetRenderer(0, 0)->sharedMesh->submeshCount(), 2) << "one for each material";
-    std::vector<Vector3> merged = places(*one.data->GetRenderer(0, 0)), apart;
+    std::vector<Vector3> merged = skinnedVertices(*one.data->GetRenderer(0, 0)), apart;
     for (int i = 0; i < 3; ++i)
-        for (Vector3 vertex : places(*three.data->GetRenderer(i, 0))) apart.push_back(vertex);
+        for (Vector3 vertex : skinnedVertices(*three.data->GetRenderer(i, 0))) apart.push_back(vertex);
     ASSERT_EQ(merged.size(), apart.size());
     for (const Vector3& vertex : apart) {
         auto nearest = std::min_element(merged.begin(), merged.end(),
