@@ -16,7 +16,7 @@ using AdsPlugin::AdsPluginBridge, AdsPlugin::AdsMainThreadDispatcher, AdsPlugin:
 using Varnholt::Framework::AdsManager2;
 using Strings = std::vector<std::string>;
 
-// One scripted service, and both layers on it.
+// Creates the two ad layers on one scripted ad service.
 class Ads : public testing::Test {
 protected:
     TestWorld world;
@@ -37,7 +37,7 @@ protected:
     template <class T> static void set(T& object, const Json& fields) {
         JsonReader().readFields(classOf<T>(), &object, fields);
     }
-    size_t asked(const std::string& what) const {
+    size_t timesAsked(const std::string& what) const {
         return size_t(std::count(service.asked.begin(), service.asked.end(), what));
     }
     size_t firstAsked(const std::string& what) const {
@@ -45,7 +45,7 @@ protected:
     }
 };
 
-TEST_F(Ads, StartWithConsentAheadOfTheUnitsForAndroid) {
+TEST_F(Ads, SendConsentBeforeLoadingTheAndroidUnits) {
     auto& ads = facade({{"_interstitialAdUnitIds", {"general"}},
                         {"_interstitialAdUnitIdsAndroid", {"", "break", "break"}},
                         {"_rewardedAdUnitIds", {"coins"}},
@@ -53,7 +53,7 @@ TEST_F(Ads, StartWithConsentAheadOfTheUnitsForAndroid) {
     Strings heard;
     ads.OnProviderInitialized.add([&](bool) {
         heard.push_back("provider");
-        ads.ShowRewarded("first"); // the most eager listener
+        ads.ShowRewarded("first"); // the earliest moment at which a listener can ask for an ad
     });
     ads.OnManagerInitialized.add([&](bool succeeded) { heard.push_back(succeeded ? "manager" : "failure"); });
     ads.OnInterstitialAdLoaded.add([&](std::string unit) { heard.push_back(unit); });
@@ -62,21 +62,21 @@ TEST_F(Ads, StartWithConsentAheadOfTheUnitsForAndroid) {
     EXPECT_EQ(world.logged("[AdsManager] Failed to show rewarded ad. AdsProvider is not initialized."), 1u);
 
     ads.Initialize();
-    ads.Initialize(); // as if two scripts did
+    ads.Initialize(); // has no effect
     world.run(1);
     EXPECT_EQ(heard, (Strings{"provider", "manager", "first", "break", "coins"}));
     EXPECT_EQ(service.asked, (Strings{"start", "consent", "do not sell", "no consent", "load Rewarded first",
                                       "load Interstitial break", "load Rewarded coins"}));
 
     service.asked.clear();
-    ads.SetUserConsent(true); // who is age-restricted consents to nothing, whatever the order
+    ads.SetUserConsent(true); // an age-restricted user can't consent, whichever is set first
     EXPECT_EQ(service.asked, Strings{"no consent"});
     ads.SetAgeRestrictedUser(false);
     EXPECT_EQ(service.asked, (Strings{"no consent", "may sell", "consent"}));
 }
 
-// In each state an ad is asked for, consent is given, and the debugger opened.
-TEST_F(Ads, TheFacadeAsksWhatItsStateAllows) {
+// Shows an ad, gives consent and opens the ad debugger in each state.
+TEST_F(Ads, ForwardOnlyRequestsThatTheStateAllows) {
     auto& ads = facade({{"_enableTestMode", true}});
     const Strings everything{"load Interstitial A", "consent", "debugger"};
     struct {
@@ -99,8 +99,8 @@ TEST_F(Ads, TheFacadeAsksWhatItsStateAllows) {
     EXPECT_EQ(world.logged("[AdsManager] Failed to show interstitial ad. AdsProvider is not initialized."), 3u);
 }
 
-// Nobody presses a button that is off, so what has failed to load comes by itself.
-TEST_F(Ads, AUnitWithoutAnAdGetsOneLater) {
+// Buttons for ads that are not loaded are disabled, so a failed load has to be repeated automatically.
+TEST_F(Ads, RepeatFailedLoads) {
     auto& ads = facade({{"_rewardedAdUnitIds", {"coins"}}});
     Strings heard;
     ads.OnRewardedAdLoadFailed.add([&](std::string) { heard.push_back("failed"); });
@@ -112,10 +112,10 @@ TEST_F(Ads, AUnitWithoutAnAdGetsOneLater) {
     service.fault = nullptr;
     world.run(100);
     EXPECT_EQ(heard, (Strings{"failed", "loaded"}));
-    EXPECT_EQ(asked("load Rewarded coins"), 1u);
+    EXPECT_EQ(timesAsked("load Rewarded coins"), 1u);
 }
 
-TEST_F(Ads, ServicesThatFailOrNeverAnswerStopNothing) {
+TEST_F(Ads, SurviveServicesThatFailOrNeverAnswer) {
     auto& ads = facade({{"_rewardedAdUnitIds", {"coins"}}});
     std::vector<bool> heard;
     ads.OnManagerInitialized.add([&](bool succeeded) { heard.push_back(succeeded); });
@@ -126,7 +126,7 @@ TEST_F(Ads, ServicesThatFailOrNeverAnswerStopNothing) {
     EXPECT_EQ(world.logged("SDK not initialized. Cannot load rewarded ad."), 1u);
 
     service.startsWell = true;
-    ads.Initialize(); // tried again
+    ads.Initialize(); // second attempt
     world.run(1);
     EXPECT_EQ(heard, (std::vector<bool>{false, true}));
 
@@ -138,7 +138,7 @@ TEST_F(Ads, ServicesThatFailOrNeverAnswerStopNothing) {
     ads.Dispose();
 }
 
-// Each line is done to a fresh unit, and then this is what the service was asked.
+// Inputs to a new facade, and the requests that the service receives for them.
 struct Sequence {
     const char* name;
     std::vector<std::string> inputs;
@@ -146,7 +146,7 @@ struct Sequence {
     size_t warnings = 0;
 };
 class Sequences : public Ads, public testing::WithParamInterface<Sequence> {};
-TEST_P(Sequences, AskTheService) {
+TEST_P(Sequences, SendTheExpectedRequests) {
     auto& ads = facade({});
     ads.Initialize();
     world.run(1);
@@ -168,28 +168,28 @@ TEST_P(Sequences, AskTheService) {
 }
 INSTANTIATE_TEST_SUITE_P(
     All, Sequences,
-    testing::Values(Sequence{"AnUnknownUnitIsLoadedAndNotShown", {"show", "wait"}, {"load Interstitial A"}, 1},
-                    Sequence{"ShownAndLoadedAnew",
+    testing::Values(Sequence{"LoadsAnUnknownUnitWithoutShowingIt", {"show", "wait"}, {"load Interstitial A"}, 1},
+                    Sequence{"LoadsTheNextAdAfterShowingOne",
                              {"show", "wait", "show", "wait"},
                              {"load Interstitial A", "show Interstitial A", "load Interstitial A"},
                              1},
-                    Sequence{"OneThatIsNotReadyComesByItself",
+                    Sequence{"ShowsARewardedAdOnceItIsLoaded",
                              {"show rewarded", "show rewarded", "wait"},
                              {"load Rewarded A", "load Rewarded A", "show Rewarded A", "load Rewarded A"},
                              1},
-                    Sequence{"AFailedLoadLeavesTheShowPending",
+                    Sequence{"ShowsAnAdOnceALoadSucceedsAfterFailures",
                              {"faulty", "show", "wait", "show", "wait", "sound", "show", "wait"},
                              {"load Interstitial A", "load Interstitial A", "load Interstitial A",
                               "show Interstitial A", "load Interstitial A"},
                              3},
-                    Sequence{"BannersAreMadeHidden",
+                    Sequence{"CreatesBannersHidden",
                              {"hide", "banner", "wait", "banner", "banner", "hide", "hide"},
                              {"create Banner B", "show Banner B", "hide Banner B"},
                              2}),
     [](auto& sequence) { return sequence.param.name; });
 
-// Both layers show the same unit; what one has shown pays nothing to the other.
-TEST_F(Ads, ARewardIsPaidOnceAndToWhoShowedTheAd) {
+// Both layers show the same unit; an ad that one of them shows doesn't reward the other.
+TEST_F(Ads, RewardOnceAndOnlyTheLayerThatShowedTheAd) {
     auto& ads = facade({{"_rewardedAdUnitIds", {"coins"}}});
     auto& older =
         olderLayer({{"RewardedVideoAdUnitId", "general"}, {"androidConfig", {{"RewardedVideoAdUnitId", "coins"}}}});
@@ -199,14 +199,14 @@ TEST_F(Ads, ARewardIsPaidOnceAndToWhoShowedTheAd) {
     ads.Initialize();
     older.Initialize();
     world.run(1);
-    EXPECT_EQ(asked("load Rewarded general"), 0u);
+    EXPECT_EQ(timesAsked("load Rewarded general"), 0u);
     auto showOlder = [&] {
         older.ShowRewardedVideo([&](bool seen) { completed += seen; }, nullptr, [&] { ++closed; },
                                 [&](std::string why) { failures.push_back(why); });
     };
 
     ads.ShowRewarded("coins");
-    showOlder(); // in the same frame: one of the two comes too late
+    showOlder(); // in the same frame, so the other ad is already shown
     world.run(8);
     EXPECT_EQ(std::tuple(paid, completed, closed), std::tuple(1, 0, 0));
     EXPECT_EQ(failures, Strings{"Rewarded video display failed: another ad is shown"});
@@ -215,12 +215,12 @@ TEST_F(Ads, ARewardIsPaidOnceAndToWhoShowedTheAd) {
     world.run(8);
     EXPECT_EQ(std::tuple(paid, completed, closed), std::tuple(1, 1, 1));
 
-    // Closed first, and the reward comes late and twice.
+    // The service reports the reward after the ad was closed, and twice.
     int number = 0;
     service.onNews.add([&](const AdEvent& news) { number = news.show; });
     ads.ShowRewarded("coins");
     world.run(1);
-    service.close(); // not seen to its end
+    service.close(); // before its end
     EXPECT_EQ(paid, 1);
     for (int i = 0; i < 2; ++i)
         service.onNews.raise({.format = AdFormat::Rewarded, .what = AdNews::Rewarded, .unit = "coins", .show = number});
@@ -228,7 +228,7 @@ TEST_F(Ads, ARewardIsPaidOnceAndToWhoShowedTheAd) {
     EXPECT_EQ(completed, 1);
 }
 
-TEST_F(Ads, TheOlderLayerTellsWhyThereIsNoAd) {
+TEST_F(Ads, TheOlderLayerReportsWhyThereIsNoAd) {
     auto& older = olderLayer(
         {{"InterstitialAdUnitId", "A"}, {"androidConfig", {{"InterstitialAdUnitId", "B"}}}, {"HasUserConsent", false}});
     Strings told;
@@ -239,14 +239,14 @@ TEST_F(Ads, TheOlderLayerTellsWhyThereIsNoAd) {
     EXPECT_LT(firstAsked("no consent"), firstAsked("load Interstitial B"));
     show();
     EXPECT_EQ(told, (Strings{"广告SDK未初始化", "插屏广告未准备好"}));
-    EXPECT_EQ(asked("load Interstitial A"), 0u); // what is shown next is the platform's own
+    EXPECT_EQ(timesAsked("load Interstitial A"), 0u); // the Android unit replaces the general one
     Ref<AdsPlugin::AdsManager> second = world.create("Second").add<AdsPlugin::AdsManager>();
     world.frames(1);
     EXPECT_FALSE(second);
     EXPECT_EQ(AdsPlugin::AdsManager::Instance->get(), &older);
 }
 
-TEST_F(Ads, TheBridgeTellsALateCallerWhatHappened) {
+TEST_F(Ads, TheBridgeReportsThePastResultToALateCallback) {
     auto& bridge = world.create("Bridge").add<AdsPluginBridge>();
     bridge.Initialize();
     world.run(0.1);
@@ -258,21 +258,21 @@ TEST_F(Ads, TheBridgeTellsALateCallerWhatHappened) {
     EXPECT_EQ(told, std::vector<bool>{false});
 }
 
-TEST_F(Ads, WhatThreadsHandOverRunsOnTheMainThread) {
+TEST_F(Ads, TheDispatcherRunsActionsOfOtherThreadsOnTheMainThread) {
     AdsMainThreadDispatcher::CheckDispatcher();
     auto main = std::this_thread::get_id();
     int ran = 0;
     auto count = [&] { ran += std::this_thread::get_id() == main; };
     AdsMainThreadDispatcher::Enqueue([&] {
         AdsMainThreadDispatcher::Enqueue(count);
-        std::jthread(
-            [&] { AdsMainThreadDispatcher::Enqueue(count); }); // an action may wait for somebody who hands over
+        // An action may wait for a thread that enqueues another one.
+        std::jthread([&] { AdsMainThreadDispatcher::Enqueue(count); });
     });
     world.frames(1);
     EXPECT_EQ(ran, 2);
 }
 
-TEST_F(Ads, TheQuitPanelStopsTimeOnlyWhileItIsThere) {
+TEST_F(Ads, TheQuitPanelPausesTheGameOnlyWhileItIsShown) {
     world.clock.scale = 0.5f;
     SceneObject& panel = world.create("Quit");
     panel.add<UIQuitPanel>();
@@ -289,8 +289,8 @@ TEST_F(Ads, TheQuitPanelStopsTimeOnlyWhileItIsThere) {
     EXPECT_EQ(world.clock.scale, 0.5f);
 }
 
-// The pause menu, an ad and a question come and go in any order.
-TEST_F(Ads, TimeRunsAgainOnceNobodyHoldsIt) {
+// The pause menu, an ad and a question can overlap in any order.
+TEST_F(Ads, TimeRunsAgainOnceNothingPausesIt) {
     world.clock.scale = 0.5f;
     std::optional<Standstill> ad(world), question(world);
     ad.reset();
@@ -310,20 +310,20 @@ TEST_F(Ads, TimeRunsAgainOnceNobodyHoldsIt) {
     EXPECT_EQ(world.clock.scale, 1);
 
     GameUtility::PauseGame();
-    world.clock.scale = 1; // a script that resumes by the time scale itself
+    world.clock.scale = 1; // a script resumes the game through the time scale
     ad.emplace(world);
     ad.reset();
     EXPECT_EQ(world.clock.scale, 1);
 
     ad.emplace(world);
     Vm vm;
-    vm.run("engine.Time.scale = 0.25"); // slow motion, behind the ad
+    vm.run("engine.Time.scale = 0.25"); // a script starts slow motion while the ad is shown
     EXPECT_EQ(world.clock.scale, 0);
     ad.reset();
     EXPECT_EQ(world.clock.scale, 0.25f);
 }
 
-TEST_F(Ads, AnAdFollowsItsPlayerAndEndsWithItsPanel) {
+TEST_F(Ads, AnAdFollowsThePlayerAndEndsWhenItsPanelIsHidden) {
     content().addFolder(SOURCE_FOLDER "/content");
     SceneObject& eyes = world.create("Eyes");
     eyes.setTag("MainCamera");
@@ -344,19 +344,19 @@ TEST_F(Ads, AnAdFollowsItsPlayerAndEndsWithItsPanel) {
     auto* panel = world.first<AdPanel>();
     ASSERT_TRUE(panel);
     EXPECT_EQ(world.clock.scale, 0);
-    eyes.setPose({{20, 0, 5}, euler({60, 0, 0})}); // into another scene, where he looks at the floor
+    eyes.setPose({{20, 0, 5}, euler({60, 0, 0})}); // the player enters another scene and looks at the floor
     world.frames(2);
     Vector3 corner = Camera::main()->worldToViewportPoint(panel->object().toWorld({450, 280, 0}));
     EXPECT_TRUE(corner.x > 0.5f && corner.x < 1 && corner.y > 0.5f && corner.y < 1 &&
                 std::max(corner.x, corner.y) > 0.9f)
         << format("{0}", corner);
-    world.part<Input>().connect(InputDevice::Head, "headset"); // he puts one on
+    world.part<Input>().connect(InputDevice::Head, "headset"); // the player puts on a headset
     world.frames(2);
     EXPECT_NEAR(distance(panel->object().position(), eyes.position()), panel->distance, 0.01f);
 
-    world.run(5); // seen to its end: it is paid, also if the player quits instead of closing it
+    world.run(5); // watched to the end: the reward is due even if the player quits instead of closing the ad
     EXPECT_EQ(heard, (std::vector{AdNews::Displayed, AdNews::RevenuePaid, AdNews::Rewarded}));
-    panel->object().setActive(false); // by a script that hides all panels
+    panel->object().setActive(false); // as a script that hides all panels does
     EXPECT_EQ(world.clock.scale, 1);
     world.frames(2);
     EXPECT_FALSE(service.present());
@@ -364,7 +364,7 @@ TEST_F(Ads, AnAdFollowsItsPlayerAndEndsWithItsPanel) {
     EXPECT_EQ(heard, (std::vector{AdNews::Displayed, AdNews::RevenuePaid, AdNews::Rewarded, AdNews::Hidden}));
 }
 
-TEST_F(Ads, BothLayersStartAnewAfterTheirEnd) {
+TEST_F(Ads, BothLayersCanBeInitializedAgain) {
     auto& ads = facade({{"_rewardedAdUnitIds", {"coins"}}});
     Strings loaded;
     ads.OnRewardedAdLoaded.add([&](std::string unit) { loaded.push_back(unit); });
@@ -385,7 +385,7 @@ TEST_F(Ads, BothLayersStartAnewAfterTheirEnd) {
     EXPECT_EQ(told, (std::vector{false, true}));
 }
 
-TEST_F(Ads, ThePauseMenuHasADebugButtonWhileAdsAreTested) {
+TEST_F(Ads, ThePauseMenuHasADebugButtonInTestMode) {
     for (bool isTest : {false, true}) {
         auto& ads = facade({{"_enableTestMode", isTest}});
         SceneObject &panel = world.create("Pause"), &button = world.create("Debug", &panel);
@@ -398,7 +398,7 @@ TEST_F(Ads, ThePauseMenuHasADebugButtonWhileAdsAreTested) {
         ads.Initialize();
         world.run(1);
         menu.OnDebugClick();
-        EXPECT_EQ(asked("debugger"), size_t(isTest));
+        EXPECT_EQ(timesAsked("debugger"), size_t(isTest));
         menu.InitCallBack([&] { menu.RemoveCallBack(); }, {});
         menu.OnResumeClick();
         menu.OnResumeClick();

@@ -20,7 +20,7 @@ struct BootTest : testing::Test {
     httplib::Server server;
     int port = server.bind_to_any_port("127.0.0.1");
     std::string host = "127.0.0.1:" + std::to_string(port);
-    std::vector<std::string> asked;
+    std::vector<std::string> requests;
     std::mutex mutex;
     std::thread thread;
 
@@ -32,7 +32,7 @@ struct BootTest : testing::Test {
             std::string name = request.matches[1];
             auto text = files::tryReadText(root / "ab" / name);
             std::lock_guard lock(mutex);
-            asked.push_back(name);
+            requests.push_back(name);
             if (text) response.set_content(*text, "application/octet-stream");
             else response.status = 404;
         });
@@ -46,7 +46,7 @@ struct BootTest : testing::Test {
         std::string command = BUILD_FOLDER "/varnholt-pack " + source.string() + " " + root.string() +
                               " --version 7 --remote http://elsewhere.invalid/x > /dev/null";
         EXPECT_EQ(std::system(command.c_str()), 0);
-        // What players install: a catalog that names remote bundles, and an older version's file.
+        // The installed files: a catalog whose bundles are on the server, and the version record.
         files::write(world.packagedFolder / "catalog.json", files::readText(root / "ab/catalog_7.json"));
         files::write(world.packagedFolder / "version.bytes",
                      std::string_view(R"({"appversion":"1.0.0","resversion":"7"})"));
@@ -67,7 +67,7 @@ struct BootTest : testing::Test {
             }));
         return loader;
     }
-    template <class Condition> bool wait(Condition condition) { // for the network, in real time
+    template <class Condition> bool wait(Condition condition) { // in real time, for network requests
         for (int i = 0; i < 5000 && !condition(); ++i) {
             world.frame(0.001f);
             std::this_thread::sleep_for(std::chrono::milliseconds(1));
@@ -78,7 +78,7 @@ struct BootTest : testing::Test {
 
 }
 
-TEST_F(BootTest, FetchesTheVersionsCatalogAndStartsTheLauncher) {
+TEST_F(BootTest, DownloadsTheCatalogOfItsVersionAndStartsTheLauncher) {
     deployment().set("plainHttpHost", host);
     files::write(world.dataFolder / "version.bytes",
                  std::string_view(R"({"appversion":"1.0.0","resv)")); // half written
@@ -89,15 +89,14 @@ TEST_F(BootTest, FetchesTheVersionsCatalogAndStartsTheLauncher) {
     EXPECT_FALSE(gone);
     EXPECT_EQ((*Varnholt::GameLaunch::Instance)->object().path(), "Boot");
     std::lock_guard lock(mutex);
-    std::set<std::string> names(asked.begin(), asked.end());
+    std::set<std::string> names(requests.begin(), requests.end());
     EXPECT_TRUE(names.contains("catalog_7.hash"));
     EXPECT_TRUE(names.contains("settings.bundle"));
     for (auto& name : names) EXPECT_TRUE(name.starts_with("catalog_7.") || name.ends_with(".bundle")) << name;
 }
 
-// Installed without its bundles: the game begins once all of it is here, and until then its player reads why it does
-// not.
-TEST_F(BootTest, WhatDidNotArriveIsFetchedOnceMore) {
+// The game is installed without its bundles, and one of them is missing on the server at first.
+TEST_F(BootTest, RetriesAFailedDownloadWhenThePlayerAsks) {
     deployment().set("plainHttpHost", host);
     Varnholt::Logger::isEnabled = true;
     auto bundle = root / "ab/scripts.bundle", away = folder / "scripts.bundle";
@@ -119,21 +118,21 @@ TEST_F(BootTest, WhatDidNotArriveIsFetchedOnceMore) {
     EXPECT_EQ(Varnholt::LuaManager::CustomLoader(module), "return 1");
 }
 
-TEST_F(BootTest, ContentComesOverPlainHttpOnlyFromTheDeploymentsHost) {
+TEST_F(BootTest, AllowsPlainHttpOnlyForTheHostOfTheDeployment) {
     boot();
     ASSERT_TRUE(wait([&] { return world.first<StartMessage>() != nullptr; }));
     EXPECT_GT(world.logged("content may not come from http://" + host), 0u);
     EXPECT_THROW(ContentLocationExt::SetCustomAddress("HTTP://" + host + "/game/", "7"), Error);
-    EXPECT_TRUE(asked.empty());
+    EXPECT_TRUE(requests.empty());
 }
 
-TEST_F(BootTest, PlayersReadWhyThereIsNoGame) {
+TEST_F(BootTest, ShowsAMessageWhenTheBootObjectIsMissing) {
     deployment().set("plainHttpHost", host);
     boot().bootPrefabAddress = "settings/gone";
     ASSERT_TRUE(wait([&] { return world.first<StartMessage>() != nullptr; }));
     EXPECT_EQ(world.logged("the boot object settings/gone could not be loaded"), 1u);
 }
-TEST_F(BootTest, PlayersReadWhyTheGamesFirstObjectCannotBeMade) {
+TEST_F(BootTest, ShowsAMessageWhenTheBootObjectIsDamaged) {
     content().put("settings/damaged",
                   Template::parse(R"({"children": [{"template": "models/gone"}]})", "settings/damaged"));
     deployment().set("plainHttpHost", host);
@@ -142,7 +141,7 @@ TEST_F(BootTest, PlayersReadWhyTheGamesFirstObjectCannotBeMade) {
     EXPECT_EQ(world.logged("the boot object settings/damaged could not be loaded"), 1u);
 }
 
-TEST_F(BootTest, NewerApplicationBringsItsOwnContent) {
+TEST_F(BootTest, NewerApplicationSetsTheContentVersion) {
     VersionExtends::SaveVersionInfo("1.0.0", "9", false);
     EXPECT_EQ(VersionExtends::GetVersionInfo(), R"({"appversion":"1.0.0","resversion":"9"})");
     VersionExtends::SaveVersionInfo("1.1.0", "8", true);
@@ -152,7 +151,7 @@ TEST_F(BootTest, NewerApplicationBringsItsOwnContent) {
     EXPECT_THROW(VersionExtends::GetVersionInfo(), Error);
 }
 
-TEST_F(BootTest, LocationsLeadToTheContentRoot) {
+TEST_F(BootTest, RedirectsRemoteLocationsToTheCustomAddress) {
     ContentLocationExt::SetCustomAddress("https://cdn.example/v/", "12");
     auto at = [](const std::string& address, bool isBundle = false) {
         auto location = make<Location>();

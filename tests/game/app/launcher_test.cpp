@@ -12,18 +12,18 @@
 using namespace engine;
 using namespace Varnholt;
 
-// Ready after so many seconds.
+// Becomes ready a given time after its start.
 class SlowService : public Framework::MonoSingleton<SlowService>, public Framework::IInitializable {
 public:
-    float takes = 0;
+    float startSeconds = 0;
     void Startup() override {
-        callAfter(takes, [this] { initState = Framework::InitState::Inited; });
+        callAfter(startSeconds, [this] { initState = Framework::InitState::Inited; });
     }
     bool IsInitialized() override { return initState == Framework::InitState::Inited; }
 };
 DESCRIBE(SlowService, Varnholt::Framework::ServiceBase) { property<&Self::Instance>("Instance"); }
 
-// Fails as often as it is told to.
+// Fails to start a given number of times.
 class FailingService : public Framework::MonoSingleton<FailingService>, public Framework::IInitializable {
 public:
     int failures = 1;
@@ -35,7 +35,7 @@ public:
 };
 DESCRIBE(FailingService, Varnholt::Framework::ServiceBase) {}
 
-// As the safety notice does: it stays 3 seconds and fades for one.
+// Ends after 4 seconds, like the safety notice: that one is shown for 3 seconds and fades out for one.
 class ShortNotice : public Component {
 public:
     void onStart() override {
@@ -76,11 +76,11 @@ struct LauncherTest : testing::Test {
         asset->text = EncryptionHelper::Encrypt(text);
         content().put(path, asset);
     }
-    // In game time; -1 when it does not come.
-    double whenLogged(std::string_view text, double most = 60) {
-        return world.runUntil([&] { return world.logged(text) > 0; }, most) ? world.clock.time : -1;
+    // Returns the game time at which the text is logged, -1 if it isn't.
+    double whenLogged(std::string_view text, double timeout = 60) {
+        return world.runUntil([&] { return world.logged(text) > 0; }, timeout) ? world.clock.time : -1;
     }
-    std::vector<std::string> linesWith(std::string_view end) {
+    std::vector<std::string> textsBefore(std::string_view end) {
         std::vector<std::string> found;
         for (auto& line : world.lines)
             if (size_t at = line.text.find(end); at != std::string::npos) found.push_back(line.text.substr(0, at));
@@ -95,7 +95,7 @@ TEST_F(LauncherTest, AppStartsElevenSecondsAfterTheHeadsetIsOn) {
     world.run(5);
     EXPECT_FALSE(world.find("Logo(Clone)"));
     EXPECT_EQ(Camera::main()->cullingMask, 32u);
-    world.setFocus(false); // nobody to tell yet
+    world.setFocus(false); // no app receives this event yet
     world.setFocus(true);
     input.emulatesHeadset = true;
     double worn = world.clock.time;
@@ -113,22 +113,22 @@ TEST_F(LauncherTest, AppStartsElevenSecondsAfterTheHeadsetIsOn) {
     EXPECT_EQ(world.logged("event\t45002\tfalse"), 1u);
 }
 
-TEST_F(LauncherTest, ServicesStartInOrderAndALateOneHoldsTheAppBack) {
+TEST_F(LauncherTest, StartsServicesInOrderAndWaitsForASlowOne) {
     launcher->InitGameLauncher();
-    launcher->InitGameLauncher(); // the boot loader and the launcher's own first step both do
+    launcher->InitGameLauncher(); // called by the boot loader and again by the launcher itself
     auto& queue = launcher->monosingletons;
-    SlowService::Instance().takes = 15;
+    SlowService::Instance().startSeconds = 15;
     queue.insert(queue.begin() + 2, Ref<Framework::ServiceBase>(SlowService::Instance()));
     std::vector<std::string> names = {"LoggerHelper", "MultiLangManager", "SlowService",         "HotUpdateLua",
                                       "LuaManager",   "AudioManager",     "DebugConsoleManager", "GraphSetting"};
     EXPECT_GT(whenLogged("the app starts"), 15);
     EXPECT_EQ(world.logged("SlowService is still not ready after 10 s"), 1u);
     std::vector<std::string> started;
-    for (auto& line : linesWith(" started in ")) started.push_back(line.substr(line.find("-- ") + 3));
+    for (auto& line : textsBefore(" started in ")) started.push_back(line.substr(line.find("-- ") + 3));
     EXPECT_EQ(started, names);
 }
 
-TEST_F(LauncherTest, AServiceThatAHotFixQueuesStartsToo) {
+TEST_F(LauncherTest, StartsServicesThatAHotfixQueues) {
     script("hotfix/hotfixmain",
            "HotfixMain = { stop = function() end, start = function() "
            "table.insert(Varnholt.GameLaunch.Instance.monosingletons, SlowService.Instance) end }");
@@ -136,7 +136,7 @@ TEST_F(LauncherTest, AServiceThatAHotFixQueuesStartsToo) {
     EXPECT_EQ(world.logged("SlowService started"), 1u);
 }
 
-TEST_F(LauncherTest, OneQuitRequestEndsTheGameInOrder) {
+TEST_F(LauncherTest, OpensOneQuitPanelAndDisposesServicesInOrder) {
     whenLogged("the app starts");
     world.frames(2);
     launcher->uiQuitMessage = Template::parse(R"({"name": "Quit"})", "quit");
@@ -144,7 +144,7 @@ TEST_F(LauncherTest, OneQuitRequestEndsTheGameInOrder) {
     size_t objects = world.objectCount();
     launcher->OnQuitGameUI();
     EXPECT_EQ(world.objectCount(), objects);
-    world.clock.scale = 0; // as its panel does
+    world.clock.scale = 0; // as the quit panel does
     world.lines.clear();
     launcher->OnExitGame();
     EXPECT_FALSE(world.isOver());
@@ -152,8 +152,8 @@ TEST_F(LauncherTest, OneQuitRequestEndsTheGameInOrder) {
     std::vector<std::string> order = {"LuaManager",       "AudioManager",        "GraphSetting",
                                       "MultiLangManager", "DebugConsoleManager", "LoggerHelper"};
     for (auto& name : order) name = "Disposing " + name;
-    auto ended = linesWith(" instance.");
-    ended.resize(order.size()); // the advertisements follow
+    auto ended = textsBefore(" instance.");
+    ended.resize(order.size()); // the ad services follow
     EXPECT_EQ(ended, order);
     EXPECT_EQ(world.logged("there is no service"), 0u) << "one that this build does not have";
     world.run(0.05);
@@ -162,17 +162,17 @@ TEST_F(LauncherTest, OneQuitRequestEndsTheGameInOrder) {
     EXPECT_TRUE(world.isOver());
 }
 
-TEST_F(LauncherTest, NothingStartsOnceThePlayerHasQuit) {
+TEST_F(LauncherTest, StartsNothingAfterThePlayerHasQuit) {
     world.run(8);
     world.lines.clear();
     launcher->OnExitGame();
-    launcher->startApp = true; // the notice has faded meanwhile
+    launcher->startApp = true; // the safety notice ends after the player has quit
     world.run(0.2);
     EXPECT_TRUE(world.isOver());
     for (auto& line : world.lines) EXPECT_EQ(line.level, LogLevel::Info) << line.text;
 }
 
-TEST_F(LauncherTest, FailedServicesAreTriedAgainOrLeftOut) {
+TEST_F(LauncherTest, RetriesARequiredServiceThatFailedToStart) {
     launcher->InitGameLauncher();
     auto& failing = FailingService::Instance();
     failing.isRequired = true;
@@ -187,7 +187,7 @@ TEST_F(LauncherTest, FailedServicesAreTriedAgainOrLeftOut) {
     EXPECT_EQ(world.logged("FailingService started"), 1u);
 }
 
-TEST_F(LauncherTest, WithoutAnAppThePlayerCanQuit) {
+TEST_F(LauncherTest, LetsThePlayerQuitWhenThereIsNoApp) {
     script("gameplay/app", "app = {}");
     EXPECT_GT(whenLogged("the table \"app\" has no function \"init_app\""), 0);
     world.frames(3);
@@ -197,7 +197,7 @@ TEST_F(LauncherTest, WithoutAnAppThePlayerCanQuit) {
     EXPECT_TRUE(world.isOver());
 }
 
-TEST_F(LauncherTest, DeviceReportSaysWhichContentIsPlayed) {
+TEST_F(LauncherTest, DeviceReportContainsTheContentVersion) {
     httplib::Server server;
     server.set_keep_alive_max_count(1);
     std::string body, type;

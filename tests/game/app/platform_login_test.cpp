@@ -7,7 +7,7 @@
 
 using namespace engine;
 
-TEST(PlatformLogin, WhatAScriptClearsIsGoneAfterARestart) {
+TEST(PlatformLogin, ClearedDataStaysClearedAfterARestart) {
     TestWorld world;
     auto file = world.dataFolder / "settings.json";
     world.settings = std::make_unique<StoredSettings>(file);
@@ -42,7 +42,7 @@ TEST(PlatformLogin, WhatAScriptClearsIsGoneAfterARestart) {
     clearHotfixes();
 }
 
-TEST(StoreReview, ThePageOpensInTheStoreThatIsThere) {
+TEST(StoreReview, OpensTheStoreThatIsInstalled) {
     TestWorld world;
     auto& platform = world.part<Platform>();
     auto device = std::make_shared<ScriptedAndroid>();

@@ -19,7 +19,7 @@ struct ProgramTest : testing::Test {
                    (folder / "data").string() + " " + more);
     }
     void write(const char* name, std::string_view text) { files::write(folder / "source" / name, text); }
-    // A game of its own, whose scripts these are.
+    // Packs a small game with the given scripts.
     int packGame(std::string_view hotfixes, std::string_view app = {}) {
         write("deployment.json", R"({"scriptKey": "0123456789abcdef0123456789abcdef"})");
         write(
@@ -32,7 +32,8 @@ struct ProgramTest : testing::Test {
         if (!app.empty()) write("scripts/gameplay/app.lua", app);
         return pack(folder / "source");
     }
-    // Starts it as $game, waits until it has logged the word, and goes on with `then`.
+    // Starts the game with its process id in $game, waits until it has logged the word, and runs the shell command
+    // `then`.
     int playUntil(const std::string& word, const std::string& then, const std::string& before = "",
                   const std::string& options = "--no-window --fast") {
         std::string data = (folder / "data").string(), root = (folder / "root").string();
@@ -47,7 +48,7 @@ struct ProgramTest : testing::Test {
 
 }
 
-// As a script author does: write an app of three files, pack it, play it, read the session's log.
+// Follows the steps of a script author: write an app of three files, pack it, play it, read the session's log.
 TEST_F(ProgramTest, PlaysAnAppOfThreeFiles) {
     write("scripts/gameplay/words.lua", "return { hello = '你好，诊所' }");
     ASSERT_EQ(packGame("HotfixMain = { start = function() print('hot fixes on') end, stop = function() end }",
@@ -65,17 +66,17 @@ TEST_F(ProgramTest, PlaysAnAppOfThreeFiles) {
     EXPECT_NE(end, std::string::npos) << log;
 }
 
-TEST_F(ProgramTest, TheGameItselfReachesItsScene) {
+TEST_F(ProgramTest, TheClinicGameReachesItsScene) {
     ASSERT_EQ(pack(SOURCE_FOLDER "/content"), 0);
     ASSERT_EQ(play("--seconds 14 --size 320x180 --at 1 --picture " + (folder / "visit.png").string()), 0);
     std::string log = sessionLog();
     EXPECT_NE(log.find("entering "), std::string::npos) << log;
     EXPECT_EQ(log.find("could not start"), std::string::npos) << log;
     EXPECT_GT(std::filesystem::file_size(folder / "visit_001.0.png"), 500u);
-    EXPECT_GT(std::filesystem::file_size(folder / "visit.png"), 20000u); // a room, no blank wall
+    EXPECT_GT(std::filesystem::file_size(folder / "visit.png"), 20000u); // a blank picture would be smaller
 }
 
-TEST_F(ProgramTest, PlaysTheContentThatItWasInstalledIn) {
+TEST_F(ProgramTest, PlaysTheContentInItsOwnFolder) {
     ASSERT_EQ(pack(SOURCE_FOLDER "/content"), 0);
     std::filesystem::copy_file(BUILD_FOLDER "/varnholt", folder / "root/varnholt");
     EXPECT_EQ(run((folder / "root/varnholt").string() + " --no-window --fast --seconds 1 --data " +
@@ -83,30 +84,28 @@ TEST_F(ProgramTest, PlaysTheContentThatItWasInstalledIn) {
               0);
 }
 
-// The first Ctrl+C lets the game put its things in order; the second one is for a game that hangs.
-TEST_F(ProgramTest, EndsAtOnceWhenAskedTwice) {
+// The first Ctrl+C lets the game shut down normally; the second one ends a game that hangs.
+TEST_F(ProgramTest, EndsAtOnceOnASecondInterrupt) {
 #ifdef __SANITIZE_THREAD__
-    GTEST_SKIP()
-        << "the thread sanitizer keeps signals back until the next call of the system, and an endless loop makes none";
+    GTEST_SKIP() << "the thread sanitizer delays signals until the next system call, and an endless loop makes none";
 #endif
     ASSERT_EQ(packGame("HotfixMain = { start = function() print('hangs') while true do end end }"), 0);
     auto began = std::chrono::steady_clock::now();
     EXPECT_EQ(playUntil("hangs", "kill -INT $game; sleep 0.2; kill -INT $game; wait $game"), 130);
     EXPECT_LT(std::chrono::steady_clock::now() - began, std::chrono::seconds(20));
-    for (auto& entry :
-         std::filesystem::recursive_directory_iterator(folder / "data")) { // others on this machine see nothing
+    for (auto& entry : std::filesystem::recursive_directory_iterator(folder / "data")) { // only the owner has access
         auto others = std::filesystem::perms::group_all | std::filesystem::perms::others_all;
         EXPECT_EQ(entry.status().permissions() & others, std::filesystem::perms::none) << entry.path();
     }
 }
 
-static const char* savesAsItEnds = R"(app = {
+static const char* savesOnExit = R"(app = {
         init_app = function() print("plays") end,
         dispose = function() engine.Settings.Set("played", "to its end") end })";
 
-// A logout says it in several ways at once, or takes the display away.
-TEST_F(ProgramTest, SavesAtALogout) {
-    ASSERT_EQ(packGame("HotfixMain = { start = function() end }", savesAsItEnds), 0);
+// A logout sends several signals at once, or closes the display.
+TEST_F(ProgramTest, SavesOnLogout) {
+    ASSERT_EQ(packGame("HotfixMain = { start = function() end }", savesOnExit), 0);
     auto hasSaved = [&] {
         std::string saved = files::tryReadText(folder / "data/settings.json").value_or("");
         std::filesystem::remove_all(folder / "data");
@@ -114,23 +113,23 @@ TEST_F(ProgramTest, SavesAtALogout) {
     };
     EXPECT_EQ(playUntil("plays", "kill -TERM $game; kill -HUP $game; wait $game"), 0);
     EXPECT_TRUE(hasSaved());
-    if (run("command -v Xvfb") != 0) GTEST_SKIP() << "there is no Xvfb to take away";
+    if (run("command -v Xvfb") != 0) GTEST_SKIP() << "Xvfb is not installed";
     std::string number = (folder / "number").string();
     std::string display = "Xvfb -displayfd 3 3> " + number + " & xvfb=$!; while ! [ -s " + number +
                           " ]; do sleep 0.05; done; export DISPLAY=:$(cat " + number +
                           "); "
-                          "export ASAN_OPTIONS=detect_leaks=0; "; // a window that is gone is not closed
+                          "export ASAN_OPTIONS=detect_leaks=0; "; // the window of a lost display can't be freed
     EXPECT_EQ(playUntil("plays", "kill $xvfb; wait $game", display, "--size 320x200"), 0);
     EXPECT_TRUE(hasSaved());
 }
 
-TEST_F(ProgramTest, IsPlayedOnceAtATimeWithTheSameProgress) {
-    ASSERT_EQ(packGame("HotfixMain = { start = function() end }", savesAsItEnds), 0);
+TEST_F(ProgramTest, RefusesToRunTwiceWithTheSameData) {
+    ASSERT_EQ(packGame("HotfixMain = { start = function() end }", savesOnExit), 0);
     std::string another = BUILD_FOLDER "/varnholt --no-window --fast --seconds 1 --content " +
                           (folder / "root").string() + " --data " + (folder / "data").string();
-    std::string sorry = another + " 2>&1 | grep -q \"already running\"";
-    EXPECT_EQ(playUntil("plays", sorry + " && kill -KILL $game && " + another), 0)
-        << "it says so, and a crash locks nobody out";
+    std::string refusedGame = another + " 2>&1 | grep -q \"already running\"";
+    EXPECT_EQ(playUntil("plays", refusedGame + " && kill -KILL $game && " + another), 0)
+        << "a second game reports the running one, and starts after that one was killed";
 }
 
 TEST_F(ProgramTest, DescribesClassesWithoutAGame) {
@@ -139,14 +138,14 @@ TEST_F(ProgramTest, DescribesClassesWithoutAGame) {
     EXPECT_EQ(run(BUILD_FOLDER "/varnholt --describe Hestan.SnapZon"), 1);
 }
 
-TEST_F(ProgramTest, SaysWhyItCannotStart) {
+TEST_F(ProgramTest, ReturnsAnErrorWhenItCannotStart) {
     EXPECT_EQ(play("--seconds 1"), 1); // there is no content
     EXPECT_EQ(play("--sceonds 1"), 1);
-    ASSERT_EQ(packGame("HotfixMain = { start = function() end }", savesAsItEnds), 0);
+    ASSERT_EQ(packGame("HotfixMain = { start = function() end }", savesOnExit), 0);
     EXPECT_EQ(run("DISPLAY=:4711 SDL_VIDEODRIVER=x11 " BUILD_FOLDER "/varnholt --seconds 1 --content " +
                   (folder / "root").string() + " --data " + (folder / "data").string()),
               1)
-        << "nobody would see the game there";
+        << "the display doesn't exist";
     std::filesystem::remove(folder / "root/version.bytes");
-    EXPECT_EQ(play("--seconds 60"), 2) << "where nobody can press its button, a message ends the game";
+    EXPECT_EQ(play("--seconds 60"), 2) << "without a window nobody can close the error message, so the game ends";
 }

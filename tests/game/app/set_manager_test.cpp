@@ -5,7 +5,7 @@
 
 using namespace engine;
 
-TEST(SetManager, DoesWhatScriptsAskForThePlayer) {
+TEST(SetManager, AppliesSettingsFromScripts) {
     PlayWorld world;
     auto& fader = world.create("Comfort").add<Hestan::SpeechFader>();
     auto& settings = world.create("SetManager").add<SetManager>();
@@ -35,13 +35,13 @@ TEST(SetManager, DoesWhatScriptsAskForThePlayer) {
     EXPECT_FALSE(sounds.bus("bus:/").mute);
 }
 
-TEST(SetManager, WhatIsForgottenStaysSo) {
+TEST(SetManager, ClearedLoginStaysClearedAfterARestart) {
     PlayWorld world;
     auto file = world.dataFolder / "settings.json";
     world.settings = std::make_unique<StoredSettings>(file);
     for (auto* key : {"CacheLogin", "IpadShake", "Scoring"}) world.settings->set(key, int64_t(3));
     world.create("SetManager").add<SetManager>().ClearLoginCache();
-    StoredSettings next(file); // of the next start, even if this one ends badly
+    StoredSettings next(file); // read by the next start, even after a crash
     EXPECT_EQ(next.whole("CacheLogin", 7), 0);
     EXPECT_EQ(next.whole("Scoring"), 3);
 }

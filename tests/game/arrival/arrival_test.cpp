@@ -33,7 +33,7 @@ public:
     void OnExitGame() override {}
 };
 
-// One run of the program: its folders outlive it.
+// One run of the program. Its folders are kept for the next one.
 struct Session {
     TestWorld world;
     fs::path temporary = world.dataFolder;
@@ -46,17 +46,17 @@ struct Session {
         deployment().set("bundleStart", "fedcba9876543210");
         content().clear();
         content().addFolder(world.packagedFolder);
-        world.create("Loader").add(classOf<BootLoader>(),
-                                   [&](Component& made) { // there is only content here, no game to start
-                                       static_cast<BootLoader&>(made).remoteurl = "http://" + host + "/game/";
-                                   });
+        // Without a boot object, the loader ends with a message.
+        world.create("Loader").add(classOf<BootLoader>(), [&](Component& made) {
+            static_cast<BootLoader&>(made).remoteurl = "http://" + host + "/game/";
+        });
         EXPECT_TRUE(wait([&] { return world.first<StartMessage>() != nullptr; }));
     }
     ~Session() {
         content().clear();
         world.dataFolder = temporary;
     }
-    template <class Condition> bool wait(Condition condition) { // for the network, in real time
+    template <class Condition> bool wait(Condition condition) { // in real time, for network requests
         for (int i = 0; i < 8000 && !condition(); ++i) {
             world.frame(0.001f);
             std::this_thread::sleep_for(std::chrono::milliseconds(1));
@@ -68,7 +68,7 @@ struct Session {
         Updater::Instance().SetAddress();
         return Updater::Instance();
     }
-    void enter() { // as the launcher does when the app runs
+    void enterGame() { // as the launcher does once the app runs
         auto& launcher = world.create("Boot").add<PlayedGame>();
         launcher.hasEnterGame = true;
         Varnholt::Launcher::running = Ref<Varnholt::Launcher>(launcher);
@@ -81,28 +81,28 @@ struct Session {
     }
 };
 
-std::string noise(int seed) { // does not compress, and is no bundle of a few bytes
+std::string noise(int seed) { // large enough to interrupt its download
     std::mt19937 random{unsigned(seed)};
     std::string text(3000000, ' ');
     for (char& c : text) c = char('a' + random() % 26);
     return text;
 }
 
-void damage(const fs::path& file) { // at its full size
+void damage(const fs::path& file) { // without changing its size
     Bytes bytes = files::readBytes(file);
     bytes.back() ^= 1;
     files::write(file, bytes);
 }
 
-// A server with versions 1 and 2 of a small game; players have installed version 1, without its bundles.
+// A server with versions 1 and 2 of a small game. Version 1 is installed without its bundles.
 struct Arrival : testing::Test {
     fs::path folder = files::temporaryFolder("arrival");
     httplib::Server server;
     int port = server.bind_to_any_port("127.0.0.1");
     std::string host = "127.0.0.1:" + std::to_string(port);
     std::atomic<bool> isOnline = true;
-    std::atomic<int64_t> breaksAfter = -1; // bytes of one answer
-    std::atomic<int64_t> sent = 0;         // of bundles
+    std::atomic<int64_t> breaksAfter = -1; // bytes of a bundle, -1 for never
+    std::atomic<int64_t> sent = 0;         // bytes of bundles
     std::thread thread;
 
     Arrival() {
@@ -160,7 +160,7 @@ struct Arrival : testing::Test {
     }
 };
 
-// What a player's program does with an update that somebody else ends.
+// Updates the game to version 2 in a process that a test can kill.
 TestProgram updates("updates", [](const std::vector<std::string>& words) {
     Session session(words[0], words[1]);
     session.update(words[1], "2");
@@ -178,7 +178,7 @@ TEST_F(Arrival, AnUpdateSurvivesBrokenNetworksAndKilledPrograms) {
         EXPECT_EQ(session.read("gone/a"), "of version 1");
         EXPECT_EQ(session.read("notes/same"), "the same");
     }
-    // The network dies in the middle of each answer.
+    // The connection breaks during each response.
     breaksAfter = 300000;
     sent = 0;
     {
@@ -190,19 +190,19 @@ TEST_F(Arrival, AnUpdateSurvivesBrokenNetworksAndKilledPrograms) {
         session.update(host, "2");
         EXPECT_TRUE(session.wait([&] { return !why.empty(); }));
         EXPECT_NE(why.find("Download failed: "), std::string::npos) << why;
-        EXPECT_NEAR(size, 3000000 / 1048576.0, 0.01); // what is the same needs no download
+        EXPECT_NEAR(size, 3000000 / 1048576.0, 0.01); // unchanged bundles need no download
         EXPECT_FALSE(Updater::Instance().IsInitialized());
-        EXPECT_EQ(session.read("rules/first"), "old"); // the session goes on with what it has
+        EXPECT_EQ(session.read("rules/first"), "old"); // the session continues with its content
         EXPECT_EQ(session.read("gone/a"), "of version 1");
     }
-    // The program is killed while the rest arrives.
+    // The program is killed while it downloads the rest.
     breaksAfter = 400000;
     pid_t program = startProgram("updates", {folder.string(), host});
     for (int i = 0; i < 5000 && sent < 1500000; ++i) std::this_thread::sleep_for(std::chrono::milliseconds(1));
     ::kill(program, SIGKILL);
     ::waitpid(program, nullptr, 0);
     EXPECT_EQ(recorded(), "");
-    // Without a network the former version is played.
+    // Without a network, the previous version is played.
     isOnline = false;
     {
         Session session(folder, host);
@@ -217,7 +217,7 @@ TEST_F(Arrival, AnUpdateSurvivesBrokenNetworksAndKilledPrograms) {
         ASSERT_TRUE(session.wait([&] { return updater.IsInitialized(); }));
         EXPECT_EQ(session.read("rules/first"), "new");
     }
-    EXPECT_LT(sent, 3000000 + 600000); // nothing of it was sent twice, but for what was on its way
+    EXPECT_LT(sent, 3000000 + 600000); // only data in transit during a break is sent twice
     EXPECT_EQ(recorded(), "2");
     EXPECT_EQ(stored(), (std::vector<std::string>{"AssetCacheInfo.json", "notes.bundle", "rules.bundle"}));
     isOnline = false;
@@ -226,7 +226,7 @@ TEST_F(Arrival, AnUpdateSurvivesBrokenNetworksAndKilledPrograms) {
     EXPECT_EQ(session.read("notes/same"), "the same");
 }
 
-TEST_F(Arrival, AGameThatIsPlayedKeepsItsContentUntilTheNextStart) {
+TEST_F(Arrival, ARunningGameKeepsItsContentUntilTheNextStart) {
     {
         Session session(folder, host);
         for (auto address : {"rules/first", "gone/a", "notes/same"}) session.read(address);
@@ -234,12 +234,12 @@ TEST_F(Arrival, AGameThatIsPlayedKeepsItsContentUntilTheNextStart) {
     isOnline = true;
     {
         Session session(folder, host);
-        session.enter();
+        session.enterGame();
         Updater& updater = session.update(host, "2");
         ASSERT_TRUE(session.wait([&] { return updater.IsInitialized(); }));
         isOnline = false;
         EXPECT_EQ(session.read("rules/first"), "old");
-        EXPECT_EQ(session.read("gone/a"), "of version 1"); // the new version has none
+        EXPECT_EQ(session.read("gone/a"), "of version 1"); // the new version doesn't contain it
     }
     EXPECT_EQ(recorded(), "2");
     for (int start = 0; start < 2; ++start) {
@@ -250,7 +250,7 @@ TEST_F(Arrival, AGameThatIsPlayedKeepsItsContentUntilTheNextStart) {
     EXPECT_EQ(stored(), (std::vector<std::string>{"AssetCacheInfo.json", "notes.bundle", "rules.bundle"}));
 }
 
-TEST_F(Arrival, AnotherCopyOfTheGameTakesNothingAway) {
+TEST_F(Arrival, AnUpdateByAnotherProcessKeepsTheContentInUse) {
     {
         Session session(folder, host);
         pid_t other = startProgram("updates", {folder.string(), host});
@@ -265,10 +265,11 @@ TEST_F(Arrival, AnotherCopyOfTheGameTakesNothingAway) {
     EXPECT_EQ(stored(), (std::vector<std::string>{"AssetCacheInfo.json", "notes.bundle", "rules.bundle"}));
 }
 
-TEST_F(Arrival, CatalogsAndVersionChangeInOneMoment) {
+TEST_F(Arrival, CatalogsAndVersionAreReplacedTogether) {
     {
         Session session(folder, host);
-        fs::create_directories(folder / "data/version.bytes/in the way"); // the program ends between the two
+        // Blocks the version file, as if the program ended before writing it.
+        fs::create_directories(folder / "data/version.bytes/in the way");
         std::string why;
         Updater::Instance().UpdateError.add([&](std::string text) { why = text; });
         Updater& updater = session.update(host, "2");
@@ -282,7 +283,7 @@ TEST_F(Arrival, CatalogsAndVersionChangeInOneMoment) {
     EXPECT_EQ(session.read("rules/first"), "new");
 }
 
-TEST_F(Arrival, ANewerApplicationBringsItsOwnContentAlsoOffline) {
+TEST_F(Arrival, ANewerApplicationUsesItsOwnContentOffline) {
     {
         Session session(folder, host);
         Updater& updater = session.update(host, "2");
@@ -296,11 +297,11 @@ TEST_F(Arrival, ANewerApplicationBringsItsOwnContentAlsoOffline) {
     for (int start = 0; start < 3; ++start) {
         Session session(folder, host);
         EXPECT_EQ(session.read("rules/first"), "third") << start;
-        if (start == 1) VersionExtends::SaveVersionInfo("1.1.0", "3", false); // the server names the same
+        if (start == 1) VersionExtends::SaveVersionInfo("1.1.0", "3", false); // the server reports the same version
     }
 }
 
-TEST_F(Arrival, WithoutAVersionRecordNewerContentComesByItself) {
+TEST_F(Arrival, WithoutAVersionServerNewerContentIsStillDownloaded) {
     {
         Session session(folder, host);
         for (auto address : {"rules/first", "gone/a", "notes/same"}) session.read(address);
@@ -318,7 +319,7 @@ TEST_F(Arrival, WithoutAVersionRecordNewerContentComesByItself) {
     EXPECT_TRUE(session.wait([&] { return session.read("rules/first") == "mended"; }));
 }
 
-TEST_F(Arrival, TheNetworkComesBackAndTheUpdateGoesOn) {
+TEST_F(Arrival, AnUpdateContinuesWhenTheNetworkReturns) {
     Session session(folder, host);
     Reachability network = Reachability::Local;
     session.world.part<Platform>().reachability = [&] { return network; };
@@ -337,7 +338,7 @@ TEST_F(Arrival, TheNetworkComesBackAndTheUpdateGoesOn) {
     EXPECT_EQ(session.read("rules/first"), "new");
 }
 
-TEST_F(Arrival, AFailedCatalogCheckIsRepeatedByTheButton) {
+TEST_F(Arrival, TheRetryButtonRepeatsAFailedCatalogCheck) {
     Session session(folder, host);
     SceneObject& board = session.world.create("UpdateTip");
     SceneObject& panel = session.world.create("Panel", &board);
@@ -350,13 +351,13 @@ TEST_F(Arrival, AFailedCatalogCheckIsRepeatedByTheButton) {
     tip.cancleBtn = make("Cancel").add<Button>();
     tip.EndIniting();
     session.world.frames(2);
-    // An upload that is only half done: the hash is new, the catalog is not.
+    // An incomplete upload to the server: the hash is new, but the catalog is cut off.
     auto catalog = files::readText(folder / "root2/ab/catalog_2.json");
     files::write(folder / "root2/ab/catalog_2.json", std::string_view(catalog).substr(0, catalog.size() / 2));
     Updater& updater = session.update(host, "2");
     ASSERT_TRUE(session.wait([&] { return panel.isActive(); }));
     EXPECT_EQ(tip.tipText->text(), "Download failed. Would you like to try again?");
-    EXPECT_EQ(session.read("rules/first"), "old"); // the present catalogs stay whole
+    EXPECT_EQ(session.read("rules/first"), "old"); // the current catalogs are unchanged
     tip.retryBtn->Press();
     EXPECT_FALSE(tip.retryBtn->object().isActive());
     ASSERT_TRUE(session.wait([&] { return tip.retryBtn->object().isActive(); }));
@@ -375,7 +376,7 @@ TEST_F(Arrival, AFailedCatalogCheckIsRepeatedByTheButton) {
 
 // --- the cache
 
-TEST_F(Arrival, AnEncipheredBundleIsStoredAsItCameAndRepairedWhenDamaged) {
+TEST_F(Arrival, AnEncryptedBundleIsStoredEncryptedAndRepairedWhenDamaged) {
     std::string secret = "the patient's secret";
     deployment().set("bundleKey", "0123456789abcdef");
     deployment().set("bundleStart", "fedcba9876543210");
@@ -430,8 +431,8 @@ TEST_F(Arrival, AFullDiskStopsAnUpdateButNotTheGame) {
     ::setrlimit(RLIMIT_FSIZE, &former);
     EXPECT_NE(why.find("rules.bundle could not be stored on this device"), std::string::npos) << why;
     EXPECT_EQ(recorded(), "");
-    EXPECT_TRUE(files::list(folder / "data/ab/arriving").empty()); // nothing of it fills the disk
-    updater.StartDownLoad();                                       // the player has made room
+    EXPECT_TRUE(files::list(folder / "data/ab/arriving").empty()); // the partial download is deleted
+    updater.StartDownLoad();                                       // after the player has freed some space
     EXPECT_TRUE(session.wait([&] { return updater.IsInitialized(); }));
     EXPECT_EQ(recorded(), "2");
 }
@@ -456,7 +457,7 @@ TEST_F(Arrival, NothingIsStoredOutsideTheCache) {
 
 // --- the first run
 
-TEST_F(Arrival, TheVersionRecordIsReadAndWhatIsInstalledStays) {
+TEST_F(Arrival, CheckingTheVersionKeepsTheInstalledContent) {
     std::string answer = "<html>Welcome to our hotel</html>";
     server.Get("/version", [&](auto&, auto& response) { response.set_content(answer, "text/html"); });
     Session session(folder, host);
@@ -482,19 +483,19 @@ TEST_F(Arrival, TheVersionRecordIsReadAndWhatIsInstalledStays) {
     EXPECT_TRUE(check());
     EXPECT_EQ(package.GetVersionInfo().resversion, "2");
     answer = R"({"appversion": "1.1.0", "resversion": "2", "remoteurl": "https://cdn.example/"})";
-    EXPECT_TRUE(check()); // until its replacement is here
+    EXPECT_TRUE(check()); // kept until its replacement is downloaded
     EXPECT_EQ(recorded(), "1");
-    fs::remove(folder / "data/version.bytes"); // of an update that has not ended yet
+    fs::remove(folder / "data/version.bytes"); // as during an unfinished update
     files::write(folder / "data/log_20200124_080000.txt", std::string_view("what went wrong"));
     files::write(folder / "data/notes.txt", std::string_view("old"));
     EXPECT_TRUE(check());
     EXPECT_FALSE(fs::exists(folder / "data/notes.txt"));
-    EXPECT_TRUE(fs::exists(folder / "data/log_20200124_080000.txt")); // it helps to find out
+    EXPECT_TRUE(fs::exists(folder / "data/log_20200124_080000.txt")); // logs are kept for troubleshooting
     isOnline = false;
     EXPECT_EQ(session.read("rules/first"), "old");
 }
 
-TEST_F(Arrival, TheFirstPackageBringsBundlesAndItsRecord) {
+TEST_F(Arrival, TheFirstPackageInstallsItsBundles) {
     fs::path made = folder / "RemoteRes.zip";
     {
         ZipWriter zip(made);
@@ -527,17 +528,17 @@ TEST_F(Arrival, TheFirstPackageBringsBundlesAndItsRecord) {
     EXPECT_TRUE(session.wait([&] { return !why.empty(); }));
 }
 
-TEST_F(Arrival, ASmallInstallerIsUnpackedOverTheFormerGame) {
+TEST_F(Arrival, OutdatedOrDamagedInstalledBundlesAreDownloadedAgain) {
     for (auto [from, to] : {std::pair{"root2/ab/catalog_2.json", "catalog.json"},
                             {"root2/ab/AssetCacheInfo.json", "ab/AssetCacheInfo.json"},
                             {"root2/version.bytes", "version.bytes"},
                             {"root1/ab/notes.bundle", "ab/notes.bundle"},
-                            {"root1/ab/rules.bundle", "ab/rules.bundle"}}) // as large as the new one
+                            {"root1/ab/rules.bundle", "ab/rules.bundle"}}) // outdated, but as large as the new one
         files::write(folder / "shipped" / to, files::readText(folder / from));
     for (bool isDamaged : {false, true}) {
-        if (isDamaged) damage(folder / "shipped/ab/notes.bundle"); // it was sound at the start before
+        if (isDamaged) damage(folder / "shipped/ab/notes.bundle"); // it was intact at the previous start
         Session session(folder, host);
-        EXPECT_TRUE(fs::exists(folder / "data/ab/rules.bundle")); // before anything asks for it
+        EXPECT_TRUE(fs::exists(folder / "data/ab/rules.bundle")); // before anything loads it
         EXPECT_EQ(fs::exists(folder / "data/ab/notes.bundle"), isDamaged);
         EXPECT_EQ(session.read("rules/first"), "new");
         EXPECT_EQ(session.read("notes/same"), "the same");
@@ -545,7 +546,7 @@ TEST_F(Arrival, ASmallInstallerIsUnpackedOverTheFormerGame) {
     }
 }
 
-TEST_F(Arrival, WithADamagedDownloadAndNoNetworkTheFormerGameIsPlayedAtOnce) {
+TEST_F(Arrival, WithADamagedDownloadAndNoNetworkTheInstalledVersionIsPlayed) {
     fs::remove_all(folder / "shipped");
     fs::copy(folder / "root1", folder / "shipped", fs::copy_options::recursive);
     {
@@ -554,14 +555,14 @@ TEST_F(Arrival, WithADamagedDownloadAndNoNetworkTheFormerGameIsPlayedAtOnce) {
         ASSERT_TRUE(session.wait([&] { return updater.IsInitialized(); }));
         EXPECT_EQ(session.read("rules/first"), "new");
     }
-    EXPECT_TRUE(fs::exists(folder / "data/sound_bundles")) << "the next start would take all digests anew";
+    EXPECT_TRUE(fs::exists(folder / "data/sound_bundles")) << "the next start would hash all bundles again";
     isOnline = false;
     damage(folder / "data/ab/rules.bundle");
     Session session(folder, host);
     EXPECT_EQ(session.read("rules/first"), "old");
 }
 
-TEST(Unzip, PackedFoldersComeBackAndFailuresLeaveNoArchive) {
+TEST(Unzip, RestoresPackedFoldersAndDeletesFailedArchives) {
     TestWorld world;
     struct Picky : UnzipManager::ZipCallback {
         std::optional<bool> finished;
@@ -592,7 +593,7 @@ TEST(Unzip, PackedFoldersComeBackAndFailuresLeaveNoArchive) {
 
     files::write(source / "mine.txt", std::string_view("kept"));
     EXPECT_TRUE(UnzipManager::Zip({(source / "a.bundle").string()}, (shipped / "more.zip").string()));
-    unzip.CoUnZip("", shipped / "more.zip", source); // elsewhere, it comes beside what is there
+    unzip.CoUnZip("", shipped / "more.zip", source); // into a folder whose other files are kept
     for (int i = 0; i < 3000 && fs::exists(shipped / "more.zip"); ++i) {
         world.frame(0.001f);
         std::this_thread::sleep_for(std::chrono::milliseconds(1));

@@ -7,7 +7,7 @@
 using namespace engine;
 using GameChannel::ChannelManager;
 
-TEST(Channel, ANewVersionIsFetchedThenInstalled) {
+TEST(Channel, DownloadsANewVersionThenInstallsIt) {
     TestWorld world;
     Varnholt::Logger::isEnabled = true;
     auto device = std::make_shared<ScriptedAndroid>();
@@ -62,7 +62,7 @@ TEST(Channel, ANewVersionIsFetchedThenInstalled) {
     EXPECT_EQ(heard(), "token-8151");
     EXPECT_EQ(world.logged("token-8151"), 0u);
 
-    // Nobody waits for a device that can't be asked.
+    // When the device fails or is missing, the callback is called immediately.
     device->answer = [](auto&) { throw Error("no such method"); };
     vm.run("fetch()");
     EXPECT_EQ(world.logged("call sdk get exception methodName:DownloadGame message: no such method"), 1u);

@@ -5,7 +5,7 @@
 
 using namespace engine;
 
-// A player whose network comes and goes while the game looks for new content, on a server that never answers.
+// The network is lost and restored while the game checks for updates on a server that never answers.
 struct LostNetwork : testing::Test {
     LostNetwork() {
         content().clear();
@@ -42,7 +42,7 @@ struct LostNetwork : testing::Test {
     Ref<UpdateTip> tip;
 };
 
-TEST_F(LostNetwork, ARetryWithoutItNeverCountsAsTheNewVersion) {
+TEST_F(LostNetwork, ARetryWhileOfflineNeverCountsAsAnUpdate) {
     Updater::Instance().SetAddress();
     ASSERT_TRUE(failsToCheck());
     setOnline(false);
@@ -54,17 +54,17 @@ TEST_F(LostNetwork, ARetryWithoutItNeverCountsAsTheNewVersion) {
     EXPECT_EQ(VersionExtends::member(VersionExtends::GetVersionInfo(), "resversion"), "1");
 }
 
-TEST_F(LostNetwork, ThePlayerCanRetryOnceItIsBack) {
+TEST_F(LostNetwork, ThePlayerCanRetryOnceTheNetworkIsBack) {
     Updater::Instance().SetAddress();
     ASSERT_TRUE(failsToCheck());
     setOnline(false);
     setOnline(true);
     EXPECT_TRUE(tip->retryBtn->object().isActiveSelf());
     tip->OnRetry();
-    EXPECT_TRUE(failsToCheck()) << "it does not look again";
+    EXPECT_TRUE(failsToCheck()) << "the retry doesn't check for updates";
 }
 
-TEST_F(LostNetwork, NobodyHearsOfItDuringTheGame) {
+TEST_F(LostNetwork, ShowsNoMessageWhenTheGameIsUpToDate) {
     UncomporessResource::Instance().versionInfo.resversion = "1";
     files::write(world.packagedFolder / "ab/pens", std::string_view("x"));
     Updater::Instance().SetAddress();

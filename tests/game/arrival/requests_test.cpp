@@ -48,7 +48,7 @@ struct Requests : testing::Test {
 
 }
 
-TEST_F(Requests, EachHasOneAnswerAndLeavesNothingBehind) {
+TEST_F(Requests, CallBackOnceAndLeaveNoObjectBehind) {
     std::vector<std::string> heard;
     auto hear = [&](const HttpResponse* answer) {
         heard.push_back(answer ? answer->isGood() ? answer->text() : "failed" : "none");
@@ -62,7 +62,7 @@ TEST_F(Requests, EachHasOneAnswerAndLeavesNothingBehind) {
     EXPECT_EQ(heard.size(), 3u);
     EXPECT_EQ(heard.back(), "failed");
 
-    world.clock.scale = 0; // a paused game waits no longer
+    world.clock.scale = 0; // the timeout also runs while the game is paused
     SimpleHttp::HttpPost(host + "/slow", {}, {}, hear, 0.05f);
     ASSERT_TRUE(wait([&] { return heard.size() == 4; }));
     EXPECT_EQ(heard.back(), "none");
@@ -72,7 +72,7 @@ TEST_F(Requests, EachHasOneAnswerAndLeavesNothingBehind) {
     EXPECT_EQ(world.find("SimpleHttp"), nullptr);
 }
 
-TEST_F(Requests, ScriptsTalkToServers) {
+TEST_F(Requests, CanBeSentByScripts) {
     Vm vm;
     vm.setGlobal("host", host);
     vm.run(R"(
@@ -111,7 +111,7 @@ TEST(DataUtils, SplitsQueries) {
     EXPECT_EQ(DataUtils::BytesToString(DataUtils::StringToBytes("  你好 \r\n")), "你好");
 }
 
-TEST_F(Requests, TheStartUpServiceNamesServersAndVersions) {
+TEST_F(Requests, TheStartUpServiceReturnsServersAndVersions) {
     std::vector<std::string> asked;
     server.Post("/startup", [&](auto& request, auto& response) {
         asked.push_back(request.body);
@@ -149,7 +149,7 @@ TEST_F(Requests, TheStartUpServiceNamesServersAndVersions) {
     updater.start(updater.CheckGameUpdate(false));
     world.frames(3);
     EXPECT_TRUE(vm.global("updated").flag());
-    EXPECT_TRUE(vm.global("finished").flag()); // a step that returns nothing is done
+    EXPECT_TRUE(vm.global("finished").flag()); // a hotfix that returns no routine counts as finished
     EXPECT_EQ(updater.KBSizeToString(1023) + updater.KBSizeToString(1536), "1023K1.5M");
     EXPECT_TRUE(updater.ShowUpdatePrompt(5242880));
     EXPECT_FALSE(updater.ShowUpdatePrompt(5242879));

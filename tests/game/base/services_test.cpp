@@ -12,20 +12,20 @@ using namespace Varnholt;
 namespace {
 class Bell : public Framework::MonoSingleton<Bell> {
 public:
-    int begun = 0;
-    void Init() override { ++begun; }
+    int initCalls = 0;
+    void Init() override { ++initCalls; }
 };
 }
 DESCRIBE(Bell, Varnholt::Framework::ServiceBase) {}
 
-TEST(Services, OneLivesBelowBootUntilItDestroysItself) {
+TEST(Services, AreCreatedBelowBootAndAgainAfterDestroySelf) {
     TestWorld world;
     Ref<Bell> first = Bell::Instance();
     EXPECT_EQ(first->object().path(), "Boot/Bell");
-    EXPECT_EQ(first->begun, 1);
+    EXPECT_EQ(first->initCalls, 1);
     SceneObject& second = world.create("Second");
     Ref<Bell> duplicate = second.add<Bell>();
-    EXPECT_EQ(duplicate->begun, 0);
+    EXPECT_EQ(duplicate->initCalls, 0);
     world.frames(1);
     EXPECT_FALSE(duplicate);
     EXPECT_EQ(&Bell::Instance(), first.get());
@@ -33,12 +33,12 @@ TEST(Services, OneLivesBelowBootUntilItDestroysItself) {
     first->DestroySelf();
     Bell& next = Bell::Instance();
     EXPECT_NE(&next, first.get());
-    EXPECT_EQ(next.begun, 1);
+    EXPECT_EQ(next.initCalls, 1);
     world.frames(1);
     EXPECT_EQ(&Bell::Instance(), &next);
 }
 
-TEST(Services, OneThatASceneBringsStaysWhereItIs) {
+TEST(Services, StayWhereAScenePlacesThem) {
     TestWorld world;
     Bell& placed = world.create("Tower").add<Bell>();
     EXPECT_EQ(&Bell::Instance(), &placed);
@@ -46,7 +46,7 @@ TEST(Services, OneThatASceneBringsStaysWhereItIs) {
     EXPECT_FALSE(world.find("Boot"));
 }
 
-TEST(SessionLog, HoldsWhatTheFlagLetsThrough) {
+TEST(SessionLog, ContainsInformationOnlyWhileLoggingIsEnabled) {
     TestWorld world;
     LoggerHelper& helper = LoggerHelper::Instance();
     Logger::Log("unseen {0}", 1);
@@ -67,23 +67,23 @@ TEST(SessionLog, HoldsWhatTheFlagLetsThrough) {
     EXPECT_TRUE(lines[1].ends_with(" -- 5 drops")) << lines[1];
     EXPECT_EQ(lines[2], "the engine warns");
     EXPECT_EQ(lines[3], "a worker failed: {0}");
-    for (int i = 0; i < 72; ++i) Logger::LogError("no finger"); // as a script does that fails in each frame
+    for (int i = 0; i < 72; ++i) Logger::LogError("no finger"); // as from a script that fails in each frame
     size_t written = split(files::readText(helper.logFileName), '\n').size();
     EXPECT_LT(written, 12u);
     std::string file = helper.logFileName;
-    helper.Init(); // as scripts may
+    helper.Init(); // scripts can call it again
     helper.logFileName = file;
     logWarning("the engine warns again");
     EXPECT_EQ(split(files::readText(helper.logFileName), '\n').size(), ++written);
-    int looks = Logger::reports->counter;
+    int checks = Logger::reports->counter;
     world.run(2.5);
-    EXPECT_EQ(Logger::reports->counter, looks + 2) << "once a second";
+    EXPECT_EQ(Logger::reports->counter, checks + 2) << "once a second";
     helper.DestroySelf();
     logWarning("nobody writes this");
     EXPECT_EQ(split(files::readText(helper.logFileName), '\n').size(), written);
 }
 
-TEST(SessionLog, CollectedErrorsAreReportedTogetherOnce) {
+TEST(SessionLog, ReportsCollectedErrorsTogetherAndOnce) {
     TestWorld world;
     httplib::Server server;
     server.set_keep_alive_max_count(1);
@@ -103,7 +103,8 @@ TEST(SessionLog, CollectedErrorsAreReportedTogetherOnce) {
     Logger::AddError("first");
     Logger::AddError("second");
     world.run(6);
-    URLSetting::REPORT_ERROR_URL = "http://127.0.0.1:" + std::to_string(port) + "/errors"; // they have waited for it
+    // The errors have waited for this address.
+    URLSetting::REPORT_ERROR_URL = "http://127.0.0.1:" + std::to_string(port) + "/errors";
     for (int i = 0; i < 300 && Logger::reports->m_errorList.size() + arrived() != 1; ++i) {
         world.run(0.1);
         std::this_thread::sleep_for(std::chrono::milliseconds(1));
@@ -118,7 +119,7 @@ TEST(SessionLog, CollectedErrorsAreReportedTogetherOnce) {
     EXPECT_EQ(bodies, std::vector<std::string>{"first | \nsecond | \n"});
 }
 
-TEST(SessionLog, TheLastSessionsKeepTheirs) {
+TEST(SessionLog, KeepsTheFilesOfTheLastSessions) {
     TestWorld world;
     auto ofDay = [&](int day) { return world.dataFolder / format("log_202001{0}_080000.txt", day); };
     for (int day = 10; day < 25; ++day) files::write(ofDay(day), std::string_view("what went wrong"));
@@ -130,7 +131,7 @@ TEST(SessionLog, TheLastSessionsKeepTheirs) {
     EXPECT_EQ(files::list(world.dataFolder, ".txt", false).size(), 11u);
 }
 
-TEST(SessionLog, OnlyTheNewestErrorsWaitForAnAddress) {
+TEST(SessionLog, KeepsTheNewestErrorsUntilThereIsAnAddress) {
     TestWorld world;
     LoggerHelper::Instance();
     for (int i = 0; i < 1000; ++i) Logger::AddError(std::to_string(i));
@@ -151,7 +152,7 @@ TEST(Versions, AreComparedNumberByNumber) {
     EXPECT_EQ(world.logged("parse version error. clientversion: 1.2.x serverversion: 1.3.0"), 1u);
 }
 
-TEST(URLSetting, ContentComesOverHttpsOrFromThePrivateHost) {
+TEST(URLSetting, AllowsContentOverHttpsOrFromThePlainHttpHost) {
     deployment().set("plainHttpHost", "10.0.0.2:8080");
     for (auto [url, isSafe] : {std::pair{"https://example.org/7/", true},
                                {"http://10.0.0.2:8080/7/", true},

@@ -42,14 +42,14 @@ TEST(DebugConsole, EveryOptionWorksInARunningScene) {
         if (option->kind == DebugOption::Kind::Action) option->run();
         else option->set(option->get());
     world.frames(2);
-    EXPECT_FALSE(bed); // the scene began anew
+    EXPECT_FALSE(bed); // the scene was reloaded
     EXPECT_TRUE(world.find("Bed"));
     EXPECT_EQ(world.logged("无敌模式: True"), 3u);
     options.object().destroyNow();
     EXPECT_TRUE(console.options().empty());
 }
 
-TEST(DebugConsole, ItsPanelIsUsedWithTheMouse) {
+TEST(DebugConsole, ItsPanelRespondsToTheMouse) {
     PanelWorld world;
     int pressed = 0;
     bool isOn = false;
@@ -82,13 +82,13 @@ TEST(DebugConsole, ItsPanelIsUsedWithTheMouse) {
     fps.showDebugConsole();
     SceneObject& panel = *root.child("DebugConsolePanel");
     panel.setLocalPosition({0, 1, 0});
-    fps.showDebugConsole(); // stays where the player put it
+    fps.showDebugConsole(); // keeps the position that the player gave the panel
     EXPECT_EQ(panel.localPosition().y, 1);
     auto corners = panel.child("Board")->get<Rectangle>()->worldCorners();
     EXPECT_NEAR(distance(corners[0], corners[3]), 1.024f, 0.001f);
 }
 
-TEST(ShowFPS, SlowFramesAreRedAndAPauseChangesNothing) {
+TEST(ShowFPS, ShowsLowRatesInRedAndMeasuresDuringPauses) {
     TestWorld world;
     auto& fps = world.create("FPS").add<ShowFPS>();
     fps.fpsText = world.create("Text").add<Label>();

@@ -46,7 +46,7 @@ TEST(TestComponents, TheMouseDragsABodyWithinTheForceLimit) {
     EXPECT_FALSE(drag.isDragging);
 }
 
-TEST(TestComponents, ARopeIsLetOutAndPulledIn) {
+TEST(TestComponents, KeysLengthenAndShortenARope) {
     TestScene world;
     SceneObject& hook = world.create("Hook");
     hook.setPosition({0, 3, 0});

@@ -5,7 +5,7 @@
 
 using namespace fitting;
 
-TEST(DressUtils, NamesKeepTheirNumbers) { // items are stored with them
+TEST(DressUtils, HashesOfNamesNeverChange) { // stored items contain them
     EXPECT_EQ(DressUtils::StringToHash("Bip001"), int(0x03313357u));
     EXPECT_EQ(DressUtils::StringToHash("Bip001 Pelvis"), int(0xe7e6d7d8u));
     EXPECT_EQ(DressUtils::StringToHash("Bip001 Head"), int(0x8a1d75b3u));
@@ -13,14 +13,14 @@ TEST(DressUtils, NamesKeepTheirNumbers) { // items are stored with them
     EXPECT_EQ(DressUtils::TranslatedSRPTextureName("_BaseColor"), "_BaseColor");
 }
 
-TEST(DressProperty, ABlockOfEachClassIsStoredAndReadBack) {
+TEST(DressProperty, AllClassesAreStoredAndReadBack) {
     auto block = make<DressMaterialPropertyBlock>();
     for (const Class* type : DressMaterialPropertyBlock::availableTypes())
         block->AddProperty(*type, "_" + std::string(type->shortName()));
     static_cast<DressFloatProperty&>(*block->shaderProperties[0]).Value = 0.5f;
     block->shaderProperties.push_back(nullptr);
     block->OnBeforeSerialize();
-    ASSERT_EQ(block->serializedProperties.size(), 11u); // the missing one is left out
+    ASSERT_EQ(block->serializedProperties.size(), 11u); // the null property is skipped
     block->serializedProperties.push_back({});
     block->serializedProperties.back().propertType = "DressUnknownProperty";
     block->OnAfterDeserialize();
@@ -39,13 +39,13 @@ TEST(DressProperty, ABlockOfEachClassIsStoredAndReadBack) {
     vector->name = "_At", vector->Value = {1, -2.5f, 0, 1000};
     auto again = DressProperty::FromString(vector->ToString());
     EXPECT_EQ(static_cast<DressVectorProperty&>(*again).Value, vector->Value);
-    EXPECT_THROW(DressProperty::FromString("Int;3000000000;_Rows"), Error) << "no whole number is that large";
+    EXPECT_THROW(DressProperty::FromString("Int;3000000000;_Rows"), Error) << "the value exceeds the range of int";
     auto color = make<DressColorProperty>();
     color->name = "_Tint", color->Value = {1, 0.5f, 0, 1};
     EXPECT_EQ(color->ToString(), "Color;#FF8000FF;_Tint");
 }
 
-TEST(DressMeshData, IsStoredWhole) {
+TEST(DressMeshData, IsReadFromAFile) {
     TestWorld world;
     files::write(world.dataFolder / "rag.json", std::string_view(R"({"type": "Vestiary.DressDataAsset", "meshData": {
         "vertices": [[0, 0, 0], [1, 0, 0], [0, 1, 0]], "vertexCount": 3, "submeshes": [{"triangles": [0, 1, 2]}], "subMeshCount": 1,
@@ -57,7 +57,7 @@ TEST(DressMeshData, IsStoredWhole) {
     EXPECT_EQ(Vector3(rag->meshData->bindPoses.at(0)[3]), Vector3(0, -2, 0));
 }
 
-TEST(Overlay, LargerAdjustmentsCountForMore) {
+TEST(Overlay, LargerAdjustmentsHaveMoreWeight) {
     TestWorld world;
     using Adjuster = OverlayData::ColorComponentAdjuster;
     using enum Adjuster::AdjustmentType;
@@ -70,9 +70,8 @@ TEST(Overlay, LargerAdjustmentsCountForMore) {
         {{}, false, 0},
         {{{0, 1, 0.2f, Adjust}}, false, 0.2f},
         {{{0, 1, 0.2f, Adjust}, {0, 1, 0.2f, Absolute}}, false, -0.1f},
-        {{{0, 1, 0.2f, Adjust}, {1, 1, 0.9f, Adjust}, {0, 2, 0.9f, Adjust}},
-         false,
-         0.2f}, // of another channel, another part
+        // The others are for another channel or component.
+        {{{0, 1, 0.2f, Adjust}, {1, 1, 0.9f, Adjust}, {0, 2, 0.9f, Adjust}}, false, 0.2f},
         {{{0, 1, 0.2f, Adjust}, {0, 1, 0.9f, AbsoluteAdditive}}, true, 0.4f},
     };
     for (const Case& one : cases) {
@@ -81,10 +80,10 @@ TEST(Overlay, LargerAdjustmentsCountForMore) {
         EXPECT_NEAR(overlay.GetComponentAdjustmentsForChannel(0.5f, 0, 1, one.additive), one.change, 1e-5f);
     }
     OverlayData plain;
-    EXPECT_EQ(plain.GetColor(3), (Color{1, 1, 1, 1})) << "it grows to four channels";
+    EXPECT_EQ(plain.GetColor(3), (Color{1, 1, 1, 1})) << "missing channels are added";
     plain.colorData->channelMask[0] = {0.5f, 0.5f, 0.5f, 1};
     EXPECT_EQ(plain.GetColor(0).r, 128 / 255.0f);
-    EXPECT_TRUE(OverlayData::Equivalent(&plain, nullptr)) << "neither paints anything";
+    EXPECT_TRUE(OverlayData::Equivalent(&plain, nullptr)) << "neither has an asset";
 }
 
 // --- packing
@@ -104,12 +103,12 @@ static bool isInside(const RectPacker& packer) {
     return true;
 }
 
-TEST(RectPacker, FindsRoomForAll) {
+TEST(RectPacker, FitsAllRectangles) {
     constexpr int side = 1024;
     for (uint64_t seed = 1; seed <= 60; ++seed) {
         Random random(seed);
         std::vector<Vector2> squares{{side, side}}, pictures;
-        for (int cuts = 0; cuts < 40; ++cuts) { // in four, again and again: together they are the whole
+        for (int cuts = 0; cuts < 40; ++cuts) { // quarters random squares, which together always fill the area
             size_t i = size_t(random.range(0, int(squares.size())));
             float half = squares[i].x / 2;
             if (half < 8) continue;
@@ -131,7 +130,7 @@ TEST(RectPacker, FindsRoomForAll) {
                     << "seed " << seed;
             ASSERT_TRUE(isInside(packer)) << "seed " << seed;
             if (list == &squares) {
-                ASSERT_EQ(packer.Occupancy(), 1) << "to the last pixel, seed " << seed;
+                ASSERT_EQ(packer.Occupancy(), 1) << "gaps remain, seed " << seed;
             }
         }
         RectPacker packer(side, side, true);
@@ -140,12 +139,12 @@ TEST(RectPacker, FindsRoomForAll) {
             std::vector<Vector2> rest = pictures;
             packer.Insert(rest, RectPacker::RectFitRule(rule));
             ASSERT_TRUE(isInside(packer)) << "rule " << rule;
-            if (seed > 3) break; // it is slow, and no game does it
+            if (seed > 3) break; // slow and not used by the game, so the first seeds suffice
         }
     }
 }
 
-TEST(DressGenerator, ShrinksOrGrowsUntilAllFit) {
+TEST(DressGenerator, ShrinksItemsOrGrowsTheAtlasUntilAllFit) {
     TestWorld world;
     auto cloth = definition("cloth");
     auto shown = rendererNamed("body");
@@ -155,7 +154,7 @@ TEST(DressGenerator, ShrinksOrGrowsUntilAllFit) {
             Avatar avatar(world);
             avatar.combiner->lod0Generator->atlasResolution = 256;
             avatar.combiner->lod0Generator->AtlasOverflowFitMethod = method;
-            avatar.combiner->lod0Generator->FitPercentageDecrease = decrease; // 1 would never end
+            avatar.combiner->lod0Generator->FitPercentageDecrease = decrease; // 1 must not loop indefinitely
             std::vector<Keep<DressSlotDataAsset>> things;
             auto box = Mesh::box(Vector3(0.1f));
             for (int i = 0; i < 14; ++i) {
@@ -169,7 +168,7 @@ TEST(DressGenerator, ShrinksOrGrowsUntilAllFit) {
             RectPacker check(256, 256);
             for (auto& fragment : made.materialFragments) {
                 EXPECT_TRUE(fragment->hasRegion());
-                Rect r = fragment->atlasRegion; // as if the cropped atlas were a whole one
+                Rect r = fragment->atlasRegion; // relative to the cropped atlas
                 Vector2 scale = made.cropResolution / 256.0f;
                 check.usedRectangles.push_back({r.x * scale.x, r.y * scale.y, r.width * scale.x, r.height * scale.y});
             }

@@ -15,18 +15,19 @@ struct Atlas : Studio {
         if (!drawn || !Drawing::current().read(drawn, *copy)) throw Error("there is no atlas");
         return copy;
     }
-    static bool isNear(const Color& a, const Color& b, float most = 0.02f) {
-        return std::abs(a.r - b.r) < most && std::abs(a.g - b.g) < most && std::abs(a.b - b.b) < most;
+    static bool isNear(const Color& a, const Color& b, float tolerance = 0.02f) {
+        return std::abs(a.r - b.r) < tolerance && std::abs(a.g - b.g) < tolerance && std::abs(a.b - b.b) < tolerance;
     }
 };
 }
 
-TEST_F(Atlas, LayersLieWhereTheyBelongInTheirColours) {
+TEST_F(Atlas, LayersHaveTheirPositionRotationAndColour) {
     auto cloth = definition("cloth");
     auto corners = painted(64, [](float x, float y) {
         return Color{x > 0.5f ? 0.8f : 0.2f, y > 0.5f ? 0.8f : 0.2f, 0.4f, 1};
     });
-    auto bar = painted(16, [](float, float y) { return Color{1, 1, 1, y > 0.5f ? 1.0f : 0.0f}; }); // its upper half
+    // Opaque in its upper half.
+    auto bar = painted(16, [](float, float y) { return Color{1, 1, 1, y > 0.5f ? 1.0f : 0.0f}; });
     auto box = Mesh::box(Vector3(0.3f));
     auto shirt = thing("Shirt", *box, SlotType::Top, *cloth, corners, *body);
     auto plain = thing("Trousers", *box, SlotType::Bottom, *cloth, corners, *body);
@@ -48,22 +49,22 @@ TEST_F(Atlas, LayersLieWhereTheyBelongInTheirColours) {
         return atlas->sample({(r.x + x * r.width) / 1024, (r.y + y * r.height) / 1024});
     };
     size_t first = fragments()[0]->dressDataAsset == shirt->asset ? 0 : 1;
-    EXPECT_TRUE(isNear(at(first, 0.1f, 0.1f), {0.2f, 0.2f, 0.4f, 1})) << "left below";
-    EXPECT_TRUE(isNear(at(first, 0.9f, 0.1f), {0.8f, 0.2f, 0.4f, 1})) << "right below";
-    EXPECT_TRUE(isNear(at(first, 0.1f, 0.9f), {0.2f, 0.8f, 0.4f, 1})) << "left above";
-    EXPECT_TRUE(isNear(at(first, 0.4f, 0.35f), {1, 0, 0, 1})) << "the layer, upside down";
-    EXPECT_TRUE(isNear(at(first, 0.4f, 0.65f), {0.2f, 0.8f, 0.4f, 1})) << "its see-through half";
+    EXPECT_TRUE(isNear(at(first, 0.1f, 0.1f), {0.2f, 0.2f, 0.4f, 1})) << "lower left";
+    EXPECT_TRUE(isNear(at(first, 0.9f, 0.1f), {0.8f, 0.2f, 0.4f, 1})) << "lower right";
+    EXPECT_TRUE(isNear(at(first, 0.1f, 0.9f), {0.2f, 0.8f, 0.4f, 1})) << "upper left";
+    EXPECT_TRUE(isNear(at(first, 0.4f, 0.35f), {1, 0, 0, 1})) << "the layer's opaque half, rotated to the bottom";
+    EXPECT_TRUE(isNear(at(first, 0.4f, 0.65f), {0.2f, 0.8f, 0.4f, 1})) << "the layer's transparent half";
     Color tinted = toGamma({toLinear({0.8f, 0, 0, 1}).r, toLinear({0, 0.8f, 0, 1}).g * toLinear({0, 0.5f, 0, 1}).g,
                             toLinear({0, 0, 0.4f, 1}).b, 1});
-    EXPECT_TRUE(isNear(at(1 - first, 0.9f, 0.9f), tinted)) << "the other one has its own colour";
+    EXPECT_TRUE(isNear(at(1 - first, 0.9f, 0.9f), tinted)) << "the other item has its own colour";
 
     shirt->overlayList.pop_back();
     avatar.combine();
     atlas = atlasOf(avatar);
-    EXPECT_TRUE(isNear(at(first, 0.4f, 0.35f), {0.2f, 0.2f, 0.4f, 1})) << "nothing is left of it";
+    EXPECT_TRUE(isNear(at(first, 0.4f, 0.35f), {0.2f, 0.2f, 0.4f, 1})) << "the removed layer is still there";
 }
 
-TEST_F(Atlas, AHoleIsCutOut) {
+TEST_F(Atlas, ACutoutLayerMakesAHole) {
     auto cloth = definition("cloth");
     auto hole = layer(*cloth,
                       painted(16,
@@ -82,11 +83,12 @@ TEST_F(Atlas, AHoleIsCutOut) {
     auto atlas = atlasOf(avatar);
     EXPECT_LT(atlas->sample({0.5f, 0.5f}).a, 0.05f);
     EXPECT_GT(atlas->sample({0.1f, 0.5f}).a, 0.95f);
-    EXPECT_TRUE(isNear(atlas->sample({0.5f, 0.5f}), {0.5f, 0.6f, 0.7f, 1})) << "its edge does not darken";
+    EXPECT_TRUE(isNear(atlas->sample({0.5f, 0.5f}), {0.5f, 0.6f, 0.7f, 1}))
+        << "the hole keeps its colour, otherwise its edge would look dark";
 }
 
-// Twelve things, seen once as an avatar wears them, and once each with its own material.
-TEST_F(Atlas, LooksAsIfEachWereDrawnByItself) {
+// Compares twelve items that an avatar wears with the same items drawn one by one, each with its own material.
+TEST_F(Atlas, CombinedItemsLookLikeSeparateOnes) {
     Keep<DressMaterial> cloths[] = {definition("cotton"), definition("wool"), definition("silk")};
     Avatar avatar(world);
     avatar.combiner->lod0Generator->convertMipMaps = true;
@@ -100,8 +102,8 @@ TEST_F(Atlas, LooksAsIfEachWereDrawnByItself) {
         auto shape = Mesh::quad();
         for (Vector3& v : shape->vertices.write())
             v = v * 0.55f + Vector3(float(i % 4) * 0.62f - 0.93f, float(i / 4) * 0.62f - 0.62f, 0);
-        for (Vector2& uv : shape->uv[0].write())
-            uv = uv * 0.75f + Vector2(0.125f); // the picture goes on past what is shown
+        // The texture extends beyond the visible part.
+        for (Vector2& uv : shape->uv[0].write()) uv = uv * 0.75f + Vector2(0.125f);
         shape->recalculateBounds();
         Color tint{1, 0.6f + 0.03f * turn, 0.9f, 1};
         auto item = thing("Thing" + std::to_string(i), *shape, SlotType(2 << i), *cloths[i % 3], texture, *body);
@@ -115,15 +117,15 @@ TEST_F(Atlas, LooksAsIfEachWereDrawnByItself) {
     avatar.object.setActive(false);
     look();
     auto wanted = picture;
-    int apart = display.counts().calls;
+    int separateCalls = display.counts().calls;
     for (SceneObject* one : single) one->destroyNow();
     look();
-    int none = display.counts().calls;
+    int emptyCalls = display.counts().calls;
     avatar.object.setActive(true);
     avatar.combine();
     look();
-    EXPECT_EQ(apart - none, 12);
-    EXPECT_EQ(display.counts().calls - none, 3);
+    EXPECT_EQ(separateCalls - emptyCalls, 12);
+    EXPECT_EQ(display.counts().calls - emptyCalls, 3);
     double difference = 0;
     for (int y = 0; y < height; ++y)
         for (int x = 0; x < width; ++x) {
@@ -135,11 +137,11 @@ TEST_F(Atlas, LooksAsIfEachWereDrawnByItself) {
     RecordProperty("average", std::to_string(average));
 }
 
-TEST_F(Atlas, AMirrorKeepsItsTargetInTheMiddle) {
+TEST_F(Atlas, AMirrorKeepsItsTargetCentred) {
     auto& target = put(Mesh::sphere(0.25f), unlit({1, 0, 0, 1}), {0.4f, 0.3f, 3});
     SceneObject& panel = world.create("Panel");
     panel.add<Canvas>();
-    panel.setPosition({0, 0.3f, 5}); // it faces us: its forward leads away
+    panel.setPosition({0, 0.3f, 5}); // it faces the camera, so its forward axis points away
     SceneObject& glass = world.create("Glass", &panel);
     glass.add<Rectangle>().setSizeDelta({64, 64});
     glass.add<RawImage>();

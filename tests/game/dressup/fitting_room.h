@@ -4,12 +4,12 @@
 #include "game/dressup/dress_utils.h"
 #include "game/dressup/skinned_mesh_combiner.h"
 
-// Avatars of a few bones, and plain things to wear.
+// Avatars with a few bones, and simple items for them.
 namespace fitting {
 using namespace engine;
 using namespace Vestiary;
 
-// "Bip001" with a chain of bones, 0.5 m apart.
+// Creates "Bip001" with a chain of bones below it, 0.5 m apart.
 inline std::vector<SceneObject*> skeletonBelow(SceneObject& parent,
                                                const std::vector<std::string>& names = {"Pelvis", "Spine", "Head"}) {
     std::vector<SceneObject*> bones{&parent.world().create("Bip001", &parent)};
@@ -20,7 +20,7 @@ inline std::vector<SceneObject*> skeletonBelow(SceneObject& parent,
     }
     return bones;
 }
-// A mesh on some of these bones, in the pose that they have now; lower vertices hang on earlier ones.
+// Binds a mesh to these bones in their current pose. Lower vertices follow earlier bones.
 inline SkinnedMeshRenderer& skinned(SceneObject& object, Mesh& shape, const std::vector<SceneObject*>& bones) {
     auto mesh = shape.copy();
     std::vector<FourBones> weights;
@@ -71,7 +71,7 @@ inline Keep<OverlayDataAsset> layer(DressMaterial& material, Texture* texture, R
     made->textureList = {texture};
     return made;
 }
-// An item that was fitted to a figure of its own.
+// An item that was made for another figure with the same bones.
 inline Keep<DressSlotDataAsset> thing(const std::string& name, Mesh& shape, SlotType slot, DressMaterial& material,
                                       Texture* texture, DressRendererAsset& renderer,
                                       const std::vector<std::string>& bones = {"Pelvis", "Spine", "Head"}) {
@@ -125,7 +125,7 @@ struct Avatar {
     Ref<SkinnedMeshCombiner> combiner;
 };
 
-// Where all vertices of a renderer are seen.
-inline std::vector<Vector3> places(SkinnedMeshRenderer& renderer) { return renderer.shownMesh()->vertices; }
+// The vertices of a renderer after skinning.
+inline std::vector<Vector3> skinnedVertices(SkinnedMeshRenderer& renderer) { return renderer.shownMesh()->vertices; }
 
 }

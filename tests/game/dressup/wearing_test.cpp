@@ -27,7 +27,7 @@ struct Wearing : testing::Test {
 };
 }
 
-TEST_F(Wearing, AnItemBendsOnAnotherAvatarAsOnItsOwn) {
+TEST_F(Wearing, AnItemBendsAlikeOnAllAvatars) {
     SceneObject& figure = world.create("Figure");
     auto own = skeletonBelow(figure);
     for (auto name : {"Tail", "Tip"})
@@ -46,18 +46,18 @@ TEST_F(Wearing, AnItemBendsOnAnotherAvatarAsOnItsOwn) {
     DressSkeleton skeleton(*bones[0], {});
     auto& worn = world.create("Worn", &other).add<SkinnedMeshRenderer>();
     SkinnedMeshCombiner::ShallowInstanceMesh(item)->ApplyDataToMesh(&worn, skeleton);
-    ASSERT_TRUE(bones[3]->child("Tail")) << "it brings its own bones";
+    ASSERT_TRUE(bones[3]->child("Tail")) << "missing bones are added";
     bones.push_back(bones[3]->child("Tail")), bones.push_back(bones[3]->descendant("Tip"));
     bend(own), bend(bones);
     original.setBlendShapeWeight(0, 40), worn.setBlendShapeWeight(0, 40);
-    auto before = places(original), after = places(worn);
+    auto before = skinnedVertices(original), after = skinnedVertices(worn);
     ASSERT_EQ(before.size(), after.size());
     for (size_t i = 0; i < before.size(); ++i) ASSERT_LT(distance(before[i], after[i]), 1e-4f) << i;
     EXPECT_EQ(worn.rootBone, bones[0]);
 }
 
-TEST_F(Wearing, MergedThingsStayWhereTheyWere) {
-    Avatar one(world), three(world, true); // merged, and each on its own
+TEST_F(Wearing, MergedItemsHaveTheVerticesOfSeparateOnes) {
+    Avatar one(world), three(world, true); // merged, and with a renderer for each item
     auto longer = Mesh::box({0.5f, 1.4f, 0.2f});
     std::vector<Keep<DressSlotDataAsset>> things{
         item("Shirt"), thing("Cape", *longer, SlotType::Top, *cloth, white, *body, {"Pelvis", "Spine", "Wing"}),
@@ -71,18 +71,18 @@ TEST_F(Wearing, MergedThingsStayWhereTheyWere) {
     ASSERT_EQ(one.data->rendererCount(), 1);
     ASSERT_EQ(three.data->rendererCount(), 3);
     EXPECT_EQ(one.data->GetRenderer(0, 0)->sharedMesh->submeshCount(), 2) << "one for each material";
-    std::vector<Vector3> merged = places(*one.data->GetRenderer(0, 0)), apart;
+    std::vector<Vector3> merged = skinnedVertices(*one.data->GetRenderer(0, 0)), apart;
     for (int i = 0; i < 3; ++i)
-        for (Vector3 place : places(*three.data->GetRenderer(i, 0))) apart.push_back(place);
+        for (Vector3 vertex : skinnedVertices(*three.data->GetRenderer(i, 0))) apart.push_back(vertex);
     ASSERT_EQ(merged.size(), apart.size());
-    for (const Vector3& place : apart) {
+    for (const Vector3& vertex : apart) {
         auto nearest = std::min_element(merged.begin(), merged.end(),
-                                        [&](auto& a, auto& b) { return distance(a, place) < distance(b, place); });
-        ASSERT_LT(distance(*nearest, place), 1e-4f);
+                                        [&](auto& a, auto& b) { return distance(a, vertex) < distance(b, vertex); });
+        ASSERT_LT(distance(*nearest, vertex), 1e-4f);
     }
 }
 
-TEST_F(Wearing, WhatIsCoveredIsLeftOutAndMakeupComesOffAgain) {
+TEST_F(Wearing, CoveredItemsAreOmittedAndMakeupCanBeRemoved) {
     Avatar avatar(world);
     auto face = thing("Face", *box, SlotType::Face, *skin, white, *rendererNamed("face"));
     auto suit = item("Suit", SlotType::Suit);
@@ -101,8 +101,8 @@ TEST_F(Wearing, WhatIsCoveredIsLeftOutAndMakeupComesOffAgain) {
         avatar.combine();
         auto worn = *avatar.data->GetSlotDataList(0);
         ASSERT_EQ(worn.size(), 2u) << "the suit covers the shirt";
-        EXPECT_EQ(worn[0]->OverlayCount(), 3) << "skin, lips, lashes: they do not pile up";
-        EXPECT_EQ(face->overlayList.size(), 1u) << "the wardrobe's face stays clean";
+        EXPECT_EQ(worn[0]->OverlayCount(), 3) << "skin, lipstick and lashes, each only once";
+        EXPECT_EQ(face->overlayList.size(), 1u) << "the item itself gets no makeup";
     }
     avatar.data->PutOffMakeup(0);
     avatar.data->PutOffMakeup(1);
@@ -110,7 +110,7 @@ TEST_F(Wearing, WhatIsCoveredIsLeftOutAndMakeupComesOffAgain) {
     EXPECT_EQ((*avatar.data->GetSlotDataList(0))[0]->OverlayCount(), 1);
 }
 
-TEST_F(Wearing, ItsFileAndScriptsSayHowSomebodyIsPainted) {
+TEST_F(Wearing, FilesAndScriptsDefineTheMakeup) {
     auto file = Template::parse(
         R"({"components": [{"type": "Vestiary.DressData", "makeupDataList": [{"makeupType": "Lipstick", "overlayList": [{
         "asset": {"overlayName": "rosy"},
@@ -133,7 +133,7 @@ TEST_F(Wearing, ItsFileAndScriptsSayHowSomebodyIsPainted) {
         worn = Vestiary.DressSlotData(thing, 0)
         worn:GetMaterials(0)[1], worn.overlayList[1].textureArray[1] = Vestiary.DressMaterial(), engine.Texture(4, 4)
         former, thing = worn.overlayList, nil
-        worn:SetOverlayList({}) -- nobody has the thing any more
+        worn:SetOverlayList({}) -- now nothing refers to the thing
     )");
     vm.collect();
     EXPECT_EQ(vm.run("return #worn.asset.dressMaterials").whole(), 1);
@@ -146,7 +146,7 @@ TEST_F(Wearing, ItsFileAndScriptsSayHowSomebodyIsPainted) {
     EXPECT_EQ(vm.run("return whole.vertexCount").whole(), 2);
 }
 
-TEST_F(Wearing, ALowerQualityShowsTheSameInHalfTheSize) {
+TEST_F(Wearing, LowerQualitiesHalveTheAtlas) {
     Avatar avatar(world);
     auto shirt = thing("Shirt", *box, SlotType::Top, *cloth,
                        painted(64,
@@ -156,7 +156,7 @@ TEST_F(Wearing, ALowerQualityShowsTheSameInHalfTheSize) {
                        *body);
     shirt->overlays = {shirt->overlayList.front()->asset};
     shirt->overlayList.clear(), shirt->secondaryOverlayList.clear();
-    shirt->afterLoad(); // as content has it
+    shirt->afterLoad(); // as for an item from content
     avatar.wear(SlotType::Top, {shirt});
     for (int quality : {0, 1, 2}) {
         avatar.combiner->CombineSkinMesh(nullptr, true, quality);
@@ -167,7 +167,7 @@ TEST_F(Wearing, ALowerQualityShowsTheSameInHalfTheSize) {
     }
 }
 
-TEST_F(Wearing, ACopyOfSomebodyDressedHasALookOfItsOwn) {
+TEST_F(Wearing, ACopiedAvatarIsDressedIndependently) {
     Avatar avatar(world);
     avatar.wear(SlotType::Top, {item("Shirt")});
     avatar.combine();
@@ -192,7 +192,7 @@ TEST_F(Wearing, ACopyOfSomebodyDressedHasALookOfItsOwn) {
     EXPECT_EQ(avatar.data->GetRenderer(0, 0)->object().name(), "body");
 }
 
-TEST_F(Wearing, ARefusedThingLeavesTheAvatarAsItWas) {
+TEST_F(Wearing, ARejectedItemLeavesTheAvatarUnchanged) {
     Avatar avatar(world);
     avatar.wear(SlotType::Top, {item("Shirt")});
     avatar.combine();
@@ -229,7 +229,7 @@ TEST_F(Wearing, ARefusedThingLeavesTheAvatarAsItWas) {
         EXPECT_EQ(world.logged(std::string("Avatar can't wear Hat_asset_data: ") + one.says), 1u);
         expectUnchanged(one.says);
     }
-    // What fails half-way is undone, too.
+    // A failure while combining is undone, too.
     avatar.wear(SlotType::HeadWear, {item("Hat", SlotType::HeadWear)});
     avatar.combiner->lod0Generator->textureMerge = make<TextureMerge>();
     avatar.combiner->lod0Generator->textureMerge->diffusePostProcesses = {nullptr};
@@ -242,7 +242,7 @@ TEST_F(Wearing, ARefusedThingLeavesTheAvatarAsItWas) {
     EXPECT_EQ(world.objectCount(), objects);
 }
 
-TEST_F(Wearing, TwoHundredChangesLeaveNothingBehind) {
+TEST_F(Wearing, TwoHundredChangesLeakNoObjects) {
     for (bool independent : {false, true}) {
         Avatar avatar(world, independent);
         std::vector<Keep<DressSlotDataAsset>> tops{item("Shirt"), item("Vest"), item("Coat")},
@@ -277,7 +277,7 @@ TEST_F(Wearing, TwoHundredChangesLeaveNothingBehind) {
     }
 }
 
-TEST_F(Wearing, LooseThingsComeAndGoBesideTheRing) {
+TEST_F(Wearing, ReplacingAHatKeepsTheGrabRing) {
     Avatar avatar(world);
     SceneObject* point = avatar.data->FindVirtualPoint("hat_virtual");
     ASSERT_TRUE(point);
@@ -298,7 +298,7 @@ TEST_F(Wearing, LooseThingsComeAndGoBesideTheRing) {
     avatar.data->PutOff("hat_virtual");
     for (auto& level : avatar.object.get<LodGroup>()->levels)
         for (auto& renderer : level.renderers)
-            EXPECT_NE(&renderer->object(), next.get()) << "the group no longer has it";
+            EXPECT_NE(&renderer->object(), next.get()) << "the LOD group still contains the hat";
     world.frames(1);
     EXPECT_FALSE(next);
     EXPECT_TRUE(ring.isAlive());
@@ -310,7 +310,7 @@ TEST_F(Wearing, LooseThingsComeAndGoBesideTheRing) {
     EXPECT_EQ(world.logged("root is null, rootBone: no_virtual"), 1u);
 }
 
-TEST_F(Wearing, TemplatesKeepTheirOwnPictures) {
+TEST_F(Wearing, ItemsFromTemplatesKeepTheirTextureAndCloth) {
     SceneObject& figure = world.create("Vest");
     auto texture = Texture::plain({0, 0, 1, 1});
     auto material = Material::of("Lit");
@@ -340,7 +340,7 @@ TEST_F(Wearing, TemplatesKeepTheirOwnPictures) {
               table.slotDataAssets[0]);
 }
 
-TEST_F(Wearing, LevelsOfDetailShareTheFinestOnesAtlas) {
+TEST_F(Wearing, AllLevelsOfDetailShareOneAtlas) {
     Avatar avatar(world);
     avatar.combiner->useLOD = true;
     avatar.wear(SlotType::Top, {item("Shirt"), item("Tie")});
@@ -361,10 +361,10 @@ TEST_F(Wearing, LevelsOfDetailShareTheFinestOnesAtlas) {
     }
     avatar.combiner->useLOD = false;
     avatar.combine();
-    EXPECT_FALSE(avatar.object.get<LodGroup>()->isEnabled()) << "it would hide what is shown now";
+    EXPECT_FALSE(avatar.object.get<LodGroup>()->isEnabled()) << "the group would hide the only level";
 }
 
-TEST_F(Wearing, AllPartsOfABodyHaveItsColour) {
+TEST_F(Wearing, AllPartsOfTheBodyHaveTheSkinColour) {
     skin->material->name = "body";
     for (bool independent : {false, true}) {
         Avatar avatar(world, independent);
@@ -378,7 +378,7 @@ TEST_F(Wearing, AllPartsOfABodyHaveItsColour) {
     }
 }
 
-TEST_F(Wearing, EachAvatarHasItsOwnLenses) {
+TEST_F(Wearing, EachAvatarHasItsOwnContactLenses) {
     Avatar one(world), other(world);
     auto iris = definition("eye");
     auto eye = thing("Eye", *box, SlotType::Eye, *iris, white, *rendererNamed("eye"));
@@ -397,7 +397,7 @@ TEST_F(Wearing, EachAvatarHasItsOwnLenses) {
     EXPECT_NE(colorOf(other, "_Color"), (Color{1, 0, 0, 1}));
 }
 
-TEST_F(Wearing, PartsOfAClothGetTheirColoursLittleByLittle) {
+TEST_F(Wearing, ColoursAreAppliedOverSeveralFrames) {
     Avatar avatar(world);
     auto sphere = Mesh::sphere(0.5f, 40);
     sphere->colors = std::vector<Color>(sphere->vertices.size(), Color{1, 1, 1, 1});
@@ -418,12 +418,12 @@ TEST_F(Wearing, PartsOfAClothGetTheirColoursLittleByLittle) {
     while (!done && ++frames < 100) world.frames(1);
     EXPECT_EQ(frames, int(sphere->vertices.size() / 500));
     EXPECT_EQ(renderer.sharedMesh->colors[7], (Color{1, 0, 0, 1}));
-    EXPECT_EQ(sphere->colors[7], (Color{1, 1, 1, 1})) << "others wear it, too";
+    EXPECT_EQ(sphere->colors[7], (Color{1, 1, 1, 1})) << "the shared mesh is unchanged";
 }
 
-// --- the plain outfit
+// --- simple outfits
 
-TEST_F(Wearing, TwoPartsChangedInOneFrameMakeOneRenderer) {
+TEST_F(Wearing, ChangedPartsAreMergedIntoOneRenderer) {
     SceneObject& avatar = world.create("Male");
     auto bones = skeletonBelow(avatar);
     auto scheme = make<DressScheme>();
@@ -449,7 +449,7 @@ TEST_F(Wearing, TwoPartsChangedInOneFrameMakeOneRenderer) {
     world.frames(1);
     ASSERT_EQ(avatar.all<SkinnedMeshRenderer>().size(), 1u);
     SkinnedMeshRenderer& renderer = *avatar.get<SkinnedMeshRenderer>();
-    EXPECT_EQ(renderer.bones.size(), renderer.sharedMesh->bindPoses.size()) << "also for the bone that it lacks";
+    EXPECT_EQ(renderer.bones.size(), renderer.sharedMesh->bindPoses.size()) << "also for a bone that the avatar lacks";
     EXPECT_EQ(renderer.sharedMaterials().size(), 2u);
     renderer.sharedMesh->recalculateBounds();
     EXPECT_NEAR(renderer.sharedMesh->bounds.extents.x, 0.5f, 1e-3f);
@@ -460,9 +460,9 @@ TEST_F(Wearing, TwoPartsChangedInOneFrameMakeOneRenderer) {
     EXPECT_TRUE(avatar.get<SkinnedMeshRenderer>()->sharedMaterial()->isKeywordOn("_CLIP_PLANE_ON"));
 }
 
-// --- dancing, and things on a stage
+// --- dances and props
 
-TEST(OverrideClips, ThreeDancesTakeTurns) {
+TEST(OverrideClips, EachDanceReplacesTheClipThatIsNotPlaying) {
     using Varnholt::Framework::AnimatorOverrideControllerExtensions;
     TestWorld world;
     auto clip = [](const char* name) {
@@ -489,7 +489,7 @@ TEST(OverrideClips, ThreeDancesTakeTurns) {
             if (pair.base->name == replaced[i]) {
                 EXPECT_EQ(pair.replacement, dance) << i;
             }
-        EXPECT_EQ(animator.currentState().name, "common_1") << "no state is started anew but for the first";
+        EXPECT_EQ(animator.currentState().name, "common_1") << "only the first dance starts a state";
     }
     for (float start : {0.5f, 1.0f, 1.5f}) {
         AnimatorOverrideControllerExtensions::SetDancer90OverrideClip(dancer, clip("dance"), true, start, "common");
@@ -527,7 +527,7 @@ TEST_F(Wearing, APropMovesFromOneBoneToTheNext) {
 
 // --- cloth
 
-// Of several rings, 0.6 m long.
+// Creates a skirt of nine rings of vertices, 0.6 m long.
 static Cloth& skirtBelow(SceneObject& hips, float hem) {
     std::vector<Vector3> vertices;
     std::vector<uint32_t> triangles;
@@ -549,14 +549,14 @@ static Cloth& skirtBelow(SceneObject& hips, float hem) {
     cloth.reach = 0.12f;
     return cloth;
 }
-// It swings only for who looks.
+// The skirt is simulated only while a camera shows it.
 static std::vector<Vector3> seen(SkinnedMeshRenderer& skirt) {
     Camera* eye = skirt.world().first<Camera>();
     return skirt.shownMesh(eye ? eye : &skirt.world().create("Eye").add<Camera>())->vertices;
 }
-TEST_F(Wearing, ASkirtHangsFromItsFirstPictureOn) {
+TEST_F(Wearing, ASkirtHangsDownFromTheFirstFrameOn) {
     SceneObject& hips = world.create("Hips");
-    auto& shown = *skirtBelow(hips, 0.3f).object().get<SkinnedMeshRenderer>(); // it was made as if it flew
+    auto& shown = *skirtBelow(hips, 0.3f).object().get<SkinnedMeshRenderer>(); // modelled wider than it hangs
     auto look = [&] {
         world.frame(1 / 72.0f);
         return seen(shown);
@@ -570,7 +570,7 @@ TEST_F(Wearing, ASkirtHangsFromItsFirstPictureOn) {
     hangsFrom(first);
     EXPECT_GT(distance(first.back(), shown.sharedMesh->vertices.list().back()), 0.05f);
 
-    for (const char* turned : {"about", "onto its back"}) { // and again after nobody has looked for a while
+    for (const char* turned : {"about", "onto its back"}) { // again after a second in which no camera shows it
         SCOPED_TRACE(turned);
         for (int i = 0; i < 72; ++i) {
             hips.move({0.004f, 0, 0}, true);
@@ -593,26 +593,26 @@ TEST_F(Wearing, ASkirtSwingsAroundTheLegs) {
         auto& solid = leg.add<CapsuleCollider>();
         solid.setRadius(0.08f), solid.setHeight(1), solid.setTrigger(true);
         cloth.colliders = {&solid};
-        float most = 0;
+        float largest = 0;
         for (float t = 0; t < 2; t += frame) {
             hips.setPosition({0.3f * std::sin(t * 7), 1, 0});
             hips.setEulerAngles({0, 60 * std::sin(t * 3), 0});
-            leg.setLocalPosition({0, -0.5f, 0.09f * std::sin(t * 11)}); // it kicks
+            leg.setLocalPosition({0, -0.5f, 0.09f * std::sin(t * 11)}); // the leg kicks
             world.frame(frame);
             auto shown = seen(renderer);
             Matrix at = hips.matrix();
             for (size_t v = 0; v < shown.size(); ++v) {
-                float away = distance(shown[v], transformPoint(at, vertices[v]));
+                float displacement = distance(shown[v], transformPoint(at, vertices[v]));
                 Vector3 toLeg = shown[v] - leg.position();
-                most = std::max(most, away);
+                largest = std::max(largest, displacement);
                 ASSERT_TRUE(isFinite(shown[v]));
-                ASSERT_TRUE(free[v].x > 0 || away < 1e-4f) << "the waist stays on the hips";
+                ASSERT_TRUE(free[v].x > 0 || displacement < 1e-4f) << "the waist stays on the hips";
                 ASSERT_TRUE(free[v].x < 0.2f || length(Vector3(toLeg.x, 0, toLeg.z)) > 0.079f)
                     << "at " << 1 / frame << " frames a second";
             }
         }
-        EXPECT_GT(most, 0.02f) << "it swings";
-        EXPECT_LT(most, 0.2f);
+        EXPECT_GT(largest, 0.02f) << "the skirt doesn't swing";
+        EXPECT_LT(largest, 0.2f);
         hips.destroyNow();
     }
 }

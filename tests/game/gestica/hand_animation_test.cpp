@@ -14,7 +14,7 @@ using namespace engine;
 using namespace Gestica;
 
 namespace {
-// Both hands on a player who looks along -x, so that nothing works by the world's axes alone.
+// A player with two hands who looks along -x, so that code which mixes up local and world axes fails.
 struct Player {
     TestWorld world;
     SceneObject& body = world.create("Player");
@@ -41,22 +41,22 @@ struct Player {
         configs.SetConfigByName(name, config);
         return dynamic_cast<Config&>(*config);
     }
-    SceneObject& target(Vector3 place) {
+    SceneObject& target(Vector3 position) {
         SceneObject& made = world.create("Target");
-        made.setPosition(body.toWorld(place));
+        made.setPosition(body.toWorld(position));
         hands.Target = made;
         return made;
     }
-    float away() const { return distance(right.localPosition(), rightRest); }
+    float displacement() const { return distance(right.localPosition(), rightRest); }
     bool isAtRest() const {
-        return away() == 0 && same(right.localRotation(), euler(0, 30, 0)) && left.localPosition() == leftRest;
+        return displacement() == 0 && same(right.localRotation(), euler(0, 30, 0)) && left.localPosition() == leftRest;
     }
 };
 constexpr auto Right = HandSide::Right, Left = HandSide::Left;
 using Kind = FirstPersonAnimationType;
 }
 
-TEST(HandAnimation, ConfigsLoadByTheirClassAndThePackagedOneCounts) {
+TEST(HandAnimation, PackagedConfigsReplaceDefaultOnes) {
     TestWorld world;
     files::write(world.dataFolder / "resources/Gestica/Configs/Jab.json",
                  R"({"type": "Gestica.FirstPersonPunchAnimationConfig",
@@ -76,7 +76,7 @@ TEST(HandAnimation, ConfigsLoadByTheirClassAndThePackagedOneCounts) {
     EXPECT_EQ(jab->Hand, Left);
     EXPECT_EQ(jab->Settings.MaxPunchDistance, 0.8f);
     EXPECT_EQ(jab->Settings.PunchDirection, Vector3(0, 0, 0.3f));
-    EXPECT_EQ(jab->RaycastLayerMask, 1 << 27); // by name, as in a scene
+    EXPECT_EQ(jab->RaycastLayerMask, 1 << 27); // the file names the layers, as scenes do
     EXPECT_EQ(own->RaycastLayerMask, -1);
     EXPECT_TRUE(jab->RestoreToInitialPositionOnComplete);
     EXPECT_EQ(configs.GetConfigByName("Other"), other);
@@ -99,7 +99,7 @@ TEST(HandAnimation, ConfigsLoadByTheirClassAndThePackagedOneCounts) {
     EXPECT_EQ(FirstPersonAnimationConfigManager::Instance.get(), &configs);
 }
 
-TEST(HandAnimation, ValuesFollowTheirRecords) {
+TEST(HandAnimation, RecordsInterpolateTheirValues) {
     Vector3AnimationData record;
     record.EndValue = {0, 0, 0.5f};
     EXPECT_EQ(record.GetComponentValues(0.5f, {0, 0, 1e-6f}), Vector3(0, 0, 0.25f));
@@ -113,7 +113,7 @@ TEST(HandAnimation, ValuesFollowTheirRecords) {
     EXPECT_EQ(record.GetComponentValues(1, {}), Vector3(1, 0, 0));
 }
 
-TEST(HandAnimation, HandsTakeTurnsAndWorkSideBySide) {
+TEST(HandAnimation, EachHandQueuesItsAnimationsAndBothMoveInParallel) {
     Player p;
     p.add("Punch", Kind::Punch);
     p.add("Stab", Kind::Stab, Left);
@@ -121,22 +121,22 @@ TEST(HandAnimation, HandsTakeTurnsAndWorkSideBySide) {
     for (const char* name : {"1", "2"}) p.hands.PlayAnimation("Punch", 1, 0.4f, [&ends, name] { ends += name; });
     p.hands.PlayAnimation("Stab", 1, 0.4f, [&] { ends += "s"; });
     p.world.run(0.2);
-    EXPECT_NEAR(p.away(), 0.5f, 0.01);
+    EXPECT_NEAR(p.displacement(), 0.5f, 0.01);
     EXPECT_NEAR(distance(p.left.localPosition(), p.leftRest), 0.6f, 0.01);
     p.world.run(0.3);
     EXPECT_EQ(ends.size(), 2u);
-    EXPECT_EQ(p.hands.CurrentState(Right), FirstPersonAnimationState::Playing); // it still returns
+    EXPECT_EQ(p.hands.CurrentState(Right), FirstPersonAnimationState::Playing); // the hand is still returning
     p.world.run(0.4);
     EXPECT_EQ(p.hands.CurrentState(Left), FirstPersonAnimationState::Idle);
-    EXPECT_GT(p.away(), 0.3f);
+    EXPECT_GT(p.displacement(), 0.3f);
     p.world.run(1);
     EXPECT_EQ(ends.back(), '2');
     EXPECT_TRUE(p.isAtRest());
 }
 
-// Whatever happens, and whenever, the hand is back in the end and shows no forced pose.
-TEST(HandAnimation, TheHandAlwaysComesBack) {
-    std::function<void(Player&)> deeds[] = {
+// Whichever interruption comes at whatever time, the hand returns to its rest pose without a pose override.
+TEST(HandAnimation, TheHandReturnsAfterEveryInterruption) {
+    std::function<void(Player&)> interruptions[] = {
         [](Player& p) { p.hands.StopAllAnimations(); },
         [](Player& p) { p.hands.PlayAnimation("Fist"); },
         [](Player& p) { p.hands.PlayAnimation("Turn"); },
@@ -146,8 +146,9 @@ TEST(HandAnimation, TheHandAlwaysComesBack) {
         [](Player& p) { p.hands.StopCurrentAnimation(p.hands.GetExecutor(Kind::Punch, Right)); },
         [](Player& p) { p.hands.setEnabled(false), p.world.frames(2), p.hands.setEnabled(true); },
     };
-    for (float when : {0.1f, 0.2f, 0.35f, 0.55f, 0.65f, 0.9f}) { // played to 0.3 s, waits to 0.6 s, returns to 0.8 s
-        for (size_t deed = 0; deed < std::size(deeds); ++deed) {
+    // Plays until 0.3 s, waits until 0.6 s, returns until 0.8 s.
+    for (float when : {0.1f, 0.2f, 0.35f, 0.55f, 0.65f, 0.9f}) {
+        for (size_t index = 0; index < std::size(interruptions); ++index) {
             Player p;
             auto& fist = p.add("Fist", Kind::Punch);
             fist.HandPoseOverride = make<Hestan::HandPose>();
@@ -160,26 +161,26 @@ TEST(HandAnimation, TheHandAlwaysComesBack) {
             p.hands.PlayAnimation("Fist", 1, 0.3f, nullptr, 0.3f);
             EXPECT_TRUE(p.posed.HandPoseOverride);
             p.world.run(double(when));
-            deeds[deed](p);
+            interruptions[index](p);
             p.world.run(3);
-            EXPECT_TRUE(p.isAtRest()) << "deed " << deed << " at " << when << ": " << p.away();
-            EXPECT_FALSE(p.posed.HandPoseOverride) << "deed " << deed << " at " << when;
+            EXPECT_TRUE(p.isAtRest()) << "interruption " << index << " at " << when << ": " << p.displacement();
+            EXPECT_FALSE(p.posed.HandPoseOverride) << "interruption " << index << " at " << when;
             EXPECT_EQ(p.hands.CurrentState(Right), FirstPersonAnimationState::Idle);
         }
     }
 }
 
-TEST(HandAnimation, TheHandComesBackWhenNobodyIsLeftToMoveIt) {
+TEST(HandAnimation, TheHandReturnsWhenItsControllerIsDestroyed) {
     Player p;
     p.add("Punch", Kind::Punch);
     p.hands.PlayAnimation("Punch");
     p.world.run(0.2);
-    EXPECT_GT(p.away(), 0.2f);
+    EXPECT_GT(p.displacement(), 0.2f);
     SceneObject::destroyNow(p.hands);
     EXPECT_TRUE(p.isAtRest());
 }
 
-TEST(HandAnimation, APreviewShowsWhatIsAskedFor) {
+TEST(HandAnimation, APreviewShowsAnAnimationAtTheGivenProgress) {
     Player p;
     auto& jab = p.add<FirstPersonPunchAnimationConfig>("Jab", Kind::Punch);
     auto& punch = p.add<FirstPersonPunchAnimationConfig>("Punch", Kind::Punch);
@@ -191,51 +192,51 @@ TEST(HandAnimation, APreviewShowsWhatIsAskedFor) {
     } previews[] = {{"Jab", 0.5f, 0.2f}, {"Punch", 0.5f, 0.5f}, {"Both", 0.25f, 0.2f}, {"Both", 0.75f, 0.5f}};
     for (auto& preview : previews) {
         p.hands.PreviewAnimationAtProgress(preview.name, preview.progress);
-        EXPECT_NEAR(p.away(), preview.reach, 1e-3f) << preview.name << " at " << preview.progress;
+        EXPECT_NEAR(p.displacement(), preview.reach, 1e-3f) << preview.name << " at " << preview.progress;
     }
     p.hands.StopPreview();
     EXPECT_TRUE(p.isAtRest());
-    jab.Settings.MaxPunchDistance = 0.3f; // its designer tries again
+    jab.Settings.MaxPunchDistance = 0.3f; // settings can change between previews
     p.hands.PreviewAnimationAtProgress("Jab", 0.5f);
-    EXPECT_NEAR(p.away(), 0.3f, 1e-3f);
+    EXPECT_NEAR(p.displacement(), 0.3f, 1e-3f);
 }
 
-TEST(HandAnimation, TimeStandsStillWhileItIsSwitchedOff) {
+TEST(HandAnimation, AnimationsPauseWhileTheyAreDisabled) {
     Player p;
     p.add("Punch", Kind::Punch);
-    for (float when : {0.2f, 0.45f}) { // on its way out, and back
+    for (float when : {0.2f, 0.45f}) { // while punching, and while returning
         p.hands.PlayAnimation("Punch", 1, 0.6f);
         p.world.run(double(when));
-        float away = p.away();
-        EXPECT_GT(away, 0.1f);
+        float displacement = p.displacement();
+        EXPECT_GT(displacement, 0.1f);
         p.hands.EnableProceduralAnimation = false;
         p.world.run(3);
-        EXPECT_EQ(p.away(), away);
+        EXPECT_EQ(p.displacement(), displacement);
         p.hands.EnableProceduralAnimation = true;
         p.world.frames(1);
-        EXPECT_NEAR(p.away(), away, 0.15f) << when;
+        EXPECT_NEAR(p.displacement(), displacement, 0.15f) << when;
         EXPECT_FALSE(p.isAtRest());
         p.world.run(2);
         EXPECT_TRUE(p.isAtRest());
     }
 }
 
-TEST(HandAnimation, StrikesGoWhereTheyAim) {
+TEST(HandAnimation, StrikesMoveTowardsTheirTarget) {
     struct {
         Kind type;
         float t;
         bool aims;
-        Vector3 offset; // in the player's own axes
+        Vector3 offset; // in the player's local space
     } cases[] = {{Kind::Punch, 0.5f, false, {0, 0, 0.5f}},         {Kind::Punch, 0.5f, true, {0, 0.4f, 0}},
                  {Kind::Punch, 0.25f, true, {0, 0.2828f, 0}},      {Kind::Stab, 0.3f, false, {0, 0, 0.6f}},
-                 {Kind::Stab, 0.45f, true, {0, 0.4f, 0}}, // held: 0.1 s of 0.5 s
+                 {Kind::Stab, 0.45f, true, {0, 0.4f, 0}}, // held for 0.1 s of 0.5 s
                  {Kind::Stab, 0.75f, true, {0, 0.2f, 0}},          {Kind::Stab, 1, false, {0, 0, 0}},
                  {Kind::Hammer, 0.4f, false, {0, 0.2427f, 0.12f}}, {Kind::Hammer, 0.7f, true, {0, 0.4f, 0}}};
     for (auto& c : cases) {
         Player p;
         p.add("Strike", c.type);
         if (c.aims) p.target(Player::rightRest + Vector3(0, 0.4f, 0));
-        p.hands.PreviewAnimationAtProgress("Strike", 0); // without a clock, the aim is the default one
+        p.hands.PreviewAnimationAtProgress("Strike", 0); // an earlier preview must not change the aim
         p.hands.ResetToInitialState();
         p.hands.PlayAnimation("Strike", 1, 0.5f);
         dynamic_cast<FirstPersonAnimationExecutorBase&>(*p.hands.GetExecutor(c.type, Right)).SetProgress(c.t);
@@ -245,25 +246,25 @@ TEST(HandAnimation, StrikesGoWhereTheyAim) {
     }
 }
 
-TEST(HandAnimation, AStabMayStayOutUntilItIsWithdrawn) {
+TEST(HandAnimation, AStabCanStayExtendedUntilItIsWithdrawn) {
     Player p;
     auto& stab = p.add<FirstPersonStabAnimationConfig>("Stab", Kind::Stab);
     stab.Settings.HoldTime = 1;
     stab.RestoreToInitialPositionOnComplete = false;
     p.hands.PlayAnimation("Stab");
     p.world.run(2);
-    EXPECT_NEAR(p.away(), 0.6f, 1e-3);
+    EXPECT_NEAR(p.displacement(), 0.6f, 1e-3);
     EXPECT_EQ(p.hands.CurrentState(Right), FirstPersonAnimationState::Idle);
     p.add("Punch", Kind::Punch);
     p.hands.RestoreToInitial("Stab");
     p.world.run(0.1);
-    EXPECT_NEAR(p.away(), 0.3f, 0.1);
-    p.hands.PlayAnimation("Punch"); // in the middle of the way back: it counts from where the hand belongs
+    EXPECT_NEAR(p.displacement(), 0.3f, 0.1);
+    p.hands.PlayAnimation("Punch"); // starts while the hand returns, but relative to its rest position
     p.world.run(2);
     EXPECT_TRUE(p.isAtRest());
 }
 
-TEST(HandAnimation, WithoutALengthItIsOverAtOnce) {
+TEST(HandAnimation, AnimationsWithoutADurationEndAtOnce) {
     for (float length : {0.0f, -2.0f}) {
         Player p;
         p.add("Blink", Kind::Swing).DefaultDuration = length;
@@ -275,7 +276,7 @@ TEST(HandAnimation, WithoutALengthItIsOverAtOnce) {
     }
 }
 
-TEST(HandAnimation, PunchesPushWhatTheyMeet) {
+TEST(HandAnimation, PunchesPushTheObjectsTheyHit) {
     Player p;
     SceneObject& ball = p.world.create("Ball");
     ball.setPosition(p.right.toWorld({0, 0, 0.4f}));
@@ -290,7 +291,7 @@ TEST(HandAnimation, PunchesPushWhatTheyMeet) {
     EXPECT_GE(p.world.logged("出拳击中: Ball at"), 1u);
 }
 
-TEST(HandAnimation, TheAimStopsAtAWall) {
+TEST(HandAnimation, ARaycastStopsAPunchAtAWall) {
     Player p;
     Camera& camera = p.world.create("Eyes").add<Camera>();
     camera.object().setPose(p.body.toWorld({0, 1, 0}), p.body.rotation());
@@ -303,11 +304,11 @@ TEST(HandAnimation, TheAimStopsAtAWall) {
     punch.UseRaycast = punch.ShowRaycastDebug = true;
     p.hands.PlayAnimation("Punch", 1, 0.4f);
     p.world.run(0.2);
-    EXPECT_NEAR(p.away(), std::sqrt(0.3f * 0.3f + 0.3f * 0.3f), 0.01);
+    EXPECT_NEAR(p.displacement(), std::sqrt(0.3f * 0.3f + 0.3f * 0.3f), 0.01);
     EXPECT_EQ(p.world.logged("检测到障碍物 'Wall' 在距离 0.50m"), 1u);
 }
 
-TEST(HandAnimation, AHitEndsOnlyThePartThatItMeets) {
+TEST(HandAnimation, AHitEndsOnlyTheCurrentPartOfASequence) {
     Player p;
     auto& punch = p.add("Punch", Kind::Punch);
     punch.StopOnHit = true;
@@ -316,26 +317,26 @@ TEST(HandAnimation, AHitEndsOnlyThePartThatItMeets) {
     punch.OnAnimationStart.add([&] { ++punches; });
     stab.OnAnimationStart.add([&] { ++stabs; });
     auto& both = p.add<FirstPersonCompositeAnimationConfig>("Both", Kind::Composite);
-    both.CreateSequence({&punch, &stab, &both}); // it cannot play itself
+    both.CreateSequence({&punch, &stab, &both}); // a sequence skips itself
     EXPECT_FLOAT_EQ(both.SubAnimations[1].EndTime, 2 / 3.0f);
     p.hands.PlayAnimation("Both", 1, 1.5f, [&] { ++ends; });
     p.world.run(0.2);
-    EXPECT_GT(p.away(), 0.3f);
+    EXPECT_GT(p.displacement(), 0.3f);
     p.hands.OnHitCollider(Right);
     EXPECT_TRUE(p.hands.IsCompositeAnimationPlaying(Right));
     p.world.run(0.2);
-    EXPECT_EQ(punches, 1); // and not once more before its time is over
+    EXPECT_EQ(punches, 1); // the punch doesn't start again in the rest of its time
     p.world.run(0.3);
     EXPECT_EQ(stabs, 1);
-    EXPECT_GT(p.away(), 0.5f);
+    EXPECT_GT(p.displacement(), 0.5f);
     p.world.run(1.5);
     EXPECT_EQ(ends, 1);
     EXPECT_EQ(p.world.logged("Starting Restore"), 1u);
     EXPECT_TRUE(p.isAtRest());
-    both.SubAnimations.clear(); // it keeps itself alive
+    both.SubAnimations.clear(); // breaks the reference cycle
 }
 
-TEST(HandAnimation, BothHandsComeBackThoughAScriptTakesTheirPartsOutMeanwhile) {
+TEST(HandAnimation, BothHandsReturnWhenAScriptRemovesTheirAnimations) {
     Player p;
     auto &punch = p.add("Punch", Kind::Punch), &stab = p.add("Stab", Kind::Stab, Left);
     punch.StopOnHit = true;
@@ -355,7 +356,7 @@ TEST(HandAnimation, BothHandsComeBackThoughAScriptTakesTheirPartsOutMeanwhile) {
     }
 }
 
-TEST(HandAnimation, ClipsMoveOnlyWhatTheyHold) {
+TEST(HandAnimation, ClipsChangeOnlyWhatTheyAnimate) {
     Player p;
     auto& wave = p.add<FirstPersonAnimationClipAnimationConfig>("Wave", Kind::AnimationClip);
     auto clip = make<Clip>();
@@ -368,7 +369,7 @@ TEST(HandAnimation, ClipsMoveOnlyWhatTheyHold) {
         p.hands.PlayAnimation("Wave", 1, 0.6f);
         for (int i = 0; i < 15; ++i) {
             p.world.frames(1);
-            EXPECT_LT(p.away(), 1e-5f);
+            EXPECT_LT(p.displacement(), 1e-5f);
         }
         EXPECT_NEAR(angle(p.right.localRotation(), euler(0, 30, 0)), 60, 5);
         p.world.run(1.5);
@@ -377,7 +378,7 @@ TEST(HandAnimation, ClipsMoveOnlyWhatTheyHold) {
     EXPECT_TRUE(p.isAtRest());
 }
 
-TEST(CameraShake, StaysNearAndEndsWhereItBegan) {
+TEST(CameraShake, StaysWithinItsRangeAndEndsWhereItBegan) {
     TestWorld world;
     SceneObject& camera = world.create("Camera");
     camera.setLocalPosition({0, 1.6f, 0});
@@ -398,7 +399,7 @@ TEST(CameraShake, StaysNearAndEndsWhereItBegan) {
     EXPECT_EQ(camera.localPosition(), Vector3(0, 1.6f, 0));
 }
 
-TEST(HandAnimation, ScriptsMakeThemAndHearTheirEnd) {
+TEST(HandAnimation, ScriptsCreateAnimationsAndAreNotifiedOfTheirEnd) {
     Player player;
     Vm vm;
     vm.setGlobal("hands", Value(player.hands));
@@ -412,17 +413,17 @@ TEST(HandAnimation, ScriptsMakeThemAndHearTheirEnd) {
         hands:PlayAnimation("Wave", 1, 0.4, function() hasWaved = true end)
         hands:PausePlay(Gestica.HandSide.Right))");
     player.world.run(0.5f);
-    EXPECT_TRUE(vm.global("hasWaved").isNone()) << "it is held up";
+    EXPECT_TRUE(vm.global("hasWaved").isNone()) << "the animation is paused";
     vm.run("hands:ResumePlay(Gestica.HandSide.Right)");
     player.world.run(0.3f);
-    EXPECT_NEAR(player.away(), 0.15f, 0.02f);
+    EXPECT_NEAR(player.displacement(), 0.15f, 0.02f);
     EXPECT_TRUE(vm.run("return hands:IsAnyAnimationPlaying(Gestica.HandSide.Right)").flag());
     player.world.run(0.5f);
     EXPECT_TRUE(vm.global("hasWaved").flag());
     EXPECT_TRUE(player.isAtRest());
 }
 
-TEST(AnimationMaths, TurnsAndBends) {
+TEST(AnimationMaths, EasesAndSmoothsValues) {
     TestWorld world;
     world.frames(1);
     EXPECT_FLOAT_EQ(AnimationUtils::ElasticOut(0.2f), 1.25f);

@@ -22,10 +22,10 @@ ByteArray toServer(int protoId, const std::string& payload, bool isSecret = true
     return PelmAES::AESCFBEncrypt(protoId, ByteArray(viewOf(payload)), isSecret);
 }
 
-// What a script keeps of its line: what it heard, in order.
+// A client with the results and messages that it received, in order.
 template <class Client> struct Player {
     Keep<Client> client;
-    std::vector<std::string> heard; // "0", "-5", "message 1 hello"
+    std::vector<std::string> heard; // results like "0" or "-5", messages like "1 hello"
     double longestFrame = 0;        // s
 
     template <class... Arguments> explicit Player(int port, Arguments... arguments)
@@ -65,7 +65,7 @@ template <class Client> struct Player {
 
 using Tcp = TruskTcpNetwork;
 using Udp = TruskUdpNetwork;
-struct KcpLine : TruskKcpNetwork { // with the protocol, as scripts set it
+struct KcpLine : TruskKcpNetwork { // with the KCP protocol, configured as scripts do
     KcpLine(int sent, int received) : TruskKcpNetwork(sent, received, false, true) {
         bUDP = false;
         setDropPackage(false);
@@ -87,8 +87,8 @@ TYPED_TEST_SUITE(AnyLine, Lines);
 
 TYPED_TEST(AnyLine, CarriesMessagesBothWays) {
     Player<TypeParam> player(this->port(), 70000);
-    player.client->Close();                           // never connected: nothing to say
-    player.client->SendMessage(toServer(1, "early")); // waits for the line
+    player.client->Close();                           // not connected yet, so there is no event
+    player.client->SendMessage(toServer(1, "early")); // sent once the client is connected
     player.client->Connect();
     std::string longOne(20000, 'x');
     player.client->SendMessage(toServer(3, longOne));
@@ -102,45 +102,45 @@ TYPED_TEST(AnyLine, CarriesMessagesBothWays) {
     EXPECT_EQ(player.heard.size(), 5u);
 }
 
-// Each connection says its own number: what another one was told must not turn up.
-TYPED_TEST(AnyLine, ClosesAndComesBackFromInsideEveryCallback) {
+// Each connection sends its own number; the messages of earlier connections must not arrive any more.
+TYPED_TEST(AnyLine, CanCloseAndReconnectInEveryCallback) {
     constexpr int rounds = 200;
     Player<TypeParam> player(this->port(), 4096);
     Keep<TypeParam> client = player.client;
     std::vector<int> results;
     int round = 0, wrong = 0;
     bool isDown = false;
-    auto comeBack = [&] { // closes first, if need be
+    auto reconnect = [&] { // closes an open connection first
         ++round;
         isDown = false;
         client->Connect();
         for (int copy = 0; copy < 3; ++copy) client->SendMessage(toServer(round, "round"));
     };
-    auto leave = [&] {
+    auto disconnect = [&] {
         isDown = true;
         client->Close();
     };
     client->setOnConnect([&](TruskNetworkBase*, int result, const std::string&) {
         results.push_back(result);
-        if (round % 5 == 0) leave();
+        if (round % 5 == 0) disconnect();
     });
     client->ReceivePkgHandle = [&](const ByteArray& message) {
         wrong += Player<TypeParam>::read(message) != std::to_string(round) + " round";
-        if (round % 2) comeBack();
-        else leave();
+        if (round % 2) reconnect();
+        else disconnect();
     };
     client->setOnClosed([&](TruskNetworkBase*, int result, const std::string&) {
         results.push_back(result);
-        if (isDown) comeBack();
+        if (isDown) reconnect();
     });
-    comeBack();
+    reconnect();
     ASSERT_TRUE(player.until([&] { return round >= rounds; }, 60)) << round;
     EXPECT_EQ(wrong, 0);
     for (size_t i = 0; i < results.size(); ++i) EXPECT_EQ(results[i], i % 2 ? -5 : 0) << i;
-    EXPECT_LT(player.longestFrame, 5); // whoever waits for such a server waits for longer
+    EXPECT_LT(player.longestFrame, 5); // seconds; a blocking call would take longer
 }
 
-TYPED_TEST(AnyLine, AHandlerThatFailsHoldsUpNobody) {
+TYPED_TEST(AnyLine, AFailingHandlerDoesNotStopTheNextMessages) {
     Player<TypeParam> player(this->port(), 4096);
     int heard = 0;
     player.client->ReceivePkgHandle = [&](const ByteArray&) {
@@ -154,7 +154,7 @@ TYPED_TEST(AnyLine, AHandlerThatFailsHoldsUpNobody) {
     EXPECT_EQ(this->world.logged("Network event handler failed: no line for me"), 1u);
 }
 
-// While fewer than 500 messages wait, all memory is used again: the pool's, the queues' and the threads'.
+// Counts allocations. While fewer than 500 messages wait, the pool, the queues and the threads reuse their memory.
 template <class Client> struct Measured : Client {
     using Client::Client;
     ~Measured() override { this->end(); }
@@ -168,7 +168,7 @@ template <class Client> struct Measured : Client {
         sent = allocations();
     }
 };
-TYPED_TEST(AnyLine, TakesNoMemoryOnceItRuns) {
+TYPED_TEST(AnyLine, AllocatesNothingOnceItRuns) {
     Player<Measured<TypeParam>> player(this->port(), 70000);
     auto& client = *player.client;
     int heard = 0;
@@ -184,7 +184,7 @@ TYPED_TEST(AnyLine, TakesNoMemoryOnceItRuns) {
         }
     };
     ASSERT_TRUE(player.until([&] { return client.IsConnect(); }));
-    std::vector<ByteArray> atOnce; // as many as may wait in either direction
+    std::vector<ByteArray> atOnce; // fills the pool with as many as can wait in both directions
     for (int i = 0; i < 100; ++i) atOnce.push_back(CustomDataStruct::StreamBufferPool::copyOf(message));
     recycle(atOnce);
     for (int i = 0; i < 10; ++i) round();
@@ -196,9 +196,9 @@ TYPED_TEST(AnyLine, TakesNoMemoryOnceItRuns) {
     EXPECT_EQ(client.sent - sent, 0u);
 }
 
-// --- what a server may do to a player
+// --- unreliable servers and networks
 
-TEST(TruskTcpNetwork, OneCalmMessageForALostLineAndNoneForItsReturn) {
+TEST(TruskTcpNetwork, ReportsALostConnectionOnceAndReconnects) {
     Network world;
     auto server = std::make_unique<GameServer>();
     GameServer::Ports ports = server->ports;
@@ -208,15 +208,15 @@ TEST(TruskTcpNetwork, OneCalmMessageForALostLineAndNoneForItsReturn) {
     ASSERT_TRUE(player.hears("1 before"));
     server.reset();
     ASSERT_TRUE(player.hears("-3"));
-    for (int i = 0; i < 20; ++i)
-        player.client->SendMessage(toServer(1, "nobody hears this")); // the other thread finds out too
+    // The sending thread notices the loss, too.
+    for (int i = 0; i < 20; ++i) player.client->SendMessage(toServer(1, "nobody hears this"));
     player.until([] { return false; }, 0.1);
     EXPECT_EQ(player.heard, (std::vector<std::string>{"0", "1 before", "-3"}));
     EXPECT_FALSE(player.client->IsConnect());
 
     player.client->Connect();
     ASSERT_TRUE(player.hears("-4")); // refused
-    player.client->Connect();        // and again: there was nothing to close
+    player.client->Connect();        // a second attempt has no connection to close
     ASSERT_TRUE(player.until([&] { return player.count("-4") == 2; }));
     EXPECT_EQ(player.count("-5"), 1u);
     server = std::make_unique<GameServer>(ports);
@@ -224,22 +224,22 @@ TEST(TruskTcpNetwork, OneCalmMessageForALostLineAndNoneForItsReturn) {
     player.client->SendMessage(toServer(1, "after"));
     ASSERT_TRUE(player.hears("1 after"));
     EXPECT_EQ(player.count("1 nobody hears this"), 0u);
-    EXPECT_LT(player.longestFrame, 5); // whoever waits for such a server waits for longer
+    EXPECT_LT(player.longestFrame, 5); // seconds; a blocking call would take longer
 }
 
-TEST(TruskTcpNetwork, NoFrameWaitsForABadServer) {
+TEST(TruskTcpNetwork, FramesNeverWaitForASlowServer) {
     Network world;
-    TcpListener listener(0, here); // takes nobody in
+    TcpListener listener(0, here); // accepts no connection at first
     Player<Tcp> player(listener.port(), 4096);
     player.client->Connect();
     ASSERT_TRUE(player.hears("0"));
-    // One that never reads: what is sent waits, beyond what the system takes.
+    // The server never reads, so messages wait once the system's buffers are full.
     ByteArray big = toServer(1, std::string(65000, 'b'), false);
     for (int i = 0; i < 400; ++i) player.frame([&] { player.client->SendMessage(big); });
     player.until([] { return false; }, 0.1);
     player.frame([&] { player.client->Connect(); });
     ASSERT_TRUE(player.until([&] { return player.count("0") == 2; }));
-    // One that sends a byte at a time, and leaves in the middle of a message.
+    // The server sends single bytes and disconnects in the middle of a message.
     std::optional<TcpSocket> line;
     for (int i = 0; i < 2; ++i) {
         ASSERT_TRUE(listener.waitToReceive(5));
@@ -255,17 +255,17 @@ TEST(TruskTcpNetwork, NoFrameWaitsForABadServer) {
     line->send(ByteView(frame).first(7));
     line.reset();
     ASSERT_TRUE(player.hears("-3"));
-    // A message that is longer than the player has room for.
+    // A message that is longer than the client's buffer.
     player.client->Connect();
     ASSERT_TRUE(listener.waitToReceive(5));
     line = listener.accept();
     line->send(writeAsServer({5, std::string(5000, 'l')}));
     ASSERT_TRUE(player.hears("-4"));
     EXPECT_EQ(player.heard, (std::vector<std::string>{"0", "-5", "0", "5 slow", "-3", "-5", "0", "-4"}));
-    EXPECT_LT(player.longestFrame, 5); // whoever waits for such a server waits for longer
+    EXPECT_LT(player.longestFrame, 5); // seconds; a blocking call would take longer
 }
 
-TEST(TruskTcpNetwork, AFloodWaitsOutsideTheGame) {
+TEST(TruskTcpNetwork, StopsReadingWhenTooManyMessagesWait) {
     Network world;
     TcpListener listener(0, here);
     Player<Tcp> player(listener.port(), 70000);
@@ -278,13 +278,13 @@ TEST(TruskTcpNetwork, AFloodWaitsOutsideTheGame) {
     Bytes frame = writeAsServer({1, std::string(1000, 'f')});
     constexpr size_t flood = 200 << 20;
     size_t sent = 0;
-    while (sent < flood && line->waitToSend(0.5f))
-        sent += line->sendSome(ByteView(frame).subspan(sent % frame.size())); // no frame runs
+    // No frame runs in the meantime.
+    while (sent < flood && line->waitToSend(0.5f)) sent += line->sendSome(ByteView(frame).subspan(sent % frame.size()));
     EXPECT_LT(sent, flood);
-    EXPECT_TRUE(player.until([&] { return heard == sent / frame.size(); })) << heard; // and none is lost
+    EXPECT_TRUE(player.until([&] { return heard == sent / frame.size(); })) << heard; // no message is lost
 }
 
-TEST(TruskUdpNetwork, MessagesOverSeveralDatagramsAndAWrongLength) {
+TEST(TruskUdpNetwork, JoinsSplitMessagesAndReportsAWrongLength) {
     Network world;
     TestPort server;
     Player<Udp> player(server.port, 2000);
@@ -301,27 +301,27 @@ TEST(TruskUdpNetwork, MessagesOverSeveralDatagramsAndAWrongLength) {
     EXPECT_EQ(player.heard, (std::vector<std::string>{"0", "1 one", "2 two", "1 one", "2 two"}));
     server.answer(Bytes{0xff, 0xff, 0, 0});
     for (int i = 0; i < 300; ++i) server.answer(one);
-    ASSERT_TRUE(player.hears("-2")); // it does not fall silent
+    ASSERT_TRUE(player.hears("-2")); // the error is reported
     EXPECT_EQ(player.heard.size(), 6u);
 
-    player.client->SetHostPort("localhost", server.port); // no name is looked up
+    player.client->SetHostPort("localhost", server.port); // host names are not resolved
     player.client->Connect();
     EXPECT_TRUE(player.hears("-4"));
 }
 
-TEST(TruskKcpNetwork, AllArriveOnceAndInOrderThroughBadWeather) {
+TEST(TruskKcpNetwork, DeliversMessagesOnceAndInOrderOverABadNetwork) {
     Network world;
     GameServer server;
     Relay relay(server.ports.kcp, {.delay = 15, .jitter = 15, .loss = 0.2f, .repeat = 0.2f});
     Player<KcpLine> player(relay.port(), 4096);
     player.client->Connect();
     player.client->AdjustWindowSize(256, 256);
-    constexpr int count = 120; // the server has room for 128
+    constexpr int count = 120; // the server's window holds 128
     for (int i = 0; i < count; ++i) {
         player.client->SendMessage(toServer(i, std::string(200, 'k')));
-        ASSERT_TRUE(i || player.hears("0 " + std::string(200, 'k'))); // and has said so by then
+        ASSERT_TRUE(i || player.hears("0 " + std::string(200, 'k'))); // its first answer contains the window size
         player.until([] { return false; }, 0.004);
-        if (i == 70) { // a tunnel
+        if (i == 70) { // the network fails for a moment, as in a tunnel
             relay.isCut = true;
             player.until([] { return false; }, 0.3);
             relay.isCut = false;
@@ -333,24 +333,24 @@ TEST(TruskKcpNetwork, AllArriveOnceAndInOrderThroughBadWeather) {
         EXPECT_EQ(player.heard[size_t(i) + 1], std::to_string(i) + " " + std::string(200, 'k'));
 }
 
-TEST(TruskKcpNetwork, TheMessageThatFillsTheWindowArrives) {
+TEST(TruskKcpNetwork, DeliversAMessageThatFillsTheWindow) {
     Network world;
     GameServer server;
     Player<KcpLine> player(server.ports.kcp, 65536);
-    player.client->setDropPackage(true); // as for a script that says nothing
+    player.client->setDropPackage(true); // the default for scripts
     player.client->Connect();
     std::string progress(43000, 'p'); // 32 segments
     player.client->SendMessage(toServer(1, progress, false));
     EXPECT_TRUE(player.hears("1 " + progress));
 }
 
-TEST(TruskKcpNetwork, RawDatagramsAndDamagedOnes) {
+TEST(TruskKcpNetwork, ReceivesRawDatagramsAndIgnoresDamagedOnes) {
     Network world;
     TestPort server;
     Player<TruskKcpNetwork> raw(server.port, 4096, false, false);
     std::vector<ByteArray> got;
     raw.client->ReceivePkgHandle = [&](const ByteArray& message) { got.push_back(message); };
-    raw.client->AdjustWindowSize(1, 1); // means nothing here
+    raw.client->AdjustWindowSize(1, 1); // has no effect on raw datagrams
     raw.client->Connect();
     raw.client->SendMessage(ByteArray(10, 7));
     EXPECT_EQ(server.receive(5000), Bytes(10, 7));
@@ -364,11 +364,11 @@ TEST(TruskKcpNetwork, RawDatagramsAndDamagedOnes) {
     player.client->SendMessage(toServer(1, "x"));
     auto first = server.receive(5000);
     ASSERT_TRUE(first && first->size() > 20);
-    Random luck(9);
+    Random random(9);
     for (int i = 0; i < 2000; ++i) {
-        Bytes wild(size_t(luck.range(0, 60)));
-        for (uint8_t& byte : wild) byte = uint8_t(luck.bits());
-        if (wild.size() >= 3 && i % 2) { // the check is right, and nothing else
+        Bytes wild(size_t(random.range(0, 60)));
+        for (uint8_t& byte : wild) byte = uint8_t(random.bits());
+        if (wild.size() >= 3 && i % 2) { // random content with a valid checksum
             uint16_t check = crc16(ByteView(wild).subspan(3));
             wild[1] = uint8_t(check >> 8), wild[2] = uint8_t(check);
         }
@@ -383,7 +383,7 @@ TEST(TruskKcpNetwork, RawDatagramsAndDamagedOnes) {
 
 // --- scripts
 
-TEST(TruskNetwork, AScriptTalksToTheServer) {
+TEST(TruskNetwork, ScriptsExchangeMessagesWithTheServer) {
     Network world;
     GameServer server;
     server.pieceSize = 500;
@@ -426,11 +426,11 @@ TEST(TruskNetwork, AScriptTalksToTheServer) {
         << vm.run("return tostring(heard.tcp) .. '; ' .. tostring(heard.udp) .. '; ' .. tostring(heard.kcp)").text();
     vm.run(
         "lines.tcp:Close() lines.tcp:UpdateNetwork() assert(heard.tcp == '-5 Disconnected!') assert(not pcall(lines.tcp.SendMessage, lines.tcp, nil))");
-} // the machine ends with its lines open
+} // the VM is destroyed while its connections are open
 
-TEST(TruskNetwork, ScriptsEndWhileTheirLinesConnect) {
+TEST(TruskNetwork, TheVmCanEndWhileClientsConnect) {
     Network world;
-    TcpListener busy(0, here); // takes nobody in: after the first few, nobody gets an answer
+    TcpListener busy(0, here); // accepts nobody, so only the first few clients connect
     auto vm = std::make_unique<Vm>();
     vm->setGlobal("port", Value(busy.port()));
     vm->run(R"(
@@ -452,7 +452,7 @@ TEST(TruskNetwork, ScriptsEndWhileTheirLinesConnect) {
     EXPECT_LT(Steady::now() - begin, std::chrono::seconds(2));
 }
 
-TEST(TruskKcpNetwork, ASecondDoConnectEndsTheFirst) {
+TEST(TruskKcpNetwork, ASecondDoConnectCancelsTheFirst) {
     Network world;
     auto line = make<TruskKcpNetwork>(4096, 4096, false, true);
     line->SetHostPort("localhost", 45991);
@@ -462,6 +462,6 @@ TEST(TruskKcpNetwork, ASecondDoConnectEndsTheFirst) {
     Socket* used = line->ClientSocket();
     std::this_thread::sleep_for(std::chrono::milliseconds(300));
     line->UpdateNetwork();
-    EXPECT_EQ(line->ClientSocket(), used) << "replaced under its threads";
+    EXPECT_EQ(line->ClientSocket(), used) << "the first attempt replaced the socket";
     line->Close();
 }

@@ -20,14 +20,14 @@ ByteArray bytes(const std::string& hex) {
 std::string text(const std::optional<ByteArray>& array) { return array ? std::string(textOf(*array)) : "none"; }
 }
 
-TEST(PelmAES, MessagesToTheLastByte) {
+TEST(PelmAES, ProducesAndReadsTheExactFormat) {
     Packets world;
     EXPECT_EQ(hexText(PelmAES::AESCFBEncrypt(0x1234, {}, false)), "000200001234");
     EXPECT_EQ(hexText(PelmAES::AESCFBEncrypt(0x51234, ByteArray(viewOf("hello")), false)), "00070000123468656c6c6f");
     EXPECT_EQ(PelmAES::crc16(ByteArray(viewOf("x123456789x")), 1, 10), 0x31c3);
     EXPECT_EQ(PelmAES::crc16({}, 0, 0), 0);
 
-    // Made with other programs.
+    // Encrypted with other programs.
     EXPECT_EQ(text(PelmAES::AESCFBDecrypt(bytes("93d7e8226ea3204e4e"))), "\x12\x34hello");
     struct {
         const char* message;
@@ -45,15 +45,15 @@ TEST(PelmAES, MessagesToTheLastByte) {
     }
 }
 
-TEST(PelmAES, WhatIsDamagedOrImpossibleIsRefused) {
+TEST(PelmAES, RejectsDamagedMessagesAndInvalidArguments) {
     Packets world;
     for (const char* damaged : {"", "00", "93", "93d7e8226ea3204e4f", "93d6e8226ea3204e4e"}) {
         EXPECT_FALSE(PelmAES::AESCFBDecrypt(bytes(damaged))) << damaged;
         EXPECT_FALSE(PelmAES::AESCFBDecryptBk(bytes(damaged))) << damaged;
     }
     EXPECT_EQ(text(PelmAES::AESCFBDecrypt(bytes("0000"))), "");
-    EXPECT_THROW(PelmAES::AESCFBDecryptBk(bytes("93d7e8226ea3204e4e")),
-                 Error); // whole, but no blocks of the other cipher
+    // Intact, but encrypted with the other cipher.
+    EXPECT_THROW(PelmAES::AESCFBDecryptBk(bytes("93d7e8226ea3204e4e")), Error);
     ByteArray ten(10);
     for (auto [from, to] : {std::pair(-1, 3), {3, 2}, {0, 11}, {INT32_MIN, INT32_MAX}}) {
         EXPECT_THROW(PelmAES::crc16(ten, from, to), Error);
@@ -68,8 +68,8 @@ TEST(PelmAES, WhatIsDamagedOrImpossibleIsRefused) {
     EXPECT_NO_THROW(PelmAES::AESCFBEncrypt(1, {}, false));
 }
 
-// One in 65,536 has a check of 0, which would mean that nothing is enciphered.
-TEST(PelmAES, ASecretNeverLooksPlain) {
+// One in 65,536 encrypted messages has the checksum 0, which would mark it as plain.
+TEST(PelmAES, EncryptedMessagesAreNeverMarkedAsPlain) {
     Packets world;
     auto firstTry = [](uint64_t seed) {
         chance().setSeed(seed);
@@ -84,12 +84,12 @@ TEST(PelmAES, ASecretNeverLooksPlain) {
     EXPECT_EQ(readAsServer(ByteView(message).subspan(2)), (ServerMessage{0x1234, ""}));
 }
 
-TEST(Frames, WhateverThePiecesTheyComeIn) {
-    Random luck(5);
+TEST(Frames, AreReadFromPiecesOfAnySize) {
+    Random random(5);
     std::vector<ByteArray> sent;
     Bytes whole;
     for (int i = 0; i < 300; ++i) {
-        Bytes frame = writeAsServer({i, std::string(size_t(i % 50 ? luck.range(0, 200) : 5000), char(i))}, i % 2);
+        Bytes frame = writeAsServer({i, std::string(size_t(i % 50 ? random.range(0, 200) : 5000), char(i))}, i % 2);
         sent.emplace_back(ByteView(frame).subspan(2));
         whole.insert(whole.end(), frame.begin(), frame.end());
     }
@@ -97,7 +97,7 @@ TEST(Frames, WhateverThePiecesTheyComeIn) {
     MessageQueue queue(10);
     int length = 0;
     for (ByteView rest = whole; !rest.empty();) {
-        size_t piece = std::min({rest.size(), size_t(luck.range(1, 3000)), size_t(stream.size() - length)});
+        size_t piece = std::min({rest.size(), size_t(random.range(1, 3000)), size_t(stream.size() - length)});
         std::copy_n(rest.begin(), piece, stream.bytes().begin() + length);
         length += int(piece);
         rest = rest.subspan(piece);
@@ -109,19 +109,19 @@ TEST(Frames, WhateverThePiecesTheyComeIn) {
     EXPECT_EQ(length, 0);
 }
 
-TEST(Frames, DamagedOnesDoNoHarm) {
+TEST(Frames, AreReadDespiteDamagedOnes) {
     Packets world;
-    Random luck(8);
+    Random random(8);
     StreamBuffer stream(1500, true, true);
     int read = 0;
     for (int i = 0; i < 5000; ++i) {
-        Bytes frames = writeAsServer({i, std::string(size_t(luck.range(0, 60)), 'd')}, i % 3);
-        Bytes more = PelmAES::AESCFBEncrypt(i, ByteArray(size_t(luck.range(0, 60))), i % 2);
+        Bytes frames = writeAsServer({i, std::string(size_t(random.range(0, 60)), 'd')}, i % 3);
+        Bytes more = PelmAES::AESCFBEncrypt(i, ByteArray(size_t(random.range(0, 60))), i % 2);
         frames.insert(frames.end(), more.begin(), more.end());
-        for (int changes = luck.range(0, 4); changes > 0; --changes)
-            frames[size_t(luck.range(0, int(frames.size())))] = uint8_t(luck.bits());
+        for (int changes = random.range(0, 4); changes > 0; --changes)
+            frames[size_t(random.range(0, int(frames.size())))] = uint8_t(random.bits());
         std::copy(frames.begin(), frames.end(), stream.bytes().begin());
-        int length = luck.range(0, int(frames.size()) + 1);
+        int length = random.range(0, int(frames.size()) + 1);
         MessageQueue queue;
         splitFrames(stream, length, queue);
         ASSERT_GE(length, 0);
@@ -131,14 +131,14 @@ TEST(Frames, DamagedOnesDoNoHarm) {
             read += PelmAES::AESCFBDecrypt(message).has_value();
             try {
                 PelmAES::AESCFBDecryptBk(message);
-            } catch (const Error&) { // the check was right, but it was enciphered otherwise
+            } catch (const Error&) { // valid checksum, but the other cipher
             }
         }
     }
     EXPECT_GT(read, 1000);
 }
 
-TEST(StreamBufferPool, GivesWhatItTookBack) {
+TEST(StreamBufferPool, ReusesClearedBuffersAndRejectsRecycledStreams) {
     EXPECT_THROW(StreamBufferPool::GetStream(0, true, true), Error);
     EXPECT_THROW(StreamBufferPool::GetBuffer(-1), Error);
     int before = StreamBufferPool::bufferCount();
@@ -149,7 +149,7 @@ TEST(StreamBufferPool, GivesWhatItTookBack) {
     for (int i = 0; i < 600; ++i) StreamBufferPool::RecycleBuffer(ByteArray(20));
     EXPECT_EQ(StreamBufferPool::bufferCount(), 501);
 
-    // A script that gives a stream back and uses it all the same gets an error, not the next one's bytes.
+    // A script that uses a stream after recycling it gets an error instead of another stream's bytes.
     Keep<StreamBuffer> stream = StreamBufferPool::GetStream(12345, true, true);
     Keep<BinaryWriter> writer = stream->binaryWriter();
     writer->write(int32_t(7));
@@ -162,7 +162,7 @@ TEST(StreamBufferPool, GivesWhatItTookBack) {
     EXPECT_EQ(StreamBufferPool::GetStream(12345, true, true)->binaryReader()->read<int32_t>(), 0);
 }
 
-TEST(StreamBufferPool, ForScriptsBytesAreStrings) {
+TEST(StreamBufferPool, ScriptsReadAndWriteBytesAsStrings) {
     Packets world;
     Vm vm;
     vm.run(R"(

@@ -11,15 +11,15 @@ using namespace engine;
 using namespace Hestan;
 
 namespace {
-// Every edge is gone along as often one way as the other.
+// True when the triangles use each edge equally often in both directions.
 bool isClosed(const Mesh& mesh) {
-    using Place = std::array<float, 3>;
-    std::map<std::pair<Place, Place>, int> edges;
+    using Point = std::array<float, 3>;
+    std::map<std::pair<Point, Point>, int> edges;
     auto all = mesh.triangles();
     for (size_t t = 0; t + 2 < all.size(); t += 3)
         for (size_t i = 0; i < 3; ++i) {
             const Vector3 &a = mesh.vertices[all[t + i]], &b = mesh.vertices[all[t + (i + 1) % 3]];
-            Place from{a.x, a.y, a.z}, to{b.x, b.y, b.z};
+            Point from{a.x, a.y, a.z}, to{b.x, b.y, b.z};
             if (from < to) ++edges[{from, to}];
             else if (to < from) --edges[{to, from}];
         }
@@ -34,8 +34,8 @@ float volumeOf(const Mesh& mesh) {
 }
 }
 
-TEST(Fracture, PiecesAreClosedAndMakeUpTheWhole) {
-    auto tube = Mesh::cylinder(0.05f, 0.2f); // without its lids
+TEST(Fracture, PiecesAreClosedAndKeepTheVolume) {
+    auto tube = Mesh::cylinder(0.05f, 0.2f); // open at both ends
     auto sides = tube->triangles();
     std::vector<uint32_t> open;
     for (size_t t = 0; t + 2 < sides.size(); t += 3)
@@ -59,7 +59,7 @@ TEST(Fracture, PiecesAreClosedAndMakeUpTheWhole) {
     }
 }
 
-TEST(Fracture, AThingThatBreaksInTheHandLeavesItEmptyWhateverListenersDo) {
+TEST(Fracture, AHandIsEmptyAfterItsItemBreaksWhateverListenersDo) {
     std::vector<std::function<void(SceneObject&)>> listeners = {
         [](SceneObject&) {}, [](SceneObject& pot) { pot.destroyNow(); },
         [](SceneObject& pot) { pot.get<Breakable>()->Demolish(pot.position()); },
@@ -87,7 +87,7 @@ TEST(Fracture, AThingThatBreaksInTheHandLeavesItEmptyWhateverListenersDo) {
     }
 }
 
-TEST(Fracture, WhoStandsInTheIceKeepsStandingAndThePiecesFallAside) {
+TEST(Fracture, APatientKeepsStandingWhileTheIceAroundThemBreaks) {
     PatientScene scene;
     SceneObject& ice = content().load<Template>("models/ice_shell.glb")->instantiate(scene.world);
     ice.add<Body>().setKinematic(true);
@@ -107,7 +107,7 @@ TEST(Fracture, WhoStandsInTheIceKeepsStandingAndThePiecesFallAside) {
     });
 }
 
-TEST(Fracture, AThingBreaksUnderABlowAndItsPiecesFlyOnAndVanish) {
+TEST(Fracture, BlowsBreakAnItemAndItsPiecesFlyOnAndVanish) {
     PlayWorld world;
     physics().gravity = Vector3(0);
     SceneObject& pot = world.box("Pot", {0, 1, 0}, Vector3(0.2f), 0.4f);
@@ -142,7 +142,7 @@ TEST(Fracture, AThingBreaksUnderABlowAndItsPiecesFlyOnAndVanish) {
     EXPECT_TRUE(shards().empty());
 }
 
-TEST(Fracture, PiecesThatAreTakenAwayWhileItIsCutAreMissingLater) {
+TEST(Fracture, PiecesDestroyedDuringTheCuttingAreMissingLater) {
     PlayWorld world;
     SceneObject& pot = world.box("Pot", {0, 1, 0}, Vector3(0.2f), 0.4f);
     pot.add<MeshRenderer>().setSharedMesh(Mesh::box(Vector3(0.2f)));
@@ -155,8 +155,8 @@ TEST(Fracture, PiecesThatAreTakenAwayWhileItIsCutAreMissingLater) {
     EXPECT_EQ(std::pair(taken, left), std::pair(2, 6));
 }
 
-// The first one is cut, and what follows has its pieces from there.
-TEST(Fracture, TheNextOfAKindBreaksJustLikeTheFirst) {
+// Only the first object with a mesh is cut; later ones reuse its pieces.
+TEST(Fracture, ObjectsWithTheSameMeshBreakAlike) {
     auto piecesOf = [](int number) {
         PlayWorld world;
         auto whole = Mesh::box(Vector3(0.2f));
@@ -171,11 +171,11 @@ TEST(Fracture, TheNextOfAKindBreaksJustLikeTheFirst) {
         }
         last->Demolish({0.1f, 0.5f, 0});
         world.run(1);
-        std::vector<Pose> places;
+        std::vector<Pose> poses;
         world.each<Body>([&](Body& body) {
-            if (body.object().name() == "Shard" && body.isActive()) places.push_back(body.object().pose());
+            if (body.object().name() == "Shard" && body.isActive()) poses.push_back(body.object().pose());
         });
-        return places;
+        return poses;
     };
     auto first = piecesOf(1), third = piecesOf(3);
     ASSERT_EQ(first.size(), 8u);

@@ -6,7 +6,7 @@
 using namespace engine;
 using State = OximeterController::OximeterState;
 
-// The visit to the clinic, with an eye on what the player would notice.
+// Plays the recorded visit to the clinic and checks what the player sees and hears.
 TEST(FirstTreatment, AVisitToTheClinic) {
     std::filesystem::path folder;
     std::string coins;
@@ -22,7 +22,8 @@ TEST(FirstTreatment, AVisitToTheClinic) {
         auto& oximeter = *tool.get<OximeterController>();
         Label &value = *tool.descendant("Value")->get<Label>(),
               &onWall = *world.find("Board/Oxygen/Value")->get<Label>();
-        ASSERT_TRUE(visit.playUntil([&] { return oximeter.IsAttachFinger(); }, 15)) << "it never came onto the finger";
+        ASSERT_TRUE(visit.playUntil([&] { return oximeter.IsAttachFinger(); }, 15))
+            << "the oximeter was never put on the finger";
         SceneObject& finger = *tool.parent();
         EXPECT_EQ(finger.name(), "pinch_l_virtual");
 
@@ -43,28 +44,29 @@ TEST(FirstTreatment, AVisitToTheClinic) {
             EXPECT_EQ(value.color(), expected) << oxygen;
             EXPECT_EQ(onWall.text(), value.text() + " %");
         }
-        EXPECT_LT(farthest, 0.001f) << "it slips on the finger";
+        EXPECT_LT(farthest, 0.001f) << "the oximeter slips on the finger";
         EXPECT_GT(moved, 0.005f) << "the finger never moved";
         ASSERT_GE(readings.size(), 3u);
         EXPECT_EQ(readings.front(), "88");
-        EXPECT_GE(std::stoi(readings.back()), 95) << "a hand to hold did not calm";
+        EXPECT_GE(std::stoi(readings.back()), 95) << "holding the patient's hand did not calm them";
         auto beeps =
             std::count_if(audio.heard.begin(), audio.heard.end(), [](auto& h) { return h.clip.starts_with("beep_"); });
         EXPECT_EQ(size_t(beeps), readings.size()) << "one beep for each new reading";
 
         double off = world.clock.time;
-        EXPECT_TRUE(visit.playUntil([&] { return oximeter.State() == State::Shutdown; }, 3.1)) << "still lit";
+        EXPECT_TRUE(visit.playUntil([&] { return oximeter.State() == State::Shutdown; }, 3.1))
+            << "the display is still on";
         EXPECT_GT(world.clock.time - off, 2.9);
         EXPECT_FALSE(value.object().isActive() || tool.descendant("Cell1")->isActive());
-        Vector3 lay = ball.position();
-        EXPECT_TRUE(visit.playUntil([&] { return distance(ball.position(), lay) > 1.5f; }, 15))
+        Vector3 restPosition = ball.position();
+        EXPECT_TRUE(visit.playUntil([&] { return distance(ball.position(), restPosition) > 1.5f; }, 15))
             << "the ball was never thrown";
 
         coins = world.find("Board/Coins/Text")->get<Label>()->text();
         EXPECT_EQ(coins, "120");
         world.quit();
         EXPECT_TRUE(visit.playUntil([&] { return world.isOver(); }, 5));
-        folder = std::exchange(world.dataFolder, {}); // it stays for the restart
+        folder = std::exchange(world.dataFolder, {}); // kept for the restart
     }
     TestWorld next;
     std::filesystem::path own = std::exchange(next.dataFolder, folder);

@@ -23,7 +23,7 @@ struct Hits : testing::Test {
 };
 }
 
-TEST_F(Hits, AVisionStickNamesTheBoxesThatItsTipIsIn) {
+TEST_F(Hits, AVisionStickReportsTheBoxesThatContainItsTip) {
     SceneObject &object = world.create("Stick"), &tip = world.create("Tip", &object);
     auto& shown = object.add<MeshRenderer>();
     shown.setSharedMaterial(Material::of("Lit"));
@@ -42,7 +42,7 @@ TEST_F(Hits, AVisionStickNamesTheBoxesThatItsTipIsIn) {
         stick:RegisterCheckSuccessEvent(listen))");
     auto colour = [&] { return shown.sharedMaterial()->getColor("_BaseColor").r; };
     world.frames(8, 0.04f);
-    EXPECT_EQ(heard(), ""); // nobody holds it
+    EXPECT_EQ(heard(), ""); // the stick isn't held
     stick.OnGrab(nullptr);
     EXPECT_EQ(colour(), 1);
     tip.setPosition({0.15f, 0, 0});
@@ -66,12 +66,12 @@ TEST_F(Hits, AVisionStickNamesTheBoxesThatItsTipIsIn) {
     EXPECT_EQ(heard(), "");
 }
 
-TEST_F(Hits, AHammerTellsOfWhatItStrikesFastEnoughButNotOfItsOwnHand) {
+TEST_F(Hits, AHammerReportsFastHitsButNotItsOwnHand) {
     for (auto [rate, ownColliders] : {std::pair(30.0f, false), {72.0f, false}, {120.0f, false}, {72.0f, true}}) {
         SCOPED_TRACE(testing::Message() << rate << ownColliders);
         vm.run("heard = '' entity = {hit_other_prop = function() heard = heard .. 'hit ' end}");
         Grabbable& hammer = world.item("Hammer", {0, 0, 0});
-        hammer.ParentHandModel = ownColliders; // else the hand has copies of them
+        hammer.ParentHandModel = ownColliders; // otherwise the hand gets copies of the colliders
         SceneObject& head = world.create("Head", &hammer.object());
         head.setLocalPosition({0, 0, 0.1f});
         auto& striking = head.add<BoxCollider>();
@@ -85,7 +85,7 @@ TEST_F(Hits, AHammerTellsOfWhatItStrikesFastEnoughButNotOfItsOwnHand) {
         TestHand hand(world, ControllerHand::Right, {0, 0, -0.5f}, true);
         hand.squeeze(1);
         world.run(0.1, 1 / rate);
-        hand.grabber->GrabGrabbable(&hammer, false, nullptr); // it comes to the hand
+        hand.grabber->GrabGrabbable(&hammer, false, nullptr); // the hammer moves to the hand
         ASSERT_TRUE(hammer.BeingHeld);
         hand.moveTo({0, 0, 0}, 0.4, 1 / rate);
         world.run(0.5, 1 / rate);
@@ -124,7 +124,7 @@ TEST_F(Hits, AHammerTellsOfWhatItStrikesFastEnoughButNotOfItsOwnHand) {
     }
 }
 
-TEST_F(Hits, AJetTellsOfTheCottonBudAndOfHandsOnceAStep) {
+TEST_F(Hits, AJetReportsTheCottonBudAndHandsOncePerStep) {
     vm.run(R"(heard = '' hotfix(Observer, 'Dispatch', function(_, id, values)
         heard = heard .. id .. ' ' .. (values[1] and values[1].object.name .. ' ' or '') end))");
     SceneObject& nozzle = world.create("Nozzle");
@@ -142,7 +142,7 @@ TEST_F(Hits, AJetTellsOfTheCottonBudAndOfHandsOnceAStep) {
                  {"glove", "Hand", false, ""},
                  {"wall", "", true, ""}};
     for (auto& c : cases) {
-        bool isInParts = std::string_view(c.name) == "fingers"; // as the player's are
+        bool isInParts = std::string_view(c.name) == "fingers"; // like the player's fingers
         SceneObject& target = isInParts ? world.create(c.name) : world.box(c.name, {0, 0, 1}, Vector3(0.5f));
         for (float x : {-0.003f, 0.003f})
             if (isInParts) world.box("finger", {x, 0, 1}, {0.006f, 0.5f, 0.5f}).setParent(&target);
@@ -157,8 +157,8 @@ TEST_F(Hits, AJetTellsOfTheCottonBudAndOfHandsOnceAStep) {
     }
 }
 
-// Two colliders of the pot meet the hammer in the same step.
-TEST_F(Hits, APotInTheBodyBreaksOnceUnderAHammerThatIsHeld) {
+// Two colliders of the pot touch the hammer in the same step.
+TEST_F(Hits, AHeldHammerBreaksAPotInTheBodyOnce) {
     vm.run(
         "heard = '' hotfix(Observer, 'Dispatch', function(_, id, values) heard = heard .. id .. ' ' .. values[1].object.name .. ' ' end)");
     for (bool isTrigger : {true, false}) {
@@ -185,7 +185,7 @@ TEST_F(Hits, APotInTheBodyBreaksOnceUnderAHammerThatIsHeld) {
     }
 }
 
-TEST_F(Hits, AChopperTakesTheListedKindsAndARelayForgetsOnlyWhatWasAddedLater) {
+TEST_F(Hits, AChopperAcceptsListedTypesAndARelayKeepsListenersFromTemplates) {
     SceneObject& block = world.box("Block", {0, 0, 0}, Vector3(0.5f));
     block.get<Collider>()->setTrigger(true);
     auto& chopper = block.add<ChoppedUpController>();
@@ -195,12 +195,12 @@ TEST_F(Hits, AChopperTakesTheListedKindsAndARelayForgetsOnlyWhatWasAddedLater) {
     auto& relay = block.add<ItemCollisionTrigger>();
     relay.triggerEnter.add([&](Collider*) { ++entered; });
     relay.triggerExit.insert(
-        nullptr, [&](Collider*) { ++left; }, {}, true); // as a template wires it
+        nullptr, [&](Collider*) { ++left; }, {}, true); // a listener from a template
     auto put = [&](PropType type) {
-        SceneObject& thing = world.box("Thing", {0, 0, 0}, Vector3(0.1f), 0.1f);
-        thing.add<PropItem>().propType = type;
+        SceneObject& item = world.box("Thing", {0, 0, 0}, Vector3(0.1f), 0.1f);
+        item.add<PropItem>().propType = type;
         world.frames(3);
-        thing.destroyNow();
+        item.destroyNow();
         world.frames(3);
     };
     put(PropType::Stone);

@@ -17,7 +17,7 @@ using namespace engine;
 using namespace Hestan;
 
 namespace {
-// The whole patient, with a table in the scripts, and tools out of reach.
+// The whole patient with a script table, and tools at some distance.
 struct Examination : testing::Test {
     PlayWorld world;
     Vm vm;
@@ -30,10 +30,10 @@ struct Examination : testing::Test {
         AudioManager::Instance().bankAddressablePaths = {"bank:/clinic"};
         AudioManager::Instance().Startup();
         world.box("floor", {0, -0.5f, 0}, {20, 1, 20});
-        call();
+        createPatient();
         world.frames(5);
     }
-    void call() {
+    void createPatient() {
         patient = &content().load<Template>("patient/patient")->instantiate(world, &world.create("Scene"));
         vm.run(
             "person = person or {base = 37} function person:get_npc_base_value(key) return key == 10001 and self.base or nil end");
@@ -47,8 +47,8 @@ struct Examination : testing::Test {
         world.frames(2);
         return made;
     }
-    SnapZone& place(const char* name) { return *patient->descendant(name)->get<SnapZone>(); }
-    bool passes(SceneObject& one, SceneObject& other) { // any of its parts through any of the other one's
+    SnapZone& snapZone(const char* name) { return *patient->descendant(name)->get<SnapZone>(); }
+    bool passesThrough(SceneObject& one, SceneObject& other) { // true when any of their colliders ignore each other
         for (Collider* a : one.allInChildren<Collider>(true))
             for (Collider* b : other.allInChildren<Collider>(true))
                 if (!a->isTrigger() && !b->isTrigger() && a->ignores(*b)) return true;
@@ -61,8 +61,8 @@ struct Examination : testing::Test {
 };
 }
 
-// One table of orders for all that sit on the body, since they share one way of doing it.
-TEST_F(Examination, EachToolStaysInItsPlaceAndLeavesNothingBehind) {
+// All tools that are worn on the body share their code, so one test covers them.
+TEST_F(Examination, EachToolStaysOnTheBodyUntilItIsTakenOff) {
     struct {
         const char *tool, *place, *other, *bone;
     } cases[] = {{"oximeter", "pinch_l_virtual", "pinch_r_virtual", "Bip001 L Hand"},
@@ -70,36 +70,37 @@ TEST_F(Examination, EachToolStaysInItsPlaceAndLeavesNothingBehind) {
                  {"oxygen_cylinder", "kouqiang_virtual", nullptr, "Bip001 Head"},
                  {"eye_mask", "glasses_virtual", nullptr, "Bip001 Head"}};
     for (auto& c : cases) {
-        place("glasses_virtual").object().parent()->setLocalScale({1.05f, 1, 0.95f}); // people differ
+        // Patients have different proportions.
+        snapZone("glasses_virtual").object().parent()->setLocalScale({1.05f, 1, 0.95f});
         SceneObject& object = tool(c.tool);
         Grabbable& item = *object.get<Grabbable>();
         auto putOn = [&](const char* where) {
-            place(where).GrabGrabbable(&item, true);
-            EXPECT_EQ(object.parent(), &place(where).object()) << c.tool;
-            EXPECT_TRUE(passes(object, *patient)) << c.tool;
-            EXPECT_FALSE(place(where).HeldItem) << c.tool;
+            snapZone(where).GrabGrabbable(&item, true);
+            EXPECT_EQ(object.parent(), &snapZone(where).object()) << c.tool;
+            EXPECT_TRUE(passesThrough(object, *patient)) << c.tool;
+            EXPECT_FALSE(snapZone(where).HeldItem) << c.tool;
         };
         putOn(c.place);
         EXPECT_EQ(item.attachToGrabbable->object().name(), c.bone);
         Vector3 at = object.parent()->toLocal(object.position());
-        float off = 0;
+        float offset = 0;
         for (int i = 0; i < 72; ++i) {
             patient->setPosition(patient->position() + Vector3(0.01f, 0, 0));
             world.frame(1 / 72.0f);
-            off = std::max(off, distance(object.position(), object.parent()->toWorld(at)));
+            offset = std::max(offset, distance(object.position(), object.parent()->toWorld(at)));
         }
-        EXPECT_LT(off, 0.001f) << c.tool << " slips on the body";
+        EXPECT_LT(offset, 0.001f) << c.tool << " slips on the body";
 
         auto takeOff = [&] {
             item.DetachFromGrabbable(true);
             object.setParent(nullptr);
             world.frames(2);
-            EXPECT_TRUE(passes(object, *patient)) << c.tool << " jams in what it sits on";
+            EXPECT_TRUE(passesThrough(object, *patient)) << c.tool << " collides with the body while it is taken off";
             object.setPosition({2, 0.5f, -2});
             world.run(0.3);
             EXPECT_FALSE(item.BAttachToGrabbable()) << c.tool;
             EXPECT_LT(distance(object.localScale(), Vector3(1)), 0.001f) << c.tool;
-            EXPECT_FALSE(passes(object, *patient)) << c.tool << " passes through the patient for good";
+            EXPECT_FALSE(passesThrough(object, *patient)) << c.tool << " still passes through the patient later";
         };
         takeOff();
         putOn(c.other ? c.other : c.place);
@@ -109,11 +110,11 @@ TEST_F(Examination, EachToolStaysInItsPlaceAndLeavesNothingBehind) {
         patient->destroyNow(); // with the tool on it
         world.run(0.3);
         for (const char* clip : {"breath", "heart"}) {
-            size_t so_far = heard(clip);
+            size_t before = heard(clip);
             world.run(4);
-            EXPECT_EQ(heard(clip), so_far) << c.tool;
+            EXPECT_EQ(heard(clip), before) << c.tool;
         }
-        call();
+        createPatient();
         world.frames(3);
     }
 }
@@ -130,7 +131,7 @@ TEST_F(Examination, SqueezesRaiseTheNeedleUpToThePressure) {
         monitor.LuaGetBpData = function(t, last) assert(t == monitor.LuaObject) return {death_rate = 0.1, bp_value = bp} end
         monitor.LuaOnPullOff = function() off = off + 1 end)");
     EXPECT_EQ(item.GrabPoints.size(), 2u);
-    place("bpmonitor_node_r").GrabGrabbable(&item, true);
+    snapZone("bpmonitor_node_r").GrabGrabbable(&item, true);
     EXPECT_EQ(monitor.State(), BpMonitorController::BpMonitorState::Attached);
     EXPECT_FALSE(monitor.IsLeftArm());
     EXPECT_EQ(item.GrabPoints.size(), 4u);
@@ -144,10 +145,10 @@ TEST_F(Examination, SqueezesRaiseTheNeedleUpToThePressure) {
     object.setActive(false); // for a moment
     world.frames(2);
     object.setActive(true);
-    EXPECT_TRUE(passes(hand.hand->object(), *patient));
+    EXPECT_TRUE(passesThrough(hand.hand->object(), *patient));
     auto shown = [&] { return eulerAngles(inverse(rest) * needle.localRotation()).z; };
-    auto squeeze = [&](float most) {
-        for (float trigger : {0.3f, most, most, 0.05f}) {
+    auto squeeze = [&](float maximum) {
+        for (float trigger : {0.3f, maximum, maximum, 0.05f}) {
             world.input->RightTrigger = trigger;
             world.frames(2);
         }
@@ -172,7 +173,7 @@ TEST_F(Examination, SqueezesRaiseTheNeedleUpToThePressure) {
     world.run(0.3);
     EXPECT_NEAR(shown(), 0, 0.1f);
     EXPECT_EQ(bulb.localScale(), Vector3(1));
-    EXPECT_FALSE(passes(hand.hand->object(), *patient));
+    EXPECT_FALSE(passesThrough(hand.hand->object(), *patient));
     EXPECT_FALSE(item.HaveSecondHandPose);
     EXPECT_EQ(item.GrabPoints.size(), 2u);
     EXPECT_EQ(number("off"), 1);
@@ -180,12 +181,12 @@ TEST_F(Examination, SqueezesRaiseTheNeedleUpToThePressure) {
     vm.run("bp = nil monitor.LuaGetBpData = nil");
     hand.release();
     object.setParent(nullptr);
-    place("bpmonitor_node_l").GrabGrabbable(&item, true);
+    snapZone("bpmonitor_node_l").GrabGrabbable(&item, true);
     world.run(1);
-    EXPECT_EQ(world.logged("获取 BP 数据失败"), 1u) << "not in each frame";
+    EXPECT_EQ(world.logged("获取 BP 数据失败"), 1u) << "logged once, not in each frame";
 }
 
-// Each frame of a slow device has a physics step, and the rules look between that and the pin's turn.
+// On a slow device, each frame has a physics step. Scripts run after it, before the cuff is pinned to the arm again.
 TEST(SlowDevice, AHandPullsTheCuffOffTheArm) {
     PlayedVisit visit("examination");
     visit.frameLength = 1 / 30.0f;
@@ -207,14 +208,14 @@ TEST_F(Examination, OxygenIsBreathedUntilTheMaskComesOff) {
     vm.setGlobal("cylinder", Value(&cylinder));
     vm.run(
         "on, off = 0, 0 cylinder.LuaStartUsing = function(...) assert(select('#', ...) == 0) on = on + 1 end cylinder.LuaStopUsing = function() off = off + 1 end");
-    SceneObject& mouth = place("kouqiang_virtual").object();
+    SceneObject& mouth = snapZone("kouqiang_virtual").object();
     mouth.get<SnapZone>()->OnlyAllowNames.push_back("pill");
     SceneObject& pill = world.create("pill", &mouth);
-    place("kouqiang_virtual").GrabGrabbable(&item, true);
+    snapZone("kouqiang_virtual").GrabGrabbable(&item, true);
     EXPECT_FALSE(cylinder.IsAttached()) << "something else is in the mouth";
     EXPECT_FALSE(object.parent());
     pill.destroyNow();
-    place("kouqiang_virtual").GrabGrabbable(&item, true);
+    snapZone("kouqiang_virtual").GrabGrabbable(&item, true);
     EXPECT_TRUE(cylinder.IsAttached());
     world.run(0.5);
     EXPECT_EQ(heard("breath"), 1u);
@@ -224,7 +225,7 @@ TEST_F(Examination, OxygenIsBreathedUntilTheMaskComesOff) {
     EXPECT_EQ(number("off"), 1);
 }
 
-TEST_F(Examination, APlaceTakesOneAccessory) {
+TEST_F(Examination, AnAttachPointHoldsOneAccessory) {
     SceneObject &first = tool("eye_mask"), &second = tool("eye_mask");
     auto& point = *patient->descendant("glasses_virtual")->get<AccessoryDetectPoint>();
     world.runUntil([&] { return bool(point.rh); }, 2);
@@ -236,15 +237,15 @@ TEST_F(Examination, APlaceTakesOneAccessory) {
         EXPECT_EQ(Value(who), vm.global("person"));
         EXPECT_EQ(where, &point);
     });
-    place("glasses_virtual").GrabGrabbable(first.get<Grabbable>(), true);
+    snapZone("glasses_virtual").GrabGrabbable(first.get<Grabbable>(), true);
     EXPECT_EQ(told, 1);
     EXPECT_FALSE(point.ShowRingHelper());
-    place("glasses_virtual").GrabGrabbable(second.get<Grabbable>(), true);
+    snapZone("glasses_virtual").GrabGrabbable(second.get<Grabbable>(), true);
     EXPECT_FALSE(second.get<Grabbable>()->BAttachToGrabbable());
     first.get<Grabbable>()->DetachFromGrabbable(true);
     first.setParent(nullptr);
     EXPECT_TRUE(point.ShowRingHelper());
-    place("glasses_virtual").GrabGrabbable(second.get<Grabbable>(), true);
+    snapZone("glasses_virtual").GrabGrabbable(second.get<Grabbable>(), true);
     EXPECT_TRUE(second.get<Grabbable>()->BAttachToGrabbable());
 
     int layer = point.object().layer();
@@ -253,23 +254,23 @@ TEST_F(Examination, APlaceTakesOneAccessory) {
     EXPECT_EQ(point.object().layer(), layer);
 }
 
-TEST_F(Examination, TheThermometerReadsWhatItIsHeldAt) {
+TEST_F(Examination, TheThermometerShowsTheTemperatureOfItsTarget) {
     SceneObject& object = tool("thermometer");
     object.get<Body>()->setKinematic(true);
     auto& thermometer = *object.get<ThermometerController>();
-    auto aim = [&](Vector3 target, float away) {
+    auto aim = [&](Vector3 target, float metres) {
         object.setRotation(noRotation);
         Vector3 tip = thermometer.laserStart->position() - object.position();
-        object.setPosition(target - Vector3(0, 0, away) - tip);
+        object.setPosition(target - Vector3(0, 0, metres) - tip);
     };
     auto text = [&] { return thermometer.screenIntegerText->text() + thermometer.screenDecimalText->text(); };
     SceneObject& cup = world.box("cup", {3, 1, 0}, Vector3(0.1f));
     cup.add<PropItem>().Temperature = 37;
     thermometer.Activate();
-    for (auto [away, shown] : {std::pair(1.25f, 37.0f), {2.0f, 18.5f}, {2.4f, 3.7f}}) {
-        aim({3, 1, -0.05f}, away);
+    for (auto [metres, shown] : {std::pair(1.25f, 37.0f), {2.0f, 18.5f}, {2.4f, 3.7f}}) {
+        aim({3, 1, -0.05f}, metres);
         world.frames(130);
-        EXPECT_NEAR(thermometer.currentTemperature, shown, 0.02f) << away;
+        EXPECT_NEAR(thermometer.currentTemperature, shown, 0.02f) << metres;
     }
     aim({3, 1, -0.05f}, 0.4f);
     for (auto [rate, frames] : {std::pair(72, 57), {120, 57}, {15, 12}}) {
@@ -309,7 +310,7 @@ TEST_F(Examination, TheThermometerReadsWhatItIsHeldAt) {
     EXPECT_EQ(text(), "38.5");
 }
 
-TEST_F(Examination, AStethoscopePlaysWhatItLiesOn) {
+TEST_F(Examination, AStethoscopePlaysTheSoundOfTheTouchedPart) {
     SceneObject& object = tool("stethoscope");
     auto& stethoscope = *object.get<StethoscopeController>();
     SceneObject& head = *object.descendant("stethoscope_head");
@@ -319,11 +320,11 @@ TEST_F(Examination, AStethoscopePlaysWhatItLiesOn) {
         world.run(0.3);
     };
     hold("heart_node");
-    EXPECT_EQ(heard("heart"), 0u) << "nobody listens yet";
+    EXPECT_EQ(heard("heart"), 0u) << "nobody uses the stethoscope yet";
     stethoscope.UseThis();
     world.run(0.3);
     EXPECT_EQ(heard("heart"), 1u);
-    // From one onto the other, with both below the head for a while.
+    // The head moves from one part to the next and touches both for a while.
     Collider &heart = *patient->descendant("heart_node")->get<Collider>(),
              &belly = *patient->descendant("belly_node")->get<Collider>();
     auto& listener = *stethoscope.stethoscopeHeadController;
@@ -335,16 +336,16 @@ TEST_F(Examination, AStethoscopePlaysWhatItLiesOn) {
     EXPECT_EQ(heard("belly"), 1u);
     listener.StopPlay();
     world.run(0.1);
-    EXPECT_TRUE(audio.playingCount() == 0) << "told to be silent, it is, wherever it lies";
+    EXPECT_TRUE(audio.playingCount() == 0) << "StopPlay ends the sound on any part";
     listener.onTriggerExit(belly);
     hold("lung_node_l");
     EXPECT_EQ(heard("lung"), 1u);
     patient->destroyNow();
     world.run(0.2);
-    EXPECT_TRUE(audio.playingCount() == 0) << "it goes on without a patient";
+    EXPECT_TRUE(audio.playingCount() == 0) << "the sound continues without a patient";
 }
 
-TEST_F(Examination, ATubeHangsTogether) {
+TEST_F(Examination, TheTubeStaysInOnePiece) {
     SceneObject& object = tool("stethoscope");
     SceneObject &head = *object.descendant("stethoscope_head"), &ears = *object.descendant("stethoscope_headset");
     std::vector<SceneObject*> pieces;
@@ -352,11 +353,11 @@ TEST_F(Examination, ATubeHangsTogether) {
         if (piece->get<Body>()) pieces.push_back(piece);
     ASSERT_EQ(pieces.size(), 10u);
     auto gap = [&] {
-        float most = 0;
+        float maximum = 0;
         for (size_t i = 1; i < pieces.size(); ++i)
-            most =
-                std::max(most, distance(pieces[i - 1]->toWorld({0, 0, -0.045f}), pieces[i]->toWorld({0, 0, 0.045f})));
-        return std::max(most, distance(pieces.back()->toWorld({0, 0, -0.045f}), head.toWorld({0, 0.0125f, -0.03f})));
+            maximum = std::max(maximum,
+                               distance(pieces[i - 1]->toWorld({0, 0, -0.045f}), pieces[i]->toWorld({0, 0, 0.045f})));
+        return std::max(maximum, distance(pieces.back()->toWorld({0, 0, -0.045f}), head.toWorld({0, 0.0125f, -0.03f})));
     };
     ears.get<Body>()->setKinematic(true);
     ears.setPosition({2, 1.5f, -2});
@@ -367,17 +368,17 @@ TEST_F(Examination, ATubeHangsTogether) {
         EXPECT_LT(gap(), 0.018f) << i; // 2 % of the tube
     }
     world.run(3);
-    EXPECT_LT(length(head.get<Body>()->velocity()), 0.02f) << "it whips";
-    // Who wears it and holds its head is turned at a stroke, and then somewhere else.
+    EXPECT_LT(length(head.get<Body>()->velocity()), 0.02f) << "the head keeps swinging";
+    // Both ends jump together, as when a player who wears it makes a snap turn and then teleports.
     head.get<Body>()->setKinematic(true);
-    for (Vector3 way : {Vector3(0.4f, 0, 0.1f), Vector3(-3, 0, 1)}) {
-        for (SceneObject* end : {&head, &ears}) end->setPosition(end->position() + way);
+    for (Vector3 movement : {Vector3(0.4f, 0, 0.1f), Vector3(-3, 0, 1)}) {
+        for (SceneObject* end : {&head, &ears}) end->setPosition(end->position() + movement);
         for (int i = 0; i < 20; ++i) {
             world.frame(1 / 72.0f);
             EXPECT_LT(gap(), 0.001f) << i;
         }
     }
-    // Pulled farther than it reaches, it brings the end along that is free.
+    // When one end is pulled farther than the tube reaches, the free end follows.
     ears.get<Body>()->setKinematic(false);
     for (int i = 0; i < 72; ++i) {
         head.get<Body>()->moveTo(head.position() + Vector3(0.03f, 0, 0));
@@ -407,15 +408,16 @@ TEST_F(Examination, ATubeHangsTogether) {
     stethoscope.ResetChildTransforms();
     world.run(0.1);
     EXPECT_GT(pieces[4]->position().y, ears.position().y - 0.15f)
-        << "the tube lies beside its ends, not in the table below";
+        << "the tube is placed beside its ends, not in the table below";
     stethoscope.ResetChildTransforms();
     EXPECT_TRUE(ears.get<Body>()->isKinematic());
     world.run(0.3);
-    EXPECT_FALSE(ears.get<Body>()->isKinematic()) << "the second call remembered what the first one did";
+    EXPECT_FALSE(ears.get<Body>()->isKinematic())
+        << "the second call took the temporary state of the first one for the original";
 }
 
-// In a scene of anybody's own, without a word of a script.
-TEST(Stethoscope, IsHeldByItsEndsAndKeepsItsLength) {
+// In an empty scene, without scripts.
+TEST(Stethoscope, CanBeHeldAtBothEndsAndKeepsItsLength) {
     FullHands w(72);
     SceneObject& object = content().load<Template>("props/stethoscope")->instantiate(w.world);
     auto& stethoscope = *object.get<StethoscopeController>();
@@ -436,23 +438,23 @@ TEST(Stethoscope, IsHeldByItsEndsAndKeepsItsLength) {
     EXPECT_GT(length(), 0.85f);
     w.moveHands(0.6f, [](auto& s, float) { return s.rest; });
     w.expectInPlace("together again", 0.2f, 0.01f);
-    w.player->move({4, 0, 2}, true); // as a script may do it
+    w.player->move({4, 0, 2}, true); // as scripts can move the player
     w.world.frames(3, w.frame);
     w.expectInPlace("elsewhere", 0.2f, 0.01f);
     w.sides[1].hand->ThisGrabber->TryRelease();
     w.run(0.5);
     EXPECT_FALSE(stethoscope.BeingUsed);
-    EXPECT_LT(stethoscope.ropeEnd->position().y, 0.8f) << "it hangs from the other hand";
+    EXPECT_LT(stethoscope.ropeEnd->position().y, 0.8f) << "the released end hangs from the other hand";
 }
 
-// Wherever a fast hand goes, and through whatever, the tube lies on its side of the boards.
-TEST(Stethoscope, IsNotThreadedThroughAShelf) {
+// However fast a hand moves around or through the boards, the tube must not pass through them.
+TEST(Stethoscope, DoesNotPassThroughShelfBoards) {
     constexpr Vector3 below{0.4f, 0.4f, 1.2f}, between{0.25f, 1.25f, 1}, above{0, 1.8f, 1.4f};
     const struct {
         Vector3 from, to;
-        float speed; // metres a second; 0 is at once
-    } ways[] = {{between, above, 0}, {above, below, 0}, {between, below, 0},
-                {above, below, 4},   {below, above, 1}, {above, below, 0.5f}};
+        float speed; // metres per second, 0 for a jump
+    } movements[] = {{between, above, 0}, {above, below, 0}, {between, below, 0},
+                     {above, below, 4},   {below, above, 1}, {above, below, 0.5f}};
     constexpr Vector3 board{1.2f, 0.03f, 0.6f};
     for (float rate : {15.0f, 30.0f, 72.0f, 120.0f})
         for (bool byHead : {false, true}) {
@@ -467,15 +469,15 @@ TEST(Stethoscope, IsNotThreadedThroughAShelf) {
             side.hand->ThisGrabber->GrabGrabbable(
                 byHead ? stethoscope.ropeEndGrabbable : stethoscope.ropeStartGrabbable, false, nullptr);
             w.run(0.5);
-            for (auto& way : ways) {
-                side.device->set(Pose{way.from});
+            for (auto& movement : movements) {
+                side.device->set(Pose{movement.from});
                 w.run(1);
-                if (way.speed > 0)
-                    for (float t = 0; t < distance(way.from, way.to); t += way.speed * w.frame) {
-                        side.device->set(Pose{moveTowards(way.from, way.to, t)});
+                if (movement.speed > 0)
+                    for (float t = 0; t < distance(movement.from, movement.to); t += movement.speed * w.frame) {
+                        side.device->set(Pose{moveTowards(movement.from, movement.to, t)});
                         w.world.frames(1, w.frame);
                     }
-                side.device->set(Pose{way.to});
+                side.device->set(Pose{movement.to});
                 w.run(1);
                 Vector3 last = (byHead ? stethoscope.ropeEnd : stethoscope.ropeStart)->position();
                 auto pieces = stethoscope.rope->children();
@@ -484,11 +486,12 @@ TEST(Stethoscope, IsNotThreadedThroughAShelf) {
                     if (!piece->get<Body>()) continue;
                     for (float height : {1.0f, 1.5f}) {
                         float share = (height - last.y) / (piece->position().y - last.y);
-                        Vector3 off = glm::abs(lerp(last, piece->position(), share) - Vector3(0.25f, height, 1.4f));
-                        EXPECT_FALSE(share > 0 && share < 1 && off.x < board.x / 2 - 0.02f &&
-                                     off.z < board.z / 2 - 0.02f)
+                        Vector3 offset = glm::abs(lerp(last, piece->position(), share) - Vector3(0.25f, height, 1.4f));
+                        EXPECT_FALSE(share > 0 && share < 1 && offset.x < board.x / 2 - 0.02f &&
+                                     offset.z < board.z / 2 - 0.02f)
                             << "through the board at " << height << " m, " << rate << " frames a second, by the "
-                            << (byHead ? "head" : "ears") << ", to " << way.to.y << " m at " << way.speed << " m/s";
+                            << (byHead ? "head" : "ears") << ", to " << movement.to.y << " m at " << movement.speed
+                            << " m/s";
                     }
                     last = piece->position();
                 }
@@ -512,7 +515,7 @@ TEST_F(Examination, ChestPieceAndEarPiecesWorkTogether) {
     piece.OnListenMgrTriggerEnter(&part);
     ears.setEnabled(true);
     world.run(0.1);
-    EXPECT_EQ(heard("heart"), 0u) << "nobody wore it when it touched";
+    EXPECT_EQ(heard("heart"), 0u) << "the ear pieces were disabled when the chest piece touched the heart";
     piece.OnListenMgrTriggerEnter(&part);
     world.run(0.1);
     EXPECT_EQ(heard("heart"), 1u);

@@ -22,7 +22,7 @@ struct MarksOfProps : testing::Test {
         R"({"name": "Mark", "components": [{"type": "engine.DecalProjector", "pivot": [0, 0, 0]}, {"type": "DecalProjectorHelper"}]})",
         "Mark");
 
-    Contact touch() { // the front of the wall
+    Contact touch() { // a contact with the front of the wall
         Contact contact;
         contact.points.push_back(
             {.position = {0, 0, 0.9f}, .normal = {0, 0, -1}, .otherCollider = wall.get<Collider>()});
@@ -32,7 +32,7 @@ struct MarksOfProps : testing::Test {
 };
 }
 
-TEST_F(MarksOfProps, TheOldestStickerGoesWhicheverPropLeftIt) {
+TEST_F(MarksOfProps, TheOldestStickerIsRemovedWhicheverPropMadeIt) {
     std::vector<DecalSticker*> props;
     for (int i = 0; i < 3; ++i) {
         auto& sticker = world.create("Sticker").add<DecalSticker>();
@@ -41,10 +41,10 @@ TEST_F(MarksOfProps, TheOldestStickerGoesWhicheverPropLeftIt) {
     }
     world.frames(1);
     props[0]->onContactBegin(touch());
-    props[0]->onContactBegin(touch()); // too soon
+    props[0]->onContactBegin(touch()); // ignored, because it follows too soon
     ASSERT_EQ(marksOnWall(), 1);
     Ref<SceneObject> first = wall.childAt(0);
-    EXPECT_GT(first->forward().z, 0.99f); // it looks into the wall
+    EXPECT_GT(first->forward().z, 0.99f); // the mark is projected into the wall
     EXPECT_NEAR(first->get<DecalProjector>()->size.z, 0.3f, 1e-6f);
     for (int i = 1; i < 10; ++i) {
         world.run(0.6);
@@ -58,12 +58,12 @@ TEST_F(MarksOfProps, TheOldestStickerGoesWhicheverPropLeftIt) {
     EXPECT_EQ(marksOnWall(), 10);
 
     world.run(0.6);
-    wall.setLayer(27); // a patient's skin, but nobody is treated
+    wall.setLayer(27); // the layer of a patient's skin, but there is no patient
     props[1]->onContactBegin(touch());
     EXPECT_EQ(marksOnWall(), 10);
 }
 
-TEST_F(MarksOfProps, ScriptsGetOnlyOldMarksThatAreStillThere) {
+TEST_F(MarksOfProps, ScriptsReceiveOldMarksOnlyWhileTheyExist) {
     auto& prop = world.create("Plaster").add<PropDecal>();
     prop.decalObj = mark, prop.maxNum = 2, prop.lua_destroy = true, prop.delay = 0;
     std::vector<Ref<SceneObject>> made, evicted;
@@ -82,7 +82,7 @@ TEST_F(MarksOfProps, ScriptsGetOnlyOldMarksThatAreStillThere) {
     EXPECT_TRUE(evicted[1] == made[2]);
 }
 
-TEST_F(MarksOfProps, CupsShareTheirLimitAndTheirOwnListsAgree) {
+TEST_F(MarksOfProps, CupsShareOneLimitAndListTheirOwnMarks) {
     vm.run("gone = {} function destroy(_, mark) gone[#gone + 1] = mark end");
     std::vector<ProjectionDecalCupping*> cups;
     for (int i = 0; i < 3; ++i) {
@@ -104,13 +104,13 @@ TEST_F(MarksOfProps, CupsShareTheirLimitAndTheirOwnListsAgree) {
         ProjectionDecalCupping& cup = *cups[size_t(i % 3)];
         cup.object().move({0, 0.05f, 0}, true);
         cup.DoProjection();
-        cup.DoProjection(); // it has not moved since
+        cup.DoProjection(); // ignored, because the cup hasn't moved
         made.emplace_back(cup.GeneratedProjectors().back()->object());
         world.frames(2);
-        if (i == 4) made[0]->destroyNow(); // by hand
+        if (i == 4) made[0]->destroyNow(); // not by the limit
     }
     Keep<Table> gone(vm.global("gone").table());
-    EXPECT_EQ(gone->length(), 0u); // the oldest one was gone already
+    EXPECT_EQ(gone->length(), 0u); // the oldest mark had already been destroyed
     cups[0]->object().move({0, 0.05f, 0}, true);
     cups[0]->DoProjection();
     ASSERT_EQ(gone->length(), 1u);
@@ -126,7 +126,7 @@ TEST_F(MarksOfProps, CupsShareTheirLimitAndTheirOwnListsAgree) {
     EXPECT_TRUE(vm.global("reaches").table()->get(1).flag());
     EXPECT_FALSE(vm.global("reaches").table()->get(2).flag());
 
-    cups[0]->EnableProjection(); // by itself, also when it was put away meanwhile
+    cups[0]->EnableProjection(); // projects automatically, also after the cup was inactive
     world.run(1);
     cups[0]->object().setActive(false);
     cups[0]->object().move({0, 0.05f, 0}, true);
@@ -136,11 +136,11 @@ TEST_F(MarksOfProps, CupsShareTheirLimitAndTheirOwnListsAgree) {
     EXPECT_NE(cups[0]->GeneratedProjectors().back(), newest);
 }
 
-// Random hands put on 300 marks, wash some off and destroy others, and one prop vanishes half-way.
-TEST_F(MarksOfProps, ManyMarksOfAllPropsKeepToTheirLimits) {
+// Random props make 300 marks. Some marks are washed off or destroyed, and one prop is destroyed half-way.
+TEST_F(MarksOfProps, MarksOfAllPropsStayWithinTheirLimits) {
     struct Made {
         Ref<SceneObject> mark;
-        size_t prop; // three of each kind, one after another
+        size_t prop; // index; there are three props of each kind
         bool isThere() const { return mark && !mark->isEnding(); }
     };
     std::vector<Made> made;
@@ -177,7 +177,7 @@ TEST_F(MarksOfProps, ManyMarksOfAllPropsKeepToTheirLimits) {
         return std::ranges::count_if(
             made, [&](const Made& known) { return known.isThere() && known.prop >= from && known.prop < to; });
     };
-    std::array<ptrdiff_t, 4> most{};
+    std::array<ptrdiff_t, 4> largest{};
     while (made.size() < 300) {
         size_t i = size_t(chance().range(0, 12));
         if (!props[i]) continue;
@@ -190,7 +190,7 @@ TEST_F(MarksOfProps, ManyMarksOfAllPropsKeepToTheirLimits) {
         }
         const Made& any = made[size_t(chance().range(0, int(made.size())))];
         if (any.isThere() && chance().range(0, 4) == 0) any.mark->destroy();
-        if (any.isThere() && chance().range(0, 4) == 0) { // until nothing is left of it
+        if (any.isThere() && chance().range(0, 4) == 0) { // washes the mark off completely
             auto* helper = any.mark->get<DecalProjectorHelper>();
             helper->fadeMode = FadeMode::Linear, helper->fadeDelta = 0.001f, helper->destroyOnFadeout = true;
             helper->onHitByWaterGun();
@@ -201,10 +201,10 @@ TEST_F(MarksOfProps, ManyMarksOfAllPropsKeepToTheirLimits) {
         ptrdiff_t now[] = {count(0, 3), count(3, 6), count(6, 9), count(6, 12)}, limits[] = {10, 10, 10, 15};
         for (size_t k = 0; k < 4; ++k) {
             ASSERT_LE(now[k], limits[k]) << "after " << made.size();
-            most[k] = std::max(most[k], now[k]);
+            largest[k] = std::max(largest[k], now[k]);
         }
         for (size_t k : {3, 4, 5, 9, 10, 11}) ASSERT_LE(count(k, k + 1), 4) << "after " << made.size();
-        for (size_t k = 6; k < 12; ++k) { // each prop knows its marks, and no others
+        for (size_t k = 6; k < 12; ++k) { // each prop lists exactly its own marks
             if (!props[k]) continue;
             auto& listed = props[k]->get<ProjectionDecalBase>()->GeneratedProjectors();
             ASSERT_EQ(std::ranges::count_if(listed, [](auto& known) { return known && !known->object().isEnding(); }),
@@ -213,14 +213,13 @@ TEST_F(MarksOfProps, ManyMarksOfAllPropsKeepToTheirLimits) {
         }
         ASSERT_EQ(DecalProjectorHelper::AllDecalCount(), count(0, 12)) << "after " << made.size();
     }
-    for (ptrdiff_t reached : most) EXPECT_GE(reached, 8); // they were needed
+    for (ptrdiff_t reached : largest) EXPECT_GE(reached, 8); // so the limits did matter
 }
 
-TEST_F(MarksOfProps, WaterTellsWhomItHitsInTheirOrderAndWashesMarks) {
+TEST_F(MarksOfProps, WaterReportsItsHitsInOrderAndWashesMarksOff) {
     vm.run("said = '' function says(what) return function(_, point) said = said .. what .. ' ' where = point end end");
-    world.box("Ground", {0, 0, 0.89f}, {4, 4, 0.02f})
-        .get<Collider>()
-        ->setTrigger(true); // over what stands fast, as in rooms
+    // In front of the static wall, as in rooms.
+    world.box("Ground", {0, 0, 0.89f}, {4, 4, 0.02f}).get<Collider>()->setTrigger(true);
     auto says = [&](const char* what) { return Keep<Function>(vm.global("says").function()->call(what).function()); };
     SceneObject &gun = world.create("Gun"), &ball = world.box("Ball", {0, 0, 0.5f}, Vector3(0.1f), 1);
     ball.get<Body>()->setKinematic(true);
@@ -252,7 +251,7 @@ TEST_F(MarksOfProps, WaterTellsWhomItHitsInTheirOrderAndWashesMarks) {
     EXPECT_LT(sticker.get<DecalProjector>()->fadeFactor, 0.95f);
 }
 
-// It lies on the side of the limb where it was put, and shows nowhere else.
+// The mark is visible only on the side of the limb where it was made.
 TEST_F(Studio, AMarkOnSkinCoversItsSpotOnly) {
     physics().gravity = Vector3(0);
     Pose here{{0, -1.1f, 0}, euler(0, 180, 0)};
@@ -275,18 +274,19 @@ TEST_F(Studio, AMarkOnSkinCoversItsSpotOnly) {
     ASSERT_GT(sheet.mesh->vertexCount(), 3);
     EXPECT_LT(sheet.mesh->vertexCount(), 400);
     for (const Vector3& vertex : sheet.mesh->vertices) EXPECT_LT(distance(vertex, place.point), 0.1f);
-    auto isUpright = [&](const Vector3& middle, const Vector3& right, const Vector3& up) { // and not mirrored
+    // Also false for a mirrored mark.
+    auto isUpright = [&](const Vector3& middle, const Vector3& right, const Vector3& up) {
         for (int i = 0; i < sheet.mesh->vertexCount(); ++i) {
             Vector3 from = sheet.mesh->vertices[size_t(i)] - middle;
             Vector2 at = sheet.mesh->uv[0][size_t(i)] * 0.05f;
-            if (distance(at, Vector2(dot(from, right), dot(from, up))) > 0.008f)
-                return false; // it bends around the hand
+            // The tolerance is for the mark bending around the hand.
+            if (distance(at, Vector2(dot(from, right), dot(from, up))) > 0.008f) return false;
         }
         return true;
     };
     EXPECT_TRUE(isUpright(place.point, mark.right(), mark.up()));
 
-    // The arm bends, and takes it along.
+    // The mark follows the arm when it bends.
     SceneObject* forearm = patient.descendant("b_00001_1")->descendant("Bip001 L Forearm");
     Quaternion straight = forearm->localRotation(), before = forearm->rotation();
     forearm->setLocalRotation(straight * euler(0, 0, 70));

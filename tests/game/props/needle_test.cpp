@@ -12,7 +12,7 @@ using namespace engine;
 using namespace Hestan;
 
 namespace {
-// The content's syringe in a hand, and something to stick it into.
+// The content's syringe and a hand for it.
 struct Needle : testing::Test {
     PlayWorld world;
     Vm vm;
@@ -31,7 +31,7 @@ struct Needle : testing::Test {
         return made;
     }
     void hold() {
-        world.run(2.1, frame); // a needle rests after its latest prick, and as long at first
+        world.run(2.1, frame); // a needle can't pierce for two seconds after its creation and after each puncture
         syringe.get<Body>()->setVelocity(Vector3(0));
         syringe.get<Body>()->setAngularVelocity(Vector3(0));
         syringe.setPose(hand.target.position(), noRotation);
@@ -41,11 +41,11 @@ struct Needle : testing::Test {
         ASSERT_TRUE(tool.BeingHeld);
     }
     SceneObject& tip() { return *syringe.child("syringe_tip"); }
-    // Brings the tip there; the hand's own place in the syringe stays what it is.
-    void tipTo(Vector3 place, double seconds) {
-        hand.moveTo(hand.target.position() + place - tip().position(), seconds, frame);
+    // Moves the hand so that the tip reaches this position.
+    void moveTipTo(Vector3 position, double seconds) {
+        hand.moveTo(hand.target.position() + position - tip().position(), seconds, frame);
     }
-    bool passes(SceneObject& one, SceneObject& other) {
+    bool passesThrough(SceneObject& one, SceneObject& other) {
         for (Collider* a : one.allInChildren<Collider>(true))
             for (Collider* b : other.allInChildren<Collider>(true))
                 if (!a->isTrigger() && !b->isTrigger() && a->ignores(*b)) return true;
@@ -54,7 +54,7 @@ struct Needle : testing::Test {
 };
 }
 
-TEST_F(Needle, TheNeedleGoesInSlidesAndComesOut) {
+TEST_F(Needle, GoesInSlidesAndComesOut) {
     for (float rate : {30.0f, 72.0f, 120.0f}) {
         frame = 1 / rate;
         Grabbable& doll = world.item("Doll", {0, 1, 0}, Vector3(0.2f), 5);
@@ -66,19 +66,20 @@ TEST_F(Needle, TheNeedleGoesInSlidesAndComesOut) {
         auto pulled = tool.OnPullOffEvent.add([&](Grabbable*) { ++off; });
         hold();
         Vector3 upright = tool.object().up();
-        tipTo(Vector3(0, 1.1f, 0) - upright * 0.002f, 1);
+        moveTipTo(Vector3(0, 1.1f, 0) - upright * 0.002f, 1);
         ASSERT_TRUE(needle.IsPunctured()) << rate;
         EXPECT_EQ(joined, 1);
         EXPECT_EQ(needle.punctureType, PunctureType::Npc);
         EXPECT_TRUE(tool.BeingHeld);
-        EXPECT_TRUE(passes(syringe, doll.object()));
+        EXPECT_TRUE(passesThrough(syringe, doll.object()));
 
         Vector3 at = doll.object().toLocal(syringe.position());
         hand.moveTo(hand.target.position() - upright * 0.1f, 0.2, frame);
         world.run(2, frame);
-        Vector3 way = doll.object().toLocal(syringe.position()) - at;
-        EXPECT_NEAR(length(way), 0.02f, 0.003f) << "as deep as it goes, " << rate;
-        EXPECT_LT(angle(fromTo(way, -upright), noRotation), 3) << "along itself, " << rate;
+        Vector3 offset = doll.object().toLocal(syringe.position()) - at;
+        EXPECT_NEAR(length(offset), 0.02f, 0.003f) << "wrong depth at " << rate << " frames per second";
+        EXPECT_LT(angle(fromTo(offset, -upright), noRotation), 3)
+            << "not along the needle at " << rate << " frames per second";
 
         hand.moveTo(hand.target.position() + upright * 0.3f, 0.3, frame);
         world.runUntil([&] { return !needle.IsPunctured(); }, 6);
@@ -88,10 +89,10 @@ TEST_F(Needle, TheNeedleGoesInSlidesAndComesOut) {
         EXPECT_TRUE(tool.BeingHeld);
         world.run(0.5, frame);
         EXPECT_LT(distance(hand.grabber->object().position(), tool.GetGrabPoint()->position()), 0.01f)
-            << "follows the hand again, " << rate;
-        EXPECT_FALSE(passes(syringe, doll.object())) << rate;
-        tipTo(Vector3(0, 1.09f, 0), 0.5);
-        EXPECT_FALSE(needle.IsPunctured()) << "it rests for two seconds";
+            << "doesn't follow the hand again at " << rate << " frames per second";
+        EXPECT_FALSE(passesThrough(syringe, doll.object())) << rate;
+        moveTipTo(Vector3(0, 1.09f, 0), 0.5);
+        EXPECT_FALSE(needle.IsPunctured()) << "it can't pierce again for two seconds";
         needle.OnBreakEvent.removeKey(out);
         needle.OnJointEvent.removeKey(in);
         tool.OnPullOffEvent.removeKey(pulled);
@@ -103,8 +104,8 @@ TEST_F(Needle, TheNeedleGoesInSlidesAndComesOut) {
     }
 }
 
-// Who let go of it while it was in calls it back from where he stands.
-TEST_F(Needle, ComesOutForAHandThatCallsItFromAfar) {
+// The player lets go of the stuck syringe, then grabs it from a distance.
+TEST_F(Needle, ComesOutWhenItIsGrabbedFromADistance) {
     Grabbable& doll = world.item("Doll", {0, 1.1f, 0}, Vector3(0.2f), 5);
     doll.object().get<Body>()->setKinematic(true);
     hold();
@@ -122,8 +123,8 @@ TEST_F(Needle, ComesOutForAHandThatCallsItFromAfar) {
     EXPECT_LT(distance(syringe.position(), hand.grabber->object().position()), 0.15f);
 }
 
-// Neither a needle nor a swab holds up who falls or is switched off.
-TEST(Patient, SlipsOffWhatAHandHoldsInIt) {
+// Neither a needle nor a swab holds a patient who falls or is deactivated.
+TEST(Patient, SlipsOffANeedleOrSwabThatAHandHolds) {
     for (float rate : {15.0f, 72.0f})
         for (const char* name : {"syringe", "swab"})
             for (bool falls : {true, false}) {
@@ -158,8 +159,8 @@ TEST(Patient, SlipsOffWhatAHandHoldsInIt) {
             }
 }
 
-// Whatever happens to who holds it and what it sticks in: it is somebody's or nobody's, and nothing stays behind.
-TEST_F(Needle, TheStuckNeedleOutlivesEveryChange) {
+// Whatever happens to the hand and to the pierced object, the needle ends up either in it or free again.
+TEST_F(Needle, AStuckNeedleSurvivesEveryChange) {
     struct {
         const char* what;
         std::function<void(SceneObject&)> happens;
@@ -176,8 +177,8 @@ TEST_F(Needle, TheStuckNeedleOutlivesEveryChange) {
         {"released", [&](SceneObject&) { needle.ForceReleasePuncture(); }, false},
         {"hidden for a moment",
          [&](SceneObject&) { syringe.setActive(false), world.run(0.1, frame), syringe.setActive(true); }, true},
-        {"the patient goes", [&](SceneObject& doll) { doll.destroyNow(); }, false},
-        {"the patient is switched off", [&](SceneObject& doll) { doll.setActive(false); }, false},
+        {"the patient is destroyed", [&](SceneObject& doll) { doll.destroyNow(); }, false},
+        {"the patient is deactivated", [&](SceneObject& doll) { doll.setActive(false); }, false},
         {"a listener ends it twice",
          [&](SceneObject&) {
              auto key = needle.OnBreakEvent.add([&](SceneObject*) { needle.ForceReleasePuncture(); });
@@ -213,21 +214,20 @@ TEST_F(Needle, TheStuckNeedleOutlivesEveryChange) {
         hand.squeeze(0);
         world.frames(2);
         EXPECT_FALSE(tool.BeingHeld) << c.what;
-        EXPECT_FALSE(syringe.get<Body>()->isKinematic()) << c.what << ": it is free, and falls";
+        EXPECT_FALSE(syringe.get<Body>()->isKinematic()) << c.what << ": a free syringe has to fall";
         syringe.get<Body>()->setVelocity(Vector3(0));
         syringe.setPosition({0, 1.3f, 0});
         hand.target.setPosition({0, 1.3f, 0});
         world.run(0.3, frame);
         if (doll) {
-            EXPECT_FALSE(passes(syringe, *doll)) << c.what;
+            EXPECT_FALSE(passesThrough(syringe, *doll)) << c.what;
             doll->destroyNow();
         }
     }
 }
 
-// Whatever the player does with a needle that sticks in something: it stays in its line there, or it came out and is in
-// the hand again.
-TEST(NeedleInTheArm, StaysInItsLineOrComesAlong) {
+// Whatever the player does, a needle in an arm either stays on its axis, or comes out and is in the hand again.
+TEST(NeedleInTheArm, StaysOnItsAxisOrFollowsTheHand) {
     const std::pair<const char*, std::function<void(FullHands&)>> moves[] = {
         {"pulls sideways",
          [](FullHands& w) {
@@ -270,20 +270,20 @@ TEST(NeedleInTheArm, StaysInItsLineOrComesAlong) {
             w.world.frames(3, w.frame);
             ASSERT_TRUE(needle.IsPunctured());
             Vector3 at = arm.toLocal(tool.object().position());
-            Vector3 line = inverse(arm.rotation()) * tool.object().up();
-            auto expectInLine = [&] {
+            Vector3 axis = inverse(arm.rotation()) * tool.object().up();
+            auto expectOnAxis = [&] {
                 Vector3 off = arm.toLocal(tool.object().position()) - at;
-                EXPECT_LT(length(off - line * dot(off, line)), 0.001f);
-                EXPECT_LT(std::abs(dot(off, line)), 0.0215f);
+                EXPECT_LT(length(off - axis * dot(off, axis)), 0.001f);
+                EXPECT_LT(std::abs(dot(off, axis)), 0.0215f);
             };
             move(w);
-            if (needle.IsPunctured()) expectInLine();
+            if (needle.IsPunctured()) expectOnAxis();
             w.walks = w.turns = Vector2(0);
             w.run(1.5);
             EXPECT_TRUE(tool.BeingHeld);
             EXPECT_TRUE(isFinite(arm.position()));
             if (needle.IsPunctured()) {
-                expectInLine();
+                expectOnAxis();
                 needle.ForceReleasePuncture();
                 w.run(1);
             }
@@ -294,29 +294,29 @@ TEST(NeedleInTheArm, StaysInItsLineOrComesAlong) {
         }
 }
 
-TEST_F(Needle, ALimbFollowsTheHandThatPullsAtItsNeedle) {
+TEST_F(Needle, ALimbFollowsAHandThatPullsItsNeedle) {
     SceneObject& patient = PatientScene::place(world, {0, 0, 0.6f});
     world.box("Ground", {0, -0.5f, 0}, {20, 1, 20});
     hold();
     SceneObject& arm = *OnBody::boneOf(patient, "Bip001 L Forearm");
-    tipTo(arm.toWorld({-0.08f, 0, 0}), 1);
+    moveTipTo(arm.toWorld({-0.08f, 0, 0}), 1);
     if (!needle.IsPunctured()) needle.InitializePuncture(&arm, false, false);
     ASSERT_TRUE(needle.IsPunctured());
     world.run(0.2, frame);
-    Vector3 from = arm.position(), at = arm.toLocal(syringe.position()), line = inverse(arm.rotation()) * syringe.up();
+    Vector3 from = arm.position(), at = arm.toLocal(syringe.position()), axis = inverse(arm.rotation()) * syringe.up();
     hand.moveTo(hand.target.position() + syringe.right() * 0.12f, 1, frame);
     float off = 0;
     for (int i = 0; i < 36; ++i) {
         world.frame(frame);
-        Vector3 way = arm.toLocal(syringe.position()) - at;
-        off = std::max(off, length(way - line * dot(way, line)));
+        Vector3 offset = arm.toLocal(syringe.position()) - at;
+        off = std::max(off, length(offset - axis * dot(offset, axis)));
     }
-    EXPECT_LT(off, 0.001f) << "it stays in its line";
-    EXPECT_GT(distance(arm.position(), from), 0.05f) << "the arm follows";
-    EXPECT_LT(distance(arm.position(), from), 0.25f) << "and is not torn away";
+    EXPECT_LT(off, 0.001f) << "the needle leaves its axis";
+    EXPECT_GT(distance(arm.position(), from), 0.05f) << "the arm doesn't follow";
+    EXPECT_LT(distance(arm.position(), from), 0.25f) << "the arm is torn away";
 }
 
-TEST_F(Needle, APatientFeelsThePrickInTheBelly) {
+TEST_F(Needle, ThePatientIsNotifiedOfAPrickInTheBelly) {
     SceneObject& patient = PatientScene::place(world, {0, 0, 2});
     auto& bridge = *patient.inChildren<ExtensionsBehaviourTree>();
     vm.run(
@@ -327,17 +327,17 @@ TEST_F(Needle, APatientFeelsThePrickInTheBelly) {
     needle.InitializePuncture(&belly, false, false);
     ASSERT_TRUE(needle.IsPunctured());
     EXPECT_EQ(vm.global("said").text(), "ins");
-    EXPECT_TRUE(passes(syringe, *OnBody::boneOf(patient, "Bip001 Head")));
+    EXPECT_TRUE(passesThrough(syringe, *OnBody::boneOf(patient, "Bip001 Head")));
     world.run(0.2, frame);
     needle.PunctureJoint()->BreakJoint();
     EXPECT_EQ(vm.global("said").text().substr(0, 6), "insout");
     syringe.setPosition({0, 1.3f, -1});
     hand.target.setPosition({0, 1.3f, -1});
     world.run(0.5, frame);
-    EXPECT_FALSE(passes(syringe, patient));
+    EXPECT_FALSE(passesThrough(syringe, patient));
 }
 
-TEST_F(Needle, StaysWhereAScriptPutsItAsItComesOut) {
+TEST_F(Needle, StaysWhereAScriptAttachesItWhenItComesOut) {
     Grabbable &doll = world.item("Doll", {0, 1, 0}, Vector3(0.2f), 5), &dish = world.item("Dish", {1, 1, 0});
     for (Grabbable* thing : {&doll, &dish}) thing->object().get<Body>()->setKinematic(true);
     const std::pair<const char*, std::function<void()>> ways[] = {
@@ -363,7 +363,7 @@ TEST_F(Needle, StaysWhereAScriptPutsItAsItComesOut) {
     }
 }
 
-TEST_F(Needle, WhatIsRefusedLeavesNothingBehind) {
+TEST_F(Needle, ARefusedPunctureHasNoEffect) {
     hold();
     auto touch = [&](SceneObject& thing) {
         needle.InitializePuncture(&thing, false, false);
@@ -372,29 +372,30 @@ TEST_F(Needle, WhatIsRefusedLeavesNothingBehind) {
     SceneObject& stone = world.item("Stone", {0, 0.5f, 0}).object();
     stone.get<Grabbable>()->couldBePunctured = false;
     EXPECT_FALSE(touch(stone));
-    EXPECT_FALSE(passes(syringe, stone));
+    EXPECT_FALSE(passesThrough(syringe, stone));
     EXPECT_EQ(needle.punctureType, PunctureType::None);
     stone.get<Grabbable>()->couldBePunctured = true;
-    auto key = tool.OnReleaseEvent.add([&] { tool.DetachFromGrabbable(true); }); // the hand takes it anew as it goes in
+    // The hand grabs the syringe again during the puncture.
+    auto key = tool.OnReleaseEvent.add([&] { tool.DetachFromGrabbable(true); });
     EXPECT_FALSE(touch(stone));
     tool.OnReleaseEvent.removeKey(key);
     hand.moveTo({0.5f, 1.3f, 0}, 0.5, frame);
     world.run(0.3, frame);
     EXPECT_LT(distance(hand.grabber->object().position(), tool.GetGrabPoint()->position()), 0.01f)
-        << "it stays in the hand";
+        << "the syringe stays in the hand";
     needle.force_joint = false;
     int told = 0;
     needle.OnJointEvent.add([&](SceneObject*) { told = told * 10 + 1; });
     needle.OnBreakEvent.add([&](SceneObject*) { told = told * 10 + 2; });
     EXPECT_FALSE(touch(stone));
     EXPECT_EQ(told, 12);
-    EXPECT_TRUE(passes(syringe, stone)) << "it goes through";
+    EXPECT_TRUE(passesThrough(syringe, stone)) << "the needle passes through";
     needle.force_joint = true;
     tool.DropItem(hand.grabber);
     EXPECT_FALSE(touch(stone)) << "nobody holds it";
 }
 
-TEST_F(Needle, ThingsAreSkewered) {
+TEST_F(Needle, CarriesAPiercedItem) {
     hold();
     SceneObject& apple = world.item("Apple", tip().position(), Vector3(0.05f)).object();
     apple.get<Body>()->setUsesGravity(false);
@@ -413,7 +414,7 @@ TEST_F(Needle, ThingsAreSkewered) {
     EXPECT_FALSE(apple.get<Body>()->isKinematic());
 }
 
-TEST_F(Needle, AHandTakesASkeweredThingWhicheverWayItPulls) {
+TEST_F(Needle, AHandCanPullAPiercedItemOffSideways) {
     for (bool isToolHeld : {true, false}) {
         SCOPED_TRACE(isToolHeld);
         hold();
@@ -454,7 +455,7 @@ TEST_F(Needle, APimpleIsSqueezedUntilItBursts) {
     EXPECT_EQ(vm.global("said").text(), "inout");
 }
 
-TEST_F(Needle, ScriptsPinTheSyringeToALimbAndFreeIt) {
+TEST_F(Needle, ScriptsAttachTheSyringeToALimbAndFreeIt) {
     physics().gravity = Vector3(0);
     SceneObject& sensor = world.create("Sensor", &tip());
     auto& reach = sensor.add<SphereCollider>();
@@ -470,7 +471,7 @@ TEST_F(Needle, ScriptsPinTheSyringeToALimbAndFreeIt) {
             SceneObject& limb = world.box("Limb", place.position, Vector3(0.02f), 3);
             limb.setLayer(Layers::number("Ragdoll"));
             limb.get<Body>()->setKinematic(true);
-            limb.add<Grabbable>().couldBePunctured = false; // the needle itself stays out of this
+            limb.add<Grabbable>().couldBePunctured = false; // keeps the needle itself from piercing the limb
             world.frames(3, frame);
             ASSERT_TRUE(pin.bCanPluginNpc());
             pin.FixJoinTheTrigger();
@@ -493,9 +494,9 @@ TEST_F(Needle, ScriptsPinTheSyringeToALimbAndFreeIt) {
         }
 }
 
-// --- what it injects
+// --- injections
 
-TEST_F(Needle, AnInjectionEmptiesTheSeatedBottle) {
+TEST_F(Needle, AnInjectionEmptiesTheInsertedBottle) {
     SceneObject &bottle = prop("bottle", {2, 1, 0}), &ball = prop("rubber_ball", {2, 1, 1});
     auto& liquid = *bottle.inChildren<FluidFillController>();
     vm.setGlobal("syringe", Value(shots));
@@ -544,13 +545,13 @@ TEST_F(Needle, AnInjectionEmptiesTheSeatedBottle) {
     EXPECT_EQ(said(), "d");
     EXPECT_EQ(press(), "1n");
     world.run(1, frame);
-    EXPECT_EQ(liquid.liquidRenderer->level, 1) << "what was taken out keeps its liquid";
+    EXPECT_EQ(liquid.liquidRenderer->level, 1) << "a removed bottle keeps its liquid";
     EXPECT_EQ(shots.HeldBottle(), bottle.get<PotionBottle>());
     shots.MustChamberRounds = true, shots.BulletInChamber = false;
     EXPECT_EQ(press(), "2");
 }
 
-TEST(FluidFillController, EndsAtItsTarget) {
+TEST(FluidFillController, StopsAtItsTargetLevel) {
     PlayWorld world;
     SceneObject& glass = world.create("Glass");
     glass.add<Liquid>().level = 0.755f;
@@ -566,7 +567,7 @@ TEST(FluidFillController, EndsAtItsTarget) {
     world.frames(100);
     EXPECT_EQ(finished, 2);
     EXPECT_EQ(glass.get<Liquid>()->level, 0.755f);
-    fill.SetLiquidLevel(1.5f); // more than it holds
+    fill.SetLiquidLevel(1.5f); // more than the glass holds
     world.frames(100);
     EXPECT_EQ(finished, 2);
     EXPECT_EQ(glass.get<Liquid>()->level, 1);
@@ -597,15 +598,15 @@ TEST(Insertable, StaysInItsSocketUntilItIsPulledOut) {
     EXPECT_FALSE(plug.BeingHeld);
     EXPECT_EQ(plug.object().localPosition(), Vector3(0));
 
-    for (float way : {0.1f, 0.3f}) { // half way, and out
+    for (float offset : {0.1f, 0.3f}) { // half way, and out
         hand.squeeze(0);
         hand.target.setPosition({0, 1, 0});
         world.run(0.3);
         hand.squeeze(1);
         hand.grabber->GrabGrabbable(&plug, false, nullptr);
         EXPECT_TRUE(insertable.InRemovalProgress());
-        hand.moveTo({0, 1, way}, 0.6);
-        EXPECT_EQ(insertable.IsAttached(), way < 0.15f);
+        hand.moveTo({0, 1, offset}, 0.6);
+        EXPECT_EQ(insertable.IsAttached(), offset < 0.15f);
         hand.release();
     }
     EXPECT_FALSE(plug.object().parent());

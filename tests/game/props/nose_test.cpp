@@ -6,7 +6,7 @@
 using namespace engine;
 using namespace Hestan;
 
-TEST(SleepyBubble, ItTellsWhichPropOrFingerTouchesIt) {
+TEST(SleepyBubble, ReportsThePropOrFingerThatTouchesIt) {
     PlayWorld world;
     Vm vm;
     physics().gravity = Vector3(0);
@@ -27,27 +27,27 @@ TEST(SleepyBubble, ItTellsWhichPropOrFingerTouchesIt) {
                  {false, true, "finger Bubble "},
                  {true, true, "prop Bubble finger Bubble "}};
     for (auto& c : cases) {
-        SceneObject &thing = world.create("Thing"),
-                    &part = world.box("Part", {0, 0, 0}, Vector3(0.02f)); // what touches is a part of it
-        thing.add<Body>();
-        part.setParent(&thing);
-        auto& prop = thing.add<PropItem>();
+        // The collider is on a child.
+        SceneObject &object = world.create("Thing"), &part = world.box("Part", {0, 0, 0}, Vector3(0.02f));
+        object.add<Body>();
+        part.setParent(&object);
+        auto& prop = object.add<PropItem>();
         prop.BrokenAble = c.isBreaking;
         prop.luaObject = Keep<Table>(vm.global("owner").table()), prop.luaOnHitSleepyBubble = said("prop ");
         if (c.hasFinger) {
-            auto& finger = thing.add<InteractionFinger>();
+            auto& finger = object.add<InteractionFinger>();
             finger.luaObject = prop.luaObject, finger.luaOnHitSleepyBubble = said("finger ");
         }
         vm.run("heard = ''");
         world.frames(3);
         EXPECT_EQ(vm.global("heard").text(), c.answer);
-        thing.destroyNow();
+        object.destroyNow();
         world.frames(2);
     }
 }
 
-// A sine of half a second, cut off at 5000 N: about 2000 N * 0.43 s on the head, and half of it on each other body.
-TEST(SleepyBubble, WhenItPopsTheHeadAndTheTrunkArePushedAtEachFrameRate) {
+// The force is a sine of half a second, limited to 5000 N: 40 % of it push the head, 20 % the torso.
+TEST(SleepyBubble, PushesHeadAndTorsoWhenItPopsAtEachFrameRate) {
     for (float rate : {30.0f, 72.0f, 120.0f}) {
         SCOPED_TRACE(rate);
         PlayWorld world;
@@ -59,7 +59,7 @@ TEST(SleepyBubble, WhenItPopsTheHeadAndTheTrunkArePushedAtEachFrameRate) {
         pop.dir = {0, 0, 1};
         pop.torsoRigid = *trunk;
         world.run(0.1, 1 / rate);
-        EXPECT_EQ(length(trunk->velocity()), 0); // nobody has a head
+        EXPECT_EQ(length(trunk->velocity()), 0); // nothing is pushed without a head
         place.destroyNow();
         auto& again = world.create("Pop").add<SleepyBubbleBroken>();
         again.dir = {0, 0, 1};
@@ -78,8 +78,8 @@ TEST(SleepyBubble, WhenItPopsTheHeadAndTheTrunkArePushedAtEachFrameRate) {
     }
 }
 
-// Both ends are pulled, slowly or at once, and whoever owns the strand may hide it meanwhile.
-TEST(Snivel, AStrandGivesItsBonesBackHoweverItsPullEnds) {
+// Both ends are pulled, first slowly and then with a jerk. In between, the strand is deactivated.
+TEST(Snivel, BoneCollidersAreEnabledAgainHoweverAPullEnds) {
     for (float rate : {30.0f, 72.0f, 120.0f}) {
         SCOPED_TRACE(rate);
         PlayWorld world;
@@ -101,7 +101,7 @@ TEST(Snivel, AStrandGivesItsBonesBackHoweverItsPullEnds) {
         snivel.enc = entity;
         auto boneColliders = bones.allInChildren<Collider>();
         EXPECT_TRUE(boneColliders[0]->ignores(*boneColliders[1]));
-        auto areOn = [&] { return boneColliders[0]->isEnabled() && boneColliders[1]->isEnabled(); };
+        auto areEnabled = [&] { return boneColliders[0]->isEnabled() && boneColliders[1]->isEnabled(); };
 
         TestHand low(world, ControllerHand::Right, {0, 0, 0}, true),
             high(world, ControllerHand::Left, {0, 0.2f, 0}, true);
@@ -110,25 +110,25 @@ TEST(Snivel, AStrandGivesItsBonesBackHoweverItsPullEnds) {
         low.grabber->GrabGrabbable(&tail, false, nullptr);
         high.grabber->GrabGrabbable(&head, false, nullptr);
         low.moveTo({0, -0.2f, 0}, 0.5, 1 / rate);
-        EXPECT_FALSE(areOn());
+        EXPECT_FALSE(areEnabled());
         EXPECT_TRUE(snivel.IsAttach);
 
         strand.setActive(false); // the patient is switched off
-        EXPECT_TRUE(areOn());
+        EXPECT_TRUE(areEnabled());
         strand.setActive(true);
         world.run(0.1, 1 / rate);
-        EXPECT_FALSE(areOn());
+        EXPECT_FALSE(areEnabled());
 
         high.moveTo({0, 0.6f, 0}, 0, 1 / rate); // with a jerk
         world.run(0.5, 1 / rate);
         EXPECT_FALSE(snivel.IsAttach);
         EXPECT_EQ(vm.global("torn").whole(), 1);
         low.release();
-        EXPECT_TRUE(areOn());
+        EXPECT_TRUE(areEnabled());
         low.squeeze(1);
         low.grabber->GrabGrabbable(&tail, false, nullptr);
         world.run(0.3, 1 / rate);
-        EXPECT_TRUE(areOn()); // torn off, it stays a thing to bump into
+        EXPECT_TRUE(areEnabled()); // a strand that was torn off keeps its colliders
         EXPECT_EQ(vm.global("torn").whole(), 1);
     }
 }

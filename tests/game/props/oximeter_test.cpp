@@ -9,7 +9,7 @@ using namespace Hestan;
 using State = OximeterController::OximeterState;
 
 namespace {
-// Somebody with two fingers to clip it on, and scripts that say what it shows.
+// A patient with a finger on each hand, and scripts that provide the readings.
 struct Ward : testing::Test {
     PlayWorld world;
     Vm vm;
@@ -70,7 +70,7 @@ struct Ward : testing::Test {
 const Color green{0, 1, 0, 1}, yellow{1, 235 / 255.0f, 4 / 255.0f, 1}, red{1, 0, 0, 1}, white{1, 1, 1, 1};
 }
 
-TEST_F(Ward, AFingerStartsItAndItShowsWhatTheRulesSay) {
+TEST_F(Ward, TheOximeterStartsOnAFingerAndShowsTheReadings) {
     EXPECT_EQ(oximeter->State(), State::Shutdown);
     EXPECT_TRUE(isDark());
     left->GrabGrabbable(item, true);
@@ -90,7 +90,7 @@ TEST_F(Ward, AFingerStartsItAndItShowsWhatTheRulesSay) {
         float oxygen;
         const char* risk;
         bool isChanged;
-        const char* text; // none: the mark for a full value
+        const char* text; // null when the symbol for a full value is shown
         Color color;
         const char* beep;
     } cases[] = {{93.4f, "mid", true, "93", yellow, "beep_2"},  {85, "high", true, "85", red, "beep_3"},
@@ -118,7 +118,7 @@ TEST_F(Ward, AFingerStartsItAndItShowsWhatTheRulesSay) {
     EXPECT_EQ(value().text(), "60");
 
     item->DetachFromGrabbable(true);
-    EXPECT_EQ(heard("pop"), 0u); // sounds begin with the end of the frame
+    EXPECT_EQ(heard("pop"), 0u); // sounds start at the end of the frame
     world.run(2.9);
     EXPECT_EQ(heard("pop"), 1u);
     EXPECT_FALSE(isDark());
@@ -127,11 +127,11 @@ TEST_F(Ward, AFingerStartsItAndItShowsWhatTheRulesSay) {
     EXPECT_EQ(number("off"), 1);
 }
 
-TEST_F(Ward, PulledOffAtAnyMomentItEndsDarkAndCanBeTaken) {
+TEST_F(Ward, TheOximeterShutsDownWheneverItIsPulledOff) {
     struct {
         double on;    // seconds after which it is pulled off
-        double again; // put on after so many more, and pulled off at once; 0: not
-        double dark;  // seconds after that
+        double again; // seconds until it is put on again and pulled off at once, 0 for never
+        double dark;  // seconds until its display is off
     } cases[] = {{0, 0, 3.1}, {0.5, 0, 0.1}, {2.9, 0, 0.1}, {3.01, 0, 3.1},
                  {5, 0, 3.1}, {5, 1, 3.1},   {5, 2.9, 3.1}, {1, 0.5, 3.1}};
     for (auto& c : cases) {
@@ -156,7 +156,7 @@ TEST_F(Ward, PulledOffAtAnyMomentItEndsDarkAndCanBeTaken) {
         EXPECT_TRUE(isDark()) << "it started in the player's hand, " << c.on << ' ' << c.again;
         EXPECT_EQ(heard("start"), starts);
     }
-    // Back on the finger while it goes out: it goes dark first.
+    // Put back on a finger while it shuts down, it does that first.
     right->GrabGrabbable(item, true);
     world.run(5);
     item->DetachFromGrabbable(true);
@@ -167,15 +167,15 @@ TEST_F(Ward, PulledOffAtAnyMomentItEndsDarkAndCanBeTaken) {
     EXPECT_EQ(oximeter->State(), State::Closing);
     world.run(0.2);
     EXPECT_EQ(oximeter->State(), State::Preparing);
-    tool->setActive(false); // with the patient, say
+    tool->setActive(false); // for example together with the patient
     EXPECT_EQ(oximeter->State(), State::Shutdown);
     EXPECT_TRUE(item->isEnabled());
     tool->setActive(true);
     world.run(3.2);
-    EXPECT_EQ(oximeter->State(), State::Running) << "the finger still has it";
+    EXPECT_EQ(oximeter->State(), State::Running) << "it is still on the finger";
 }
 
-TEST_F(Ward, TheRulesMayRefuseAndAreAskedOnceForEachDrop) {
+TEST_F(Ward, ScriptsCanRefuseAFingerAndAreAskedOncePerDrop) {
     TestHand hand(world, ControllerHand::Right, {0, 1, -1});
     vm.run("allows = false");
     for (int drops = 1; drops <= 2; ++drops) {
@@ -196,11 +196,11 @@ TEST_F(Ward, TheRulesMayRefuseAndAreAskedOnceForEachDrop) {
     }
     vm.run("allows = nil");
     oximeter->OnPutOnPhone(left);
-    EXPECT_EQ(number("asked"), 3) << "asked a second time for the same finger";
+    EXPECT_EQ(number("asked"), 3) << "the scripts are asked again for the same finger";
     EXPECT_TRUE(oximeter->IsAttachFinger());
 }
 
-TEST_F(Ward, WhoTakesItOffAHeldHandLetsGoOfThatHandOnly) {
+TEST_F(Ward, TakingTheOximeterOffAHeldHandReleasesThatHand) {
     TestHand helper(world, ControllerHand::Left, {0.5f, 1, 0}), hand(world, ControllerHand::Right, {0, 1, -1});
     Grabbable& limb = *ragdoll.child("Bip001 L Hand")->get<Grabbable>();
     left->GrabGrabbable(item, true);
@@ -217,13 +217,13 @@ TEST_F(Ward, WhoTakesItOffAHeldHandLetsGoOfThatHandOnly) {
     item->DropItem(hand.grabber);
     helper.grabber->GrabGrabbable(&limb, false, nullptr);
     hand.grabber->GrabGrabbable(item, false, nullptr);
-    EXPECT_TRUE(limb.BeingHeld) << "a tool that lies elsewhere has nothing to do with the patient's hand";
+    EXPECT_TRUE(limb.BeingHeld) << "taking the oximeter from elsewhere doesn't release the patient's hand";
 }
 
-// The hand is brought to it from afar, and back with it: that is no throw.
-TEST_F(Ward, LetGoAsSoonAsItIsOffItFallsWhereTheHandIs) {
+// A distant hand jumps to the oximeter and back with it. This movement must not count as a throw.
+TEST_F(Ward, AnOximeterReleasedRightAfterItsRemovalIsNotThrown) {
     left->GrabGrabbable(item, true);
-    world.run(3.5); // it starts
+    world.run(3.5); // it has started by then
     TestHand hand(world, ControllerHand::Right, {0, 1, -2});
     hand.squeeze(1);
     hand.grabber->TeleportGrab(item, nullptr);

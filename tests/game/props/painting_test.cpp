@@ -7,7 +7,7 @@
 using namespace engine;
 using namespace Hestan;
 
-TEST(Painting, APenWritesWhereOneSignsAndIsHeardThere) {
+TEST(Painting, APenDrawsLinesInTheSignatureArea) {
     PlayWorld world;
     SceneObject& paper = world.create("Paper");
     paper.add<MeshRenderer>().setSharedMesh(Mesh::quad());
@@ -36,7 +36,7 @@ TEST(Painting, APenWritesWhereOneSignsAndIsHeardThere) {
     EXPECT_EQ(sheet.count(0), left);
 }
 
-// The content's own pen in a hand, over a sheet on a table.
+// The content's pen in a hand, above a sheet of paper on a table.
 TEST(Painting, APenIsHeardOnlyWhileItWrites) {
     for (float rate : {30.0f, 72.0f, 120.0f}) {
         SCOPED_TRACE(rate);
@@ -67,22 +67,22 @@ TEST(Painting, APenIsHeardOnlyWhileItWrites) {
         hand.grabber->GrabGrabbable(helper.grabbable, false, nullptr);
         world.run(0.3, 1 / rate);
         Vector3 grip = (tip.position() + end.position()) * 0.5f - hand.target.position();
-        auto tipTo = [&](Vector3 place, double seconds) { hand.moveTo(place - grip, seconds, 1 / rate); };
+        auto moveTipTo = [&](Vector3 position, double seconds) { hand.moveTo(position - grip, seconds, 1 / rate); };
         int ink = sheet.count(0);
         auto hasWritten = [&] { return std::exchange(ink, sheet.count(0)) - ink > 30; };
 
-        tipTo({-0.05f, 0.85f, 0}, 0.3);
+        moveTipTo({-0.05f, 0.85f, 0}, 0.3);
         EXPECT_FALSE(isHeard() || hasWritten() || helper.AlreadySigned());
-        tipTo({-0.05f, 0.805f, 0}, 0.3);
-        tipTo({0.05f, 0.805f, 0}, 0.3);
+        moveTipTo({-0.05f, 0.805f, 0}, 0.3);
+        moveTipTo({0.05f, 0.805f, 0}, 0.3);
         EXPECT_TRUE(isHeard() && hasWritten() && helper.AlreadySigned());
-        tipTo({0.05f, 0.9f, 0}, 0.3);
+        moveTipTo({0.05f, 0.9f, 0}, 0.3);
         hasWritten();
-        tipTo({-0.05f, 0.9f, 0.05f}, 0.3);
+        moveTipTo({-0.05f, 0.9f, 0.05f}, 0.3);
         EXPECT_FALSE(isHeard() || hasWritten());
-        tipTo({-0.05f, 0.805f, 0.05f}, 0.3);
+        moveTipTo({-0.05f, 0.805f, 0.05f}, 0.3);
         world.run(0.1, 1 / rate);
-        paper.setPosition({0.03f, 0.801f, 0}); // somebody pulls at the sheet
+        paper.setPosition({0.03f, 0.801f, 0}); // the paper moves below the pen
         world.run(0.1, 1 / rate);
         EXPECT_TRUE(isHeard() && hasWritten());
         paper.setTag("");
@@ -91,7 +91,7 @@ TEST(Painting, APenIsHeardOnlyWhileItWrites) {
         paper.setTag("SignArea");
         world.run(0.1, 1 / rate);
         EXPECT_TRUE(isHeard());
-        pen.setActive(false); // the room is left in the middle of a line
+        pen.setActive(false); // the pen is deactivated in the middle of a line
         EXPECT_FALSE(isHeard());
         pen.setActive(true);
         world.run(0.1, 1 / rate);
@@ -112,7 +112,7 @@ TEST(Painting, APenIsHeardOnlyWhileItWrites) {
     }
 }
 
-TEST(Painting, APaperVanishesInTheSmokeThatFlowsBack) {
+TEST(Painting, APaperIsDestroyedOnceItsSmokeHasGone) {
     PlayWorld world;
     SceneObject &paper = world.create("Paper"), &smoke = world.create("Smoke", &paper),
                 &text = world.create("Text", &paper);
@@ -131,24 +131,24 @@ TEST(Painting, APaperVanishesInTheSmokeThatFlowsBack) {
     helper.Disappear();
     world.frames(1);
     EXPECT_FALSE(paper.get<MeshRenderer>()->isEnabled() || text.isActive());
-    int most = effect.particleCount();
-    EXPECT_GT(most, 10);
+    int before = effect.particleCount();
+    EXPECT_GT(before, 10);
     world.run(1);
-    EXPECT_LT(effect.particleCount(), most * 2 / 3);
+    EXPECT_LT(effect.particleCount(), before * 2 / 3);
     world.run(0.9);
     EXPECT_TRUE(alive);
     world.run(0.2);
     EXPECT_FALSE(alive);
 }
 
-TEST(Painting, WhatWasDrawnIsWashedOffWhole) {
+TEST(Painting, CleaningRestoresThePictureExactly) {
     TestWorld world;
     for (bool hasPicture : {true, false}) {
         SceneObject& skin = world.create("Skin");
         auto& renderer = skin.add<MeshRenderer>();
         renderer.setSharedMesh(Mesh::quad());
         renderer.setSharedMaterial(Material::of("Lit"));
-        auto picture = make<Texture>(200, 150); // no whole number of tiles
+        auto picture = make<Texture>(200, 150); // not a multiple of the tile size
         for (int i = 0; i < 200 * 150; ++i)
             picture->setPixel(i % 200, i / 200, {float(i % 7) / 7, float(i % 11) / 11, 0, 1});
         if (hasPicture) renderer.material()->setTexture("_BaseMap", picture);
@@ -163,7 +163,7 @@ TEST(Painting, WhatWasDrawnIsWashedOffWhole) {
     }
 }
 
-TEST(Painting, APatchLiesOnTheSkinAsThatBends) {
+TEST(Painting, APatchFollowsTheSkin) {
     PlayWorld world;
     SceneObject &body = world.create("Body"), &bone = world.create("Bone", &body),
                 &patch = world.create("Patch", &body);
@@ -172,7 +172,7 @@ TEST(Painting, APatchLiesOnTheSkinAsThatBends) {
     mesh->setFourBones(std::vector<FourBones>(mesh->vertices.size(), FourBones{{0, 0, 0, 0}, {1, 0, 0, 0}}));
     mesh->bindPoses = {Matrix(1)};
     skin.sharedMesh = mesh, skin.bones = {bone};
-    auto cut = mesh->copy(); // a part of the skin, and a corner that belongs to nothing
+    auto cut = mesh->copy(); // a part of the skin, and a vertex that is not on the skin
     auto some = mesh->triangles(0);
     cut->setTriangles({some.begin() + 300, some.begin() + 360});
     cut->vertices.write().back() = {5, 5, 5};

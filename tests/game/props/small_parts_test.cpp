@@ -19,12 +19,12 @@ struct SmallParts : testing::Test {
 };
 }
 
-TEST_F(SmallParts, AMoverArrivesOnceAndComesBack) {
+TEST_F(SmallParts, AMoverReportsItsArrivalOnceAndReturns) {
     SceneObject& cell = world.box("Cell", {1, 2, 3}, Vector3(0.1f), 1);
     auto& mover = cell.add<RigidMoveHelper>();
     int arrivals = 0;
     mover.afterMove.add([&] { ++arrivals; });
-    mover.Recover(); // as a script does that empties a cabinet's cell when it enters the scene
+    mover.Recover(); // as a script does when it empties a cabinet's cell at the start of the scene
     world.frames(2);
     mover.MoveTo(2.15f);
     float step = world.clock.step;
@@ -41,7 +41,7 @@ TEST_F(SmallParts, AMoverArrivesOnceAndComesBack) {
     EXPECT_EQ(arrivals, 1);
 }
 
-TEST_F(SmallParts, PathsKeepTheirPlacesWithoutTheirTransforms) {
+TEST_F(SmallParts, PathsStayInPlaceWhenTheirTransformsAreReset) {
     SceneObject &all = world.create("Paths"), &first = world.create("Way", &all), &second = world.create("Way", &all);
     all.setPose({1, 2, 3}, euler(0, 90, 0));
     first.setLocalPose({0, 0, 5}, euler(30, 0, 0));
@@ -55,7 +55,7 @@ TEST_F(SmallParts, PathsKeepTheirPlacesWithoutTheirTransforms) {
     EXPECT_EQ(helper.GetSplineContainer("Way"), &path);
     EXPECT_EQ(helper.GetSplineContainer(1), &other);
     EXPECT_FALSE(helper.GetSplineContainer(-1) || helper.GetSplineContainer(2) || helper.GetSplineContainer("Nowhere"));
-    SceneObject& below = world.create("Below", &first); // a path hangs below another one
+    SceneObject& below = world.create("Below", &first); // a path below another one
     below.setLocalPose({1, 0, 0}, euler(0, 0, 45));
     auto& branch = below.add<SplineContainer>();
     branch.spline.knots = {{.position = {0, 0, 0}}, {.position = {0, 1, 0}}};
@@ -70,7 +70,7 @@ TEST_F(SmallParts, PathsKeepTheirPlacesWithoutTheirTransforms) {
     for (float t : {0.0f, 0.3f, 0.5f, 0.9f, 1.0f}) EXPECT_LT(distance(path.position(t), before[i++]), 0.001f) << t;
 }
 
-TEST_F(SmallParts, ZonesTellTheScriptsWhatCameAndWent) {
+TEST_F(SmallParts, ZonesReportEnteringAndLeavingItemsToScripts) {
     vm.run(R"(calls = ""
         function told(who) return setmetatable({}, {__index = function(_, name) return function(_, ...) calls = calls .. who .. "." .. name .. " " end end}) end
         patient, thing = told("patient"), told("thing"))");
@@ -80,7 +80,7 @@ TEST_F(SmallParts, ZonesTellTheScriptsWhatCameAndWent) {
     auto& events = zone.add<SnapZoneEvent>();
     struct {
         PropType kind;
-        bool wasThere; // from the level's start
+        bool wasThere; // when the level starts
         const char *comes, *goes;
     } cases[] = {{PropType::Stone, false, "thing.on_enter_npc_body ", "thing.on_leave_npc_body "},
                  {PropType::Carrot, false, "", ""},
@@ -110,7 +110,7 @@ TEST_F(SmallParts, ZonesTellTheScriptsWhatCameAndWent) {
     events.OnPropSnapEvent();
     events.OnPropDetachEvent();
     events.OnPropLeaveEar(true);
-    EXPECT_EQ(said(), "") << "nothing was there";
+    EXPECT_EQ(said(), "") << "the zone was empty";
 }
 
 TEST_F(SmallParts, AHammerChargesAboveTheHeadAndStrikesAPatientOnce) {
@@ -137,7 +137,7 @@ TEST_F(SmallParts, AHammerChargesAboveTheHeadAndStrikesAPatientOnce) {
         world.run(seconds);
     };
     lift(2, 2.7);
-    lift(1.7f, 0.1); // too low: it begins anew
+    lift(1.7f, 0.1); // too low, so the charging starts again
     lift(2, 2.7);
     hammer.onTriggerEnter(part);
     EXPECT_FALSE(surround.isActive() || hammer.IsElectric);
@@ -146,21 +146,21 @@ TEST_F(SmallParts, AHammerChargesAboveTheHeadAndStrikesAPatientOnce) {
     hammer.onTriggerEnter(part);
     hammer.onTriggerEnter(part);
     EXPECT_EQ(vm.global("struck").whole(), 1);
-    lift(1.5f, 0.1); // away from it
+    lift(1.5f, 0.1); // away from the patient
     EXPECT_EQ(vm.global("off").whole(), 1);
     lift(2, 0.1);
     hammer.onTriggerEnter(part);
     hammer.setEnabled(false);
-    EXPECT_EQ(vm.global("off").whole(), 2) << "put away, it leaves the patient under power";
+    EXPECT_EQ(vm.global("off").whole(), 2) << "disabling the hammer ends the patient's shock";
     EXPECT_FALSE(surround.isActive());
     hammer.setEnabled(true);
     lift(2, 3.2);
     EXPECT_TRUE(surround.isActive());
     lift(2, 10);
-    EXPECT_FALSE(surround.isActive()) << "it keeps its power for ever, or bursts again at once";
+    EXPECT_FALSE(surround.isActive()) << "the charge ends and doesn't start again at once";
 }
 
-TEST_F(SmallParts, AButtonStaysInItsTravel) {
+TEST_F(SmallParts, AButtonStaysWithinItsTravel) {
     SceneObject& cap = world.create("Cap");
     cap.setPosition({0.1f, 1, 0.2f});
     auto& lock = cap.add<JointHelperButton>();
@@ -181,7 +181,7 @@ TEST_F(SmallParts, AButtonStaysInItsTravel) {
     EXPECT_EQ(cap.position(), Vector3(0)) << "without a lock nothing limits it";
 }
 
-TEST_F(SmallParts, ABottlesLiquidOutlivesAPause) {
+TEST_F(SmallParts, TheLiquidInABottleSettlesAfterAPause) {
     content().addFolder(SOURCE_FOLDER "/content");
     SceneObject& bottle = world.create("Bottle");
     auto mesh = make<Mesh>();
@@ -194,18 +194,18 @@ TEST_F(SmallParts, ABottlesLiquidOutlivesAPause) {
     auto wobble = [&] {
         return std::abs(water.material->getFloat("_WobbleX")) + std::abs(water.material->getFloat("_WobbleZ"));
     };
-    float most = 0;
+    float largest = 0;
     for (int i = 0; i < 72; ++i) {
         bottle.setPosition({0.1f * std::sin(float(i) * 0.5f), 0, 0});
         world.frame(1 / 72.0f);
-        most = std::max(most, wobble());
+        largest = std::max(largest, wobble());
     }
-    EXPECT_GT(most, 0.005f);
+    EXPECT_GT(largest, 0.005f);
     world.clock.scale = 0;
     world.frames(10);
     world.clock.scale = 1;
     world.run(12);
-    EXPECT_LT(wobble(), 0.001f); // and no "not a number"
+    EXPECT_LT(wobble(), 0.001f); // fails for NaN as well
     EXPECT_NEAR(water.height, 0.1f, 1e-4f);
     bottle.setRotation(euler(0, 0, 90));
     water.full = 0.5f;

@@ -4,7 +4,7 @@
 
 using namespace engine;
 
-TEST(SmallProps, ACarTakesAWayThatItGetsLateAndRestsAtItsOnlyPoint) {
+TEST(SmallProps, ACarFollowsAPathThatIsSetLaterAndRestsAtASinglePoint) {
     PlayWorld world;
     SceneObject& object = world.create("Car");
     object.setPosition({5, 0, 0});
@@ -12,7 +12,7 @@ TEST(SmallProps, ACarTakesAWayThatItGetsLateAndRestsAtItsOnlyPoint) {
     world.frames(5);
     car.points = {{6, 0, 0}, {6, 0, 3}};
     world.frames(5);
-    EXPECT_EQ(object.position().z, 0); // and not by way of the origin
+    EXPECT_EQ(object.position().z, 0); // the car doesn't drive to the origin first
     EXPECT_GT(object.position().x, 5.3f);
     ASSERT_TRUE(world.runUntil([&] { return object.position().z > 0.5f && car.currentPointIndex == 1; }, 2));
     EXPECT_NEAR(object.forward().z, -1, 0.01f); // its model faces backward
@@ -23,23 +23,23 @@ TEST(SmallProps, ACarTakesAWayThatItGetsLateAndRestsAtItsOnlyPoint) {
     EXPECT_LT(angle(object.rotation(), then), 0.01f);
 }
 
-TEST(SmallProps, AThingThatIsPutBackLiesWhereItWas) {
+TEST(SmallProps, AResetItemRestsInItsOriginalPose) {
     PlayWorld world;
     physics().gravity = Vector3(0);
     SceneObject& cup = world.box("Cup", {1, 2, 3}, Vector3(0.1f), 0.2f);
     cup.setRotation(euler(10, 20, 30));
-    auto& place = cup.add<RecordGrabbablepos>();
+    auto& recorder = cup.add<RecordGrabbablepos>();
     cup.get<Body>()->setVelocity({3, 0, 0});
     cup.get<Body>()->setAngularVelocity({0, 5, 0});
     world.run(1);
     EXPECT_GT(cup.position().x, 3);
-    place.OnReset();
+    recorder.OnReset();
     world.run(1);
     EXPECT_LT(distance(cup.position(), {1, 2, 3}), 1e-4f);
     EXPECT_LT(angle(cup.rotation(), euler(10, 20, 30)), 0.1f);
 }
 
-TEST(SmallProps, SmokeHidesItsObjectOnceItHasGone) {
+TEST(SmallProps, AnObjectIsDeactivatedOnceItsSmokeHasGone) {
     PlayWorld world;
     SceneObject& smoke = world.create("Smoke");
     auto& effect = smoke.add<ParticleEffect>();
@@ -51,9 +51,9 @@ TEST(SmallProps, SmokeHidesItsObjectOnceItHasGone) {
     EXPECT_FALSE(smoke.isActive());
 }
 
-TEST(SmallProps, ATubesEndStopsBeforeItOverstretchesTheTube) {
+TEST(SmallProps, TheEndOfATubeStopsBeforeTheTubeIsOverstretched) {
     for (bool isKinematic : {false, true})
-        for (float away : {0.89f, 0.91f}) {
+        for (float metres : {0.89f, 0.91f}) {
             PlayWorld world;
             physics().gravity = Vector3(0);
             auto& tube = world.create("Tube").add<StethoscopeController>();
@@ -63,11 +63,11 @@ TEST(SmallProps, ATubesEndStopsBeforeItOverstretchesTheTube) {
                 point.rb = point.object().get<Body>(), point.stethoscopeController = tube;
                 return point;
             };
-            RopePoint &first = end(0), &other = end(away);
+            RopePoint &first = end(0), &other = end(metres);
             other.OtherPoint = first;
             other.rb->setKinematic(isKinematic);
             other.rb->setVelocity({0, 0.1f, 0});
             world.frames(2);
-            EXPECT_EQ(length(other.rb->velocity()) > 0, !isKinematic && away < 0.9f);
+            EXPECT_EQ(length(other.rb->velocity()) > 0, !isKinematic && metres < 0.9f);
         }
 }

@@ -16,7 +16,7 @@ using namespace engine;
 using Hestan::ControllerHand;
 
 namespace {
-// The game's own water gun, flamethrower or spray can in a right hand, which squeezes its trigger.
+// The content's water gun, flamethrower or spray can in a right hand that can squeeze its trigger.
 struct Tool {
     PlayWorld world;
     Vm vm;
@@ -67,30 +67,31 @@ struct Tool {
             if (AudioManager::Instance().GetPlayingTime(std::string("event:/gameplay/") + noise) >= 0) return true;
         return false;
     }
-    // In front of the nozzle, across its way.
-    SceneObject& box(const char* called, float away, Vector3 size, bool moves = true, SceneObject* parent = nullptr) {
+    // Creates a box in front of the nozzle, at a right angle to the jet.
+    SceneObject& box(const char* called, float metres, Vector3 size, bool hasBody = true,
+                     SceneObject* parent = nullptr) {
         SceneObject& made = world.create(called, parent);
-        made.setPose(nozzle->toWorld({0, 0, away}), nozzle->rotation());
+        made.setPose(nozzle->toWorld({0, 0, metres}), nozzle->rotation());
         made.add<BoxCollider>().setSize(size);
-        if (moves) made.add<Body>().setKinematic(true);
+        if (hasBody) made.add<Body>().setKinematic(true);
         return made;
     }
 };
 }
 
-// What the scripts hear of one look at what is in front of the nozzle, in their order.
-TEST(Tools, TellTheScriptsWhatTheyReach) {
+// The callbacks that scripts get for an object in front of the nozzle, in order.
+TEST(Tools, ReportWhatTheyHitToScripts) {
     struct Target {
         const char* what;
         const char *water, *flame, *spray;
         std::function<void(Tool&)> build;
     };
-    auto prop = [](Tool& tool, PropType kind, float away = 0.3f) {
-        PropItem& item = tool.box("Prop", away, Vector3(0.05f)).add<PropItem>();
+    auto prop = [](Tool& tool, PropType kind, float metres = 0.3f) {
+        PropItem& item = tool.box("Prop", metres, Vector3(0.05f)).add<PropItem>();
         item.propType = kind;
         tool.vm.global("is_prop").function()->call(&item.object());
     };
-    auto patient = [](Tool& tool, const char* part = "Bip001 Spine1", int layer = 27, float away = 0.4f) {
+    auto patient = [](Tool& tool, const char* part = "Bip001 Spine1", int layer = 27, float metres = 0.4f) {
         SceneObject &top = tool.world.create("Patient"), &figure = tool.world.create("b_00001_1", &top);
         figure.add<GraphOwner>();
         figure.add<Blackboard>();
@@ -100,13 +101,13 @@ TEST(Tools, TellTheScriptsWhatTheyReach) {
         for (auto* eye : {"l_eye", "r_eye"})
             tool.world.create(eye, &top).add<MeshRenderer>().setSharedMaterial(Material::plain({1, 1, 1, 1}));
         top.add<EyeGazeController>();
-        tool.box(part, away, Vector3(0.1f), true, &top).setLayer(layer);
+        tool.box(part, metres, Vector3(0.1f), true, &top).setLayer(layer);
     };
-    auto wall = [](Tool& tool, const char* name = "Wall", float away = 0.35f) -> SceneObject& {
-        return tool.box(name, away, {2, 2, 0.02f}, false);
+    auto wall = [](Tool& tool, const char* name = "Wall", float metres = 0.35f) -> SceneObject& {
+        return tool.box(name, metres, {2, 2, 0.02f}, false);
     };
     const Target targets[] = {
-        {"a prop of their kind", "prop npc ", "props ", "props ", [&](Tool& t) { prop(t, PropType::Cloth); }},
+        {"a prop of a listed type", "prop npc ", "props ", "props ", [&](Tool& t) { prop(t, PropType::Cloth); }},
         {"another prop", "npc ", "", "", [&](Tool& t) { prop(t, PropType::Stone); }},
         {"a patient", "npc ", "npc ", "", [&](Tool& t) { patient(t); }},
         {"a patient behind a wall", "", "npc ", "", [&](Tool& t) { wall(t, "Wall", 0.2f), patient(t); }},
@@ -162,16 +163,18 @@ TEST(Tools, TellTheScriptsWhatTheyReach) {
     }
 }
 
-// Nothing goes on burning, sounding or spraying once nobody holds it.
-TEST(Tools, EndWithTheirHold) {
+// A tool stops its jet and its sound when it is no longer held.
+TEST(Tools, StopWhenTheyAreReleasedOrDisabled) {
     const std::pair<const char*, std::function<void(Tool&)>> ends[] = {
-        {"it is let go", [](Tool& t) { t.hand.squeeze(0); }},
-        {"it is switched off", [](Tool& t) { t.object->setActive(false); }},
-        {"its part is switched off", [](Tool& t) { t.detector().setEnabled(false); }},
-        {"a script starts it when it is off", [](Tool& t) { t.detector().setEnabled(false), t.fire(); }},
+        {"it is released", [](Tool& t) { t.hand.squeeze(0); }},
+        {"it is deactivated", [](Tool& t) { t.object->setActive(false); }},
+        {"its detector is disabled", [](Tool& t) { t.detector().setEnabled(false); }},
+        {"a script starts it while its detector is disabled",
+         [](Tool& t) { t.detector().setEnabled(false), t.fire(); }},
         {"it is destroyed", [](Tool& t) { t.object->destroy(); }},
         {"its hand is destroyed", [](Tool& t) { t.hand.target.destroy(); }},
-        {"its hand forgets it", [](Tool& t) { t.hand.squeeze(0), t.hand.grabber->HeldGrabbable = nullptr; }},
+        {"its hand has lost its reference to it",
+         [](Tool& t) { t.hand.squeeze(0), t.hand.grabber->HeldGrabbable = nullptr; }},
     };
     for (std::string name : {"water_gun", "flamethrower", "spray_can"})
         for (auto& [how, end] : ends) {
@@ -188,13 +191,13 @@ TEST(Tools, EndWithTheirHold) {
         }
 }
 
-// A listener may take a tool away, or destroy it, in the middle of a look.
-TEST(Tools, OutliveNoListenerThatEndsThem) {
+// A callback can drop or destroy the tool that is just reporting its hits.
+TEST(Tools, StopWhenACallbackDropsOrDestroysThem) {
     for (std::string name : {"water_gun", "flamethrower", "spray_can"})
         for (bool destroys : {true, false}) {
             Tool tool(name);
-            for (float away : {0.2f, 0.3f}) {
-                PropItem& item = tool.box("Prop", away, Vector3(0.05f)).add<PropItem>();
+            for (float metres : {0.2f, 0.3f}) {
+                PropItem& item = tool.box("Prop", metres, Vector3(0.05f)).add<PropItem>();
                 item.propType = PropType::Cloth;
             }
             tool.vm.run(
@@ -221,7 +224,7 @@ TEST(Tools, OutliveNoListenerThatEndsThem) {
         }
 }
 
-TEST(Tools, OfTwoOfAKindTheLastEndsTheNoise) {
+TEST(Tools, TheSoundEndsWithTheLastOfTwoTools) {
     Tool tool("water_gun");
     tool.fire();
     auto& other = content().load<Template>("props/water_gun")->instantiate(tool.world);
@@ -235,17 +238,17 @@ TEST(Tools, OfTwoOfAKindTheLastEndsTheNoise) {
     EXPECT_FALSE(tool.sounds());
 }
 
-// The jet that one sees goes where the water is looked for: 3 m away they are within 10 cm, also in the hand of
-// somebody who walks.
-TEST(Tools, AJetGoesWhereItsWaterIs) {
+// The visible jet matches the volume in which hits are detected: at 3 m they differ by less than 10 cm, also while the
+// player walks.
+TEST(Tools, TheVisibleJetMatchesTheDetectedOne) {
     for (float frame : {1 / 30.0f, 1 / 72.0f, 1 / 120.0f}) {
         Tool tool("water_gun");
         tool.fire();
         int seen = 0;
-        for (float way = 0; way < 1; way += 2 * frame) { // 2 m/s
-            tool.hand.target.setPosition({way, 1.2f, 0});
+        for (float x = 0; x < 1; x += 2 * frame) { // 2 m/s
+            tool.hand.target.setPosition({x, 1.2f, 0});
             tool.world.frame(frame);
-            if (way < 0.5f) continue;
+            if (x < 0.5f) continue;
             for (auto& drop : tool.jet().living()) {
                 Vector3 at = tool.nozzle->toLocal(drop.position);
                 if (at.z < 2.5f || at.z > 3) continue;
@@ -263,16 +266,16 @@ TEST(Tools, NoWaterGoesThroughAWall) {
     tool.box("Behind", 0.8f, Vector3(0.2f));
     tool.fire();
     // From half a metre away until the nozzle is 2 cm inside it.
-    for (float away = 0.5f; away > 0.03f; away -= 0.01f) {
-        wall.setPosition(tool.nozzle->toWorld({0, 0, away}));
+    for (float metres = 0.5f; metres > 0.03f; metres -= 0.01f) {
+        wall.setPosition(tool.nozzle->toWorld({0, 0, metres}));
         tool.vm.run("said = ''");
         tool.world.frames(3);
-        EXPECT_EQ(tool.vm.global("said").text(), "") << away;
-        for (auto& drop : tool.jet().living()) EXPECT_LT(tool.nozzle->toLocal(drop.position).z, away) << away;
+        EXPECT_EQ(tool.vm.global("said").text(), "") << metres;
+        for (auto& drop : tool.jet().living()) EXPECT_LT(tool.nozzle->toLocal(drop.position).z, metres) << metres;
     }
 }
 
-TEST(Tools, EachLensHasItsOwnMiddle) {
+TEST(Tools, EachMagnifierHasItsOwnCentre) {
     PlayWorld world;
     auto& eye = world.create("Eye");
     eye.setTag("MainCamera");
@@ -292,7 +295,7 @@ TEST(Tools, EachLensHasItsOwnMiddle) {
     lenses[0]->DisableMagnifierOpaqueTexture();
     EXPECT_TRUE(MagnifierOpaqueTexture::IsEnabled());
     EXPECT_EQ(lenses[1]->magnifierMaterial->getFloat("_EnableMagnifierOpaqueTexture"), 1);
-    lenses[1]->object().setActive(false); // somebody has put it away
+    lenses[1]->object().setActive(false); // as when the player puts it away
     EXPECT_FALSE(MagnifierOpaqueTexture::IsEnabled());
     lenses[1]->object().setActive(true);
     EXPECT_TRUE(MagnifierOpaqueTexture::IsEnabled());
@@ -304,7 +307,7 @@ TEST(Tools, EachLensHasItsOwnMiddle) {
 struct Lens : Studio {
     Lens() : Studio(320, 240) {}
 };
-TEST_F(Lens, WhatIsBehindItLooksLargerWhileItIsUsed) {
+TEST_F(Lens, MagnifiesWhatIsBehindItWhileItIsUsed) {
     physics().gravity = Vector3(0);
     eye.setPosition({0, 0, -0.5f});
     camera.nearClip = 0.01f;
@@ -319,7 +322,7 @@ TEST_F(Lens, WhatIsBehindItLooksLargerWhileItIsUsed) {
         int count = 0;
         for (int y = 0; y < height; ++y)
             for (int x = 0; x < width; ++x) {
-                Color c = picture->pixel(x, y); // glass lightens it
+                Color c = picture->pixel(x, y); // the glass makes the colour lighter
                 count += c.r > 0.6f && c.g < c.r / 2;
             }
         return count;
@@ -334,18 +337,18 @@ TEST_F(Lens, WhatIsBehindItLooksLargerWhileItIsUsed) {
     EXPECT_EQ(red(), usual);
 }
 
-TEST(Tools, AJetTellsOfAThingOnceAStepHoweverManyDropsHitIt) {
+TEST(Tools, AJetReportsAnObjectOncePerStepHoweverManyDropsHitIt) {
     Tool tool("water_gun");
     tool.box("Wall", 0.5f, {2, 2, 0.1f}, false);
     tool.fire();
     tool.world.run(0.2, 1 / 72.0f);
-    int told = 0;
-    tool.jet().onHit.add([&](Ref<SceneObject> thing) { told += thing->name() == "Wall"; });
+    int reports = 0;
+    tool.jet().onHit.add([&](Ref<SceneObject> thing) { reports += thing->name() == "Wall"; });
     tool.world.frames(20, 1 / 72.0f);
-    EXPECT_EQ(told, 20);
+    EXPECT_EQ(reports, 20);
 }
 
-TEST(Tools, AHandThatOnlySteadiesAGunPullsNoTrigger) {
+TEST(Tools, ASupportingHandDoesNotPullTheTrigger) {
     Tool tool("water_gun");
     auto& gun = *tool.object->get<Hestan::Grabbable>();
     gun.SecondaryGrabBehavior = Hestan::OtherGrabBehavior::DualGrab;
@@ -359,7 +362,7 @@ TEST(Tools, AHandThatOnlySteadiesAGunPullsNoTrigger) {
         tool.world.frames(1);
         EXPECT_TRUE(tool.jet().object().isActive() && tool.jet().particleCount() > 10) << i;
     }
-    tool.hand.release(); // the other one keeps it
+    tool.hand.release(); // the other hand still holds the gun
     ASSERT_TRUE(gun.BeingHeld);
     EXPECT_FALSE(tool.sounds());
     tool.world.input->LeftTrigger = 1;
@@ -367,18 +370,18 @@ TEST(Tools, AHandThatOnlySteadiesAGunPullsNoTrigger) {
     EXPECT_TRUE(tool.sounds());
 }
 
-// A tool follows its hand by physics, and is shown a little elsewhere: it must not stand in its own way.
-TEST(Tools, SprayOnWhileTheyAreCarriedAbout) {
+// A moving tool is displayed slightly away from its colliders; the jet must not hit these.
+TEST(Tools, KeepSprayingWhileTheyAreMoved) {
     for (std::string name : {"water_gun", "flamethrower", "spray_can"})
-        for (Vector3 way :
+        for (Vector3 velocity :
              {Vector3(2, 0, 0), Vector3(-2, 0, 0), Vector3(0, 0, 2), Vector3(0, 0, -2), Vector3(0, 2, 0)}) {
             Tool tool(name);
             tool.fire();
             for (float time = 0; time < 0.6f; time += 1 / 72.0f) {
-                tool.hand.target.setPosition(Vector3(0, 1.2f, 0) + way * time);
+                tool.hand.target.setPosition(Vector3(0, 1.2f, 0) + velocity * time);
                 tool.world.frame(1 / 72.0f);
             }
             EXPECT_GT(float(tool.jet().particleCount()), 0.7f * tool.jet().rate * tool.jet().lifetimeMin)
-                << name << " " << way.x << " " << way.y << " " << way.z;
+                << name << " " << velocity.x << " " << velocity.y << " " << velocity.z;
         }
 }

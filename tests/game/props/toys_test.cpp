@@ -37,11 +37,11 @@ struct Toys : testing::Test {
 };
 }
 
-TEST_F(Toys, AMouthOpensForFoodChewsOnceAndClosesWhenItIsLetGo) {
+TEST_F(Toys, TheMouthOpensForFoodChewsOnceAndClosesWhenItIsReleased) {
     auto& item = world.item("Food", {0, 0, -1}, Vector3(0.02f));
     auto& food = item.object().add<FeedController>();
-    std::string said;
-    food.InitCallBack([&] { said += "open "; }, [&] { said += "close "; }, [&](bool) { said += "chew "; });
+    std::string events;
+    food.InitCallBack([&] { events += "open "; }, [&] { events += "close "; }, [&](bool) { events += "chew "; });
     TestHand hand(world, ControllerHand::Right, {0, 0, -1});
     hand.grab();
     ASSERT_TRUE(item.BeingHeld);
@@ -50,19 +50,19 @@ TEST_F(Toys, AMouthOpensForFoodChewsOnceAndClosesWhenItIsLetGo) {
     Collider& own = *item.object().get<Collider>();
     EXPECT_TRUE(own.ignores(skull));
     hand.moveTo({0, 0, -0.15f}, 0.5);
-    EXPECT_EQ(said, "open ");
+    EXPECT_EQ(events, "open ");
     hand.release();
-    EXPECT_EQ(said, "open close ");
+    EXPECT_EQ(events, "open close ");
     EXPECT_FALSE(own.ignores(skull));
     hand.grab();
     hand.moveTo({0, 0, 0}, 0.5);
     world.run(0.3);
-    EXPECT_EQ(said, "open close open chew ");
+    EXPECT_EQ(events, "open close open chew ");
     hand.release();
-    EXPECT_EQ(said, "open close open chew ");
+    EXPECT_EQ(events, "open close open chew ");
 }
 
-TEST_F(Toys, ASprayReachesWhatItsConeCovers) {
+TEST_F(Toys, ASprayFindsThePropsInItsCone) {
     auto& can = world.item("Can", {0, 0, -3});
     auto& spray = can.object().add<SprayDetector>();
     SceneObject& nozzle = world.create("Nozzle", &can.object());
@@ -97,7 +97,7 @@ TEST_F(Toys, ASprayReachesWhatItsConeCovers) {
     EXPECT_FALSE(can.object().child("effect")->isActive());
 }
 
-TEST_F(Toys, ASprayThatAScriptPutsRightIntoAHandSprays) {
+TEST_F(Toys, ASprayWorksWhenAScriptPutsItIntoAHand) {
     TestHand hand(world, ControllerHand::Right, {0, 0, -0.3f});
     hand.squeeze(1);
     world.frames(2);
@@ -114,10 +114,11 @@ TEST_F(Toys, ASprayThatAScriptPutsRightIntoAHandSprays) {
     EXPECT_EQ(vm.run("return #reached").whole(), 1);
     near.object().setPosition({5, 0, 0});
     world.frames(2);
-    EXPECT_EQ(vm.run("return #reached").whole(), 0); // the script hears no more, but has kept the list
+    // There is no new call, but the script still has the list, which is updated.
+    EXPECT_EQ(vm.run("return #reached").whole(), 0);
 }
 
-TEST_F(Toys, AFlameTellsOfPropsIceAndAPatientUnderTreatment) {
+TEST_F(Toys, AFlameReportsPropsIceAndAPatientUnderTreatment) {
     figure.add<GraphOwner>();
     figure.add<Blackboard>();
     bridge.ManuallyResetComponent();
@@ -154,7 +155,7 @@ TEST_F(Toys, AFlameTellsOfPropsIceAndAPatientUnderTreatment) {
     EXPECT_TRUE(virus.isAlive() && ice.isAlive());
 }
 
-TEST_F(Toys, SnivelTearsOnceItIsPulledTooFar) {
+TEST_F(Toys, SnivelTearsWhenItIsPulledTooFar) {
     vm.run("torn = 0 strand = {on_pull_down = function() torn = torn + 1 end}");
     auto& tail = world.item("Tail", {0, 0, -1}, Vector3(0.02f));
     SceneObject &nose = world.create("Nose"), &bones = world.box("Bones", {3, 0, 0}, Vector3(0.01f));
@@ -180,7 +181,7 @@ TEST_F(Toys, SnivelTearsOnceItIsPulledTooFar) {
     EXPECT_EQ(vm.global("torn").whole(), 1);
 }
 
-TEST_F(Toys, ACarDrivesRoundAndOneWithoutAWayStandsStill) {
+TEST_F(Toys, ACarRepeatsItsPathAndStandsStillWithoutOne) {
     auto &car = world.create("Car").add<AutoCar>(), &lost = world.create("Lost").add<AutoCar>();
     car.points = {{5, 0, 0}, {6, 0, 0}, {6, 0, 1}};
     std::vector<int> order;
@@ -192,7 +193,7 @@ TEST_F(Toys, ACarDrivesRoundAndOneWithoutAWayStandsStill) {
     EXPECT_EQ(lost.object().position(), Vector3(0));
 }
 
-TEST_F(Toys, DropsComeBackAndNoneFliesForLongAfterTheTrigger) {
+TEST_F(Toys, WaterDropsAreReusedAndVanishAfterTheTrigger) {
     SceneObject& nozzle = world.create("Nozzle");
     nozzle.setPosition({0, 5, 0});
     auto& gun = world.itemWith<WaterGun>("Gun", {0, 8, 0});

@@ -23,20 +23,20 @@ struct Surgery : testing::Test {
 
     Surgery() { player.run(0.5); }
     float arm(const char* name) { return deltaAngle(0, tool.object().child(name)->localEulerAngles().z); }
-    void moveBy(Vector3 way, float seconds) {
+    void moveBy(Vector3 offset, float seconds) {
         player.moveHands(seconds, [&](FullHands::Side& side, float t) {
-            return &side == &right ? Pose{side.rest.position + way * std::min(1.0f, t / seconds), side.rest.rotation}
+            return &side == &right ? Pose{side.rest.position + offset * std::min(1.0f, t / seconds), side.rest.rotation}
                                    : side.rest;
         });
-        right.rest.position += way;
+        right.rest.position += offset;
     }
-    // Something that is stuck, between the tips.
+    // Creates a stuck prop between the tips.
     TweezerPullableController& stuck(const std::string& name) {
         SceneObject& wall = player.world.create("Wall");
-        SceneObject& thing = prop(player.world, name, tweezers.ClampGrabber()->object().position());
-        thing.setParent(&wall);
+        SceneObject& item = prop(player.world, name, tweezers.ClampGrabber()->object().position());
+        item.setParent(&wall);
         player.run(0.1);
-        return *thing.get<TweezerPullableController>();
+        return *item.get<TweezerPullableController>();
     }
 };
 }
@@ -54,45 +54,46 @@ TEST_F(Surgery, TheArmsFollowTheClampValue) {
     EXPECT_EQ(tweezers.ExactClampValue(), 0.95f);
 }
 
-TEST_F(Surgery, AStuckThingComesOutOnceTheHandHasGoneFarEnough) {
+TEST_F(Surgery, AStuckItemComesOutWhenTheHandHasPulledFarEnough) {
     for (const char* name : {"tooth", "splinter", "tick"}) {
         auto& pullable = stuck(name);
-        SceneObject& thing = pullable.object();
+        SceneObject& item = pullable.object();
         vm.setGlobal("item", Value(pullable));
         vm.run(
             "outs = 0 item.LuaObject = {} item.LuaPullOutCallback = function(t, hit) assert(t == item.LuaObject and hit == false) outs = outs + 1 end");
-        ASSERT_EQ(tweezers.clampRaycaster->HoveredGrabbable, thing.get<Grabbable>()) << name;
+        ASSERT_EQ(tweezers.clampRaycaster->HoveredGrabbable, item.get<Grabbable>()) << name;
         tweezers.clampRaycaster->TryPullOut();
-        tweezers.clampRaycaster->TryPullOut(); // again, in the middle of it
+        tweezers.clampRaycaster->TryPullOut(); // a second call has no effect
         EXPECT_TRUE(pullable._isPulling);
         player.run(0.05);
-        Vector3 at = tool.object().position() - thing.position();
-        thing.parent()->setPosition({0, 0, -0.3f}); // the patient moves
+        Vector3 at = tool.object().position() - item.position();
+        item.parent()->setPosition({0, 0, -0.3f}); // the patient moves
         moveBy({0, 0.02f, 0}, 0.3f);
         EXPECT_TRUE(pullable._isPulling) << name;
-        EXPECT_LT(distance(tool.object().position() - thing.position(), at), 0.001f) << name << ": they stay on it";
+        EXPECT_LT(distance(tool.object().position() - item.position(), at), 0.001f)
+            << name << ": the tweezers leave it";
         moveBy({0, 0.02f, 0}, 0.3f);
         EXPECT_FALSE(pullable._isPulling) << name;
         EXPECT_EQ(vm.global("outs"), Value(1)) << name;
-        EXPECT_EQ(tweezers.ClampGrabber()->HeldGrabbable, thing.get<Grabbable>()) << name;
+        EXPECT_EQ(tweezers.ClampGrabber()->HeldGrabbable, item.get<Grabbable>()) << name;
         tweezers.UpdateClampingValue(1);
         moveBy({0.1f, 0.1f, 0}, 0.5f);
-        EXPECT_LT(distance(thing.position(), tweezers.ClampGrabber()->object().position()), 0.003f)
-            << name << " goes along";
+        EXPECT_LT(distance(item.position(), tweezers.ClampGrabber()->object().position()), 0.003f)
+            << name << " doesn't follow the tweezers";
         EXPECT_NEAR(arm("tweezers_left"), -1.2f, 0.1f) << "the arms close again";
 
         tweezers.TryReleaseByGrabber();
         EXPECT_TRUE(tool.BeingHeld);
         player.run(0.7);
-        EXPECT_FALSE(thing.parent()) << name;
-        EXPECT_LT(thing.position().y, 0.1f) << name << " lies on the floor";
-        EXPECT_GT(thing.position().y, -0.05f) << name << " lies on the floor";
+        EXPECT_FALSE(item.parent()) << name;
+        EXPECT_LT(item.position().y, 0.1f) << name << " lies on the floor";
+        EXPECT_GT(item.position().y, -0.05f) << name << " lies on the floor";
         tweezers.UpdateClampingValue(0);
         moveBy({-0.1f, -0.14f, 0}, 0.5f);
     }
 }
 
-TEST_F(Surgery, WhoWalksOrTurnsAwayPullsToo) {
+TEST_F(Surgery, WalkingOrTurningAwayPullsToo) {
     for (Vector2 FullHands::*stick : {&FullHands::walks, &FullHands::turns}) {
         auto& pullable = stuck("splinter");
         tweezers.clampRaycaster->TryPullOut();
@@ -107,7 +108,7 @@ TEST_F(Surgery, WhoWalksOrTurnsAwayPullsToo) {
     }
 }
 
-TEST_F(Surgery, WhatIsLetGoTooEarlyStaysWhereItIs) {
+TEST_F(Surgery, AnItemReleasedTooEarlyStaysWhereItIs) {
     auto& pullable = stuck("tooth");
     Vector3 at = pullable.object().position();
     tweezers.clampRaycaster->TryPullOut();
@@ -124,15 +125,15 @@ TEST_F(Surgery, WhatIsLetGoTooEarlyStaysWhereItIs) {
     EXPECT_LT(pullable.object().position().y, 0.1f);
 }
 
-// In the middle of a pull, and with the thing between their tips.
-TEST_F(Surgery, WhateverHappensTheTweezersEndFree) {
+// During a pull, and with the pulled item between the tips.
+TEST_F(Surgery, TheTweezersAreFreeAfterEveryInterruption) {
     const std::pair<const char*, std::function<void(SceneObject&)>> cases[] = {
-        {"they are let go", [&](SceneObject&) { tool.DropItem(right.hand->ThisGrabber); }},
+        {"they are released", [&](SceneObject&) { tool.DropItem(right.hand->ThisGrabber); }},
         {"the other hand takes them",
          [&](SceneObject&) { player.sides[0].hand->ThisGrabber->GrabGrabbable(&tool, false, nullptr); }},
-        {"the patient goes", [&](SceneObject&) { player.world.find("Wall")->destroyNow(); }},
-        {"the thing goes", [&](SceneObject& thing) { thing.destroyNow(); }},
-        {"they are switched off and on",
+        {"the patient is destroyed", [&](SceneObject&) { player.world.find("Wall")->destroyNow(); }},
+        {"the item is destroyed", [&](SceneObject& item) { item.destroyNow(); }},
+        {"they are deactivated and activated",
          [&](SceneObject&) { tool.object().setActive(false), player.run(0.1), tool.object().setActive(true); }},
     };
     for (bool isOut : {false, true})
@@ -162,7 +163,7 @@ TEST_F(Surgery, WhateverHappensTheTweezersEndFree) {
         }
 }
 
-TEST_F(Surgery, EarwaxIsLiftedInOneStroke) {
+TEST_F(Surgery, EarwaxIsLiftedOutAutomatically) {
     SceneObject& ear = player.world.create("Ear");
     ear.setPosition({0, 1, 2});
     ear.add<Body>().setKinematic(true);
@@ -170,12 +171,12 @@ TEST_F(Surgery, EarwaxIsLiftedInOneStroke) {
     SceneObject& wax = player.world.item("Wax", {0, 1, 2}, Vector3(0.01f)).object();
     wax.add<PropItem>().propType = PropType::BigEarwax;
     auto& pin = wax.add<PunctureController>();
-    EXPECT_FALSE(tweezers.ClampGrabbableByUI(wax.get<Grabbable>())) << "it is stuck in nothing";
+    EXPECT_FALSE(tweezers.ClampGrabbableByUI(wax.get<Grabbable>())) << "the wax is not in an ear";
     player.run(2);
     pin.InitializePuncture(&ear, false, true);
     ASSERT_TRUE(pin.IsPunctured());
     ASSERT_TRUE(tweezers.ClampGrabbableByUI(wax.get<Grabbable>()));
-    EXPECT_FALSE(tweezers.ClampGrabbableByUI(wax.get<Grabbable>())) << "they are at it";
+    EXPECT_FALSE(tweezers.ClampGrabbableByUI(wax.get<Grabbable>())) << "the tweezers are already lifting it";
     player.run(0.5);
     EXPECT_FALSE(pin.IsPunctured());
     EXPECT_EQ(tweezers.ClampGrabber()->HeldGrabbable, wax.get<Grabbable>());
@@ -183,7 +184,7 @@ TEST_F(Surgery, EarwaxIsLiftedInOneStroke) {
     EXPECT_LT(distance(wax.position(), tweezers.clampPoint->position()), 0.005f);
 }
 
-TEST_F(Surgery, APimpleIsLetGoOnce) {
+TEST_F(Surgery, APimpleIsReleasedOnce) {
     vm.run("told = 0 hotfix(Observer, 'Dispatch', function(_, id) if id == 96004 then told = told + 1 end end)");
     SceneObject& pimple = player.world.item("Pimple", {0, 1, 2}, Vector3(0.01f)).object();
     pimple.add<PropItem>().propType = PropType::Pimple;
@@ -200,7 +201,7 @@ TEST_F(Surgery, APimpleIsLetGoOnce) {
     }
     tweezers.SnapToGrab(pimple.get<Grabbable>());
     tool.AttachToGrabbable(pimple.get<Grabbable>(), ControllerHand::None, 0, true, nullptr, PunctureType::Npc);
-    tweezers.SwitchGrabMode(true); // they stay on it
+    tweezers.SwitchGrabMode(true); // the tweezers stay on the pimple
     pimple.destroyNow();
     player.run(0.1);
     tweezers.TryReleaseByGrabber();
@@ -214,7 +215,7 @@ TEST_F(Surgery, APimpleIsLetGoOnce) {
     tool.DropItem(right.hand->ThisGrabber);
     player.run(0.1);
     EXPECT_FALSE(tool.BeingHeld);
-    EXPECT_FALSE(tweezers.ClampGrabber()->HeldGrabbable) << "nobody holds the tweezers, and they hold nothing";
+    EXPECT_FALSE(tweezers.ClampGrabber()->HeldGrabbable) << "released tweezers hold nothing";
 }
 
 TEST_F(Surgery, ASwellingFollowsTheSqueezeUntilItBursts) {
@@ -251,7 +252,7 @@ TEST_F(Surgery, ASwellingFollowsTheSqueezeUntilItBursts) {
     EXPECT_EQ(shape.speed, 0);
 }
 
-TEST_F(Surgery, APartThatHangsOnThePatientComesAlongGently) {
+TEST_F(Surgery, APartOfThePatientFollowsSmoothly) {
     SceneObject& wart =
         player.world.item("Wart", tweezers.ClampGrabber()->object().position(), Vector3(0.01f), 0.05f).object();
     wart.get<Body>()->setUsesGravity(false);
@@ -260,18 +261,19 @@ TEST_F(Surgery, APartThatHangsOnThePatientComesAlongGently) {
     part.ClampItem(&tweezers);
     ASSERT_TRUE(part.BeingClamped());
     float fastest = 0;
-    for (Vector3 way : {Vector3(0.15f, 0, 0), Vector3(0, 0.1f, 0.1f)}) {
+    for (Vector3 offset : {Vector3(0.15f, 0, 0), Vector3(0, 0.1f, 0.1f)}) {
         Vector3 from = wart.position();
-        moveBy(way, 0.5f);
+        moveBy(offset, 0.5f);
         for (int i = 0; i < 60; ++i) {
             player.run(1 / 72.0);
             if (i > 30) fastest = std::max(fastest, length(wart.get<Body>()->velocity()));
         }
-        EXPECT_LT(distance(wart.position(), from + way), 0.01f);
-        EXPECT_LT(distance(tweezers.ClampGrabber()->object().position(), wart.position()), 0.005f) << "they stay on it";
+        EXPECT_LT(distance(wart.position(), from + offset), 0.01f);
+        EXPECT_LT(distance(tweezers.ClampGrabber()->object().position(), wart.position()), 0.005f)
+            << "the tweezers leave it";
     }
-    EXPECT_LT(fastest, 0.01f) << "it trembles";
-    tool.DropItem(right.hand->ThisGrabber); // in the middle of it
+    EXPECT_LT(fastest, 0.01f) << "the wart trembles";
+    tool.DropItem(right.hand->ThisGrabber); // while it holds the wart
     player.run(0.1);
     EXPECT_FALSE(part.BeingClamped());
 }
@@ -303,7 +305,7 @@ TEST(NasalSwab, GoesInSlidesAndComesOutTwice) {
     vm.setGlobal("swab", Value(swab));
     vm.run(
         "times = 0 swab.luaObject = {} swab.luaOnSwabAttach = function(t, hand) assert(t == swab.luaObject and hand) times = times + 1 end");
-    auto passes = [&] { return object.inChildren<Collider>()->ignores(*bone->get<Collider>()); };
+    auto passesThrough = [&] { return object.inChildren<Collider>()->ignores(*bone->get<Collider>()); };
     TestHand hand(world, ControllerHand::Right, {0, 1, 0}, true);
     world.run(0.3);
     hand.squeeze(1);
@@ -323,17 +325,17 @@ TEST(NasalSwab, GoesInSlidesAndComesOutTwice) {
         ASSERT_TRUE(goesIn()) << round;
         EXPECT_EQ(vm.global("times"), Value(round));
         EXPECT_TRUE(item.BeingHeld);
-        EXPECT_TRUE(passes());
+        EXPECT_TRUE(passesThrough());
         Vector3 at = bone->toLocal(object.position());
         hand.moveTo(hand.target.position() + Vector3(0, 0.1f, 0), 0.2);
         world.run(3);
-        EXPECT_NEAR(length(bone->toLocal(object.position()) - at), 0.03f, 0.004f) << "as deep as it goes";
+        EXPECT_NEAR(length(bone->toLocal(object.position()) - at), 0.03f, 0.004f) << "the maximum depth";
         hand.moveTo(hand.target.position() - Vector3(0, 0.35f, 0), 0.3);
         world.runUntil([&] { return !swab.wasInsert(); }, 8);
         EXPECT_FALSE(swab.wasInsert()) << round;
         EXPECT_TRUE(item.BeingHeld);
         world.run(0.5);
-        EXPECT_FALSE(passes());
+        EXPECT_FALSE(passesThrough());
         EXPECT_TRUE(followsTheHand());
     }
     for (const char* takenOut : {"swab:FixJointBreak()", "swab:Reset()",

@@ -3,7 +3,7 @@
 
 using namespace engine;
 
-TEST_F(Studio, LaterStickersLieOverEarlierOnesAndCloseUp) {
+TEST_F(Studio, LaterStickersCoverEarlierOnesAndFillTheirGaps) {
     put(Mesh::box(Vector3(1)), Material::plain({0.8f, 0.8f, 0.8f, 1}), {0, 0, 0});
     std::vector<Ref<DecalProjectorHelper>> stickers;
     for (Color color : {Color{1, 0, 0, 1}, {0, 1, 0, 1}, {0, 0, 1, 1}}) {
@@ -30,7 +30,7 @@ TEST_F(Studio, LaterStickersLieOverEarlierOnesAndCloseUp) {
         world.frames(1);
     }
     EXPECT_NEAR(stickers[0]->projector->fadeFactor, 0.4f, 1e-4f);
-    world.frames(3); // the spray has left it
+    world.frames(3); // the water no longer hits it
     EXPECT_NEAR(stickers[0]->projector->fadeFactor, 0.4f, 1e-4f);
     for (int i = 0; i < 3 && stickers[0]; ++i) {
         stickers[0]->onHitByWaterGun();
@@ -42,12 +42,12 @@ TEST_F(Studio, LaterStickersLieOverEarlierOnesAndCloseUp) {
     EXPECT_EQ(stickers[2]->projector->material->getFloat("_DrawOrder"), 2001);
     EXPECT_EQ(stickers[2]->Priority(), 1);
 
-    // Whoever makes room for two in one frame removes two.
+    // Each call removes another mark, also within one frame.
     DecalProjectorHelper::RemoveFirstDecal();
     DecalProjectorHelper::RemoveFirstDecal();
     DecalProjectorHelper::RemoveFirstDecal();
     EXPECT_EQ(DecalProjectorHelper::AllDecalCount(), 0);
-    world.frames(1); // they end with the frame
+    world.frames(1); // they are destroyed at the end of the frame
     look();
     EXPECT_NEAR(seen({0, 0, -0.5f}).b, seen({0, 0, -0.5f}).r, 0.05f);
 }

@@ -5,7 +5,7 @@
 
 using namespace engine;
 
-TEST_F(Studio, ThingsDissolveFromAboveAndComeBack) {
+TEST_F(Studio, ObjectsDissolveFromTheTopAndReappear) {
     auto two = make<Mesh>();
     two->combine({{Mesh::box(Vector3(0.5f)), -1, placement({-0.3f, 0, 0}, noRotation, Vector3(1))},
                   {Mesh::box(Vector3(0.5f)), -1, placement({0.3f, 0, 0}, noRotation, Vector3(1))}},
@@ -31,14 +31,15 @@ TEST_F(Studio, ThingsDissolveFromAboveAndComeBack) {
     world.frames(1);
     float begun = dissolve.currentHeight;
     EXPECT_LT(begun, 1000);
-    dissolve.ShowSelf(-begun, 1, [&] { ++second; }); // takes over from where it is
+    dissolve.ShowSelf(-begun, 1, [&] { ++second; }); // continues from the current height
     world.run(1.1);
     look();
     EXPECT_EQ(first, 0);
     EXPECT_EQ(second, 1);
     EXPECT_NEAR(dissolve.currentHeight, 0, 0.01f);
     EXPECT_TRUE(!top() && bottom());
-    EXPECT_GT(seen({-0.3f, -0.15f, -0.25f}).r, seen({0.3f, -0.15f, -0.25f}).r + 0.2f); // each slot has its own colour
+    // Each material slot keeps its own colour.
+    EXPECT_GT(seen({-0.3f, -0.15f, -0.25f}).r, seen({0.3f, -0.15f, -0.25f}).r + 0.2f);
     EXPECT_NE(chair.sharedMaterial(0), red.get());
 
     dissolve.ShowSelfNow(-10);
@@ -54,10 +55,11 @@ TEST_F(Studio, ThingsDissolveFromAboveAndComeBack) {
     EXPECT_EQ(GameObjectDissolveController::allControllers->size(), 0u);
     SceneObject::destroyNow(dissolve);
     world.frames(1);
-    EXPECT_EQ(chair.sharedMaterials(), (std::vector<Keep<Material>>{red, green})); // nobody else knows the copies
+    // The original materials are restored.
+    EXPECT_EQ(chair.sharedMaterials(), (std::vector<Keep<Material>>{red, green}));
 }
 
-static Keep<WorldSpaceDissolveRenderFeature> blueEnd() {
+static Keep<WorldSpaceDissolveRenderFeature> addWorldDissolve() {
     auto feature = make<WorldSpaceDissolveRenderFeature>();
     feature->settings.enable = false;
     feature->settings.worldDissolveShader = Shader::find("Pipeline/Effect/WorldDissolve");
@@ -69,8 +71,8 @@ static Keep<WorldSpaceDissolveRenderFeature> blueEnd() {
     return feature;
 }
 
-TEST_F(Studio, TheWorldEndsForGlassToo) {
-    blueEnd()->settings.passEvent = PassPoint::BeforeTransparent;
+TEST_F(Studio, TheWorldDissolvesWithItsTransparentObjects) {
+    addWorldDissolve()->settings.passEvent = PassPoint::BeforeTransparent;
     put(Mesh::quad(), unlit({1, 0, 0, 0.9f}), {-0.6f, 0, 0});
     put(Mesh::box(Vector3(2)), unlit({0, 1, 0, 0.9f}), {3, 0, 8});
     auto& edge = world.create("Edge").add<WorldSpaceDissolveController>();
@@ -83,10 +85,10 @@ TEST_F(Studio, TheWorldEndsForGlassToo) {
     EXPECT_GT(seen({2.5f, 0, 7}).g, 0.6f);
 }
 
-TEST_F(Studio, TheWorldEndsAtADistanceWhateverTheSwitchesSay) {
-    auto feature = blueEnd();
+TEST_F(Studio, TheWorldDissolvesEvenWhenTheDepthTextureIsOff) {
+    auto feature = addWorldDissolve();
     PipelineAsset& pipeline = Quality::current().pipeline();
-    camera.data.depthTexture = CameraOption::Off; // as the game's settings leave it
+    camera.data.depthTexture = CameraOption::Off; // as with the game's settings
     put(Mesh::quad(), unlit({1, 0, 0, 1}), {-0.6f, 0, 0});
     put(Mesh::box(Vector3(4)), unlit({0, 1, 0, 1}), {3, 0, 8});
     Vector3 near(-0.6f, 0, 0), far(1.5f, 0, 6);

@@ -8,7 +8,7 @@
 using namespace engine;
 
 namespace {
-// What comes into being late in a frame is drawn with it, before it has had any callback of a frame.
+// Objects that are created late in a frame are drawn in it, before their first frame callback.
 struct FirstPictures : Studio {
     void lookAfter(const std::function<void()>& change) {
         late = change;
@@ -23,11 +23,11 @@ struct FirstPictures : Studio {
 };
 }
 
-TEST_F(FirstPictures, ShowAnOutlineHiddenBehindWhatCoversIt) {
+TEST_F(FirstPictures, ShowOnlyTheVisiblePartOfAnOutline) {
     MeshRenderer& ball = put(Mesh::sphere(0.4f), unlit({1, 1, 1, 1}), {0, 0, 0});
     put(Mesh::quad(), unlit({0, 0.3f, 0, 1}), {0.5f, 0, -0.6f});
     MeshRenderer& other = put(Mesh::sphere(0.1f), unlit({1, 1, 1, 1}), {0, 5, 0});
-    other.object().add<Outline>(); // shows through everything, and has the materials to itself until now
+    other.object().add<Outline>(); // shows through everything, and is the first one to use the shared materials
     look();
     lookAfter([&] {
         auto& outline = ball.object().add<Outline>();
@@ -43,7 +43,7 @@ TEST_F(FirstPictures, ShowAnOutlineHiddenBehindWhatCoversIt) {
     EXPECT_FALSE(beside(0.4f, 4));
 }
 
-TEST_F(FirstPictures, ShowABottleAsFullAsItIs) {
+TEST_F(FirstPictures, ShowTheLevelOfALiquid) {
     auto water = Material::of("Liquid");
     water->setColor("_BaseColor", {1, 1, 1, 1});
     MeshRenderer& bottle = put(Mesh::box(Vector3(0.8f)), water, {0, 0, 0});
@@ -53,7 +53,7 @@ TEST_F(FirstPictures, ShowABottleAsFullAsItIs) {
     EXPECT_LT(bright(seen({0, 0.3f, -0.4f})), 0.02f);
 }
 
-TEST_F(FirstPictures, ShowNothingOfWhatIsYetToAppear) {
+TEST_F(FirstPictures, HideObjectsThatStartDissolved) {
     MeshRenderer& chair = put(Mesh::box(Vector3(0.8f)), Material::plain({1, 1, 1, 1}), {0, 0, 0});
     lookAfter([&] { chair.object().add<GameObjectDissolveController>().currentHeight = -10; });
     EXPECT_LT(bright(seen({0, 0, -0.4f})), 0.02f);
@@ -75,7 +75,7 @@ TEST_F(FirstPictures, ShowANewStickerOnTop) {
     EXPECT_GT(seen({0, 0, -0.5f}).b, seen({0, 0, -0.5f}).g + 0.2f);
 }
 
-TEST_F(FirstPictures, ShowWhereTheWorldEnds) {
+TEST_F(FirstPictures, ShowTheDissolvedWorld) {
     auto feature = make<WorldSpaceDissolveRenderFeature>();
     feature->settings.enable = false;
     feature->settings.worldDissolveShader = Shader::find("Pipeline/Effect/WorldDissolve");
@@ -91,9 +91,9 @@ TEST_F(FirstPictures, ShowWhereTheWorldEnds) {
         edges.push_back(world.create("Edge").add<WorldSpaceDissolveController>());
         edges.back()->dissolveDistance = 4, edges.back()->dissolveLerp = 0.5f;
     };
-    lookAfter(begin); // nothing was ever drawn before
+    lookAfter(begin); // in the very first picture
     EXPECT_GT(seen({0, 0, 6}).b, 0.6f);
-    lookAfter([&] { begin(), edges[0]->object().destroyNow(); }); // the next scene has one too
+    lookAfter([&] { begin(), edges[0]->object().destroyNow(); }); // as when the next scene has its own edge
     EXPECT_GT(seen({0, 0, 6}).b, 0.6f);
     edges[1]->object().destroyNow();
     look();

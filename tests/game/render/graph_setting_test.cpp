@@ -7,7 +7,7 @@
 using namespace engine;
 using namespace Varnholt::Framework;
 
-TEST(GraphSetting, AQualityLevelBringsItsOwnPipeline) {
+TEST(GraphSetting, AQualityLevelSelectsItsPipeline) {
     TestWorld world;
     SceneObject& eye = world.create("Camera");
     eye.setTag("MainCamera");
@@ -18,8 +18,8 @@ TEST(GraphSetting, AQualityLevelBringsItsOwnPipeline) {
     EXPECT_FLOAT_EQ(old->renderScale, 0.7f);
     EXPECT_EQ(settings.GetQualityLevel(), -1);
     settings.SetQualityLevel(0);
-    EXPECT_LE(Quality::current().pipeline().renderScale,
-              old->renderScale); // or the lower level would be the slower one
+    // The lower level must not be the slower one.
+    EXPECT_LE(Quality::current().pipeline().renderScale, old->renderScale);
 
     auto fine = make<PipelineAsset>();
     fine->msaaSamples = 8;
@@ -40,7 +40,7 @@ TEST(GraphSetting, AQualityLevelBringsItsOwnPipeline) {
     EXPECT_EQ(camera.data.depthTexture, CameraOption::On);
 }
 
-TEST_F(Studio, EdgesAreSmoothAsSoonAsAScriptWantsThemSo) {
+TEST_F(Studio, EdgesAreSmoothAsSoonAsAScriptTurnsMsaaOn) {
     put(Mesh::quad(), unlit({1, 1, 1, 1}), {0, 0, 0}).object().setEulerAngles({0, 0, 7});
     GraphSetting& settings = GraphSetting::Instance();
     settings.SetQualityLevel(2);
@@ -53,7 +53,7 @@ TEST_F(Studio, EdgesAreSmoothAsSoonAsAScriptWantsThemSo) {
     }
 }
 
-TEST(GraphSetting, CameraTexturesFollowDeviceAndScene) {
+TEST(GraphSetting, CameraTexturesDependOnDeviceAndScene) {
     struct {
         DeviceKind kind;
         int memory, renderers;
@@ -78,7 +78,7 @@ TEST(GraphSetting, CameraTexturesFollowDeviceAndScene) {
     }
 }
 
-TEST(GraphSetting, TheMonitorFallsBackAndRecovers) {
+TEST(GraphSetting, TheMonitorReducesAndRestoresTheCameraTextures) {
     TestWorld world;
     SceneObject& eye = world.create("Camera");
     eye.setTag("MainCamera");
@@ -86,7 +86,7 @@ TEST(GraphSetting, TheMonitorFallsBackAndRecovers) {
     GraphSetting& settings = GraphSetting::Instance();
     settings.SetCameraQualityMode();
     settings.SetCameraDepthTexture(false);
-    EXPECT_TRUE(settings.EnableDepthTexture()); // the switch stays
+    EXPECT_TRUE(settings.EnableDepthTexture()); // the setting itself doesn't change
     settings.SetCameraQualityMode();
     settings.StartPerformanceMonitoring();
     world.run(5.1, 1 / 50.0f);
@@ -98,13 +98,13 @@ TEST(GraphSetting, TheMonitorFallsBackAndRecovers) {
     EXPECT_EQ(camera.textureMode, 1u);
 }
 
-TEST_F(Studio, WhatStartsWithTheGameLearnsThatFramesAreMeasured) {
+TEST_F(Studio, DynamicResolutionKnowsWhetherTheGpuIsMeasured) {
     world.create("Scaler").add<DynamicResolution>();
     look();
     EXPECT_EQ(DynamicResolution::IsSupportedOnPlatform(), world.part<FrameTiming>().gpuFrequency != 0);
 }
 
-TEST(DynamicResolution, FollowsWhatTheFramesCost) {
+TEST(DynamicResolution, FollowsTheFrameTimes) {
     TestWorld world;
     FrameTiming& timing = world.part<FrameTiming>();
     timing.cpuFrequency = timing.gpuFrequency = 1;
@@ -116,8 +116,8 @@ TEST(DynamicResolution, FollowsWhatTheFramesCost) {
     EXPECT_FLOAT_EQ(ScalableBuffers::factor().y, 0.7f);
 
     DynamicResolution::Enable();
-    world.frames(1);   // the first one takes no sample
-    world.frames(118); // of 120 that count
+    world.frames(1);   // the first frame takes no sample
+    world.frames(118); // the average needs 120 samples
     EXPECT_FLOAT_EQ(DynamicResolution::shared->CurrentScaleFactor, 0.8f);
     world.frames(2);
     float raised = DynamicResolution::shared->CurrentScaleFactor;
@@ -134,7 +134,7 @@ TEST(AdaptiveFFRManager, StepsTheRenderScaleWithTheFrameRate) {
         auto& manager = world.create("Manager").add<AdaptiveFFRManager>();
         manager.frameRateSamples = 32;
         manager.resolutionAdjustAmount = 0.05f;
-        manager.EnableAdaptiveFoveation(true); // before it has started: still one step a second
+        manager.EnableAdaptiveFoveation(true); // called before its start, must not double the steps
         world.create("Second").add<AdaptiveFFRManager>();
         world.frames(1, 1 / rate);
         EXPECT_EQ(AdaptiveFFRManager::Instance(), &manager);

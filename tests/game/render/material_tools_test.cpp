@@ -9,7 +9,7 @@ using namespace engine;
 using namespace MaterialMonitor;
 
 namespace {
-// 400 things with 300 materials that differ in their colour only; a few glow, a few have a picture.
+// 400 objects with 300 materials that differ only in their colour; some also emit light or have a texture.
 struct Crowd : Studio {
     Crowd() : Studio(320, 240) {
         sun({50, 30, 0});
@@ -26,12 +26,12 @@ struct Crowd : Studio {
         }
         room = &world.create("Room");
         for (int i = 0; i < 400; ++i) {
-            MeshRenderer& thing = put(shapes[size_t(i % 3)], materials[size_t(i % 300)],
-                                      {float(i % 20) * 0.5f - 4.75f, float(i / 20) * 0.45f - 4.3f, 0});
-            thing.object().setParent(room);
+            MeshRenderer& renderer = put(shapes[size_t(i % 3)], materials[size_t(i % 300)],
+                                         {float(i % 20) * 0.5f - 4.75f, float(i / 20) * 0.45f - 4.3f, 0});
+            renderer.object().setParent(room);
         }
     }
-    std::vector<Keep<Material>> held(SceneObject& of) {
+    std::vector<Keep<Material>> materialsOf(SceneObject& of) {
         std::vector<Keep<Material>> all;
         for (Renderer* renderer : of.allInChildren<Renderer>()) all.push_back(renderer->sharedMaterial());
         return all;
@@ -43,13 +43,13 @@ struct Crowd : Studio {
 
 TEST_F(Crowd, IsDrawnWithOneMaterialAndLooksTheSame) {
     Renderer& tinted = *room->inChildren<Renderer>();
-    tinted.writeBlock(0).setFloat("_Smoothness", 0.2f); // somebody else's
+    tinted.writeBlock(0).setFloat("_Smoothness", 0.2f); // set by other code
     tinted.writeBlock(0).setColor("_BaseColor", {0, 1, 0, 1});
     room->children()[9]->get<Renderer>()->writeBlock().setColor("_BaseColor", {0, 0, 0, 1});
     look();
     Keep<Texture> before = picture->copy();
     int calls = display.counts().calls;
-    auto original = held(*room);
+    auto original = materialsOf(*room);
 
     auto& merger = world.create("Merger").add<UniqueMaterialManager>();
     auto report = merger.AnalyzeCurrentScene();
@@ -60,32 +60,32 @@ TEST_F(Crowd, IsDrawnWithOneMaterialAndLooksTheSame) {
     merger.ApplyOptimization(); // refused
     EXPECT_EQ(world.logged("Optimization already applied."), 1u);
     look();
-    auto now = held(*room);
+    auto now = materialsOf(*room);
     std::set<Material*> different(now.begin(), now.end());
     EXPECT_EQ(different.size(), 1u);
     EXPECT_LE(display.counts().calls, calls);
     EXPECT_LT(display.counts().calls, 60);
-    float most = 0;
+    float largest = 0;
     for (int y = 0; y < height; ++y)
         for (int x = 0; x < width; ++x) {
             Color a = before->pixel(x, y), b = picture->pixel(x, y);
-            most = std::max({most, std::abs(a.r - b.r), std::abs(a.g - b.g), std::abs(a.b - b.b)});
+            largest = std::max({largest, std::abs(a.r - b.r), std::abs(a.g - b.g), std::abs(a.b - b.b)});
         }
-    EXPECT_LE(most, 2.01f / 255);
+    EXPECT_LE(largest, 2.01f / 255);
 
-    // Meanwhile two things are painted anew, one of them with a material of its own.
+    // In the meantime, two objects get another colour, one of them through a new material.
     Renderer &painted = *room->children()[1]->get<Renderer>(), &changed = *room->children()[2]->get<Renderer>();
     painted.writeBlock(0).setColor("_BaseColor", {1, 0, 0, 1});
     changed.setSharedMaterial(original[2] = Material::plain({0, 0, 1, 1}));
     merger.RestoreOriginalMaterials();
-    EXPECT_EQ(held(*room), original);
+    EXPECT_EQ(materialsOf(*room), original);
     EXPECT_FLOAT_EQ(tinted.block(0).getFloat("_Smoothness"), 0.2f);
     EXPECT_EQ(tinted.block(0).getColor("_BaseColor"), (Color{0, 1, 0, 1}));
     EXPECT_EQ(painted.block(0).getColor("_BaseColor"), (Color{1, 0, 0, 1}));
     EXPECT_TRUE(room->children()[3]->get<Renderer>()->block(0).empty());
 }
 
-TEST_F(Crowd, StoredGroupsServeTheSceneLoadedAnew) {
+TEST_F(Crowd, StoredGroupsWorkInTheReloadedScene) {
     SceneObject& manager = world.create("Merger");
     auto& merger = manager.add<UniqueMaterialManager>();
     merger.AnalyzeCurrentScene();
@@ -94,8 +94,8 @@ TEST_F(Crowd, StoredGroupsServeTheSceneLoadedAnew) {
     SceneObject& loaded = stored->instantiate(world);
     again.setName("Room");
     room->destroyNow(), manager.destroyNow();
-    auto original = held(again);
-    again.children()[7]->add<Outline>(); // its companions are left alone
+    auto original = materialsOf(again);
+    again.children()[7]->add<Outline>(); // renderers of outlines are ignored
     world.frames(2);
 
     auto& restored = *loaded.get<UniqueMaterialManager>();
@@ -107,11 +107,11 @@ TEST_F(Crowd, StoredGroupsServeTheSceneLoadedAnew) {
     restored.RestoreOriginalMaterials();
     again.children()[7]->get<Outline>()->DestroyOutlineRenderer(true);
     world.frames(1);
-    EXPECT_EQ(held(again), original);
+    EXPECT_EQ(materialsOf(again), original);
     EXPECT_NE(restored.GetPersistenceInfo().find("Groups: 1"), std::string::npos);
 }
 
-TEST(UniqueMaterialManager, BeginsAnewWhereItsSceneWasStoredMerged) {
+TEST(UniqueMaterialManager, StartsUnmergedWhenItsSceneWasStoredMerged) {
     TestWorld world;
     auto scene = Template::parse(
         R"({"components": [{"type": "MaterialMonitor.UniqueMaterialManager", "isOptimized": true, "totalGroups": 3, "savedMaterials": 2}]})",
@@ -121,7 +121,7 @@ TEST(UniqueMaterialManager, BeginsAnewWhereItsSceneWasStoredMerged) {
     EXPECT_EQ(merger.TotalGroups(), 0);
 }
 
-TEST_F(Studio, TheMonitorFindsWhatIsWastefulAndChangesNothing) {
+TEST_F(Studio, TheMaterialMonitorReportsWasteAndChangesNothing) {
     auto glass = Material::plain({0.5f, 0.5f, 1, 0.3f});
     glass->name = "glass";
     glass->setFloat("_Surface", 1);
@@ -151,7 +151,7 @@ TEST_F(Studio, TheMonitorFindsWhatIsWastefulAndChangesNothing) {
     EXPECT_EQ(MaterialUsageData::FormatBytes(1 << 20), "1.00 MB");
 }
 
-TEST_F(Studio, HairIsDrawnOnceAndGivenBackAsItWas) {
+TEST_F(Studio, HairIsDrawnByItsFeatureAndItsChangesCanBeReverted) {
     auto feature = make<HairRenderFeature>();
     auto renderer = make<CameraRenderer>();
     Quality::current().pipeline().renderers = {renderer};
@@ -160,12 +160,12 @@ TEST_F(Studio, HairIsDrawnOnceAndGivenBackAsItWas) {
     MeshRenderer& wig = put(Mesh::sphere(0.5f), hair, {0, 0, 0});
     sun({40, 0, 0});
     look();
-    EXPECT_LT(bright(seen({0, 0, -0.5f})), 0.02f); // no pass of the camera's own
+    EXPECT_LT(bright(seen({0, 0, -0.5f})), 0.02f); // the camera's standard passes draw no hair
     int calls = display.counts().calls;
     renderer->features.push_back(feature);
     look();
     EXPECT_GT(bright(seen({0, 0, -0.5f})), 0.1f);
-    EXPECT_EQ(display.counts().calls, calls + 2); // dense parts, then ends
+    EXPECT_EQ(display.counts().calls, calls + 2); // one for the dense parts, one for the ends
 
     HairMaterial all;
     all.Collect(&wig.object());

@@ -33,18 +33,18 @@ TEST_F(Studio, PartsShareTwoLevelsOfDetail) {
         EXPECT_EQ(recombine.lODGroup->levels[1].renderers[2], all[11]);
     }
     Quality::current().levels.resize(6, Quality::current().levels[0]);
-    Quality::current().setLevel(5); // finer lists than there are: the last one
+    Quality::current().setLevel(5); // above the number of levels, the last one is used
     recombine.Recombine();
     EXPECT_EQ(recombine.lODGroup->levels[0].renderers[0], all[3]);
 
-    // One that has lost its mesh keeps its place, or the coarser ones after it would pass for finer ones.
+    // A level without a mesh keeps its index; otherwise the coarser ones after it would move up.
     SceneObject& lost = all[1]->object();
     SceneObject::destroyNow(*all[1]);
     lost.add<SkinnedMeshRenderer>();
     recombine.Recombine();
     EXPECT_EQ(recombine.lODGroup->levels[1].renderers[0], all[3]);
 
-    // Nor is anything missing from the whole, near or far, that has fewer levels.
+    // A part with fewer levels is visible at every distance.
     SceneObject& handle = world.create("Part", &whole);
     handle.add<LodGroup>();
     MeshRenderer& only = put(Mesh::quad(), unlit({1, 1, 1, 1}), {0, 0, 0});
@@ -81,7 +81,7 @@ TEST(SeamSynchronizer, ClosesSmallGapsOnly) {
     EXPECT_EQ(SeamInfo(7, 1) / 0, SeamInfo(0, 0));
 }
 
-TEST_F(Studio, UnevenScaleMovesToTheMesh) {
+TEST_F(Studio, ANonUniformScaleMovesToTheRenderer) {
     SceneObject& plank = put(Mesh::box(), unlit({1, 1, 1, 1}), {0, 0, 0}).object();
     plank.setLocalScale({2, 1, 0.5f});
     auto& box = plank.add<BoxCollider>();
@@ -98,7 +98,7 @@ TEST_F(Studio, UnevenScaleMovesToTheMesh) {
     EXPECT_FALSE(plank.get<FixNonUniformScale>());
 }
 
-TEST_F(Studio, AThingOfTwoColoursKeepsThemAmongOthers) {
+TEST_F(Studio, AMeshWithTwoMaterialsKeepsBothColours) {
     auto two = make<Mesh>();
     two->combine({{Mesh::quad(), -1, placement({-0.5f, 0, 0}, noRotation, Vector3(0.8f))},
                   {Mesh::quad(), -1, placement({0.5f, 0, 0}, noRotation, Vector3(0.8f))}},
@@ -132,12 +132,12 @@ TEST_F(Studio, ManyMaterialsBecomeOneAtlas) {
     crate.setSharedMaterials({red, green});
     crate.object().setName("Crate");
     crate.object().setEulerAngles({0, 0, 90});
-    SceneObject& thing = crate.object(); // its renderer goes
+    SceneObject& object = crate.object(); // the renderer gets destroyed
     auto& output = world.create("Output").add<OutputSubMesh>();
     output.meshFilter = crate.object().get<MeshFilter>();
     output.setEnabled(false), output.setEnabled(true);
     world.frames(1);
-    EXPECT_TRUE(thing.child("Crate subMesh_1"));
+    EXPECT_TRUE(object.child("Crate subMesh_1"));
     SceneObject* whole = world.find("_Combine_Crate");
     ASSERT_TRUE(whole);
     Mesh& mesh = *whole->get<MeshFilter>()->sharedMesh;
@@ -155,7 +155,7 @@ TEST_F(Studio, ManyMaterialsBecomeOneAtlas) {
         EXPECT_NEAR(glow.g, i < 4 ? 0.5f : 0, 0.02f) << i;
     }
     EXPECT_FLOAT_EQ(material.getFloat("_EmissionIntensity"), 2);
-    Vector3 middle = whole->toWorld(mesh.bounds.center); // where the crate was, turned as it was
+    Vector3 middle = whole->toWorld(mesh.bounds.center); // at the crate's position, with its rotation
     EXPECT_NEAR(distance(middle, {0, 0.5f, 0}), 0, 1e-4f);
     EXPECT_GT(mesh.bounds.transformed(whole->matrix()).extents.y, 0.8f);
 }

@@ -8,43 +8,41 @@ namespace {
 struct Outlines : Studio {
     Outlines() : Studio(320, 240) {}
 
-    // How much of a pixel the white thing covers, and how much its red outline. What is brighter than 0.76 is shown
-    // darker.
-    static float share(float shown) {
+    // The fraction of a pixel that is covered, from its displayed brightness; values above 0.76 are displayed darker.
+    static float coverage(float shown) {
         return shown < 0.76f ? std::max(shown, 0.0f) : std::min(0.76f + (shown - 0.76f) * 2.4f, 1.0f);
     }
-    float thingAt(int x, int y) const { return share(toLinear(picture->pixel(x, y)).b); }
-    float lineAt(int x, int y) const {
+    float objectAt(int x, int y) const { return coverage(toLinear(picture->pixel(x, y)).b); }
+    float outlineAt(int x, int y) const {
         Color c = toLinear(picture->pixel(x, y));
-        return std::max(share(c.r) - share(c.b), 0.0f);
+        return std::max(coverage(c.r) - coverage(c.b), 0.0f);
     }
-    // Across the outline, all along the thing's edge, in pixels; but for the narrowest and the widest twentieth, which
-    // are corners.
+    // The smallest and largest width of the outline in pixels, without the 5 % at both ends, which are corners.
     std::pair<float, float> widths() const {
         std::vector<float> all;
         for (int y = 12; y < height - 12; ++y)
             for (int x = 12; x < width - 12; ++x) {
-                if (thingAt(x, y) < 0.5f) continue;
-                if (std::min({thingAt(x - 1, y), thingAt(x + 1, y), thingAt(x, y - 1), thingAt(x, y + 1)}) >= 0.5f)
+                if (objectAt(x, y) < 0.5f) continue;
+                if (std::min({objectAt(x - 1, y), objectAt(x + 1, y), objectAt(x, y - 1), objectAt(x, y + 1)}) >= 0.5f)
                     continue;
                 Vector2 outward(0);
                 for (int dy = -2; dy <= 2; ++dy)
-                    for (int dx = -2; dx <= 2; ++dx) outward -= Vector2(dx, dy) * thingAt(x + dx, y + dy);
+                    for (int dx = -2; dx <= 2; ++dx) outward -= Vector2(dx, dy) * objectAt(x + dx, y + dy);
                 outward = normalized(outward);
                 float across = 0;
                 for (float step = -2; step < 9; step += 0.25f) {
                     Vector2 at = Vector2(x, y) + outward * step;
                     int left = int(std::floor(at.x)), below = int(std::floor(at.y));
                     float u = at.x - float(left), v = at.y - float(below);
-                    across += 0.25f * (lerp(lineAt(left, below), lineAt(left + 1, below), u) * (1 - v) +
-                                       lerp(lineAt(left, below + 1), lineAt(left + 1, below + 1), u) * v);
+                    across += 0.25f * (lerp(outlineAt(left, below), outlineAt(left + 1, below), u) * (1 - v) +
+                                       lerp(outlineAt(left, below + 1), outlineAt(left + 1, below + 1), u) * v);
                 }
                 all.push_back(across);
             }
         std::sort(all.begin(), all.end());
         return {all[all.size() / 20], all[all.size() - 1 - all.size() / 20]};
     }
-    // Whoever comes from outside meets the outline before the thing.
+    // True when the outline separates the object from the background everywhere.
     bool isClosed() const {
         std::vector<bool> seen(size_t(width * height));
         std::vector<int> open{0};
@@ -52,11 +50,11 @@ struct Outlines : Studio {
         while (!open.empty()) {
             int at = open.back(), x = at % width, y = at / width;
             open.pop_back();
-            if (thingAt(x, y) > 0.5f) return false;
+            if (objectAt(x, y) > 0.5f) return false;
             for (auto [dx, dy] : {std::pair(1, 0), {-1, 0}, {0, 1}, {0, -1}}) {
                 int nx = x + dx, ny = y + dy;
                 if (nx < 0 || ny < 0 || nx >= width || ny >= height || seen[size_t(ny * width + nx)] ||
-                    lineAt(nx, ny) > 0.5f)
+                    outlineAt(nx, ny) > 0.5f)
                     continue;
                 seen[size_t(ny * width + nx)] = true;
                 open.push_back(ny * width + nx);
@@ -89,35 +87,35 @@ TEST_F(Outlines, AreClosedAndTwoToThreePixelsWideAtAnyDistanceAndScale) {
                   {"card", Mesh::quad(), {10, 20, 30}, Vector3(0.7f)},
                   {"three parts", threeParts(), {30, 20, 10}}};
     for (auto& shape : shapes) {
-        MeshRenderer& thing = put(shape.mesh, white, {0, 0, 0});
-        thing.setSharedMaterials(std::vector<Keep<Material>>(size_t(shape.mesh->submeshCount()), white));
-        thing.object().setEulerAngles(shape.angles);
-        thing.object().setLocalScale(shape.scale);
-        thing.object().add<Outline>().OutlineColor({1, 0, 0, 1});
-        for (float away : {1.8f, 6.0f})
+        MeshRenderer& target = put(shape.mesh, white, {0, 0, 0});
+        target.setSharedMaterials(std::vector<Keep<Material>>(size_t(shape.mesh->submeshCount()), white));
+        target.object().setEulerAngles(shape.angles);
+        target.object().setLocalScale(shape.scale);
+        target.object().add<Outline>().OutlineColor({1, 0, 0, 1});
+        for (float metres : {1.8f, 6.0f})
             for (float scale : {1.0f, 0.7f}) {
-                eye.setPosition({0, 0, -away});
+                eye.setPosition({0, 0, -metres});
                 Quality::current().pipeline().renderScale = scale;
                 look();
                 auto [least, most] = widths();
-                EXPECT_TRUE(isClosed()) << shape.what << " from " << away << " m at " << scale;
-                EXPECT_GE(least, 1.5f) << shape.what << " from " << away << " m at " << scale;
-                EXPECT_LE(most, 3.5f) << shape.what << " from " << away << " m at " << scale;
+                EXPECT_TRUE(isClosed()) << shape.what << " from " << metres << " m at " << scale;
+                EXPECT_GE(least, 1.5f) << shape.what << " from " << metres << " m at " << scale;
+                EXPECT_LE(most, 3.5f) << shape.what << " from " << metres << " m at " << scale;
             }
-        thing.object().destroyNow();
+        target.object().destroyNow();
     }
 }
 
-TEST_F(Outlines, FollowWhatGetsAnotherShape) {
-    MeshRenderer& thing = put(Mesh::box(Vector3(0.3f)), unlit({1, 1, 1, 1}), {0, 0, 0});
-    Outline& outline = thing.object().add<Outline>();
+TEST_F(Outlines, FollowAChangedMesh) {
+    MeshRenderer& target = put(Mesh::box(Vector3(0.3f)), unlit({1, 1, 1, 1}), {0, 0, 0});
+    Outline& outline = target.object().add<Outline>();
     outline.OutlineColor({1, 0, 0, 1});
     look();
-    thing.setSharedMesh(Mesh::sphere(0.4f)); // while it is lit
+    target.setSharedMesh(Mesh::sphere(0.4f)); // while the outline is enabled
     look();
     EXPECT_TRUE(isClosed());
     outline.setEnabled(false);
-    for (Vector3& place : thing.sharedMesh()->vertices.write()) place *= 1.5f; // and while it is not
+    for (Vector3& vertex : target.sharedMesh()->vertices.write()) vertex *= 1.5f; // while it is disabled
     look();
     outline.setEnabled(true);
     look();
@@ -125,7 +123,7 @@ TEST_F(Outlines, FollowWhatGetsAnotherShape) {
     EXPECT_LE(widths().second, 3.5f);
 }
 
-TEST_F(Outlines, HideBehindWhatStandsInFrontOrShowThroughIt) {
+TEST_F(Outlines, AreHiddenByObjectsInFrontOrShowThroughThem) {
     MeshRenderer& ball = put(Mesh::sphere(0.4f), unlit({1, 1, 1, 1}), {0, 0, 0});
     put(Mesh::quad(), unlit({0, 0.3f, 0, 1}), {0.5f, 0, -0.6f}); // covers its right half
     Outline& outline = ball.object().add<Outline>();
@@ -152,24 +150,24 @@ TEST_F(Outlines, HideBehindWhatStandsInFrontOrShowThroughIt) {
     }
 }
 
-TEST_F(Outlines, LeaveNothingBehind) {
-    SceneObject& thing = put(threeParts(), unlit({1, 1, 1, 1}), {0, 0, 0}).object();
-    SceneObject& arm = world.create("Arm", &thing);
+TEST_F(Outlines, LeaveNoObjectsBehind) {
+    SceneObject& target = put(threeParts(), unlit({1, 1, 1, 1}), {0, 0, 0}).object();
+    SceneObject& arm = world.create("Arm", &target);
     auto& skin = arm.add<SkinnedMeshRenderer>();
     skin.sharedMesh = Mesh::box(Vector3(0.2f));
     skin.sharedMesh->bindPoses = {Matrix(1)};
     skin.sharedMesh->setFourBones(std::vector<FourBones>(skin.sharedMesh->vertices.size(), {{0}, {1}}));
     skin.sharedMesh->addBlendShapeFrame("long", 100,
                                         std::vector<Vector3>(skin.sharedMesh->vertices.size(), Vector3(0, 1, 0)));
-    SceneObject& bone = world.create("Bone", &thing);
+    SceneObject& bone = world.create("Bone", &target);
     skin.bones = {bone};
     look();
     size_t before = world.objectCount();
 
-    Outline& outline = thing.add<Outline>();
+    Outline& outline = target.add<Outline>();
     auto companions = [&] {
         std::vector<Ref<SceneObject>> found;
-        for (SceneObject* child : thing.children())
+        for (SceneObject* child : target.children())
             if (child->name().ends_with("Outline") && !child->isEnding()) found.push_back(child);
         return found;
     };
@@ -185,7 +183,7 @@ TEST_F(Outlines, LeaveNothingBehind) {
     skin.setBlendShapeWeight(0, 50);
     look();
     EXPECT_FLOAT_EQ(first[1]->get<SkinnedMeshRenderer>()->blendShapeWeight(0), 50);
-    for (Vector3& place : skin.shownMesh()->vertices.write()) place.x += 0.1f; // as cloth does
+    for (Vector3& vertex : skin.shownMesh()->vertices.write()) vertex.x += 0.1f; // as cloth does
     look();
     EXPECT_EQ(first[1]->get<SkinnedMeshRenderer>()->shownMesh()->vertices.list(), skin.shownMesh()->vertices.list());
 
@@ -196,13 +194,13 @@ TEST_F(Outlines, LeaveNothingBehind) {
     outline.OutlineColor({0, 1, 0, 1});
     world.frames(1);
     ASSERT_EQ(companions().size(), 2u);
-    EXPECT_FALSE(first[0]); // others have taken their place
+    EXPECT_FALSE(first[0]); // replaced by new ones
     EXPECT_EQ(companions()[0]->get<MeshRenderer>()->block().getColor("_OutlineColor"), (Color{0, 1, 0, 1}));
     outline.OutlineRenderQueue(2500);
     EXPECT_EQ(companions()[0]->get<MeshRenderer>()->sharedMaterial(0)->renderQueue(), 2499);
     EXPECT_EQ(companions()[0]->get<MeshRenderer>()->sharedMaterial(1)->renderQueue(), 2500);
 
-    Ref<SceneObject> copy = Template::of(thing)->instantiate(world); // of a lit thing
+    Ref<SceneObject> copy = Template::of(target)->instantiate(world); // of an object with an outline
     world.frames(2);
     int copied = 0;
     for (SceneObject* child : copy->children()) copied += child->name().ends_with("Outline");

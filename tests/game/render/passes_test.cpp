@@ -4,14 +4,14 @@
 
 using namespace engine;
 
-TEST_F(Studio, OverdrawShowsWhereTheSamePixelIsDrawnAgain) {
+TEST_F(Studio, OverdrawShowsHowOftenAPixelIsDrawn) {
     put(Mesh::quad(), unlit({1, 1, 1, 0.5f}), {0, 0, 0});
     put(Mesh::quad(), unlit({1, 1, 1, 0.5f}), {0.5f, 0, 0.1f});
     put(Mesh::quad(), unlit({1, 1, 1, 1}), {-0.5f, 0, 0.2f});
     auto& pipeline = Quality::current().pipeline();
     pipeline.renderers = {make<CameraRenderer>(), content().load<CameraRenderer>("settings/overdraw")};
     camera.data.rendererIndex = 1;
-    camera.clearFlags = ClearFlags::Skybox; // which has no part in it
+    camera.clearFlags = ClearFlags::Skybox; // the sky doesn't count
     look();
     Color solid = seen({-0.9f, 0, 0.2f}), both = seen({-0.3f, 0, 0}), glass = seen({0.9f, 0, 0.1f}),
           twice = seen({0.3f, 0, 0});
@@ -22,7 +22,7 @@ TEST_F(Studio, OverdrawShowsWhereTheSamePixelIsDrawnAgain) {
     EXPECT_LT(bright(seen({0, 0.8f, 0})), 0.02f);
 }
 
-TEST_F(Studio, TheSmoothingPassLeavesNoStairs) {
+TEST_F(Studio, TheFxaaPassSmoothsEdges) {
     auto feature = make<CustomFXAA>();
     feature->m_Shader = Shader::find("Smooth");
     Quality::current().pipeline().renderer().features = {feature};

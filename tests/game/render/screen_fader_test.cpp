@@ -26,7 +26,7 @@ struct FaderTest : testing::Test {
 };
 }
 
-TEST_F(FaderTest, CoversAndTellsTheScriptOnce) {
+TEST_F(FaderTest, CoversTheViewAndCallsTheScriptOnce) {
     listen();
     fader.DoFadeIn();
     world.run(0.5);
@@ -58,7 +58,7 @@ TEST_F(FaderTest, CoversAndTellsTheScriptOnce) {
     EXPECT_EQ(calls(), 2);
 }
 
-TEST_F(FaderTest, AFaultyListenerLeavesNobodyInTheDark) {
+TEST_F(FaderTest, FadesOutAgainWhenTheCallbackFails) {
     listen("error('no such scene')");
     fader.bAutoFadeToWhite = true;
     fader.DoFadeIn();
@@ -70,7 +70,7 @@ TEST_F(FaderTest, AFaultyListenerLeavesNobodyInTheDark) {
     EXPECT_FALSE(fader.bAutoFadeToWhite);
 }
 
-TEST_F(FaderTest, ANewSceneAppearsOutOfTheDark) {
+TEST_F(FaderTest, UncoversTheViewInANewScene) {
     world.onSceneLoaded.raise(world.create("Scene"));
     EXPECT_EQ(level(), 1);
     world.run(0.9);

@@ -6,8 +6,8 @@
 
 using namespace engine;
 
-// A disk that takes nothing costs the player neither what he had nor what he earns meanwhile, and he hears of it.
-TEST(Purse, CountsOnADiskThatTakesNothingAndIsSavedOnceItDoes) {
+// While the save file can't be used, the player keeps old and new coins and sees a message.
+TEST(Purse, KeepsItsCoinsWhileSavingFailsAndStoresThemLater) {
     PlayedVisit visit("headset_late");
     TestWorld& world = visit.world;
     std::filesystem::path file = world.dataFolder / "game.db", former = world.dataFolder / "former.db";
@@ -16,14 +16,14 @@ TEST(Purse, CountsOnADiskThatTakesNothingAndIsSavedOnceItDoes) {
         dao::makeTables(database);
         database.execute("insert into main_player (id, coin, reputation, donate_count) values (3, 500, 7, 2)");
     }
-    std::filesystem::create_directory(file); // in its place: nothing can be read or written there
+    std::filesystem::create_directory(file); // a folder in place of the file, so that nothing can be read or written
     auto earn = [](const char* what) {
         Varnholt::LuaManager::Instance().SafeDoString(format("app.room:earn({0})", what));
     };
     auto shows = [&](const char* coins) {
         return visit.playUntil([&] { return world.find("Board/Coins/Text")->get<Label>()->text() == coins; }, 12);
     };
-    auto isTold = [&] { return world.find("Unsaved(Clone)") != nullptr; };
+    auto isMessageShown = [&] { return world.find("Unsaved(Clone)") != nullptr; };
     auto saves = [&](const char* player) {
         return visit.playUntil(
             [&] {
@@ -36,7 +36,7 @@ TEST(Purse, CountsOnADiskThatTakesNothingAndIsSavedOnceItDoes) {
             12);
     };
 
-    ASSERT_TRUE(visit.playUntil(isTold, 20));
+    ASSERT_TRUE(visit.playUntil(isMessageShown, 20));
     earn("20, 5");
     EXPECT_TRUE(shows("20"));
 
@@ -45,19 +45,17 @@ TEST(Purse, CountsOnADiskThatTakesNothingAndIsSavedOnceItDoes) {
     EXPECT_TRUE(shows("520"));
     EXPECT_TRUE(saves("3 520 12 2"));
 
-    ASSERT_TRUE(visit.playUntil([&] { return !isTold(); }, 13));
-    AwaitableSqlConnMgr::instance()
-        .GetAsyncSqlConn()
-        .ExecuteAsync("pragma query_only = on")
-        .wait(); // until it is opened anew
+    ASSERT_TRUE(visit.playUntil([&] { return !isMessageShown(); }, 13));
+    // Makes the file read-only until it is opened again.
+    AwaitableSqlConnMgr::instance().GetAsyncSqlConn().ExecuteAsync("pragma query_only = on").wait();
     earn("30, 0");
-    EXPECT_TRUE(visit.playUntil(isTold, 5));
+    EXPECT_TRUE(visit.playUntil(isMessageShown, 5));
     EXPECT_TRUE(shows("550"));
     EXPECT_TRUE(saves("3 550 12 2"));
 }
 
-// Another program may hold the file just then, or the disk have had no room until a moment ago.
-TEST(Purse, LosesNothingToAnotherRoomOrTheEnd) {
+// Saving can fail just before the player changes rooms or quits, for example because another program locks the file.
+TEST(Purse, LosesNothingWhenThePlayerChangesRoomsOrQuits) {
     PlayedVisit visit("headset_late");
     TestWorld& world = visit.world;
     std::filesystem::path file = world.dataFolder / "game.db";
@@ -66,7 +64,7 @@ TEST(Purse, LosesNothingToAnotherRoomOrTheEnd) {
         try {
             return std::get<int64_t>(
                 Database(file, Database::readWrite).scalar("select coalesce(max(coin), -1) from main_player"));
-        } catch (const DatabaseError&) { // it is just being made
+        } catch (const DatabaseError&) { // the file is just being created
             return -1;
         }
     };
@@ -95,12 +93,13 @@ TEST(Purse, LosesNothingToAnotherRoomOrTheEnd) {
             ->run("local purse = require('gameplay.purse') return purse.is_saved and not purse.is_searching")
             .flag();
     };
-    ASSERT_TRUE(visit.playUntil(isDone, 12)); // else it may save the next coins by another try, and nobody is told
+    // A pending retry might save the next coins, so that no message would appear.
+    ASSERT_TRUE(visit.playUntil(isDone, 12));
 
     AwaitableSqlConnMgr::instance()
         .GetAsyncSqlConn()
         .ExecuteAsync("pragma query_only = on")
-        .wait(); // until it is opened anew
+        .wait(); // until the file is opened again
     run("require('gameplay.purse'):earn(30, 0)");
     ASSERT_TRUE(visit.playUntil([&] { return world.find("Unsaved(Clone)") != nullptr; }, 12));
     world.quit();

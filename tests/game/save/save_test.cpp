@@ -38,7 +38,7 @@ struct Save : testing::Test {
 };
 }
 
-TEST_F(Save, EarlyCallsGetOnePlayerWhoIsThereAfterARestart) {
+TEST_F(Save, EarlyCallsGetTheSamePlayerWhoIsKeptAfterARestart) {
     auto folder = world.dataFolder;
     play(R"(local seen = {}
         local function got(player) seen[#seen + 1] = player.Id
@@ -51,7 +51,7 @@ TEST_F(Save, EarlyCallsGetOnePlayerWhoIsThereAfterARestart) {
         DataManager.GetMainPlayerInfoAsync(got) DataManager.GetMainPlayerInfoAsync(got))");
     EXPECT_EQ(result(), "1 1");
     EXPECT_EQ(world.logged("新玩家，创建默认玩家数据"), 1u);
-    AwaitableSqlConnMgr::instance().Dispose(); // what was asked for is written first
+    AwaitableSqlConnMgr::instance().Dispose(); // writes pending saves first
     {
         TestWorld next;
         next.dataFolder = folder;
@@ -96,7 +96,7 @@ TEST_F(Save, EveryTableKeepsWhatScriptsStore) {
     EXPECT_EQ(world.logged("SaveTaskStatisticDataAsync: "), 1u);
 }
 
-TEST_F(Save, AnItemThatCannotBeAttachedIsCountedAndStoredInVain) {
+TEST_F(Save, AMissingTableIsReportedWhenAnItemIsAttached) {
     AwaitableSqlConnMgr::instance().GetAsyncSqlConn().ExecuteAsync("drop table npc_attach_item").wait();
     play("DataManager.SaveNpcAttachItemDataAsync(dao.NpcAttachItem{ItemId = 1}, 3) "
          "DataManager.GetTaskStatisticDataAsync(function() done = true end)");
@@ -104,7 +104,7 @@ TEST_F(Save, AnItemThatCannotBeAttachedIsCountedAndStoredInVain) {
     EXPECT_EQ(world.logged("SaveNpcAttachItemDataAsync: "), 1u);
 }
 
-TEST_F(Save, ATrialLeavesItsRowsInTheSaveFileAndTheRestAlone) {
+TEST_F(Save, TheDatabaseTestComponentOnlyAddsRowsToItsOwnTable) {
     play("DataManager.GetMainPlayerInfoAsync(function(player) done = player.Id end)");
     for (const char* line : {"Player ID hh: 1, Name: Test Player", "Player ID hh: 2, Name: Test Player"}) {
         world.create().add(*Class::find("TestMB"));
@@ -115,7 +115,7 @@ TEST_F(Save, ATrialLeavesItsRowsInTheSaveFileAndTheRestAlone) {
     EXPECT_EQ(players.wait(), 21);
 }
 
-TEST_F(Save, AnOlderFileGainsItsColumnsAndADamagedOneIsPutAside) {
+TEST_F(Save, AnOlderFileGetsNewColumnsAndADamagedOneIsSetAside) {
     {
         Database old(world.dataFolder / "game.db");
         old.execute("create table sign_event (id integer primary key not null, coin integer)");
@@ -139,9 +139,9 @@ TEST_F(Save, AnOlderFileGainsItsColumnsAndADamagedOneIsPutAside) {
     next.dataFolder = files::temporaryFolder("varnholt-test");
 }
 
-TEST_F(Save, WhoOncePlayedAsRootStillSaves) {
+TEST_F(Save, PlayersCanSaveAfterTheGameHasRunAsRoot) {
     using std::filesystem::perms;
-    static bool isRoot = geteuid() == 0; // who may write everything
+    static bool isRoot = geteuid() == 0; // root can write everything
     struct Player {
         Player() { EXPECT_TRUE(!isRoot || seteuid(65534) == 0); }
         ~Player() { EXPECT_TRUE(!isRoot || seteuid(0) == 0); }
@@ -167,7 +167,7 @@ TEST_F(Save, WhoOncePlayedAsRootStillSaves) {
     }
 }
 
-// 70 coins, and a bad spot among the tasks.
+// Creates a file with 70 coins and a damaged page in the table of tasks.
 static void saveDamaged(const std::filesystem::path& path) {
     Database file(path);
     makeTables(file);
@@ -181,7 +181,7 @@ static void saveDamaged(const std::filesystem::path& path) {
     bytes.seekp((page - 1) * 4096).write(std::string(4096, '\xff').data(), 4096);
 }
 
-TEST_F(Save, ADamagedTableCostsNoOther) {
+TEST_F(Save, ADamagedTableLeavesTheOthersIntact) {
     saveDamaged(world.dataFolder / "game.db");
     int coins = 0;
     size_t tasks = 0;
@@ -191,12 +191,10 @@ TEST_F(Save, ADamagedTableCostsNoOther) {
     EXPECT_GT(tasks, 100u);
     EXPECT_LT(tasks, 500u);
     DataManager::ClearMainPlayerData().wait();
-    DataManager::GetMainPlayerInfoAsync([&](auto player) {
-        EXPECT_EQ(player.Id, 4);
-    }).wait(); // no number is given twice
+    DataManager::GetMainPlayerInfoAsync([&](auto player) { EXPECT_EQ(player.Id, 4); }).wait(); // ids are not reused
 }
 
-TEST_F(Save, AFileThatWasCutShortStillHasTheCoins) {
+TEST_F(Save, ATruncatedFileStillHasTheCoins) {
     std::filesystem::path file = world.dataFolder / "game.db";
     saveDamaged(file);
     std::filesystem::resize_file(file, std::filesystem::file_size(file) / 2);
@@ -206,7 +204,7 @@ TEST_F(Save, AFileThatWasCutShortStillHasTheCoins) {
     EXPECT_EQ(world.logged("The saved progress is damaged"), 1u);
 }
 
-TEST_F(Save, AFileThatCannotBeOpenedIsTriedAgain) {
+TEST_F(Save, AFileThatCouldNotBeOpenedIsRetried) {
     world.dataFolder /= "in the way";
     files::write(world.dataFolder, "no folder");
     auto failed = DataManager::GetMainPlayerInfoAsync([](auto) {});
@@ -219,14 +217,14 @@ TEST_F(Save, AFileThatCannotBeOpenedIsTriedAgain) {
     EXPECT_EQ(id, 1);
 }
 
-TEST_F(Save, AnotherProgramThatHoldsTheFileNeverStopsTheGame) {
+TEST_F(Save, AnotherProgramThatLocksTheFileNeverStopsTheGame) {
     Database other(world.dataFolder / "game.db");
     other.execute("begin exclusive");
     auto begun = std::chrono::steady_clock::now();
     std::vector<Task<void>> saves;
     for (int i = 0; i < 3; ++i) saves.push_back(DataManager::SaveTaskStatisticDataAsync(TaskStatistic{i, i}));
-    EXPECT_LT(std::chrono::steady_clock::now() - begun, std::chrono::seconds(1)); // each one would wait for two
-    std::this_thread::sleep_for(std::chrono::milliseconds(2500));                 // a backup of the player's files, say
+    EXPECT_LT(std::chrono::steady_clock::now() - begun, std::chrono::seconds(1)); // each save would wait for two
+    std::this_thread::sleep_for(std::chrono::milliseconds(2500)); // for example during a backup of the player's files
     other.execute("commit");
     for (auto& save : saves) save.wait();
     size_t rows = 0;
@@ -247,7 +245,7 @@ struct SavesAtTheEnd : Component {
 }
 DESCRIBE(SavesAtTheEnd, Component) {}
 
-TEST_F(Save, WhatComponentsSaveAsTheGameQuitsIsStoredOrReported) {
+TEST_F(Save, SavesDuringTheEndOfTheGameAreStoredOrReported) {
     DataManager::GetTaskStatisticDataAsync([](auto) {}).wait();
     world.create("Clerk").add<SavesAtTheEnd>();
     DataManager::InsertAchievementListAsync(AchievementList{4, 1});
@@ -258,7 +256,7 @@ TEST_F(Save, WhatComponentsSaveAsTheGameQuitsIsStoredOrReported) {
     EXPECT_EQ(std::get<int64_t>(file.scalar("select progress from task_statistic where id = 1")), 42);
 }
 
-TEST_F(Save, AFailingCallbackIsLoggedAtOnceAndOnce) {
+TEST_F(Save, AFailingCallbackIsLoggedImmediatelyAndOnce) {
     play("DataManager.GetTaskStatisticDataAsync(function() done = 1 error('no list view') end)");
     EXPECT_EQ(world.logged("no list view"), 1u);
     vm.collect();
@@ -266,7 +264,7 @@ TEST_F(Save, AFailingCallbackIsLoggedAtOnceAndOnce) {
     EXPECT_EQ(world.logged("no list view"), 1u);
 }
 
-TEST(DatabaseThread, AbortCountsAtAnyMomentAndListenersMayFail) {
+TEST(DatabaseThread, CanBeAbortedAtAnyTimeEvenWhenListenersFail) {
     TestWorld world;
     for (int i = 0; i < 200; ++i) {
         DatabaseThread thread((world.dataFolder / "x.db").string(), 6);
@@ -278,7 +276,7 @@ TEST(DatabaseThread, AbortCountsAtAnyMomentAndListenersMayFail) {
     }
 }
 
-TEST(DatabaseThread, FinishesWhatCameBeforeTheStopAndFailsTheRest) {
+TEST(DatabaseThread, FinishesEarlierOperationsAfterAStopAndFailsLaterOnes) {
     TestWorld world;
     std::vector<std::string> states;
     DatabaseThread thread((world.dataFolder / "x.db").string(), 6);
@@ -307,10 +305,10 @@ TEST(DatabaseThread, FinishesWhatCameBeforeTheStopAndFailsTheRest) {
     EXPECT_EQ(states.back(), "Stopped");
 }
 
-// Saves one record after the other and says so once the awaitable is done, until it is killed.
+// Saves one record after the other until it is killed, and writes each number to stdout once it is saved.
 static TestProgram saveForever("save-forever", [](const std::vector<std::string>& arguments) {
     TestWorld world;
-    std::filesystem::remove(world.dataFolder); // nobody else will, once this is killed
+    std::filesystem::remove(world.dataFolder); // a killed process can't remove it later
     world.dataFolder = arguments.at(0);
     for (int i = std::stoi(arguments.at(1));; ++i) {
         DataManager::SaveTaskStatisticDataAsync(TaskStatistic{i % 50, i}).wait();
@@ -319,13 +317,13 @@ static TestProgram saveForever("save-forever", [](const std::vector<std::string>
     return 0;
 });
 
-TEST_F(Save, WhatWasSavedSurvivesBeingKilledAtAnyMoment) {
+TEST_F(Save, FinishedSavesSurviveAKillAtAnyMoment) {
     int last = 0;
     Random random(7);
     for (int kill = 0; kill < 25; ++kill) {
         int output = 0;
         pid_t child = startProgram("save-forever", {world.dataFolder.string(), std::to_string(last + 1)}, &output);
-        // Some at their start, the others once they save.
+        // Some processes are killed during their start, the others while they save.
         if (kill % 5 != 0 && ::read(output, &last, sizeof last) != sizeof last) FAIL() << "the program ended by itself";
         std::this_thread::sleep_for(std::chrono::milliseconds(random.range(1, 60)));
         ::kill(child, SIGKILL);
@@ -341,14 +339,15 @@ TEST_F(Save, WhatWasSavedSurvivesBeingKilledAtAnyMoment) {
     EXPECT_GT(last, 20);
 }
 
-// A disk that is full whenever the test says so: the system's own files, but for their writes.
+// An SQLite file system on top of the system's own one. Its writes fail while isFull is set.
 namespace {
 struct FullDisk {
     static inline bool isFull = false;
-    static inline std::set<sqlite3_file*> lost, opened; // pulled out and put in again: who had it open reads no more
+    // All operations on lost files fail, as after a disk was unplugged.
+    static inline std::set<sqlite3_file*> lost, opened;
     static inline sqlite3_vfs* real = nullptr;
-    static inline std::map<const sqlite3_io_methods*, sqlite3_io_methods>
-        methods; // journals have others than databases
+    // Journals and databases have different ones.
+    static inline std::map<const sqlite3_io_methods*, sqlite3_io_methods> methods;
     static inline int (*write)(sqlite3_file*, const void*, int, sqlite3_int64) = nullptr;
     static inline int (*read)(sqlite3_file*, void*, int, sqlite3_int64) = nullptr;
 
@@ -379,10 +378,10 @@ struct FullDisk {
 };
 }
 
-TEST_F(Save, AFullDiskCostsTheNewestSaveOnlyAndSaysSo) {
+TEST_F(Save, AFullDiskLosesOnlyTheNewestSaveAndIsReported) {
     AwaitableSqlConnMgr::fileSystem = FullDisk::name();
     auto coins = [&](int coin) { return DataManager::SaveMainPlayerInfoAsync(MainPlayer{1, coin}); };
-    FullDisk::isFull = true; // from the start: there are no tables yet
+    FullDisk::isFull = true; // from the start, so there are no tables yet
     coins(5).wait();
     EXPECT_GT(world.logged("SaveMainPlayerInfoAsync error: "), 0u);
     FullDisk::isFull = false;
@@ -398,7 +397,7 @@ TEST_F(Save, AFullDiskCostsTheNewestSaveOnlyAndSaysSo) {
     DataManager::GetMainPlayerInfoAsync([&](auto player) { read = player.Coin; }).wait();
     EXPECT_EQ(read, 30);
     FullDisk::lost = FullDisk::opened;
-    coins(40).wait(); // fails, and the next one opens the file anew
+    coins(40).wait(); // fails, and the next one opens the file again
     coins(50).wait();
     DataManager::GetMainPlayerInfoAsync([&](auto player) { read = player.Coin; }).wait();
     EXPECT_EQ(read, 50);
@@ -406,7 +405,7 @@ TEST_F(Save, AFullDiskCostsTheNewestSaveOnlyAndSaysSo) {
     AwaitableSqlConnMgr::fileSystem = nullptr;
 }
 
-TEST_F(Save, WhatIsDamagedIsReadOnceThereIsRoomForIt) {
+TEST_F(Save, ADamagedFileIsRepairedOnceTheDiskHasSpace) {
     saveDamaged(world.dataFolder / "game.db");
     AwaitableSqlConnMgr::fileSystem = FullDisk::name();
     FullDisk::isFull = true;

@@ -24,7 +24,7 @@ struct AssetLoad : testing::Test {
 
 }
 
-TEST_F(AssetLoad, AChangeOfSceneCoversTheViewAndTellsOnce) {
+TEST_F(AssetLoad, ChangingTheSceneCoversTheViewAndCallsBackOnce) {
     auto& head = world.create("Head");
     head.add<Camera>();
     head.survivesScenes = true;
@@ -33,39 +33,39 @@ TEST_F(AssetLoad, AChangeOfSceneCoversTheViewAndTellsOnce) {
     auto cover = [&] { return world.first<CanvasGroup>() ? world.first<CanvasGroup>()->alpha : 0; };
     ASSERT_EQ(cover(), 0);
     world.create("OldRoom");
-    int told = 0;
+    int calls = 0;
     auto go = [&](const char* address, int mode, bool throughAB) {
         AssetLoadExtension::LoadSceneAsync(
-            address, mode, [&] { ++told; }, throughAB);
+            address, mode, [&] { ++calls; }, throughAB);
     };
 
     go("scenes/Gone", 0, true);
     EXPECT_EQ(cover(), 1);
     world.run(2);
-    EXPECT_EQ(told, 0);
+    EXPECT_EQ(calls, 0);
     EXPECT_EQ(world.logged("[AssetLoad] LoadSceneAsync scenes/Gone failed"), 1u);
     EXPECT_EQ(cover(), 0);
     EXPECT_TRUE(world.find("OldRoom"));
 
     go("scenes/Ward", 1, true);
     world.run(1);
-    EXPECT_EQ(told, 1);
+    EXPECT_EQ(calls, 1);
     EXPECT_TRUE(world.find("OldRoom") && world.find("Bed"));
-    EXPECT_TRUE(AssetLoadExtension::LoadSceneSync("props/pen", 1)); // a room of one tree, as most are
+    EXPECT_TRUE(AssetLoadExtension::LoadSceneSync("props/pen", 1)); // a template with a single root, like most rooms
     EXPECT_TRUE(world.find("OldRoom") && world.find("Pen(Clone)"));
 
     AssetLoadExtension::UseSceenFader = true;
-    go("some/folder/Ward.scene", 1, false); // by its name, and always in place of the others
+    go("some/folder/Ward.scene", 1, false); // found by its name, and always replaces the other scenes
     EXPECT_TRUE(world.find("OldRoom"));
     world.run(1);
-    EXPECT_EQ(told, 2);
+    EXPECT_EQ(calls, 2);
     EXPECT_FALSE(world.find("OldRoom"));
     EXPECT_TRUE(world.find("Bed"));
     EXPECT_TRUE(fader.isAlive());
-    fader.FadeOnSceneLoaded = false; // as the player's own
+    fader.FadeOnSceneLoaded = false; // like the player's fader
     go("scenes/Ward", 0, true);
     world.run(2);
-    EXPECT_EQ(told, 3);
+    EXPECT_EQ(calls, 3);
     EXPECT_EQ(cover(), 0);
     EXPECT_FALSE(AssetLoadExtension::LoadSceneSync("scenes/Gone", 0));
     EXPECT_TRUE(world.find("Bed"));
@@ -106,7 +106,7 @@ TEST_F(AssetLoad, ScriptsLoadAndReleaseAssets) {
     EXPECT_TRUE(vm.global("again").flag());
 }
 
-TEST_F(AssetLoad, AGraphIsKnownByItsFirstNode) {
+TEST_F(AssetLoad, AGraphIsRecognisedByItsFirstNode) {
     files::write(world.dataFolder / "more/calm.json",
                  std::string_view(R"({"type": "engine.SequenceNode", "children": []})"));
     content().addFolder(world.dataFolder / "more");

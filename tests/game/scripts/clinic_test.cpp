@@ -5,9 +5,9 @@
 
 using namespace engine;
 
-// The clinic's rules, where a player would have to be clumsy, or to go at the wrong moment.
+// The clinic's rules in rare situations, such as lost items or a patient who leaves during an examination.
 struct ClinicTest : testing::Test {
-    PlayedVisit visit{"headset_late"}; // who stands still in the end
+    PlayedVisit visit{"headset_late"}; // its player stands still in the end
     TestWorld& world = visit.world;
     void SetUp() override {
         ASSERT_TRUE(visit.playUntil([&] { return world.clock.time > 15; }, 20));
@@ -26,62 +26,62 @@ struct ClinicTest : testing::Test {
     }
 };
 
-TEST_F(ClinicTest, WhatIsLostComesBackAndWhatIsLaidDownStays) {
+TEST_F(ClinicTest, LostItemsComeBackAndPlacedOnesStay) {
     struct {
-        const char* thing;
-        Vector3 place;
+        const char* item;
+        Vector3 position;
         bool isLost, isLaid = false;
         Vector3 home{0};
     } cases[] = {
         {"bandage_roll", {2.6f, 0.1f, 2.62f}, true}, // behind the couch
-        {"ice_lolly", {2.1f, 0.23f, 2.05f}, true},   // under it
+        {"ice_lolly", {2.1f, 0.23f, 2.05f}, true},   // under the couch
         {"rubber_ball", {3.8f, 0.05f, 0}, true},     // behind the wall
         {"bottle", {0, -5, 0}, true},
         {"tweezers", {-2.6f, 0.78f, -0.35f}, false},     // on the desk
         {"reflex_hammer", {-1.5f, 0.05f, -1.5f}, false}, // on the floor
         {"thermometer", {0.95f, 0.32f, 0.35f}, false},   // on the trolley's lower shelf
-        {"oximeter", {2.5f, 0.23f, 2.05f}, false, true}, // where the lolly is, but by hand
+        {"oximeter", {2.5f, 0.23f, 2.05f}, false, true}, // beside the lolly, but placed by hand
     };
     for (auto& c : cases) {
-        SceneObject& thing = *world.find(c.thing);
-        c.home = thing.position();
+        SceneObject& item = *world.find(c.item);
+        c.home = item.position();
         if (c.isLaid) {
             run(format(
                 "hand = engine.Find('rightphysichand'):GetComponentInChildren('Hestan.Grabber') hand.ForceGrab = true hand:GrabGrabbable(engine.Find('{0}'):GetComponent('Hestan.Grabbable'))",
-                c.thing));
+                c.item));
             play(0.3);
             run("hand.ForceGrab = false hand:TryRelease()");
         }
-        thing.setPosition(c.place);
+        item.setPosition(c.position);
     }
     play(5);
     for (auto& c : cases) {
-        Vector3 place = world.find(c.thing)->position();
-        EXPECT_LT(distance(place, c.isLost ? c.home : c.place), 0.3f)
-            << c.thing << " lies at " << place.x << ", " << place.y << ", " << place.z;
+        Vector3 position = world.find(c.item)->position();
+        EXPECT_LT(distance(position, c.isLost ? c.home : c.position), 0.3f)
+            << c.item << " lies at " << position.x << ", " << position.y << ", " << position.z;
     }
 
     run("app:put_player(engine.Vector3(0, 1.2, -2), engine.Quaternion.Euler(0, 0, 0))"); // on the ladder
     world.find("plush_toy")->setPosition({0.6f, 3.13f, 2.1f});
     EXPECT_FALSE(
         is("require('gameplay.lost'):is_out_of_reach(engine.Find('plush_toy'), engine.Vector3(1.75, 0.7, 1.9))"))
-        << "it lies upstairs";
+        << "an item on another level than the player is not lost";
 
     run("app:enter('scenes/boards')");
     play(1);
     run("require('gameplay.purse'):earn(20, 0) app.room:buy(1)");
     play(0.5);
-    for (const char* thing : {"bank_card", "rubber_ball(Clone)"}) {
-        SceneObject& lost = *world.find(thing);
+    for (const char* item : {"bank_card", "rubber_ball(Clone)"}) {
+        SceneObject& lost = *world.find(item);
         lost.setPosition({0, -5, 0});
         play(1);
-        EXPECT_GT(lost.position().y, 0.7f) << thing;
-        EXPECT_LT(lost.position().z, 0.5f) << thing << " is not before the cabinet";
+        EXPECT_GT(lost.position().y, 0.7f) << item;
+        EXPECT_LT(lost.position().z, 0.5f) << item << " is not before the cabinet";
     }
     run("ball = engine.Find('rubber_ball(Clone)') ball.position = app.room.cabinet.cabinetGrids[1].object.position app.room:refill(0)");
     play(0.5);
     EXPECT_TRUE(is("engine.IsAlive(ball) and ball ~= app.room.things[1] and ball.position.z < 0.5"))
-        << "what was paid for is gone once its cell is filled anew";
+        << "a bought item is gone once its cell is refilled";
 
     run("app:enter('scenes/surgery')");
     play(0.5);
@@ -90,22 +90,22 @@ TEST_F(ClinicTest, WhatIsLostComesBackAndWhatIsLaidDownStays) {
     syringe.setPosition({0, -5, 0});
     play(1);
     EXPECT_GT(syringe.position().y, 0.7f);
-    EXPECT_LT(distance(syringe.position(), bottle.position()), 0.1f) << "the bottle came back by itself";
+    EXPECT_LT(distance(syringe.position(), bottle.position()), 0.1f) << "the bottle came back without the syringe";
     syringe.setPose({0, 0.05f, -1}, euler(-90, 0, 0));
     play(1);
-    EXPECT_GT(bottle.position().y, 0) << "it lies in the floor";
+    EXPECT_GT(bottle.position().y, 0) << "the bottle lies in the floor";
 }
 
-TEST_F(ClinicTest, APatientPaysOnceAndTheMirrorShowsWhatHeHas) {
+TEST_F(ClinicTest, APatientPaysOnceAndTheMirrorShowsTheirInjury) {
     run("before = app.room.chart.illnesses[1] before.found() app:enter('scenes/letter') app:enter('scenes/clinic')");
-    EXPECT_TRUE(is("app.room.chart.illnesses[1].number ~= before.number")) << "who comes back is paid again";
+    EXPECT_TRUE(is("app.room.chart.illnesses[1].number ~= before.number")) << "the same patient pays again";
     run("engine.Settings.Set('clinic.turn', 2) app:enter('scenes/clinic')"); // a graze
     play(2);
     run(R"(engine.FindComponent(Hestan.PlayerTeleport):TeleportPlayerNoAuto(engine.Vector3(-0.75, 0, -1.5), engine.Quaternion.Euler(0, 180, 0))
            mirrored = app.room.mirror.root:FindDeep('Mirrored graze(Clone)'))");
     play(0.5);
     EXPECT_TRUE(is("mirrored.active and not mirrored:Find('Mirrored bandage').active"));
-    run("place = app.room.chart.illnesses[1].spot.position place.z = -6 - place.z"); // the mirror hangs at -3
+    run("place = app.room.chart.illnesses[1].spot.position place.z = -6 - place.z"); // the mirror is at z = -3
     EXPECT_TRUE(is("(mirrored.position - place).length < 0.05"));
     run("app.room.chart.illnesses[1].spot:Find('bandage'):SetActive(true)");
     play(0.1);
@@ -115,18 +115,18 @@ TEST_F(ClinicTest, APatientPaysOnceAndTheMirrorShowsWhatHeHas) {
     EXPECT_FALSE(is("mirrored.active"));
 }
 
-TEST_F(ClinicTest, TheBoardAtTheReceptionKnowsWhatWasAchievedBeforeTheGameBeganAnew) {
+TEST_F(ClinicTest, TheReceptionBoardKnowsAchievementsFromEarlierSessions) {
     run("engine.Settings.Set('achieved.1', 1) app:enter('scenes/boards')");
     play(0.5);
     run("board = app.room.achievements");
     EXPECT_TRUE(is("#board.achievementInfoList == 1 and not board:HasNewAchievement()"));
     run("app.room:achieve(1)");
-    EXPECT_FALSE(is("board:HasNewAchievement()")) << "it is old";
+    EXPECT_FALSE(is("board:HasNewAchievement()")) << "the achievement is from an earlier session";
     run("app.room:achieve(2)");
     EXPECT_TRUE(is("#board.achievementInfoList == 2 and board:HasNewAchievement()"));
 }
 
-TEST_F(ClinicTest, WhoPumpsTheCuffKeepsItWhenTheNextPatientIsCalled) {
+TEST_F(ClinicTest, AHeldCuffStaysInTheHandWhenTheNextPatientIsCalled) {
     play(8);
     run(R"(cuff = engine.Find("blood_pressure_monitor"):GetComponent("Hestan.Grabbable")
         palm = engine.Find("rightphysichand") hand = palm:GetComponentInChildren("Hestan.Grabber")
@@ -152,7 +152,7 @@ TEST_F(ClinicTest, AStethoscopeStaysAroundTheNeckWhenTheNextPatientIsCalled) {
 
 TEST_F(ClinicTest, TheUnfoldedListLeavesRoomForTheHint) {
     SceneObject& board = *world.find("wall_panel_screen/Board");
-    auto edge = [](SceneObject& panel, float part) { // 0 is the lower one
+    auto edge = [](SceneObject& panel, float part) { // 0 is the lower edge, 1 the upper one
         Rect rect = panel.get<Rectangle>()->rect();
         return panel.toWorld({0, rect.y + part * rect.height, 0}).y;
     };

@@ -3,7 +3,7 @@
 
 using namespace engine;
 
-TEST(EventDispatcher, ARaiseKeepsToTheListenersThatItBeganWith) {
+TEST(EventDispatcher, ChangedListenersCountFromTheNextDispatch) {
     TestWorld world;
     EventDispatcher& events = EventDispatcher::Instance();
     std::string heard;
@@ -21,11 +21,11 @@ TEST(EventDispatcher, ARaiseKeepsToTheListenersThatItBeganWith) {
     EXPECT_EQ(heard, "ab!a");
     heard.clear();
     events.UnRegister(7, a);
-    events.Dispatch(7); // both copies of a went during the first raise
+    events.Dispatch(7); // the first dispatch removed both copies of a
     EXPECT_EQ(heard, "b!b!b!");
 }
 
-TEST(EventDispatcher, ArgumentsReadAsWhatTheyLookLike) {
+TEST(EventDispatcher, ArgumentsAreConvertedWhenRead) {
     GameEventArg argument;
     argument.SetArg(3, 5);
     EXPECT_EQ(argument.mArgList.size(), 4u);

@@ -5,7 +5,7 @@
 
 using namespace engine;
 
-TEST(GameUtility, AToolThatWasPutOnALimbNoLongerPushesIt) {
+TEST(GameUtility, AToolCanIgnoreCollisionsWithALimb) {
     TestWorld world;
     SceneObject &limb = world.create("Limb"), &finger = world.create("Finger", &limb), &tool = world.create("Oximeter");
     finger.add<BoxCollider>();
@@ -21,18 +21,18 @@ TEST(GameUtility, AToolThatWasPutOnALimbNoLongerPushesIt) {
     EXPECT_NEAR(fall(), 1, 0.02f);
     GameUtility::IgnoreCollision(tool, limb, true);
     EXPECT_LT(fall(), -1);
-    EXPECT_FALSE(tool.get<Collider>()->ignores(*limb.get<Collider>())); // triggers still notice it
-    finger.setActive(false);                                            // found all the same
+    EXPECT_FALSE(tool.get<Collider>()->ignores(*limb.get<Collider>())); // triggers still detect the tool
+    finger.setActive(false);                                            // inactive colliders are found, too
     GameUtility::IgnoreCollision(tool, limb, false);
     finger.setActive(true);
     EXPECT_NEAR(fall(), 1, 0.02f);
 
-    GameUtility::IgnoreCollision2(tool, limb, true, false); // one trigger is no reason to leave a pair out here
+    GameUtility::IgnoreCollision2(tool, limb, true, false); // includes pairs with one trigger
     EXPECT_TRUE(tool.get<Collider>()->ignores(*limb.get<Collider>()));
     EXPECT_NEAR(fall(), 1, 0.02f);
 }
 
-TEST(GameUtility, PhysicsPausedTwiceGoesOnAfterOneResume) {
+TEST(GameUtility, PhysicsPausedTwiceContinuesAfterOneResume) {
     TestWorld world;
     SceneObject& ball = world.create("Ball");
     ball.add<Body>();
@@ -46,7 +46,7 @@ TEST(GameUtility, PhysicsPausedTwiceGoesOnAfterOneResume) {
     EXPECT_LT(ball.position().y, -4);
 }
 
-TEST(GameUtility, FilesAreKeptReadAndRemovedWithoutAFailure) {
+TEST(GameUtility, FilesAreWrittenReadAndDeleted) {
     TestWorld world;
     std::string folder = world.dataFolder.string() + "/saved", file = folder + "/deep/Note.LUA",
                 other = folder + "/other.txt";
@@ -75,7 +75,7 @@ TEST(GameUtility, FilesAreKeptReadAndRemovedWithoutAFailure) {
     EXPECT_FALSE(GameUtility::SafeWriteAllText(other + "/below a file", "x"));
     EXPECT_EQ(world.logged("SafeWriteAllText failed! path = " + other + "/below a file with err = "), 1u);
 
-    std::filesystem::create_directory_symlink(folder, folder + "/new/back"); // only the link goes, not what it leads to
+    std::filesystem::create_directory_symlink(folder, folder + "/new/back"); // only the link is deleted, not its target
     EXPECT_TRUE(GameUtility::SafeDeleteDir(folder + "/new"));
     EXPECT_TRUE(std::filesystem::exists(other));
     EXPECT_TRUE(GameUtility::SafeClearDir(folder));
@@ -83,8 +83,8 @@ TEST(GameUtility, FilesAreKeptReadAndRemovedWithoutAFailure) {
     EXPECT_TRUE(GameUtility::SafeDeleteDir(folder + "/none"));
 }
 
-// Scripts come from outside: of the player's files they reach those of the game.
-TEST(GameUtility, ScriptsReachNoFileOutsideTheGamesFolders) {
+// Scripts are downloaded, so they may access only the game's own files.
+TEST(GameUtility, ScriptsCannotAccessFilesOutsideTheGamesFolders) {
     TestWorld world;
     auto outside = files::temporaryFolder("player"), packaged = files::temporaryFolder("game");
     world.packagedFolder = packaged;
@@ -113,13 +113,13 @@ TEST(GameUtility, ScriptsReachNoFileOutsideTheGamesFolders) {
     EXPECT_FALSE(GameUtility::SafeWriteAllText((packaged / "rules.txt").string(), "unfair"));
     EXPECT_EQ(GameUtility::SafeReadAllText((world.dataFolder / "notes.txt").string()), "mine");
     Vm vm;
-    EXPECT_THROW(vm.run("Varnholt.LoggerHelper.Instance.logFileName = '" + letter + "'"),
-                 ScriptError); // each line would go there
+    // The log would overwrite the file.
+    EXPECT_THROW(vm.run("Varnholt.LoggerHelper.Instance.logFileName = '" + letter + "'"), ScriptError);
     std::filesystem::remove_all(outside);
     std::filesystem::remove_all(packaged);
 }
 
-TEST(GameUtility, ScriptsStoreSettingsAndNothingEmptiesNoFile) {
+TEST(GameUtility, ScriptsStoreSettingsAndWritingNilKeepsTheFile) {
     TestWorld world;
     Vm vm;
     vm.run(R"(
@@ -142,7 +142,7 @@ TEST(GameUtility, ScriptsStoreSettingsAndNothingEmptiesNoFile) {
     EXPECT_EQ(world.logged("there is nothing to write"), 2u);
 }
 
-TEST(GameUtility, ScriptsFindPlaceAndReplace) {
+TEST(GameUtility, ScriptsUseAndReplaceTheFunctions) {
     TestWorld world;
     Vm vm;
     vm.run(R"(
@@ -198,7 +198,7 @@ TEST(GameUtility, ScriptsFindPlaceAndReplace) {
     clearHotfixes();
 }
 
-TEST(GameUtility, LooksAreComparedCopiedAndHidden) {
+TEST(GameUtility, ColoursAreComparedAndMaterialsCopiedOrHidden) {
     TestWorld world;
     auto near = [](const char* a, const char* b) {
         return GameUtility::IsColorApproximatelyEqual(GameUtility::HexToColor(a), GameUtility::HexToColor(b));

@@ -8,7 +8,7 @@ using namespace engine;
 using Varnholt::Framework::LuaDebugger;
 
 namespace {
-// The scripts of a ward, with one function that runs each frame.
+// A game with one script, whose function "update" runs each frame.
 struct Ward : TestWorld {
     Vm vm;
     std::optional<LuaDebugger> debugger;
@@ -44,12 +44,12 @@ function ward.update(degrees)
 end)";
 };
 
-std::string wordOf(const TestWorld& world) { return files::readText(world.dataFolder / "debugger.txt"); }
+std::string tokenOf(const TestWorld& world) { return files::readText(world.dataFolder / "debugger.txt"); }
 
-// The developer's program, on its own thread: the game stands still while it thinks.
+// The developer's debugger client. It needs its own thread, because breakpoints stop the game.
 struct Developer {
-    explicit Developer(int port, const std::string& word = {}) : socket(TcpSocket::connect("127.0.0.1", port)) {
-        if (!word.empty()) send(word);
+    explicit Developer(int port, const std::string& token = {}) : socket(TcpSocket::connect("127.0.0.1", port)) {
+        if (!token.empty()) send(token);
     }
     TcpSocket socket;
     void send(const std::string& text) {
@@ -59,26 +59,26 @@ struct Developer {
     Bytes read(size_t count) {
         Bytes bytes(count);
         for (size_t have = 0; have < count;) {
-            if (!socket.waitToReceive(10)) throw Error("the game is silent");
+            if (!socket.waitToReceive(10)) throw Error("the game doesn't answer");
             auto got = socket.receive(std::span(bytes).subspan(have));
-            if (got.state == Socket::State::Ended) throw Error("the game has hung up");
+            if (got.state == Socket::State::Ended) throw Error("the game has closed the connection");
             have += got.count;
         }
         return bytes;
     }
-    std::string hear() {
+    std::string receive() {
         Bytes length = read(4);
         return std::string(textOf(read(size_t(length[0] | length[1] << 8 | length[2] << 16))));
     }
-    std::string hearUntil(const std::string& wanted) { // all that was said
+    std::string receiveUntil(const std::string& wanted) { // returns all messages up to the wanted one
         std::string all, one;
-        do all += (one = hear()) + "\n";
+        do all += (one = receive()) + "\n";
         while (one.find(wanted) == one.npos);
         return all;
     }
     std::string ask(const std::string& command) {
         send(command);
-        return hearUntil("ret ");
+        return receiveUntil("ret ");
     }
 };
 template <class Work> std::jthread inBackground(std::atomic<bool>& done, std::string& failure, Work work) {
@@ -93,32 +93,32 @@ template <class Work> std::jthread inBackground(std::atomic<bool>& done, std::st
 }
 }
 
-TEST(LuaDebugger, ADeveloperStopsTheScriptsLooksAroundAndStepsOn) {
+TEST(LuaDebugger, StopsAtBreakpointsShowsVariablesAndSteps) {
     Ward world;
     std::atomic<bool> done = false;
     std::string failure, source, variable, deep, back, trace, help;
     int port = world.debugger->port();
-    auto client = inBackground(done, failure, [&, word = wordOf(world)] {
-        Developer developer(port, word);
-        EXPECT_NE(developer.hearUntil("ret ok").find("new debug session connected!"), std::string::npos);
+    auto client = inBackground(done, failure, [&, token = tokenOf(world)] {
+        Developer developer(port, token);
+        EXPECT_NE(developer.receiveUntil("ret ok").find("new debug session connected!"), std::string::npos);
         source = developer.ask("b gameplay/ward.lua:8");
-        developer.hearUntil("break at gameplay/ward:8");
+        developer.receiveUntil("break at gameplay/ward:8");
         variable = developer.ask("p degrees + ward.frames * 0");
         developer.ask("s");
-        developer.hearUntil("break at gameplay/ward:3");
+        developer.receiveUntil("break at gameplay/ward:3");
         developer.ask("n");
-        developer.hearUntil("break at gameplay/ward:4");
+        developer.receiveUntil("break at gameplay/ward:4");
         deep = developer.ask("watch");
         trace = developer.ask("bt");
         developer.ask("n");
-        developer.hearUntil("break at");
+        developer.receiveUntil("break at");
         back = developer.ask("ward.ill");
         developer.ask("clear");
         developer.ask("c");
         help = developer.ask("help") + developer.ask("p nothing.at.all");
         developer.send("b ward");
-        developer.hearUntil("a line's number is missing");
-    }); // and leaves without a word
+        developer.receiveUntil("a line's number is missing");
+    }); // disconnects without a command
     world.play(done);
     client.join();
     EXPECT_EQ(failure, "");
@@ -135,35 +135,36 @@ TEST(LuaDebugger, ADeveloperStopsTheScriptsLooksAroundAndStepsOn) {
     EXPECT_TRUE(world.vm.run("return ward.done").flag());
 }
 
-// Typed while the game goes on, and while it stands still: both go on as they were, and so do the breakpoints.
-TEST(LuaDebugger, AnEndlessLoopThatIsTypedIsEnded) {
+// The loop is typed at a breakpoint and while the game runs. The game continues in both cases and keeps its
+// breakpoints.
+TEST(LuaDebugger, EndsAnEndlessLoopThatIsTyped) {
 #ifdef __SANITIZE_THREAD__
-    GTEST_SKIP()
-        << "the thread sanitizer keeps signals back until the next call of the system, and an endless loop makes none";
+    GTEST_SKIP() << "the thread sanitizer delays signals until the next system call, and an endless loop makes none";
 #endif
     Ward world;
     world.vm.longestCall = 0.3f;
     std::atomic<bool> done = false;
     std::string failure, variable;
-    auto client = inBackground(done, failure, [&, port = world.debugger->port(), word = wordOf(world)] {
-        Developer developer(port, word);
-        developer.hearUntil("ret ok");
+    auto client = inBackground(done, failure, [&, port = world.debugger->port(), token = tokenOf(world)] {
+        Developer developer(port, token);
+        developer.receiveUntil("ret ok");
         developer.ask("b gameplay/ward.lua:8");
-        developer.hearUntil("break at gameplay/ward:8");
+        developer.receiveUntil("break at gameplay/ward:8");
         for (int i = 0; i < 2; ++i) {
             developer.send("p (function() while true do end end)()");
-            developer.hearUntil("was ended");
-            std::this_thread::sleep_for(std::chrono::milliseconds(400)); // the stopped function has time
+            developer.receiveUntil("was ended");
+            // The time limit doesn't apply to the function that is stopped.
+            std::this_thread::sleep_for(std::chrono::milliseconds(400));
             variable = developer.ask("p degrees");
         }
         developer.ask("c");
-        developer.hearUntil("break at gameplay/ward:8"); // in the next frame
+        developer.receiveUntil("break at gameplay/ward:8"); // in the next frame
         developer.ask("clear");
         developer.ask("c");
         developer.send("while true do end");
-        developer.hearUntil("was ended");
+        developer.receiveUntil("was ended");
         developer.ask("b gameplay/ward.lua:9");
-        developer.hearUntil("break at gameplay/ward:9");
+        developer.receiveUntil("break at gameplay/ward:9");
     });
     world.play(done);
     client.join();
@@ -172,10 +173,10 @@ TEST(LuaDebugger, AnEndlessLoopThatIsTypedIsEnded) {
     EXPECT_TRUE(world.vm.run("return ward.done").flag());
 }
 
-TEST(LuaDebugger, NoClientCanHurtTheGame) {
+TEST(LuaDebugger, NoClientCanHarmTheGame) {
     Ward world;
     int port = world.debugger->port();
-    std::string word = wordOf(world);
+    std::string token = tokenOf(world);
     auto tick = [&] {
         for (int i = 0; i < 5; ++i) {
             world.debugger->Tick();
@@ -183,64 +184,64 @@ TEST(LuaDebugger, NoClientCanHurtTheGame) {
         }
     };
     {
-        Developer slow(port, word); // a command in pieces
+        Developer slow(port, token); // a command in pieces
         tick();
-        slow.hearUntil("ret ok");
+        slow.receiveUntil("ret ok");
         for (char piece : std::string("\x05\0\0\0p 6*7", 9)) {
             slow.socket.send(viewOf(std::string(1, piece)));
             EXPECT_TRUE(slow.socket.waitToSend(1));
             tick();
         }
-        EXPECT_NE(slow.hearUntil("ret").find("print 42"), std::string::npos);
+        EXPECT_NE(slow.receiveUntil("ret").find("print 42"), std::string::npos);
     }
     tick();
     EXPECT_FALSE(world.debugger->IsConnected());
-    { // who knocks puts nobody out; who says the word takes over
-        Developer developer(port, word);
+    { // a client without the token is ignored; one with it replaces the current client
+        Developer developer(port, token);
         tick();
-        developer.hearUntil("ret ok");
+        developer.receiveUntil("ret ok");
         Developer silent(port), stranger(port, "let me in");
         tick();
         developer.send("p 6*7");
         tick();
-        EXPECT_NE(developer.hearUntil("ret").find("print 42"), std::string::npos);
-        EXPECT_THROW(stranger.hear(), Error);
-        silent.send(word);
+        EXPECT_NE(developer.receiveUntil("ret").find("print 42"), std::string::npos);
+        EXPECT_THROW(stranger.receive(), Error);
+        silent.send(token);
         tick();
-        silent.hearUntil("ret ok");
-        EXPECT_THROW(developer.hearUntil("nothing more"), Error);
+        silent.receiveUntil("ret ok");
+        EXPECT_THROW(developer.receiveUntil("nothing more"), Error);
     }
     tick();
     for (std::string rubbish : {"GET / HTTP/1.1\r\n\r\n", "\xFF\xFF\xFF\xFF"}) {
-        Developer other(port, word);
+        Developer other(port, token);
         tick();
         other.socket.send(viewOf(rubbish));
         tick();
         EXPECT_FALSE(world.debugger->IsConnected());
-        EXPECT_NE(other.hearUntil("Invalid packaged received.").size(), 0u);
+        EXPECT_NE(other.receiveUntil("Invalid packaged received.").size(), 0u);
     }
-    { // whoever can't read the player's files is told nothing, and nothing is done for him
+    { // a client that can't read the token from the player's files gets no answer, and its commands don't run
         auto file = world.dataFolder / "debugger.txt";
         EXPECT_EQ(std::filesystem::status(file).permissions(),
                   std::filesystem::perms::owner_read | std::filesystem::perms::owner_write);
-        Developer stranger(port, std::string(word.size(), '0'));
+        Developer stranger(port, std::string(token.size(), '0'));
         stranger.send("p rawset(_G, 'taken', true)");
         tick();
-        EXPECT_THROW(stranger.hear(), Error);
+        EXPECT_THROW(stranger.receive(), Error);
         EXPECT_TRUE(world.vm.global("taken").isNone());
     }
-    { // stops the game and vanishes
-        Developer gone(port, word);
+    { // sets a breakpoint and disconnects
+        Developer gone(port, token);
         tick();
-        gone.hearUntil("ret ok");
+        gone.receiveUntil("ret ok");
         gone.send("b ward.lua:7");
         tick();
-        gone.hearUntil("ret ok");
+        gone.receiveUntil("ret ok");
         gone.send("p (");
     }
     world.vm.run("ward.update(40)");
     EXPECT_TRUE(world.vm.run("return ward.done").flag());
-    Developer next(port, word);
+    Developer next(port, token);
     next.send("quit");
     tick();
     EXPECT_FALSE(world.debugger->IsConnected());
@@ -251,8 +252,8 @@ TEST(LuaDebugger, NoClientCanHurtTheGame) {
     closed->Tick();
 }
 
-// As it is played: the host opens the debugger in debug mode, serves it each frame, and closes it ahead of the scripts.
-TEST(LuaDebugger, TheSampleAppStopsForADeveloper) {
+// As in the game, the script host opens the debugger in debug mode, updates it each frame and closes it before the VM.
+TEST(LuaDebugger, WorksInTheSampleApp) {
     TestWorld world;
     std::filesystem::path source = SOURCE_FOLDER;
     content().addFolder(source / "content");
@@ -273,18 +274,18 @@ TEST(LuaDebugger, TheSampleAppStopsForADeveloper) {
     ASSERT_TRUE(*LuaDebugger::Instance);
     std::string app = files::readText(source / "content/scripts/gameplay/app.lua");
     app.resize(app.find("self.timers:update(passed)"));
-    std::string place = "app:" + std::to_string(1 + std::count(app.begin(), app.end(), '\n'));
+    std::string location = "app:" + std::to_string(1 + std::count(app.begin(), app.end(), '\n'));
     std::atomic<bool> done = false;
     std::string failure, value;
     int port = (*LuaDebugger::Instance)->port();
-    auto client = inBackground(done, failure, [&, word = wordOf(world)] {
-        Developer developer(port, word);
-        developer.hearUntil("ret ok");
-        developer.ask("b gameplay." + place);
-        developer.hearUntil("break at gameplay/" + place);
+    auto client = inBackground(done, failure, [&, token = tokenOf(world)] {
+        Developer developer(port, token);
+        developer.receiveUntil("ret ok");
+        developer.ask("b gameplay." + location);
+        developer.receiveUntil("break at gameplay/" + location);
         value = developer.ask("p passed == engine.Time.frameTime, #self.parts");
         developer.ask("s");
-        developer.hearUntil("break at base/timers:");
+        developer.receiveUntil("break at base/timers:");
         developer.send("quit");
     });
     for (int i = 0; i < 2000 && !done; ++i) {

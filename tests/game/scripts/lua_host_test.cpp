@@ -12,7 +12,7 @@ using namespace Varnholt;
 
 namespace {
 
-// An app whose script counts what the host calls, in the global table "seen".
+// An app that counts the calls of the host in its global table "seen".
 constexpr const char* countingApp = R"(
     local rules = require "gameplay.rules"
     app = { observer = { heard = {} } }
@@ -58,7 +58,7 @@ struct LuaHostTest : testing::Test {
 
 }
 
-TEST(ScriptTexts, AreWhatOtherToolsMake) {
+TEST(ScriptTexts, HaveTheSameFormatAsThoseOfOtherTools) {
     deployment().set("scriptKey", "test-key-of-the-sample-content-1");
     for (auto [plain, secret] : {std::pair{"return \"早上好\"", "fFak6Kat3d1esYhSRaj+eS50uv9dIvho7mqizrEY2UM="},
                                  {"0123456789abcdef", "AJ/qFtbjy1UfN1er4L6K/R7u4WEOAtuwL2X3DaT9tIc="},
@@ -68,10 +68,10 @@ TEST(ScriptTexts, AreWhatOtherToolsMake) {
         EXPECT_EQ(EncryptionHelper::DecryptToString(secret), plain);
     }
     EXPECT_THROW(EncryptionHelper::Decrypt("no Base64!"), Error);
-    EXPECT_THROW(EncryptionHelper::Decrypt("AJ/qFtbjy1UfN1er4L6K/Q=="), Error); // its padding is cut off
+    EXPECT_THROW(EncryptionHelper::Decrypt("AJ/qFtbjy1UfN1er4L6K/Q=="), Error); // the padding is missing
 }
 
-TEST_F(LuaHostTest, AppGetsItsCallsThroughAFailureAndARestart) {
+TEST_F(LuaHostTest, TheAppIsCalledAlsoAfterAFailureAndARestart) {
     startApp();
     EXPECT_EQ(world.logged("fixed"), 1u);
     EXPECT_EQ(run("seen.greeting").text(), "早上好");
@@ -85,8 +85,8 @@ TEST_F(LuaHostTest, AppGetsItsCallsThroughAFailureAndARestart) {
     Keep<Table> formerApp = host().App;
     host().Restart();
     EXPECT_EQ(world.logged("unfixed"), 1u);
-    EXPECT_EQ(world.logged("fixed"), 3u); // its hot fixes too
-    EXPECT_FALSE(formerApp);              // nobody calls into a closed machine
+    EXPECT_EQ(world.logged("fixed"), 3u); // the hotfixes have restarted, too
+    EXPECT_FALSE(formerApp);              // the table has ended with its VM
     world.run(1);
     EXPECT_EQ(seen("init"), 1);
     EXPECT_NEAR(double(seen("tick")), 10, 1);
@@ -98,8 +98,8 @@ TEST_F(LuaHostTest, AppGetsItsCallsThroughAFailureAndARestart) {
     world.run(0.3);
 }
 
-// An update that is here before the app starts: what the former scripts had loaded does not stay among the newer ones.
-TEST_F(LuaHostTest, TheSamplesRulesAreAllOfOneVersion) {
+// When an update arrives before the app starts, no module of the previous version stays loaded.
+TEST_F(LuaHostTest, AllModulesAreOfTheSameVersionAfterAnUpdate) {
     script("hotfix/hotfixmain", files::readText(SOURCE_FOLDER "/content/scripts/hotfix/hotfixmain.lua"));
     for (std::string version : {"former", "newer"}) {
         script("gameplay/rules", "return { greeting = '" + version + "' }");
@@ -115,7 +115,7 @@ TEST_F(LuaHostTest, TheSamplesRulesAreAllOfOneVersion) {
     EXPECT_EQ(world.logged("newer app"), 1u);
 }
 
-TEST_F(LuaHostTest, TheRulesMayBeginAnewWhileTheyEnterARoom) {
+TEST_F(LuaHostTest, ScriptsCanRestartWhileTheyEnterARoom) {
     content().put("scenes/ward", Template::parse(R"({"name": "Ward"})", "scenes/ward"));
     script("gameplay/app", R"(app = { init_app = function(self) self.scene = engine.Create("Hall") end }
         function app:enter() Varnholt.LuaManager.Instance:Restart() end)");
@@ -128,10 +128,10 @@ TEST_F(LuaHostTest, TheRulesMayBeginAnewWhileTheyEnterARoom) {
     world.run(0.1);
 }
 
-// The settings panel's "restart" and "quit" are scripts: the machine they run in cannot go before they have returned.
-TEST_F(LuaHostTest, ScriptsMayEndTheirOwnMachine) {
+// "Restart" and "quit" in the settings panel are scripts, so their VM must not be destroyed before they have returned.
+TEST_F(LuaHostTest, ScriptsCanEndTheirOwnVm) {
     startApp();
-    Value machine = run("Varnholt.LuaManager.LuaEnv"); // as scripts hand it on
+    Value machine = run("Varnholt.LuaManager.LuaEnv"); // as scripts pass it around
     EXPECT_TRUE(machine.as<ScriptMachine>());
     for (const char* end : {"Restart()", "Startup() Varnholt.LuaManager.Instance:StartApp()", "Dispose()"}) {
         run(std::string("(function() seen.onTick = function() Varnholt.LuaManager.Instance:") + end +
@@ -144,7 +144,7 @@ TEST_F(LuaHostTest, ScriptsMayEndTheirOwnMachine) {
     EXPECT_EQ(classOf<LuaManager>().field("LuaEnv")->read(nullptr, nullptr), Value(false));
 }
 
-TEST_F(LuaHostTest, HotFixesEndWithTheirMachine) {
+TEST_F(LuaHostTest, HotfixesEndWithTheirVm) {
     auto& launcher = world.create("Launcher").add<GameLaunch>();
     host().Startup();
     host().SafeDoString("hotfix(Varnholt.GameLaunch, 'OnGetIsHttps', function(launcher) return true end)");
@@ -167,7 +167,7 @@ TEST_F(LuaHostTest, FailuresOfScriptsAreLogged) {
 
 TEST_F(LuaHostTest, DebugModeReadsPlainFilesForADay) {
     auto& launcher = world.create("Launcher").add<GameLaunch>();
-    EXPECT_FALSE(LuaManager::IsDebugMode()); // nobody has published a launcher
+    EXPECT_FALSE(LuaManager::IsDebugMode()); // there is no running launcher
     Launcher::running = Ref<Launcher>(launcher);
     EXPECT_FALSE(LuaManager::IsDebugMode());
     int64_t now = LuaManager::GetCurrentTimestamp();
@@ -182,7 +182,7 @@ TEST_F(LuaHostTest, DebugModeReadsPlainFilesForADay) {
     EXPECT_TRUE(run("IsDebug").flag());
 }
 
-TEST_F(LuaHostTest, EventsGoBothWaysWhileTheAppLives) {
+TEST_F(LuaHostTest, EventsAreSentBothWaysWhileTheAppRuns) {
     Observer& bus = Observer::Instance();
     Value none = bus.AddListener(7, std::function<void()>([] {}));
     bus.Dispatch(7, {1});

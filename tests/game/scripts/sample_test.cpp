@@ -13,21 +13,21 @@
 
 using namespace engine;
 
-// The sample's own scripts, as authors copy them.
-TEST(Sample, NothingOfASceneOutlivesIt) {
+// Plays the sample scripts, which authors use as a starting point.
+TEST(Sample, LeavingASceneRemovesAllItsObjects) {
     PlayedVisit visit("clinic");
     TestWorld& world = visit.world;
     ASSERT_TRUE(visit.playUntil([&] { return world.find("oximeter") != nullptr; }, 15)) << "the clinic never opened";
     auto& host = Varnholt::LuaManager::Instance();
-    auto standing = [&] {
+    auto rootNames = [&] {
         for (int i = 0; i < 20; ++i) visit.frame();
         std::multiset<std::string> names;
         for (SceneObject* root : world.roots()) names.insert(root->name());
         return names;
     };
-    auto before = standing();
+    auto before = rootNames();
     host.SafeDoString(R"(
-        engine.Find("oximeter"):SetParent(nil) -- as props do that were put on somebody
+        engine.Find("oximeter"):SetParent(nil) -- like props that were put on a patient
         engine.Find("rightphysichand"):GetComponentInChildren("Hestan.Grabber"):GrabGrabbable(engine.Find("rubber_ball"):GetComponent("Hestan.Grabbable")))");
     ASSERT_TRUE(world.find("rubber_ball")->get<Hestan::Grabbable>()->BeingHeld);
     host.SafeDoString(R"(
@@ -37,27 +37,27 @@ TEST(Sample, NothingOfASceneOutlivesIt) {
         engine.Find("leftphysichand"):GetComponentInChildren("Hestan.Grabber"):GrabGrabbable(keepsake:GetComponent("Hestan.Grabbable"))
         app:enter('scenes/letter'))");
     SceneObject* keepsake = world.find("thermometer");
-    EXPECT_TRUE(keepsake && keepsake->get<Hestan::Grabbable>()->BeingHeld) << "it comes along";
+    EXPECT_TRUE(keepsake && keepsake->get<Hestan::Grabbable>()->BeingHeld) << "the held item stays in the hand";
     host.SafeDoString("GameUtility.Destroy(keepsake) keepsake = nil");
-    standing();
+    rootNames();
     EXPECT_EQ(world.all<PatientRagdoll>().size(), 0u);
     for (const char* former : {"oximeter", "rubber_ball"}) EXPECT_FALSE(world.find(former)) << former;
     host.SafeDoString("app:enter('scenes/clinic')");
-    EXPECT_EQ(standing(), before);
+    EXPECT_EQ(rootNames(), before);
     EXPECT_EQ(world.all<PatientRagdoll>().size(), 1u);
-    host.SafeDoString("app:prepare('scenes/clinic')"); // a door may lead back into the same room
-    standing();
+    host.SafeDoString("app:prepare('scenes/clinic')"); // a door can lead back into the same room
+    rootNames();
     host.SafeDoString("app:enter('scenes/clinic')");
-    EXPECT_EQ(standing(), before);
+    EXPECT_EQ(rootNames(), before);
     content().put("scenes/damaged",
                   Template::parse(R"({"children": [{"template": "models/gone"}]})", "scenes/damaged"));
     host.SafeDoString("came_back = not pcall(app.enter, app, 'scenes/damaged') and app.room.patient ~= nil");
     EXPECT_TRUE(host.LuaEnv()->global("came_back").flag());
-    EXPECT_EQ(standing(), before);
+    EXPECT_EQ(rootNames(), before);
     host.Restart();
-    EXPECT_EQ(standing(), before);
+    EXPECT_EQ(rootNames(), before);
 
-    // The patient who walks, word for word.
+    // The README's example of a walking patient, copied word for word.
     std::string page = files::readText(SOURCE_FOLDER "/content/README.md");
     size_t begin = page.find("function ward:enter()"), end = page.find("```", begin);
     ASSERT_NE(begin, page.npos);
@@ -74,7 +74,7 @@ TEST(Sample, NothingOfASceneOutlivesIt) {
         EXPECT_TRUE(line.level == LogLevel::Info || line.level == LogLevel::Warning) << line.text;
 }
 
-TEST(Sample, TheEarnButtonComesBack) {
+TEST(Sample, TheEarnButtonIsEnabledAgain) {
     PlayedVisit visit("clinic");
     auto button = [&]() -> Button* {
         SceneObject* found = visit.world.find("Earn/Watch");
@@ -84,21 +84,21 @@ TEST(Sample, TheEarnButtonComesBack) {
     ASSERT_TRUE(visit.playUntil(isOn, 20));
     Varnholt::LuaManager::Instance().Restart();
     EXPECT_FALSE(isOn());
-    ASSERT_TRUE(visit.playUntil(isOn, 5)) << "an ad that had come before the restart";
+    ASSERT_TRUE(visit.playUntil(isOn, 5)) << "the ad was loaded before the restart";
 
     visit.world.part<AdService>().panel = "ui/none";
     button()->onClick.raise();
     EXPECT_FALSE(isOn());
-    EXPECT_TRUE(visit.playUntil(isOn, 5)) << "an ad that could not be shown";
+    EXPECT_TRUE(visit.playUntil(isOn, 5)) << "the ad could not be shown";
 }
 
-TEST(Sample, InDebugModeTheConsoleIsAButtonAway) {
+TEST(Sample, DebugModeHasAButtonForTheConsole) {
     PlayedVisit visit("clinic");
     TestWorld& world = visit.world;
     deployment().set("scriptDebuggerPort", "0"); // any free one
     world.settings->set("HarrowVinelyDebugTimeStamps", unixTime() - 60);
     ASSERT_TRUE(visit.playUntil([&] { return world.find("Developer(Clone)") != nullptr; }, 15));
-    world.run(0.2); // its options come a little later
+    world.run(0.2); // the options are added a little later
     world.find("Developer(Clone)/Console")->get<Button>()->onClick.raise();
     world.run(0.1);
     EXPECT_TRUE(world.find("Boot/UIRoot/RootOffset/DebugConsolePanel/Board/View/List/金币数量"));
@@ -107,7 +107,7 @@ TEST(Sample, InDebugModeTheConsoleIsAButtonAway) {
     Ref<SceneObject> room = world.find("Letter(Clone)");
     DebugConsole::Instance().find("重载场景")->run();
     EXPECT_FALSE(room);
-    EXPECT_TRUE(world.find("Letter(Clone)")) << "the player stands nowhere";
+    EXPECT_TRUE(world.find("Letter(Clone)")) << "the room has not been loaded again";
 
     Varnholt::LuaManager::Instance().SafeDoString("app:enter('scenes/clinic')");
     world.run(0.5);
@@ -117,7 +117,7 @@ TEST(Sample, InDebugModeTheConsoleIsAButtonAway) {
     for (const LogLine& line : world.lines) EXPECT_NE(line.level, LogLevel::Error) << line.text;
 }
 
-TEST(Sample, AmidAnUpdateScriptsGoElsewhereAndBeginAnew) {
+TEST(Sample, ScriptsCanChangeRoomsAndRestartDuringAnUpdate) {
     PlayedVisit visit("phone");
     TestWorld& world = visit.world;
     ASSERT_TRUE(visit.playUntil([&] { return world.find("Clinic(Clone)") != nullptr; }, 15));
@@ -131,7 +131,7 @@ TEST(Sample, AmidAnUpdateScriptsGoElsewhereAndBeginAnew) {
     for (const LogLine& line : world.lines) EXPECT_NE(line.level, LogLevel::Error) << line.text;
 }
 
-TEST(Sample, WhatOneEarnsInTheClinicBuysThingsAtTheReception) {
+TEST(Sample, CoinsFromTheClinicBuyItemsAtTheReception) {
     PlayedVisit visit("clinic");
     TestWorld& world = visit.world;
     auto shows = [&](const char* label, const std::string& text) {
@@ -148,19 +148,19 @@ TEST(Sample, WhatOneEarnsInTheClinicBuysThingsAtTheReception) {
     for (int i = 0; i < 30; ++i) visit.frame();
     EXPECT_TRUE(
         host.LuaEnv()->run("return engine.IsAlive(paid) and not paid.parent and paid ~= app.room.things[1]").flag())
-        << "a new ball in the cell takes none from the player";
+        << "the bought ball must stay when its cell is refilled";
     host.SafeDoString("app:enter('scenes/clinic')");
     EXPECT_TRUE(shows("Coins/Text", "470"));
     host.SafeDoString("app:enter('scenes/boards')");
     EXPECT_TRUE(host.LuaEnv()->run("return not app.room.things[1].parent and app.room.things[2].parent ~= nil").flag())
-        << "what is paid for is for sale again";
+        << "the bought item is for sale again";
 }
 
-// As soon as a slow phone shows anything of the room, its player stands in his place there and the patient is dressed.
-TEST(Sample, WhoArrivesSeesARoomThatIsReady) {
+// Even a slow phone shows the room only when the player has been placed there and the patient is dressed.
+TEST(Sample, ARoomIsReadyBeforeItIsShown) {
     PlayedVisit visit("phone");
     visit.frameLength = 1 / 15.0f;
-    auto isSo = [](const std::string& lua) {
+    auto isTrue = [](const std::string& lua) {
         Vm* scripts = Varnholt::LuaManager::LuaEnv();
         return scripts && scripts->run("return app and app.room and " + lua).flag();
     };
@@ -171,22 +171,22 @@ TEST(Sample, WhoArrivesSeesARoomThatIsReady) {
     auto playSecond = [&] {
         for (int i = 0; i < 15; ++i) visit.frame();
     };
-    ASSERT_TRUE(visit.playUntil([&] { return isSo("not app.room.is_hidden"); }, 15));
+    ASSERT_TRUE(visit.playUntil([&] { return isTrue("not app.room.is_hidden"); }, 15));
     playSecond();
     SceneObject& player = *visit.world.find("PlayerController");
     for (std::string scene : {"'scenes/surgery'", "'scenes/clinic'"}) {
         Varnholt::LuaManager::Instance().SafeDoString(
             "app.timers:after(0, function() AssetLoadExtension.LoadSceneAsync(" + scene + ", 0, nil, true) end)");
-        ASSERT_TRUE(visit.playUntil([&] { return isSo("app.address == " + scene) && covered() < 1; }, 5)) << scene;
-        EXPECT_TRUE(isSo("not app.room.is_hidden")) << scene;
+        ASSERT_TRUE(visit.playUntil([&] { return isTrue("app.address == " + scene) && covered() < 1; }, 5)) << scene;
+        EXPECT_TRUE(isTrue("not app.room.is_hidden")) << scene;
         Vector3 first = player.position();
         playSecond();
         EXPECT_LT(distance(player.position(), first), 0.05f) << scene;
     }
 }
 
-// A room's rules may fail in any way: nobody has to stay there.
-TEST(Sample, ARoomIsLeftWhateverItsRulesDo) {
+// The player can leave a room in whatever way its script fails.
+TEST(Sample, ARoomCanBeLeftWhateverItsScriptDoes) {
     PlayedVisit visit("shelf");
     TestWorld& world = visit.world;
     ASSERT_TRUE(visit.playUntil([&] { return world.find("Shelf(Clone)") != nullptr; }, 15));
@@ -198,9 +198,9 @@ TEST(Sample, ARoomIsLeftWhateverItsRulesDo) {
         engine.Find("leftphysichand"):GetComponentInChildren("Hestan.Grabber"):GrabGrabbable(ball:GetComponent("Hestan.Grabbable"))
         function app.room:leave() error({}) end
         app:enter("scenes/letter"))");
-    EXPECT_TRUE(world.find("Letter(Clone)")) << "what it throws is no text";
+    EXPECT_TRUE(world.find("Letter(Clone)")) << "the script's error value is not a string";
     SceneObject* ball = world.find("rubber_ball");
-    EXPECT_TRUE(ball && ball->get<Hestan::Grabbable>()->BeingHeld) << "it comes along";
+    EXPECT_TRUE(ball && ball->get<Hestan::Grabbable>()->BeingHeld) << "the held item stays in the hand";
     for (const char* leave : {"while true do end", "app:enter('scenes/letter')"}) {
         host.LuaEnv()->longestCall = 0.3f;
         host.SafeDoString(format("function app.room:leave() {0} end app:enter('scenes/shelf')", leave));

@@ -9,14 +9,14 @@
 using namespace engine;
 
 namespace {
-// Patients on a floor, and the worker that their bruises need. It has its own time, so tests wait for what it does.
+// Patients on a floor, and the worker thread that computes their bruises. Tests have to wait for its results.
 struct Brawl : PatientScene {
     Plastrel_Realtime& brush;
     Plastrel_Model& skin;
 
     Brawl() : brush(sculpting(world)), skin(*patient.descendant("body")->get<Plastrel_Model>()) {
-        for (auto* muscle : patient.allInChildren<MuscleCollisionBroadcaster>())
-            muscle->deathThreshold = 0; // it sits still
+        // Hits never kill the patient.
+        for (auto* muscle : patient.allInChildren<MuscleCollisionBroadcaster>()) muscle->deathThreshold = 0;
         EXPECT_TRUE(waitFor([&] { return isBound(patient); }));
     }
     static Plastrel_Realtime& sculpting(World& world) {
@@ -41,7 +41,7 @@ struct Brawl : PatientScene {
     bool rests() {
         return waitFor([] { return Plastrel_Thread::threadProcessTimes == 0 && Plastrel_Thread::threadDone; });
     }
-    // The middle of what is bruised, as the body is bent now.
+    // The centre of all bruises in the body's current pose.
     static Vector3 middleOf(Plastrel_Model& skin) {
         skin.UpdateBakeVertices();
         Vector3 sum(0);
@@ -54,7 +54,7 @@ struct Brawl : PatientScene {
         SculptingPause pause(World::current());
         return *std::ranges::max_element(skin.workingModelData->m_vertColIncreases);
     }
-    // A ball with the reactions of a prop.
+    // A ball that reacts to hits as props do.
     Plastrel_CollisionDeformation& ball(const Vector3& at, const Vector3& velocity) {
         SceneObject& ball = world.create("Ball");
         ball.setPosition(at);
@@ -69,9 +69,7 @@ struct Brawl : PatientScene {
 };
 }
 
-// A thing flies against an arm: the skin is bruised there, swells outwards and stays closed, and the muscle feels it
-// once.
-TEST(Bruise, IsLeftByANeedleWhereItCameOut) {
+TEST(Bruise, IsLeftWhereANeedleComesOut) {
     Brawl brawl;
     SceneObject& forearm = *brawl.muscle("L Forearm").transform;
     Vector3 middle = forearm.allInChildren<Collider>().front()->bounds().center;
@@ -79,7 +77,7 @@ TEST(Bruise, IsLeftByANeedleWhereItCameOut) {
     auto& syringe = object.add<SyringeControll>();
     syringe.hitNpcTr = tip;
     syringe.HitRadio = 0.03f;
-    syringe.OnPunctureBreak(&forearm); // far from anybody
+    syringe.OnPunctureBreak(&forearm); // far from the patient
     EXPECT_TRUE(brawl.rests());
     EXPECT_EQ(Brawl::worstOf(brawl.skin), 0);
     tip.setPose(middle + Vector3(0, 0.12f, 0), euler(90, 0, 0));
@@ -87,10 +85,11 @@ TEST(Bruise, IsLeftByANeedleWhereItCameOut) {
     ASSERT_TRUE(brawl.waitFor([&] { return Brawl::worstOf(brawl.skin) > 0; }));
     EXPECT_TRUE(brawl.rests());
     Vector3 hit = physics().ray(tip.position(), tip.forward(), 0.2f).point;
-    EXPECT_LT(distance(Brawl::middleOf(brawl.skin), hit), 0.04f); // the arm sways meanwhile
+    EXPECT_LT(distance(Brawl::middleOf(brawl.skin), hit), 0.04f); // the arm moves in the meantime
 }
 
-TEST(Bruise, RisesWhereTheBlowFell) {
+// A ball hits an arm: the skin is bruised there, swells outwards and stays closed, and the muscle reports one hit.
+TEST(Bruise, AppearsWhereAnObjectHits) {
     Brawl scene;
     scene.patient.inChildren<Animator>()->setBool("sits", true);
     scene.world.run(2);
@@ -129,7 +128,7 @@ TEST(Bruise, RisesWhereTheBlowFell) {
     for (auto [a, b] : *now.m_seams) EXPECT_LT(distance(now.m_vertices[size_t(a)], now.m_vertices[size_t(b)]), 1e-6f);
     EXPECT_EQ(scene.skin.mesh()->vertices.list(), now.m_vertices);
 
-    // From afar it is seen, too.
+    // The coarser level of detail shows the bruise, too.
     for (const LodLevel& level : scene.skin.object().get<LodGroup>()->levels)
         for (auto& renderer : level.renderers)
             if (auto* coarse = dynamic_cast<SkinnedMeshRenderer*>(renderer.get());
@@ -140,7 +139,7 @@ TEST(Bruise, RisesWhereTheBlowFell) {
                 }));
             }
 
-    // A body that nobody moves by its muscles is not bruised by what touches it, unless a script wants it.
+    // Collisions don't bruise a kinematic body, but scripts can.
     float before = Brawl::worstOf(scene.skin);
     scene.body.setMode(RagdollController::Mode::Kinematic);
     scene.world.run(1);
@@ -152,25 +151,25 @@ TEST(Bruise, RisesWhereTheBlowFell) {
     EXPECT_GT(Brawl::worstOf(scene.skin), before);
 }
 
-// On any part, in any pose: the bruise lies around the point of the blow.
-TEST(Bruise, LiesWithinMillimetres) {
+// On every part and in every pose, the bruise surrounds the point of the hit.
+TEST(Bruise, IsWithinMillimetresOfTheHit) {
     Brawl scene;
     scene.patient.inChildren<Animator>()->setBool("sits", true);
     scene.world.run(2);
     for (const char* name : {"L Forearm", "R Calf", "R Hand", "Head"}) {
         Plastrel_Thread::Kd_ResetAllVerticestoOriginal(&scene.skin);
-        scene.world.run(1); // it sits upright again after the blow before
+        scene.world.run(1); // the patient sits upright again after the previous hit
         SceneObject& limb = *scene.muscle(name).transform;
         Vector3 start = limb.toWorld({-0.08f, 0, 0}) + Vector3(0, 0, 0.5f);
         Vector3 there = limb.get<Collider>()->closestPoint(start);
         auto& ball = scene.ball({0, 5, 0}, Vector3(0));
         scene.world.frames(2);
-        scene.skin.UpdateBakeVertices(); // the patient moves on while it gets its bruise
+        scene.skin.UpdateBakeVertices(); // the patient moves while the bruise is computed
         std::vector<Vector3> skin = scene.skin.bakeVertices;
         for (Vector3& v : skin) v = scene.skin.object().toWorld(v);
         ball.ApplyForceToModel(5, there, {0, 0, -1}, &limb);
         Vector3 struck = ball.hitPos;
-        EXPECT_LT(distance(ball.hitPos, there), 0.06f) << name; // a head is no capsule
+        EXPECT_LT(distance(ball.hitPos, there), 0.06f) << name; // a head is not exactly a capsule
         ASSERT_TRUE(scene.rests());
         auto& bruises = scene.skin.workingModelData->m_vertColIncreases;
         size_t worst = size_t(std::ranges::max_element(bruises) - bruises.begin());
@@ -182,10 +181,10 @@ TEST(Bruise, LiesWithinMillimetres) {
     }
 }
 
-// However often a face is beaten, its lips and lids are still lips and lids.
+// Lips and eyelids keep their shape, however often the face is hit.
 TEST(Bruise, AFaceSwellsWithoutFolding) {
     Brawl scene;
-    scene.skin.hitDeformationLimit = 0.015f; // more than our patients swell
+    scene.skin.hitDeformationLimit = 0.015f; // more than the patients of the game swell
     Vector3 face = scene.muscle("Head").transform->allInChildren<Collider>().front()->bounds().center;
     for (int i = 0; i < 30; ++i)
         scene.brush.Kdt_OnCustomHitSculpting(&scene.skin, face, {0, 0, 1}, true, 0.2f, 10, false);
@@ -204,7 +203,7 @@ TEST(Bruise, AFaceSwellsWithoutFolding) {
     EXPECT_GT(swollen, 500);
 }
 
-// The tool heals once a second while it is held and in use, and only what is bruised.
+// The tool heals once a second while it is held and in use, and changes only bruised skin.
 TEST(Bruise, HealsUnderTheTool) {
     Brawl scene;
     scene.patient.inChildren<Animator>()->setBool("sits", true);
@@ -243,7 +242,7 @@ TEST(Bruise, HealsUnderTheTool) {
     EXPECT_GT(moved, 5);
 }
 
-// Many blows at several bodies while hands heal, scripts undo and one of them leaves: each has what was meant for it.
+// Many hits on several bodies, while other operations run and one body is destroyed: each hit changes the right body.
 TEST(Bruise, NoneIsLostOrMisplaced) {
     Brawl scene;
     std::vector<Ref<SceneObject>> bodies{scene.patient};
@@ -266,8 +265,8 @@ TEST(Bruise, NoneIsLostOrMisplaced) {
     EXPECT_GT(once, 0);
     int blows[3] = {1, 0, 0};
     for (int i = 0; i < 50; ++i) {
-        size_t whom = size_t(i % 3);
-        if (bodies[whom]) hit(whom), ++blows[whom];
+        size_t target = size_t(i % 3);
+        if (bodies[target]) hit(target), ++blows[target];
         if (i == 30) bodies[2]->destroyNow();
         if (i % 7 == 0) skinOf(1).RecordHistory();
         if (i % 9 == 0) skinOf(0).SetSubmeshMask(3);
@@ -280,8 +279,8 @@ TEST(Bruise, NoneIsLostOrMisplaced) {
     ball.object().destroyNow();
 }
 
-// Undo takes back brush strokes one by one, exactly.
-TEST(Bruise, UndoBringsBackEachStroke) {
+// Each undo reverts exactly one brush stroke.
+TEST(Bruise, UndoRevertsEachStroke) {
     Brawl scene;
     scene.skin.SetSubmeshMask(0); // without clothes
     std::vector<Vertices> before;
@@ -303,7 +302,7 @@ TEST(Bruise, UndoBringsBackEachStroke) {
     }
 }
 
-TEST(Bruise, SomeoneComesBlackAndBlue) {
+TEST(Bruise, IsMadeAtGivenPoints) {
     Brawl scene;
     auto& marks = scene.patient.add<BlackAndBlue>();
     EXPECT_FALSE(marks.GenHurt(0));
@@ -320,8 +319,8 @@ TEST(Bruise, SomeoneComesBlackAndBlue) {
     EXPECT_LT(distance(Brawl::middleOf(scene.skin), from.position()), 0.04f);
 }
 
-// One part has nothing to be bound to: the others get their skin all the same.
-TEST(Bruise, AMeshlessPartHoldsNobodyUp) {
+// One part has no mesh to be bound to; the others are bound nevertheless.
+TEST(Bruise, APartWithoutAMeshDoesNotBlockTheOthers) {
     TestWorld world;
     SceneObject& body = world.create("Body");
     auto& helper = body.add<SculptingModelHelper>();

@@ -9,7 +9,7 @@
 using namespace engine;
 
 namespace {
-// A ball of clay with its tools. The worker has its own time, so tests wait for what it does.
+// Balls of clay and the tools for them. Tests have to wait for the results of the worker thread.
 struct Clay : TestWorld {
     explicit Clay(bool multithreading = true) {
         content().addFolder(SOURCE_FOLDER "/content");
@@ -31,14 +31,14 @@ struct Clay : TestWorld {
     }
     Plastrel_Model& ballToTouch(const Vector3& at) { // with a collider, for rays
         auto& model = ball(at);
-        model.createCollider = true; // the start takes it away
+        model.createCollider = true; // the model's start has reset this
         model.RegisterModel(true);
         EXPECT_TRUE(waitFor([&] {
             return model.workingModelData->m_seams && physics().ray(at + Vector3(0, 5, 0), {0, -1, 0}, 9);
         }));
         return model;
     }
-    Plastrel_Realtime& brushOf(SceneObject& hand, bool multithreading = true) { // that sculpts what the hand points at
+    Plastrel_Realtime& brushOf(SceneObject& hand, bool multithreading = true) { // sculpts where the hand points
         auto& brush = create("Tool").add<Plastrel_Realtime>();
         brush.targetPlatform = Plastrel_Realtime::TargetPlatform::VR;
         brush.mainController = hand;
@@ -60,11 +60,11 @@ struct Clay : TestWorld {
     Ref<Plastrel_Realtime> realtime;
 };
 float highest(const Plastrel_Model& model) {
-    float most = 0;
-    for (const Vector3& v : model.workingModelData->m_vertices) most = std::max(most, length(v));
-    return most;
+    float largest = 0;
+    for (const Vector3& v : model.workingModelData->m_vertices) largest = std::max(largest, length(v));
+    return largest;
 }
-int torn(const Plastrel_Model& model) { // seams that are open
+int openSeams(const Plastrel_Model& model) { // returns the number of open seams
     int open = 0;
     for (auto [a, b] : *model.workingModelData->m_seams)
         open += distance(model.workingModelData->m_vertices[size_t(a)], model.workingModelData->m_vertices[size_t(b)]) >
@@ -73,8 +73,8 @@ int torn(const Plastrel_Model& model) { // seams that are open
 }
 }
 
-// Ten blows on three balls at once leave what each leaves alone.
-TEST(Clay, NoBlowIsLost) {
+// Simultaneous hits on several balls have the same effect as single ones.
+TEST(Clay, NoHitIsLost) {
     Clay world;
     auto& alone = world.ball();
     ASSERT_TRUE(world.hit(alone, {0, 1, 0}));
@@ -90,8 +90,8 @@ TEST(Clay, NoBlowIsLost) {
     world.frames(3);
     for (auto& ball : balls) {
         EXPECT_LT(distance(ball->workingModelData->m_vertices[0], wanted[0]), 1e-5f);
-        EXPECT_EQ(ball->mesh()->vertices.list(), ball->workingModelData->m_vertices); // and it is seen
-        EXPECT_EQ(torn(*ball), 0);
+        EXPECT_EQ(ball->mesh()->vertices.list(), ball->workingModelData->m_vertices); // the mesh shows the hit
+        EXPECT_EQ(openSeams(*ball), 0);
     }
     float once = *std::max_element(balls[0]->workingModelData->m_vertColIncreases.begin(),
                                    balls[0]->workingModelData->m_vertColIncreases.end());
@@ -100,8 +100,8 @@ TEST(Clay, NoBlowIsLost) {
     EXPECT_NEAR(tenTimes, std::min(1.0f, once * 10), 0.01f);
 }
 
-// A model goes while it is beaten, and the game ends while the worker waits for the main thread.
-TEST(Clay, EndsInTheMiddleOfAStroke) {
+// A model is destroyed during hits, and the game ends while the worker waits for the main thread.
+TEST(Clay, CanEndDuringAStroke) {
     Clay world;
     auto& ball = world.ball(Vector3(0), 100);
     auto& limit = world.create("Limit").add<SphereCollider>();
@@ -115,14 +115,14 @@ TEST(Clay, EndsInTheMiddleOfAStroke) {
     second.raiseLimitCollider = limit;
     second.enableRaiseLimit = true;
     world.hit(second, {3, 1, 0});
-    std::this_thread::sleep_for(std::chrono::milliseconds(20)); // it asks for rays, and nobody answers
+    std::this_thread::sleep_for(std::chrono::milliseconds(20)); // the worker waits for raycasts on the main thread
     auto begun = std::chrono::steady_clock::now();
     Plastrel_Thread::Instance()->object().destroyNow();
     EXPECT_LT(std::chrono::steady_clock::now() - begun, std::chrono::milliseconds(500));
 }
 
-// The held brush: a second at 30 frames is as deep as one at 120, with the worker and without.
-TEST(Clay, IsAsDeepAtEachFrameRate) {
+// One second with the brush is as deep at 30 frames per second as at 120, with and without the worker thread.
+TEST(Clay, IsSculptedEquallyDeepAtEachFrameRate) {
     float depth[4];
     for (int n = 0; n < 4; ++n) {
         int i = n % 2;
@@ -135,7 +135,7 @@ TEST(Clay, IsAsDeepAtEachFrameRate) {
         world.realtime->Kdt_OnStopSculpting();
         ASSERT_TRUE(world.waitFor([&] { return world.isIdle(); }));
         depth[n] = highest(ball) - 1;
-        EXPECT_EQ(torn(ball), 0);
+        EXPECT_EQ(openSeams(ball), 0);
         EXPECT_EQ(ball.historyRecords.size(), 1u);
         ball.UndoHistory();
         EXPECT_NEAR(highest(ball), 1, 1e-5f);
@@ -144,10 +144,10 @@ TEST(Clay, IsAsDeepAtEachFrameRate) {
     for (float d : depth) EXPECT_NEAR(depth[0], d, depth[0] * 0.05f);
 }
 
-// Switched off while it comes to life, or while its seams are looked for: it is whole all the same.
-TEST(Clay, IsWholeThoughItWasSwitchedOff) {
+// The model is deactivated during its initialization, and disabled during the search for its seams.
+TEST(Clay, IsCompleteAfterItWasDisabledMeanwhile) {
     Clay world;
-    for (int side : {32, 80}) { // a large one comes to life on another thread
+    for (int side : {32, 80}) { // a large model is initialized on another thread
         SceneObject& object = world.create("Ball");
         object.add<MeshRenderer>().setSharedMesh(
             PlastrelGeometry_Sphere::GetPrimitive(side, side, 1, 360, 180, "ball"));
@@ -166,7 +166,7 @@ TEST(Clay, IsWholeThoughItWasSwitchedOff) {
         world.hit(ball, {0, 1, 0});
         ASSERT_TRUE(world.waitFor([&] { return world.isIdle(); }));
         EXPECT_GT(highest(ball), 1.001f);
-        EXPECT_EQ(torn(ball), 0);
+        EXPECT_EQ(openSeams(ball), 0);
         object.destroyNow();
     }
 }
@@ -175,14 +175,14 @@ struct BrushCase {
     BrushState state;
     SculptType type;
     float intensity;
-    Vector3 moved; // of the vertex on top of a ball that is twice as large and lies on its side
+    Vector3 moved; // displacement of the first vertex; the ball is scaled by 2 and lies on its side
 };
 class Brushes : public testing::TestWithParam<BrushCase> {};
 TEST_P(Brushes, MoveTheVertexUnderThem) {
     Clay world(false);
     auto& ball = world.ball({0, 5, 0});
     ball.object().setLocalScale(Vector3(2));
-    ball.object().setEulerAngles({0, 0, -90}); // its own y looks along x
+    ball.object().setEulerAngles({0, 0, -90}); // its local y axis points along x
     SculptingInputData stroke;
     stroke.modelInput = ball;
     stroke.worldPoint = {2, 5, 0};
@@ -209,11 +209,11 @@ INSTANTIATE_TEST_SUITE_P(All, Brushes,
                                              BrushState::SetHeight, SculptType::SurfaceNormal, 0.5f, {0, 0.5f, 0}},
                                          BrushCase{BrushState::None, SculptType::SurfaceNormal, 1, {0, 0, 0}}));
 
-TEST(Clay, HealsByAThirdAndStopsAtItsLimits) {
+TEST(Clay, HealsBy30PercentAndStopsAtItsLimits) {
     Clay world(false);
     auto& ball = world.ball();
     for (int i = 0; i < 400; ++i) world.hit(ball, {0, 1, 0}, 0.5f, 10);
-    EXPECT_NEAR(highest(ball), 1.1f, 1e-4f); // a bruise has its limit
+    EXPECT_NEAR(highest(ball), 1.1f, 1e-4f); // the limit of a bruise
     SculptingInputData healing;
     healing.modelInput = ball;
     healing.worldPoint = {0, 1.1f, 0};
@@ -241,7 +241,7 @@ TEST(Clay, HealsByAThirdAndStopsAtItsLimits) {
     EXPECT_FALSE(Plastrel_Thread::Kd_FullRestoreVertices(nullptr));
 }
 
-TEST(Clay, UndoesAcrossASubdivision) {
+TEST(Clay, CanUndoASubdivision) {
     Clay world(false);
     auto& ball = world.ball();
     Plastrel_Realtime& brush = *world.realtime;
@@ -268,8 +268,8 @@ TEST(Clay, UndoesAcrossASubdivision) {
     EXPECT_EQ(ball.workingModelData->m_vertices.size(), ball.initialModelData->m_vertices.size());
 }
 
-// A finer ball is clay like a coarse one: its new vertices move too, whatever the stroke.
-TEST(Clay, AFinerBallIsSculptedAsAWhole) {
+// Every kind of stroke also moves the vertices that a subdivision has added.
+TEST(Clay, ASubdividedBallIsSculptedAsAWhole) {
     Clay world(false);
     auto& ball = world.ball();
     world.realtime->lockedModelTarget = ball;
@@ -295,7 +295,7 @@ TEST(Clay, AFinerBallIsSculptedAsAWhole) {
     press.object().setPosition({0, 0.8f, 0});
     press.object().setLayer(7);
     world.frames(2);
-    ball.useBakeVertices = true; // though it has no skin to bake
+    ball.useBakeVertices = true; // although the ball has no skinned mesh
     auto bound = make<SphereBound>();
     bound->radius = 0.5f;
     world.realtime->Ktd_OnCustomShapeSculpting(&ball, &press.object(), bound, {0, 1, 0}, {0, 1, 0}, true, 1, false);
@@ -303,8 +303,8 @@ TEST(Clay, AFinerBallIsSculptedAsAWhole) {
     EXPECT_EQ(ball.mesh()->fault(), "");
 }
 
-// Only the vertices around the brush are looked through for the nearest one: as if it had been all.
-TEST(Clay, FacetsLieAtTheNearestVertices) {
+// The nearest vertex is searched only around the brush, with the same result as a search through all vertices.
+TEST(Clay, FacetsFollowTheNearestVertices) {
     Clay world(false);
     for (float radius : {0.1f, 0.5f, 3.0f}) {
         auto& ball = world.ball();
@@ -331,7 +331,7 @@ TEST(Clay, FacetsLieAtTheNearestVertices) {
     }
 }
 
-// Each hand's brush has its own passes, and goes on when the other lets go.
+// Each hand has its own brush, which continues when the other one stops.
 TEST(Clay, TwoHandsSculptAtOnce) {
     Clay world;
     auto& second = world.create("Second").add<Plastrel_Realtime>();
@@ -358,9 +358,8 @@ TEST(Clay, TwoHandsSculptAtOnce) {
     EXPECT_NEAR(-ball.workingModelData->m_vertices.back().y - 1, wanted, wanted * 0.05f);
 }
 
-// Each undo takes back one stroke: one that slid off its ball, one that went on to the next ball, one that the worker
-// still is at.
-TEST(Clay, UndoTakesBackOneStrokeHoweverItEnded) {
+// Each undo reverts one stroke, whether it slid off its ball, continued on the next ball, or is still being computed.
+TEST(Clay, UndoRevertsOneStrokeHoweverItEnded) {
     Clay world;
     SceneObject& hand = world.create("Hand");
     auto& brush = world.brushOf(hand);
@@ -384,12 +383,12 @@ TEST(Clay, UndoTakesBackOneStrokeHoweverItEnded) {
         EXPECT_NE(shapes(), before.back());
         before.push_back(shapes());
     }
-    sweep(0, 0.1f); // faster than the worker: it has most of this before it
+    sweep(0, 0.1f); // faster than the worker, which still has to compute most of it
     brush.Kdt_OnStopSculpting();
     brush.Kdt_OnUndo();
     ASSERT_TRUE(rests());
     EXPECT_EQ(shapes(), before[3]);
-    brush.Kdt_OnUndo(); // what the third did to the second ball
+    brush.Kdt_OnUndo(); // the third stroke's part on the second ball
     EXPECT_EQ(shapes(), std::pair(before[3].first, before[2].second));
     for (int i : {2, 1, 0}) {
         brush.Kdt_OnUndo();
@@ -397,13 +396,13 @@ TEST(Clay, UndoTakesBackOneStrokeHoweverItEnded) {
     }
 }
 
-// With the mirror on, both sides of a turned ball grow alike.
+// With mirroring on, both sides of a rotated ball change equally.
 TEST(Clay, AMirroredBrushSculptsBothSides) {
     Clay world;
     SceneObject& hand = world.create("Hand");
     auto& brush = world.brushOf(hand);
     auto& ball = world.ballToTouch({0, 0, 3});
-    ball.object().setEulerAngles({0, 0, 90}); // its own x looks up
+    ball.object().setEulerAngles({0, 0, 90}); // its local x axis points up
     brush.sid->enableMirror = true;
     for (float at = 0.3f; at < 0.5f; at += 0.01f) {
         hand.setPosition({0, at, 0});
@@ -419,8 +418,8 @@ TEST(Clay, AMirroredBrushSculptsBothSides) {
     EXPECT_NEAR(up, down, up * 0.01f);
 }
 
-// Somebody sculpts while a thing hits another model: the blow goes there, and the brush stays what it was.
-TEST(Clay, ABlowTakesNobodysBrushAway) {
+// An object hits one model while the player sculpts another one. The player's brush must not change.
+TEST(Clay, AHitDoesNotChangeTheBrushInUse) {
     Clay world;
     auto& brush = world.brushOf(world.create("Hand"));
     auto &ball = world.ballToTouch({0, 0, 3}), &beaten = world.ball({5, 0, 3});
@@ -441,8 +440,8 @@ TEST(Clay, ABlowTakesNobodysBrushAway) {
     EXPECT_EQ(ball.historyRecords.size(), 1u);
 }
 
-// Whoever sculpts on after a reset touches the ball as it is seen.
-TEST(Clay, AResetIsFeltToo) {
+// After a reset, the collider has the visible shape again.
+TEST(Clay, AResetChangesTheColliderToo) {
     Clay world(false);
     auto& ball = world.ballToTouch({0, 0, 0});
     auto top = [] { return physics().ray({0, 5, 0}, {0, -1, 0}, 9).point.y; };
@@ -454,14 +453,14 @@ TEST(Clay, AResetIsFeltToo) {
     EXPECT_TRUE(world.waitFor([&] { return std::abs(top() - 1) < 0.01f; }));
 }
 
-TEST(Clay, AToolThatIsPutAwayLetsGoOfIt) {
+TEST(Clay, ADeactivatedToolReleasesTheBall) {
     Clay world;
     auto& ball = world.ballToTouch({0, 0, 3});
     SceneObject& hand = world.create("Hand");
     auto& brush = world.brushOf(hand);
     brush.Kdt_ChangeBrushState(int(BrushState::Grab));
     brush.Kdt_ChangeRadius(0.5f);
-    world.run(1); // the worker comes
+    world.run(1); // the worker starts
     for (int i = 0; i < 5; ++i) {
         brush.Kdt_OnProcessSculpting();
         world.frames(1);
@@ -479,8 +478,8 @@ TEST(Clay, AToolThatIsPutAwayLetsGoOfIt) {
     EXPECT_EQ(ball.workingModelData->m_vertices, before);
 }
 
-// With the worker or without.
-TEST(Clay, AHillIsFeltWhoseToolWasPutAway) {
+// With and without the worker thread.
+TEST(Clay, TheColliderIsUpdatedAfterTheToolWasDeactivated) {
     for (bool multithreading : {true, false}) {
         Clay world(multithreading);
         world.ballToTouch({0, 0, 3});
@@ -498,8 +497,8 @@ TEST(Clay, AHillIsFeltWhoseToolWasPutAway) {
     }
 }
 
-// Whatever is done to a ball while two hands are at it: nothing hangs, tears or becomes infinite.
-TEST(Clay, OutlivesWhatHappensDuringAStroke) {
+// Whatever happens to a ball while two hands sculpt it, nothing hangs and all vertices stay finite.
+TEST(Clay, SurvivesChangesDuringAStroke) {
     Clay world;
     auto& second = world.create("Second").add<Plastrel_Realtime>();
     second.Kdt_Setup(nullptr, nullptr, true, true);
@@ -533,8 +532,8 @@ TEST(Clay, OutlivesWhatHappensDuringAStroke) {
     EXPECT_TRUE(world.waitFor([&] { return world.isIdle(); }));
 }
 
-// A script gives the ball another mesh while it is beaten, and a coarser one without telling anybody.
-TEST(Clay, MayGetAnotherMesh) {
+// A script replaces the ball's mesh during hits, without notifying the model.
+TEST(Clay, CanGetAnotherMeshDuringHits) {
     Clay world;
     auto& ball = world.ball();
     for (int i = 0; i < 20; ++i) {
@@ -548,23 +547,23 @@ TEST(Clay, MayGetAnotherMesh) {
     EXPECT_TRUE(world.waitFor([&] { return world.isIdle(); }));
 }
 
-// Whoever waits is told in each case.
-TEST(Clay, TheDispatcherLeavesNobodyWaiting) {
+// A waiting thread gets an answer in every case.
+TEST(Clay, TheDispatcherAnswersEveryWaitingThread) {
     TestWorld world;
     auto& dispatcher = Plastrel_MainThreadDispatcher::Instance();
     EXPECT_TRUE(Plastrel_MainThreadDispatcher::ask([] {})); // on the main thread: at once
     std::atomic<int> answers{0};
-    std::atomic<bool> nobodyDrains{false};
+    std::atomic<bool> hasStopped{false};
     std::jthread worker([&] {
         answers += Plastrel_MainThreadDispatcher::ask([] {}) ? 1 : 0;
         answers += Plastrel_MainThreadDispatcher::ask([] { throw Error("no"); }) ? 0 : 10;
-        nobodyDrains.wait(false);
+        hasStopped.wait(false);
         answers += Plastrel_MainThreadDispatcher::ask([] {}) ? 0 : 100;
     });
     for (int i = 0; i < 2000 && answers < 11; ++i)
         world.frame(0.01f), std::this_thread::sleep_for(std::chrono::milliseconds(1));
-    nobodyDrains = true;
-    nobodyDrains.notify_one();
+    hasStopped = true;
+    hasStopped.notify_one();
     std::this_thread::sleep_for(std::chrono::milliseconds(200));
     dispatcher.object().destroyNow();
     worker.join();
@@ -572,7 +571,7 @@ TEST(Clay, TheDispatcherLeavesNobodyWaiting) {
     EXPECT_FALSE(Plastrel_MainThreadDispatcher::Exists());
 }
 
-TEST(Clay, MasksAndWeightsProtect) {
+TEST(Clay, MasksAndWeightsProtectVertices) {
     Clay world(false);
     auto& ball = world.ball();
     files::write(world.dataFolder / "top.json",
@@ -593,7 +592,7 @@ TEST(Clay, MasksAndWeightsProtect) {
     EXPECT_EQ(ball.workingModelData->m_vertColIncreases[40], before);
 }
 
-TEST(Clay, AScriptHearsOfItsVerticesAndShapesThem) {
+TEST(Clay, ScriptsReceiveVerticesAndChangeThem) {
     Clay world(false);
     auto& ball = world.ball();
     Vm vm;
@@ -605,7 +604,7 @@ TEST(Clay, AScriptHearsOfItsVerticesAndShapesThem) {
     ball.RefreshVertices();
     EXPECT_TRUE(vm.run("return same").flag());
     EXPECT_EQ(ball.workingModelData->m_vertices[0], Vector3(0, 5, 0));
-    world.hit(ball, {0, 1, 0}); // shown by the worker's news
+    world.hit(ball, {0, 1, 0}); // raises the event as well
     EXPECT_TRUE(vm.run("return same").flag());
     ball.workingModelData->m_vertices[0] = {0, 6, 0};
     EXPECT_TRUE(vm.run("return kept[1].y == 6").flag());
@@ -616,7 +615,7 @@ TEST(Clay, AScriptHearsOfItsVerticesAndShapesThem) {
 }
 
 struct BakedClay : Studio {};
-TEST_F(BakedClay, OffsetsAreReadBackFromTheirPicture) {
+TEST_F(BakedClay, OffsetsAreBakedIntoATexture) {
     content().addFolder(SOURCE_FOLDER "/content");
     auto& plane = put(PlastrelGeometry_Plane::GetPrimitive(9, 1, 1, "plane"), Studio::unlit({1, 1, 1, 1}), Vector3(0));
     auto& model = plane.object().add<Plastrel_Model>();
@@ -635,7 +634,7 @@ TEST_F(BakedClay, OffsetsAreReadBackFromTheirPicture) {
     EXPECT_TRUE(std::filesystem::exists(world.dataFolder / "map.png"));
 }
 
-TEST(Clay, HandsStartHoldAndStop) {
+TEST(Clay, InputStartsHoldsAndStopsAStroke) {
     Clay world(false);
     auto& ball = world.ball();
     SceneObject& tools = world.create("Tools");
@@ -674,8 +673,8 @@ TEST(Clay, HandsStartHoldAndStop) {
     }
 }
 
-// A phone has no mouse: the brush is where the first finger is, and works for as long as that stays.
-TEST(Clay, AFingerSculptsWhereItIs) {
+// On a phone, the brush follows the first finger and works while this touches the screen.
+TEST(Clay, AFingerSculptsWhereItTouches) {
     Clay world(false);
     auto& ball = world.ballToTouch({0, 0, 3});
     auto& eye = world.create("Eye").add<Camera>();

@@ -8,7 +8,7 @@
 using namespace engine;
 
 namespace {
-// A ball whose texture has a seam, dented at random.
+// A ball with a texture seam and random dents.
 Keep<Mesh> noisyBall(int segments = 24) {
     auto ball = PlastrelGeometry_Sphere::GetPrimitive(segments, segments, 1, 360, 180, "ball");
     Vertices& v = ball->vertices.write();
@@ -23,7 +23,8 @@ float roughness(const Vertices& v) {
     for (const Vector3& p : v) sum += std::abs(length(p) - 0.97f);
     return sum / float(v.size());
 }
-bool isClosed(const Vertices& v, const std::vector<int>& places) { // copies of a place are still together
+// True when vertices of the same original position still coincide.
+bool isClosed(const Vertices& v, const std::vector<int>& places) {
     std::map<int, Vector3> at;
     for (size_t i = 0; i < v.size(); ++i)
         if (auto [found, isNew] = at.try_emplace(places[i], v[i]); !isNew && distance(found->second, v[i]) > 1e-5f)
@@ -32,7 +33,7 @@ bool isClosed(const Vertices& v, const std::vector<int>& places) { // copies of 
 }
 }
 
-TEST(Sculpting, BoundsKnowTheirInside) {
+TEST(Sculpting, BoundsDetectPointsInside) {
     BoxBound box(Vector3(0), {2, 4, 6});
     SphereBound ball({1, 0, 0}, 2);
     CapsuleBound capsule(Vector3(0), 0.5f, 2);
@@ -55,7 +56,7 @@ TEST(Sculpting, BoundsKnowTheirInside) {
     EXPECT_EQ(box.GetClosestPointOnPlane(Vector3(0), BoxBound::BoxBoundPlane::Top), Vector3(0, 2, 0));
 }
 
-TEST(Sculpting, SmoothingEvensOutAndTearsNothing) {
+TEST(Sculpting, SmoothingReducesRoughnessAndKeepsSeamsClosed) {
     auto ball = noisyBall();
     Vertices rough = ball->vertices;
     Indices triangles = trianglesOf(*ball);
@@ -69,7 +70,7 @@ TEST(Sculpting, SmoothingEvensOutAndTearsNothing) {
         return sum / float(v.size());
     };
     EXPECT_TRUE(isClosed(hc, places));
-    EXPECT_GT(size(hc), size(plain)); // it shrinks less
+    EXPECT_GT(size(hc), size(plain)); // the HC filter shrinks the ball less
     Vertices laplace = LaplacianFilterSmoothing::LaplacianFilter(rough, triangles, 1);
     EXPECT_LT(roughness(laplace), roughness(rough));
     EXPECT_EQ(LaplacianFilterSmoothing::LaplacianFilter(rough, triangles, 0), rough);
@@ -84,7 +85,7 @@ TEST(Sculpting, SmoothingEvensOutAndTearsNothing) {
     EXPECT_EQ(LaplacianFilterSmoothing::LaplacianFilter(lonely, {}, 1), lonely);
 }
 
-TEST(Sculpting, SubdividingKeepsBonesShapesAndSubmeshes) {
+TEST(Sculpting, SubdividingKeepsBonesBlendShapesAndSubmeshes) {
     auto mesh = make<Mesh>();
     mesh->vertices = {{0, 0, 0}, {0, 2, 0}, {2, 0, 0}, {2, 2, 0}};
     mesh->uv[0] = {{0, 0}, {0, 1}, {1, 0}, {1, 1}};
@@ -95,7 +96,7 @@ TEST(Sculpting, SubdividingKeepsBonesShapesAndSubmeshes) {
     mesh->boneWeights = {{1, 1}, {1, 0.5f}, {2, 0.5f}, {3, 1}, {3, 1}};
     mesh->addBlendShapeFrame("smile", 100, {{0, 0, 1}, {0, 0, 0}, {0, 0, 0}, {0, 0, 0}});
     VertexSubdivision::Subdivide(*mesh, true);
-    EXPECT_EQ(mesh->vertexCount(), 9); // one midpoint for the edge that both have
+    EXPECT_EQ(mesh->vertexCount(), 9); // both triangles share the midpoint of their common edge
     EXPECT_EQ(mesh->triangles(0).size(), 12u);
     EXPECT_EQ(mesh->triangles(1).size(), 12u);
     EXPECT_EQ(mesh->vertices[4], Vector3(0, 1, 0));
@@ -109,7 +110,7 @@ TEST(Sculpting, SubdividingKeepsBonesShapesAndSubmeshes) {
     EXPECT_EQ(large->vertexCount(), 29400);
 }
 
-TEST(Sculpting, NormalsAreSmoothUpToTheirAngle) {
+TEST(Sculpting, NormalsAreSmoothedUpToTheGivenAngle) {
     auto cube = PlastrelGeometry_Cube::GetPrimitive(2, 1, 1, 1, "cube");
     Vertices hard = AlternativeNormals::RecalculateNormals({cube->vertices, trianglesOf(*cube)}, 89);
     Vertices soft = AlternativeNormals::RecalculateNormals({cube->vertices, trianglesOf(*cube)}, 90);
@@ -119,12 +120,12 @@ TEST(Sculpting, NormalsAreSmoothUpToTheirAngle) {
     }
 }
 
-TEST(Sculpting, ShapesFaceOutwards) {
+TEST(Sculpting, PrimitivesFaceOutwards) {
     struct {
         Keep<Mesh> mesh;
         int vertices;
         size_t triangles;
-        float tube; // where the middle of a torus' tube runs; 0: the origin is inside
+        float tube; // radius of a torus, 0 for shapes around the origin
     } cases[] = {{PlastrelGeometry_Cube::GetPrimitive(2, 1, 2, 3, ""), 24, 12, 0},
                  {PlastrelGeometry_Sphere::GetPrimitive(3, 3, 1, 360, 180, ""), 16, 18, 0},
                  {PlastrelGeometry_Sphere::GetPrimitive(32, 32, 1, 360, 180, ""), 1089, 2048, 0},
@@ -147,8 +148,8 @@ TEST(Sculpting, ShapesFaceOutwards) {
     EXPECT_EQ(PlastrelGeometry_Plane::GetPrimitive(500, 1, 1, "")->vertexCount(), 40000);
 }
 
-// The class makes a new plane, and that becomes a cone: both are asked for by one name.
-TEST(Sculpting, AScriptIsGivenAShapeAndChangesIt) {
+// The static function creates a plane, and the method of the same name turns this into a cone.
+TEST(Sculpting, ScriptsCreateAPrimitiveAndChangeItsType) {
     TestWorld world;
     Vm vm;
     vm.run("plane = Plastrel_ProceduralPrimitives.ProceduralPrimitives_Generate()");
@@ -160,10 +161,10 @@ TEST(Sculpting, AScriptIsGivenAShapeAndChangesIt) {
     vm.run(
         "_, why = pcall(Plastrel_ProceduralPrimitives.ProceduralPrimitives_Generate, Plastrel_ProceduralPrimitives.PrimitiveType.Cone)");
     EXPECT_NE(vm.global("why").text().find("wants a Plastrel_ProceduralPrimitives before the colon"), std::string::npos)
-        << "a dot in its place";
+        << "called with a dot instead of a colon";
 }
 
-TEST(Sculpting, SeamsCloseAndMeshesTurnInsideOut) {
+TEST(Sculpting, SeamsAreClosedMeshesFlippedAndChildrenCombined) {
     EXPECT_EQ(GeometryModification::FlipMesh({0, 1, 2, 3, 4, 5}), (Indices{5, 4, 3, 2, 1, 0}));
     Vertices apart{{0, 0, 0}, {0.01f, 0, 0}, {0.5f, 0, 0}};
     EXPECT_EQ(GeometryModification::TryCloseSeams(apart, 0.1f), (Vertices{{0.01f, 0, 0}, {0.01f, 0, 0}, {0.5f, 0, 0}}));
@@ -175,7 +176,7 @@ TEST(Sculpting, SeamsCloseAndMeshesTurnInsideOut) {
     for (SceneObject* part : {&body, &arm, &hand}) part->add<MeshFilter>().setMesh(Mesh::box());
     auto& filter = *body.get<MeshFilter>();
     hand.get<MeshFilter>()->sharedMesh = nullptr;
-    EXPECT_FALSE(GeometryModification::CombineChildren(&filter, nullptr)); // one is bad: nothing changes
+    EXPECT_FALSE(GeometryModification::CombineChildren(&filter, nullptr)); // one mesh is missing, so nothing changes
     EXPECT_EQ(body.childCount(), 1);
     hand.get<MeshFilter>()->setMesh(Mesh::box());
     EXPECT_TRUE(GeometryModification::CombineChildren(&filter, nullptr));
@@ -212,7 +213,7 @@ TEST(Sculpting, AStampPressesOnlyWhereItIsWhite) {
     EXPECT_EQ(world.logged("is not in the 1:1 ratio"), 1u);
 }
 
-TEST(Sculpting, BakedVerticesMerge) {
+TEST(Sculpting, BakedVerticesAreMerged) {
     auto a = make<Plastrel_BakeVertices>(), b = make<Plastrel_BakeVertices>();
     a->SetVerticesData({7, 8}, {{1, 0, 0}, {5, 5, 5}}, {{0, 1, 0}, {0, 1, 0}});
     b->SetVerticesData({7}, {{3, 0, 0}}, {{0, 1, 0}});
@@ -224,7 +225,7 @@ TEST(Sculpting, BakedVerticesMerge) {
     EXPECT_EQ(a->m_vertices.size(), 2u);
 }
 
-TEST(Sculpting, SmallThingsHaveNormalsToo) {
+TEST(Sculpting, SmallMeshesHaveNormalsToo) {
     auto bead = PlastrelGeometry_Sphere::GetPrimitive(64, 64, 0.01f, 360, 180, "bead");
     Vertices normals = AlternativeNormals::RecalculateNormals({bead->vertices, trianglesOf(*bead)}, 90);
     for (size_t i = 0; i < normals.size(); ++i)

@@ -19,7 +19,7 @@ Keep<Texture> picture(int width, int height, const std::vector<Color>& pixels, c
 }
 constexpr Color black{0, 0, 0, 1}, white{1, 1, 1, 1}, red{1, 0, 0, 1};
 
-// A flat piece of clay, 1 by 1 m, without a worker.
+// A flat piece of clay, 1 by 1 m, without the worker thread.
 struct Flat : TestWorld {
     Plastrel_Realtime& brush = create("Brush").add<Plastrel_Realtime>();
     Plastrel_Model& clay = plane();
@@ -50,8 +50,8 @@ struct Flat : TestWorld {
 };
 }
 
-// What was prepared lies on what strokes did, whatever is loaded in between.
-TEST(Offsets, LieOnTheStrokes) {
+// Loaded offsets are added to the strokes and replace those that were loaded before.
+TEST(Offsets, AreAddedToTheStrokes) {
     Flat scene;
     size_t middle = scene.middle();
     scene.brush.Kdt_OnCustomSculpting(&scene.clay, {0, 0, 0}, {0, 1, 0}, true, 0.3f, 1, false,
@@ -78,11 +78,11 @@ TEST(Offsets, LieOnTheStrokes) {
     scene.clay.ApplyHairOnly();
     EXPECT_TRUE(isStrokePlusB());
 
-    Plastrel_Thread::Kd_ResetAllVerticestoOriginal(&scene.clay); // the strokes go, the hair is whole again
+    Plastrel_Thread::Kd_ResetAllVerticestoOriginal(&scene.clay); // removes the strokes and restores the hair
     EXPECT_NEAR(scene.now()[middle].y, 0.2f, 1e-5f);
 }
 
-TEST(Offsets, HairGrowsAndGoesWithoutTheBruise) {
+TEST(Offsets, HairChangesIndependentlyOfTheBruise) {
     Flat scene;
     size_t middle = scene.middle();
     for (int i = 0; i < 20; ++i)
@@ -101,7 +101,7 @@ TEST(Offsets, HairGrowsAndGoesWithoutTheBruise) {
     EXPECT_EQ(scene.clay.hairModelData[0], Vector3(0));
 }
 
-TEST(Offsets, CountsWhatIsBruised) {
+TEST(Offsets, TellWhetherASubmeshIsBruised) {
     Flat scene;
     auto part = make<Plastrel_SubMesh>();
     part->subMesh.vertexIndices = Indices(81);
@@ -113,15 +113,15 @@ TEST(Offsets, CountsWhatIsBruised) {
     bruises[79] = 0.15f;
     EXPECT_FALSE(scene.clay.IsSubMeshHasDeformation(0));
     EXPECT_EQ(scene.logged("Submesh 0 has 79/81 vertices"), 1u);
-    EXPECT_EQ(bruises[79], 0); // too faint
+    EXPECT_EQ(bruises[79], 0); // too faint to count
     bruises[79] = 0.16f;
     EXPECT_TRUE(scene.clay.IsSubMeshHasDeformation(0));
     EXPECT_FALSE(scene.clay.IsSubMeshHasDeformation(1));
     EXPECT_EQ(scene.logged("Submesh index out of range: 1"), 1u);
 }
 
-// Pictures lift the clay: at once, over some frames, below a mask, several at a time.
-TEST(Offsets, ComeFromPictures) {
+// Heightmaps raise the clay: immediately, over several frames, with a mask, and several at a time.
+TEST(Offsets, AreReadFromHeightmaps) {
     Flat scene;
     size_t middle = scene.middle();
     auto half = picture(1, 1, {{0.5f, 0.5f, 0.5f, 1}});
@@ -152,7 +152,7 @@ TEST(Offsets, ComeFromPictures) {
     bool called = false;
     scene.clay.ExchangeTextureData2BakeVerticesListAsync({Plastrel_TextureDataUtility::CreateTextureData(half)}, {},
                                                          [&](auto) { called = true; });
-    scene.clay.ApplyHigMapAsync(1, [&] { called = true; }); // there is none
+    scene.clay.ApplyHigMapAsync(1, [&] { called = true; }); // there is no heightmap
     scene.frames(5);
     EXPECT_FALSE(called);
     EXPECT_EQ(scene.logged("High map texture is not assigned."), 1u);
@@ -165,7 +165,7 @@ TEST(Offsets, ComeFromPictures) {
     EXPECT_NEAR(scene.now()[middle].y, 1, 1e-5f);
 }
 
-TEST(TextureData, IsThePictureAgain) {
+TEST(TextureData, RestoresItsTexture) {
     TestWorld world;
     auto data = Plastrel_TextureDataUtility::CreateTextureData(picture(2, 2, {red, white, red, red}, "ears"));
     EXPECT_EQ(data->uniqueColors, (std::vector<Color>{red, white}));
@@ -174,7 +174,7 @@ TEST(TextureData, IsThePictureAgain) {
     ASSERT_EQ(frequent.size(), 2u);
     EXPECT_EQ(std::tuple(frequent[0].count, frequent[0].percentage, frequent[1].count), std::tuple(3, 75.0f, 1));
     EXPECT_EQ(data->CreateTexture()->pixels(), (std::vector<Color>{red, white, red, red}));
-    EXPECT_EQ(data->GetPixelUV(1, 1), (Color{0, 0, 0, 0})); // just outside
+    EXPECT_EQ(data->GetPixelUV(1, 1), (Color{0, 0, 0, 0})); // just outside the texture
     EXPECT_EQ(data->BilinearSample(1, 1), red);
     EXPECT_NEAR(data->BilinearSample(0.5f, 0.5f).g, 0.25f, 1e-6f);
     auto unreadable = picture(3, 1, {red, red, red});
@@ -189,12 +189,12 @@ TEST(TextureData, IsThePictureAgain) {
     auto one = Plastrel_TextureDataUtility::CreateTextureData(picture(1, 1, {white}));
     auto grid = Plastrel_TextureDataUtility::MergeTextureData({one, one, one}, 4, 4);
     EXPECT_EQ(grid->GetPixel(1, 3), white);
-    EXPECT_EQ(grid->GetPixel(3, 3), (Color{0, 0, 0, 0})); // the fourth is not there
+    EXPECT_EQ(grid->GetPixel(3, 3), (Color{0, 0, 0, 0})); // there is no fourth texture
     EXPECT_EQ(Plastrel_TextureDataUtility::ConvertToChannelMask(one, MaskChannel::OneMinusChannelR)->GetPixel(0, 0),
               black);
 }
 
-// A ball is pushed into hair: the tips lie on it, and whoever wants to know hears of it.
+// A ball is pushed into hair: the tips end on its surface, and the callback reports the change.
 TEST(Hair, IsCutToAShape) {
     Flat scene;
     size_t middle = scene.middle();
@@ -226,7 +226,7 @@ TEST(Hair, IsCutToAShape) {
     EXPECT_NEAR(scene.now()[middle].y, 0.3f, 1e-5f);
 }
 
-// A script puts splinters into a face. They go where it goes, and once all are out there is none to ask for.
+// A script puts splinters into a face. They follow the face, and are not created again once all are removed.
 TEST(Splinters, StayInTheFaceUntilTheyAreTakenOut) {
     TestWorld world;
     Vm vm;
@@ -237,7 +237,7 @@ TEST(Splinters, StayInTheFaceUntilTheyAreTakenOut) {
     vm.setGlobal("face", Value(face));
     vm.run(R"(skin = face:AddComponent("VertexObject")
         skin.face, skin.vertexIDs, skin.numrange = face, {40, 60, 80}, engine.Vector2(2, 5))");
-    EXPECT_TRUE(vm.run("return skin:CreatObjects() == nil").flag()); // of nothing
+    EXPECT_TRUE(vm.run("return skin:CreatObjects() == nil").flag()); // there is no template yet
     vm.run(R"(skin.vertexObject = engine.Load("splinter", engine.Template)
         splinters = skin:CreatObjects())");
     EXPECT_TRUE(vm.run("return #splinters >= 2 and #splinters <= 3 and skin:CreatObjects()[1] == splinters[1]").flag());

@@ -10,7 +10,7 @@ using PlayMode = AudioManager::PlayMode;
 namespace {
 struct Clinic : TestWorld {
     Audio& audio = part<Audio>();
-    Keep<AudioClip> song = AudioClip::make("song", std::vector<float>(8000, 0.5f), 1, 8000); // a second
+    Keep<AudioClip> song = AudioClip::make("song", std::vector<float>(8000, 0.5f), 1, 8000); // one second
     Clinic() {
         content().addFolder(std::filesystem::path(SOURCE_FOLDER) / "content");
         create("Ears").add<AudioListener>();
@@ -30,11 +30,11 @@ const std::string beep = "event:/gameplay/thermometer_one", jingle = "event:/gam
                   room = "event:/gameplay/room";
 }
 
-TEST(AudioManager, SoundsEndOrBeginAgainAsTheyWereStarted) {
+TEST(AudioManager, SoundsEndOrLoopAccordingToTheirMode) {
     Clinic world;
     AudioManager& early = AudioManager::Instance();
     early.Play(beep);
-    EXPECT_FALSE(world.plays(beep)); // the banks are not there yet
+    EXPECT_FALSE(world.plays(beep)); // the banks are not loaded yet
     AudioManager& manager = world.ready({"bank:/missing", "bank:/clinic"});
     EXPECT_EQ(world.logged("Load bank: bank:/missing Failed"), 1u);
     EXPECT_TRUE(manager.isBankLoaded("bank:/clinic"));
@@ -43,11 +43,11 @@ TEST(AudioManager, SoundsEndOrBeginAgainAsTheyWereStarted) {
     SceneObject& tool = world.create("Oximeter");
     tool.setPosition({0, 0, 2});
     manager.Play(beep, &tool, PlayMode::Single);
-    manager.Play(jingle); // a script that names no mode gets a loop
+    manager.Play(jingle); // the default mode is a loop
     manager.PlayAudioClip(world.song, "once", nullptr, PlayMode::Single);
     manager.PlayAudioClip(world.song, "on and on", nullptr, PlayMode::Loop);
     world.run(0.06);
-    manager.Play(beep, &tool, PlayMode::Single); // again from its beginning, not twice
+    manager.Play(beep, &tool, PlayMode::Single); // restarts the sound instead of playing it twice
     EXPECT_EQ(manager.GetPlayingTime(beep), 0);
     world.run(0.06);
     EXPECT_EQ(world.audio.playingCount(), 4u);
@@ -74,7 +74,7 @@ TEST(AudioManager, SoundsEndOrBeginAgainAsTheyWereStarted) {
     EXPECT_FALSE(world.plays(beep));
 }
 
-TEST(AudioManager, TheMusicBusReachesClipsToo) {
+TEST(AudioManager, TheMusicBusAlsoControlsClips) {
     Clinic world;
     AudioManager& manager = world.ready();
     manager.PlayAudioClip(world.song, "song");
@@ -85,7 +85,7 @@ TEST(AudioManager, TheMusicBusReachesClipsToo) {
         std::string path = turn == &AudioManager::SetVolumeByBus ? "bus:/Music" : "vca:/Music";
         (manager.*turn)(path, 0.5f);
         world.run(0.1);
-        EXPECT_NEAR(world.now(), full / 2, 0.002f) << path; // once, not twice
+        EXPECT_NEAR(world.now(), full / 2, 0.002f) << path; // applied once, not twice
         (manager.*turn)(path, 1);
     }
     manager.SetVolumeByBus("bus:/Effects", 0);
@@ -98,7 +98,7 @@ TEST(AudioManager, TheMusicBusReachesClipsToo) {
     EXPECT_THROW(manager.SetVolumeByBus("bus:/Nowhere", 1), Error);
 }
 
-TEST(AudioManager, ASpeedCanBeSetBack) {
+TEST(AudioManager, APitchCanBeReset) {
     Clinic world;
     AudioManager& manager = world.ready();
     for (const std::string& name : {std::string("song"), room}) {
@@ -107,7 +107,7 @@ TEST(AudioManager, ASpeedCanBeSetBack) {
         else manager.PlayAudioClip(world.song, name);
         manager.SetPitch(name, 2);
         manager.SetPitch(name, 0.5f);
-        world.run(0.3); // an event has its group only once it plays
+        world.run(0.3); // an event gets its group when it starts to play
         auto entry = manager.GetEventInstanceCache(name);
         SoundGroup& group = entry.isProgrammerSound ? *entry.soundInfo.group : *entry.instance->group();
         EXPECT_EQ(group.effects.size(), 1u);
@@ -121,19 +121,19 @@ TEST(AudioManager, ASpeedCanBeSetBack) {
     }
     manager.Stop(room);
     manager.Play(room);
-    manager.SetPitch(room, 2); // waits for the group, and goes with the sound that it was meant for
+    manager.SetPitch(room, 2); // waits for the group, and must not apply to the next sound
     manager.Stop(room);
     manager.Play(room);
     world.run(0.4);
     EXPECT_EQ(manager.GetEventInstanceCache(room).instance->group()->pitch, 1);
 }
 
-TEST(AudioManager, SpeedsThatNoEarFollowsCostNothing) {
+TEST(AudioManager, ExtremePitchesStayCheap) {
     Clinic world;
     AudioManager& manager = world.ready();
     manager.PlayAudioClip(world.song, "song");
     for (auto [speed, shift] : {std::pair{0.001f, 8.0f}, {1e8f, 0.125f}}) {
-        manager.SetPitch("song", speed); // at 0.001 each frame took seconds, at 1e8 the program ended
+        manager.SetPitch("song", speed); // unlimited, 0.001 would cost seconds per frame, and 1e8 would crash
         world.run(0.5);
         SoundGroup& group = *manager.GetEventInstanceCache("song").soundInfo.group;
         EXPECT_EQ(group.pitch, speed);
@@ -141,7 +141,7 @@ TEST(AudioManager, SpeedsThatNoEarFollowsCostNothing) {
     }
 }
 
-TEST(AudioManager, WhatAScriptDestroysEndsAlone) {
+TEST(AudioManager, ADestroyedClipEndsOnlyItsOwnSound) {
     Clinic world;
     AudioManager& manager = world.ready();
     auto other = AudioClip::make("other", std::vector<float>(8000, 0.5f), 1, 8000);
@@ -156,18 +156,19 @@ TEST(AudioManager, WhatAScriptDestroysEndsAlone) {
     world.song->destroy();
     EXPECT_FALSE(world.plays("song"));
     manager.PlayAudioClip(AudioClip::make("next", std::vector<float>(800, 0.5f), 1, 8000), "song", nullptr,
-                          PlayMode::Single); // has its name
+                          PlayMode::Single); // reuses the name
     EXPECT_TRUE(world.plays("song"));
     world.run(0.2);
     EXPECT_FALSE(world.plays("song"));
-    EXPECT_EQ(manager.GetEventInstanceCache(room).instance->state(), PlaybackState::Playing); // read anew
+    // The clip was loaded again.
+    EXPECT_EQ(manager.GetEventInstanceCache(room).instance->state(), PlaybackState::Playing);
     manager.GetEventInstanceCache(room).instance->destroy();
     world.run(0.2);
     EXPECT_NEAR(world.now(), alone, 0.01f);
     EXPECT_TRUE(world.lines.empty()) << world.lines[0].text;
 }
 
-TEST(AudioManager, APausedSoundThatIsPlayedAgainIsHeard) {
+TEST(AudioManager, PlayResumesAPausedSound) {
     Clinic world;
     AudioManager& manager = world.ready();
     manager.PlayAudioClip(world.song, "song");
@@ -234,10 +235,10 @@ TEST(AudioManager, ScriptsPlayByPath) {
     EXPECT_EQ(world.audio.heard[0].position, Vector3(0, 0, 3));
 }
 
-TEST(AudioBankLoader, ABankGoesWithTheLastOneThatNeedsIt) {
+TEST(AudioBankLoader, ABankIsUnloadedWithItsLastUser) {
     Clinic world;
     AudioManager& manager = world.ready({});
-    auto place = [&](const char* name) -> SceneObject& {
+    auto createBottle = [&](const char* name) -> SceneObject& {
         SceneObject& bottle = world.create(name);
         auto& emitter = bottle.add<SoundEmitter>();
         emitter.event = "event:/items/water_bottel/break";
@@ -249,7 +250,7 @@ TEST(AudioBankLoader, ABankGoesWithTheLastOneThatNeedsIt) {
         });
         return bottle;
     };
-    SceneObject &first = place("First"), &second = place("Second");
+    SceneObject &first = createBottle("First"), &second = createBottle("Second");
     world.frames(3);
     EXPECT_EQ(world.audio.playingCount(), 2u);
     first.destroyNow();
@@ -262,12 +263,12 @@ TEST(AudioBankLoader, ABankGoesWithTheLastOneThatNeedsIt) {
     EXPECT_FALSE(manager.isBankLoaded("bank:/items/common"));
     EXPECT_FALSE(world.plays("event:/items/water_bottel/drop"));
     EXPECT_EQ(world.audio.playingCount(), 0u);
-    place("Third").destroyNow(); // before its bank has come
+    createBottle("Third").destroyNow(); // before its bank is loaded
     world.frames(3);
     EXPECT_FALSE(world.part<SoundEvents>().hasBank("bank:/items/common"));
 }
 
-TEST(LipSyncAudioBridge, TheMouthFollowsWhatTheVoiceSays) {
+TEST(LipSyncAudioBridge, TheMouthFollowsTheVoice) {
     Clinic world;
     world.ready({});
     SceneObject& patient = world.create("Patient");

@@ -22,7 +22,7 @@ namespace {
 struct Boards : testing::Test {
     PlayWorld world;
     Vm vm;
-    SceneObject& place(const char* address, Vector3 at = Vector3(0), float turn = 0) {
+    SceneObject& placeBoard(const char* address, Vector3 at = Vector3(0), float turn = 0) {
         SceneObject& object = content().load<Template>(address)->instantiate(world);
         object.setPose(at, euler(0, turn, 0));
         return object;
@@ -30,7 +30,7 @@ struct Boards : testing::Test {
     Keep<Table> table(const char* lua) { return vm.run(lua, "test").table(); }
 };
 
-// A fingertip that the test moves at a pace, as heavy as a hand behind it.
+// A fingertip that moves at a given speed, whatever it pushes.
 struct Fingertip {
     Fingertip(PlayWorld& world, const char* name = "Bip001 R Finger12") : world(world), object(world.create(name)) {
         body = object.add<Body>();
@@ -38,7 +38,7 @@ struct Fingertip {
         object.add<SphereCollider>().setRadius(0.008f);
         object.add<Hestan::InteractionFinger>();
     }
-    void go(Vector3 to, float speed) { // metres a second
+    void go(Vector3 to, float speed) { // metres per second
         Vector3 from = object.position();
         int steps = std::max(1, int(distance(from, to) / speed * 72));
         for (int i = 1; i <= steps; ++i) {
@@ -52,9 +52,9 @@ struct Fingertip {
 };
 }
 
-TEST_F(Boards, ACabinetsButtonIsPressedOnceAPressFromWhereverAndHowever) {
+TEST_F(Boards, ACabinetButtonReportsEachPressOnceHoweverItIsPressed) {
     for (float turn : {0.0f, 90.0f, 125.0f}) {
-        SceneObject& object = place("boards/cabinet", {0, 1, 0}, turn);
+        SceneObject& object = placeBoard("boards/cabinet", {0, 1, 0}, turn);
         auto& cabinet = *object.get<Cabinet>();
         std::vector<int> pressed;
         cabinet.AfterGridButtonPressed.add([&](int number) { pressed.push_back(number); });
@@ -66,20 +66,21 @@ TEST_F(Boards, ACabinetsButtonIsPressedOnceAPressFromWhereverAndHowever) {
         struct {
             const char* what;
             float speed, aside;
-        } cases[] = {{"slowly", 0.05f, 0}, {"as one does", 0.4f, 0}, {"struck", 2, 0}, {"at an angle", 0.4f, 0.05f}};
+        } cases[] = {
+            {"slowly", 0.05f, 0}, {"at normal speed", 0.4f, 0}, {"struck", 2, 0}, {"at an angle", 0.4f, 0.05f}};
         Fingertip finger(world);
         for (auto& c : cases) {
             pressed.clear();
             finger.object.setPosition(before(0.1f, c.aside));
             world.frames(2, 1 / 72.0f);
-            finger.go(before(0.012f), c.speed); // its tip is 8 mm thick, the cap stands out by 10
-            world.run(0.3, 1 / 72.0f);          // and stays there
+            finger.go(before(0.012f), c.speed); // the fingertip has a radius of 8 mm, the cap a height of 10 mm
+            world.run(0.3, 1 / 72.0f);          // the finger stays there
             EXPECT_EQ(pressed, std::vector<int>({2})) << c.what << " at " << turn;
             finger.go(before(0.1f, c.aside), 0.5f);
             world.run(0.5, 1 / 72.0f);
             EXPECT_LT(distance(button.position(), rest), 0.0005f) << "it comes back, " << c.what << " at " << turn;
         }
-        // Half pressed it tells nothing, however long, and two fingers are one press.
+        // A half pressed button reports nothing, however long, and two fingers count as one press.
         pressed.clear();
         finger.go(before(0.0165f), 0.2f);
         world.run(60, 1 / 30.0f);
@@ -93,7 +94,7 @@ TEST_F(Boards, ACabinetsButtonIsPressedOnceAPressFromWhereverAndHowever) {
         finger.go(before(0.1f, -0.01f), 0.4f);
         other.go(before(0.1f, 0.01f), 0.4f);
         EXPECT_EQ(pressed, std::vector<int>({2})) << "two fingers";
-        // A locked one does not give.
+        // A locked button doesn't move.
         world.run(1);
         cabinet.cabinetGrids[1]->button->SetButtonState(PressableButtonState::Success);
         pressed.clear();
@@ -106,12 +107,12 @@ TEST_F(Boards, ACabinetsButtonIsPressedOnceAPressFromWhereverAndHowever) {
     }
 }
 
-TEST_F(Boards, ALevelWantsItsReputation) {
-    SceneObject& object = place("boards/cabinet");
+TEST_F(Boards, ALevelRequiresItsReputation) {
+    SceneObject& object = placeBoard("boards/cabinet");
     auto& cabinet = *object.get<Cabinet>();
     object.get<ExtensionsBehaviourTree>()->SetLuaObject(
         table("asked = '' return { create_item_in_grid = function(_, level) asked = asked .. level .. ' ' end }"));
-    cabinet.ReputationButtonSimulatePress(0); // as a script does that enters the scene
+    cabinet.ReputationButtonSimulatePress(0); // as a script does when it enters the scene
     world.run(0.2);
     cabinet.setReputation(600);
     auto state = [&](int i) { return cabinet.propLevelButtons[size_t(i)]->state(); };
@@ -130,9 +131,9 @@ TEST_F(Boards, ALevelWantsItsReputation) {
     EXPECT_EQ(world.logged("has no level 7"), 1u);
     object.get<ExtensionsBehaviourTree>()->SetLuaObject(table("return {}"));
     EXPECT_THROW(cabinet.propLevelButtons[1]->TriggerPressByUI(1), Error);
-    EXPECT_EQ(state(1), Success) << "though nothing comes of it";
+    EXPECT_EQ(state(1), Success) << "although the script has failed";
 
-    // The glass breaks, and is whole again even while it still breaks.
+    // The glass breaks, and can be shown again before it has finished.
     auto& cell = *cabinet.cabinetGrids[0];
     SceneObject& pane = *cell.glass->object().child("Pane");
     cabinet.HideGrid(0, true);
@@ -145,8 +146,8 @@ TEST_F(Boards, ALevelWantsItsReputation) {
     EXPECT_FALSE(cell.glass->object().isActive());
 }
 
-TEST_F(Boards, AThingThatIsPutIntoTheCabinetLeavesTheHand) {
-    auto& cabinet = *place("boards/cabinet", {0, 1, 0}).get<Cabinet>();
+TEST_F(Boards, AnItemPutIntoTheCabinetLeavesTheHand) {
+    auto& cabinet = *placeBoard("boards/cabinet", {0, 1, 0}).get<Cabinet>();
     TestHand hand(world, Hestan::ControllerHand::Right, {0, 1, 1});
     hand.squeeze(0.7f);
     Hestan::Grabbable& cup = world.item("Cup", {0, 1, 1}, Vector3(0.04f));
@@ -161,7 +162,7 @@ TEST_F(Boards, AThingThatIsPutIntoTheCabinetLeavesTheHand) {
 }
 
 TEST_F(Boards, APatientPaysWhatTheDisplaySays) {
-    SceneObject& object = place("boards/pos_machine");
+    SceneObject& object = placeBoard("boards/pos_machine");
     auto& machine = *object.get<PosMachine>();
     vm.setGlobal("machine", Value(&machine));
     object.get<ExtensionsBehaviourTree>()->SetLuaObject(table(R"(
@@ -197,11 +198,11 @@ TEST_F(Boards, APatientPaysWhatTheDisplaySays) {
     EXPECT_EQ(machine.tips->text(), "Paid");
 }
 
-TEST_F(Boards, TheNameplateCountsToWhatThePlayerHas) {
+TEST_F(Boards, TheNameplateCountsToThePlayersCoinsAndReputation) {
     StarStages stages;
     std::pair<int, float> fills[] = {{0, 0.02f}, {500, 0.3f}, {1250, 0.5f}, {5000, 0.98f}, {5001, 1}};
     for (auto& [reputation, fill] : fills) EXPECT_NEAR(stages.filled(reputation), fill, 1e-4f) << reputation;
-    auto& name = *place("boards/nameplate").get<NameplateController>();
+    auto& name = *placeBoard("boards/nameplate").get<NameplateController>();
     world.frames(1);
     name.setReputation(1250);
     name.setGoldCoin(25);
@@ -226,7 +227,7 @@ TEST_F(Boards, AchievementsAreNewUntilTheyAreSeenAlsoAfterARestart) {
         page.UpdateIllness(id, "text", 3, time, "three <size=14>{1}", true, 1000 + id, "today");
     };
     {
-        auto& page = *place("boards/achievements").get<AchievementController>();
+        auto& page = *placeBoard("boards/achievements").get<AchievementController>();
         world.frames(2);
         EXPECT_FALSE(page.Left_imgar->isActive()) << "there is nothing to see yet";
         for (auto [id, time] : {std::pair(1, 30), {2, 10}, {3, 20}, {1, 99}}) report(page, id, time);
@@ -234,38 +235,38 @@ TEST_F(Boards, AchievementsAreNewUntilTheyAreSeenAlsoAfterARestart) {
         world.frames(2);
         EXPECT_TRUE(page.Left_imgar->isActive() && page.New_image->isActive());
         auto list = AchievementController::achievementInfoList();
-        ASSERT_EQ(list.size(), 3u) << "each is told once";
+        ASSERT_EQ(list.size(), 3u) << "each achievement is listed once";
         EXPECT_EQ(list[1].id * 10 + list[1].order, 32);
         auto* row = page.IllnessListView->Row(0)->get<AchievementItem>();
         EXPECT_TRUE(row->firstitem->isActive());
         EXPECT_EQ(row->f_tagtext->text(), "three <size=14><color=#00FF00>#3</size></color>");
         page.object().destroyNow();
     }
-    auto& page = *place("boards/achievements").get<AchievementController>(); // the same settings
+    auto& page = *placeBoard("boards/achievements").get<AchievementController>(); // with the same settings
     world.frames(2);
     EXPECT_TRUE(page.New_image->isActive());
     page.OnStartViewingAchievements();
     EXPECT_FALSE(page.New_image->isActive());
-    page.SetNewtag(); // it is being looked at
+    page.SetNewtag(); // the player is already viewing the achievements
     EXPECT_EQ(world.settings->whole("HasNewAchievement", -1), 0);
     EXPECT_TRUE(world.settings->text("LastViewedAchievementTime").starts_with("-")) << "a local time";
 
     files::write(world.dataFolder / "full", "no folder");
     world.settings = std::make_unique<StoredSettings>(world.dataFolder / "full/settings.json");
     page.OnStopViewingAchievements();
-    page.SetNewtag(); // the patient who pays on a full disk
+    page.SetNewtag(); // a new achievement must not fail on a full disk
     EXPECT_TRUE(page.HasNewAchievement());
 }
 
-TEST_F(Boards, ARatingLeadsToItsPlatform) {
-    SceneObject& object = place("boards/feedback");
+TEST_F(Boards, ARatingOpensItsPlatform) {
+    SceneObject& object = placeBoard("boards/feedback");
     auto& board = *object.get<FeedbackManager>();
     object.get<ExtensionsBehaviourTree>()->SetLuaObject(
         table("led = '' return { redirect_to_feedback = function(_, platform) led = led .. platform .. ' ' end }"));
     SceneObject& tip = world.create("Tip", &object);
     tip.setLocalPosition({0, 1, 0});
     board.tipEffect = tip.add<ParticleEffect>();
-    board.SetActive(); // by a script that enters the scene
+    board.SetActive(); // as a script does when it enters the scene
     world.run(1);
     EXPECT_EQ(tip.localPosition(), Vector3(0, 1, 0));
     auto rate = [&](int face, double wait) {
@@ -298,12 +299,12 @@ TEST_F(Boards, ACountdownWarnsOnceAndEndsOnce) {
     world.run(17);
     EXPECT_EQ(vm.global("done").whole(), 1);
     EXPECT_EQ(timer.countdownText->text(), "00:00");
-    EXPECT_FALSE(timer.broadcast) << "it has warned";
+    EXPECT_FALSE(timer.broadcast) << "the warning has been played";
     timer.SetTotalSecond(-0.6f, true);
     EXPECT_FALSE(timer.bRun);
 }
 
-TEST_F(Boards, TheColourUnderTheMarkIsTheColour) {
+TEST_F(Boards, TheColourPickerReturnsTheMarkedColour) {
     SceneObject& hidden = world.create("Hidden");
     hidden.setActive(false);
     SceneObject& object = content().load<Template>("boards/color_picker")->instantiate(world, &hidden);
@@ -316,8 +317,8 @@ TEST_F(Boards, TheColourUnderTheMarkIsTheColour) {
     EXPECT_NEAR(hue.GetSliderValueByColor({0, 1, 0, 1}), 86 / 259.0f, 1e-5f);
     EXPECT_EQ(hue.GetSliderValueByColor({1, 0, 0, 1}), 0);
     EXPECT_NEAR(hue.GetColorBySliderValue(0.5f).b, 0.5f, 0.01f);
-    int told = 0, hues = 0;
-    board.OnColorChanged.add([&](Color) { ++told; });
+    int changes = 0, hues = 0;
+    board.OnColorChanged.add([&](Color) { ++changes; });
     board.sliderCRGB->onValueChanged.add([&](float) { ++hues; });
     for (Color c : {Color{0.5f, 0.25f, 0.25f, 1},
                     {0.1f, 0.8f, 0.4f, 1},
@@ -331,11 +332,11 @@ TEST_F(Boards, TheColourUnderTheMarkIsTheColour) {
         EXPECT_NEAR(now.g, c.g, 0.012f);
         EXPECT_NEAR(now.b, c.b, 0.012f);
     }
-    EXPECT_EQ(told, 6);
-    EXPECT_EQ(hues, 5) << "black and white have the same one";
-    board.OnColorChanged.add([&](Color c) { board.SetPanelHSV(c); }); // as two boards do that show one colour
+    EXPECT_EQ(changes, 6);
+    EXPECT_EQ(hues, 5) << "black and white have the same hue";
+    board.OnColorChanged.add([&](Color c) { board.SetPanelHSV(c); }); // as with two boards that share one colour
     board.SetPanelHSV({0.2f, 0.4f, 0.6f, 1});
-    EXPECT_EQ(told, 7);
+    EXPECT_EQ(changes, 7);
     int ends = 0;
     board.OnEndDrageEvent.add([&] { ++ends; });
     auto event = make<PointerEvent>();
@@ -345,7 +346,7 @@ TEST_F(Boards, TheColourUnderTheMarkIsTheColour) {
     EXPECT_EQ(ends, 1);
 }
 
-TEST_F(Boards, WidgetsTurnSlideAndGiveBackWhatTheyTook) {
+TEST_F(Boards, TurntablesTurnAndSlidersBorrowTheThumbstick) {
     SceneObject& table = world.create("Table");
     auto& turntable = world.create("Turn").add<TurntableController>();
     turntable.turntable = table;
@@ -365,8 +366,7 @@ TEST_F(Boards, WidgetsTurnSlideAndGiveBackWhatTheyTook) {
     EXPECT_NEAR(turned, 720, 1);
     EXPECT_EQ(finished, 1);
 
-    // The stick changes a slider under the pointer and does not turn the player, until the pointer or the panel has
-    // gone.
+    // While the pointer is on a slider, the thumbstick moves the slider instead of turning the player.
     auto& rotation = world.input->object().getOrAdd<Hestan::PlayerRotation>();
     SceneObject& panel = world.create("Slider");
     auto& slider = panel.add<Slider>();
@@ -391,15 +391,15 @@ TEST_F(Boards, WidgetsTurnSlideAndGiveBackWhatTheyTook) {
     world.run(1);
     EXPECT_EQ(slider.value(), 3);
     auto& picture = world.create("Picture").add<ToggleImage>();
-    picture.Switch(); // without any
+    picture.Switch(); // without pictures
     picture.Init(3);
 }
 
-TEST_F(Boards, PanelsWorkWhileTheGameStandsStill) {
-    auto& knob = *place("boards/settings").inChildren<Switch>();
-    SceneObject& lists = place("boards/lists");
+TEST_F(Boards, PanelsWorkWhileTheGameIsPaused) {
+    auto& knob = *placeBoard("boards/settings").inChildren<Switch>();
+    SceneObject& lists = placeBoard("boards/lists");
     auto& rows = *lists.inChildren<Varnholt::UI::RecycleView>();
-    auto& colors = *place("boards/color_picker").inChildren<ColorBoard>();
+    auto& colors = *placeBoard("boards/color_picker").inChildren<ColorBoard>();
     int ends = 0;
     colors.OnEndDrageEvent.add([&] { ++ends; });
     world.run(0.1);
@@ -416,7 +416,7 @@ TEST_F(Boards, PanelsWorkWhileTheGameStandsStill) {
     EXPECT_TRUE(rows.GetCellGameObject(501));
 }
 
-TEST_F(Boards, ABoardThatGoesInTheMiddleLeavesNothingBehind) {
+TEST_F(Boards, ABoardCanBeDestroyedDuringItsAnimations) {
     AudioManager::Instance();
     struct {
         const char* address;
@@ -443,10 +443,10 @@ TEST_F(Boards, ABoardThatGoesInTheMiddleLeavesNothingBehind) {
         {"boards/lists", [](SceneObject& o) { o.inChildren<Varnholt::UI::RecycleView>()->GoToCellPos(900, 1); }},
     };
     world.run(0.1);
-    for (int round = 0; round < 2; ++round) { // the first one may make services, which stay
+    for (int round = 0; round < 2; ++round) { // the first round may create services, which remain
         for (auto& c : cases) {
             size_t count = world.objectCount(), complaints = world.logged("exception");
-            SceneObject& board = place(c.address);
+            SceneObject& board = placeBoard(c.address);
             world.run(0.2);
             c.begin(board);
             world.run(0.1);
@@ -463,8 +463,8 @@ TEST_F(Boards, ABoardThatGoesInTheMiddleLeavesNothingBehind) {
     }
 }
 
-TEST_F(Boards, SmallThingsOfPanels) {
-    // Each button of the robot's menu has its panel.
+TEST_F(Boards, SmallWidgetsWork) {
+    // Each button of the robot's menu opens its panel.
     auto& menu = world.create("Menu").add<MainRobot>();
     for (const char* name : {"One", "Two"}) {
         menu.mainbtns.push_back(world.create(name).add<Button>());
@@ -474,7 +474,7 @@ TEST_F(Boards, SmallThingsOfPanels) {
     menu.mainbtns[1]->onClick.raise();
     EXPECT_TRUE(menu.panels[1]->isActive() && !menu.panels[0]->isActive());
 
-    // A number that counts up once.
+    // The coin effect counts up only once.
     auto& effect = world.create("Effect").add<economyUI>();
     effect.coinEffectNumber = world.create("Counting");
     effect.coinTrueNumber = world.create("Plain");
@@ -489,7 +489,7 @@ TEST_F(Boards, SmallThingsOfPanels) {
     EXPECT_TRUE(effect.coinTrueNumber->isActive());
     effect.StartCoinEffect(7, 8);
     world.run(1);
-    EXPECT_TRUE(effect.coinTrueNumber->isActive()) << "it has counted to the end";
+    EXPECT_TRUE(effect.coinTrueNumber->isActive()) << "it counts only once";
     effect.StartCoinEffect(7, 7);
     world.frames(2);
     EXPECT_TRUE(effect.coinTrueNumber->isActive());
@@ -511,7 +511,7 @@ TEST_F(Boards, SmallThingsOfPanels) {
     vm.run("looks:OnPointerEnter(nil)", "test");
     EXPECT_EQ(looks.state, ToggleExtend::ToggleState::Highlighted);
 
-    // A joint's button says once that it is in, and stays so where it locks.
+    // A button on a joint reports each press once, and stays pressed when it locks.
     SceneObject& base = world.box("Base", {0, 0, 0}, Vector3(0.02f));
     base.add<Body>().setKinematic(true);
     SceneObject& cap = world.create("Cap");
@@ -555,7 +555,7 @@ TEST_F(Boards, SmallThingsOfPanels) {
     EXPECT_NEAR(early.localPosition().y, 0.092f, 1e-4f);
 }
 
-TEST_F(Boards, AButtonThatNobodyHasSeenYetIsLockedToo) {
+TEST_F(Boards, AnInactiveButtonCanBeLocked) {
     SceneObject& hidden = world.create("Hidden");
     hidden.setActive(false);
     auto& button = hidden.add<PressableButton>();
@@ -566,7 +566,7 @@ TEST_F(Boards, AButtonThatNobodyHasSeenYetIsLockedToo) {
     EXPECT_TRUE(hidden.get<Body>()->isKinematic());
 }
 
-TEST_F(Boards, AFingertipClicksAPanelsButtonOnce) {
+TEST_F(Boards, AFingertipClicksAPanelButtonOnce) {
     SceneObject& panel = world.create("Panel");
     int clicks = 0;
     panel.add<Button>().onClick.add([&] { ++clicks; });

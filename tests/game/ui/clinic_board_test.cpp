@@ -9,7 +9,7 @@
 
 using namespace engine;
 
-// The clinic's board as content has it, fed by a script.
+// The content's clinic board, filled by a script.
 struct ClinicBoardTest : testing::Test {
     bool hasContent = (content().addFolder(SOURCE_FOLDER "/content"), true);
     PlayWorld world;
@@ -37,7 +37,7 @@ struct ClinicBoardTest : testing::Test {
     }
 };
 
-TEST_F(ClinicBoardTest, ShowsWhatThePatientHas) {
+TEST_F(ClinicBoardTest, ShowsThePatientsIllnesses) {
     EXPECT_EQ(totals(), "0 0 0");
     board.get<ClincInfoManager>()->OnUnfoldButtonClick(); // room for four rows
     struct Step {
@@ -51,7 +51,7 @@ TEST_F(ClinicBoardTest, ShowsWhatThePatientHas) {
          "2 150 7"},
         {"board:UpdateIllness(3, 3, 35, 3)", "Wound Fever 发烧* ", "1 155 8"},
         {"board:RemoveIllness(2) board:RemoveIllness(77)", "Wound 发烧* ", "1 135 7"},
-        {"board:UpdateIllness(8, 0, 1, 1)", " Wound 发烧* ", "2 136 8"}, // one that nobody has named
+        {"board:UpdateIllness(8, 0, 1, 1)", " Wound 发烧* ", "2 136 8"}, // an illness without a name
         {"board:ClearIllnessList()", "", "0 0 0"},
     };
     for (auto& step : steps) {
@@ -82,7 +82,7 @@ TEST_F(ClinicBoardTest, CanBeFilledBeforeItIsShown) {
     EXPECT_TRUE(other.child("Info/List")->get<ListView>()->Row(0));
 }
 
-TEST_F(ClinicBoardTest, TheNeedleAndTheFold) {
+TEST_F(ClinicBoardTest, ShowsTheRiskAndUnfolds) {
     auto pointed = [&] { return deltaAngle(0, board.child("Risk/Needle")->localEulerAngles().z); };
     auto tip = [&] { return board.child("Risk/Needle")->up().x; };
     EXPECT_NEAR(tip(), -1, 0.01f) << "to the left";
@@ -99,14 +99,14 @@ TEST_F(ClinicBoardTest, TheNeedleAndTheFold) {
     fold.Press();
     EXPECT_FLOAT_EQ(board.child("Info")->get<Rectangle>()->size().y, height + 2 * 62);
     auto bottom = [](SceneObject& o) { return o.toWorld({0, o.get<Rectangle>()->rect().y, 0}).y; };
-    EXPECT_GE(bottom(*board.child("Info")), bottom(board)) << "it hangs out of its frame";
+    EXPECT_GE(bottom(*board.child("Info")), bottom(board)) << "the list is inside the board";
     EXPECT_NEAR(board.child("Info/Arrow")->localEulerAngles().z, 180, 0.01f);
     fold.Press();
     EXPECT_FLOAT_EQ(board.child("Info")->get<Rectangle>()->size().y, height);
 }
 
-TEST_F(ClinicBoardTest, HearsOfAchievementsForAsLongAsItStands) {
-    ScriptBus bus(vm); // the scripts are there later than the board
+TEST_F(ClinicBoardTest, ReceivesAchievementsUntilItIsDestroyed) {
+    ScriptBus bus(vm); // the scripts start later than the board
     world.frames(2);
     EXPECT_EQ(bus.listeners(), 3);
     Ref<SceneObject> tag = board.child("NewAchievement");
@@ -122,8 +122,8 @@ TEST_F(ClinicBoardTest, HearsOfAchievementsForAsLongAsItStands) {
     bus.raise(94005);
 }
 
-// All that content has for it: the event system, the root of the panels, a pointer in each hand.
-TEST_F(ClinicBoardTest, AHandUnfoldsItAndMovesIt) {
+// Uses the content's event system, root of panels, and a pointer in each hand.
+TEST_F(ClinicBoardTest, CanBeUnfoldedAndMovedByHand) {
     auto add = [&](const char* address, SceneObject* parent) -> SceneObject& {
         SceneObject& made = content().load<Template>(address)->instantiate(world, parent);
         std::string name = made.name();
@@ -149,8 +149,8 @@ TEST_F(ClinicBoardTest, AHandUnfoldsItAndMovesIt) {
     controller.ForceFrontCenter();
     world.frames(2);
 
-    auto aim = [&](Vector3 place, float trigger) {
-        hand.lookAt(place);
+    auto aim = [&](Vector3 target, float trigger) {
+        hand.lookAt(target);
         world.input->RightTrigger = trigger;
         world.frames(1);
     };
@@ -170,11 +170,11 @@ TEST_F(ClinicBoardTest, AHandUnfoldsItAndMovesIt) {
     EXPECT_EQ(states.currentState, "Normal");
     world.frames(6);
     EXPECT_NEAR(handle.position().x, 0.55f, 0.15f);
-    EXPECT_LT(angle(panels.forward(), panels.position() - head.position()), 1) << "it still faces the player";
+    EXPECT_LT(angle(panels.forward(), panels.position() - head.position()), 1) << "the panels still face the player";
 }
 
-// On a desktop the headset is emulated: F is the right trigger, and the mouse clicks by itself.
-TEST_F(ClinicBoardTest, ADesktopsPlayerClicksOnceByKeyOrMouse) {
+// On a desktop, F is the right trigger of the emulated headset, and the mouse clicks directly.
+TEST_F(ClinicBoardTest, ADesktopPlayerClicksOnceByKeyOrMouse) {
     setScreenSize(800, 600);
     Input& devices = world.part<Input>();
     devices.hasMouse = true;

@@ -15,13 +15,13 @@ struct EventTriggers : testing::Test {
         auto& made = world.addControl<T>("thing", {100, 100}, {80, 30});
         if (withButton) {
             made.object().template add<Button>();
-            made.setEnabled(false), made.setEnabled(true); // it looks for the button whenever it is switched on
+            made.setEnabled(false), made.setEnabled(true); // it looks for the button when it is enabled
         }
         made.OnAction = [this](PointerEvent*) { ++heard; };
         world.run(1);
         return made;
     }
-    void clickAt(std::initializer_list<double> seconds) { // each so long after the one before
+    void clickAt(std::initializer_list<double> seconds) { // seconds since the previous click
         for (double wait : seconds) {
             world.run(wait - 0.06, 0.01f); // a click takes three frames
             world.click({100, 100});
@@ -29,7 +29,7 @@ struct EventTriggers : testing::Test {
     }
 };
 
-TEST_F(EventTriggers, ClicksThatFollowTooSoon) {
+TEST_F(EventTriggers, IgnoreClicksThatFollowTooSoon) {
     struct {
         bool isDouble;
         std::vector<double> clicks;
@@ -38,9 +38,9 @@ TEST_F(EventTriggers, ClicksThatFollowTooSoon) {
                  {true, {1, 0.2}, 1},      {true, {1, 0.4}, 0},          {true, {1, 0.2, 0.3, 0.2}, 1},
                  {true, {1, 0.4, 0.2}, 1}, {true, {1, 0.2, 0.6, 0.2}, 2}};
     for (bool withButton : {false, true})
-        for (bool standsStill : {false, true})
+        for (bool isPaused : {false, true})
             for (auto& c : cases) {
-                world.clock.scale = standsStill ? 0 : 1; // menus work behind a question, too
+                world.clock.scale = isPaused ? 0 : 1; // menus work while the game is paused, too
                 heard = 0;
                 RawEventTrigger& made =
                     c.isDouble ? static_cast<RawEventTrigger&>(trigger<PointerDoubleClickEvent>(withButton))
@@ -64,36 +64,36 @@ TEST_F(EventTriggers, ALongWindowDoesNotLoseTheNextDoubleClick) {
     EXPECT_EQ(made.GetDoubleTabWindow(), 0.1f);
 }
 
-TEST_F(EventTriggers, AButtonThatSleepsTellsNothing) {
+TEST_F(EventTriggers, IgnoreClicksOnDisabledButtons) {
     auto& made = trigger<PointerClickEvent>(true);
     made.object().get<Button>()->setInteractable(false);
     clickAt({1});
     EXPECT_EQ(heard, 0);
 }
 
-TEST_F(EventTriggers, EachKindHearsItsOwnEvent) {
-    std::string told;
-    SceneObject& thing = world.addControl<PointerDownEvent>("thing", {100, 100}, {80, 30}).object();
+TEST_F(EventTriggers, EachTypeReceivesItsOwnEvent) {
+    std::string received;
+    SceneObject& control = world.addControl<PointerDownEvent>("thing", {100, 100}, {80, 30}).object();
     auto add = [&](RawEventTrigger& made, const char* name) {
-        made.OnAction = [&told, name](PointerEvent* data) { told += data ? name : "?"; };
+        made.OnAction = [&received, name](PointerEvent* data) { received += data ? name : "?"; };
     };
-    add(*thing.get<PointerDownEvent>(), "down ");
-    add(thing.add<PointerUpEvent>(), "up ");
-    add(thing.add<PointerEnterEvent>(), "enter ");
-    add(thing.add<PointerExitEvent>(), "exit ");
-    add(thing.add<PointerDragEvent>(), "drag ");
-    add(thing.add<PointerBeginDragEvent>(), "begin ");
-    add(thing.add<PointerEndDragEvent>(), "end ");
+    add(*control.get<PointerDownEvent>(), "down ");
+    add(control.add<PointerUpEvent>(), "up ");
+    add(control.add<PointerEnterEvent>(), "enter ");
+    add(control.add<PointerExitEvent>(), "exit ");
+    add(control.add<PointerDragEvent>(), "drag ");
+    add(control.add<PointerBeginDragEvent>(), "begin ");
+    add(control.add<PointerEndDragEvent>(), "end ");
     world.run(1);
     world.moveMouse({100, 100});
     world.pressMouse();
     world.moveMouse({125, 100});
     world.moveMouse({300, 300});
     world.pressMouse(false);
-    EXPECT_EQ(told, "enter down begin drag exit drag up end ");
+    EXPECT_EQ(received, "enter down begin drag exit drag up end ");
 }
 
-TEST_F(EventTriggers, AHandFeelsWhereAControlBegins) {
+TEST_F(EventTriggers, VibrateTheHandWhenItPointsAtAControl) {
     auto& made = trigger<ButtonVibrateEvent>();
     int pulses = 0;
     Hestan::InputBridge::Instance().onVibrationAsked.add(
@@ -109,7 +109,7 @@ TEST_F(EventTriggers, AHandFeelsWhereAControlBegins) {
     EXPECT_EQ(pulses, 1);
 }
 
-TEST_F(EventTriggers, PanelsAndScriptsTellEachOther) {
+TEST_F(EventTriggers, PanelsAndScriptsExchangeEvents) {
     Vm vm;
     ScriptBus bus(vm);
     vm.run(
@@ -138,13 +138,13 @@ TEST_F(EventTriggers, PanelsAndScriptsTellEachOther) {
     EXPECT_EQ(bus.listeners(), 0);
 }
 
-TEST_F(EventTriggers, AThingListsWhatItReactsTo) {
+TEST_F(EventTriggers, AnObjectListsItsBindings) {
     using namespace Varnholt::Framework;
-    SceneObject& thing = world.create("Lamp");
-    EXPECT_TRUE(PointEventBinding::CollectObjectBinding(thing).empty());
-    auto& binding = thing.add<PointEventBinding>();
+    SceneObject& control = world.create("Lamp");
+    EXPECT_TRUE(PointEventBinding::CollectObjectBinding(control).empty());
+    auto& binding = control.add<PointEventBinding>();
     EXPECT_TRUE(binding.GetBindGameObjectBindings().empty());
-    binding.objectBindings.push_back({"switch", thing, Varnholt::Framework::EventType::BeGrab, "turn", true});
-    EXPECT_EQ(PointEventBinding::CollectObjectBinding(thing).at(0)->ToString(),
+    binding.objectBindings.push_back({"switch", control, Varnholt::Framework::EventType::BeGrab, "turn", true});
+    EXPECT_EQ(PointEventBinding::CollectObjectBinding(control).at(0)->ToString(),
               "Name: switch, Object: Lamp, Type: 21, BindTo: turn, Vibrable: True");
 }

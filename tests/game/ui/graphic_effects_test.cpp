@@ -8,7 +8,7 @@
 
 using namespace engine;
 
-TEST(RectHole, EachGuidesThroughItsOwnDarkness) {
+TEST(RectHole, EachHoleOpensItsOwnOverlay) {
     PanelWorld world;
     Display display(world, {.width = 800, .height = 600});
     int clicks = 0;
@@ -29,13 +29,13 @@ TEST(RectHole, EachGuidesThroughItsOwnDarkness) {
     struct {
         Vector2 at;
         bool isOpen;
-    } places[] = {{{200, 300}, true},  {{600, 200}, true}, {{600, 300}, false},
+    } points[] = {{{200, 300}, true},  {{600, 200}, true}, {{600, 300}, false},
                   {{400, 300}, false}, {{165, 300}, true}, {{155, 300}, false}};
-    for (auto& place : places) {
-        EXPECT_EQ(green(place.at), place.isOpen) << place.at.x << ", " << place.at.y;
+    for (auto& point : points) {
+        EXPECT_EQ(green(point.at), point.isOpen) << point.at.x << ", " << point.at.y;
         clicks = 0;
-        world.click(place.at);
-        EXPECT_EQ(clicks, place.isOpen) << place.at.x << ", " << place.at.y;
+        world.click(point.at);
+        EXPECT_EQ(clicks, point.isOpen) << point.at.x << ", " << point.at.y;
     }
     EXPECT_FALSE(green({162, 262})) << "its corner is round";
     holes[0]->setEnabled(false);
@@ -59,7 +59,7 @@ TEST_F(Effects, AnInvisibleImageStillTakesThePointer) {
     EXPECT_TRUE(button.object().get<RaycastOnly>()->meshes().empty());
 }
 
-TEST_F(Effects, AGraphicLightsUpUnderThePointer) {
+TEST_F(Effects, AGraphicIsHighlightedUnderThePointer) {
     auto& image = world.add<Image>("image", {100, 100}, {80, 30});
     image.setColor({0.5f, 0.5f, 0.5f, 0.5f});
     SceneObject& tip = world.create("Tip", &world.canvas.object());
@@ -76,7 +76,7 @@ TEST_F(Effects, AGraphicLightsUpUnderThePointer) {
     EXPECT_EQ(image.color(), (Color{1, 0, 0, 1}));
     EXPECT_FALSE(tip.isActive());
 
-    // One that stands for a selection: its picture is shown in place of the own one.
+    // A graphic with a selection mark takes the mark's colour and hides the mark.
     auto& chosen = world.add<Image>("chosen", {300, 100}, {80, 30});
     auto& mark = world.add<Image>("mark", {0, 0}, {10, 10}, &chosen.object());
     mark.setColor({0, 1, 0, 1});
@@ -91,8 +91,8 @@ TEST_F(Effects, AGraphicLightsUpUnderThePointer) {
     EXPECT_EQ(mark.object().localScale(), Vector3(1));
 }
 
-// Nothing is told to what is switched off, so the pointer leaves it without a word.
-TEST_F(Effects, APanelThatClosesUnderThePointerComesBackDark) {
+// An inactive object receives no event when the pointer leaves it.
+TEST_F(Effects, APanelClosedUnderThePointerReopensWithoutHighlights) {
     auto& page = world.add<Image>("page", {400, 300}, {800, 600});
     auto put = [&](float x) -> Image& { return world.add<Image>("part", {x, 100}, {80, 30}, &page.object()); };
     Image &button = put(-200), &field = put(0), &handle = put(200);
@@ -127,13 +127,13 @@ TEST_F(Effects, APanelThatClosesUnderThePointerComesBackDark) {
         EXPECT_EQ(part.graphic.color(), before) << part.x;
     }
     world.moveMouse({600, 400});
-    world.run(0.1); // it still gets lighter
+    world.run(0.1); // it is still fading in
     handle.object().get<UIMove>()->setEnabled(false);
     world.run(0.5);
     EXPECT_EQ(handle.color().a, 0);
 }
 
-TEST_F(Effects, AColourComesAndGoes) {
+TEST_F(Effects, AColourPulsates) {
     auto& image = world.add<Image>("image", {100, 100}, {80, 30});
     image.object().add(classOf<GraphicInteractExtend>(),
                        [&](Component& c) { static_cast<GraphicInteractExtend&>(c).targetImage = image; });
@@ -158,13 +158,13 @@ TEST_F(Effects, LettersJumpOneAfterTheOther) {
     EXPECT_NEAR(height(0) - height(2), 0.2f / 0.5f * 40, 1);
     EXPECT_NEAR(height(2) - rest, 0.1f / 0.5f * 40, 1);
     world.run(0.55);
-    EXPECT_LT(text.timer, 0.1f) << "from the start after 0.8 s";
+    EXPECT_LT(text.timer, 0.1f) << "starts again after 0.8 s";
     text.label = nullptr;
     world.frames(5);
     EXPECT_EQ(world.logged("no label assigned"), 1u);
 }
 
-TEST_F(Effects, AFieldShowsWhoTypes) {
+TEST_F(Effects, AnInputFieldShowsItsState) {
     auto field = [&](const char* name, float y) -> InputField& {
         auto& made = world.addControl<InputField>(name, {400, y}, {300, 40});
         auto& area = world.add<Rectangle>("Text Area", {0, 0}, {300, 40}, &made.object());
@@ -194,7 +194,7 @@ TEST_F(Effects, AFieldShowsWhoTypes) {
     key.Select();
     world.moveMouse({10, 10});
     world.frames(1);
-    EXPECT_EQ(name.textComponent->color(), state.selectedTextColor) << "somebody types on the keyboard in the world";
+    EXPECT_EQ(name.textComponent->color(), state.selectedTextColor) << "the player types on the keyboard in the scene";
     EXPECT_EQ(hint.text(), "your name") << "still empty";
     other.Select();
     world.frames(1);

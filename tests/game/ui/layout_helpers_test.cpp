@@ -6,7 +6,7 @@
 
 using namespace engine;
 
-TEST(Masonry, PlacesAllChildrenInItsColumnsSideBySide) {
+TEST(Masonry, PlacesAllChildrenWithoutOverlaps) {
     for (int columns : {1, 2, 5}) {
         PanelWorld world;
         auto& group = world.add<MasonryLayoutGroup>("shelf", {400, 300}, {580, 400});
@@ -37,7 +37,7 @@ TEST(Masonry, PlacesAllChildrenInItsColumnsSideBySide) {
     }
 }
 
-TEST(Masonry, HalfACellGoesToTheEvenNumber) {
+TEST(Masonry, RoundsHalfCellsToTheEvenNumber) {
     PanelWorld world;
     auto& group = world.add<MasonryLayoutGroup>("shelf", {400, 300}, {500, 400});
     group.Spacing = 0;
@@ -49,7 +49,7 @@ TEST(Masonry, HalfACellGoesToTheEvenNumber) {
     EXPECT_NEAR(child.object().get<Rectangle>()->size().y, 10 * 100 * 16 / 9.0f, 0.1f);
 }
 
-TEST(CircularArranger, FillsAsManyAsItIsAskedFor) {
+TEST(CircularArranger, CreatesTheRequestedNumberOfChildren) {
     TestWorld world;
     auto& arranger = world.create("Ring").add<CircularArranger>();
     arranger.itemTemplate = world.create("Item");
@@ -59,15 +59,15 @@ TEST(CircularArranger, FillsAsManyAsItIsAskedFor) {
         "function ask(count) filled = '' ring:AddChildren(count, function(item, i) filled = filled .. item.name .. i .. ' ' end) return filled end");
     auto ask = [&](int count) { return vm.global("ask").function()->call(count).text(); };
     EXPECT_EQ(ask(5), "Child_00 Child_11 Child_22 Child_33 Child_44 ");
-    EXPECT_EQ(ask(3), "Child_00 Child_11 Child_22 ") << "not those that are about to go";
+    EXPECT_EQ(ask(3), "Child_00 Child_11 Child_22 ") << "children that are about to be destroyed are not reused";
     EXPECT_EQ(ask(4), "Child_00 Child_11 Child_22 Child_33 ");
     vm.run("filled = '' ring:ArrangeChildren()");
-    EXPECT_EQ(vm.global("filled").text(), "") << "the function served once";
+    EXPECT_EQ(vm.global("filled").text(), "") << "the callback is used only once";
     world.frames(1);
     EXPECT_EQ(arranger.object().children().size(), 4u);
     SceneObject& second = *arranger.object().child("Child_1");
     EXPECT_LT(distance(second.localPosition(), {5 * 0.8660254f, 0, -2.5f}), 1e-4f);
-    EXPECT_LT(distance(second.forward(), normalized(second.localPosition())), 1e-4f) << "it looks outwards";
+    EXPECT_LT(distance(second.forward(), normalized(second.localPosition())), 1e-4f) << "it faces outwards";
     arranger.SetOrientationParams(CircularArranger::OrientationMode::FixedDirection, {0, 90, 0});
     arranger.SetArrangeParams(2, 90, false, 0);
     arranger.ArrangeChildren();

@@ -12,7 +12,7 @@ using namespace engine;
 using namespace Varnholt::UI;
 
 namespace {
-// A view of 300 by 300 on a panel, with a cell of 100 by 40 to copy.
+// A scroll view of 300 by 300 on a panel, with a template cell of 100 by 40.
 struct Lists : testing::Test {
     TestWorld world;
     SceneObject& panel = world.create("Panel");
@@ -43,13 +43,13 @@ struct Lists : testing::Test {
             if (child->isActiveSelf()) cells.push_back(child);
         return cells;
     }
-    Rect placeOf(SceneObject& cell) { // in the view, from its upper left corner downwards
+    Rect rectOf(SceneObject& cell) { // relative to the view's upper left corner, with y downwards
         auto corners = cell.get<engine::Rectangle>()->worldCorners();
         Vector3 start = viewport.get<engine::Rectangle>()->worldCorners()[1];
         return {corners[1].x - start.x, start.y - corners[1].y, corners[3].x - corners[0].x,
                 corners[1].y - corners[0].y};
     }
-    static bool isSeen(const Rect& r) { return r.x < 299 && r.y < 299 && r.x + r.width > 1 && r.y + r.height > 1; }
+    static bool isVisible(const Rect& r) { return r.x < 299 && r.y < 299 && r.x + r.width > 1 && r.y + r.height > 1; }
     static bool overlap(const Rect& a, const Rect& b) {
         return a.x + 0.1f < b.x + b.width && b.x + 0.1f < a.x + a.width && a.y + 0.1f < b.y + b.height &&
                b.y + 0.1f < a.y + a.height;
@@ -58,7 +58,7 @@ struct Lists : testing::Test {
 }
 
 TEST_F(Lists, AThousandItemsScrollWithADozenObjects) {
-    for (E_Direction way : {E_Direction::Vertical, E_Direction::Horizontal})
+    for (E_Direction direction : {E_Direction::Vertical, E_Direction::Horizontal})
         for (int side : {1, 2}) {
             SceneObject& box = element("Viewport", element("Scroll", panel, {300, 300}), {300, 300});
             SceneObject& inside = element("Content", box, {300, 300});
@@ -68,7 +68,7 @@ TEST_F(Lists, AThousandItemsScrollWithADozenObjects) {
             view.movementType = ScrollView::Movement::Clamped;
             cell(inside);
             auto& list = box.add<RecycleView>();
-            list.dir = way;
+            list.dir = direction;
             list.lines = side;
             list.firstArrow = world.create("Before");
             list.endArrow = world.create("After");
@@ -76,9 +76,9 @@ TEST_F(Lists, AThousandItemsScrollWithADozenObjects) {
             list.ShowList(1000);
             world.frames(1);
             EXPECT_TRUE(!list.firstArrow->isActive() && list.endArrow->isActive()) << "at its start";
-            bool isVertical = way == E_Direction::Vertical;
+            bool isVertical = direction == E_Direction::Vertical;
             float step = isVertical ? 45 : 105, length = step * float((1000 + side - 1) / side);
-            size_t most = 0;
+            size_t largest = 0;
             for (int i = 0; i <= 400; ++i) { // to the end and back, faster than a view in each frame
                 float part = float(i <= 200 ? i : 400 - i) / 200;
                 isVertical ? view.setVerticalNormalizedPosition(1 - part) : view.setHorizontalNormalizedPosition(part);
@@ -93,10 +93,10 @@ TEST_F(Lists, AThousandItemsScrollWithADozenObjects) {
                 for (int n = first; n < std::min(1000, first + int(300 / step) * side); ++n)
                     ASSERT_TRUE(names.contains(std::to_string(n)))
                         << n << " is missing at " << part << ", " << side << " a line";
-                most = std::max(most, names.size());
+                largest = std::max(largest, names.size());
             }
-            EXPECT_LE(most, size_t((300 / step + 3) * float(side)));
-            EXPECT_LE(inside.children().size(), most + size_t(2 * side));
+            EXPECT_LE(largest, size_t((300 / step + 3) * float(side)));
+            EXPECT_LE(inside.children().size(), largest + size_t(2 * side));
             view.setHorizontalNormalizedPosition(1), view.setVerticalNormalizedPosition(0);
             world.frames(1);
             EXPECT_TRUE(list.firstArrow->isActive() && !list.endArrow->isActive()) << "at its end";
@@ -126,12 +126,12 @@ TEST_F(Lists, ScriptsChangeWhatAListShows) {
     list.GoToCellPos(80, 0.2f);
     list.ShowList(100); // something in its rows has changed
     world.run(0.5);
-    ASSERT_TRUE(list.GetCellGameObject(81)) << "it glides on";
+    ASSERT_TRUE(list.GetCellGameObject(81)) << "it keeps scrolling";
     list.GoToCellPos(30, 0.2f);
-    list.ShowList(5); // while it still glides
+    list.ShowList(5); // while it still scrolls
     world.run(0.5);
     EXPECT_EQ(shown().size(), 5u);
-    EXPECT_NEAR(placeOf(*list.GetCellGameObject(1)).y, 0, 0.1f);
+    EXPECT_NEAR(rectOf(*list.GetCellGameObject(1)).y, 0, 0.1f);
     list.ShowList(0);
     EXPECT_TRUE(shown().empty());
     // A script that fails in one row leaves the others alone.
@@ -143,7 +143,7 @@ TEST_F(Lists, ScriptsChangeWhatAListShows) {
     EXPECT_EQ(world.logged("no such row"), 1u);
 }
 
-TEST_F(Lists, GroupsUnfoldInAnyOrderAndCoverNothing) {
+TEST_F(Lists, GroupsUnfoldInAnyOrderWithoutOverlaps) {
     SceneObject& header = element("Button", content, {280, 30});
     header.get<engine::Rectangle>()->setPivot({0, 1});
     header.get<engine::Rectangle>()->setAnchors({0, 1}, {0, 1});
@@ -174,10 +174,10 @@ TEST_F(Lists, GroupsUnfoldInAnyOrderAndCoverNothing) {
                     world.frames(1);
                     auto cells = shown();
                     for (size_t a = 0; a < cells.size(); ++a) {
-                        if (isSeen(placeOf(*cells[a]))) seen.insert(cells[a]->name());
+                        if (isVisible(rectOf(*cells[a]))) seen.insert(cells[a]->name());
                         for (size_t b = a + 1; b < cells.size(); ++b)
-                            ASSERT_FALSE(overlap(placeOf(*cells[a]), placeOf(*cells[b])))
-                                << cells[a]->name() << " lies on " << cells[b]->name() << " in " << counts;
+                            ASSERT_FALSE(overlap(rectOf(*cells[a]), rectOf(*cells[b])))
+                                << cells[a]->name() << " overlaps " << cells[b]->name() << " in " << counts;
                     }
                 }
                 EXPECT_EQ(seen, all) << counts << ", " << side << " a line";
@@ -210,7 +210,7 @@ TEST_F(Lists, ARingStopsWithOneItemInFront) {
             list.OnBeginDrag(*drag);
             for (int i = chance().range(1, 9); i > 0; --i)
                 drag->position.x += float(chance().range(-80, 81)), list.OnDrag(*drag), world.frames(1);
-            if (round % 5 == 0) list.isDraggable = false; // a script, in the middle of it
+            if (round % 5 == 0) list.isDraggable = false; // as a script may do during the drag
             list.OnEndDrag(*drag);
             list.isDraggable = true;
         }
@@ -261,7 +261,7 @@ TEST_F(Lists, AFingerTurnsThePagesOfTheAchievements) {
     pages.JumpToTargetachievement();
     EXPECT_TRUE(controller.IsViewingAchievements());
     stroke(0.04f, 0);
-    EXPECT_EQ(pages.CurrentIndex, 2) << "a short one stays";
+    EXPECT_EQ(pages.CurrentIndex, 2) << "a short stroke doesn't turn the page";
     EXPECT_NEAR(content.get<engine::Rectangle>()->anchoredPosition().x, 0, 0.1f);
     stroke(0.1f, -0.1f);
     EXPECT_EQ(pages.CurrentIndex, 1);
@@ -272,7 +272,7 @@ TEST_F(Lists, AFingerTurnsThePagesOfTheAchievements) {
     EXPECT_TRUE(controller.IsViewingAchievements());
 }
 
-TEST_F(Lists, TextsThatAreTooLongShowTheirEnds) {
+TEST_F(Lists, LongTextsScrollToTheirEnd) {
     SceneObject& box = element("Box", panel, {100, 30});
     box.add<RectMask>();
     SceneObject& line = element("Line", box, {100, 30});
@@ -302,7 +302,7 @@ TEST_F(Lists, TextsThatAreTooLongShowTheirEnds) {
     EXPECT_NEAR(wanderer.textRectTransform->anchoredPosition().x, 25, 8);
 }
 
-TEST_F(Lists, ABillionItemsAreRefusedAndTheListStays) {
+TEST_F(Lists, ABillionItemsAreRejectedAndTheListStays) {
     auto& list = viewport.add<RecycleView>();
     list.Init({});
     list.ShowList(4);
@@ -314,7 +314,7 @@ TEST_F(Lists, ABillionItemsAreRefusedAndTheListStays) {
     for (const char* counts : {"600000|600000", "1e300"}) EXPECT_THROW(groups.ShowList(std::string(counts)), Error);
 }
 
-TEST_F(Lists, ARingOfABillionItemsIsRefused) {
+TEST_F(Lists, ARingOfABillionItemsIsRejected) {
     SceneObject& ring = element("Ring", panel, {600, 100});
     auto& list = ring.add<Varnholt::RotaryList>();
     size_t before = world.objectCount() + 1;

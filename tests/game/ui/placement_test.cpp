@@ -11,7 +11,7 @@ using namespace engine;
 using namespace Hestan;
 using Mode = UIController::UIControllerType;
 
-// Two players' heads high, with the panels' root somewhere in the room.
+// A player's head at 1.6 m, and the root of the panels.
 struct PlacementTest : testing::Test {
     PlayWorld world;
     SceneObject& head = world.create("Head");
@@ -40,7 +40,7 @@ struct PlacementTest : testing::Test {
     }
 };
 
-TEST_F(PlacementTest, PanelsGlideBackBeforeAPlayerWhoHasTurned) {
+TEST_F(PlacementTest, PanelsMoveBackInFrontOfAPlayerWhoHasTurned) {
     teleport({0, 1.6f, 0}, {0, 25, 0});
     world.run(1.1);
     expectAhead(0, "a small turn");
@@ -55,16 +55,16 @@ TEST_F(PlacementTest, PanelsGlideBackBeforeAPlayerWhoHasTurned) {
     head.setEulerAngles({0, 180, 0});
     controller.ForceFrontCenter();
     world.run(1);
-    expectAhead(180, "at once, and a running glide does not undo it");
+    expectAhead(180, "immediately, and a running transition does not undo it");
 
     teleport({8, 1.6f, 3}, {0, 170, 0});
     world.run(0.4);
     teleport({-8, 1.6f, 3}, {0, 165, 0});
     world.run(1.1);
-    expectAhead(165, "a player who has gone elsewhere, twice");
+    expectAhead(165, "after two teleports");
 }
 
-TEST_F(PlacementTest, ALookStraightUpKeepsTheHeading) {
+TEST_F(PlacementTest, LookingStraightUpKeepsTheHeading) {
     head.setEulerAngles({0, 40, 0});
     controller.ForceFrontCenter();
     teleport(head.position(), {-90, 0, 0});
@@ -73,7 +73,7 @@ TEST_F(PlacementTest, ALookStraightUpKeepsTheHeading) {
     teleport(head.position(), {0, 80, 0});
     controller.transitionDuration = 0;
     world.frames(2);
-    expectAhead(80, "without a glide");
+    expectAhead(80, "without a transition");
 
     auto& late = world.create("Late").add<UIController>();
     late.SetFrontCenterFlag(true);
@@ -81,10 +81,10 @@ TEST_F(PlacementTest, ALookStraightUpKeepsTheHeading) {
     late.followTarget = head;
     late.OnAfterMove();
     world.run(1.1);
-    EXPECT_LT(distance(late.object().position(), root.position()), 0.01f) << "a head that comes later";
+    EXPECT_LT(distance(late.object().position(), root.position()), 0.01f) << "a head that is set later";
 }
 
-TEST_F(PlacementTest, OtherModes) {
+TEST_F(PlacementTest, PanelsCanFollowTheHeadOrAnObject) {
     head.setEulerAngles({-30, 90, 0});
     controller.SetHUDFlag(true);
     controller.OnAfterMove();
@@ -107,12 +107,12 @@ TEST_F(PlacementTest, OtherModes) {
     trailer.setPosition({6, 1, 2});
     trailer.add<UIMovement>().m_Camera = head;
     world.frames(2, 1 / 60.0f);
-    EXPECT_LT(angle(sign.forward(), Vector3(1, 0, 1)), 0.1f) << "upright, its face to the player";
+    EXPECT_LT(angle(sign.forward(), Vector3(1, 0, 1)), 0.1f) << "upright, and facing the player";
     EXPECT_NEAR(trailer.position().x, 6 * 25 / 36.0f, 0.02f) << "a sixth of the way each frame";
     EXPECT_FLOAT_EQ(trailer.position().y, 1);
 }
 
-// --- by a handle, with a hand's pointer
+// --- moving panels by a handle with a hand's pointer
 
 struct HandleTest : PlacementTest {
     Canvas& canvas = world.create("Board", &offset).add<Canvas>();
@@ -129,25 +129,25 @@ struct HandleTest : PlacementTest {
         canvas.worldCamera = *ui.CameraCaster();
         hand.setPosition({0.2f, 1.4f, 0});
     }
-    template <class T> T& handle(const char* name, Vector2 place) {
+    template <class T> T& handle(const char* name, Vector2 position) {
         SceneObject& object = world.create(name, &canvas.object());
         object.setLocalScale(Vector3(1));
         object.add<Rectangle>().setSizeDelta({200, 40});
-        object.setLocalPose(Vector3(place, 0), noRotation);
+        object.setLocalPose(Vector3(position, 0), noRotation);
         glow = &object.add<Image>();
         object.add<PointerEvents>();
         object.add<LongPointerPress>();
         return static_cast<T&>(object.add(classOf<T>(), [&](Component& c) { static_cast<T&>(c).showbg = object; }));
     }
-    void aimAt(Vector3 place, int frames = 1) {
-        hand.lookAt(place);
+    void aimAt(Vector3 position, int frames = 1) {
+        hand.lookAt(position);
         world.frames(frames);
     }
-    void pull(bool held) {
+    void pullTrigger(bool held) {
         world.input->RightTrigger = held ? 1 : 0;
         world.frames(1);
     }
-    // So many degrees above the horizon, seen from the head.
+    // Drags the panel to this direction from the head; degrees, with positive pitch above the horizon.
     void dragTo(float pitch, float heading = 0) {
         Vector3 from = hand.forward(),
                 to = head.position() + euler(-pitch, heading, 0) * forward * 2.0f - hand.position();
@@ -156,22 +156,22 @@ struct HandleTest : PlacementTest {
     float pitch() { return pitchOf(offset.position() - head.position()); }
 };
 
-TEST_F(HandleTest, DragsThePanelAroundThePlayerWithinTheBand) {
+TEST_F(HandleTest, DragsThePanelAroundThePlayerWithinItsPitchLimits) {
     auto& bar = handle<UIMove>("Bar", {0, 0});
     auto& other = handle<UIMove>("Other", {0, -200});
     offset.setLocalPosition({0.3f, 0, 0});
     world.frames(5);
-    EXPECT_LT(distance(offset.localPosition(), {0.3f, 0, 0}), 0.001f) << "it stays where its author put it";
+    EXPECT_LT(distance(offset.localPosition(), {0.3f, 0, 0}), 0.001f) << "it stays where the scene has placed it";
 
     aimAt(bar.object().position(), 2);
-    pull(true);
+    pullTrigger(true);
     dragTo(20, 10);
     EXPECT_NEAR(pitch(), 20, 3);
-    float inBand = pitch();
+    float withinLimits = pitch();
     dragTo(28, 10);
-    EXPECT_GT(pitch(), inBand);
+    EXPECT_GT(pitch(), withinLimits);
     dragTo(60, 10);
-    EXPECT_LT(pitch(), 31) << "stops at the band";
+    EXPECT_LT(pitch(), 31) << "stops at the limit";
     dragTo(5, 20);
     EXPECT_NEAR(pitch(), 5, 3) << "and follows again";
     EXPECT_LT(angle(offset.forward(), offset.position() - head.position()), 1) << "faces the player";
@@ -181,28 +181,28 @@ TEST_F(HandleTest, DragsThePanelAroundThePlayerWithinTheBand) {
         EXPECT_LT(distance(offset.position(), head.position()), 4.01f);
     }
     EXPECT_GT(distance(offset.position(), head.position()), 3);
-    pull(false);
+    pullTrigger(false);
     world.frames(10);
 
     head.setEulerAngles({0, 90, 0});
     controller.SetCurDir();
     for (int i = 0; i < 3; ++i) {
         world.run(0.2);
-        Vector3 away = offset.position() - head.position();
-        EXPECT_NEAR(length(away), 1, 0.01f);
-        EXPECT_LT(angle(flattened(away), Vector3(1, 0, 0)), 1);
+        Vector3 toPanel = offset.position() - head.position();
+        EXPECT_NEAR(length(toPanel), 1, 0.01f);
+        EXPECT_LT(angle(flattened(toPanel), Vector3(1, 0, 0)), 1);
     }
     (void)other;
 }
 
 TEST_F(HandleTest, FollowsTheMouse) {
-    auto isDragged = [this](SceneObject& bar, Vector2 way) {
+    auto isDragged = [this](SceneObject& bar, Vector2 movement) {
         setScreenSize(1280, 720);
         world.frames(2);
-        hand.lookAt({-5, 1, 0}); // the hand's ray has no part in it
+        hand.lookAt({-5, 1, 0}); // the hand's ray must not matter
         Input& input = world.part<Input>();
         auto shown = [&] { return Vector2(head.get<Camera>()->worldToScreenPoint(bar.position())); };
-        Vector2 from = shown(), to = from + way;
+        Vector2 from = shown(), to = from + movement;
         input.moveMouse(from + Vector2(10, 0));
         world.frames(1);
         input.report(MouseButton::Left, true);
@@ -211,27 +211,27 @@ TEST_F(HandleTest, FollowsTheMouse) {
             world.frames(1);
         }
         world.run(0.2);
-        EXPECT_LT(distance(shown(), to), 12) << bar.name(); // pixels; it turns to the player on its way
+        EXPECT_LT(distance(shown(), to), 12) << bar.name(); // pixels; the panel also turns towards the player
         input.report(MouseButton::Left, false);
         world.frames(2);
         input.moveMouse(from);
         world.run(0.2);
-        EXPECT_LT(distance(shown(), to), 12) << bar.name() << " is let go of";
+        EXPECT_LT(distance(shown(), to), 12) << bar.name() << " after its release";
     };
     isDragged(handle<UIMove>("Bar", {0, 0}).object(), {200, -80});
     isDragged(handle<UIKeyBoardMove>("Keys", {0, 200}).object(), {-200, 80});
 }
 
-TEST_F(HandleTest, LightsUpUnderThePointer) {
+TEST_F(HandleTest, IsHighlightedUnderThePointer) {
     auto& bar = handle<UIMove>("Bar", {0, 0});
     glow->setColor({1, 1, 1, 0});
     aimAt(bar.object().position());
     world.run(0.3);
     EXPECT_FLOAT_EQ(glow->color().a, 0.5f);
-    pull(true);
+    pullTrigger(true);
     world.run(0.3);
     EXPECT_FLOAT_EQ(glow->color().a, 1);
-    pull(false);
+    pullTrigger(false);
     aimAt({5, 5, 5});
     world.run(0.3);
     EXPECT_FLOAT_EQ(glow->color().a, 0);
@@ -246,7 +246,7 @@ TEST_F(HandleTest, TheKeyboardMovesWithTheRay) {
         world.frames(1);
     };
     follow(keys.object().position());
-    pull(true);
+    pullTrigger(true);
     for (float x = 0; x < 0.61f; x += 0.05f) follow({x, 1.6f, 1.5f});
     EXPECT_NEAR(keys.object().position().x, 0.6f, 0.1f);
     EXPECT_LT(angle(keys.object().forward(), keys.object().position() - head.position()), 3);
@@ -255,8 +255,8 @@ TEST_F(HandleTest, TheKeyboardMovesWithTheRay) {
     EXPECT_LT(highest, 33);
     for (int i = 0; i < 30; ++i) follow({0.6f, 1.8f, 1.5f});
     EXPECT_LT(pitchOf(keys.object().position() - head.position()), 30);
-    pull(false);
+    pullTrigger(false);
     follow({-5, 1, 1});
     world.run(0.6);
-    EXPECT_FLOAT_EQ(glow->color().a, 0) << "the light goes out";
+    EXPECT_FLOAT_EQ(glow->color().a, 0) << "the highlight ends";
 }

@@ -20,21 +20,21 @@ struct ShapingSlider : testing::Test {
     }
 };
 
-TEST_F(ShapingSlider, APointerShapesToBothSidesOfTheMiddle) {
+TEST_F(ShapingSlider, APointerSetsValuesOnBothSidesOfTheMiddle) {
     slider.setMaxValue(50);
     slider.setMinValue(-50);
     heard.clear();
     struct {
         float at, value, left, right;
-    } places[] = {{150, -25, 0.5f, 0}, {250, 25, 0, 0.5f}, {200, 0, 0, 0}, {300, 50, 0, 1}, {20, -50, 1, 0}};
+    } points[] = {{150, -25, 0.5f, 0}, {250, 25, 0, 0.5f}, {200, 0, 0, 0}, {300, 50, 0, 1}, {20, -50, 1, 0}};
     world.moveMouse({170, 300}); // beside the handle, which jumps there
     world.pressMouse();
-    for (auto& place : places) {
-        world.moveMouse({place.at, 350});
-        EXPECT_NEAR(slider.value(), place.value, 1e-3f);
-        EXPECT_NEAR(left.value(), place.left, 1e-4f) << place.at;
-        EXPECT_NEAR(right.value(), place.right, 1e-4f) << place.at;
-        EXPECT_NEAR(heard.back(), place.value, 1e-3f);
+    for (auto& point : points) {
+        world.moveMouse({point.at, 350});
+        EXPECT_NEAR(slider.value(), point.value, 1e-3f);
+        EXPECT_NEAR(left.value(), point.left, 1e-4f) << point.at;
+        EXPECT_NEAR(right.value(), point.right, 1e-4f) << point.at;
+        EXPECT_NEAR(heard.back(), point.value, 1e-3f);
     }
     EXPECT_EQ(heard.size(), 6u);
     world.pressMouse(false);
@@ -52,7 +52,7 @@ TEST_F(ShapingSlider, APointerShapesToBothSidesOfTheMiddle) {
     EXPECT_EQ(heard, std::vector<float>{0});
 }
 
-TEST_F(ShapingSlider, ItTurnsWithItsLayout) {
+TEST_F(ShapingSlider, ItsDirectionCanBeChanged) {
     slider.setValue(0.75f);
     EXPECT_EQ(slider.fillRect()->anchorMax(), Vector2(0.75f, 1));
     slider.SetDirection(SliderDirection::BottomToTop, true);
@@ -62,7 +62,7 @@ TEST_F(ShapingSlider, ItTurnsWithItsLayout) {
     EXPECT_EQ(slider.handleRect()->anchorMin(), Vector2(0.5f, 0.25f));
     world.moveMouse({200, 300});
     world.pressMouse();
-    world.moveMouse({200, 380}); // up: less
+    world.moveMouse({200, 380}); // dragging up lowers the value
     EXPECT_LT(slider.value(), 0.2f);
 }
 
@@ -81,7 +81,7 @@ TEST_F(ShapingSlider, ItsHandleIsLargeWhileItIsUsed) {
     EXPECT_EQ(handle.sizeDelta().x, 40);
 }
 
-TEST_F(ShapingSlider, ARingFillsClockwiseFromAbove) {
+TEST_F(ShapingSlider, ARingFillsClockwiseFromTheTop) {
     auto& ring = world.addControl<RingProgressBar>("ring", {400, 300}, {100, 100});
     ring.HeadCircle = world.create("head", &world.canvas.object());
     ring.HeadCircle->setLocalPosition(ring.object().localPosition() + Vector3(0, 50, 0));

@@ -15,19 +15,19 @@ using namespace engine;
 struct StartUpPanelsTest : testing::Test {
     bool hasContent = (content().addFolder(SOURCE_FOLDER "/content"), true);
     PlayWorld world;
-    SceneObject& place(const char* address) { return content().load<Template>(address)->instantiate(world); }
+    SceneObject& createPanel(const char* address) { return content().load<Template>(address)->instantiate(world); }
 };
 
-TEST_F(StartUpPanelsTest, TheNoticeEntersTheGameOnce) {
+TEST_F(StartUpPanelsTest, TheNoticeStartsTheGameOnce) {
     auto& launcher = world.create("Boot").add<Varnholt::GameLaunch>();
-    launcher.setEnabled(false); // it starts nothing here
+    launcher.setEnabled(false); // keeps it from starting the game
     Varnholt::Launcher::running = Ref<Varnholt::Launcher>(launcher);
     Vm vm;
     vm.run("entered = 0 hotfix(Varnholt.GameLaunch, 'BeginEnterGame', function() entered = entered + 1 end)");
     auto entered = [&] { return vm.global("entered").whole(); };
     for (bool confirms : {false, true}) {
         vm.setGlobal("entered", 0);
-        SceneObject& notice = place("ui/notice");
+        SceneObject& notice = createPanel("ui/notice");
         auto& group = *notice.get<CanvasGroup>();
         world.run(confirms ? 1.0 : 2.9);
         EXPECT_EQ(group.alpha, 1);
@@ -49,8 +49,8 @@ TEST_F(StartUpPanelsTest, TheNoticeEntersTheGameOnce) {
     }
 }
 
-TEST_F(StartUpPanelsTest, TheWaitingCircleTurnsThroughAPause) {
-    auto& waiting = *place("ui/waiting").get<UIWaiting>();
+TEST_F(StartUpPanelsTest, TheWaitingCircleTurnsWhileTheGameIsPaused) {
+    auto& waiting = *createPanel("ui/waiting").get<UIWaiting>();
     SceneObject& root = *waiting.object().child("Root");
     SceneObject& circle = *root.child("Circle");
     EXPECT_FALSE(root.isActive());
@@ -64,7 +64,7 @@ TEST_F(StartUpPanelsTest, TheWaitingCircleTurnsThroughAPause) {
     world.run(1);
     EXPECT_NEAR(deltaAngle(0, circle.localEulerAngles().z), -90, 15);
 
-    SceneObject& second = place("ui/waiting");
+    SceneObject& second = createPanel("ui/waiting");
     Ref<SceneObject> gone = second;
     world.frames(1);
     EXPECT_FALSE(gone);
@@ -74,7 +74,7 @@ TEST_F(StartUpPanelsTest, TheWaitingCircleTurnsThroughAPause) {
     EXPECT_LT(angle(circle.localRotation(), noRotation), 0.01f);
 }
 
-TEST_F(StartUpPanelsTest, TheViewGoesDarkForAChangeOfScene) {
+TEST_F(StartUpPanelsTest, TheViewIsDarkWhileTheSceneChanges) {
     Display display(world, {.width = 160, .height = 120});
     content().put("scenes/Ward",
                   Template::parse(R"({"roots": [{"name": "WardCamera", "tag": "MainCamera", "position": [0, 1, 50],
@@ -84,18 +84,19 @@ TEST_F(StartUpPanelsTest, TheViewGoesDarkForAChangeOfScene) {
     world.find("WardCamera")->setName("HallCamera");
     SceneObject& boot = world.create("Boot");
     boot.survivesScenes = true;
-    auto& fade = *place("ui/fade").get<FadeController>();
+    auto& fade = *createPanel("ui/fade").get<FadeController>();
     fade.object().setParent(&boot);
-    SceneObject& hand = world.create("Hand"); // nearer than the darkness
+    SceneObject& hand = world.create("Hand"); // nearer to the camera than the dark cover
     hand.setPosition({0, 1, 50.5f});
     hand.add<MeshRenderer>().setSharedMesh(Mesh::box(Vector3(0.2f)));
     hand.get<MeshRenderer>()->setSharedMaterial(Material::of("Unlit"));
     auto greenest = [&] {
         Keep<Texture> picture = display.picture();
-        float most = 0;
+        float largest = 0;
         for (int x = 0; x < 160; x += 9)
-            for (int y = 0; y < 120; y += 7) most = std::max({most, picture->pixel(x, y).g, picture->pixel(x, y).r});
-        return most;
+            for (int y = 0; y < 120; y += 7)
+                largest = std::max({largest, picture->pixel(x, y).g, picture->pixel(x, y).r});
+        return largest;
     };
     world.frames(2);
     EXPECT_GT(greenest(), 0.8f);
@@ -105,12 +106,12 @@ TEST_F(StartUpPanelsTest, TheViewGoesDarkForAChangeOfScene) {
     world.run(0.5);
     fade.StartFade(false, [&] { ++done; });
     world.run(3.2);
-    EXPECT_EQ(replaced, 0) << "a fade that another one took the place of";
+    EXPECT_EQ(replaced, 0) << "a replaced fade has no callback";
     EXPECT_EQ(done, 1);
     EXPECT_GT(greenest(), 0.8f);
     fade.StartFade(false, [&] { ++done; });
     world.run(0.5);
-    fade.object().setActive(false); // as whoever hides all panels for a moment does
+    fade.object().setActive(false); // as when all panels are hidden for a moment
     world.frames(1);
     fade.object().setActive(true);
     world.run(3.2);
@@ -127,7 +128,7 @@ TEST_F(StartUpPanelsTest, TheViewGoesDarkForAChangeOfScene) {
     ASSERT_TRUE(world.find("WardCamera"));
     world.find("WardCamera")->setPosition({0, 1, 80});
     world.run(0.2);
-    EXPECT_LT(distance(fade.object().position(), {0, 1, 81}), 0.01f) << "before the new scene's camera";
+    EXPECT_LT(distance(fade.object().position(), {0, 1, 81}), 0.01f) << "in front of the new scene's camera";
     world.run(1.5);
     EXPECT_GT(greenest(), 0.8f);
 
@@ -143,7 +144,7 @@ static void putTable(const char* name, const char* text) {
     content().put(std::string("resources/multilang/") + name, table);
 }
 
-TEST_F(StartUpPanelsTest, StringTables) {
+TEST_F(StartUpPanelsTest, StringTablesAreReadUpToAFaultyOne) {
     auto& texts = MultiLangManager::Instance();
     EXPECT_FALSE(texts.IsInitialized());
     texts.Startup();
@@ -158,14 +159,14 @@ TEST_F(StartUpPanelsTest, StringTables) {
     putTable("twice", R"([{"id": "a", "value": "1"}, {"id": "a", "value": "2"}])");
     texts.multiLangJsonFileNames = {"simplechinese", "twice", "simplechinese"};
     EXPECT_ANY_THROW(texts.LoadMultiLang());
-    EXPECT_EQ(texts.multiLangDatas.size(), 1u) << "what came before the faulty one stays";
+    EXPECT_EQ(texts.multiLangDatas.size(), 1u) << "tables before the faulty one are kept";
     EXPECT_EQ(texts.GetMultiLangValue("greet", 0), "你好 医生");
     EXPECT_EQ(texts.GetMultiLangValue("bye", 0), "");
     for (auto [id, table] : {std::pair("greet", -1), std::pair("greet", 7), std::pair("nobody", 0)})
         EXPECT_EQ(texts.GetMultiLangValue(id, table), id);
 }
 
-TEST_F(StartUpPanelsTest, PlayersReadTheirLanguage) {
+TEST_F(StartUpPanelsTest, LabelsAreTranslatedIntoThePlayersLanguage) {
     putTable("simplechinese",
              R"([{"id": "English", "type": "ChineseSimplified", "value": "中文"}, {"id": "Go on", "value": "继续"}])");
     putTable("german",
@@ -185,27 +186,27 @@ TEST_F(StartUpPanelsTest, PlayersReadTheirLanguage) {
     field.get<InputField>()->setEnabled(false), field.get<InputField>()->setEnabled(true);
     field.get<InputField>()->setText("Go on");
     button.setText("Go on");
-    EXPECT_EQ(says(button), "继续") << "the system's";
-    EXPECT_EQ(button.text(), "Go on") << "scripts find what they wrote";
-    EXPECT_EQ(says(typed), "Go on") << "nobody changes what the player writes";
+    EXPECT_EQ(says(button), "继续") << "the system's language";
+    EXPECT_EQ(button.text(), "Go on") << "scripts read the text that they have set";
+    EXPECT_EQ(says(typed), "Go on") << "the player's own text is not translated";
 
     button.object().setActive(false);
     MultiLangManager::Instance().setLanguage("german");
-    EXPECT_EQ(says(button), "Weiter") << "at once, also what is hidden";
+    EXPECT_EQ(says(button), "Weiter") << "immediately, also while it is hidden";
     button.setText("Nobody has translated this");
     EXPECT_EQ(says(button), button.text());
     EXPECT_ANY_THROW(MultiLangManager::Instance().setLanguage("volapuk"));
-    EXPECT_EQ(MultiLangManager::Instance().GetMultiLangValue("Goon", 0), "Goon") << "scripts have tables of their own";
+    EXPECT_EQ(MultiLangManager::Instance().GetMultiLangValue("Goon", 0), "Goon") << "scripts use other tables";
 
     MultiLangManager::Instance().DestroySelf();
     button.setText("Go on");
     MultiLangManager::Instance().Startup();
-    EXPECT_EQ(says(button), "Weiter") << "the next start";
+    EXPECT_EQ(says(button), "Weiter") << "after the next start";
     MultiLangManager::Instance().setLanguage("english");
     EXPECT_EQ(says(button), "Go on");
 }
 
-TEST_F(StartUpPanelsTest, LanguagesThatAreNotWhole) {
+TEST_F(StartUpPanelsTest, IncompleteLanguagesFallBackToTheOriginalText) {
     putTable("simplechinese",
              R"([{"id": "English", "type": "ChineseSimplified", "value": "中文"}, {"id": "Go on", "value": "继续"}])");
     putTable("broken", R"([{"id": "Go on", "value": "?"}, {"id": "Go  on", "value": "!"}])");
@@ -213,9 +214,10 @@ TEST_F(StartUpPanelsTest, LanguagesThatAreNotWhole) {
         "dutch",
         R"([{"id": "Go on", "value": ""}, {"id": "Stay", "value": "Blijf"}, {"id": "First tool", "value": "Eerste\u0020gereedschap"}])");
     world.part<Platform>().language = "ChineseSimplified";
-    world.settings->set("settings.language", "klingon"); // its table is gone
+    world.settings->set("settings.language", "klingon"); // there is no such table
     auto& words = MultiLangManager::Instance();
-    EXPECT_EQ(words.language(), "simplechinese") << "the system's again, and the broken one hurts no other";
+    EXPECT_EQ(words.language(), "simplechinese")
+        << "the system's language is used, and the broken table affects no other";
     EXPECT_ANY_THROW(words.setLanguage("broken"));
     for (auto [language, name] : {std::pair("english", "English"), {"dutch", "dutch"}, {"simplechinese", "中文"}})
         EXPECT_EQ(words.nameOf(language), name);
@@ -232,7 +234,7 @@ TEST_F(StartUpPanelsTest, LanguagesThatAreNotWhole) {
     EXPECT_EQ(words.translate(lines), lines);
 }
 
-TEST_F(StartUpPanelsTest, LongerWordsShrinkToTheirRoom) {
+TEST_F(StartUpPanelsTest, LongTranslationsShrinkToTheirLabel) {
     putTable("german", R"([{"id": "OK", "value": "Einverstanden"}, {"id": "Keys", "value": "Tastenbelegung"}])");
     MultiLangManager::Instance().Startup();
     MultiLangManager::Instance().setLanguage("german");
@@ -250,14 +252,14 @@ TEST_F(StartUpPanelsTest, LongerWordsShrinkToTheirRoom) {
     world.frames(1);
     EXPECT_EQ(button.lineCount(), 1);
     EXPECT_LE(button.lines()[0].right - button.lines()[0].left, 100.1f);
-    EXPECT_GT(typed.lineCount(), 1) << "an author's own text has the size that he gave it";
-    EXPECT_GT(button.preferredWidth(), 110) << "who makes room by it makes enough";
+    EXPECT_GT(typed.lineCount(), 1) << "untranslated text keeps its font size";
+    EXPECT_GT(button.preferredWidth(), 110) << "the preferred width has room for the full font size";
     button.rectangle().setSizeDelta({button.preferredWidth(), 30});
     EXPECT_NEAR(button.lines()[0].top - button.lines()[0].bottom, typed.lines()[0].top - typed.lines()[0].bottom,
                 0.01f);
 }
 
-TEST_F(StartUpPanelsTest, FontsGetStandIns) {
+TEST_F(StartUpPanelsTest, FontsGetFallbacks) {
     auto& fonts = LanguageFontSetting::Instance();
     fonts.regular = make<Font>();
     fonts.bold = make<Font>();

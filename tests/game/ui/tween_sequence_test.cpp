@@ -8,7 +8,8 @@ using namespace engine;
 
 struct Tweens : testing::Test {
     PanelWorld world;
-    TweenSequence& playing(const std::string& fields) { // on a panel with a thing that has all that can be animated
+    // Creates a panel with a child "Thing" that has all components which can be animated.
+    TweenSequence& createSequence(const std::string& fields) {
         auto made = Template::parse(
             R"({"name": "Panel", "components": [{"type": "engine.Rectangle"}, {"type": "TweenSequence", )" + fields +
                 R"(}],
@@ -16,14 +17,14 @@ struct Tweens : testing::Test {
                 {"type": "engine.CanvasGroup"}, {"type": "engine.LayoutElement"}, {"type": "engine.Slider", "maxValue": 1000}]}]})",
             "panel");
         SceneObject& panel = made->instantiate(world, &world.canvas.object());
-        thing = panel.child("Thing");
+        animated = panel.child("Thing");
         return *panel.get<TweenSequence>();
     }
-    Ref<SceneObject> thing;
+    Ref<SceneObject> animated;
 };
 
-// Each kind plays from content: at its start, half-way and at its end.
-TEST_F(Tweens, EveryKindGoesFromItsStartToItsEnd) {
+// Checks each kind of animation at its start, half-way and at its end.
+TEST_F(Tweens, EveryKindAnimatesFromItsStartToItsEndValue) {
     struct {
         const char* target;
         std::function<Vector4(SceneObject&)> value;
@@ -69,12 +70,12 @@ TEST_F(Tweens, EveryKindGoesFromItsStartToItsEnd) {
     ASSERT_EQ(std::size(kinds), enumerationOf(typeid(AnimationKind))->values.size());
     for (size_t kind = 0; kind < std::size(kinds); ++kind) {
         std::string type = *kinds[kind].target ? std::string(R"(, "type": "engine.)") + kinds[kind].target + "\"" : "";
-        auto& sequence = playing(
+        auto& sequence = createSequence(
             R"("m_Ease": "Linear", "m_Sequence": [{"AnimationType": )" + std::to_string(kind) +
             R"(, "Target": {"ref": "Thing")" + type +
             R"(}, "UseFromValue": true, "FromValue": [0.2, 0.3, 0.4, 0.5], "ToValue": [0.6, 0.5, 0.8, 0.7], "Ease": "Linear"}])");
         auto at = [&](Vector4 wanted, const char* when) {
-            Vector4 value = kinds[kind].value(*thing);
+            Vector4 value = kinds[kind].value(*animated);
             for (int i = 0; i < kinds[kind].parts; ++i) EXPECT_NEAR(value[i], wanted[i], 0.002f) << kind << when << i;
         };
         at({0.2f, 0.3f, 0.4f, 0.5f}, " before any play, ");
@@ -87,11 +88,11 @@ TEST_F(Tweens, EveryKindGoesFromItsStartToItsEnd) {
     }
 }
 
-TEST_F(Tweens, FadingInAndOutShowsBoth) {
-    auto& sequence = playing(R"("m_Ease": "Linear", "m_Sequence": [
+TEST_F(Tweens, FadingInAndOutWorksForwardAndReversed) {
+    auto& sequence = createSequence(R"("m_Ease": "Linear", "m_Sequence": [
         {"AnimationType": "Fade", "Target": {"ref": "Thing", "type": "engine.Image"}, "UseFromValue": true, "FromValue": 0, "ToValue": 1, "Ease": "Linear"},
         {"AnimationType": "Fade", "Target": {"ref": "Thing", "type": "engine.Image"}, "UseFromValue": true, "FromValue": 1, "ToValue": 0, "Ease": "Linear"}])");
-    auto alpha = [&] { return thing->get<Image>()->color().a; };
+    auto alpha = [&] { return animated->get<Image>()->color().a; };
     EXPECT_EQ(alpha(), 0) << "before any play";
     for (bool reverse : {false, true}) {
         reverse ? sequence.PlayReversed() : sequence.PlayForward();
@@ -103,36 +104,36 @@ TEST_F(Tweens, FadingInAndOutShowsBoth) {
     }
 }
 
-TEST_F(Tweens, ReversedItGoesBackTheSameWay) {
-    auto& sequence = playing(R"("m_Ease": "Linear", "m_Sequence": [
+TEST_F(Tweens, PlayingReversedGoesBackThroughAllSteps) {
+    auto& sequence = createSequence(R"("m_Ease": "Linear", "m_Sequence": [
         {"AnimationType": "LocalMoveX", "Target": {"ref": "Thing"}, "UseFromValue": true, "FromValue": 0, "ToValue": 10, "Ease": "Linear"},
         {"AnimationType": "LocalMoveX", "Target": {"ref": "Thing"}, "ToValue": 20, "Ease": "Linear"},
         {"AddType": "Join", "AnimationType": "LocalMoveY", "Target": {"ref": "Thing"}, "UseFromValue": true, "FromValue": 5, "ToValue": 6}])");
     sequence.Play();
     world.run(2.1);
-    EXPECT_NEAR(thing->localPosition().x, 20, 1e-3f);
-    EXPECT_NEAR(thing->localPosition().y, 6, 1e-3f);
+    EXPECT_NEAR(animated->localPosition().x, 20, 1e-3f);
+    EXPECT_NEAR(animated->localPosition().y, 6, 1e-3f);
     sequence.PlayReversed();
     world.run(1.5);
-    EXPECT_NEAR(thing->localPosition().y, 5, 1e-3f) << "the joined step comes first now";
-    EXPECT_NEAR(thing->localPosition().x, 15, 0.5f);
+    EXPECT_NEAR(animated->localPosition().y, 5, 1e-3f) << "the joined step comes first now";
+    EXPECT_NEAR(animated->localPosition().x, 15, 0.5f);
     world.run(1.6);
-    EXPECT_NEAR(thing->localPosition().x, 0, 1e-3f);
+    EXPECT_NEAR(animated->localPosition().x, 0, 1e-3f);
 }
 
-TEST_F(Tweens, AnotherPlayEndsTheFormerOne) {
-    auto& sequence = playing(
+TEST_F(Tweens, PlayingAgainEndsThePreviousTween) {
+    auto& sequence = createSequence(
         R"("m_Sequence": [{"AnimationType": "ScaleZ", "Target": {"ref": "Thing"}, "UseFromValue": true, "FromValue": [2, 5, 9, 0], "ToValue": 4}])");
-    EXPECT_EQ(thing->localScale(), Vector3(1, 1, 2));
+    EXPECT_EQ(animated->localScale(), Vector3(1, 1, 2));
     sequence.Play();
     Keep<Sequence> former = sequence.m_Tween;
     world.run(0.5);
     sequence.PlayReversed();
     EXPECT_FALSE(former->isActive());
     world.run(0.1);
-    EXPECT_GT(thing->localScale().z, 3);
+    EXPECT_GT(animated->localScale().z, 3);
     sequence.Complete(true);
-    EXPECT_EQ(thing->localScale().z, 2);
+    EXPECT_EQ(animated->localScale().z, 2);
     sequence.Kill();
     EXPECT_FALSE(sequence.m_Tween);
     sequence.m_Sequence.clear();
@@ -140,18 +141,19 @@ TEST_F(Tweens, AnotherPlayEndsTheFormerOne) {
     sequence.Complete(true);
 }
 
-TEST_F(Tweens, WhatCannotBeAnimatedIsNamedAndTheRestPlays) {
-    auto& sequence = playing(R"("m_Sequence": [{"AnimationType": "Fade", "Target": {"ref": "Thing"}, "ToValue": 0},
+TEST_F(Tweens, InvalidStepsAreLoggedAndTheOthersPlay) {
+    auto& sequence =
+        createSequence(R"("m_Sequence": [{"AnimationType": "Fade", "Target": {"ref": "Thing"}, "ToValue": 0},
         {"AnimationType": "ScaleX", "Target": {"ref": "Thing"}, "ToValue": 3, "SpeedBased": true, "DurationOrSpeed": 4}, {"AnimationType": "Move"}])");
     sequence.Play();
     EXPECT_EQ(world.logged("No tween for step 0, kind Fade, target engine.SceneObject"), 1u);
     EXPECT_EQ(world.logged("No tween for step 2, kind Move, target null"), 1u);
-    world.run(0.55); // 2 at 4 a second
-    EXPECT_EQ(thing->localScale().x, 3);
+    world.run(0.55); // a change of 2 at 4 per second
+    EXPECT_EQ(animated->localScale().x, 3);
     EXPECT_NEAR(SequenceAnimation::GetEulerAnglesAngle({0, 350, 0}, {0, 10, 0}), 20, 1e-3f);
 }
 
-TEST_F(Tweens, PointersPlayUnlessTheControlSleeps) {
+TEST_F(Tweens, PointersStartATweenOnlyOnEnabledControls) {
     auto& button = world.addControl<Button>("button", {100, 100}, {80, 30});
     auto& sequence = static_cast<TweenSequence&>(button.object().add(classOf<TweenSequence>(), [&](Component& c) {
         auto& made = static_cast<TweenSequence&>(c);
@@ -176,7 +178,7 @@ TEST_F(Tweens, PointersPlayUnlessTheControlSleeps) {
     EXPECT_EQ(button.object().localScale(), Vector3(2));
 }
 
-TEST(SceneObjectExtension, ChangesOnePartOfAPlace) {
+TEST(SceneObjectExtension, ChangesSingleCoordinates) {
     TestWorld world;
     SceneObject& o = world.create("Lamp");
     o.setPosition({1, 2, 3});
@@ -187,7 +189,7 @@ TEST(SceneObjectExtension, ChangesOnePartOfAPlace) {
     EXPECT_EQ(o.localScale(), Vector3(3, 1, 1));
     o.setEulerAngles({20, 0, 0});
     SceneObjectExtension::LookAt2D(o, {1, 100, 2});
-    EXPECT_NEAR(o.eulerAngles().x, 20, 1e-3f) << "right above it";
+    EXPECT_NEAR(o.eulerAngles().x, 20, 1e-3f) << "the target is directly above it";
     SceneObjectExtension::LookAt2D(o, {4, 100, 2});
     EXPECT_LT(distance(o.forward(), right), 1e-5f);
     EXPECT_EQ(SceneObjectExtension::ToVector3(SceneObjectExtension::ToVector2({7, 8, 9}), 1), Vector3(7, 1, 9));

@@ -11,7 +11,7 @@
 using namespace engine;
 using namespace Orvane;
 
-// What compiled code offers to view-models.
+// Compiled code that view models can call.
 namespace {
 class Shop : public Component {
 public:
@@ -37,7 +37,7 @@ struct ViewModels : testing::Test {
 
     ViewModels() {
         deployment().set("scriptKey", "test-key-of-the-sample-content-1");
-        auto module = make<TextAsset>(); // as packed content has it
+        auto module = make<TextAsset>(); // encrypted, as in packed content
         module->text =
             EncryptionHelper::Encrypt(files::readText(SOURCE_FOLDER "/content/scripts/base/viewmodel/orvane.lua"));
         content().put("base/viewmodel/orvane", module);
@@ -47,9 +47,9 @@ struct ViewModels : testing::Test {
             function model:more() self.count = self.count + 1 end
             function model:changed(field, value) if field ~= "told" then self.told = self.told .. field .. " " end end)");
     }
-    template <class T> T& control(const std::string& name, Vector2 place, const std::string& field) {
-        T& made = place == Vector2(0) ? world.add<T>(name, place, {100, 30}, &panel)
-                                      : world.addControl<T>(name, place - Vector2(400, 300), {100, 30}, &panel);
+    template <class T> T& control(const std::string& name, Vector2 position, const std::string& field) {
+        T& made = position == Vector2(0) ? world.add<T>(name, position, {100, 30}, &panel)
+                                         : world.addControl<T>(name, position - Vector2(400, 300), {100, 30}, &panel);
         binding.uiBindings.push_back(
             {.Name = name, .Component = made, .BindTo = field.empty() ? "" : "model." + field});
         return made;
@@ -62,7 +62,7 @@ struct ViewModels : testing::Test {
     }
 };
 
-TEST_F(ViewModels, APanelFollowsItsTableAndTheTableItsPanel) {
+TEST_F(ViewModels, APanelAndItsTableFollowEachOther) {
     auto& label = control<Label>("label", Vector2(0), "count");
     auto& button = control<Button>("button", {100, 100}, "more");
     auto& field = control<InputField>("field", {300, 100}, "name");
@@ -106,12 +106,12 @@ TEST_F(ViewModels, APanelFollowsItsTableAndTheTableItsPanel) {
     EXPECT_THROW(context->Detach(panel, true), Error);
     vm.run("model.count = 7");
     world.click({100, 100});
-    EXPECT_EQ(label.text(), "2") << "it no longer has to do with the table";
+    EXPECT_EQ(label.text(), "2") << "the panel no longer follows the table";
     EXPECT_EQ(text("model.count"), "7");
-    EXPECT_EQ(text("#model.told > 0 and model.more ~= nil"), "true") << "which is one like any other";
+    EXPECT_EQ(text("#model.told > 0 and model.more ~= nil"), "true") << "the table still works without the panel";
 }
 
-TEST_F(ViewModels, ItsTableIsAListTooAndAButtonLeavesAFieldAlone) {
+TEST_F(ViewModels, ATableCanAlsoBeAListAndAButtonNeedsAFunction) {
     auto& label = control<Label>("label", Vector2(0), "changed");
     control<Button>("button", {100, 100}, "count");
     vm.run("model.changed = 'no function'");
@@ -127,7 +127,7 @@ TEST_F(ViewModels, ItsTableIsAListTooAndAButtonLeavesAFieldAlone) {
     EXPECT_NE(text("select(2, pcall(Orvane.Context, {}, 1, 2))").find("Orvane.Context has no form"), std::string::npos);
 }
 
-TEST_F(ViewModels, AMisspeltNameTellsWhereItStands) {
+TEST_F(ViewModels, AMisspeltNameIsReportedWithItsLocation) {
     control<Label>("label", Vector2(0), "cuont");
     auto& other = control<Label>("other", Vector2(0), "count");
     auto context = contextOf();
@@ -135,15 +135,15 @@ TEST_F(ViewModels, AMisspeltNameTellsWhereItStands) {
     EXPECT_EQ(world.logged(
                   "Panel/Panel/label, bound to \"model.cuont\": model has no cuont, but changed, choice, count, more"),
               1u);
-    EXPECT_EQ(other.text(), "1") << "the others live";
+    EXPECT_EQ(other.text(), "1") << "the other bindings work";
     vm.run("model.count = {}");
     EXPECT_EQ(world.logged("Panel/Panel/other, bound to \"model.count\": "), 1u);
     binding.uiBindings.push_back({.Name = "none", .Component = panel.get<Rectangle>(), .BindTo = "model.count"});
     EXPECT_THROW(contextOf()->Attach(panel), Error);
-    EXPECT_EQ(binding.cacheAdapters.size(), 3u) << "the former ones stay";
+    EXPECT_EQ(binding.cacheAdapters.size(), 3u) << "the previous adapters stay";
 }
 
-TEST_F(ViewModels, PanelsMayCloseInTheirOwnCallbacks) {
+TEST_F(ViewModels, PanelsCanCloseInTheirOwnCallbacks) {
     control<Button>("button", {100, 100}, "close");
     auto& label = control<Label>("label", Vector2(0), "count");
     vm.setGlobal("panel", Value(panel));
@@ -168,11 +168,11 @@ TEST_F(ViewModels, PanelsMayCloseInTheirOwnCallbacks) {
     world.frames(1);
     vm.collect();
     vm.collect();
-    EXPECT_FALSE(adapter) << "nobody holds what belonged to the panel";
+    EXPECT_FALSE(adapter) << "the panel's adapters are released";
     EXPECT_EQ(world.logged("gone"), 0u);
 }
 
-TEST_F(ViewModels, OpeningAPanelAgainLeavesNothingBehind) {
+TEST_F(ViewModels, ReopeningAPanelLeaksNothing) {
     auto& button = control<Button>("button", {100, 100}, "more");
     auto& label = control<Label>("label", Vector2(0), "count");
     auto first = contextOf(), second = contextOf();
@@ -188,15 +188,15 @@ TEST_F(ViewModels, OpeningAPanelAgainLeavesNothingBehind) {
     open();
     size_t before = open();
     EXPECT_LT(open(), before + 2000);
-    EXPECT_LT(button.onClick.size(), 70u);       // the dead are swept out now and then
-    first->Attach(panel), second->Attach(panel); // both at once
+    EXPECT_LT(button.onClick.size(), 70u);       // ended listeners are removed from time to time
+    first->Attach(panel), second->Attach(panel); // both at the same time
     world.frames(1);
     vm.collect();
     world.click({100, 100});
     EXPECT_EQ(label.text(), "3");
 }
 
-TEST_F(ViewModels, ItsMachineMayEndFirst) {
+TEST_F(ViewModels, TheVmCanEndFirst) {
     control<Button>("button", {100, 100}, "more");
     auto& label = control<Label>("label", Vector2(0), "count");
     auto context = contextOf();
@@ -212,7 +212,7 @@ TEST_F(ViewModels, ItsMachineMayEndFirst) {
     EXPECT_EQ(world.logged("pointer"), 0u);
 }
 
-TEST_F(ViewModels, AContextWithAMachineOfItsOwn) {
+TEST_F(ViewModels, AContextCanHaveItsOwnVm) {
     auto& label = control<Label>("label", Vector2(0), "count");
     control<Button>("button", {100, 100}, "close");
     Keep<Context> context = make<Context>(R"(local model = { count = 5 }
@@ -224,7 +224,7 @@ TEST_F(ViewModels, AContextWithAMachineOfItsOwn) {
     Ref<ScriptMachine> none;
     world.frames(1);
     EXPECT_EQ(label.text(), "5");
-    world.click({100, 100}); // it ends within its own script
+    world.click({100, 100}); // the script disposes of its own context
     world.frames(3);
     EXPECT_THROW(context->Compile("return {}"), Error);
     context = nullptr;
@@ -232,7 +232,7 @@ TEST_F(ViewModels, AContextWithAMachineOfItsOwn) {
     EXPECT_FALSE(observed);
     auto shared = contextOf("return {}");
     shared->Dispose();
-    EXPECT_EQ(text("1 + 1"), "2") << "a shared machine stays";
+    EXPECT_EQ(text("1 + 1"), "2") << "a shared VM stays";
 }
 
 TEST_F(ViewModels, CompiledCodeOffersCommandsAndExports) {
@@ -249,7 +249,7 @@ TEST_F(ViewModels, CompiledCodeOffersCommandsAndExports) {
     EXPECT_THROW(context->AddCompiledModule("shop", shop), Error);
 }
 
-TEST_F(ViewModels, ScriptsThatChangeWhileTheGameRuns) {
+TEST_F(ViewModels, ScriptsCanBeReloadedWhileTheGameRuns) {
     auto& label = control<Label>("label", Vector2(0), "");
     auto& late = control<Label>("late", Vector2(0), "");
     control<Button>("button", {100, 100}, "");
@@ -268,21 +268,21 @@ TEST_F(ViewModels, ScriptsThatChangeWhileTheGameRuns) {
     script =
         "local shelf = { count = 0, colour = 'red' } function shelf:add() shelf.count = shelf.count + 10 end return shelf";
     context->ReloadModule("shelf");
-    EXPECT_EQ(label.text(), "2") << "what the player has done stays";
-    EXPECT_EQ(late.text(), "red") << "a field that was missing";
+    EXPECT_EQ(label.text(), "2") << "the current values are kept";
+    EXPECT_EQ(late.text(), "red") << "the new script adds this field";
     world.click({100, 100});
     EXPECT_EQ(label.text(), "12");
     script = "this is no Lua";
     EXPECT_THROW(context->ReloadModule("shelf"), Error);
     world.click({100, 100});
-    EXPECT_EQ(label.text(), "22") << "the panel goes on with the former script";
+    EXPECT_EQ(label.text(), "22") << "the panel keeps the previous script";
     script = "return { count = 0 }";
     context->ReloadModule("shelf", true);
     EXPECT_EQ(label.text(), "0");
 }
 
-// What stands on the controls themselves, and objects that react to a pointer.
-TEST_F(ViewModels, AdaptersOnControlsAndTriggersOnObjects) {
+// Adapters can also be components of the controls, and objects can react to a pointer.
+TEST_F(ViewModels, AdaptersOnControlsAndTriggersOnObjectsWork) {
     auto collected = UiAdapter::Collector::Collect(panel);
     EXPECT_TRUE(collected.empty()) << "a binding without controls has no groups either";
     EXPECT_TRUE(UiAdapter::Collector::CollectObjectBinding(world.create("None")).empty());
@@ -325,7 +325,7 @@ TEST_F(ViewModels, AdaptersOnControlsAndTriggersOnObjects) {
     EXPECT_EQ(options, "abij");
 }
 
-TEST_F(ViewModels, AToggleSoundsWhenItIsSwitchedOn) {
+TEST_F(ViewModels, AToggleMakesASoundWhenItIsSwitchedOn) {
     Audio& audio = world.part<Audio>();
     world.create("Ears").add<AudioListener>();
     audio.record();
@@ -340,13 +340,13 @@ TEST_F(ViewModels, AToggleSoundsWhenItIsSwitchedOn) {
         world.frames(2);
     };
     auto adapters = binding.GetAdapters();
-    flip(true), flip(false); // nobody listens yet
+    flip(true), flip(false); // there is no listener yet
     adapters[2].at(0).as<UiAdapter::RawToggleAdapter>()->OnAction = [](bool) {};
     flip(true), flip(false), flip(true);
     EXPECT_EQ(std::count_if(audio.heard.begin(), audio.heard.end(), [](auto& one) { return one.clip == "click"; }), 2);
 }
 
-TEST_F(ViewModels, TheFirstKindThatAControlIsDecides) {
+TEST_F(ViewModels, TheTypeOfAControlSelectsItsAdapter) {
     struct {
         Component* control;
         const char* adapter;

@@ -11,7 +11,7 @@ using namespace engine;
 using namespace Varnholt::VoiceChat;
 
 namespace {
-// A player with scripts that listen, and a service that answers when the test says so.
+// A player whose scripts record all events, and a service whose answers the test can control.
 struct Talk : TestWorld {
     VoiceChatManager& voice = VoiceChatManager::Instance();
     ScriptedVoice& service = static_cast<ScriptedVoice&>(*part<Voice>().service);
@@ -37,7 +37,7 @@ struct Talk : TestWorld {
         frames(5);
         heard();
     }
-    std::string heard() { // since the last time
+    std::string heard() { // since the last call
         std::string words = vm->global("heard").text();
         vm->run("heard = ''");
         return words;
@@ -46,7 +46,7 @@ struct Talk : TestWorld {
         voice.JoinChannel(channel, VoiceCapability::TextAndAudio, near, {});
     }
     void answer(const std::string& words, const std::string& why = {}) {
-        ASSERT_TRUE(service.answer(words, why)) << "nobody asked to " << words;
+        ASSERT_TRUE(service.answer(words, why)) << "there was no request to " << words;
         run(0.3);
     }
     size_t asked(const std::string& words) const {
@@ -67,7 +67,7 @@ TEST(VoiceChat, APlayerTalksInAChannel) {
     EXPECT_EQ(talk.asked("log in p2"), 0u);
     EXPECT_EQ(talk.asked("detect 2000 1000 43"), 1u);
     EXPECT_EQ(talk.asked("volume early 50"), 1u);
-    EXPECT_EQ(talk.asked("voice en_US female"), 1u); // as the content has it
+    EXPECT_EQ(talk.asked("voice en_US female"), 1u); // as set in the content
     talk.join("early");
     EXPECT_EQ(talk.asked("join early"), 0u);
 
@@ -84,7 +84,7 @@ TEST(VoiceChat, APlayerTalksInAChannel) {
     talk.service.speak(self, 0.5);
     EXPECT_EQ(talk.heard(), "8311 Ann 0.0, 8303 Ann, 8303 Ann, 8301 Ann, 8311 Ann 0.5, 8304 Ann true, ");
 
-    // Two with the same name: the one who goes is the one who goes.
+    // When one of two participants with the same name leaves, the other one stays.
     VoiceParticipant& first = talk.service.enter("early", "Guest", "g1");
     Keep<VoiceParticipant> second(&talk.service.enter("early", "Guest", "g2"));
     talk.voice.UpdateAllParticipantsMuteState("early", "Ann", true);
@@ -95,11 +95,11 @@ TEST(VoiceChat, APlayerTalksInAChannel) {
     talk.service.exit(*second);
     EXPECT_EQ(talk.voice.GetParticipantInChannel("early", "Guest"), &first);
     talk.service.speak(first, 0.1);
-    talk.service.speak(*second, 0.1); // no longer heard
+    talk.service.speak(*second, 0.1); // has left, so there is no event
     EXPECT_EQ(talk.heard(), "8310 Guest, 8304 Guest, ");
 
     talk.voice.LeaveChannel("early");
-    talk.join("early"); // at once again: once, and its events too
+    talk.join("early"); // rejoins immediately; this and its events happen once
     talk.frames(10);
     EXPECT_EQ(talk.heard(), "8102 early, 8101 early, 8309 Ann, ");
     talk.service.speak(*talk.voice.GetLocalParticipantInChannel("early"), 0.5);
@@ -113,16 +113,16 @@ TEST(VoiceChat, APlayerTalksInAChannel) {
     EXPECT_EQ(talk.heard(), "8001, 8101 early, 8309 Bob, ");
 }
 
-// A player changes its mind faster than the service answers.
-TEST(VoiceChat, TheLastWishCounts) {
+// A player joins and leaves channels faster than the service answers.
+TEST(VoiceChat, TheLastRequestCounts) {
     {
         Talk talk;
         talk.service.answersByItself = false;
         talk.join("A");
-        talk.join("B"); // before A is in
+        talk.join("B"); // before A has been joined
         talk.answer("join A");
         EXPECT_EQ(talk.heard(), "8101 A, 8309 Ann, ");
-        talk.answer("leave A"); // it came too late
+        talk.answer("leave A"); // A was joined too late
         talk.answer("join B");
         EXPECT_EQ(talk.heard(), "8102 A, 8101 B, 8309 Ann, ");
         EXPECT_EQ(talk.service.channels.size(), 1u);
@@ -133,10 +133,10 @@ TEST(VoiceChat, TheLastWishCounts) {
         Talk talk;
         talk.service.answersByItself = false;
         talk.join("A");
-        talk.voice.LeaveChannel("A"); // waits for the answer, in vain
+        talk.voice.LeaveChannel("A"); // waits for the join, which fails
         talk.answer("join A", "the ward is full");
         EXPECT_EQ(talk.asked("leave A"), 0u);
-        talk.join("A"); // not "already there"
+        talk.join("A"); // must not count as already joined
         talk.answer("join A");
         talk.run(1);
         EXPECT_EQ(talk.heard(), "8101 A, 8309 Ann, ");
@@ -162,7 +162,7 @@ TEST(VoiceChat, TheLastWishCounts) {
     }
 }
 
-TEST(VoiceChat, AFailedStartOrLoginMayBeRepeated) {
+TEST(VoiceChat, AFailedStartOrLoginCanBeRepeated) {
     TestWorld world;
     auto& service = static_cast<ScriptedVoice&>(*world.part<Voice>().service);
     service.answersByItself = false;
@@ -182,7 +182,7 @@ TEST(VoiceChat, AFailedStartOrLoginMayBeRepeated) {
         world.frames(3);
     }
     EXPECT_TRUE(service.isLoggedIn());
-    // The key that signs stays with the deployment.
+    // The signing key is part of the deployment and never logged.
     deployment().set("voiceSecretKey", "secret");
     EXPECT_EQ(service.account.sign("{\"sub\":\"p1\"}"),
               "e30.eyJzdWIiOiJwMSJ9.0WvdJLbhYLx5PyM-omyh8tncyKocvMaCjuAUD5Y9C_A");
@@ -191,7 +191,7 @@ TEST(VoiceChat, AFailedStartOrLoginMayBeRepeated) {
     EXPECT_THROW(service.account.sign("{}"), Error);
 }
 
-TEST(VoiceChat, AnAvatarMovesItsMouthWithItsPlayer) {
+TEST(VoiceChat, AnAvatarsMouthFollowsItsPlayersVoice) {
     Talk talk;
     talk.join("A");
     talk.frames(5);
@@ -226,7 +226,7 @@ TEST(VoiceChat, AnAvatarMovesItsMouthWithItsPlayer) {
     EXPECT_EQ(talk.voice.SpeakingCallback.size(), 0u);
 }
 
-TEST(VoiceChat, NamesAndPermissions) {
+TEST(VoiceChat, ChecksNamesAndPermissions) {
     using Utilities::VoiceChatUtilities;
     TestWorld world;
     EXPECT_TRUE(VoiceChatUtilities::IsValidChannelOrUserName("Ward-7(a)!+.=_~"));
@@ -250,7 +250,7 @@ TEST(VoiceChat, NamesAndPermissions) {
     EXPECT_FALSE(VoiceChatUtilities::IsAndroid12AndUp());
 }
 
-TEST(VoiceChat, FailedLeaveMayBeRepeated) {
+TEST(VoiceChat, AFailedLeaveCanBeRepeated) {
     Talk talk;
     talk.join("a");
     talk.frames(10);
@@ -263,7 +263,7 @@ TEST(VoiceChat, FailedLeaveMayBeRepeated) {
     talk.frames(10);
     EXPECT_EQ(talk.asked("leave a"), 2u);
 }
-TEST(VoiceChat, LeftWhileSpeakingIsHeard) {
+TEST(VoiceChat, AChannelCanBeLeftDuringASpeakingEvent) {
     Talk talk;
     talk.join("a");
     talk.frames(10);
@@ -273,7 +273,7 @@ TEST(VoiceChat, LeftWhileSpeakingIsHeard) {
     talk.service.speak(guest, 0.5);
     EXPECT_EQ(talk.heard(), "8102 a, 8304 Guest, ");
 }
-TEST(VoiceChat, NobodyIsPlacedInAChannelThatWasLeft) {
+TEST(VoiceChat, NoPositionIsSentToAChannelThatWasLeft) {
     Talk talk;
     talk.join("a");
     talk.frames(10);
@@ -282,7 +282,7 @@ TEST(VoiceChat, NobodyIsPlacedInAChannelThatWasLeft) {
     talk.voice.Set3DPosition(speaker, "a");
     talk.voice.LeaveChannel("a");
     talk.frames(10);
-    talk.service.onParticipantRemoved(*guest); // late
+    talk.service.onParticipantRemoved(*guest); // arrives late
     talk.voice.Set3DPosition(speaker, "a");
     EXPECT_EQ(talk.asked("place a 0 0 0"), 1u);
 }
