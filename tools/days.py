@@ -65,6 +65,8 @@ function days:play(name, scene)
     end
     app:prepare(scene)
     app.timers:after(0, function() app:enter(scene) end)
+    -- Who leant over something at the last visit's end would stand that far from his place.
+    if engine.PlayerScreen.isWorn then app.timers:after(0.1, function() app:place_player() end) end
     return true
 end
 function days:late_update()
