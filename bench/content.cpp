@@ -17,7 +17,7 @@ static void loadClinic_bare(benchmark::State& state) {
         for (size_t i = 0; i < file.count("accessors"); ++i) {
             std::string type = file.item("accessors", i).value("type", std::string());
             size_t width = type == "SCALAR" ? 1 : size_t(type.back() - '0');
-            if (width == 1) benchmark::DoNotOptimize(file.wholes(i, width));
+            if (width == 1) benchmark::DoNotOptimize(file.integers(i, width));
             else benchmark::DoNotOptimize(file.floats(i, width));
         }
     }

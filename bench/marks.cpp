@@ -41,7 +41,7 @@ static void stickersOnAPatient(benchmark::State& state) {
         if (!limb) throw Error("the patient has no {0}", limbs[i % 6]);
         Vector3 beside =
             limb->position() + Vector3(float(i / 6 % 3 - 1) * 0.06f, float(i / 18) * 0.09f - 0.05f, -0.25f);
-        SkinPlace place = nearestPlace(skin, *limb, limb->toLocal(beside));
+        SkinPoint place = nearestSkinPoint(skin, *limb, limb->toLocal(beside));
         Pose pose{place.point, lookRotation(-place.normal, up)};
         sticker->instantiate(world, nullptr, &pose).setParent(limb);
     }

@@ -133,7 +133,7 @@ static void BlowToSkin(benchmark::State& state) {
         deformSkin();
         double usual = timed(deformSkin);
         double blow = timed([&] {
-            SkinPlace place = nearestPlace(skin, arm, {-0.1f, 0, 0});
+            SkinPoint place = nearestSkinPoint(skin, arm, {-0.1f, 0, 0});
             brush.Kdt_OnCustomHitSculpting(&model, place.point, {0, -1, 0}, true, 0.05f, 0.01f, false);
         });
         rest();

@@ -22,7 +22,7 @@ static double number(const std::string& option, const std::string& text) {
 
 static double frameRate(const std::string& text) {
     double value = 0;
-    // Below 10, frames would be longer than `World::mostFrameTime`, and the game would lose time.
+    // Below 10, frames would be longer than `World::maxFrameTime`, and the game would lose time.
     if (!engine::parseNumber(text, value) || !(value >= 10 && value <= 1000))
         throw Error("--rate wants 10 to 1000 frames a second, not \"{0}\"", text);
     return value;

@@ -28,15 +28,15 @@ using namespace engine;
 namespace fs = std::filesystem;
 
 static constexpr const char* help =
-    "varnholt-pack SOURCE ROOT [--encipher FOLDER,…] [--remote URL [--version VERSION] [--sign KEY.pem]]\n";
+    "varnholt-pack SOURCE ROOT [--encrypt FOLDER,…] [--remote URL [--version VERSION] [--sign KEY.pem]]\n";
 
 namespace {
 struct Options {
     fs::path source, root, key;
     std::string remote, version = "1";
-    std::vector<std::string> enciphered; // folders whose bundles are enciphered with the "bundleKey"
-    bool enciphers(const std::string& name) const {
-        return std::find(enciphered.begin(), enciphered.end(), name) != enciphered.end();
+    std::vector<std::string> encrypted; // folders whose bundles are encrypted with the "bundleKey"
+    bool encrypts(const std::string& name) const {
+        return std::find(encrypted.begin(), encrypted.end(), name) != encrypted.end();
     }
 };
 }
@@ -55,7 +55,7 @@ static Options readOptions(int count, char** words) {
         else if (i + 1 < count && word == "--remote") options.remote = words[++i];
         else if (i + 1 < count && word == "--version") options.version = words[++i];
         else if (i + 1 < count && word == "--sign") options.key = words[++i];
-        else if (i + 1 < count && word == "--encipher") options.enciphered = split(words[++i], ',');
+        else if (i + 1 < count && word == "--encrypt") options.encrypted = split(words[++i], ',');
         else throw Error("{0} means nothing here\n{1}", word, help);
     }
     if (places.size() != 2) throw Error("wants a source folder and a root\n{0}", help);
@@ -224,12 +224,11 @@ static std::map<std::string, Group> findGroups(const Options& options) {
         group.stamp += relative.generic_string() +
                        format("|{0}|{1}|", fs::file_size(path), fs::last_write_time(path).time_since_epoch().count());
     }
-    for (auto& name : options.enciphered)
-        if (!groups.contains(name))
-            throw Error("--encipher {0}: {1} has no such folder", name, options.source.string());
+    for (auto& name : options.encrypted)
+        if (!groups.contains(name)) throw Error("--encrypt {0}: {1} has no such folder", name, options.source.string());
     for (auto& [name, group] : groups) {
         if (name == "scripts") group.stamp += deployment().text("scriptKey");
-        if (options.enciphers(name))
+        if (options.encrypts(name))
             group.stamp += "|" + deployment().text("bundleKey") + deployment().text("bundleStart");
         group.stamp = hexText(sha256(viewOf(group.stamp)));
     }
@@ -263,20 +262,20 @@ static Json makeBundle(const std::string& name, const Group& group, const Option
         if (key == own) {
             entries.emplace_back(key, files::readBytes(path));
         } else {
-            std::string text = encipherScript(files::readText(path));
+            std::string text = encryptScript(files::readText(path));
             entries.emplace_back(key, Bytes(text.begin(), text.end()));
         }
     }
     Bytes bundle = Bundle::pack(entries);
     uint32_t crc = crc32(bundle);
-    if (options.enciphers(name)) bundle = encipherBundle(bundle);
+    if (options.encrypts(name)) bundle = encryptBundle(bundle);
     files::write(options.root / "ab" / (name + ".bundle"), bundle);
     Json json = {{"key", name + ".bundle"},
                  {"address", "ab/" + name + ".bundle"},
                  {"hash", bundleHash(bundle)},
                  {"crc", crc},
                  {"size", bundle.size()}};
-    if (options.enciphers(name)) json["encrypted"] = true;
+    if (options.encrypts(name)) json["encrypted"] = true;
     return json;
 }
 

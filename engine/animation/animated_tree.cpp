@@ -25,8 +25,8 @@ int AnimatedTree::partFor(const Channel& channel) {
     part.kind = channel.kind == Channel::Kind::Angles ? Channel::Kind::Rotation : channel.kind;
     part.object = find(channel.path);
     if (!part.object) return -1;
-    std::string name = format("{0} {1} {2} {3}", uintptr_t(part.object.lifeOrNone()), int(part.kind), channel.component,
-                              channel.field);
+    std::string name = format("{0} {1} {2} {3}", uintptr_t(part.object.identityOrNull()), int(part.kind),
+                              channel.component, channel.field);
     if (auto known = byName.find(name); known != byName.end() && parts[size_t(known->second)].object)
         return known->second;
 

@@ -19,7 +19,8 @@ public:
 private:
     static void run(World& world, bool inStep) {
         for (T* player : world.all<T>())
-            if (player->isActive() && !player->isEnding()) guarded("an animation", [&] { player->onAnimate(inStep); });
+            if (player->isActive() && !player->isBeingDestroyed())
+                guarded("an animation", [&] { player->onAnimate(inStep); });
     }
 };
 

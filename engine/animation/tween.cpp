@@ -168,7 +168,7 @@ void ValueTween::begin() {
 }
 
 void ValueTween::show(float, float after, float offset, bool) {
-    if (target.lifeOrNone() && !target) return;
+    if (target.identityOrNull() && !target) return;
     Vector4 value = start + change * (after + offset);
     if (snapping)
         for (int i = 0; i < 4; ++i) value[i] = float(roundEven(double(value[i])));

@@ -59,7 +59,7 @@ protected:
     // Applies the change between two eased fractions of a loop. `offset` is the number of times that the whole change
     // has been made before.
     virtual void show(float before, float after, float offset, bool callbacks) = 0;
-    virtual bool isOrphan() const { return target.lifeOrNone() && !target; }
+    virtual bool isOrphan() const { return target.identityOrNull() && !target; }
     void goTo(double time, bool callbacks);
 
     bool begun = false, ended = false;

@@ -45,7 +45,7 @@ std::shared_ptr<Bundle> Bundle::open(Bytes file, const BundleOptions& options, c
         throw Error("{0} is damaged: its digest differs", name);
     auto bundle = std::make_shared<Bundle>();
     bundle->name = name;
-    bundle->bytes = options.isEncrypted ? decipherBundle(file) : std::move(file);
+    bundle->bytes = options.isEncrypted ? decryptBundle(file) : std::move(file);
     const Bytes& bytes = bundle->bytes;
     if (options.crc && crc32(bytes) != options.crc) throw Error("{0} is damaged: its checksum differs", name);
     Reader reader(bytes, name);
@@ -102,18 +102,18 @@ static std::string secret(const char* name) {
     return text;
 }
 
-Bytes encipherBundle(ByteView plain) {
-    return encipher(Cipher::Aes128Cbc, plain, viewOf(secret("bundleKey")), viewOf(secret("bundleStart")));
+Bytes encryptBundle(ByteView plain) {
+    return encrypt(Cipher::Aes128Cbc, plain, viewOf(secret("bundleKey")), viewOf(secret("bundleStart")));
 }
-Bytes decipherBundle(ByteView file) {
+Bytes decryptBundle(ByteView file) {
     if (file.empty()) return {};
-    return decipher(Cipher::Aes128Cbc, file, viewOf(secret("bundleKey")), viewOf(secret("bundleStart")));
+    return decrypt(Cipher::Aes128Cbc, file, viewOf(secret("bundleKey")), viewOf(secret("bundleStart")));
 }
-std::string encipherScript(std::string_view plain) {
-    return plain.empty() ? "" : base64(encipher(Cipher::Aes256Ecb, viewOf(plain), viewOf(secret("scriptKey"))));
+std::string encryptScript(std::string_view plain) {
+    return plain.empty() ? "" : base64(encrypt(Cipher::Aes256Ecb, viewOf(plain), viewOf(secret("scriptKey"))));
 }
-Bytes decipherScript(std::string_view text) {
-    return decipher(Cipher::Aes256Ecb, fromBase64(text), viewOf(secret("scriptKey")));
+Bytes decryptScript(std::string_view text) {
+    return decrypt(Cipher::Aes256Ecb, fromBase64(text), viewOf(secret("scriptKey")));
 }
 
 }

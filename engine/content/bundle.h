@@ -42,10 +42,10 @@ private:
 
 // Encryption of bundles: AES-128-CBC. The deployment's settings "bundleKey" and "bundleStart" are the key and the
 // initialization vector, 16 characters each.
-Bytes encipherBundle(ByteView plain);
-Bytes decipherBundle(ByteView file);
+Bytes encryptBundle(ByteView plain);
+Bytes decryptBundle(ByteView file);
 // Encryption of scripts: Base64 of AES-256-ECB. The deployment's setting "scriptKey" is the key, 32 characters.
-std::string encipherScript(std::string_view plain); // an empty text stays empty
-Bytes decipherScript(std::string_view text);
+std::string encryptScript(std::string_view plain); // an empty text stays empty
+Bytes decryptScript(std::string_view text);
 
 }

@@ -88,11 +88,12 @@ public:
     // `isProgramNewer`: prefers the catalogs that came with the program to those that an older version has downloaded.
     Task<void> start(bool isProgramNewer = false);
     Task<std::vector<std::string>> findUpdates(); // ids of catalogs that are newer on the server
-    // Downloads the newer versions of these catalogs, all or none. The game uses the current ones until `takeNewer`.
+    // Downloads the newer versions of these catalogs, all or none. The game uses the current ones until
+    // `switchToNewest`.
     Task<void> update(std::vector<std::string> catalogIds);
     // Takes the newer catalogs, now or from the next start on. Does nothing and returns false while one of their
     // bundles is missing.
-    bool takeNewer(bool now);
+    bool switchToNewest(bool now);
     const std::vector<std::shared_ptr<Catalog>>& catalogs() const { return theCatalogs; } // those in use
     std::vector<std::shared_ptr<Catalog>> newest() const; // the same, each in its newest known version
     bool isWhole(const Catalog& catalog) const;           // all its bundles are on this device

@@ -89,7 +89,7 @@ std::shared_ptr<Round>& currentRound() {
 ReadsAhead::ReadsAhead(std::vector<std::string> endings, Read read, Kind kind) {
     readers().push_back({std::move(endings), read, kind});
 }
-SeesTextsAhead::SeesTextsAhead(void (*see)(std::string_view text)) { watchers().push_back(see); }
+TextPreloadListener::TextPreloadListener(void (*see)(std::string_view text)) { watchers().push_back(see); }
 Bytes StoredFile::read() const { return bundle ? bundle->read(entry) : files::readBytes(path); }
 
 // --- reading a file
@@ -112,7 +112,7 @@ static Names namesIn(std::string_view text) {
 void Prepared::read() {
     AssetFile whole{file.name, file.read(), {}};
     bool isScript = whole.address.find('.') == std::string::npos;
-    if (isScript) whole.bytes = decipherScript(whole.text());
+    if (isScript) whole.bytes = decryptScript(whole.text());
     if (isScript || whole.text().starts_with('{')) {
         names = namesIn(whole.text());
         for (auto see : watchers()) see(whole.text());

@@ -22,8 +22,8 @@ struct ReadsAhead {
 };
 
 // Registers a function that is called with each preloaded text, on a pool thread.
-struct SeesTextsAhead {
-    explicit SeesTextsAhead(void (*see)(std::string_view text));
+struct TextPreloadListener {
+    explicit TextPreloadListener(void (*see)(std::string_view text));
 };
 
 // A file that any thread may read: content().load<StoredFile>("models/pen.glb").

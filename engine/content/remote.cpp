@@ -39,8 +39,8 @@ Content::Arrival Content::bring(const Location& location) {
     HttpRequest request;
     request.url = address;
     request.timeout = float(options.timeout);
-    request.mostRedirects = options.redirectLimit;
-    if (options.size) request.mostBytes = options.size;
+    request.maxRedirects = options.redirectLimit;
+    if (options.size) request.maxBytes = options.size;
     if (store && !unstored.contains(options.hash)) request.file = store->arrival(location.key, options);
     request.resume = true;
     std::filesystem::path file = request.file;
@@ -358,7 +358,7 @@ Task<std::string> Content::fetchCatalog(std::string remote, std::string ending, 
     HttpRequest request;
     request.url = resolved(location);
     request.timeout = float(std::max(0.1, timeout));
-    request.mostBytes = 64 << 20;
+    request.maxBytes = 64 << 20;
     request.headers = {{"Cache-Control", "no-cache"}};
     std::string url = request.url;
     HttpCall call = http::send(std::move(request));
@@ -474,7 +474,7 @@ Task<void> Content::update(std::vector<std::string> catalogIds) {
     for (auto& catalog : found) putInto(coming, catalog);
 }
 
-bool Content::takeNewer(bool now) {
+bool Content::switchToNewest(bool now) {
     for (auto& catalog : coming)
         if (!isWhole(*catalog)) return false;
     for (auto& catalog : std::exchange(coming, {})) {

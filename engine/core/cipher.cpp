@@ -43,7 +43,7 @@ static Bytes run(Cipher cipher, ByteView from, ByteView key, ByteView start, boo
     return to;
 }
 
-Bytes encipher(Cipher cipher, ByteView plain, ByteView key, ByteView start) {
+Bytes encrypt(Cipher cipher, ByteView plain, ByteView key, ByteView start) {
     if (cipher != Cipher::Aes128Cfb) return run(cipher, plain, key, start, true);
     Bytes padded(plain.begin(), plain.end()); // OpenSSL doesn't pad stream modes
     size_t padding = blockSize - plain.size() % blockSize;
@@ -51,7 +51,7 @@ Bytes encipher(Cipher cipher, ByteView plain, ByteView key, ByteView start) {
     return run(cipher, padded, key, start, true);
 }
 
-Bytes decipher(Cipher cipher, ByteView secret, ByteView key, ByteView start) {
+Bytes decrypt(Cipher cipher, ByteView secret, ByteView key, ByteView start) {
     if (secret.empty() || secret.size() % blockSize)
         throw Error("encrypted data has a multiple of {0} bytes, got {1}", blockSize, secret.size());
     Bytes plain = run(cipher, secret, key, start, false);

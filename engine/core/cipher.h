@@ -11,9 +11,9 @@ enum class Cipher {
     Aes128Cfb, // the same, with a feedback of 128 bits
 };
 // All ciphers use PKCS#7 padding, so the encrypted text is 1 to 16 bytes longer. `start` is the initialization vector.
-Bytes encipher(Cipher cipher, ByteView plain, ByteView key, ByteView start = {});
-Bytes decipher(Cipher cipher, ByteView secret, ByteView key,
-               ByteView start = {}); // throws if the key is wrong or the text damaged
+Bytes encrypt(Cipher cipher, ByteView plain, ByteView key, ByteView start = {});
+Bytes decrypt(Cipher cipher, ByteView secret, ByteView key,
+              ByteView start = {}); // throws if the key is wrong or the text damaged
 
 void rc4(std::span<uint8_t> bytes, ByteView key); // encrypts or decrypts in place; each call restarts the key stream
 

@@ -17,7 +17,7 @@ struct Life {
     explicit Life(Object* object) : object(object) {}
     std::atomic<Object*> object; // null once destroyed
     std::atomic<int> references{1};
-    std::atomic<int> keepers{0};
+    std::atomic<int> owners{0};
     const void* description = nullptr; // the reflected class; null until the first call of `classOf`
 
     void refer() { references.fetch_add(1, std::memory_order_relaxed); }
@@ -69,7 +69,7 @@ public:
         : target(std::exchange(other.target, nullptr)), life(std::exchange(other.life, nullptr)) {}
     template <class U>
     requires(std::is_convertible_v<U*, T*> && !std::is_same_v<U, T>) Ref(const Ref<U>& other)
-        : Ref(other.get(), other.lifeOrNone()) {}
+        : Ref(other.get(), other.identityOrNull()) {}
     Ref& operator=(Ref other) noexcept {
         std::swap(target, other.target);
         std::swap(life, other.life);
@@ -87,7 +87,7 @@ public:
     T& operator*() const { return *operator->(); }
     explicit operator bool() const { return get() != nullptr; }
     operator T*() const { return get(); }
-    Life* lifeOrNone() const { return life; }
+    Life* identityOrNull() const { return life; }
 
     // Null references are equal, whatever they referred to before.
     friend bool operator==(const Ref& a, const Ref& b) { return a.get() == b.get(); }
@@ -102,8 +102,8 @@ private:
 
 // Hash and equality for maps with references as keys. They don't change when the object is destroyed.
 template <class T> struct SameObject {
-    size_t operator()(const Ref<T>& ref) const { return std::hash<const void*>()(ref.lifeOrNone()); }
-    bool operator()(const Ref<T>& a, const Ref<T>& b) const { return a.lifeOrNone() == b.lifeOrNone(); }
+    size_t operator()(const Ref<T>& ref) const { return std::hash<const void*>()(ref.identityOrNull()); }
+    bool operator()(const Ref<T>& a, const Ref<T>& b) const { return a.identityOrNull() == b.identityOrNull(); }
 };
 
 // An object with shared ownership, such as an asset: it is deleted together with its last `Keep`.
@@ -130,7 +130,7 @@ public:
         return *this;
     }
     ~Keep() {
-        if (life && life->keepers.fetch_sub(1, std::memory_order_acq_rel) == 1) delete target;
+        if (life && life->owners.fetch_sub(1, std::memory_order_acq_rel) == 1) delete target;
     }
 
     T* get() const { return life && life->object.load(std::memory_order_relaxed) ? target : nullptr; }
@@ -150,7 +150,7 @@ public:
 
 private:
     void take() {
-        if (life) life->keepers.fetch_add(1, std::memory_order_relaxed);
+        if (life) life->owners.fetch_add(1, std::memory_order_relaxed);
     }
     T* target = nullptr;
     Life* life = nullptr;

@@ -38,21 +38,21 @@ void* tryTake(size_t size) {
 }
 }
 
-void* takePlace(size_t size) {
+void* allocateSmall(size_t size) {
     if (void* place = tryTake(size)) return place;
     throw std::bad_alloc();
 }
-void givePlace(void* place, size_t size) {
+void freeSmall(void* place, size_t size) {
     if (size > largest) return std::free(place);
     Shelf& shelf = shelves[shelfFor(size)];
     shelf.free = new (place) Shelf::Free{shelf.free};
 }
-void* changePlace(void* place, size_t size, size_t newSize) {
+void* reallocateSmall(void* place, size_t size, size_t newSize) {
     if (place && size > largest && newSize > largest) return std::realloc(place, newSize);
     void* made = newSize ? tryTake(newSize) : nullptr;
     if (newSize && !made) return nullptr;
     if (place && made) std::memcpy(made, place, std::min(size, newSize));
-    if (place) givePlace(place, size);
+    if (place) freeSmall(place, size);
     return made;
 }
 

@@ -84,7 +84,7 @@ public:
     explicit ZipSecret(const std::string& password) {
         for (char c : password) turn(uint8_t(c));
     }
-    uint8_t encipher(uint8_t plain) {
+    uint8_t encrypt(uint8_t plain) {
         uint32_t t = (keys[2] & 0xffff) | 2;
         uint8_t secret = uint8_t(plain ^ uint8_t(t * (t ^ 1) >> 8));
         turn(plain);
@@ -120,7 +120,7 @@ static Bytes deflated(const Bytes& content) {
 
 void ZipWriter::add(const std::string& name, const Bytes& content) {
     if (content.size() > 0xf0000000) throw Error("{0} is too large for an archive", name);
-    constexpr unsigned long madeOnUnix = 3 << 8 | 20, utf8Names = 1 << 11, enciphered = 1;
+    constexpr unsigned long madeOnUnix = 3 << 8 | 20, utf8Names = 1 << 11, encrypted = 1;
     std::time_t now = std::time(nullptr);
     std::tm local{};
     localtime_r(&now, &local);
@@ -136,11 +136,11 @@ void ZipWriter::add(const std::string& name, const Bytes& content) {
         head.back() = uint8_t(crc >> 24); // readers use this byte to check the password
         packed.insert(packed.begin(), head.begin(), head.end());
         ZipSecret secret(password);
-        for (uint8_t& byte : packed) byte = secret.encipher(byte);
+        for (uint8_t& byte : packed) byte = secret.encrypt(byte);
     }
     int result = zipOpenNewFileInZip4_64(archive, name.c_str(), &info, nullptr, 0, nullptr, 0, nullptr, Z_DEFLATED, 6,
                                          1, -MAX_WBITS, DEF_MEM_LEVEL, Z_DEFAULT_STRATEGY, nullptr, 0, madeOnUnix,
-                                         isSecret ? utf8Names | enciphered : utf8Names, 0);
+                                         isSecret ? utf8Names | encrypted : utf8Names, 0);
     if (result == ZIP_OK) result = zipWriteInFileInZip(archive, packed.data(), unsigned(packed.size()));
     if (result == ZIP_OK) result = zipCloseFileInZipRaw64(archive, content.size(), crc);
     if (result != ZIP_OK) throw Error("cannot write {0} into {1}", name, file.string());

@@ -44,7 +44,7 @@ Keep<RenderTexture> Drawing::borrow(int width, int height, int depthBits, PixelF
     return make<RenderTexture>(width, height, depthBits, format, linear);
 }
 
-void Drawing::giveBack(const Keep<RenderTexture>& target) {
+void Drawing::releaseTemporary(const Keep<RenderTexture>& target) {
     constexpr size_t mostFree = 16;
     if (!target) return;
     if (pool.size() >= mostFree) pool.erase(pool.begin());

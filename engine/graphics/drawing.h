@@ -47,10 +47,10 @@ public:
     virtual void discard(RenderTexture&) {}
     virtual void makeMipMaps(RenderTexture&) {}
 
-    // Temporary targets from a pool. Return them with `giveBack`, so that they are reused.
+    // Temporary targets from a pool. Return them with `releaseTemporary`, so that they are reused.
     Keep<RenderTexture> borrow(int width, int height, int depthBits = 0, PixelFormat format = PixelFormat::RGBA8,
                                bool linear = false);
-    void giveBack(const Keep<RenderTexture>& target);
+    void releaseTemporary(const Keep<RenderTexture>& target);
 
 protected:
     static void use(Drawing* drawing); // null: no GPU

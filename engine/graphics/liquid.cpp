@@ -22,8 +22,8 @@ void Liquid::onEnable() { renderer = object().get<MeshRenderer>(); }
 
 bool Liquid::measure() {
     Mesh* mesh = renderer->sharedMesh();
-    if (measured == mesh && placeVersion == object().placeVersion()) return false;
-    measured = mesh, placeVersion = object().placeVersion();
+    if (measured == mesh && transformVersion == object().transformVersion()) return false;
+    measured = mesh, transformVersion = object().transformVersion();
     const Matrix& m = object().matrix();
     lowest = 1e9f, highest = -1e9f;
     for (const Vector3& v : mesh->vertices) {

@@ -35,7 +35,7 @@ private:
     bool measure(); // updates `lowest` and `highest`; false if mesh and transform are unchanged
     Ref<MeshRenderer> renderer;
     Ref<Mesh> measured;
-    uint32_t placeVersion = 0;
+    uint32_t transformVersion = 0;
     float shownLevel = -1;
     float lowest = 0, highest = 0; // height above the container's origin, in world space
 };

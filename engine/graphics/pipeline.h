@@ -17,12 +17,12 @@ struct DrawItem {
     Renderer* renderer = nullptr;
     int queue = -1;       // -1: the material's
     int sortingOrder = 0; // within a transparent queue
-    // Metres from the camera; -1: measured to the centre of the bounds, or to the mesh's origin if `isRuled`.
+    // Metres from the camera; -1: measured to the centre of the bounds, or to the mesh's origin if `keepsOrder`.
     float distance = -1;
     uint8_t layer = 0;
     uint32_t renderingLayers = 1;
     bool receiveShadows = true, castShadows = false;
-    bool isRuled = false; // for panels: items with the same matrix are drawn in the order in which they were added
+    bool keepsOrder = false; // for panels: items with the same matrix are drawn in the order in which they were added
 };
 
 class DrawList {

@@ -50,14 +50,14 @@ std::vector<Keep<Material>> Renderer::materials() {
 
 // --- overridden values
 
-const PropertyBlock* Renderer::blockOrNone(int slot) const {
+const PropertyBlock* Renderer::findBlock(int slot) const {
     size_t index = size_t(slot) + 1;
     return index < blocks.size() && !blocks[index].empty() ? &blocks[index] : nullptr;
 }
 
 const PropertyBlock& Renderer::block(int slot) const {
     static const PropertyBlock none;
-    const PropertyBlock* found = blockOrNone(slot);
+    const PropertyBlock* found = findBlock(slot);
     return found ? *found : none;
 }
 
@@ -68,7 +68,7 @@ PropertyBlock& Renderer::writeBlock(int slot) {
 }
 
 void Renderer::clearBlock(int slot) {
-    if (blockOrNone(slot)) writeBlock(slot).clear();
+    if (findBlock(slot)) writeBlock(slot).clear();
 }
 
 Bounds Renderer::bounds() {

@@ -42,7 +42,7 @@ public:
     PropertyBlock& writeBlock(int slot = -1);
     void setBlock(const PropertyBlock& block, int slot = -1) { writeBlock(slot) = block; }
     void clearBlock(int slot = -1);
-    const PropertyBlock* blockOrNone(int slot) const;
+    const PropertyBlock* findBlock(int slot) const;
 
     ShadowMode shadows = ShadowMode::On;
     bool receiveShadows = true;

@@ -221,7 +221,7 @@ void SkinnedMeshRenderer::bake(Mesh& into, bool useScale) {
     }
 }
 
-SkinPose poseNow(SkinnedMeshRenderer& skin) {
+SkinPose currentPose(SkinnedMeshRenderer& skin) {
     if (!skin.sharedMesh) throw Error("{0} has no mesh to pose", skin.object().name());
     const auto& bindPoses = skin.sharedMesh->bindPoses;
     Matrix here = glm::inverse(skin.object().matrix());
@@ -312,6 +312,6 @@ DESCRIBE(engine::SkinnedMeshRenderer, engine::Renderer) {
     method<&Self::blendShapeWeight>("GetBlendShapeWeight");
     method<&Self::setBlendShapeWeight>("SetBlendShapeWeight");
     method<&Self::bake>("BakeMesh").defaults(false);
-    extension<nearestPlace>("NearestPlace");
-    extension<placeNow>("PlaceNow");
+    extension<nearestSkinPoint>("NearestPlace");
+    extension<currentPlace>("PlaceNow");
 }

@@ -192,7 +192,7 @@ static const SkinMap& mapOf(Mesh& mesh) {
     return map;
 }
 
-std::shared_ptr<SkinMap> mapSkin(const Mesh& mesh) {
+std::shared_ptr<SkinMap> indexSkin(const Mesh& mesh) {
     auto map = std::make_shared<SkinMap>();
     if (mesh.fault().empty()) map->update(mesh); // otherwise the first touch reports the fault
     return map;
@@ -304,12 +304,12 @@ static Vector3 nearestShares(const Vector3& p, const Vector3& a, const Vector3& 
     return {va / whole, vb / whole, vc / whole};
 }
 
-static SkinPlace placeOn(const DeformedSkin& skin, int triangle, const Vector3& shares) {
+static SkinPoint placeOn(const DeformedSkin& skin, int triangle, const Vector3& shares) {
     const Mesh& mesh = skin.mesh;
     auto triangles = mesh.triangles();
     if (triangle < 0 || size_t(triangle) * 3 + 2 >= triangles.size()) return {};
     bool hasNormals = mesh.normals.size() == mesh.vertices.size(), hasUv = mesh.uv[0].size() == mesh.vertices.size();
-    SkinPlace now{triangle, shares};
+    SkinPoint now{triangle, shares};
     Vector3 corners[3];
     for (int i = 0; i < 3; ++i) {
         uint32_t vertex = triangles[size_t(triangle) * 3 + size_t(i)];
@@ -322,7 +322,7 @@ static SkinPlace placeOn(const DeformedSkin& skin, int triangle, const Vector3& 
     return now;
 }
 
-SkinPlace placeNow(SkinnedMeshRenderer& skin, const SkinPlace& place) {
+SkinPoint currentPlace(SkinnedMeshRenderer& skin, const SkinPoint& place) {
     if (!skin.sharedMesh || place.triangle < 0) return {};
     return placeOn(DeformedSkin(skin), place.triangle, place.shares);
 }
@@ -357,7 +357,7 @@ static size_t measureReach(const DeformedSkin& skin, const std::vector<bool>& mi
     return nearest;
 }
 
-SkinPlace nearestPlace(SkinnedMeshRenderer& renderer, SceneObject& limb, const Vector3& point) {
+SkinPoint nearestSkinPoint(SkinnedMeshRenderer& renderer, SceneObject& limb, const Vector3& point) {
     if (!renderer.sharedMesh || renderer.sharedMesh->vertices.empty()) return {};
     DeformedSkin skin(renderer);
     const SkinMap& map = skin.map;
@@ -367,7 +367,7 @@ SkinPlace nearestPlace(SkinnedMeshRenderer& renderer, SceneObject& limb, const V
     // The limb of the physics may be ahead of the visible body; its bone is not.
     Vector3 wanted = own != renderer.bones.end() ? (*own)->toWorld(point) : limb.toWorld(point);
 
-    SkinPlace best;
+    SkinPoint best;
     best.distance = std::numeric_limits<float>::infinity();
     static thread_local std::vector<Vector3> places;
     static thread_local std::vector<float> reach;
@@ -399,7 +399,7 @@ SkinPlace nearestPlace(SkinnedMeshRenderer& renderer, SceneObject& limb, const V
 }
 
 using namespace engine;
-DESCRIBE(engine::SkinPlace, engine::Record) {
+DESCRIBE(engine::SkinPoint, engine::Record) {
     field<&Self::triangle>("triangle");
     field<&Self::shares>("shares");
     field<&Self::point>("point");

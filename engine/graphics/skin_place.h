@@ -5,7 +5,7 @@
 namespace engine {
 
 // A point on a skin that stays on the same spot of the body.
-struct SkinPlace {
+struct SkinPoint {
     int triangle = -1;           // index among all triangles of the mesh; -1: no place found
     Vector3 shares{0};           // barycentric weights of the triangle's corners
     Vector3 point{0}, normal{0}; // in world space, for the body's pose at the time of the call
@@ -15,14 +15,14 @@ struct SkinPlace {
 
 // Finds the place on the skin nearest to a touch; `point` is in the limb's space. Searches the skin from the bone with
 // the limb's name to the next limb, or all of the skin if there is no such bone. Takes some microseconds.
-SkinPlace nearestPlace(SkinnedMeshRenderer& skin, SceneObject& limb, const Vector3& point);
+SkinPoint nearestSkinPoint(SkinnedMeshRenderer& skin, SceneObject& limb, const Vector3& point);
 // Returns the place with the point and normal for the body's current pose.
-SkinPlace placeNow(SkinnedMeshRenderer& skin, const SkinPlace& place);
+SkinPoint currentPlace(SkinnedMeshRenderer& skin, const SkinPoint& place);
 
 // The first search on a skin has to index the whole mesh, which takes milliseconds. Any thread can do that in advance
-// with `mapSkin`, while nothing writes to the mesh. The main thread then stores the index with `keepMap`.
+// with `indexSkin`, while nothing writes to the mesh. The main thread then stores the index with `keepMap`.
 struct SkinMap;
-std::shared_ptr<SkinMap> mapSkin(const Mesh& mesh);
+std::shared_ptr<SkinMap> indexSkin(const Mesh& mesh);
 void keepMap(Mesh& mesh, std::shared_ptr<SkinMap> map);
 
 }

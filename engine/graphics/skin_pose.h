@@ -12,6 +12,6 @@ struct SkinPose {
     // Deforms the mesh's vertices; they may have been edited since the snapshot.
     std::vector<Vector3> bend(std::vector<Vector3> vertices) const;
 };
-SkinPose poseNow(SkinnedMeshRenderer& skin);
+SkinPose currentPose(SkinnedMeshRenderer& skin);
 
 }

@@ -5,12 +5,12 @@
 namespace engine {
 
 bool LineMesh::isValidFor(const LineRenderer& line) const {
-    return isKnown && line.alignment == LineAlignment::LocalZ && form.placeVersion == line.object().placeVersion() &&
-           form.useWorldSpace == line.useWorldSpace && form.loop == line.loop && form.capVertices == line.capVertices &&
-           form.startWidth == line.startWidth && form.endWidth == line.endWidth &&
-           form.widthMultiplier == line.widthMultiplier && form.startColor == line.startColor &&
-           form.endColor == line.endColor && form.widthCurve == line.widthCurve && form.gradient == line.gradient &&
-           form.positions == line.positions;
+    return isKnown && line.alignment == LineAlignment::LocalZ &&
+           form.transformVersion == line.object().transformVersion() && form.useWorldSpace == line.useWorldSpace &&
+           form.loop == line.loop && form.capVertices == line.capVertices && form.startWidth == line.startWidth &&
+           form.endWidth == line.endWidth && form.widthMultiplier == line.widthMultiplier &&
+           form.startColor == line.startColor && form.endColor == line.endColor && form.widthCurve == line.widthCurve &&
+           form.gradient == line.gradient && form.positions == line.positions;
 }
 
 void LineMesh::remember(const LineRenderer& line) {
@@ -18,9 +18,10 @@ void LineMesh::remember(const LineRenderer& line) {
     isJoined = isKnown = false;
     if (line.alignment != LineAlignment::LocalZ) return;
     lineBounds = const_cast<LineRenderer&>(line).bounds(); // computed from the line, because this mesh isn't valid yet
-    form = {line.positions,     line.widthCurve, line.gradient,        line.startColor,  line.endColor,
-            line.startWidth,    line.endWidth,   line.widthMultiplier, line.capVertices, line.object().placeVersion(),
-            line.useWorldSpace, line.loop};
+    form = {
+        line.positions,     line.widthCurve, line.gradient,        line.startColor,  line.endColor,
+        line.startWidth,    line.endWidth,   line.widthMultiplier, line.capVertices, line.object().transformVersion(),
+        line.useWorldSpace, line.loop};
     isKnown = true;
 }
 
@@ -37,7 +38,7 @@ bool StillLines::take(LineRenderer& line, LineMesh& mesh) {
     constexpr int longEnough = 30;  // draws
     constexpr size_t maxLines = 64; // per group, because a group is rebuilt when one of its lines changes
     if (mesh.isJoined) return true;
-    if (++mesh.unchangedDraws < longEnough || line.hiddenInView || line.blockOrNone(-1) || line.blockOrNone(0) ||
+    if (++mesh.unchangedDraws < longEnough || line.hiddenInView || line.findBlock(-1) || line.findBlock(0) ||
         line.sharedMaterials().size() > 1)
         return false;
     Look look = Look::of(line);

@@ -23,7 +23,7 @@ private:
         Color startColor, endColor;
         float startWidth = 0, endWidth = 0, widthMultiplier = 0;
         int capVertices = 0;
-        uint32_t placeVersion = 0;
+        uint32_t transformVersion = 0;
         bool useWorldSpace = false, loop = false;
     } form;
     bool isKnown = false;

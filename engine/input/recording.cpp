@@ -373,7 +373,7 @@ EndPlaying playDevices(World& world, std::string_view json, const std::string& n
     world.at(
         Stage::Input,
         [&world, &input, recording, time = 0.0]() mutable {
-            time += std::min(world.clock.unscaledFrameTime, world.mostFrameTime);
+            time += std::min(world.clock.unscaledFrameTime, world.maxFrameTime);
             recording->play(input, time + 1e-6);
         },
         -1);

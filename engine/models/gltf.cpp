@@ -152,7 +152,7 @@ std::vector<float> Gltf::floats(size_t accessor, size_t width) const {
         if (!isFinite(value)) fail(format("accessors/{0} contains a value that isn't finite", accessor));
     return result;
 }
-std::vector<uint32_t> Gltf::wholes(size_t accessor, size_t width) const { return numbers<uint32_t>(accessor, width); }
+std::vector<uint32_t> Gltf::integers(size_t accessor, size_t width) const { return numbers<uint32_t>(accessor, width); }
 
 Bytes Gltf::picture(size_t number) const {
     const Json& image = item("images", number);

@@ -21,7 +21,7 @@ public:
     static std::optional<size_t> index(const Json& from, const char* member);
 
     std::vector<float> floats(size_t accessor, size_t width) const; // `width` numbers per element
-    std::vector<uint32_t> wholes(size_t accessor, size_t width) const;
+    std::vector<uint32_t> integers(size_t accessor, size_t width) const;
     Bytes picture(size_t image) const;
     [[noreturn]] void fail(std::string_view why) const { throw Error("{0}: {1}", name, why); }
 

@@ -124,7 +124,7 @@ void MeshParts::read(const Gltf& file, const Json& primitive) {
         std::vector<std::vector<BoneWeight>> all(count);
         for (int set = 0; accessor("JOINTS_" + std::to_string(set)) && accessor("WEIGHTS_" + std::to_string(set));
              ++set) {
-            auto joints = file.wholes(*accessor("JOINTS_" + std::to_string(set)), 4);
+            auto joints = file.integers(*accessor("JOINTS_" + std::to_string(set)), 4);
             auto weights = file.floats(*accessor("WEIGHTS_" + std::to_string(set)), 4);
             if (joints.size() != weights.size()) file.fail("a mesh has more joints than weights, or fewer");
             for (size_t i = 0; i < std::min(joints.size(), count * 4); ++i) {
@@ -147,7 +147,7 @@ void MeshParts::read(const Gltf& file, const Json& primitive) {
     readTargets(file, primitive, first, count);
 
     std::vector<uint32_t> indices;
-    if (auto from = Gltf::index(primitive, "indices")) indices = file.wholes(*from, 1);
+    if (auto from = Gltf::index(primitive, "indices")) indices = file.integers(*from, 1);
     else
         for (size_t i = 0; i < count; ++i) indices.push_back(uint32_t(i));
     for (uint32_t& index : indices) {
@@ -624,7 +624,7 @@ void Model::makeParts() {
     Made all;
     for (size_t i = 0; i < file.count("meshes"); ++i) {
         all.meshes.push_back(mesh(":" + std::to_string(i)));
-        all.skins.push_back(all.meshes.back()->bindPoses.empty() ? nullptr : mapSkin(*all.meshes.back()));
+        all.skins.push_back(all.meshes.back()->bindPoses.empty() ? nullptr : indexSkin(*all.meshes.back()));
     }
     for (size_t i = 0; i < file.count("images"); ++i) all.textures.push_back(texture(":" + std::to_string(i)));
     for (size_t i = 0; i < file.count("animations"); ++i) all.clips.push_back(clip(":" + std::to_string(i)));

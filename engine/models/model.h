@@ -36,7 +36,8 @@ private:
     Gltf file;
     struct Made { // by index in the file; each part is handed out once, except trees, which are never modified
         std::vector<Keep<Mesh>> meshes;
-        std::vector<std::shared_ptr<SkinMap>> skins; // for meshes with bones, so that the first `nearestPlace` is fast
+        std::vector<std::shared_ptr<SkinMap>>
+            skins; // for meshes with bones, so that the first `nearestSkinPoint` is fast
         std::vector<Keep<Texture>> textures;
         std::vector<Keep<Clip>> clips;
         std::map<size_t, Keep<Template>> trees; // of the root nodes

@@ -38,8 +38,8 @@ struct HttpCall::Transfer {
         headers = nullptr;
     }
 
-    uint64_t mostBytes() const {
-        return request.mostBytes ? request.mostBytes : request.file.empty() ? 64 << 20 : 1 << 30;
+    uint64_t maxBytes() const {
+        return request.maxBytes ? request.maxBytes : request.file.empty() ? 64 << 20 : 1 << 30;
     }
     fs::path part() const { return request.file.string() + ".part"; }
     fs::path validatorFile() const { return request.file.string() + ".mark"; } // the partial file's ETag or date
@@ -89,8 +89,8 @@ struct HttpCall::Transfer {
     bool takeBody(std::string_view data) {
         if (!bodyBegan && !beginBody()) return false;
         received += data.size();
-        if (received > mostBytes()) {
-            ownFailure = format("the answer is larger than {0} bytes", mostBytes());
+        if (received > maxBytes()) {
+            ownFailure = format("the answer is larger than {0} bytes", maxBytes());
             return false;
         }
         if (!file.is_open()) {
@@ -130,8 +130,8 @@ void HttpCall::Transfer::prepare(CURLSH* shared) {
     set(CURLOPT_URL, request.url.c_str());
     set(CURLOPT_PROTOCOLS_STR, "http,https");
     set(CURLOPT_REDIR_PROTOCOLS_STR, lowered(request.url).starts_with("https") ? "https" : "http,https");
-    set(CURLOPT_FOLLOWLOCATION, long(request.mostRedirects != 0));
-    set(CURLOPT_MAXREDIRS, long(request.mostRedirects));
+    set(CURLOPT_FOLLOWLOCATION, long(request.maxRedirects != 0));
+    set(CURLOPT_MAXREDIRS, long(request.maxRedirects));
     set(CURLOPT_CONNECTTIMEOUT, 30L);
     set(CURLOPT_LOW_SPEED_LIMIT, 1L);
     set(CURLOPT_LOW_SPEED_TIME, 60L);
@@ -184,8 +184,8 @@ bool HttpCall::Transfer::beginBody() {
     }
     if (goesOn) received = resumedBytes;
     if (length > 0) expected = received + uint64_t(length);
-    if (expected > mostBytes()) {
-        ownFailure = format("the answer is larger than {0} bytes", mostBytes());
+    if (expected > maxBytes()) {
+        ownFailure = format("the answer is larger than {0} bytes", maxBytes());
         return false;
     }
     return request.file.empty() || status < 200 || status >= 300 || beginFile(goesOn);

@@ -10,11 +10,11 @@ struct HttpRequest {
     std::string method = "GET";
     std::vector<std::pair<std::string, std::string>> headers = {};
     Bytes body = {};
-    float timeout = 0;      // seconds for the whole request; 0: no limit while data arrives at least once a minute
-    int mostRedirects = 32; // 0: redirects are not followed
+    float timeout = 0;     // seconds for the whole request; 0: no limit while data arrives at least once a minute
+    int maxRedirects = 32; // 0: redirects are not followed
     std::filesystem::path file = {}; // stores the response in this file, which appears once it is complete
-    bool resume = false;    // continues an interrupted download to `file`, unless the server's file has changed
-    uint64_t mostBytes = 0; // limit for the response; 0: 1 GB in a file, 64 MB in memory
+    bool resume = false;   // continues an interrupted download to `file`, unless the server's file has changed
+    uint64_t maxBytes = 0; // limit for the response; 0: 1 GB in a file, 64 MB in memory
     std::filesystem::path authority = {}; // CA certificate for the server; empty: those of the system
 };
 

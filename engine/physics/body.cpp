@@ -224,7 +224,7 @@ void setPassing(Body& body, bool passes) {
     state.wake();
     for (ColliderState* c : state.colliders) state.physics->wakeAround(*c); // what lies on it must fall
 }
-void turnHeavily(Body& body, float reach) { body.inside().minInertiaRadius = reach; }
+void setMinInertiaRadius(Body& body, float reach) { body.inside().minInertiaRadius = reach; }
 bool isPassing(const Body& body) { return body.inside().isPassing; }
 void Body::setUsesGravity(bool uses) {
     if (gravity == uses) return;

@@ -5,7 +5,7 @@
 namespace engine {
 
 // Queries that only see colliders without a body: floors, walls and furniture. Loose objects don't slow them down.
-Hit fixedInWay(const Vector3& origin, float radius, const Vector3& way); // sweeps a sphere
-bool isFixedNear(const Vector3& place, float radius);
+Hit sweepStatic(const Vector3& origin, float radius, const Vector3& way); // sweeps a sphere
+bool isStaticNear(const Vector3& place, float radius);
 
 }

@@ -25,7 +25,7 @@ struct Seek final : btBroadphaseAabbCallback {
 };
 }
 
-float freeWay(const Collider& collider, const Vector3& way) {
+float freePathFraction(const Collider& collider, const Vector3& way) {
     if (isZero(way)) return 1;
     Physics::Inside& physics = collider.object().world().part<Physics>().inside();
     physics.takeTransforms();

@@ -5,6 +5,6 @@ namespace engine {
 class Body;
 
 // In the next step, contacts and joints turn the body only as much as one with this radius of gyration in metres.
-void turnHeavily(Body& body, float reach);
+void setMinInertiaRadius(Body& body, float reach);
 
 }

@@ -116,7 +116,7 @@ static void buildHull(ColliderState& c, std::span<const Vector3> points) {
 
 // --- hulls shared by all colliders with the same points
 
-struct ReadyHull {
+struct SharedHull {
     std::unique_ptr<Hull> shape;
     std::vector<btVector4> planes;
     Vector3 scale, massCenter;
@@ -125,18 +125,18 @@ struct ReadyHull {
 };
 namespace {
 struct HullCache {
-    std::shared_ptr<const ReadyHull> find(uint64_t key) const {
+    std::shared_ptr<const SharedHull> find(uint64_t key) const {
         auto known = all.find(key);
         return known == all.end() ? nullptr : known->second.lock();
     }
-    void add(uint64_t key, const std::shared_ptr<const ReadyHull>& hull) {
+    void add(uint64_t key, const std::shared_ptr<const SharedHull>& hull) {
         if (all.size() >= maxSize) {
             std::erase_if(all, [](auto& one) { return one.second.expired(); });
             maxSize = std::max(all.size() * 2, size_t(64));
         }
         all[key] = hull;
     }
-    std::unordered_map<uint64_t, std::weak_ptr<const ReadyHull>> all; // expired ones are removed at `maxSize`
+    std::unordered_map<uint64_t, std::weak_ptr<const SharedHull>> all; // expired ones are removed at `maxSize`
     size_t maxSize = 64;
 };
 struct StateAccess : MeshCollider {
@@ -157,7 +157,7 @@ static uint64_t keyOf(std::span<const Vector3> points, const Vector3& scale) {
     return key;
 }
 
-static void take(ColliderState& c, const std::shared_ptr<const ReadyHull>& hull) {
+static void take(ColliderState& c, const std::shared_ptr<const SharedHull>& hull) {
     c.mesh.reset();
     c.shape = hull->shape->copy();
     c.planes = hull->planes;
@@ -175,12 +175,12 @@ void takeHullOf(ColliderState& c, std::span<const Vector3> points) {
     buildHull(c, points);
     if (!c.shape) return;
     auto& shape = static_cast<const Hull&>(*c.shape);
-    c.hull = std::make_shared<ReadyHull>(
-        ReadyHull{shape.copy(), c.planes, c.scale, c.massCenter, c.volume, c.innerRadius, c.outerRadius, c.inertia});
+    c.hull = std::make_shared<SharedHull>(
+        SharedHull{shape.copy(), c.planes, c.scale, c.massCenter, c.volume, c.innerRadius, c.outerRadius, c.inertia});
     hullCache->add(key, c.hull);
 }
 
-std::shared_ptr<const ReadyHull> prepareHull(MeshCollider& collider) {
+std::shared_ptr<const SharedHull> buildHullAhead(MeshCollider& collider) {
     ColliderState& c = *(collider.*&StateAccess::state);
     if (!c.isEnabled) buildShape(c);
     return c.hull;

@@ -34,7 +34,7 @@ Pose blend(const Pose& from, const Pose& to, float t);
 constexpr float thinMargin = 0.0005f; // metres by which Bullet rounds the corners of boxes and hulls
 
 struct TouchingPair;
-struct ReadyHull;
+struct SharedHull;
 
 struct ColliderState {
     enum class Kind : uint8_t { None, Box, Sphere, Capsule, Hull, Mesh };
@@ -47,14 +47,14 @@ struct ColliderState {
     uint32_t id;
     btCollisionObject object; // has the pose in the simulation
     std::unique_ptr<btCollisionShape> shape;
-    std::unique_ptr<MeshShape> mesh;       // for `Kind::Mesh`
-    std::optional<BuiltMesh> builtMesh;    // the shape for the next mesh, when it was built in advance
-    Keep<Surface> pendingMesh;             // the mesh whose shape another thread builds
-    bool isBuilding = false;               // another thread builds the shape of `pendingMesh`
-    bool isStale = false;                  // `pendingMesh` has changed since that build began
-    std::vector<btVector4> planes;         // for `Kind::Hull`: normal and distance
-    std::shared_ptr<const ReadyHull> hull; // shared by all colliders with the same hull
-    bool hasCurrentHull = false;           // the hull was built from the collider's current mesh
+    std::unique_ptr<MeshShape> mesh;        // for `Kind::Mesh`
+    std::optional<BuiltMesh> builtMesh;     // the shape for the next mesh, when it was built in advance
+    Keep<Surface> pendingMesh;              // the mesh whose shape another thread builds
+    bool isBuilding = false;                // another thread builds the shape of `pendingMesh`
+    bool isStale = false;                   // `pendingMesh` has changed since that build began
+    std::vector<btVector4> planes;          // for `Kind::Hull`: normal and distance
+    std::shared_ptr<const SharedHull> hull; // shared by all colliders with the same hull
+    bool hasCurrentHull = false;            // the hull was built from the collider's current mesh
     Kind kind = Kind::None;
     BodyState* body = nullptr;
     Pose local;        // relative to its body

@@ -100,7 +100,7 @@ static BodyState* activeState(Body* body) {
 }
 BodyState* Joint::State::own() const { return activeState(body); }
 BodyState* Joint::State::other() const { return activeState(joint.connected); }
-bool Joint::State::isDetached() const { return joint.connected.lifeOrNone() && !other(); }
+bool Joint::State::isDetached() const { return joint.connected.identityOrNull() && !other(); }
 
 bool Joint::State::isRigid() const {
     auto* c = dynamic_cast<ConfigurableJoint*>(&joint);
@@ -235,7 +235,7 @@ void Physics::Inside::breakJoints() {
     for (size_t i = 0; i < joints.size(); ++i) {
         Joint& joint = joints[i]->joint;
         float force = length(joint.currentForce()), torque = length(joint.currentTorque());
-        if ((force <= joint.breakForce && torque <= joint.breakTorque) || joint.isEnding()) continue;
+        if ((force <= joint.breakForce && torque <= joint.breakTorque) || joint.isBeingDestroyed()) continue;
         Ref<Joint> present = joint;
         SceneObject::destroy(joint);
         joint.onBreak.raise(force);
@@ -271,7 +271,7 @@ Quaternion Joint::inFrame(const Quaternion& turn) const {
 }
 
 void Joint::setConnectedBody(Body* body) {
-    if (connected == body && (body || !connected.lifeOrNone())) return;
+    if (connected == body && (body || !connected.identityOrNull())) return;
     connected = body;
     state->hasFrames = false;
     reset();

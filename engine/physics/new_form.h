@@ -6,11 +6,11 @@ namespace engine {
 
 // Sets the collider's mesh, also after its points changed, and builds the shape on another thread. The old shape
 // remains for a few frames.
-void renewMesh(MeshCollider& collider, const Keep<Surface>& mesh);
+void setMeshAsync(MeshCollider& collider, const Keep<Surface>& mesh);
 
 // Builds the hull of a disabled collider in advance, so that enabling it is cheap. While the result is kept, other
 // colliders with the same mesh use the same hull.
-struct ReadyHull;
-std::shared_ptr<const ReadyHull> prepareHull(MeshCollider& collider);
+struct SharedHull;
+std::shared_ptr<const SharedHull> buildHullAhead(MeshCollider& collider);
 
 }

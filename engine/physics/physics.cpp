@@ -33,7 +33,7 @@ void Physics::ignoreLayers(int a, int b, bool ignore) {
     for (BodyState* body : state->bodies) body->wake();
 }
 void Physics::takeTransforms() { state->takeTransforms(); }
-void jumped(SceneObject& object) {
+void markTeleported(SceneObject& object) {
     Physics::Inside& state = object.world().part<Physics>().inside();
     state.takeTransforms();
     object.visit([&](SceneObject& o) {
@@ -66,7 +66,7 @@ void Physics::Inside::add(BodyState& body) {
     bodies.push_back(&body);
     areBodiesSorted = false;
     objectParts[&object].body = &body;
-    object.watchPlace(true);
+    object.watchTransform(true);
     body.applyConstraints();
     body.place(body.now);
     attachBelow(object);
@@ -106,7 +106,7 @@ void Physics::Inside::add(ColliderState& c) {
     SceneObject& object = c.collider.object();
     auto& list = objectParts[&object].colliders;
     addOnce(list, &c);
-    object.watchPlace(true);
+    object.watchTransform(true);
     c.isEnabled = true;
     triggerCount += c.isTrigger;
     c.layer = object.layer();
@@ -249,7 +249,7 @@ void Physics::Inside::wakeAround(const ColliderState& c) {
 void Physics::Inside::takeTransforms() {
     if (!world.hasMoved() || isStepping) return;
     sortBodies();
-    world.takeMoved(moved);
+    world.takeChangedObjects(moved);
     for (SceneObject* object : moved) // bodies first, because colliders depend on them
         if (auto found = objectParts.find(object);
             found != objectParts.end() && object->isAlive() && found->second.body)

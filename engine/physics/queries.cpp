@@ -272,7 +272,7 @@ static Filter staticFilter(const Physics& physics) {
     return filter;
 }
 
-Hit fixedInWay(const Vector3& origin, float radius, const Vector3& way) {
+Hit sweepStatic(const Vector3& origin, float radius, const Vector3& way) {
     auto& all = physics();
     all.takeTransforms();
     return isValid(origin, radius)
@@ -280,7 +280,7 @@ Hit fixedInWay(const Vector3& origin, float radius, const Vector3& way) {
                : Hit();
 }
 
-bool isFixedNear(const Vector3& place, float radius) {
+bool isStaticNear(const Vector3& place, float radius) {
     auto& all = physics();
     all.takeTransforms();
     return isValid(place, radius) && any(all.inside(), staticFilter(all), btSphereShape(radius), at(place));

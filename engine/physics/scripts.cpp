@@ -35,7 +35,7 @@ struct Space {
         return found;
     }
     static void IgnoreLayers(int a, int b, bool ignore) { physics().ignoreLayers(a, b, ignore); }
-    static void Jumped(SceneObject& object) { jumped(object); }
+    static void Jumped(SceneObject& object) { markTeleported(object); }
     static Vector3 gravity() { return physics().gravity; }
     static void setGravity(const Vector3& gravity) {
         if (!isFinite(gravity)) throw Error("gravity must be finite");

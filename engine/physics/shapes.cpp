@@ -209,7 +209,7 @@ void buildShape(ColliderState& c) {
 static void take(MeshCollider& collider, ColliderState& c, std::optional<BuiltMesh> made) {
     c.isBuilding = false;
     Keep<Surface> wanted = c.pendingMesh;
-    if (c.isStale) return renewMesh(collider, wanted);
+    if (c.isStale) return setMeshAsync(collider, wanted);
     c.pendingMesh = nullptr;
     c.builtMesh = std::move(made);
     collider.setMesh(wanted);
@@ -238,7 +238,7 @@ static void buildInPool(Ref<MeshCollider> collider, ColliderState& c) {
     });
 }
 
-void renewMesh(MeshCollider& collider, const Keep<Surface>& mesh) {
+void setMeshAsync(MeshCollider& collider, const Keep<Surface>& mesh) {
     ColliderState* c = stateOf(collider);
     if (!c || !c->isEnabled || !mesh || mesh->triangles().size() < 3 || !usesTriangles(*c, collider))
         return collider.setMesh(mesh);

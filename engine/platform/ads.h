@@ -142,7 +142,7 @@ private:
 
     bool isPlaced = false;
     Vector3 usualScale{1};
-    std::optional<Standstill> standstill;
+    std::optional<TimeStop> standstill;
 };
 
 }

@@ -37,7 +37,7 @@ struct Window::State {
 
     ~State() { close(); }
     bool open(const std::string& title, int width, int height, bool withGlx) {
-        gl::outliveDesktop();
+        gl::surviveDisplayLoss();
         SDL_SetHint(SDL_HINT_VIDEO_X11_FORCE_EGL, withGlx ? "0" : "1"); // an environment variable takes precedence
         SDL_SetHint(SDL_HINT_OPENGL_ES_DRIVER, withGlx ? "0" : "1");
         if (withGlx && SDL_GetHintBoolean(SDL_HINT_VIDEO_X11_FORCE_EGL, SDL_FALSE))
@@ -61,7 +61,7 @@ struct Window::State {
     }
 
     void close() {
-        if (gl::isDesktopGone(window)) return;
+        if (gl::isDisplayLost(window)) return;
         guarded("closing the window", [this] {
             if (window) SDL_DestroyWindow(std::exchange(window, nullptr));
             if (std::exchange(hasVideo, false)) SDL_QuitSubSystem(SDL_INIT_VIDEO);
@@ -69,7 +69,7 @@ struct Window::State {
     }
 
     void read() {
-        if (gl::isDesktopGone(window)) {
+        if (gl::isDisplayLost(window)) {
             if (std::exchange(isLost, true)) return;
             logWarning("The display is no longer available, so the game ends.");
             return world.quit();
@@ -88,7 +88,7 @@ struct Window::State {
     }
 
     void apply(const Input& input, const Platform& platform) {
-        if (gl::isDesktopGone(window)) return;
+        if (gl::isDisplayLost(window)) return;
         if (std::exchange(cursorShown, input.showsCursor) != input.showsCursor)
             SDL_ShowCursor(input.showsCursor ? SDL_ENABLE : SDL_DISABLE);
         if (std::exchange(cursorLocked, input.locksCursor) != input.locksCursor) {
@@ -108,7 +108,7 @@ struct Window::State {
 };
 
 bool Window::isPossible() {
-    gl::outliveDesktop();
+    gl::surviveDisplayLoss();
     if (SDL_InitSubSystem(SDL_INIT_VIDEO) != 0) return false;
     bool isThere = hasDisplay();
     SDL_QuitSubSystem(SDL_INIT_VIDEO);

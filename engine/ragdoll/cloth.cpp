@@ -9,7 +9,7 @@
 
 namespace engine {
 
-std::vector<uint32_t> distinctPlaces(const std::vector<Vector3>& vertices, size_t& count) {
+std::vector<uint32_t> distinctPositions(const std::vector<Vector3>& vertices, size_t& count) {
     // An open hash table: clothes are built while they are put on, and std::unordered_map takes ten times as long.
     constexpr uint32_t none = ~0u;
     struct Slot {
@@ -42,7 +42,7 @@ const std::vector<ClothSkinningCoefficient>& Cloth::measured() {
     if (!coefficients.empty() || reach <= 0 || !mesh || mesh->uv[1].size() != mesh->vertices.size())
         return coefficients;
     size_t count = 0;
-    auto numbers = distinctPlaces(mesh->vertices, count);
+    auto numbers = distinctPositions(mesh->vertices, count);
     coefficients.resize(count);
     for (size_t v = 0; v < numbers.size(); ++v) coefficients[numbers[v]].maxDistance = mesh->uv[1][v].x * reach;
     return coefficients;
@@ -55,7 +55,7 @@ void Cloth::build(const Mesh& mesh) {
     vertices.clear(), particles.clear(), edges.clear();
     if (!mesh.fault().empty()) return; // the renderer reports it
     size_t count = 0;
-    auto numbers = distinctPlaces(mesh.vertices, count);
+    auto numbers = distinctPositions(mesh.vertices, count);
     std::vector<Particle> all(count);
     const auto& coefficients = measured();
     for (size_t i = 0; i < std::min(count, coefficients.size()); ++i) {

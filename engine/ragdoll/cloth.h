@@ -72,6 +72,6 @@ private:
 };
 
 // Returns for each vertex the index of its position among the distinct positions, in order of first appearance.
-std::vector<uint32_t> distinctPlaces(const std::vector<Vector3>& vertices, size_t& count);
+std::vector<uint32_t> distinctPositions(const std::vector<Vector3>& vertices, size_t& count);
 
 }

@@ -35,7 +35,7 @@ Value::Value(engine::Object* object) {
     kind_ = nature.kind;
     data.object = {object, object->life(), nature.isKept};
     object->life()->refer();
-    if (nature.isKept) object->life()->keepers.fetch_add(1, std::memory_order_relaxed);
+    if (nature.isKept) object->life()->owners.fetch_add(1, std::memory_order_relaxed);
 }
 
 void Value::copy(const Value& other) {
@@ -45,7 +45,7 @@ void Value::copy(const Value& other) {
     } else if (kind_ >= Kind::Object) {
         data.object = other.data.object;
         data.object.life->refer();
-        if (data.object.kept) data.object.life->keepers.fetch_add(1, std::memory_order_relaxed);
+        if (data.object.kept) data.object.life->owners.fetch_add(1, std::memory_order_relaxed);
     } else {
         data.vector = other.data.vector; // copies any of the other members, because `vector` is the largest
     }
@@ -71,7 +71,7 @@ void Value::clear() noexcept {
         data.text.~basic_string();
     } else if (kind >= Kind::Object) {
         Held held = data.object;
-        if (held.kept && held.life->keepers.fetch_sub(1, std::memory_order_acq_rel) == 1) delete held.target;
+        if (held.kept && held.life->owners.fetch_sub(1, std::memory_order_acq_rel) == 1) delete held.target;
         held.life->forget();
     }
 }

@@ -47,7 +47,7 @@ struct Prebuilder {
 };
 }
 
-void buildAhead(World& world, std::vector<std::string> templates) {
+void prebuild(World& world, std::vector<std::string> templates) {
     Prebuilder* prebuilder = templates.empty() ? world.findPart<Prebuilder>() : &world.part<Prebuilder>();
     if (!prebuilder) return;
     if (!templates.empty()) growMemory();

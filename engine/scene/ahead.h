@@ -8,7 +8,7 @@ namespace engine {
 // Builds an instance of each template in advance, a few objects per frame, once its content is preloaded. The next
 // `Template::instantiate` without a parent returns that instance; apart from the time, nothing is different. Unused
 // instances from an earlier call are destroyed.
-void buildAhead(World& world, std::vector<std::string> templates);
+void prebuild(World& world, std::vector<std::string> templates);
 
 // True once all that was requested in advance is loaded and built. Before another scene is entered, the screen stays
 // dark until then, because that is less annoying than a frozen picture. Recordings don't wait, so that they play the

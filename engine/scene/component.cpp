@@ -5,12 +5,12 @@
 
 namespace engine {
 
-void* Component::operator new(size_t size) { return takePlace(size); }
-void Component::operator delete(void* memory, size_t size) { givePlace(memory, size); }
+void* Component::operator new(size_t size) { return allocateSmall(size); }
+void Component::operator delete(void* memory, size_t size) { freeSmall(memory, size); }
 
 World& Component::world() const { return owner->world(); }
 bool Component::isActive() const { return enabledFlag && owner->isActive(); }
-bool Component::isEnding() const { return ending || owner->isEnding(); }
+bool Component::isBeingDestroyed() const { return ending || owner->isBeingDestroyed(); }
 
 void Component::setEnabled(bool enabled) {
     if (enabledFlag == enabled) return;

@@ -44,7 +44,7 @@ public:
     bool isEnabled() const { return enabledFlag; }
     void setEnabled(bool enabled); // `onEnable` or `onDisable` runs immediately
     bool isActive() const;         // enabled, and its object and all parents are active
-    bool isEnding() const;         // about to be destroyed at the end of the frame
+    bool isBeingDestroyed() const; // about to be destroyed at the end of the frame
 
     // In the order in which they first run:
     virtual void onCreate() {} // inside the call that adds the component; fields from content are already set

@@ -75,7 +75,7 @@ void SceneObject::notifyTreeChange() {
         }
     });
 }
-void SceneObject::tellSizeChange() {
+void SceneObject::notifySizeChange() {
     for (size_t i = 0; i < theComponents.size(); ++i) {
         Component& c = *theComponents[i];
         if (c.overrides(Callbacks::Size) && c.created) guarded("a change of size", [&] { c.onSizeChange(); });
@@ -170,7 +170,7 @@ void SceneObject::activate(Component& c) {
     else if (!c.listed) theWorld.addToPhases(c);
 }
 
-bool SceneObject::isEnding() const {
+bool SceneObject::isBeingDestroyed() const {
     for (const SceneObject* o = this; o; o = o->theParent)
         if (o->ending) return true;
     return false;
@@ -362,7 +362,7 @@ void SceneObject::move(const Vector3& by, bool inWorld) { setPosition(position()
 void SceneObject::countWatched(int change) {
     for (SceneObject* o = this; o; o = o->theParent) o->watchedBelow += change;
 }
-void SceneObject::watchPlace(bool watch) {
+void SceneObject::watchTransform(bool watch) {
     if (watched == watch) return;
     watched = watch;
     countWatched(watch ? 1 : -1);

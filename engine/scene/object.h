@@ -55,7 +55,7 @@ public:
     void destroy();                   // at the end of the frame
     void destroyAfter(float seconds); // of game time
     void destroyNow();
-    bool isEnding() const;
+    bool isBeingDestroyed() const;
     bool isBuilding() const { return building; } // while it is loaded or copied
 
     // --- components
@@ -128,12 +128,12 @@ public:
     Vector3 directionToWorld(const Vector3& direction) const { return rotation() * direction; } // without scale
     Vector3 directionToLocal(const Vector3& direction) const { return inverse(rotation()) * direction; }
     Vector3 vectorToWorld(const Vector3& vector) const { return transformDirection(matrix(), vector); }
-    uint32_t placeVersion() const { return version; } // changes whenever the world transform may have changed
+    uint32_t transformVersion() const { return version; } // changes whenever the world transform may have changed
 
-    void tellSizeChange(); // calls `onSizeChange` of its components
+    void notifySizeChange(); // calls `onSizeChange` of its components
 
-    // For physics: `World::takeMoved` lists watched objects whose transform or layer was written.
-    void watchPlace(bool watch);
+    // For physics: `World::takeChangedObjects` lists watched objects whose transform or layer was written.
+    void watchTransform(bool watch);
 
 private:
     friend class World;

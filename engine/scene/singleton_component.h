@@ -4,17 +4,17 @@
 
 namespace engine {
 
-// The singleton component of a class: static inline TheOne<ScreenFader> Instance;
+// The singleton component of a class: static inline SingletonComponent<ScreenFader> Instance;
 // A component that is about to be destroyed no longer counts, so that the next one takes over in the same frame.
-template <class T> class TheOne {
+template <class T> class SingletonComponent {
 public:
     Ref<T>& get() const {
         Ref<T>& one = *held;
-        if (one && one->isEnding()) one = nullptr;
+        if (one && one->isBeingDestroyed()) one = nullptr;
         return one;
     }
     Ref<T>& operator*() const { return get(); }
-    TheOne& operator=(Ref<T> value) {
+    SingletonComponent& operator=(Ref<T> value) {
         *held = std::move(value);
         return *this;
     }
@@ -31,7 +31,7 @@ public:
         Ref<T>& one = get();
         if (!one)
             World::current().each<T>([&](T& c) {
-                if (!one && c.object().isActive() && !c.isEnding()) one = c;
+                if (!one && c.object().isActive() && !c.isBeingDestroyed()) one = c;
             });
         return one;
     }
@@ -39,6 +39,6 @@ public:
 private:
     PerWorld<Ref<T>> held;
 };
-template <class T> inline constexpr bool isPerWorld<TheOne<T>> = true;
+template <class T> inline constexpr bool isPerWorld<SingletonComponent<T>> = true;
 
 }

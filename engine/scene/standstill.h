@@ -47,11 +47,11 @@ private:
 };
 
 // Stops game time as long as it exists, for example behind a dialog or an ad.
-class Standstill {
+class TimeStop {
 public:
-    explicit Standstill(World& world) : time(world.part<TimeHolds>()) { time.begin(); }
-    Standstill(const Standstill&) = delete;
-    ~Standstill() { time.end(); }
+    explicit TimeStop(World& world) : time(world.part<TimeHolds>()) { time.begin(); }
+    TimeStop(const TimeStop&) = delete;
+    ~TimeStop() { time.end(); }
 
 private:
     TimeHolds& time;

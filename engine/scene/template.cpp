@@ -455,7 +455,7 @@ public:
             copies[c] = &twin;
         }
         for (SceneObject* child : from.children())
-            if (!child->isEnding()) copy(*child, &to);
+            if (!child->isBeingDestroyed()) copy(*child, &to);
         return to;
     }
 

@@ -29,7 +29,7 @@ World::World() : previous(std::exchange(currentWorld, this)) {
 
 World::~World() {
     closing = true;
-    buildAhead(*this, {});
+    prebuild(*this, {});
     while (!theRoots.empty()) destroy(*theRoots.back());
     for (auto& routine : routines)
         if (routine) routine->stop();
@@ -93,7 +93,7 @@ void World::frame(float passed) {
     float real = std::isfinite(passed) && passed > 0 ? passed : 0;
     clock.unscaledFrameTime = real;
     clock.unscaledTime += real;
-    clock.frameTime = std::min(real, mostFrameTime) * clock.scale;
+    clock.frameTime = std::min(real, maxFrameTime) * clock.scale;
     clock.time += clock.frameTime;
     ++clock.frame;
 
@@ -279,7 +279,7 @@ void World::destroy(SceneObject& object) {
         else destroy(*object.theChildren.back());
     }
     if (!object.isAlive()) return; // destroyed by one of its callbacks
-    object.watchPlace(false);
+    object.watchTransform(false);
     if (object.theParent) object.theParent->forgetChild(object);
     else eraseFromBack(theRoots, &object);
     object.theParent = nullptr;
@@ -398,7 +398,7 @@ void World::removeScene(const std::string& name) {
         if (root->isAlive() && root->sceneName == name && !root->survivesScenes) root->destroyNow();
 }
 
-void World::takeMoved(std::vector<SceneObject*>& into) {
+void World::takeChangedObjects(std::vector<SceneObject*>& into) {
     into.clear();
     into.swap(moved);
     for (SceneObject* object : into) object->listedAsMoved = false;

@@ -73,7 +73,7 @@ public:
     // Runs one physics step outside a frame, for code that turns `simulatesByItself` off.
     void simulate(float step);
     bool simulatesByItself = true;
-    float mostFrameTime = 0.1f; // seconds; in longer frames game time slows down, so that physics steps don't pile up
+    float maxFrameTime = 0.1f; // seconds; in longer frames game time slows down, so that physics steps don't pile up
 
     // --- stages; `order` sorts the work within a stage
     void at(Stage stage, std::function<void()> work, int order = 0);
@@ -109,7 +109,7 @@ public:
 
     // Returns the watched objects whose transform or layer was written since the last call. Some may have been
     // destroyed since then.
-    void takeMoved(std::vector<SceneObject*>& into);
+    void takeChangedObjects(std::vector<SceneObject*>& into);
     bool hasMoved() const { return !moved.empty(); }
     uint64_t componentsSoFar() const { return lastSerial; } // total number of components ever added
 

@@ -231,7 +231,7 @@ static int endObject(lua_State* L) {
     auto* box = boxAs<ObjectBox>(L, 1, Box::Kind::Object);
     if (!box) return 0;
     box->magic = 0;
-    if (box->kept && box->life->keepers.fetch_sub(1, std::memory_order_acq_rel) == 1) delete box->target;
+    if (box->kept && box->life->owners.fetch_sub(1, std::memory_order_acq_rel) == 1) delete box->target;
     box->life->forget();
     return 0;
 }
@@ -723,7 +723,7 @@ static int loadText(lua_State* L) { // only source text, because damaged bytecod
             const char* piece = lua_tostring(L, -1);
             if (!piece || !*piece) break;
             text += piece;
-            if (text.size() > Binding::vmOf(L).mostMemory) throw Error("this text is too long to load");
+            if (text.size() > Binding::vmOf(L).maxMemory) throw Error("this text is too long to load");
             lua_pop(L, 1);
         }
         lua_pushlstring(L, text.data(), text.size());
@@ -877,7 +877,7 @@ static int endGuarded(lua_State* L) {
     lua_pushvalue(L, 4);
     lua_pushvalue(L, 3);
     lua_xmove(L, thread, 2);
-    Running running(thread, Binding::vmOf(L).longestCall);
+    Running running(thread, Binding::vmOf(L).maxCallTime);
     int given = 0, status = lua_resume(thread, L, 1, &given);
     if (status == LUA_OK || status == LUA_YIELD) return 0;
     const char* why = lua_tostring(thread, -1);

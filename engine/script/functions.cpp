@@ -54,7 +54,7 @@ struct Functions {
     // Loads content in the background that is needed soon, with all that it refers to.
     static void Prepare(std::vector<std::string> addresses) { prepareContent(std::move(addresses)); }
     // Builds instances of these templates in advance, for the next `Instantiate` or `EnterScene`.
-    static void BuildAhead(std::vector<std::string> templates) { buildAhead(World::current(), std::move(templates)); }
+    static void BuildAhead(std::vector<std::string> templates) { prebuild(World::current(), std::move(templates)); }
     static void Destroy(Object* what, float seconds) {
         if (auto* object = dynamic_cast<SceneObject*>(what)) object->destroyAfter(seconds);
         else if (auto* component = dynamic_cast<Component*>(what)) SceneObject::destroy(*component);

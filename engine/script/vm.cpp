@@ -14,7 +14,7 @@ struct LateReference {
     Object* target;
     bool kept, refers;
     void release() const {
-        if (kept && life->keepers.fetch_sub(1, std::memory_order_acq_rel) == 1) delete target;
+        if (kept && life->owners.fetch_sub(1, std::memory_order_acq_rel) == 1) delete target;
         if (refers) life->forget();
     }
 };
@@ -57,7 +57,7 @@ public:
     size_t invoke(const Value* arguments, size_t count, Value* results, size_t wanted) override {
         lua_State* L = enter();
         KeepTop top(L);
-        Running running(L, vm->longestCall);
+        Running running(L, vm->maxCallTime);
         lua_pushcfunction(L, Binding::withTrace);
         lua_rawgeti(L, LUA_REGISTRYINDEX, reference);
         for (size_t i = 0; i < count; ++i) Binding::push(L, arguments[i]);
@@ -88,7 +88,7 @@ public:
         }
         for (size_t i = 0; i < count; ++i) Binding::push(thread, arguments[i]);
         int given = 0;
-        Running running(thread, vm->longestCall);
+        Running running(thread, vm->maxCallTime);
         int status = lua_resume(thread, L, int(count), &given);
         if (status != LUA_OK && status != LUA_YIELD) {
             luaL_traceback(L, thread, nullptr, 0);
@@ -226,7 +226,7 @@ void Binding::push(lua_State* L, const Value& value) {
     bool kept = dynamic_cast<Counted*>(object);
     new (box) ObjectBox{{Box::mark, Box::Kind::Object}, object->life(), object, &type, kept};
     box->life->refer();
-    if (kept) box->life->keepers.fetch_add(1, std::memory_order_relaxed);
+    if (kept) box->life->owners.fetch_add(1, std::memory_order_relaxed);
     if (lateReferences) lateReferences->push_back({object->life(), object, kept, true});
     pushObjectMetatable(L, type);
     lua_setmetatable(L, -2);
@@ -323,7 +323,7 @@ int Binding::withTrace(lua_State* L) {
 }
 
 void Binding::call(lua_State* L, int arguments, int results) {
-    Running running(L, vmOf(L).longestCall);
+    Running running(L, vmOf(L).maxCallTime);
     int handler = lua_gettop(L) - arguments;
     lua_pushcfunction(L, withTrace);
     lua_insert(L, handler);
@@ -355,8 +355,8 @@ void Binding::fail(lua_State* L) {
 void* Binding::allocate(void* of, void* previous, size_t oldSize, size_t size) {
     Vm& vm = *static_cast<Vm*>(of);
     if (!previous) oldSize = 0; // for new blocks, Lua passes the kind of object instead
-    if (size > oldSize && size - oldSize + vm.memory > vm.mostMemory) return nullptr;
-    void* made = changePlace(previous, oldSize, size);
+    if (size > oldSize && size - oldSize + vm.memory > vm.maxMemory) return nullptr;
+    void* made = reallocateSmall(previous, oldSize, size);
     if (size && !made) return nullptr;
     vm.memory += size - oldSize;
     return made;
@@ -400,7 +400,7 @@ void Vm::close() {
     };
     forget();
     {
-        Running last(state, longestCall); // finalizers are script functions
+        Running last(state, maxCallTime); // finalizers are script functions
         std::vector<LateReference> late;
         auto* outer = std::exchange(lateReferences, &late);
         lua_close(state);
@@ -485,7 +485,7 @@ size_t Vm::memoryInUse() const {
 void Vm::collect() {
     if (!state) return;
     tick();
-    Running running(state, longestCall); // runs the scripts' finalizers
+    Running running(state, maxCallTime); // runs the scripts' finalizers
     lua_gc(state, LUA_GCCOLLECT);
 }
 

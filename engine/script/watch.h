@@ -6,7 +6,7 @@ struct lua_State;
 
 namespace engine {
 
-// Aborts script calls that never return and would hang the game. Once a call has run for its Vm's `longestCall`, each
+// Aborts script calls that never return and would hang the game. Once a call has run for its Vm's `maxCallTime`, each
 // further Lua instruction raises an error, so that the script can't catch it and continue. A long C++ operation that
 // the script waits for, such as a download, doesn't count.
 //

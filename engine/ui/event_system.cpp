@@ -97,7 +97,7 @@ void EventSystem::onDisable() {
     if (*current && *current != this) return;
     current = nullptr;
     world().each<EventSystem>([&](EventSystem& other) {
-        if (&other != this && other.isActive() && !other.isEnding()) current.take(other);
+        if (&other != this && other.isActive() && !other.isBeingDestroyed()) current.take(other);
     });
 }
 

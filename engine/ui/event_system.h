@@ -1,6 +1,6 @@
 #pragma once
 
-#include "engine/scene/the_one.h"
+#include "engine/scene/singleton_component.h"
 #include "engine/ui/pointer.h"
 
 namespace engine {
@@ -45,7 +45,7 @@ public:
 
 class EventSystem : public Component {
 public:
-    static inline TheOne<EventSystem> current;
+    static inline SingletonComponent<EventSystem> current;
     static EventSystem& require(); // creates one on a new object "EventSystem" if there is none
 
     int pixelDragThreshold = 10;

@@ -163,7 +163,7 @@ void LayoutGroup::collectChildren() {
     list.clear();
     for (SceneObject* child : object().children()) {
         auto* rectangle = child->get<Rectangle>();
-        if (!rectangle || !child->isActive() || child->isEnding()) continue;
+        if (!rectangle || !child->isActive() || child->isBeingDestroyed()) continue;
         auto* element = activeOn<LayoutElement>(*child);
         if (!element || !element->ignoreLayout) list.push_back(rectangle);
     }

@@ -13,7 +13,7 @@ namespace engine {
 
 static PerWorld<std::deque<std::pair<Ref<Font>, char32_t>>> pending;
 
-void drawLettersAhead(Font& font, std::string_view text) {
+void prerenderLetters(Font& font, std::string_view text) {
     std::vector<char32_t> letters = codePoints(text);
     std::sort(letters.begin(), letters.end());
     letters.erase(std::unique(letters.begin(), letters.end()), letters.end());
@@ -22,7 +22,7 @@ void drawLettersAhead(Font& font, std::string_view text) {
 
 // Letters in text files. Most labels show such texts, so their letters are rendered as soon as a file is loaded.
 static PerWorld<std::set<char32_t>> foundInFiles;
-static SeesTextsAhead findsLetters([](std::string_view text) {
+static TextPreloadListener findsLetters([](std::string_view text) {
     auto all = codePoints(text);
     std::set<char32_t> letters(all.begin(), all.end());
     mainThread().post([letters = std::move(letters)] {
@@ -32,7 +32,7 @@ static SeesTextsAhead findsLetters([](std::string_view text) {
     });
 });
 
-void drawAwaitedLetters() {
+void prerenderNextLetters() {
     constexpr int lettersPerFrame = 4; // less than a millisecond
     for (int i = 0; i < lettersPerFrame && !pending->empty(); ++i) {
         auto [font, letter] = pending->front();

@@ -34,7 +34,7 @@ void Panels::layOut() {
         if (Ref<Canvas> canvas = activeCanvases[i]; canvas && canvas->isActive()) canvas->placeOnScreen();
     relayoutChanged(world);
     measureChanged();
-    drawAwaitedLetters();
+    prerenderNextLetters();
     // A layout may change the sizes of other objects, which are laid out in the next round.
     for (int round = 0; round < 8 && !waiting.empty(); ++round) {
         auto now = std::exchange(waiting, {});
@@ -160,7 +160,7 @@ CanvasDrawing::Watched CanvasDrawing::watch(Component& c) {
 bool CanvasDrawing::isStale() const {
     if (isChanged) return true;
     for (const Item& item : items)
-        if (!item.graphic || item.graphic->object().placeVersion() != item.transformVersion) return true;
+        if (!item.graphic || item.graphic->object().transformVersion() != item.transformVersion) return true;
     for (const Watched& w : watched) {
         if (!w.component) return true;
         Watched now = watch(*w.component);
@@ -223,7 +223,7 @@ void CanvasDrawing::add(Graphic& graphic, const Inherited& from) {
     item.takesRays = from.takesRays;
     item.clip = graphic.maskable ? from.clip : -1;
     (void)graphic.object().matrix(); // the version counts a change only after the matrix was read
-    item.transformVersion = graphic.object().placeVersion();
+    item.transformVersion = graphic.object().transformVersion();
     const Matrix& m = item.matrix;
     item.isFlat = m[0][2] == 0 && m[1][2] == 0 && m[3][2] == 0;
     Rect r = graphic.rectangle().rect();
@@ -523,7 +523,7 @@ void CanvasDrawing::draw(DrawList& list, float distance) const {
         item.layer = uint8_t(root->object().layer());
         item.distance = distance;
         item.receiveShadows = false;
-        item.isRuled = true;
+        item.keepsOrder = true;
         list.add(item);
     }
 }

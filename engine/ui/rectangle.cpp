@@ -55,7 +55,7 @@ void Rectangle::refresh() {
     reportedSize = now;
     reportedPivot = thePivot;
     if (resized) {
-        object().tellSizeChange();
+        object().notifySizeChange();
         relayoutGroup(object().parent());
     }
     for (size_t i = 0; i < object().children().size(); ++i)

@@ -116,7 +116,7 @@ void Selectable::onDisable() {
     EventSystem* system = *EventSystem::current;
     if (system && system->currentSelectedGameObject() == &object()) system->SetSelectedGameObject(nullptr);
     shown.reset();
-    if (object().isEnding()) return;
+    if (object().isBeingDestroyed()) return;
     if (Graphic* graphic = target(); graphic && transition == Transition::ColorTint) graphic->fadeTo({1, 1, 1, 1}, 0);
     if (auto* image = dynamic_cast<Image*>(target()); image && transition == Transition::SpriteSwap)
         image->setOverrideSprite(nullptr);

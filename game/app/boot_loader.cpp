@@ -119,7 +119,7 @@ Routine BootLoader::InitAddressable() {
         co_await starting;
         VersionExtends::noteApplication();
         auto cache = AssetBundleCacheManager::Instance();
-        cache->takeNewer();
+        cache->switchToNewest();
         cache->takeNewFiles();
     } catch (const std::exception&) {
         logException("the content service's start"); // the content on this device may suffice
@@ -165,7 +165,7 @@ Routine BootLoader::DownloadNewer() {
         Keep<Loading> download = content().download(keys);
         co_await download->task();
         if (download->status != LoadStatus::Succeeded) throw Error("{0}", download->failure);
-        AssetBundleCacheManager::Instance()->takeNewer();
+        AssetBundleCacheManager::Instance()->switchToNewest();
     } catch (const std::exception& error) {
         logWarning("newer content has not arrived: {0}", error.what());
     }

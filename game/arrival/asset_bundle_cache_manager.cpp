@@ -278,11 +278,11 @@ void AssetBundleCacheManager::finishSaving() {
     fs::remove(pendingChangesPath(), none);
 }
 
-bool AssetBundleCacheManager::takeNewer(const std::string& version) {
+bool AssetBundleCacheManager::switchToNewest(const std::string& version) {
     auto& launcher = *Varnholt::Launcher::running;
     bool isAppRunning = launcher && launcher->hasEnterGame;
     auto former = content().catalogs();
-    if (!content().takeNewer(!isAppRunning)) return false;
+    if (!content().switchToNewest(!isAppRunning)) return false;
     if (content().catalogs() != former) {
         Varnholt::HotUpdateLua::GetKeyValuePairs().clear(); // the previous version's scripts
         if (Varnholt::LuaManager::LuaEnv()) Varnholt::LuaManager::Instance().StartHotfix(true);

@@ -4,7 +4,7 @@
 #include "engine/scene/world.h"
 
 // Stores bundles as plain files: downloaded ones in the persistent folder "ab", packaged ones in the program's. Each
-// folder has a record with the hashes of its files. Enciphered bundles stay enciphered on disk.
+// folder has a record with the hashes of its files. Encrypted bundles stay encrypted on disk.
 //
 // A newer version of a bundle is stored beside the current file until the game uses it. After an interrupted update,
 // the current version can therefore still be played, also without a network. Several running copies of the game may
@@ -49,7 +49,7 @@ public:
     static void finishSaving(); // completes an interrupted save; call it before the version is read
     // Switches to the newest content: at once, or from the next start on if the app is already running. Returns false
     // if some of that content is missing.
-    bool takeNewer(const std::string& version = "");
+    bool switchToNewest(const std::string& version = "");
     void takeNewFiles(); // replaces bundles with the newer versions that the current catalogs use
     void ClearCacheInfos() { catalogInfos.clear(); }
     // Returns those keys of the catalogs whose bundles still have to be downloaded.

@@ -110,7 +110,7 @@ Routine UncomporessResource::DownloadAndExtract() {
         HttpRequest request = uncachedRequest(_url);
         request.file = savePath;
         request.resume = true;
-        request.mostBytes = uint64_t(16) << 30;
+        request.maxBytes = uint64_t(16) << 30;
         HttpCall call = http::send(std::move(request));
         while (!call.isDone()) {
             onDownProgress.raise(call.progress());

@@ -187,7 +187,7 @@ void Updater::finish() {
 
 void Updater::EnterGame() {
     auto& [appversion, resversion, remoteurl] = versionInfo;
-    if (!AssetBundleCacheManager::Instance()->takeNewer(VersionExtends::text(appversion, resversion))) {
+    if (!AssetBundleCacheManager::Instance()->switchToNewest(VersionExtends::text(appversion, resversion))) {
         if (isNeedUpdate) throw Error("some of the new content is missing");
         VersionExtends::SaveVersionInfo(appversion, resversion, false);
     }

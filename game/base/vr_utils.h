@@ -1,7 +1,7 @@
 #pragma once
 
 #include "engine/audio/source.h"
-#include "engine/scene/the_one.h"
+#include "engine/scene/singleton_component.h"
 #include "engine/ui/label.h"
 
 namespace Hestan {
@@ -30,7 +30,7 @@ public:
     void onDestroy() override;
 
 private:
-    static inline engine::TheOne<VRUtils> _instance;
+    static inline engine::SingletonComponent<VRUtils> _instance;
     struct Sound {
         engine::Ref<engine::AudioSource> source;
         float pitch; // added to the clock's time scale

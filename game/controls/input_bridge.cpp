@@ -2,7 +2,7 @@
 
 #include "engine/reflect/any_number.h"
 #include "engine/reflect/names.h"
-#include "engine/scene/the_one.h"
+#include "engine/scene/singleton_component.h"
 #include "game/scripts/observer.h"
 
 #include <cmath>
@@ -13,7 +13,7 @@ namespace Hestan {
 
 // --- the world's instance
 
-static TheOne<InputBridge> instance;
+static SingletonComponent<InputBridge> instance;
 
 InputBridge& InputBridge::Instance() {
     if (!instance.look()) {
@@ -192,7 +192,7 @@ void InputBridge::setDeviceProperties() {
 }
 
 void InputBridge::VibrateController(float frequency, float amplitude, float duration, ControllerHand hand) {
-    onVibrationAsked.raise(frequency, amplitude, duration, hand);
+    onVibrationRequested.raise(frequency, amplitude, duration, hand);
 }
 void InputBridge::VibrateControllerPriority(float frequency, float amplitude, float duration, ControllerHand hand,
                                             int) {

@@ -121,11 +121,11 @@ public:
     engine::Vector3 GetControllerVelocity(ControllerHand) const { return engine::Vector3(0); }
     void setDeviceProperties();
 
-    // Requests a vibration. Raises `onVibrationAsked`, but doesn't reach a controller yet.
+    // Requests a vibration. Raises `onVibrationRequested`, but doesn't reach a controller yet.
     void VibrateController(float frequency, float amplitude, float duration, ControllerHand hand);
     void VibrateControllerPriority(float frequency, float amplitude, float duration, ControllerHand hand, int priority);
     virtual bool IsControllerVibrating(ControllerHand) const { return false; }
-    engine::Event<float, float, float, ControllerHand> onVibrationAsked; // frequency, amplitude, duration, hand
+    engine::Event<float, float, float, ControllerHand> onVibrationRequested; // frequency, amplitude, duration, hand
 
     void onCreate() override;
     void onEnable() override;

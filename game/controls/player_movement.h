@@ -10,7 +10,7 @@ struct PlayerMovement {
         afterMove;
     static inline engine::PerWorld<bool> isMovedByStick; // the stick moves the player in this frame
     // Transforms a pose on a platform from the physics step, which is ahead, to where the player last saw the platform.
-    static inline engine::PerWorld<engine::Pose> asSeen;
+    static inline engine::PerWorld<engine::Pose> simulatedToSeen;
 
     // Calls `move`, which moves the player, and makes the hands and held items follow.
     template <class Move> static void withHands(Move&& move) {

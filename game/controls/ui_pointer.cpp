@@ -28,7 +28,7 @@ void UIPointer::updateUITransforms() {
 
 void UIPointer::registerAt(VRUISystem& system) {
     uiSystem = system;
-    if (!AutoUpdateUITransforms || isEnding()) return;
+    if (!AutoUpdateUITransforms || isBeingDestroyed()) return;
     if (ControllerSide == ControllerHand::Left) system.LeftPointerTransform = object();
     if (ControllerSide == ControllerHand::Right) system.RightPointerTransform = object();
 }

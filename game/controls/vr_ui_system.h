@@ -88,7 +88,7 @@ private:
     engine::Vector3 aimPoint() const; // 10 m along the ray
     class UIPointer* pointerOf(const engine::Ref<Transform>& hand) const;
 
-    static inline engine::TheOne<VRUISystem> instance;
+    static inline engine::SingletonComponent<VRUISystem> instance;
     engine::Keep<engine::PointerEvent> eventData;
     std::vector<engine::PointerHit> hits;
     engine::Ref<engine::Camera> cameraCaster;

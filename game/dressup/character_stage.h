@@ -3,8 +3,8 @@
 #include "engine/animation/animator.h"
 #include "engine/content/content.h"
 #include "engine/graphics/decal.h"
+#include "engine/scene/singleton_component.h"
 #include "engine/scene/template.h"
-#include "engine/scene/the_one.h"
 
 // Tools for posing characters: objects on a body, and a stage with a backdrop.
 namespace VhTools {
@@ -65,7 +65,7 @@ struct BackGroundPicture {
 
 class CameraStage : public engine::Component {
 public:
-    static inline engine::TheOne<CameraStage> instance;
+    static inline engine::SingletonComponent<CameraStage> instance;
     engine::Keep<engine::Material> bgMaterail;
     engine::Ref<engine::SceneObject> bg;
     float distance = 3; // metres to the backdrop

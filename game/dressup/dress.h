@@ -2,8 +2,8 @@
 
 #include "engine/content/content.h"
 #include "engine/graphics/renderer.h"
+#include "engine/scene/singleton_component.h"
 #include "engine/scene/template.h"
-#include "engine/scene/the_one.h"
 #include "game/scripts/script_events.h"
 
 enum class EquipPart { Eye, Face, Hair, Pant, Shoes, Top, Eyebrow, Eyelash, Hand, Neck };
@@ -27,7 +27,7 @@ public:
 // Combines an avatar's ten parts, each chosen from a table, into one mesh without an atlas.
 class Dress : public engine::Component {
 public:
-    static inline engine::TheOne<Dress> Instance;
+    static inline engine::SingletonComponent<Dress> Instance;
     engine::Ref<engine::SceneObject> maleSkeleton; // gets the renderer of the combined mesh
     engine::Keep<DressScheme> maleAvatarTable;
 

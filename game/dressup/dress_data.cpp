@@ -356,7 +356,7 @@ SceneObject* DressData::FindVirtualPoint(const std::string& pointName) const {
 }
 
 // The ring that marks an attachment point is not an item.
-static bool isWorn(const SceneObject& child) { return !child.isEnding() && !child.get<NearRing>(); }
+static bool isWorn(const SceneObject& child) { return !child.isBeingDestroyed() && !child.get<NearRing>(); }
 
 SceneObject* DressData::wornAt(SceneObject& point) const {
     for (SceneObject* child : point.children())

@@ -120,13 +120,13 @@ struct Shapes {
 
 std::vector<ClothSkinningCoefficient> clothOf(const DressMeshData& whole, const std::vector<CombineInstance>& sources) {
     size_t count = 0, first = 0;
-    auto places = distinctPlaces(whole.vertices, count);
+    auto places = distinctPositions(whole.vertices, count);
     std::vector<ClothSkinningCoefficient> coefficients(count);
     for (auto& source : sources) {
         const DressMeshData& from = *source.meshData;
         if (!from.clothSkinningSerialized.empty()) {
             size_t own = 0, seen = 0;
-            auto numbers = distinctPlaces(from.vertices, own);
+            auto numbers = distinctPositions(from.vertices, own);
             for (size_t v = 0; v < numbers.size() && seen < from.clothSkinningSerialized.size(); ++v)
                 if (numbers[v] == seen)
                     DressUtils::ConvertData(from.clothSkinningSerialized[seen++], coefficients[places[first + v]]);

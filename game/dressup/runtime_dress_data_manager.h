@@ -1,6 +1,6 @@
 #pragma once
 
-#include "engine/scene/the_one.h"
+#include "engine/scene/singleton_component.h"
 #include "game/dressup/dress_item.h"
 
 namespace Vestiary {
@@ -43,7 +43,7 @@ private:
     engine::Keep<DressRendererAsset> rendererAssetOf(SlotType slotType, const DressRendererAsset& settings);
     engine::Keep<OverlayDataAsset> overlayOf(DressMaterial* material);
 
-    static inline engine::TheOne<RuntimeDressDataManager> instance;
+    static inline engine::SingletonComponent<RuntimeDressDataManager> instance;
     std::vector<Item> items;
     std::vector<std::pair<engine::Keep<engine::Material>, engine::Keep<DressMaterial>>> materials;
     std::map<SlotType, engine::Keep<DressRendererAsset>> rendererAssets;

@@ -315,7 +315,7 @@ void SkinnedMeshCombiner::show(DressData& data, DressMeshData& mesh, SkinnedMesh
 
 static void setMaterials(SkinnedMeshRenderer& renderer, std::vector<Keep<Material>> materials,
                          const std::vector<const PropertyBlock*>& blocks) {
-    for (int i = int(blocks.size()); renderer.blockOrNone(i) || i < int(renderer.sharedMaterials().size()); ++i)
+    for (int i = int(blocks.size()); renderer.findBlock(i) || i < int(renderer.sharedMaterials().size()); ++i)
         renderer.clearBlock(i);
     renderer.setSharedMaterials(std::move(materials));
     for (size_t i = 0; i < blocks.size(); ++i)

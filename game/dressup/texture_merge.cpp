@@ -159,7 +159,7 @@ void TextureMerge::PostProcess(RenderTexture& destination, ChannelType channelTy
     struct Borrowed {
         Drawing& drawing;
         Keep<RenderTexture> copy;
-        ~Borrowed() { drawing.giveBack(copy); }
+        ~Borrowed() { drawing.releaseTemporary(copy); }
     } borrowed{drawing, drawing.borrow(destination.width(), destination.height(), 0, destination.format(),
                                        destination.isLinear())};
     for (auto& pass : passes) {

@@ -62,7 +62,7 @@ void Grabbable::onDestroy() {
     if (attachToGrabbable) std::erase(attachToGrabbable->attachedGrabbables, this);
     // Detach the items that aren't destroyed together with this one.
     for (auto& hanging : std::vector<Ref<Grabbable>>(attachedGrabbables))
-        if (hanging && !hanging->isEnding() && !world().isQuitting()) hanging->DetachFromGrabbable(true);
+        if (hanging && !hanging->isBeingDestroyed() && !world().isQuitting()) hanging->DetachFromGrabbable(true);
 }
 
 Grabbable* grabbableOf(const Collider& collider) {

@@ -222,7 +222,7 @@ void Grabbable::UnlockGrabbable() {
         if (off > 0.001f) carried().setPosition(place);
     } else if (LockPos()) {
         // Walking moves the item along, but not through obstacles.
-        if (off > 0.0005f) carried().setPosition(sweptPlace(carried(), place));
+        if (off > 0.0005f) carried().setPosition(sweptPosition(carried(), place));
         if (LockRot()) carried().setRotation(hand.rotation() * lockedRotation);
     }
     // Restore the parent even if `enableLockPos` or `enableLockRot` has changed since the lock.

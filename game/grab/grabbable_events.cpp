@@ -14,12 +14,12 @@ void GrabbableEvents::onCreate() {
     input = InputBridge::Instance();
 }
 void GrabbableEvents::OnGrab(Grabber* grabber) { thisGrabber = grabber; }
-Grabber* GrabbableEvents::meantHand() const {
+Grabber* GrabbableEvents::primaryHand() const {
     bool holds = thisGrabber && grab && thisGrabber->HeldGrabbable == grab;
     return holds ? thisGrabber.get() : grab ? grab->GetPrimaryGrabber() : nullptr;
 }
-bool GrabbableEvents::isMeant() const {
-    Grabber* hand = meantHand();
+bool GrabbableEvents::isFromPrimaryHand() const {
+    Grabber* hand = primaryHand();
     return !inputGrabber || !hand || inputGrabber == hand;
 }
 

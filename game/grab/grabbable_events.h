@@ -26,12 +26,12 @@ public:
     // Hand that the current input hook is called for; with two hands, each hook is called twice.
     engine::Ref<Grabber> inputGrabber;
 
-    // False while an input hook is called for another hand than `meantHand`. Listeners that need a single value ignore
-    // such calls, because the other hand's trigger value of 0 would cancel the pull.
-    bool isMeant() const;
+    // False while an input hook is called for another hand than `primaryHand`. Listeners that need a single value
+    // ignore such calls, because the other hand's trigger value of 0 would cancel the pull.
+    bool isFromPrimaryHand() const;
     // Returns the hand that grabbed the item last or, after its release, the first one that still holds the item. Null
     // while no hand holds it.
-    Grabber* meantHand() const;
+    Grabber* primaryHand() const;
 
     void onCreate() override; // overrides must call this
 

@@ -383,7 +383,7 @@ void Grabbable::rotateWithVelocity() {
     if (!rigid || rigid->isKinematic()) return;
     // At a limb, a held item gets more inertia, as the hand does; otherwise a thin or small one would rock from edge to
     // edge.
-    if (followStrength() < 1) turnHeavily(*rigid, 0.1f);
+    if (followStrength() < 1) setMinInertiaRadius(*rigid, 0.1f);
     float step = world().clock.step;
     Quaternion target = GetGrabbersAveragedRotation(), current = object().rotation();
     auto turnTo = [&](const Quaternion& rotation) {

@@ -75,7 +75,7 @@ void Grabber::onFrame() {
 // candidates keeps them from staying highlighted.
 void Grabber::onDisable() {
     if (world().isQuitting()) return;
-    bool isGone = !object().isActive() || isEnding();
+    bool isGone = !object().isActive() || isBeingDestroyed();
     if (isGone && !IsProp) {
         if (HeldGrabbable) HeldGrabbable->DropItem(this, false, true, false);
         resetFlyingGrabbable();

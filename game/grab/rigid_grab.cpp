@@ -82,14 +82,14 @@ void RigidGrab::OnReleaseEvent(bool switchHand) {
         heldGrabber->handPhysics->IgnoreGrabbableCollisions(grabbable, false);
     heldGrabber = nullptr;
     if (!grabPoint) {
-        bool wasDestroyed = std::exchange(grabPoint, nullptr).lifeOrNone();
+        bool wasDestroyed = std::exchange(grabPoint, nullptr).identityOrNull();
         if (wasDestroyed && !switchHand) releaseMuscle(unPin, forceVector()); // otherwise the body would stay pinned
         return;
     }
     if (springController) {
         springController->ReleaseControl();
         springController->muscle = LimbBody::noMuscle;
-        bool handIsGone = springController->oldParent.lifeOrNone() && !springController->oldParent;
+        bool handIsGone = springController->oldParent.identityOrNull() && !springController->oldParent;
         grabPoint->setParent(springController->oldParent);
         springController->ResetSpring();
         if (handIsGone) grabPoint->destroy();

@@ -12,7 +12,7 @@ public:
         if (auto table = scriptTable()) table->call(function);
     }
     // Calls a function that the table must have; throws if it is missing.
-    template <class... Arguments> void demand(std::string_view function, const Arguments&... arguments) {
+    template <class... Arguments> void callRequired(std::string_view function, const Arguments&... arguments) {
         auto table = scriptTable();
         if (!table) return;
         if (!table->has(function))

@@ -72,7 +72,7 @@ void SnapZone::onStart() {
 
 void SnapZone::onDestroy() {
     if (UpdateHelper) UpdateHelper->UnregisterSnapZone(this);
-    if (HeldItem && !object().isEnding()) ReleaseAll(); // otherwise the item would stay disabled
+    if (HeldItem && !object().isBeingDestroyed()) ReleaseAll(); // otherwise the item would stay disabled
 }
 void SnapZone::onFrame() {
     bool isUpdated = UpdateHelper && UpdateHelper->object().isActive(); // a hidden patient doesn't update the zones

@@ -5,6 +5,6 @@
 namespace Hestan {
 
 // Returns the position that an object reaches when it moves straight to `target` and stops at the first obstacle.
-engine::Vector3 sweptPlace(const engine::SceneObject& object, const engine::Vector3& target);
+engine::Vector3 sweptPosition(const engine::SceneObject& object, const engine::Vector3& target);
 
 }

@@ -92,7 +92,7 @@ void showItemAtColliders(HandPhysics& hand) {
 void HandPhysics::watchHeldItem() {
     Ref<Grabbable> held = ThisGrabber ? ThisGrabber->HeldGrabbable : nullptr;
     if (held && held != previousGrabbable) OnGrabbedObject(held);
-    else if (!held && previousGrabbable.lifeOrNone()) OnReleasedObject(previousGrabbable);
+    else if (!held && previousGrabbable.identityOrNull()) OnReleasedObject(previousGrabbable);
     if (held && grabbableColRoot) grabbableColRoot->setPose(targetPoseOf(*held, ThisGrabber));
     previousGrabbable = held;
 }

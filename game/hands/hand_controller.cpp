@@ -65,7 +65,7 @@ void HandController::CheckForGrabChange() {
     if (!grabber) return;
     if (grabber->RemoteGrabbingItem()) DisablePoseBlender();
     Grabbable* item = held();
-    if (!item && PreviousHeldObject.lifeOrNone()) return OnGrabDrop(); // also when the item was destroyed
+    if (!item && PreviousHeldObject.identityOrNull()) return OnGrabDrop(); // also when the item was destroyed
     if (item && PreviousHeldObject != &item->object()) return OnGrabChange(&item->object());
     if (HandPoseOverride) isUsingGrabBlend = false; // blending restarts after the override
     else if (CheckGrabPoseBlending()) UpdateGrabBlending(hasCustomTrigger ? customTrigger : triggerOfHand());

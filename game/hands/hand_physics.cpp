@@ -221,7 +221,7 @@ static void matchHandVelocity(const Body& hand, const Grabbable& held, float max
     item->setAngularVelocity(hand.angularVelocity());
 }
 
-Pose HandPhysics::targetPose() const { return *PlayerMovement::asSeen * AttachTo->pose(); }
+Pose HandPhysics::targetPose() const { return *PlayerMovement::simulatedToSeen * AttachTo->pose(); }
 
 // The space in which devices are tracked. It moves with the player.
 Pose HandPhysics::trackingSpace() const {
@@ -239,7 +239,7 @@ Pose HandPhysics::targetPoseInStep() {
     if (std::exchange(targetFrame, clock.frame) != clock.frame)
         stepsLeft = float(clock.blend) + clock.frameTime / clock.step; // `blend` is still that of the previous frame
     --stepsLeft;
-    Pose goal = targetPose(), previous = *PlayerMovement::asSeen * trackingSpace() * trackedPose;
+    Pose goal = targetPose(), previous = *PlayerMovement::simulatedToSeen * trackingSpace() * trackedPose;
     constexpr float maxSpeed = 8; // metres per second; a faster hand was teleported
     if (stepsLeft <= 0 || distance(previous.position, goal.position) >= maxSpeed * clock.frameTime) return goal;
     float previousWeight = std::min(stepsLeft * clock.step / clock.frameTime, 1.0f);
@@ -275,7 +275,7 @@ void HandPhysics::followByVelocity() {
             moveTowards(rigid->angularVelocity(), axis * (degrees * smoothRotationSpeed * step), 60));
     if (jointed) matchHandVelocity(*rigid, *jointed, itemTouches ? 1 : unlimited);
     else if (HoldingObject() && touchesLimb(collisions))
-        turnHeavily(*rigid, 0.1f); // otherwise held tweezers would rock on the patient from edge to edge
+        setMinInertiaRadius(*rigid, 0.1f); // otherwise held tweezers would rock on the patient from edge to edge
     lastFixedTime = world().clock.time;
     // Smoothed, because the target moves unevenly from step to step.
     targetSpeed = lerp(targetSpeed, distance(goal.position, targetAtStep) / step, 0.3f);
@@ -353,7 +353,7 @@ void HandPhysics::predict(float ratio) {
     Vector3 ahead = byTarget + (byPhysics - byTarget) * weight - body.position, seen = object().position();
     // The fingers hide a small overlap with an obstacle; an item that sticks out of them doesn't.
     float tolerance = grabbableColRoot ? 0.002f : 0.02f; // metres
-    if (length(ahead) > tolerance) ahead = sweptPlace(object(), seen + ahead) - seen;
+    if (length(ahead) > tolerance) ahead = sweptPosition(object(), seen + ahead) - seen;
     object().showAt(body.position + ahead, rotation);
 }
 
@@ -391,7 +391,7 @@ void HandPhysics::UnlockOffset() {
     storeTrackedPose();
     Vector3 target = AttachTo->toWorld(priorLocalPosition);
     // Move the hand with the player, but not into a wall.
-    if (distance(object().position(), target) > 0.0005f) object().setPosition(sweptPlace(object(), target));
+    if (distance(object().position(), target) > 0.0005f) object().setPosition(sweptPosition(object(), target));
 }
 
 // --- contacts

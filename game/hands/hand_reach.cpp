@@ -42,7 +42,7 @@ void moveOutOfWall(HandPhysics& hand) {
     };
     if (!isBehindWall(position) && !isBehindWall(center)) return;
     object.setPosition(position + Vector3(trunk.x, center.y, trunk.z) - center);
-    object.setPosition(sweptPlace(object, position));
+    object.setPosition(sweptPosition(object, position));
 }
 
 static bool isOfPlayer(const Collider& part) {

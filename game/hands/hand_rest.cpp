@@ -26,7 +26,7 @@ static float riseOfSphere(const Vector3& position, float radius, float top) {
     constexpr float margin = 0.05f, softness = 0.004f; // metres
     float start = top + margin + radius, sweepLength = start - position.y - softness, travelled = 0;
     for (int passed = 0; passed < 6 && travelled < sweepLength; ++passed) {
-        Hit hit = fixedInWay({position.x, start - travelled, position.z}, radius, -up * (sweepLength - travelled));
+        Hit hit = sweepStatic({position.x, start - travelled, position.z}, radius, -up * (sweepLength - travelled));
         if (!hit) return 0;
         travelled += hit.distance;
         if (hit.normal.y > 0.9f && hit.point.y < top + 0.03f) return sweepLength - travelled;
@@ -67,7 +67,7 @@ float riseAboveFurniture(const HandPhysics& hand, const Pose& goal) {
     Grabbable* held = hand.ThisGrabber ? hand.ThisGrabber->HeldGrabbable.get() : nullptr;
     bool isSupported = needsNoSupport(hand);
     if (isSupported && (held || !touchesOnlyFurniture(hand))) return 0; // the hand may tilt to reach an item
-    if (!isFixedNear(goal.position, 0.2f)) return 0;
+    if (!isStaticNear(goal.position, 0.2f)) return 0;
     constexpr float reach = 0.01f, pressure = 0.004f; // metres; slight pressure keeps the contact with the table
     if (isSupported && riseOfHand(hand, {Vector3(0, -reach, 0)}) <= 0) return 0; // it touches a wall, not a table
 

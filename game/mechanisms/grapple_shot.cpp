@@ -65,7 +65,7 @@ void GrappleShot::followTarget() {
 // --- shooting
 
 void GrappleShot::OnTrigger(float triggerValue) {
-    if (!isMeant()) return;
+    if (!isFromPrimaryHand()) return;
     updateGrappleDistance();
     if (triggerValue < 0.25f) grappling = requireRelease = false;
     else if (grappling) reelInGrapple(triggerValue);

@@ -18,14 +18,14 @@ void HandJet::OnGrab(Grabber* grabber) {
 }
 
 void HandJet::OnTrigger(float triggerValue) {
-    if (!isMeant()) return;
+    if (!isFromPrimaryHand()) return;
     if (triggerValue > 0.25f) doJet(triggerValue);
     else stopJet();
     GrabbableEvents::OnTrigger(triggerValue);
 }
 
 void HandJet::OnTriggerUp() {
-    if (isMeant()) stopJet();
+    if (isFromPrimaryHand()) stopJet();
 }
 void HandJet::OnRelease() {
     stopJet();

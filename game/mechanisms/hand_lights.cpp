@@ -13,7 +13,7 @@ namespace Hestan {
 
 void LaserSword::onStart() { grabbable = object().get<Grabbable>(); }
 void LaserSword::OnTrigger(float triggerValue) {
-    if (isMeant()) BladeEnabled = triggerValue > 0.2f;
+    if (isFromPrimaryHand()) BladeEnabled = triggerValue > 0.2f;
     GrabbableEvents::OnTrigger(triggerValue);
 }
 
@@ -61,11 +61,11 @@ void Flashlight::shine(bool on, float pulled) {
     if (LightSwitch) LightSwitch->setLocalPosition(originalSwitchPosition * Vector3(pulled, 1, 1));
 }
 void Flashlight::OnTrigger(float triggerValue) {
-    if (isMeant()) shine(triggerValue > 0.2f, triggerValue);
+    if (isFromPrimaryHand()) shine(triggerValue > 0.2f, triggerValue);
     GrabbableEvents::OnTrigger(triggerValue);
 }
 void Flashlight::OnTriggerUp() {
-    if (isMeant()) shine(false, 1);
+    if (isFromPrimaryHand()) shine(false, 1);
     GrabbableEvents::OnTriggerUp();
 }
 

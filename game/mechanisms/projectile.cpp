@@ -24,7 +24,8 @@ void Projectile::onStep() {
 }
 
 void Projectile::OnCollisionEvent(const Contact& collision) {
-    if (isEnding() || !collision.collider || collision.collider->isTrigger() || collision.points.empty()) return;
+    if (isBeingDestroyed() || !collision.collider || collision.collider->isTrigger() || collision.points.empty())
+        return;
     bool isTooSlow =
         rigid && MinForceHit != 0 && std::abs(object().directionToLocal(velocityBeforeStep).z) < MinForceHit;
     if (isTooSlow) return;
@@ -49,7 +50,7 @@ void Projectile::MarkAsRaycastBullet() {
     if (!std::exchange(isRaycastBullet, true)) start(hitAfterSlowMotion());
 }
 Routine Projectile::hitAfterSlowMotion() {
-    for (; isRaycastBullet && !isEnding(); co_await frameEnd())
+    for (; isRaycastBullet && !isBeingDestroyed(); co_await frameEnd())
         if (world().clock.scale >= 1) DoRayCastProjectile();
 }
 

@@ -48,13 +48,13 @@ ByteArray PelmAES::AESencode(const ByteArray& src) {
     for (uint8_t& byte : nonce) byte = uint8_t(chance().range(0, 255));
     ByteArray message(headSize);
     message.insert(message.end(), nonce, nonce + nonceSize);
-    Bytes ciphertext = encipher(Cipher::Aes128Cfb, src, savedKey(), initialisationVector(nonce));
+    Bytes ciphertext = encrypt(Cipher::Aes128Cfb, src, savedKey(), initialisationVector(nonce));
     message.insert(message.end(), ciphertext.begin(), ciphertext.end());
     return message;
 }
 
 // Repeated while the checksum is 0, because that marks a plain message.
-static ByteArray makeEnciphered(const ByteArray& body) {
+static ByteArray makeEncrypted(const ByteArray& body) {
     for (;;) {
         ByteArray message = PelmAES::AESencode(body);
         uint16_t check = engine::crc16(ByteView(message).subspan(headSize));
@@ -70,7 +70,7 @@ ByteArray PelmAES::AESCFBEncrypt(int protoId, const ByteArray& plainText, bool b
     body.insert(body.end(), plainText.begin(), plainText.end());
     ByteArray message;
     if (bEncrypt) {
-        message = makeEnciphered(body);
+        message = makeEncrypted(body);
     } else {
         message.assign(headSize, 0);
         message.insert(message.end(), body.begin(), body.end());
@@ -83,7 +83,7 @@ ByteArray PelmAES::AESCFBEncrypt(int protoId, const ByteArray& plainText, bool b
 
 // --- decoding
 
-// Returns whether the message's checksum is right. Sets `isPlain` if the message isn't enciphered.
+// Returns whether the message's checksum is right. Sets `isPlain` if the message isn't encrypted.
 static bool isIntact(const ByteArray& message, bool& isPlain) {
     if (message.size() < checkSize) return false;
     uint16_t expected = read16(message);
@@ -118,7 +118,7 @@ ByteArray PelmAES::decode(const ByteArray& src, int srcOffset) {
     HOTFIX_HERE(ByteArray, decode, src, srcOffset);
     ByteView nonce = src.part(srcOffset, int64_t(srcOffset) + int64_t(nonceSize));
     ByteView ciphertext = src.part(int64_t(srcOffset) + int64_t(nonceSize), int64_t(src.size()));
-    return decipher(Cipher::Aes128Cfb, ciphertext, savedKey(), initialisationVector(nonce));
+    return decrypt(Cipher::Aes128Cfb, ciphertext, savedKey(), initialisationVector(nonce));
 }
 
 double PelmAES::forluatime() {

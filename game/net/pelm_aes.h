@@ -11,20 +11,20 @@ public:
 
     // Checksum of the bytes from `i` up to, but not including, `j`.
     static int crc16(const ByteArray& data, int i, int j);
-    // Applies RC4 to the bytes from `start` up to, but not including, `end`. A second call deciphers them.
+    // Applies RC4 to the bytes from `start` up to, but not including, `end`. A second call decrypts them.
     static ByteArray recEncypt(ByteArray data, int start, int end);
 
     // Creates a complete message for a client's `SendMessage`.
     static ByteArray AESCFBEncrypt(int protoId, const ByteArray& plainText, bool bEncrypt);
-    // Returns the body of a received message, plain or enciphered with RC4 despite the name; null if the checksum is
+    // Returns the body of a received message, plain or encrypted with RC4 despite the name; null if the checksum is
     // wrong.
     static std::optional<ByteArray> AESCFBDecrypt(ByteArray cipherText);
-    // Returns the body of a received message, plain or enciphered with AES; null if the checksum is wrong.
+    // Returns the body of a received message, plain or encrypted with AES; null if the checksum is wrong.
     static std::optional<ByteArray> AESCFBDecryptBk(const ByteArray& cipherText);
 
     // Returns 4 zero bytes, the first 4 bytes of the initialisation vector, and the ciphertext.
     static ByteArray AESencode(const ByteArray& src);
-    // Deciphers what `AESencode` has returned. `srcOffset` is the position of the initialisation vector's 4 bytes.
+    // Decrypts what `AESencode` has returned. `srcOffset` is the position of the initialisation vector's 4 bytes.
     static ByteArray decode(const ByteArray& src, int srcOffset);
 
     static double forluatime(); // real seconds since the game's start

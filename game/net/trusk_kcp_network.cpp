@@ -8,7 +8,7 @@ using namespace CustomDataStruct;
 
 namespace Varnholt::Framework {
 
-// The format of a datagram with KCP: this mark, the checksum of the rest, the enciphered rest.
+// The format of a datagram with KCP: this mark, the checksum of the rest, the encrypted rest.
 constexpr uint8_t mark = 0x55;
 constexpr size_t markSize = 1, headSize = markSize + checkSize;
 constexpr float clockStep = 0.01f; // seconds
@@ -16,7 +16,7 @@ constexpr float clockStep = 0.01f; // seconds
 TruskKcpNetwork::TruskKcpNetwork(int maxBytesOnceSent, int maxReceiveBuffer, bool writeDelay, bool ackNoDelay)
     : TruskClient(maxBytesOnceSent, maxReceiveBuffer), WriteDelay(writeDelay), AckNoDelay(ackNoDelay) {
     mKcpReceiveBuffer.reserve(2048);
-    enciphered.reserve(headSize + Kcp::datagramSize);
+    encrypted.reserve(headSize + Kcp::datagramSize);
 }
 
 void TruskKcpNetwork::Connect() {
@@ -68,12 +68,12 @@ int TruskKcpNetwork::Send(const ByteArray& data, int index, int length) {
 }
 
 void TruskKcpNetwork::RawSend(ByteView output) {
-    enciphered.assign(headSize, mark);
-    enciphered.insert(enciphered.end(), output.begin(), output.end());
-    auto rest = std::span(enciphered).subspan(headSize);
+    encrypted.assign(headSize, mark);
+    encrypted.insert(encrypted.end(), output.begin(), output.end());
+    auto rest = std::span(encrypted).subspan(headSize);
     rc4(rest, key);
-    write16(std::span(enciphered).subspan(markSize), crc16(rest));
-    static_cast<UdpSocket&>(*mClientSocket).send(enciphered); // if the socket is full, KCP sends it again later
+    write16(std::span(encrypted).subspan(markSize), crc16(rest));
+    static_cast<UdpSocket&>(*mClientSocket).send(encrypted); // if the socket is full, KCP sends it again later
 }
 
 // --- receiving

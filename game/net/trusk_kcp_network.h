@@ -37,7 +37,7 @@ private:
     std::unique_ptr<engine::Kcp> mKCP; // null if `bUDP` was true at the last connect
     engine::Bytes key;
     engine::Bytes mKcpReceiveBuffer; // used by the receiving thread
-    engine::Bytes enciphered;        // the datagram that is being sent
+    engine::Bytes encrypted;         // the datagram that is being sent
 };
 
 }

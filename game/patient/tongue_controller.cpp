@@ -6,7 +6,7 @@ using namespace engine;
 using namespace Hestan;
 
 void TongueController::onStart() {
-    SceneObject* jaw = wholePatient(object()).child("RagdollRoot/Bip001 Pelvis/Bip001 Spine1/Bip001 Head/xiaba02");
+    SceneObject* jaw = patientRoot(object()).child("RagdollRoot/Bip001 Pelvis/Bip001 Spine1/Bip001 Head/xiaba02");
     if (!jaw) logError("未找到下巴对象 xiaba02，请检查病人的对象模板");
     else if (!(headGrabbable = jaw->get<Grabbable>()))
         logError("下巴对象 xiaba02 上没有 Grabbable 组件，请检查病人的对象模板");
@@ -116,7 +116,7 @@ void TongueController::IgnoreCollision(SceneObject* grabberTransform, bool flag)
     if (!grabberTransform->parent()) return logError("grabberTransform 的父对象为 null，无法获取 HandPhysics 组件");
     auto* hand = grabberTransform->parent()->get<HandPhysics>();
     if (!hand) return logError("未找到物理手对象，无法忽略碰撞");
-    if (headGrabbable) hand->IgnoreGameObjectCollisions(&wholePatient(headGrabbable->object()), flag);
+    if (headGrabbable) hand->IgnoreGameObjectCollisions(&patientRoot(headGrabbable->object()), flag);
 }
 
 // --- near hands

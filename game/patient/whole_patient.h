@@ -4,6 +4,6 @@
 
 // Returns the patient that the object belongs to: the parent of both figure and ragdoll. Returns the topmost object if
 // there is none.
-engine::SceneObject& wholePatient(engine::SceneObject& part);
+engine::SceneObject& patientRoot(engine::SceneObject& part);
 // Returns the component that connects this patient to its scripts, or null if the object belongs to no patient.
-ExtensionsBehaviourTree* bridgeOfPatient(engine::SceneObject& part);
+ExtensionsBehaviourTree* behaviourTreeOf(engine::SceneObject& part);

@@ -40,7 +40,7 @@ HestanPlayerController* HestanPlayerController::GetPlayerController(int playerId
 HestanPlayerController* HestanPlayerController::player() {
     HestanPlayerController* latest = nullptr;
     for (auto& [id, one] : *PlayerControllers) {
-        if (!one || one->isEnding()) continue;
+        if (!one || one->isBeingDestroyed()) continue;
         if (id == 0) return one;
         latest = one;
     }
@@ -168,7 +168,7 @@ void HestanPlayerController::CheckPlayerElevationRespawn() {
                               playerRigid ? &playerRigid->object() : nullptr})
         if (lost && (lost->position().y < MinElevation || lost->position().y > MaxElevation)) {
             lost->setPosition(initialPosition);
-            jumped(*lost);
+            markTeleported(*lost);
             isLost = true;
         }
     if (auto* gravity = isLost ? object().inChildren<PlayerGravity>() : nullptr) gravity->StopFalling();

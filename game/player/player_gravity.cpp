@@ -131,10 +131,10 @@ MovingPlatform* PlayerMovingPlatformSupport::attachedPlatform() {
 void PlayerMovingPlatformSupport::onStep() {
     UpdateDistanceFromGround();
     MovingPlatform* platform = attachedPlatform();
-    PlayerMovement::asSeen = platform ? followedPose * platform->object().pose().inverse() : Pose{};
+    PlayerMovement::simulatedToSeen = platform ? followedPose * platform->object().pose().inverse() : Pose{};
 }
 
-void PlayerMovingPlatformSupport::onDisable() { PlayerMovement::asSeen = Pose{}; }
+void PlayerMovingPlatformSupport::onDisable() { PlayerMovement::simulatedToSeen = Pose{}; }
 
 // The platform has already moved the player as its child. This repeats the movement from the previous position, so that
 // the hands are notified before they are drawn, and so that a wall holds the player back while the platform moves on.

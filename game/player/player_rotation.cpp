@@ -32,7 +32,7 @@ void PlayerRotation::turn() {
     PlayerMovement::beforeTurn->raise(); // hands and held items turn along
     Vector3 angles = object().eulerAngles();
     object().setEulerAngles({angles.x, angles.y + rotationAmount, angles.z});
-    if (RotationType == RotationMechanic::Snap) jumped(object());
+    if (RotationType == RotationMechanic::Snap) markTeleported(object());
     PlayerMovement::afterTurn->raise();
 }
 

@@ -415,7 +415,7 @@ Routine PlayerTeleport::moveRig(Vector3 position, Quaternion rotation, bool turn
     SceneObject& body = controller ? controller->object() : object();
     body.setPosition(position);
     if (turns) body.setEulerAngles({0, eulerAngles(rotation).y, 0});
-    jumped(object()); // including the hands and held items
+    markTeleported(object()); // including the hands and held items
     if (playerController) playerController->LastTeleportTime = world().clock.time;
     automatic ? AfterTeleport() : AfterTeleportNoAuto();
     co_await frameEnd();

@@ -118,7 +118,7 @@ void VREmulator::detectDevices() {
     if (isHeadReal) {
         // After the headset was unplugged, the first key or click switches to desktop control.
         const Input& input = world().part<Input>();
-        if (input.keys.any() || input.mouse.any()) goToDesk();
+        if (input.keys.any() || input.mouse.any()) switchToDesktop();
         return;
     }
     if (!startsTracking(InputDevice::Head, isHeadReal)) return;
@@ -129,7 +129,7 @@ void VREmulator::detectDevices() {
     if (playerTeleport) playerTeleport->ForceStraightArrow = priorStraightSetting;
 }
 
-void VREmulator::goToDesk() {
+void VREmulator::switchToDesktop() {
     const Input& input = world().part<Input>();
     if (!isHeadReal || !input.emulatesHeadset || input.device(InputDevice::Head)) return;
     auto rest = [](SceneObject* part) {

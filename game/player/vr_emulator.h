@@ -50,7 +50,7 @@ public:
     virtual void ResetHands();
     virtual void ResetAll();
     void UpdateInputs();
-    void goToDesk(); // switches to desktop control, unless the headset is still connected
+    void switchToDesktop(); // switches to desktop control, unless the headset is still connected
 
     void OnMobileDragStart(engine::Vector2 startPosition, engine::Vector2 currentPosition);
     void OnMobileDrag(engine::Vector2 currentPosition, engine::Vector2 deltaPosition);

@@ -62,9 +62,9 @@ void AccessoryController::OnPutOn(SnapZone* snapZone) {
 
     detectPoint = place.inParents<AccessoryDetectPoint>();
     std::string bone = detectPoint ? detectPoint->_attachObjectName : "";
-    SceneObject* found = bone.empty() ? nullptr : OnBody::boneOf(wholePatient(place), bone);
+    SceneObject* found = bone.empty() ? nullptr : OnBody::boneOf(patientRoot(place), bone);
     if (!found) return refuse(), logError("Attach object '{0}' not found in RagdollRoot.", bone);
-    auto* bridge = bridgeOfPatient(place);
+    auto* bridge = behaviourTreeOf(place);
     if (!bridge || !bridge->luaObject) return refuse(), logWarning("未找到NPC实体，无法执行挂载操作");
 
     if (!body.putOn(*item, place, bone)) return refuse();

@@ -67,7 +67,7 @@ void BpMonitorController::OnPutOn(SnapZone* snapZone) {
     SceneObject& arm = zone->object();
     bool isLeft = arm.name().find("bpmonitor_node_l") != std::string::npos;
     const char* bone = isLeft ? "Bip001 L Forearm" : "Bip001 R Forearm";
-    SceneObject* forearm = OnBody::boneOf(wholePatient(arm), bone);
+    SceneObject* forearm = OnBody::boneOf(patientRoot(arm), bone);
     if (!forearm || !forearm->get<Grabbable>()) return object().setParent(nullptr);
 
     object().setParent(&arm);

@@ -62,7 +62,7 @@ struct Cut {
     struct Piece {
         Keep<Mesh> shownMesh;
         Keep<Surface> surface;
-        std::shared_ptr<const ReadyHull> hull; // reused by the next object with this mesh
+        std::shared_ptr<const SharedHull> hull; // reused by the next object with this mesh
     };
     std::vector<Piece> pieces;
 };
@@ -100,7 +100,7 @@ Piece Breakable::prepare(const Ref<Renderer>& renderer, const Keep<Mesh>& mesh, 
         auto& collider = shard.add<MeshCollider>();
         collider.setConvex(true);
         collider.setMesh(surface);
-        hull = prepareHull(collider);
+        hull = buildHullAhead(collider);
         // The pieces overlap at first, and separating them all at once would be slow. It isn't noticeable that falling
         // pieces pass through each other.
         for (auto& other : colliders)

@@ -184,7 +184,7 @@ void WaterGun::onStart() {
 }
 
 void WaterGun::OnTrigger(float triggerValue) {
-    if (!isMeant()) return; // the other hand only steadies the gun
+    if (!isFromPrimaryHand()) return; // the other hand only steadies the gun
     GrabbableEvents::OnTrigger(triggerValue);
     if (TriggerTransform) TriggerTransform->setLocalEulerAngles({15 * triggerValue, 0, 0});
     bool fires = triggerValue > 0.2f;

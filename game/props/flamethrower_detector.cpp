@@ -25,7 +25,7 @@ void FlamethrowerDetector::UpdateDetectionArea() {
 }
 
 static bool isTreated(SceneObject& limb) {
-    auto* bridge = bridgeOfPatient(limb);
+    auto* bridge = behaviourTreeOf(limb);
     return bridge && bridge->GetBlackboardVariable<bool>("is_treatment");
 }
 

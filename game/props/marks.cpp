@@ -35,7 +35,7 @@ Vector3 middleOf(const SceneObject& prop, const Collider* collider) {
 }
 
 void removeDestroyed(List& list) {
-    std::erase_if(list, [](auto& decal) { return !decal || decal->isEnding(); });
+    std::erase_if(list, [](auto& decal) { return !decal || decal->isBeingDestroyed(); });
 }
 
 SceneObject& Stamp::put() const {

@@ -58,7 +58,7 @@ void NasalSwabController::attach(Grabber* given) {
     Ref<NasalSwabController> self(this);
     Ref<Grabber> hand(given);
     logInfo("<color=green>---------进入鼻孔: {0}</color>", targetNostril->name());
-    SceneObject& patient = wholePatient(*targetNostril);
+    SceneObject& patient = patientRoot(*targetNostril);
     SceneObject* bone = patient.child("RagdollRoot/Bip001 Pelvis/Bip001 Spine1/Bip001 Head");
     if (auto* head = bone ? bone->get<Grabbable>() : nullptr) {
         leaving.end();

@@ -18,7 +18,7 @@ SceneObject* OnBody::boneOf(SceneObject& npc, const std::string& name) {
 }
 
 bool OnBody::putOn(Grabbable& tool, SceneObject& place, const std::string& boneName) {
-    SceneObject& patient = wholePatient(place);
+    SceneObject& patient = patientRoot(place);
     SceneObject* found = boneOf(patient, boneName);
     if (!found || !found->get<Grabbable>()) return false;
     *this = {};
@@ -46,7 +46,7 @@ void OnBody::end() {
 }
 
 StuckIn::StuckIn(SceneObject& part)
-    : part(part), body(wholePatient(part).inChildren<PatientRagdoll>(true)), wasDown(isDown()) {}
+    : part(part), body(patientRoot(part).inChildren<PatientRagdoll>(true)), wasDown(isDown()) {}
 bool StuckIn::isDown() const {
     return body &&
            (body->state == RagdollController::State::Dead || body->balance() == RagdollController::Balance::Fallen);
@@ -54,7 +54,7 @@ bool StuckIn::isDown() const {
 
 bool StuckIn::slipsOut(const Grabbable& tool) {
     bool falls = !std::exchange(wasDown, isDown()) && wasDown;
-    if (part.lifeOrNone() && (!part || !part->isActive())) return true;
+    if (part.identityOrNull() && (!part || !part->isActive())) return true;
     return falls && tool.GetPrimaryGrabber();
 }
 

@@ -42,7 +42,7 @@ void OxygenCylinderController::OnPutOn(SnapZone* snapZone) {
     zone->ReleaseAll();
     if (!self || !zone) return;
     SceneObject& mouth = zone->object();
-    if (isMouthTaken(wholePatient(mouth)) || !body.putOn(*item, mouth, "Bip001 Head"))
+    if (isMouthTaken(patientRoot(mouth)) || !body.putOn(*item, mouth, "Bip001 Head"))
         return object().setParent(nullptr);
     isAttached = true;
     StartUsing();

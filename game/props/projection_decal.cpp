@@ -28,7 +28,7 @@ struct Remover {
 };
 
 bool stillExists(const Ref<DecalProjector>& projector) {
-    return projector && !projector->isEnding() && !projector->object().isEnding();
+    return projector && !projector->isBeingDestroyed() && !projector->object().isBeingDestroyed();
 }
 }
 

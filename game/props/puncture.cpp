@@ -90,7 +90,7 @@ void PunctureController::onCreate() {
 
 void PunctureController::onFrame() {
     // The patient can leave while the needle is still in.
-    if (isPunctured && puncturedItem.lifeOrNone() && !puncturedItem) OnFixJointBreak();
+    if (isPunctured && puncturedItem.identityOrNull() && !puncturedItem) OnFixJointBreak();
     if (isPunctured && punctureType == PunctureType::Item) followItem();
     if (isPunctured && punctureType == PunctureType::Npc) followHand();
     if (!leaving) return;
@@ -144,7 +144,7 @@ SceneObject* PunctureController::GetPotionParticlePointer() {
 }
 
 void PunctureController::reportPrick(SceneObject& part, bool into) {
-    if (auto* patient = bridgeOfPatient(part)) patient->NpcOnPrick(&part, into, &object());
+    if (auto* patient = behaviourTreeOf(part)) patient->NpcOnPrick(&part, into, &object());
 }
 
 void PunctureController::ApplyHapticFeedback(float intensity) {
@@ -268,7 +268,7 @@ bool PunctureController::enter() {
         if (puncturedProp) puncturedProp->RunEnterExitExtrusionHandle(&object(), true);
         return self && isPunctured;
     }
-    passing = Passing(object(), wholePatient(into->object()));
+    passing = Passing(object(), patientRoot(into->object()));
     reportPrick(into->object(), true);
     return self && isPunctured;
 }

@@ -97,7 +97,7 @@ Routine SyringeControll::ShowEmptyTip() {
             show(false);
         }
         void show(bool shown) {
-            if (of->emptyTip && !of->emptyTip->isEnding()) of->emptyTip->setActive(shown);
+            if (of->emptyTip && !of->emptyTip->isBeingDestroyed()) of->emptyTip->setActive(shown);
         }
         Ref<SyringeControll> of;
     } blinking(*this);

@@ -13,7 +13,7 @@ using Hestan::Grabber;
 
 void TweezerPullableController::onStart() {
     if (!_grabbable) _grabbable = object().get<Grabbable>();
-    patient = wholePatient(object());
+    patient = patientRoot(object());
     start(findHands());
     OnInitCallback();
 }

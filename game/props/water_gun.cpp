@@ -40,7 +40,7 @@ void WaterGunV2::OnRelease() {
 }
 
 void WaterGunV2::PullTrigger(float value) {
-    if (isMeant()) pull(value); // the other hand only steadies the gun
+    if (isFromPrimaryHand()) pull(value); // the other hand only steadies the gun
 }
 
 void WaterGunV2::pull(float value) {
@@ -90,7 +90,7 @@ void WaterGunV2::updateJet() {
     if (found.body && self && propItem) ask(propItem->luaOnWaterGunHitNpc, propItem->luaObject);
     if (found.ground && self && propItem) ask(propItem->luaOnWaterGunHitGround, propItem->luaObject, found.groundPoint);
     if (!self || !isFiring) return;
-    if (Hestan::Grabber* by = meantHand(); by && by->HandSide != ControllerHand::None && input)
+    if (Hestan::Grabber* by = primaryHand(); by && by->HandSide != ControllerHand::None && input)
         input->VibrateController(vibrationIntensity, vibrationIntensity, 0.1f, by->HandSide);
     if (found.hand) shotHandFrameDecay = 3;
     if (waterShotParticle) waterShotParticle->colliderForce = shotHandFrameDecay > 0 ? 0 : originColliderForce;

@@ -88,7 +88,7 @@ void Outline::followShape(OutlineMesh& companion, bool includeEdits) {
 }
 
 void Outline::build(SceneObject& shown, Renderer* source, Mesh* mesh) {
-    if (!mesh || isOutline(shown) || shown.isEnding()) return;
+    if (!mesh || isOutline(shown) || shown.isBeingDestroyed()) return;
     for (const OutlineMesh& companion : companions)
         if (source && companion.source == source) return;
     auto* from = dynamic_cast<SkinnedMeshRenderer*>(source);
@@ -209,7 +209,7 @@ void Outline::logStack(const char* what) {
 static std::vector<SceneObject*> companionsOf(Outline& outline) {
     std::vector<SceneObject*> found;
     for (SceneObject* child : outline.object().children())
-        if (isOutline(*child) && !child->isEnding()) found.push_back(child);
+        if (isOutline(*child) && !child->isBeingDestroyed()) found.push_back(child);
     return found;
 }
 

@@ -5,8 +5,8 @@
 
 using namespace engine;
 
-std::string EncryptionHelper::Encrypt(const std::string& text) { return encipherScript(text); }
-Bytes EncryptionHelper::Decrypt(const std::string& text) { return decipherScript(text); }
+std::string EncryptionHelper::Encrypt(const std::string& text) { return encryptScript(text); }
+Bytes EncryptionHelper::Decrypt(const std::string& text) { return decryptScript(text); }
 std::string EncryptionHelper::DecryptToString(const std::string& text) { return std::string(textOf(Decrypt(text))); }
 
 DESCRIBE(EncryptionHelper, Record) {

@@ -4,7 +4,7 @@
 
 namespace Varnholt {
 
-// Preloads all script texts before `LuaManager` starts. They stay enciphered until their module is required.
+// Preloads all script texts before `LuaManager` starts. They stay encrypted until their module is required.
 class HotUpdateLua : public Framework::MonoSingleton<HotUpdateLua>, public Framework::IInitializable {
 public:
     static std::shared_ptr<LuaManager::Texts>& frameTextContents(); // shared with `LuaManager`

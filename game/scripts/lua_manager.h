@@ -9,7 +9,7 @@ namespace Varnholt {
 // Runs the game's scripts: owns the Lua machine, loads modules and hot fixes, and calls the scripts' app each frame.
 class LuaManager : public Framework::MonoSingleton<LuaManager>, public Framework::IInitializable {
 public:
-    using Texts = std::map<std::string, engine::Keep<engine::TextAsset>>; // module path -> enciphered text
+    using Texts = std::map<std::string, engine::Keep<engine::TextAsset>>; // module path -> encrypted text
 
     std::unique_ptr<engine::Vm> luaEnv;
     engine::Keep<engine::Table> App;

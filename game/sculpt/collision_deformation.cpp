@@ -42,7 +42,7 @@ void Plastrel_CollisionDeformation::bruise(Plastrel_ModelBindingHelper& binding,
     bool isActive = muscle && muscle->ragdoll() && muscle->ragdoll()->mode() == RagdollController::Mode::Active;
     if (!isActive && !evenIfLimp) return;
     if (SkinnedMeshRenderer* skin = model->skinnedMeshRenderer) {
-        SkinPlace place = nearestPlace(*skin, limb, limb.toLocal(rayStart));
+        SkinPoint place = nearestSkinPoint(*skin, limb, limb.toLocal(rayStart));
         if (place.triangle >= 0) hitPos = place.point;
     }
     plastrel_Realtime->Kdt_OnCustomHitSculpting(model, hitPos, hitNormal, config->raiseBrush, radius, indentity, false);

@@ -155,7 +155,7 @@ void Plastrel_Model::RefreshEntireMesh(bool trisGoFirst) {
 }
 
 void Plastrel_Model::RefreshMeshCollider() {
-    if (meshCollider) renewMesh(*meshCollider, mesh());
+    if (meshCollider) setMeshAsync(*meshCollider, mesh());
 }
 
 void Plastrel_Model::UpdateBakeVertices() {

@@ -69,7 +69,7 @@ Routine Plastrel_Model::RegisterModelAsync(bool includeInitialData) {
     if (!isInitialized && createNewReference && shared->vertices.size() > maxAtOnce) {
         auto aside = inPool([reading] {
             MeshReading made = reading.done();
-            if (!made.isFilter) made.places = mapSkin(*made.mesh); // otherwise the first blow would wait for it
+            if (!made.isFilter) made.places = indexSkin(*made.mesh); // otherwise the first blow would wait for it
             return made;
         });
         reading = co_await aside;

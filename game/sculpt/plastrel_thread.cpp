@@ -50,7 +50,7 @@ SculptingInputData& SculptingInputData::operator=(const SculptingInputData& othe
 void SculptingInputData::takePose() {
     if (modelInput && modelInput->useBakeVertices && modelInput->skinnedMeshRenderer &&
         modelInput->skinnedMeshRenderer->sharedMesh)
-        pose = std::make_shared<engine::SkinPose>(engine::poseNow(*modelInput->skinnedMeshRenderer));
+        pose = std::make_shared<engine::SkinPose>(engine::currentPose(*modelInput->skinnedMeshRenderer));
 }
 
 // --- the component
@@ -169,8 +169,8 @@ void Plastrel_Thread::makePass() {
 // thousand vertices.
 SculptedLook Plastrel_Thread::changesIn(SculptedLook look) {
     constexpr size_t maxModels = 4;
-    auto former =
-        std::ranges::find_if(known, [&](auto& one) { return one.model.lifeOrNone() == look.model.lifeOrNone(); });
+    auto former = std::ranges::find_if(
+        known, [&](auto& one) { return one.model.identityOrNull() == look.model.identityOrNull(); });
     SculptedLook news = former == known.end() ? look : look.since(*former);
     if (former != known.end()) known.erase(former);
     if (known.size() >= maxModels) known.erase(known.begin());
@@ -182,7 +182,7 @@ SculptedLook Plastrel_Thread::changesIn(SculptedLook look) {
 void Plastrel_Thread::displayLater(SculptedLook look) {
     std::lock_guard guard(lock);
     auto former = std::find_if(looks.begin(), looks.end(),
-                               [&](auto& one) { return one.model.lifeOrNone() == look.model.lifeOrNone(); });
+                               [&](auto& one) { return one.model.identityOrNull() == look.model.identityOrNull(); });
     if (former != looks.end()) {
         former->add(std::move(look));
         return;
@@ -295,15 +295,15 @@ void Plastrel_Thread::enqueueHealing(SculptingInputData& sid) {
 
 bool Plastrel_Thread::isQueued(const Plastrel_Model& model) {
     std::lock_guard guard(lock);
-    return std::ranges::any_of(queued,
-                               [&](const Work& work) { return work.stroke->modelInput.lifeOrNone() == model.life(); });
+    return std::ranges::any_of(
+        queued, [&](const Work& work) { return work.stroke->modelInput.identityOrNull() == model.life(); });
 }
 
 void Plastrel_Thread::forget(Plastrel_Model& model) {
     if (Plastrel_Thread* worker = Instance()) {
         std::lock_guard guard(worker->lock);
         std::erase_if(worker->held,
-                      [&](const Work& work) { return work.stroke->modelInput.lifeOrNone() == model.life(); });
+                      [&](const Work& work) { return work.stroke->modelInput.identityOrNull() == model.life(); });
         worker->drop(model, true);
     }
     SculptingPause pause(model.world()); // waits for the running pass
@@ -314,14 +314,14 @@ void Plastrel_Thread::takeBack(const Plastrel_Model& model) {
     if (!worker) return;
     std::lock_guard guard(worker->lock);
     for (Work& work : worker->held)
-        if (work.stroke->modelInput.lifeOrNone() == model.life()) work.passes = 0;
+        if (work.stroke->modelInput.identityOrNull() == model.life()) work.passes = 0;
     worker->drop(model, false);
 }
 
 void Plastrel_Thread::drop(const Plastrel_Model& model, bool withBlows) {
     std::erase_if(queued, [&](const Work& work) {
         bool isBlow = work.stroke->isCustomHit || work.stroke->isHealing || work.stroke->shapeBrushEnabled;
-        if (work.stroke->modelInput.lifeOrNone() != model.life() || (isBlow && !withBlows)) return false;
+        if (work.stroke->modelInput.identityOrNull() != model.life() || (isBlow && !withBlows)) return false;
         threadProcessTimes -= work.passes;
         return true;
     });

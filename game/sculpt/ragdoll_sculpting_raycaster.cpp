@@ -54,7 +54,8 @@ Keep<SculptingInputData> RagdollSculptingRaycaster::GetSculptingInputFromRay(Ray
     stroke->worldPoint = hit.point;
     stroke->normalVector = hit.normal;
     if (model.skinnedMeshRenderer) // the ray hits a collider of the limb, but the skin lies around it
-        if (SkinPlace place = nearestPlace(*model.skinnedMeshRenderer, *hit.object(), hit.object()->toLocal(hit.point));
+        if (SkinPoint place =
+                nearestSkinPoint(*model.skinnedMeshRenderer, *hit.object(), hit.object()->toLocal(hit.point));
             place.triangle >= 0)
             stroke->worldPoint = place.point;
     stroke->modelInput = model;

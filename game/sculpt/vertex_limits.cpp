@@ -140,7 +140,7 @@ std::optional<Vertices> Plastrel_Thread::Kd_ProcessShape(const SculptingInputDat
     bool hasMoved = false;
     const Vertices &stored = model.storedModelData->m_vertices, &normals = model.atRest().m_normals;
     for (size_t j = 0; j < hits.size(); ++j) {
-        if (hits[j].collider.lifeOrNone() == nullptr) continue;
+        if (hits[j].collider.identityOrNull() == nullptr) continue;
         size_t k = size_t(bound[j]);
         Vector3 seen = model.useBakeVertices && k < model.bakeVertices.size() ? model.bakeVertices[k] : before[k];
         Vector3 world = Transformations::TransformPoint(sid.modelTransformData, seen);

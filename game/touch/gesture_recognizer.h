@@ -1,14 +1,14 @@
 #pragma once
 
 #include "engine/input/input.h"
-#include "engine/scene/the_one.h"
+#include "engine/scene/singleton_component.h"
 
 namespace Palmvane {
 
 // Recognizes pinches, rotations and pans with two fingers, and swipes and double taps with one finger.
 class GestureRecognizer : public engine::Component {
 public:
-    static inline engine::TheOne<GestureRecognizer> Instance;
+    static inline engine::SingletonComponent<GestureRecognizer> Instance;
     // Change of the distance between the fingers, in pixels.
     static inline engine::PerWorld<engine::Event<float>> OnPinchGesture;
     static inline engine::PerWorld<engine::Event<float>> OnRotationGesture;        // degrees, counter-clockwise

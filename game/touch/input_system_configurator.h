@@ -1,13 +1,13 @@
 #pragma once
 
-#include "engine/scene/the_one.h"
+#include "engine/scene/singleton_component.h"
 
 namespace Palmvane {
 
 // Enables touch input when the scene starts, and configures the components that use it.
 class InputSystemConfigurator : public engine::Component {
 public:
-    static inline engine::TheOne<InputSystemConfigurator> Instance;
+    static inline engine::SingletonComponent<InputSystemConfigurator> Instance;
     static inline engine::PerWorld<engine::Event<>> OnConfigurationApplied;
     static inline engine::PerWorld<engine::Event<const std::string&>> OnConfigurationError;
 

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "engine/input/input.h"
-#include "engine/scene/the_one.h"
+#include "engine/scene/singleton_component.h"
 
 #include <deque>
 
@@ -34,7 +34,7 @@ class MobileInputManager : public engine::Component {
 public:
     template <class... Arguments> using Signal = engine::PerWorld<engine::Event<Arguments...>>;
     using Position = engine::Vector2;
-    static inline engine::TheOne<MobileInputManager> Instance;
+    static inline engine::SingletonComponent<MobileInputManager> Instance;
     static inline Signal<const TouchInfo&> OnTouchBegan, OnTouchMoved, OnTouchEnded;
     static inline Signal<Position> OnUITouch, OnWorldTouch, OnSingleTap;
     static inline Signal<Position> OnLongPressStart, OnLongPressEnd;

@@ -2,7 +2,7 @@
 
 #include "game/touch/ui_click_handler.h"
 
-#include "engine/scene/the_one.h"
+#include "engine/scene/singleton_component.h"
 
 #include <deque>
 
@@ -17,7 +17,7 @@ struct InteractionRecord {
 // Observes all buttons that have a UIClickHandler: counts interactions, keeps a history, and forwards them as events.
 class UIInteractionManager : public engine::Component {
 public:
-    static inline engine::TheOne<UIInteractionManager> Instance;
+    static inline engine::SingletonComponent<UIInteractionManager> Instance;
     bool enableGlobalTracking = true, enableUIDebug = false;
     int maxInteractionHistory = 100;
     engine::Event<std::string> OnAnyUIClick, OnAnyUILongPress, OnAnyUIDoubleClick;

@@ -155,7 +155,7 @@ void Cabinet::OnReputationButtonPressed(int index, int) {
         if (button && button->index != index) button->SetButtonState(PressableButtonState::Normal);
     pressedLevelButton = propLevelButtons[size_t(index)];
     if (pressedLevelButton) pressedLevelButton->SetButtonState(judge(index));
-    if (enc) enc->demand("create_item_in_grid", index);
+    if (enc) enc->callRequired("create_item_in_grid", index);
 }
 
 void Cabinet::ReputationButtonSimulatePress(int index) {

@@ -9,7 +9,7 @@ using namespace engine;
 std::vector<Ref<SceneObject>> CircularArranger::items() const {
     std::vector<Ref<SceneObject>> staying;
     for (SceneObject* child : object().children())
-        if (!child->isEnding()) staying.push_back(child);
+        if (!child->isBeingDestroyed()) staying.push_back(child);
     return staying;
 }
 

@@ -15,7 +15,7 @@ template <class Call> std::array<float, 2> DynamicWidth::fit(Call&& fitOne) {
     auto children = object().children();
     for (SceneObject* child : children) {
         auto* rectangle = child->get<Rectangle>();
-        if (!rectangle || !child->isActive() || child->isEnding()) continue;
+        if (!rectangle || !child->isActive() || child->isBeingDestroyed()) continue;
         if (std::find(blackList.begin(), blackList.end(), child) != blackList.end()) continue;
         fitOne(*rectangle, child->get<DynamicWidth>());
         Rect r = rectangle->rect();

@@ -130,7 +130,7 @@ void MultiLangManager::selectLanguage(size_t language) {
     currentLanguage = language;
     std::string letters; // rendered before they are needed
     for (auto& item : knownLanguages[currentLanguage].texts.multiLangItems) letters += item.value;
-    drawLettersAhead(*Font::standard(), letters);
+    prerenderLetters(*Font::standard(), letters);
 }
 
 std::vector<std::string> MultiLangManager::languages() {

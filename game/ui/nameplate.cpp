@@ -17,7 +17,7 @@ void NameplateController::setReputation(int value) {
 }
 
 void NameplateController::tell(const char* function, int value) {
-    if (enc) enc->demand(function, value);
+    if (enc) enc->callRequired(function, value);
 }
 void NameplateController::RefreshGoldCoinAndReputation() {
     for (int64_t id : {80001, 80002}) Observer::Instance().Dispatch(id);

@@ -53,7 +53,7 @@ void PosMachine::setCurrentRate(int rate) {
     _currentRate = rate;
     if (_state != PosMachineState::Charging) return;
     if (tips) tips->setText(std::to_string(int64_t(Coin) * (100 + rate) / 100));
-    if (enc) enc->demand("update_charge_probability", rate);
+    if (enc) enc->callRequired("update_charge_probability", rate);
 }
 
 void PosMachine::ResetButtonPressState() {
@@ -77,7 +77,7 @@ void PosMachine::TriggerPressByUI(int index) {
 void PosMachine::onTriggerEnter(Collider& other) {
     if (_state != PosMachineState::Charging || other.object().tag() != "BankCard") return;
     pressedIndex = -1;
-    if (enc) enc->demand("try_charge");
+    if (enc) enc->callRequired("try_charge");
 }
 
 void PosMachine::ShowTips() {

@@ -30,5 +30,5 @@ public:
     void onDisable() override { standstill.reset(); }
 
 private:
-    std::optional<engine::Standstill> standstill;
+    std::optional<engine::TimeStop> standstill;
 };

@@ -11,7 +11,7 @@ static bool contains(const std::string& name, const std::string& part) { return 
 
 void BulletInsert::onTriggerEnter(Collider& collider) {
     Ref<Grabbable> round = grabbableOf(collider);
-    if (!round || round->object().isEnding() || !contains(round->object().name(), AcceptBulletName)) return;
+    if (!round || round->object().isBeingDestroyed() || !contains(round->object().name(), AcceptBulletName)) return;
     if (!Weapon || Weapon->GetBulletCount() >= Weapon->MaxInternalAmmo) return;
     Ref<BulletInsert> self(this);
     round->DropItem(false, true, false);

@@ -72,7 +72,8 @@ void MagazineSlide::onStep() {
 }
 
 void MagazineSlide::onAfterFrame() {
-    if (!HeldMagazine && (HeldMagazine.lifeOrNone() || magazineInPlace)) clearMagazine(); // destroyed while attached
+    if (!HeldMagazine && (HeldMagazine.identityOrNull() || magazineInPlace))
+        clearMagazine(); // destroyed while attached
     giveToHand();
     if (!HeldMagazine) return;
     SceneObject& magazine = HeldMagazine->object();

@@ -25,7 +25,7 @@ void RaycastWeapon::onDisable() { stopShot(); }
 // --- trigger and buttons
 
 void RaycastWeapon::OnTrigger(float triggerValue) {
-    if (!isMeant()) return; // the other hand only steadies the weapon
+    if (!isFromPrimaryHand()) return; // the other hand only steadies the weapon
     Ref<RaycastWeapon> self(this);
     float pull = clamp01(triggerValue);
     if (TriggerTransform) TriggerTransform->setLocalEulerAngles({pull * 15, 0, 0});
@@ -43,7 +43,7 @@ void RaycastWeapon::OnTrigger(float triggerValue) {
 }
 
 bool RaycastWeapon::isPressed(const std::vector<GrabbedControllerBinding>& controls) const {
-    Grabber* hand = meantHand();
+    Grabber* hand = primaryHand();
     return hand && input && std::any_of(controls.begin(), controls.end(), [&](auto binding) {
                return input->GetGrabbedControllerBinding(binding, hand->HandSide);
            });
@@ -65,7 +65,7 @@ void RaycastWeapon::EjectMagazine() {
 
 // Vibrates the controller, so that the player feels what the weapon did.
 void RaycastWeapon::vibrate(float amplitude, float duration) {
-    Grabber* hand = meantHand() ? meantHand() : thisGrabber.get();
+    Grabber* hand = primaryHand() ? primaryHand() : thisGrabber.get();
     if (hand && input) input->VibrateController(0.1f, amplitude, duration, hand->HandSide);
 }
 
@@ -156,7 +156,7 @@ int RaycastWeapon::GetBulletCount() {
     if (ReloadMethod == ReloadType::InternalAmmo) return int(InternalAmmo);
     auto rounds = object().allInChildren<Bullet>();
     return int(std::count_if(rounds.begin(), rounds.end(), [](Bullet* round) {
-        return round->isActive() && !round->isEnding() && !round->object().isEnding();
+        return round->isActive() && !round->isBeingDestroyed() && !round->object().isBeingDestroyed();
     }));
 }
 
@@ -165,7 +165,7 @@ void RaycastWeapon::RemoveBullet() {
     if (ReloadMethod == ReloadType::InternalAmmo) --InternalAmmo;
     else
         for (Bullet* round : object().allInChildren<Bullet>())
-            if (round->isActive() && !round->isEnding() && !round->object().isEnding()) {
+            if (round->isActive() && !round->isBeingDestroyed() && !round->object().isBeingDestroyed()) {
                 round->object().destroy();
                 break;
             }

@@ -38,7 +38,7 @@ void WeaponSlide::onDisable() {
     PlayerMovement::afterTeleport->remove(*this, &WeaponSlide::UnlockSlidePosition);
     lockedPosition.reset(); // `unfreeze` won't run any more
     pendingPosition.reset();
-    if (!isEnding()) setLoose(true);
+    if (!isBeingDestroyed()) setLoose(true);
 }
 
 bool WeaponSlide::isInHands() const {

@@ -57,7 +57,7 @@ struct FullHands {
         return *side.item;
     }
     // Checks for some seconds that the grip of each held item stays at its controller.
-    void expectInPlace(const std::string& during, float seconds, float metres) {
+    void expectItemsInHands(const std::string& during, float seconds, float metres) {
         for (float t = 0; t < seconds; t += frame) {
             world.frame(frame);
             for (Side& side : sides) {
@@ -77,7 +77,7 @@ struct FullHands {
         }
     }
 
-    PlayWorld world;
+    GameWorld world;
     float frame;
     engine::Ref<engine::SceneObject> player;
     engine::Vector2 walks{0}, turns{0};

@@ -29,7 +29,7 @@ std::optional<ServerMessage> readAsServer(ByteView message) {
         if (crc16(body) != check || body.size() < 4) return std::nullopt;
         Bytes from(start.begin(), start.end());
         std::copy_n(body.begin(), 4, from.begin());
-        body = decipher(Cipher::Aes128Cfb, ByteView(body).subspan(4), viewOf(key), from);
+        body = decrypt(Cipher::Aes128Cfb, ByteView(body).subspan(4), viewOf(key), from);
     }
     if (body.size() < 2) return std::nullopt;
     return ServerMessage{body[0] << 8 | body[1], std::string(body.begin() + 2, body.end())};

@@ -9,9 +9,9 @@
 #include "tests/support/test_world.h"
 
 // A world in which components run in the game's order, with helpers that create boxes and grabbable items.
-class PlayWorld : public TestWorld {
+class GameWorld : public TestWorld {
 public:
-    PlayWorld() {
+    GameWorld() {
         setRanks(gameRanks());
         input = Hestan::InputBridge::Instance();
     }
@@ -41,7 +41,7 @@ public:
 // A hand like those of the player's rig: a grabber with its trigger. If `physical`, its parent is a body that follows
 // `target`.
 struct TestHand {
-    TestHand(PlayWorld& world, Hestan::ControllerHand side, engine::Vector3 position, bool physical = false)
+    TestHand(GameWorld& world, Hestan::ControllerHand side, engine::Vector3 position, bool physical = false)
         : world(world), right(side == Hestan::ControllerHand::Right),
           target(world.create(right ? "RightAnchor" : "LeftAnchor")) {
         target.setPosition(position);
@@ -86,7 +86,7 @@ struct TestHand {
         }
     }
 
-    PlayWorld& world;
+    GameWorld& world;
     bool right;
     engine::SceneObject& target;
     engine::Ref<Hestan::Grabber> grabber;

@@ -11,7 +11,7 @@ namespace engine::gl {
 
 static bool isGone = false;
 
-void outliveDesktop() {
+void surviveDisplayLoss() {
     // Called when another program has destroyed the window, for example.
     XSetErrorHandler([](::Display* display, XErrorEvent* error) {
         char why[128] = "";
@@ -26,7 +26,7 @@ void outliveDesktop() {
     });
 }
 
-bool isDesktopGone(SDL_Window* window) {
+bool isDisplayLost(SDL_Window* window) {
     if (isGone || !window) return isGone;
     SDL_SysWMinfo info;
     SDL_VERSION(&info.version);

@@ -8,7 +8,7 @@ namespace engine::gl {
 
 // Call before SDL initialises its video. Later calls that need a lost display then throw an Error, so that the game can
 // save.
-void outliveDesktop();
-bool isDesktopGone(SDL_Window* window); // if true, don't use the window any more, not even to close it
+void surviveDisplayLoss();
+bool isDisplayLost(SDL_Window* window); // if true, don't use the window any more, not even to close it
 
 }

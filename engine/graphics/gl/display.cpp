@@ -93,7 +93,7 @@ Display::Display(World& world, const Options& options) : inside(std::make_shared
 
 Display::~Display() {
     if (gl::Painter::get().screen == inside->screen.get()) gl::Painter::get().end();
-    if (inside->options.window && !gl::isDesktopGone(inside->options.window))
+    if (inside->options.window && !gl::isDisplayLost(inside->options.window))
         guarded("the end of the drawing", gl::closeWindow);
 }
 
@@ -143,7 +143,7 @@ void Display::draw() {
 
 void Display::present() {
     SDL_Window* window = inside->options.window;
-    if (!window || gl::isDesktopGone(window)) return;
+    if (!window || gl::isDisplayLost(window)) return;
     Vector2 size = inside->windowSize();
     gl::Painter& painter = gl::Painter::get();
     if (!inside->windowMaterial) inside->windowMaterial = Material::of("Window");
@@ -159,7 +159,7 @@ void Display::present() {
     painter.screen = inside->screen;
     gl::encode(true);
     inside->timing.presentCalled = uint64_t(std::chrono::steady_clock::now().time_since_epoch().count());
-    if (gl::isDesktopGone(window)) return; // it may have ended since the first check
+    if (gl::isDisplayLost(window)) return; // it may have ended since the first check
     SDL_GL_SwapWindow(window);
     inside->timing.frameComplete = uint64_t(std::chrono::steady_clock::now().time_since_epoch().count());
     if (!isWorn && size.x > 0 && size.y > 0 && size != screenSize())

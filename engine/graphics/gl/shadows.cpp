@@ -77,8 +77,9 @@ bool ShadowMap::isStill(Renderer& renderer, const Bounds& bounds) {
     Still& one = still[&renderer];
     one.viewNumber = viewNumber;
     bool isSame = one.renderer.get() == &renderer && one.mesh.get() == mesh && one.meshVersion == version &&
-                  one.slots == slots && (one.placeVersion == object.placeVersion() || one.matrix == object.matrix());
-    one.placeVersion = object.placeVersion();
+                  one.slots == slots &&
+                  (one.transformVersion == object.transformVersion() || one.matrix == object.matrix());
+    one.transformVersion = object.transformVersion();
     if (!isSame) {
         // Waits longer for objects that move now and then, such as a clock's hand.
         if (one.isDrawn) invalidate(one.place), one.patience = std::min(one.patience * 2, 480);

@@ -33,7 +33,7 @@ private:
     struct Still {
         Ref<Renderer> renderer;
         Ref<Mesh> mesh;
-        uint32_t meshVersion = 0, placeVersion = 0;
+        uint32_t meshVersion = 0, transformVersion = 0;
         uint32_t slots = 0; // bit mask of the material slots that cast shadows
         Matrix matrix{1};
         Bounds place; // in the light's space

@@ -87,7 +87,7 @@ void Scenery::gatherRenderers(Camera& camera, bool twoEyes) {
         DrawItem item;
         item.mesh = mesh;
         item.matrix = renderer.shownMatrix();
-        item.block = renderer.blockOrNone(-1);
+        item.block = renderer.findBlock(-1);
         item.renderer = &renderer;
         item.sortingOrder = renderer.sortingOrder;
         item.layer = uint8_t(renderer.object().layer());
@@ -100,7 +100,7 @@ void Scenery::gatherRenderers(Camera& camera, bool twoEyes) {
             item.submesh = std::min(slot, submeshes - 1);
             item.material = renderer.sharedMaterial(slot);
             if (item.material && item.material->renderQueue() > lastQueue) continue;
-            item.slotBlock = renderer.blockOrNone(slot);
+            item.slotBlock = renderer.findBlock(slot);
             add(item, bounds, eye, isSeen, casts);
         }
     });
@@ -155,7 +155,7 @@ void Scenery::add(const DrawItem& from, const Bounds& bounds, const Vector3& eye
     item.isSeen = isSeen;
     item.castShadows = casts && item.queue <= lastOpaqueQueue;
     item.away =
-        from.distance >= 0 ? from.distance : distance(from.isRuled ? Vector3(from.matrix[3]) : bounds.center, eye);
+        from.distance >= 0 ? from.distance : distance(from.keepsOrder ? Vector3(from.matrix[3]) : bounds.center, eye);
     item.isMirrored = from.renderer ? from.renderer->isMirrored() : glm::determinant(glm::mat3(from.matrix)) < 0;
     for (size_t i = 0; i < lightReaches.size(); ++i) {
         const Reach& light = lightReaches[i];

@@ -162,7 +162,7 @@ TEST_F(ContentTest, PackedContentReadsLikeItsFolder) {
     ASSERT_TRUE(world.runUntil([&] { return scripts->isDone(); }));
     ASSERT_EQ(scripts->results.size(), 1u) << scripts->failure;
     EXPECT_EQ(content().locations({"luascripts"})[0]->key, "app/main");
-    EXPECT_EQ(textOf(decipherScript(static_cast<TextAsset*>(scripts->result())->text)), "return '你好'");
+    EXPECT_EQ(textOf(decryptScript(static_cast<TextAsset*>(scripts->result())->text)), "return '你好'");
 
     EXPECT_EQ(pack().second, ""); // nothing changed
     files::write(source / "notes/pen.txt", std::string_view("a red pen"));
@@ -208,7 +208,7 @@ TEST_F(ContentTest, PropAndItsScriptMayShareAName) {
     deployment().load(root / "deployment.json");
     content().addFolder(root);
     EXPECT_EQ(content().load<Template>("props/pen")->instantiate(world).name(), "Pen(Clone)");
-    EXPECT_EQ(textOf(decipherScript(content().load<TextAsset>("props/pen")->text)), "return 'ink'");
+    EXPECT_EQ(textOf(decryptScript(content().load<TextAsset>("props/pen")->text)), "return 'ink'");
 }
 
 TEST_F(ContentTest, FoldersCanBePackedEncrypted) {
@@ -220,13 +220,13 @@ TEST_F(ContentTest, FoldersCanBePackedEncrypted) {
     auto isReadable = [&] { return files::readText(root / "ab/notes.bundle").find("a pen") != std::string::npos; };
     ASSERT_TRUE(pack().first);
     EXPECT_TRUE(isReadable());
-    auto [packed, said] = pack("--encipher notes");
+    auto [packed, said] = pack("--encrypt notes");
     ASSERT_TRUE(packed) << said;
     EXPECT_FALSE(isReadable());
     deployment().load(root / "deployment.json");
     content().addFolder(root);
     EXPECT_EQ(content().load<TextAsset>("notes/pen")->text, "a pen");
-    EXPECT_NE(pack("--encipher nots").second.find("has no such folder"), std::string::npos);
+    EXPECT_NE(pack("--encrypt nots").second.find("has no such folder"), std::string::npos);
 }
 
 TEST_F(ContentTest, PackerNamesTheLocationOfAMistake) {
@@ -515,10 +515,10 @@ TEST_F(ContentTest, RemoteContentIsCheckedStoredAndUpdated) {
     auto updates = content().findUpdates().wait();
     ASSERT_EQ(updates.size(), 1u);
     content().update(updates).wait();
-    EXPECT_FALSE(content().takeNewer(true)); // its bundles aren't downloaded yet
+    EXPECT_FALSE(content().switchToNewest(true)); // its bundles aren't downloaded yet
     EXPECT_EQ(content().load<TextAsset>("notes/pen")->text, "a pen");
     EXPECT_EQ(content().download(content().newest()[0]->keys)->wait().status, LoadStatus::Succeeded);
-    EXPECT_TRUE(content().takeNewer(true));
+    EXPECT_TRUE(content().switchToNewest(true));
     EXPECT_EQ(content().load<TextAsset>("notes/pen")->text, "a blue pen");
 
     files::write(source / "notes/pen.txt", std::string_view("a bad pen"));
@@ -528,7 +528,7 @@ TEST_F(ContentTest, RemoteContentIsCheckedStoredAndUpdated) {
     auto bad = content().download(content().newest()[0]->keys);
     bad->wait();
     EXPECT_EQ(bad->status, LoadStatus::Failed);
-    EXPECT_FALSE(content().takeNewer(true));
+    EXPECT_FALSE(content().switchToNewest(true));
     EXPECT_EQ(content().load<TextAsset>("notes/pen")->text, "a blue pen");
     EXPECT_NE(bad->failure.find("Unable to load asset bundle from : "), std::string::npos) << bad->failure;
     files::write(root / "ab/catalog_7.json", std::string_view("{}")); // an incomplete upload: the current catalog stays

@@ -20,12 +20,12 @@ TEST(Shelves, KeepTheContentsOfBlocksThatGrowAndShrink) {
         size_t i = random() % blocks.size(),
                size = random() % 10 ? random() % 100 : random() % 5000; // empty, small and heap-allocated blocks
         Block& block = blocks[i];
-        void* place = changePlace(block.place, block.size, size);
+        void* place = reallocateSmall(block.place, block.size, size);
         ASSERT_EQ(place != nullptr, size > 0);
         for (size_t k = 0; k < std::min(size, block.size); ++k)
             ASSERT_EQ(static_cast<unsigned char*>(place)[k], i % 251);
         if (place) std::memset(place, int(i % 251), size);
         block = {place, size};
     }
-    for (Block& block : blocks) changePlace(block.place, block.size, 0);
+    for (Block& block : blocks) reallocateSmall(block.place, block.size, 0);
 }

@@ -11,7 +11,7 @@ using Hestan::InputBridge;
 
 struct WornHeadset : testing::Test {
     ScriptedHeadset player;
-    PlayWorld world;
+    GameWorld world;
     Input& input = world.part<Input>();
     Display display{world, {.width = 64, .height = 48}};
     Headset headset{world, display};
@@ -202,7 +202,7 @@ TEST_F(WornHeadset, GameTimeFollowsTheDisplayedFrames) {
 TEST(Headset, IsFoundWhenPluggedInAfterTheStart) {
     ScriptedHeadset player;
     player.isPluggedIn = false;
-    PlayWorld world;
+    GameWorld world;
     Display display(world, {.width = 64, .height = 48});
     Headset headset(world, display);
     for (int i = 0; i < 400; ++i) {
@@ -216,7 +216,7 @@ TEST(Headset, VulkanOnlyRuntimeIsLoggedAndTheGameStaysOnTheDesktop) {
     ScriptedHeadset player;
     player.extensions = {"XR_KHR_vulkan_enable2"};
     EXPECT_FALSE(Headset::wantsGlx());
-    PlayWorld world;
+    GameWorld world;
     Display display(world, {.width = 64, .height = 48});
     Headset headset(world, display);
     std::string log;

@@ -27,7 +27,7 @@ TEST(Cipher, MatchesPublishedTestVectors) {
     for (uint8_t i = 0; i < 32; ++i) key.push_back(i);
     Bytes plain;
     for (int i = 0; i < 16; ++i) plain.push_back(uint8_t(i * 0x11));
-    EXPECT_EQ(hexOf(encipher(Cipher::Aes256Ecb, plain, key)).substr(0, 32), "8ea2b7ca516745bfeafc49904b496089");
+    EXPECT_EQ(hexOf(encrypt(Cipher::Aes256Ecb, plain, key)).substr(0, 32), "8ea2b7ca516745bfeafc49904b496089");
     EXPECT_EQ(hexOf(md5(viewOf("abc"))), "900150983cd24fb0d6963f7d28e17f72");
     EXPECT_EQ(hexOf(sha256(viewOf("abc"))).substr(0, 16), "ba7816bf8f01cfea");
     EXPECT_EQ(crc32(viewOf("123456789")), 0xcbf43926u);
@@ -45,13 +45,13 @@ TEST(Cipher, RestoresThePlainTextAndRefusesInvalidInput) {
         ByteView key = viewOf(cipher == Cipher::Aes256Ecb ? key32 : key16),
                  from = cipher == Cipher::Aes256Ecb ? ByteView() : viewOf(start);
         for (size_t size : {0, 1, 15, 16, 17, 1000}) {
-            Bytes plain(size, 'x'), secret = encipher(cipher, plain, key, from);
+            Bytes plain(size, 'x'), secret = encrypt(cipher, plain, key, from);
             EXPECT_EQ(secret.size(), size / 16 * 16 + 16);
-            EXPECT_EQ(decipher(cipher, secret, key, from), plain);
+            EXPECT_EQ(decrypt(cipher, secret, key, from), plain);
         }
-        EXPECT_THROW(decipher(cipher, Bytes(17), key, from), Error);
-        EXPECT_THROW(decipher(cipher, {}, key, from), Error);
-        EXPECT_THROW(encipher(cipher, Bytes(1), viewOf("short"), from), Error);
+        EXPECT_THROW(decrypt(cipher, Bytes(17), key, from), Error);
+        EXPECT_THROW(decrypt(cipher, {}, key, from), Error);
+        EXPECT_THROW(encrypt(cipher, Bytes(1), viewOf("short"), from), Error);
     }
 }
 
@@ -108,12 +108,11 @@ TEST(Http, ReturnsAnswersAndDescribesFailures) {
         HttpRequest request;
         HttpResult result;
     };
-    for (auto& [request, result] :
-         {Case{{.url = server.at("/nothing")}, HttpResult::ProtocolError},
-          Case{{.url = server.at("/round"), .mostRedirects = 3}, HttpResult::ConnectionError},
-          Case{{.url = server.at("/slow"), .timeout = 0.1f}, HttpResult::ConnectionError},
-          Case{{.url = server.at("/big"), .mostBytes = 4000}, HttpResult::DataProcessingError},
-          Case{{.url = "http://127.0.0.1:1/"}, HttpResult::ConnectionError}}) {
+    for (auto& [request, result] : {Case{{.url = server.at("/nothing")}, HttpResult::ProtocolError},
+                                    Case{{.url = server.at("/round"), .maxRedirects = 3}, HttpResult::ConnectionError},
+                                    Case{{.url = server.at("/slow"), .timeout = 0.1f}, HttpResult::ConnectionError},
+                                    Case{{.url = server.at("/big"), .maxBytes = 4000}, HttpResult::DataProcessingError},
+                                    Case{{.url = "http://127.0.0.1:1/"}, HttpResult::ConnectionError}}) {
         auto response = http::send(request).wait();
         EXPECT_EQ(response.result, result) << request.url;
         EXPECT_FALSE(response.error.empty());
@@ -185,7 +184,7 @@ TEST(Http, ReportsFailedStorageAndLeavesNoFile) {
     EXPECT_EQ(below.result, HttpResult::DataProcessingError);
     EXPECT_FALSE(below.error.empty());
     auto huge =
-        http::send({.url = server.at("/endless"), .file = folder / "huge", .resume = true, .mostBytes = UINT64_MAX})
+        http::send({.url = server.at("/endless"), .file = folder / "huge", .resume = true, .maxBytes = UINT64_MAX})
             .wait();
     EXPECT_EQ(huge.result, HttpResult::DataProcessingError);
     EXPECT_NE(huge.error.find("there is no room for huge"), std::string::npos) << huge.error;

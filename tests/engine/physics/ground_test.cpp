@@ -148,7 +148,7 @@ TEST(Ground, GunsStuckInATableComeOut) {
 TEST(Ground, JumpingBodiesPushNothing) {
     struct Case {
         const char* what;
-        bool isAnnounced, isDriven; // `jumped` is called; `moveTo` drives the hand
+        bool isAnnounced, isDriven; // `markTeleported` is called; `moveTo` drives the hand
     };
     for (auto& c : std::vector<Case>{{"a tracked hand moves", false, false},
                                      {"a written hand jumps", true, false},
@@ -163,7 +163,7 @@ TEST(Ground, JumpingBodiesPushNothing) {
         world.run(0.5);
         if (c.isDriven) bodyOf(hand).moveTo({0, 0.1f, 0});
         rig.setPosition({0.4f, 0, 0}); // to the other side of the glass
-        if (c.isAnnounced) jumped(rig);
+        if (c.isAnnounced) markTeleported(rig);
         float fastest = 0;
         for (int i = 0; i < 10; ++i) {
             world.frames(1, 0.02f);

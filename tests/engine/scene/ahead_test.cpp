@@ -38,7 +38,7 @@ std::vector<std::string> observe(int frames) {
     TestWorld world;
     putParty();
     Guest::lines.clear();
-    if (frames) buildAhead(world, {"party/party"});
+    if (frames) prebuild(world, {"party/party"});
     world.frames(frames);
     EXPECT_EQ(world.all<Guest>(true).size() + world.roots().size() + Guest::lines.size(), 0u)
         << "prebuilt objects must stay hidden";
@@ -77,9 +77,9 @@ TEST(Ahead, UnusedPrebuiltObjectsAreRemoved) {
     for (int frames : {0, 1, 9}) {
         TestWorld world;
         putParty();
-        buildAhead(world, {"party/party", "party/table"});
+        prebuild(world, {"party/party", "party/table"});
         world.frames(frames);
-        buildAhead(world, {"party/table"}); // the player goes somewhere else
+        prebuild(world, {"party/table"}); // the player goes somewhere else
         world.frames(1);
         EXPECT_LE(world.objectCount(), 2u);
     } // destroys the world
@@ -92,9 +92,9 @@ TEST(Ahead, TemplatesThatCannotBePrebuiltAreInstantiatedOnDemand) {
                   Template::parse(R"({"components": [{"type": "Guest", "host": "/Host"}]})", "party/late"));
     content().put("party/wrong",
                   Template::parse(R"({"children": [{}, {"components": [{"type": "Ghost"}]}]})", "party/wrong"));
-    buildAhead(world, {"party/wrong", "party/gone", "party/late"});
+    prebuild(world, {"party/wrong", "party/gone", "party/late"});
     world.frames(4);
-    SceneObject& host = world.create("Host"); // created after `buildAhead`
+    SceneObject& host = world.create("Host"); // created after `prebuild`
     EXPECT_EQ(content().load<Template>("party/late")->instantiate(world).get<Guest>()->host, &host);
     EXPECT_THROW(content().load<Template>("party/wrong")->instantiate(world), Error);
     world.frames(1);

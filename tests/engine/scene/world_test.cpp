@@ -61,7 +61,7 @@ TEST(World, CallbacksRunInOrder) {
     EXPECT_EQ(takeLines(), (Lines{"a disabled", "a enabled", "a frame", "a after"}));
     Ref<SceneObject> ref = room;
     room.destroy();
-    EXPECT_TRUE(ref && ref->isEnding());
+    EXPECT_TRUE(ref && ref->isBeingDestroyed());
     world.frames(1);
     EXPECT_FALSE(ref);
     EXPECT_EQ(takeLines(), (Lines{"a frame", "a after", "a disabled", "a destroyed"}));

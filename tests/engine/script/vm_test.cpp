@@ -309,7 +309,7 @@ TEST_F(ScriptTest, EndlessLoopsAreStopped) {
 #ifdef __SANITIZE_THREAD__
     GTEST_SKIP() << "the thread sanitizer delays signals until the next system call, which an endless loop never makes";
 #endif
-    vm.longestCall = 0.3f;
+    vm.maxCallTime = 0.3f;
     for (
         const char* loop : {
             "while true do end",
@@ -360,7 +360,7 @@ TEST_F(ScriptTest, EndlessLoopsAreStopped) {
     vm.setGlobal("load",
                  toValue(std::function<void()>([] { std::this_thread::sleep_for(std::chrono::milliseconds(900)); })));
     check("load() return true"); // time spent in C++ doesn't count
-    vm.longestCall = 0;
+    vm.maxCallTime = 0;
     check("local begin = os.clock() while os.clock() - begin < 0.8 do end return true");
 }
 
@@ -394,7 +394,7 @@ TEST_F(ScriptTest, StoredNumbersAreReadAsNumbers) {
 }
 
 TEST_F(ScriptTest, MemoryOfScriptsIsLimited) {
-    vm.mostMemory = 32 << 20;
+    vm.maxMemory = 32 << 20;
     for (const char* greedy : {"local t = {} while true do t[#t + 1] = {} end", "return ('x'):rep(1 << 30)",
                                "local s = 'x' while true do s = s .. s end"}) {
         EXPECT_THROW(vm.run(greedy), ScriptError) << greedy;
@@ -403,7 +403,7 @@ TEST_F(ScriptTest, MemoryOfScriptsIsLimited) {
     }
     check("return #('x'):rep(1 << 20) == 1 << 20");
     vm.setGlobal("full", toValue(std::function<void()>([this] { // the error's text needs memory, too
-                     vm.mostMemory = 0;
+                     vm.maxMemory = 0;
                      throw Error("no more");
                  })));
     try {

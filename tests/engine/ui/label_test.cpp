@@ -198,7 +198,7 @@ TEST_F(LabelTest, LettersArePreparedAFewPerFrame) {
         for (uint8_t pixel : font->page(0)->data()) inked += pixel > 128;
         return inked;
     };
-    drawLettersAhead(*font, "诊所血氧待治疗金币声望按键继续诊所");
+    prerenderLetters(*font, "诊所血氧待治疗金币声望按键继续诊所");
     world.frames(1);
     int first = inkedPixels();
     EXPECT_GT(first, 0);

@@ -292,7 +292,7 @@ TEST_F(Ads, TheQuitPanelPausesTheGameOnlyWhileItIsShown) {
 // The pause menu, an ad and a question can overlap in any order.
 TEST_F(Ads, TimeRunsAgainOnceNothingPausesIt) {
     world.clock.scale = 0.5f;
-    std::optional<Standstill> ad(world), question(world);
+    std::optional<TimeStop> ad(world), question(world);
     ad.reset();
     EXPECT_EQ(world.clock.scale, 0);
     question.reset();

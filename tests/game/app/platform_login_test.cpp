@@ -65,5 +65,5 @@ TEST(StoreReview, OpensTheStoreThatIsInstalled) {
     EXPECT_EQ(platform.openedLinks.size(), 2u);
     SceneObject& second = world.create("Second");
     second.add<AppStoreReviewManager>();
-    EXPECT_TRUE(second.isEnding());
+    EXPECT_TRUE(second.isBeingDestroyed());
 }

@@ -6,7 +6,7 @@
 using namespace engine;
 
 TEST(SetManager, AppliesSettingsFromScripts) {
-    PlayWorld world;
+    GameWorld world;
     auto& fader = world.create("Comfort").add<Hestan::SpeechFader>();
     auto& settings = world.create("SetManager").add<SetManager>();
     settings.speechFader = fader;
@@ -36,7 +36,7 @@ TEST(SetManager, AppliesSettingsFromScripts) {
 }
 
 TEST(SetManager, ClearedLoginStaysClearedAfterARestart) {
-    PlayWorld world;
+    GameWorld world;
     auto file = world.dataFolder / "settings.json";
     world.settings = std::make_unique<StoredSettings>(file);
     for (auto* key : {"CacheLogin", "IpadShake", "Scoring"}) world.settings->set(key, int64_t(3));

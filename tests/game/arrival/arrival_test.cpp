@@ -380,7 +380,7 @@ TEST_F(Arrival, AnEncryptedBundleIsStoredEncryptedAndRepairedWhenDamaged) {
     std::string secret = "the patient's secret";
     deployment().set("bundleKey", "0123456789abcdef");
     deployment().set("bundleStart", "fedcba9876543210");
-    Bytes plain = Bundle::pack({{"secret.txt", Bytes(secret.begin(), secret.end())}}), file = encipherBundle(plain);
+    Bytes plain = Bundle::pack({{"secret.txt", Bytes(secret.begin(), secret.end())}}), file = encryptBundle(plain);
     files::write(folder / "root1/ab/deep/secret.bundle", file);
     std::string url = "http://" + host + "/game/1/deep/secret.bundle";
     files::write(

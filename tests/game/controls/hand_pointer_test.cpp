@@ -31,7 +31,7 @@ DESCRIBE(HearsDrags, Component) {}
 
 // A panel 2 m in front of two hands with pointers. One panel unit is 1 cm.
 struct HandPointerTest : testing::Test {
-    PlayWorld world;
+    GameWorld world;
     Ref<VRUISystem> ui = VRUISystem::Instance();
     Canvas& canvas = world.create("Panel").add<Canvas>();
     SceneObject& left = world.create("LeftPointer");
@@ -442,7 +442,7 @@ TEST_F(HandPointerTest, CollidersReceiveClicksThroughPointerEvents) {
 }
 
 TEST(FingerKey, ClicksAndRepeatsWhileAFingerRestsInIt) {
-    PlayWorld world;
+    GameWorld world;
     SceneObject& buttonObject = world.create("Button");
     auto& button = buttonObject.add<Button>();
     SceneObject& key = world.create("Key", &buttonObject);

@@ -158,7 +158,7 @@ struct AnyOrder {
     }
 
     std::mt19937 random;
-    PlayWorld world;
+    GameWorld world;
     TestHand right{world, ControllerHand::Right, {0, 1, 0}}, left{world, ControllerHand::Left, {0.1f, 1, 0}};
     TestHand* hands[2] = {&right, &left};
     Ref<Grabbable> items[2], finger;

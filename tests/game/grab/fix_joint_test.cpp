@@ -17,7 +17,7 @@ TEST(FixJoint, SlidesToItsLimitOneWayAndComesOutTheOther) {
                  {PunctureType::Swab, -1, 0.02f},
                  {PunctureType::None, 1, 0}};
     for (auto& c : cases) {
-        PlayWorld world;
+        GameWorld world;
         Vm vm;
         SceneObject& bone = world.create("Bone");
         Grabbable& needle = world.item("Needle", {0, 1, 0}, Vector3(0.02f));
@@ -69,7 +69,7 @@ TEST(FixJoint, SlidesToItsLimitOneWayAndComesOutTheOther) {
 }
 
 TEST(FixJoint, ForgetsItsOffsetWhenTheItemIsPinnedElsewhere) {
-    PlayWorld world;
+    GameWorld world;
     SceneObject& bone = world.create("Bone");
     bone.add<Grabbable>();
     Grabbable& needle = world.item("Needle", {0, 1, 0}, Vector3(0.02f));
@@ -90,7 +90,7 @@ TEST(FixJoint, ForgetsItsOffsetWhenTheItemIsPinnedElsewhere) {
 TEST(FixJoint, ItemThatPullsItselfOutFallsOrFollowsTheHand) {
     enum { Free, InHand, PartOfHand };
     for (int holder : {Free, InHand, PartOfHand}) {
-        PlayWorld world;
+        GameWorld world;
         Vm vm;
         TestHand hand(world, ControllerHand::Right, {0, 1, 0});
         SceneObject& bone = world.create("Bone");
@@ -131,7 +131,7 @@ TEST(FixJoint, ItemThatPullsItselfOutFallsOrFollowsTheHand) {
 
 TEST(FixJoint, ListenersMayMoveAnItemThatPullsItselfOut) {
     struct Scene {
-        PlayWorld world;
+        GameWorld world;
         TestHand hand{world, ControllerHand::Right, {0, 1, 1}};
         Grabbable &splinter = world.item("Splinter", {0, 1, 0}, Vector3(0.02f)), &dish = world.item("Dish", {1, 1, 0});
         SnapZone& zone = world.create("Place").add<SnapZone>();
@@ -182,7 +182,7 @@ TEST(FixJoint, ListenersMayMoveAnItemThatPullsItselfOut) {
 }
 
 TEST(PropItem, CallsItsScriptBeforeItsListeners) {
-    PlayWorld world;
+    GameWorld world;
     Vm vm;
     PropItem& prop = world.create("Cloth").add<PropItem>();
     SceneObject& needle = world.create("Needle");

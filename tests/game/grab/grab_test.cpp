@@ -33,7 +33,7 @@ struct Witness : GrabbableEvents {
 using EventList = std::vector<std::string>;
 
 struct Grab : testing::Test {
-    PlayWorld world;
+    GameWorld world;
     TestHand right{world, ControllerHand::Right, {0, 1, 0}}, left{world, ControllerHand::Left, {-1, 1, 0}};
     Grab() { world.box("Floor", {0, -0.5f, 0}, {20, 1, 20}); }
     Grabbable& addItem(Vector3 position = {0.03f, 1, 0}, float mass = 0.5f) {
@@ -830,7 +830,7 @@ TEST_F(Grab, ItemThatDestroysItselfOnReleaseMayBeDestroyedInTheHand) {
 // --- items in a physical hand
 
 TEST(HeldItem, StaysInPlaceWhileThePlayerWalks) {
-    PlayWorld world;
+    GameWorld world;
     TestHand hand(world, ControllerHand::Right, {0, 1, 0}, true);
     Grabbable& cup = world.item("Cup", {0.03f, 1, 0}, Vector3(0.06f));
     cup.object().get<Body>()->setUsesGravity(false);
@@ -850,7 +850,7 @@ TEST(HeldItem, StaysInPlaceWhileThePlayerWalks) {
 }
 
 TEST(HeldItem, StaysCalmWhenPressedAgainstATable) {
-    PlayWorld world;
+    GameWorld world;
     world.box("Table", {0, 0.5f, 0}, {2, 1, 2});
     TestHand hand(world, ControllerHand::Right, {0, 1.4f, 0}, true);
     SceneObject& box = world.box("Crate", {0.1f, 1.4f, 0}, {0.4f, 0.1f, 0.1f}, 8);
@@ -873,7 +873,7 @@ TEST(HeldItem, StaysCalmWhenPressedAgainstATable) {
 }
 
 TEST(HeldItem, TeleportsWithTheHandInTheSameFrame) {
-    PlayWorld world;
+    GameWorld world;
     TestHand hand(world, ControllerHand::Right, {0, 1, 0}, true);
     Grabbable& cup = world.item("Cup", {0.03f, 1, 0}, Vector3(0.06f));
     cup.object().get<Body>()->setUsesGravity(false);
@@ -892,7 +892,7 @@ TEST(HeldItem, TeleportsWithTheHandInTheSameFrame) {
 
 // A teleport takes a while because the view fades out; the player may turn meanwhile.
 TEST(HeldItem, StopsAtWallsAfterATurnDuringATeleport) {
-    PlayWorld world;
+    GameWorld world;
     TestHand hand(world, ControllerHand::Right, {0, 1, 0}, true);
     Grabbable& cup = world.item("Cup", {0.03f, 1, 0}, Vector3(0.06f));
     cup.object().get<Body>()->setUsesGravity(false);
@@ -926,7 +926,7 @@ TEST(HeldItem, StopsAtWallsAfterATurnDuringATeleport) {
 }
 
 TEST(HeldItem, StopsWithItsTipAtAWallWhenThePlayerWalks) {
-    PlayWorld world;
+    GameWorld world;
     TestHand hand(world, ControllerHand::Right, {0, 1, 0}, true);
     Grabbable& stick = world.item("Stick", {0, 1, 0.06f}, {0.02f, 0.02f, 0.3f});
     stick.object().get<Body>()->setUsesGravity(false);
@@ -948,7 +948,7 @@ TEST(HeldItem, StopsWithItsTipAtAWallWhenThePlayerWalks) {
 
 TEST(HeldItem, StopsAtAWallWhenThePlayerWalksAndSoDoesAnEmptyHand) {
     for (bool holds : {false, true}) {
-        PlayWorld world;
+        GameWorld world;
         TestHand hand(world, ControllerHand::Right, {0, 1, 0}, true);
         Grabbable& cup = world.item("Cup", {0, 1, 0.06f}, Vector3(0.04f));
         cup.object().get<Body>()->setUsesGravity(false);
@@ -974,7 +974,7 @@ TEST(HeldItem, StopsAtAWallWhenThePlayerWalksAndSoDoesAnEmptyHand) {
 // A controller that loses tracking hides its hand. The item is dropped before or after that.
 TEST(HeldItem, CollidesAgainAfterTheControllerLostTracking) {
     for (bool dropsFirst : {false, true}) {
-        PlayWorld world;
+        GameWorld world;
         world.box("Floor", {0, -0.5f, 0}, {20, 1, 20});
         TestHand hand(world, ControllerHand::Right, {0, 1, 0}, true);
         Grabbable& cup = world.item("Cup", {0.03f, 1, 0}, Vector3(0.06f));
@@ -1001,7 +1001,7 @@ TEST(HeldItem, CollidesAgainAfterTheControllerLostTracking) {
 
 TEST(HeldItem, CollidesWithTheHandAgainAfterEitherWasHidden) {
     for (bool isHand : {false, true}) {
-        PlayWorld world;
+        GameWorld world;
         TestHand hand(world, ControllerHand::Right, {0, 1, 0}, true);
         Grabbable& cup = world.item("Cup", {0.03f, 1, 0}, Vector3(0.06f));
         hand.grab();
@@ -1019,7 +1019,7 @@ TEST(HeldItem, CollidesWithTheHandAgainAfterEitherWasHidden) {
 
 TEST(HeldItem, StaysInTheHandWhenAScriptChangesParentToHands) {
     for (bool wasParented : {false, true}) {
-        PlayWorld world;
+        GameWorld world;
         Grabbable& cup = world.item("Cup", {0, 1, 1});
         cup.GrabPhysics = GrabPhysics::Kinematic, cup.GrabMechanic = GrabType::Snap, cup.ParentToHands = wasParented;
         TestHand hand(world, ControllerHand::Right, {0, 1, 1});
@@ -1038,7 +1038,7 @@ TEST(HeldItem, FollowsTheHandAfterScriptsDetachItOrChangeItsGrabPhysics) {
     for (GrabPhysics first : kinds)
         for (GrabPhysics next : kinds)
             for (bool comesOff : {false, true}) {
-                PlayWorld world;
+                GameWorld world;
                 Grabbable &cup = world.item("Cup", {0, 1, 1}), &tray = world.item("Tray", {0, 1, 2});
                 cup.GrabPhysics = first;
                 cup.dragUpdateGrabbable = false;
@@ -1077,7 +1077,7 @@ TEST(HeldItem, HoversAgainAfterItsReleaseIfItHoveredBefore) {
         {"grabbing reset", [](Grabbable& robot, Grabbable&) { robot.ResetGrabbing(); }},
     };
     for (auto& [what, action] : actions) {
-        PlayWorld world;
+        GameWorld world;
         Body& body = *world.box("Robot", {0, 1, 1}, Vector3(0.1f), 0.5f).get<Body>();
         body.setKinematic(true);
         Grabbable &robot = body.object().add<Grabbable>(), &tray = world.item("Tray", {0, 1, 2});
@@ -1097,7 +1097,7 @@ TEST(HeldItem, HoversAgainAfterItsReleaseIfItHoveredBefore) {
 }
 
 TEST(HeldItem, FallsWhenAScriptDisablesItsGrabPhysicsAndDropsIt) {
-    PlayWorld world;
+    GameWorld world;
     Grabbable& cup = world.item("Cup", {0, 1, 1});
     TestHand hand(world, ControllerHand::Right, {0, 1, 1});
     world.frames(2);
@@ -1111,7 +1111,7 @@ TEST(HeldItem, FallsWhenAScriptDisablesItsGrabPhysicsAndDropsIt) {
 // Two hands hold the item when a script interferes.
 TEST(HeldItem, FollowsTheRemainingHand) {
     struct Scene {
-        PlayWorld world;
+        GameWorld world;
         Grabbable &bar = world.item("Bar", {0, 1, 1}), &tray = world.item("Tray", {0, 1, 2});
         TestHand right{world, ControllerHand::Right, {0, 1, 1}}, left{world, ControllerHand::Left, {0.02f, 1, 1}};
     };

@@ -73,10 +73,11 @@ TEST(HeldStill, ItemsStayInPlaceWhateverThePlayerDoes) {
                 for (auto& move : moves) {
                     if (move.begin) move.begin(w);
                     if (move.place) w.moveHands(move.seconds, move.place);
-                    else if (move.toleranceDuring > 0) w.expectInPlace(move.name, move.seconds, move.toleranceDuring);
+                    else if (move.toleranceDuring > 0)
+                        w.expectItemsInHands(move.name, move.seconds, move.toleranceDuring);
                     w.walks = w.turns = Vector2(0);
                     w.run(1);
-                    w.expectInPlace(format("a second after {0}", move.name), 0.3f, 0.001f);
+                    w.expectItemsInHands(format("a second after {0}", move.name), 0.3f, 0.001f);
                     if (testing::Test::HasFatalFailure()) return;
                     w.moveHands(0.1f, [](const Side& s, float) { return s.rest; });
                     w.run(0.5);
@@ -197,7 +198,7 @@ TEST(HeldStill, LiftsCarryEyesHandsAndItems) {
                     for (Vector3 speed : {Vector3(0, 1.5f, 0), Vector3(0), Vector3(0.5f, -1, 0)}) {
                         script.speed = speed;
                         for (float t = 0; t < 0.5f; t += w.frame) {
-                            w.expectInPlace("on the lift", w.frame / 2, 0.002f);
+                            w.expectItemsInHands("on the lift", w.frame / 2, 0.002f);
                             ASSERT_NEAR(eyes.position().y - lift.position().y, height, 0.001f);
                             for (auto& side : w.sides)
                                 ASSERT_LT(distance(side.hand->object().position(), side.anchor->position()), 0.002f);
@@ -350,7 +351,7 @@ TEST(HeldStill, HeldItemsDoNotCollideWithThePlayer) {
             return Pose{s.isRight ? lerp(s.rest.position, Vector3(0.03f, 1.2f, 0.06f), 2 * t) : s.rest.position};
         });
         w.run(0.5);
-        w.expectInPlace("at the chest", 0.3f, 0.001f);
+        w.expectItemsInHands("at the chest", 0.3f, 0.001f);
         w.sides[1].grip = 0;
         w.run(0.03);
         w.sides[1].grip = 0.7f;
@@ -441,7 +442,7 @@ TEST(HeldStill, HandsStayWhenTheirItemIsShrunkOrHidden) {
 
 namespace {
 struct Handles : testing::Test {
-    PlayWorld world;
+    GameWorld world;
     TestHand right{world, ControllerHand::Right, {0, 1, 0}, true}, left{world, ControllerHand::Left, {-1, 1, 0}, true};
     static constexpr float frame = 1 / 72.0f;
     Grabbable& handleOf(SceneObject& object, Vector3 place) {

@@ -81,7 +81,7 @@ TEST_F(RigEnds, HandsAreDestroyedWithTheRig) {
 }
 
 TEST_F(RigEnds, HandsSurviveASceneChangeWithTheirPlayer) {
-    PlayWorld& world = w.world;
+    GameWorld& world = w.world;
     SceneObject& boot = world.create("Boot");
     boot.survivesScenes = true;
     w.player->destroyNow();

@@ -21,7 +21,7 @@ struct Idler : SnapZoneUpdater {
 };
 
 struct SnapZones : testing::Test {
-    PlayWorld world;
+    GameWorld world;
     TestHand right{world, ControllerHand::Right, {0, 1, 0}};
     SnapZones() { world.box("Floor", {0, -0.5f, 0}, {20, 1, 20}); }
     SnapZone& addZone(const char* name, Vector3 position) {

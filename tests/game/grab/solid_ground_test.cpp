@@ -15,7 +15,7 @@ TEST(SolidGround, ThrownItemsStayInTheRoomAndComeToRest) {
     for (float rate : rates)
         for (float speed : {0.0f, 8.0f, 30.0f}) { // metres a second
             SCOPED_TRACE(format("{0} frames a second, {1} m/s", rate, speed));
-            PlayWorld world;
+            GameWorld world;
             content().load<Template>("models/clinic.glb")->instantiate(world);
             content().load<Template>("models/tray.glb")->instantiate(world).setPosition({0.95f, 0.834f, 0.35f});
             auto wall = [&](const char* name) { return world.find(name)->get<Collider>()->bounds().center; };

@@ -19,7 +19,7 @@ struct Fingers : testing::Test {
 
 // One of the player's hands from the game's content, below an anchor that a test moves.
 struct Hand {
-    Hand(PlayWorld& world, const char* side, Vector3 place)
+    Hand(GameWorld& world, const char* side, Vector3 place)
         : anchor(world.create(format("{0}Anchor", side))),
           object((anchor.setPosition(place),
                   content().load<Template>(format("player/hands/{0}", side))->instantiate(world, &anchor))),
@@ -46,7 +46,7 @@ struct Hand {
     AutoPoser& autoPoser;
 };
 Keep<HandPose> poseNamed(const std::string& name) { return content().load<HandPose>("player/poses/" + name); }
-Grabbable& addPen(PlayWorld& world) {
+Grabbable& addPen(GameWorld& world) {
     return static_cast<Grabbable&>(
         world.box("Pen", {0, 1, 0}, Vector3(0.02f), 0.1f).add(classOf<Grabbable>(), [](Component& made) {
             static_cast<Grabbable&>(made).SelectedHandPose = poseNamed("pen");
@@ -55,7 +55,7 @@ Grabbable& addPen(PlayWorld& world) {
 }
 
 TEST_F(Fingers, TakePosesThatWereCapturedFromAnotherHand) {
-    PlayWorld world;
+    GameWorld world;
     Hand left(world, "left", {0, 1, 0}), other(world, "left", {0, 1, 1}), right(world, "right", {0, 1, 2});
     for (Hand* hand : {&left, &other, &right})
         hand->object.visit([](SceneObject& o) {
@@ -77,7 +77,7 @@ TEST_F(Fingers, TakePosesThatWereCapturedFromAnotherHand) {
 }
 
 TEST_F(Fingers, KeepTheWristInPosesWithoutWrist) {
-    PlayWorld world;
+    GameWorld world;
     Hand hand(world, "right", {0, 1, 0});
     Quaternion wrist = hand.poser.WristJoint->localRotation();
     auto pose = make<HandPose>();
@@ -87,7 +87,7 @@ TEST_F(Fingers, KeepTheWristInPosesWithoutWrist) {
 }
 
 TEST_F(Fingers, StraightenTheWristAfterAPoseThatBentIt) {
-    PlayWorld world;
+    GameWorld world;
     physics().gravity = Vector3(0);
     Hand hand(world, "right", {0, 1, 0});
     auto& ball = static_cast<Grabbable&>(
@@ -110,7 +110,7 @@ TEST_F(Fingers, StraightenTheWristAfterAPoseThatBentIt) {
 }
 
 TEST_F(Fingers, CloseAroundTheObjectTheyTouch) {
-    PlayWorld world;
+    GameWorld world;
     Hand hand(world, "left", {0, 1, 0});
     hand.controller.IdlePoseType = HandPoserType::AutoPoser;
     hand.autoPoser.IdleHandPose = poseNamed("relaxed");
@@ -139,7 +139,7 @@ TEST_F(Fingers, CloseAroundTheObjectTheyTouch) {
 }
 
 TEST_F(Fingers, PreferAnimationsToToolsAndToolsToTheIdlePose) {
-    PlayWorld world;
+    GameWorld world;
     physics().gravity = Vector3(0);
     Hand hand(world, "right", {0, 1, 0});
     Grabbable& pen = addPen(world);
@@ -177,7 +177,7 @@ TEST_F(Fingers, PreferAnimationsToToolsAndToolsToTheIdlePose) {
 }
 
 TEST_F(Fingers, PoseAnAvatarsHandWhenTheTriggerIsPulled) {
-    PlayWorld world;
+    GameWorld world;
     physics().gravity = Vector3(0);
     Hand hand(world, "right", {0, 1, 0}), avatar(world, "right", {0, 1, 2});
     Grabbable& pen = addPen(world);
@@ -197,7 +197,7 @@ TEST_F(Fingers, PoseAnAvatarsHandWhenTheTriggerIsPulled) {
 
 TEST_F(Fingers, HoldAToolAtItsGrabPoint) {
     for (const char* side : {"left", "right"}) {
-        PlayWorld world;
+        GameWorld world;
         physics().gravity = Vector3(0);
         Hand hand(world, side, {0, 1, 0});
         Ref<SceneObject> tool = Template::parse(R"({"template": "models/thermometer.glb", "components": [
@@ -225,7 +225,7 @@ TEST_F(Fingers, HoldAToolAtItsGrabPoint) {
 TEST_F(Fingers, HoldSmallItemsBetweenTheirTips) {
     for (const char* side : {"left", "right"})
         for (const char* prop : {"sweet", "toy_magazine"}) {
-            PlayWorld world;
+            GameWorld world;
             physics().gravity = Vector3(0);
             Hand hand(world, side, {0, 1, 0});
             SceneObject& item = content().load<Template>(format("props/{0}", prop))->instantiate(world);
@@ -248,7 +248,7 @@ TEST_F(Fingers, HoldSmallItemsBetweenTheirTips) {
 
 TEST_F(Fingers, StopAtAWallWhetherOpenOrClosed) {
     for (float grip : {0.0f, 1.0f}) {
-        PlayWorld world;
+        GameWorld world;
         Hand hand(world, "right", {0, 1, 0});
         world.box("Wall", {0, 1, 0.6f}, {2, 2, 0.4f}); // its front is at z = 0.4
         world.input->RightGrip = grip;
@@ -425,7 +425,7 @@ TEST(InteractionFinger, CallsTheScriptWithTheTouchedBubble) {
 
 TEST(AvatarHand, ReturnsToTheWristWhenTheHeldItemIsDestroyed) {
     for (bool immediately : {true, false}) {
-        PlayWorld world;
+        GameWorld world;
         TestHand hand(world, ControllerHand::Right, {0, 1, 0});
         Grabbable& sweet = world.item("Sweet", {0, 1, 0});
         SceneObject &grip = world.create("Grip", &sweet.object()), &wrist = world.create("Wrist", &hand.target);
@@ -476,7 +476,7 @@ TEST_F(Fingers, FollowTheControllerAndUseThePoseOfTheHeldItem) {
 
 TEST_F(Fingers, HoldItemsThatCollideWithOthersAndRestoreTheirColliders) {
     for (bool fromAfar : {false, true}) {
-        PlayWorld world;
+        GameWorld world;
         physics().gravity = Vector3(0);
         Hand hand(world, "right", {0, 1, 0});
         Grabbable& held = world.item("Held", {-0.03f, 1, fromAfar ? 1 : 0.05f}, Vector3(0.06f));
@@ -506,7 +506,7 @@ TEST_F(Fingers, HoldItemsThatCollideWithOthersAndRestoreTheirColliders) {
 }
 
 TEST_F(Fingers, RestWhenTwoHandsPressAgainstEachOther) {
-    PlayWorld world;
+    GameWorld world;
     Hand left(world, "left", {-0.3f, 1, 0}), right(world, "right", {0.3f, 1, 0});
     world.run(0.1);
     for (int frame = 0; frame <= 40; ++frame) { // palm to palm, and 8 cm further

@@ -12,7 +12,7 @@ using namespace Hestan;
 namespace {
 // A player with two hands and a camera, and floating items in front of them.
 struct Marks : testing::Test {
-    PlayWorld world;
+    GameWorld world;
     TestHand right{world, ControllerHand::Right, {0, 1, 0}}, left{world, ControllerHand::Left, {-1, 1, 0}};
     SceneObject& eye = world.create("Eye");
     Marks() {
@@ -37,7 +37,7 @@ struct Marks : testing::Test {
 
 TEST_F(Marks, HandVibratesWhenItGrabsAnItemAndWhenThatHitsSomething) {
     std::vector<float> pulses;
-    world.input->onVibrationAsked.add([&](float, float, float duration, ControllerHand hand) {
+    world.input->onVibrationRequested.add([&](float, float, float duration, ControllerHand hand) {
         EXPECT_EQ(hand, ControllerHand::Right);
         pulses.push_back(duration);
     });

@@ -20,7 +20,7 @@ using namespace Hestan;
 
 namespace {
 struct Mechanisms : testing::Test {
-    PlayWorld world;
+    GameWorld world;
     TestHand right{world, ControllerHand::Right, {0, 1, 0}};
     SceneObject& floor = world.box("Floor", {0, -0.5f, 0}, {20, 1, 20});
     Mechanisms() { floor.setLayer(layers::surface); }

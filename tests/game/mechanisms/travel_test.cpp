@@ -33,7 +33,7 @@ struct Range : testing::Test {
     }
     void run(double seconds) { world.run(seconds, frame); }
 
-    PlayWorld world;
+    GameWorld world;
     float frame = 1 / 72.0f;
     TestHand hand{world, ControllerHand::Right, {0, 1.4f, -0.4f}}, other{world, ControllerHand::Left, {0, 1.4f, 0}};
 };

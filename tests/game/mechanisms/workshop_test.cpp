@@ -36,7 +36,7 @@ struct Workshop : testing::Test {
     }
     void run(double seconds) { world.run(seconds, frame); }
 
-    PlayWorld world;
+    GameWorld world;
     float frame = 1 / 72.0f;
     TestHand hand{world, ControllerHand::Right, {0, 1, -3}}, other{world, ControllerHand::Left, {0, 1, -3}};
 };
@@ -286,7 +286,7 @@ TEST_F(Workshop, SlowMotionDoesNotEndAPause) {
                          (wasSlow ? " while slow" : ""));
             time.ForceTimeScale = wasSlow;
             run(0.1);
-            std::optional<Standstill> dialog;
+            std::optional<TimeStop> dialog;
             isMenuPause ? world.part<TimeHolds>().pause() : void(dialog.emplace(world));
             time.ForceTimeScale = !wasSlow;
             double before = clock.time;

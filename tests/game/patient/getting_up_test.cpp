@@ -65,13 +65,13 @@ TEST(Patient, GetsUpWhereThereIsRoom) {
         EXPECT_GT(scene.muscle("Head").transform->position().y, 1.4f);
         return scene.patient.childAt(0)->position();
     };
-    Vector3 standingPosition = rise([](PlayWorld&, Vector3) {});
-    auto table = [](PlayWorld& world, Vector3 lies) {
+    Vector3 standingPosition = rise([](GameWorld&, Vector3) {});
+    auto table = [](GameWorld& world, Vector3 lies) {
         world.box("Table", {lies.x + 0.2f, 0.72f, lies.z}, {0.7f, 0.04f, 1.5f});
     };
     rise(table);
     rise(table, true);
-    rise([&](PlayWorld& world, Vector3) { world.box("Post", standingPosition + up, {0.2f, 2, 0.2f}); });
+    rise([&](GameWorld& world, Vector3) { world.box("Post", standingPosition + up, {0.2f, 2, 0.2f}); });
 }
 
 // A patient who lies partly on a table, or on another patient, crawls off before getting up. Otherwise they would stand
@@ -284,7 +284,7 @@ TEST(Patient, FindsTheSkinAtATouchedPoint) {
             for (const Hit& hit : std::span(hits, count))
                 if (hit.body() == limb.body && (!touched || hit.distance < touched->distance)) touched = &hit;
             ASSERT_TRUE(touched) << name;
-            SkinPlace place = nearestPlace(skin, *limb.transform, limb.transform->toLocal(touched->point));
+            SkinPoint place = nearestSkinPoint(skin, *limb.transform, limb.transform->toLocal(touched->point));
             ASSERT_GE(place.triangle, 0);
             EXPECT_LT(place.distance, 0.03f) << name; // the skin is pressed in below clothes
             // The point lies on the triangle as drawn, and no vertex is much closer to the touch.
@@ -297,10 +297,10 @@ TEST(Patient, FindsTheSkinAtATouchedPoint) {
             EXPECT_LT(place.distance, nearest + 0.002f) << name;
         }
     }
-    SkinPlace palm = nearestPlace(skin, *scene.muscle("L Hand").transform, {-0.05f, 0.02f, 0});
+    SkinPoint palm = nearestSkinPoint(skin, *scene.muscle("L Hand").transform, {-0.05f, 0.02f, 0});
     scene.patient.inChildren<Animator>()->setBool("sits", false);
     scene.world.run(2);
-    EXPECT_LT(distance(placeNow(skin, palm).point, scene.muscle("L Hand").transform->toWorld({-0.05f, 0.02f, 0})),
+    EXPECT_LT(distance(currentPlace(skin, palm).point, scene.muscle("L Hand").transform->toWorld({-0.05f, 0.02f, 0})),
               palm.distance + 0.005f);
 }
 

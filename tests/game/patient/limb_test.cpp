@@ -27,7 +27,7 @@ struct Ring : NearRing {
 
 struct Limbs : testing::Test {
     PatientScene scene;
-    PlayWorld& world = scene.world;
+    GameWorld& world = scene.world;
     CaringHand right{world, ControllerHand::Right, {-0.8f, 1, 0.5f}},
         left{world, ControllerHand::Left, {0.8f, 1, 0.5f}};
     HitCounter& counter = scene.body.object().add<HitCounter>();

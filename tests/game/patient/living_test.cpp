@@ -16,7 +16,7 @@ using namespace Hestan;
 
 namespace {
 struct Living : testing::Test {
-    PlayWorld world;
+    GameWorld world;
     Living() { content().addFolder(SOURCE_FOLDER "/content"); }
     SceneObject& create(const std::string& name, Vector3 place, SceneObject* parent = nullptr) {
         SceneObject& object = world.create(name, parent);

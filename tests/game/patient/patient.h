@@ -5,7 +5,7 @@
 
 // The clinic's patient on a floor.
 struct PatientScene {
-    PlayWorld world;
+    GameWorld world;
     engine::SceneObject& floor = world.box("Ground", {0, -0.5f, 0}, {20, 1, 20});
     engine::SceneObject& patient;
     RagdollMuscleHelper& helper = *patient.inChildren<RagdollMuscleHelper>();
@@ -84,7 +84,7 @@ struct PatientScene {
 struct CaringHand : TestHand {
     engine::SceneObject& point = world.create("RigidGrabPoint", &grabber->object());
 
-    CaringHand(PlayWorld& world, Hestan::ControllerHand side, engine::Vector3 at) : TestHand(world, side, at, true) {
+    CaringHand(GameWorld& world, Hestan::ControllerHand side, engine::Vector3 at) : TestHand(world, side, at, true) {
         hand->object().setTag("Hand");
         point.add<SpringController>();
     }

@@ -42,7 +42,7 @@ TEST(StuckPatient, ComesBackOutOfAWall) {
 
 // The tool is 20 cm long: the hand is that far above the limb that it lifts.
 TEST(StuckPatient, IsLiftedByAToolOnlyAsFarAsTheToolMoves) {
-    PlayWorld world;
+    GameWorld world;
     SceneObject &hand = world.create("Hand"), &point = world.create("Point");
     hand.setPosition({0, 1.2f, 0});
     point.setPosition({0, 1, 0});

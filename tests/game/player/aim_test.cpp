@@ -22,7 +22,7 @@ static void load(Vm& vm, std::initializer_list<const char*> names) {
 
 // Aims with the dot in the middle of the screen, as the game's script does. The room has no oximeter.
 TEST(Aim, TheDotHitsAnyPartOfAnItem) {
-    PlayWorld world;
+    GameWorld world;
     Vm vm;
     setScreenSize(1280, 720);
     SceneObject& eye = world.create("Eye");
@@ -81,7 +81,7 @@ TEST(Aim, TheDotHitsAnyPartOfAnItem) {
 
 // Grips a push button, then a handle beside it.
 TEST(Aim, TheHandReachesForAHandleAfterAButton) {
-    PlayWorld world;
+    GameWorld world;
     Vm vm;
     SceneObject& eye = world.create("Eye");
     eye.setTag("MainCamera");

@@ -70,7 +70,7 @@ struct PlayerBody : testing::Test {
                capsule.isGrounded();
     }
 
-    PlayWorld world;
+    GameWorld world;
     Ref<SceneObject> body;
     Ref<InputDevice> head, hands[2];
     float frame = 1 / 72.0f;

@@ -33,7 +33,7 @@ struct Devices : testing::Test {
     float eyeHeight() { return part("CenterEyeAnchor").position().y - rig->position().y; }
     Vector3 positionOf(const InputDevice& device) { return part("TrackingSpace").toWorld(*device.position()); }
 
-    PlayWorld world;
+    GameWorld world;
     Input& input = world.part<Input>();
     Ref<SceneObject> rig;
 };

@@ -12,7 +12,7 @@ using namespace Hestan;
 namespace {
 // An input field on a panel in front of the right hand's pointer. One panel unit is 1 cm.
 struct Keyboards : testing::Test {
-    PlayWorld world;
+    GameWorld world;
     Ref<VRUISystem> ui = VRUISystem::Instance();
     Canvas& canvas = world.create("Panel").add<Canvas>();
     SceneObject& hand = world.create("RightPointer");

@@ -42,7 +42,7 @@ struct Rig : testing::Test {
     template <class T> T& part() { return *body->inChildren<T>(true); }
     Vector3 place() { return body->position(); }
 
-    PlayWorld world;
+    GameWorld world;
     Ref<SceneObject> body;
     Vector2 left{0}, right{0};
     bool click = false;
@@ -159,7 +159,7 @@ TEST_F(Rig, MovesHandsAndHeldItemsAlong) {
     ASSERT_TRUE(world.runUntil([&] { return grabber.HoldingItem(); }, 0.5));
     world.run(0.5, frame);
     Vector3 held = target.toLocal(item.object().position());
-    auto expectInPlace = [&](const char* during, double seconds) {
+    auto expectItemsInHands = [&](const char* during, double seconds) {
         for (double t = 0; t < seconds; t += frame) {
             world.frame(frame);
             ASSERT_LT(distance(hand.object().position(), target.position()), 0.003f) << during << ' ' << 1 / frame;
@@ -169,19 +169,19 @@ TEST_F(Rig, MovesHandsAndHeldItemsAlong) {
     for (float length : {1 / 20.0f, 1 / 60.0f, 1 / 72.0f}) {
         frame = length;
         left = {0, 1};
-        expectInPlace("a walk", 0.5);
+        expectItemsInHands("a walk", 0.5);
         left = {0, 0};
         right = {1, 0};
         part<PlayerRotation>().RotationType = RotationMechanic::Snap;
-        expectInPlace("a snap turn", 0.2);
+        expectItemsInHands("a snap turn", 0.2);
         part<PlayerRotation>().RotationType = RotationMechanic::Smooth;
-        expectInPlace("a steady turn", 0.5);
+        expectItemsInHands("a steady turn", 0.5);
         right = {0, 0};
         part<PlayerTeleport>().TeleportPlayer({3, 0, 3}, euler(0, 90, 0));
-        expectInPlace("a teleport", 0.5);
+        expectItemsInHands("a teleport", 0.5);
         EXPECT_NEAR(place().x, 3, 0.01f);
         part<PlayerTeleport>().TeleportPlayer({0, 0, 0}, noRotation);
-        expectInPlace("a teleport", 0.5);
+        expectItemsInHands("a teleport", 0.5);
     }
     EXPECT_TRUE(grabber.HoldingItem());
 

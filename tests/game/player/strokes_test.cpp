@@ -72,7 +72,7 @@ struct Strokes : testing::Test {
         return Vector2(place) / screenSize();
     }
 
-    PlayWorld world;
+    GameWorld world;
     Ref<SceneObject> player, phone;
     std::vector<std::string> events;
 };

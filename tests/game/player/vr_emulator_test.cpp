@@ -150,8 +150,8 @@ TEST_F(VREmulatorTest, ReturnsToDeskPoseAfterTheHeadsetWasTakenOff) {
         input.disconnect(controller);
         world.frames(3);
         EXPECT_LT(distance(eye.position(), seen), 1e-4f) << "the view waits, because the headset may come back";
-        if (callsGoToDesk) emulator->goToDesk(); // as after a recording with a headset
-        else input.report(Key::H, true);         // the first key has the same effect
+        if (callsGoToDesk) emulator->switchToDesktop(); // as after a recording with a headset
+        else input.report(Key::H, true);                // the first key has the same effect
         world.frames(2);
         input.report(Key::H, false);
         EXPECT_LT(distance(eye.position(), {seen.x, height, seen.z}), 1e-3f)
@@ -169,7 +169,7 @@ TEST_F(VREmulatorTest, ReturnsToDeskPoseAfterTheHeadsetWasTakenOff) {
     patient.setPosition(eye.position() + forward * 0.3f);
     input.disconnect(headset);
     world.frames(3);
-    emulator->goToDesk();
+    emulator->switchToDesktop();
     world.frames(2);
     EXPECT_GT(distance(hand.position() * Vector3(1, 0, 1), patient.position() * Vector3(1, 0, 1)), 0.6f);
 }

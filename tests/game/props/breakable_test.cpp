@@ -65,7 +65,7 @@ TEST(Fracture, AHandIsEmptyAfterItsItemBreaksWhateverListenersDo) {
         [](SceneObject& pot) { pot.get<Breakable>()->Demolish(pot.position()); },
         [](SceneObject& pot) { pot.get<Grabbable>()->DropItem(pot.get<Grabbable>()->GetPrimaryGrabber()); }};
     for (auto& listener : listeners) {
-        PlayWorld world;
+        GameWorld world;
         physics().gravity = Vector3(0);
         Grabbable& pot = world.item("Pot", {0, 1, 0}, Vector3(0.1f));
         pot.object().add<MeshRenderer>().setSharedMesh(Mesh::box(Vector3(0.1f)));
@@ -108,7 +108,7 @@ TEST(Fracture, APatientKeepsStandingWhileTheIceAroundThemBreaks) {
 }
 
 TEST(Fracture, BlowsBreakAnItemAndItsPiecesFlyOnAndVanish) {
-    PlayWorld world;
+    GameWorld world;
     physics().gravity = Vector3(0);
     SceneObject& pot = world.box("Pot", {0, 1, 0}, Vector3(0.2f), 0.4f);
     pot.add<MeshRenderer>().setSharedMesh(Mesh::box(Vector3(0.2f)));
@@ -143,7 +143,7 @@ TEST(Fracture, BlowsBreakAnItemAndItsPiecesFlyOnAndVanish) {
 }
 
 TEST(Fracture, PiecesDestroyedDuringTheCuttingAreMissingLater) {
-    PlayWorld world;
+    GameWorld world;
     SceneObject& pot = world.box("Pot", {0, 1, 0}, Vector3(0.2f), 0.4f);
     pot.add<MeshRenderer>().setSharedMesh(Mesh::box(Vector3(0.2f)));
     auto& breakable = pot.add<Breakable>();
@@ -158,7 +158,7 @@ TEST(Fracture, PiecesDestroyedDuringTheCuttingAreMissingLater) {
 // Only the first object with a mesh is cut; later ones reuse its pieces.
 TEST(Fracture, ObjectsWithTheSameMeshBreakAlike) {
     auto piecesOf = [](int number) {
-        PlayWorld world;
+        GameWorld world;
         auto whole = Mesh::box(Vector3(0.2f));
         Breakable* last = nullptr;
         for (int i = 0; i < number; ++i) {

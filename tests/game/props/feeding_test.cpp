@@ -13,7 +13,7 @@ namespace {
 struct Meal {
     float frame;
     PatientScene scene;
-    PlayWorld& world = scene.world;
+    GameWorld& world = scene.world;
     SceneObject& figure = *scene.patient.descendant("b_00001_1");
     Ref<SceneObject> mouthCenter = figure.get<ExtensionsBehaviourTree>()->mouthCenter;
     std::string events;

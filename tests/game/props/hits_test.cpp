@@ -12,7 +12,7 @@ using namespace Hestan;
 
 namespace {
 struct Hits : testing::Test {
-    PlayWorld world;
+    GameWorld world;
     Vm vm;
     Hits() { physics().gravity = Vector3(0); }
     std::string heard() {

@@ -19,7 +19,7 @@ using namespace Hestan;
 namespace {
 // The whole patient with a script table, and tools at some distance.
 struct Examination : testing::Test {
-    PlayWorld world;
+    GameWorld world;
     Vm vm;
     Audio& audio = world.part<Audio>();
     SceneObject* patient = nullptr;
@@ -430,17 +430,17 @@ TEST(Stethoscope, CanBeHeldAtBothEndsAndKeepsItsLength) {
     EXPECT_TRUE(stethoscope.BeingUsed);
     auto length = [&] { return distance(stethoscope.ropeStart->position(), stethoscope.ropeEnd->position()); };
     w.run(0.5);
-    w.expectInPlace("held", 0.2f, 0.01f);
+    w.expectItemsInHands("held", 0.2f, 0.01f);
     w.moveHands(1, [&](auto& s, float t) {
         EXPECT_LT(length(), 0.95f);
         return Pose{s.rest.position * Vector3(1 + 3 * t, 1, 1)};
     });
     EXPECT_GT(length(), 0.85f);
     w.moveHands(0.6f, [](auto& s, float) { return s.rest; });
-    w.expectInPlace("together again", 0.2f, 0.01f);
+    w.expectItemsInHands("together again", 0.2f, 0.01f);
     w.player->move({4, 0, 2}, true); // as scripts can move the player
     w.world.frames(3, w.frame);
-    w.expectInPlace("elsewhere", 0.2f, 0.01f);
+    w.expectItemsInHands("elsewhere", 0.2f, 0.01f);
     w.sides[1].hand->ThisGrabber->TryRelease();
     w.run(0.5);
     EXPECT_FALSE(stethoscope.BeingUsed);

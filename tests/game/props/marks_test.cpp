@@ -15,7 +15,7 @@ using namespace engine;
 
 namespace {
 struct MarksOfProps : testing::Test {
-    PlayWorld world;
+    GameWorld world;
     Vm vm;
     SceneObject& wall = world.box("Wall", {0, 0, 1}, {4, 4, 0.2f});
     Keep<Template> mark = Template::parse(
@@ -141,7 +141,7 @@ TEST_F(MarksOfProps, MarksOfAllPropsStayWithinTheirLimits) {
     struct Made {
         Ref<SceneObject> mark;
         size_t prop; // index; there are three props of each kind
-        bool isThere() const { return mark && !mark->isEnding(); }
+        bool isThere() const { return mark && !mark->isBeingDestroyed(); }
     };
     std::vector<Made> made;
     std::vector<Ref<SceneObject>> props;
@@ -207,8 +207,9 @@ TEST_F(MarksOfProps, MarksOfAllPropsStayWithinTheirLimits) {
         for (size_t k = 6; k < 12; ++k) { // each prop lists exactly its own marks
             if (!props[k]) continue;
             auto& listed = props[k]->get<ProjectionDecalBase>()->GeneratedProjectors();
-            ASSERT_EQ(std::ranges::count_if(listed, [](auto& known) { return known && !known->object().isEnding(); }),
-                      count(k, k + 1))
+            ASSERT_EQ(
+                std::ranges::count_if(listed, [](auto& known) { return known && !known->object().isBeingDestroyed(); }),
+                count(k, k + 1))
                 << "after " << made.size();
         }
         ASSERT_EQ(DecalProjectorHelper::AllDecalCount(), count(0, 12)) << "after " << made.size();
@@ -260,7 +261,7 @@ TEST_F(Studio, AMarkOnSkinCoversItsSpotOnly) {
     auto* skin = patient.descendant("body")->get<SkinnedMeshRenderer>();
     ASSERT_TRUE(skin);
     SceneObject* hand = patient.descendant("RagdollRoot")->descendant("Bip001 L Hand");
-    SkinPlace place = nearestPlace(*skin, *hand, hand->toLocal(hand->position() + Vector3(0, 0, -0.2f)));
+    SkinPoint place = nearestSkinPoint(*skin, *hand, hand->toLocal(hand->position() + Vector3(0, 0, -0.2f)));
     SceneObject& mark = world.create("Mark");
     mark.setPose(place.point, lookRotation(-place.normal, up));
     auto& projector = mark.add<DecalProjector>();
@@ -292,7 +293,7 @@ TEST_F(Studio, AMarkOnSkinCoversItsSpotOnly) {
     forearm->setLocalRotation(straight * euler(0, 0, 70));
     Quaternion turned = forearm->rotation() * inverse(before);
     sheet.bend(*skin->shownMesh());
-    SkinPlace now = placeNow(*skin, place);
+    SkinPoint now = currentPlace(*skin, place);
     EXPECT_GT(distance(now.point, place.point), 0.1f);
     EXPECT_TRUE(isUpright(now.point, turned * mark.right(), turned * mark.up()));
     forearm->setLocalRotation(straight);

@@ -14,7 +14,7 @@ using namespace Hestan;
 namespace {
 // The content's syringe and a hand for it.
 struct Needle : testing::Test {
-    PlayWorld world;
+    GameWorld world;
     Vm vm;
     SceneObject& syringe = prop("syringe", {0, 1.3f, 0});
     PunctureController& needle = *syringe.get<PunctureController>();
@@ -130,7 +130,7 @@ TEST(Patient, SlipsOffANeedleOrSwabThatAHandHolds) {
             for (bool falls : {true, false}) {
                 SCOPED_TRACE(std::string(name) + (falls ? " falls " : " is off ") + std::to_string(int(rate)));
                 PatientScene scene;
-                PlayWorld& world = scene.world;
+                GameWorld& world = scene.world;
                 Pose place{{0, 1.4f, 0.3f}};
                 SceneObject& object =
                     content().load<Template>(std::string("props/") + name)->instantiate(world, nullptr, &place);
@@ -552,7 +552,7 @@ TEST_F(Needle, AnInjectionEmptiesTheInsertedBottle) {
 }
 
 TEST(FluidFillController, StopsAtItsTargetLevel) {
-    PlayWorld world;
+    GameWorld world;
     SceneObject& glass = world.create("Glass");
     glass.add<Liquid>().level = 0.755f;
     auto& fill = glass.add<FluidFillController>();
@@ -574,7 +574,7 @@ TEST(FluidFillController, StopsAtItsTargetLevel) {
 }
 
 TEST(Insertable, StaysInItsSocketUntilItIsPulledOut) {
-    PlayWorld world;
+    GameWorld world;
     SceneObject& socket = world.create("Socket");
     socket.setPosition({0, 1, 0});
     auto& around = socket.add<SphereCollider>();

@@ -7,7 +7,7 @@ using namespace engine;
 using namespace Hestan;
 
 TEST(SleepyBubble, ReportsThePropOrFingerThatTouchesIt) {
-    PlayWorld world;
+    GameWorld world;
     Vm vm;
     physics().gravity = Vector3(0);
     vm.run(
@@ -50,7 +50,7 @@ TEST(SleepyBubble, ReportsThePropOrFingerThatTouchesIt) {
 TEST(SleepyBubble, PushesHeadAndTorsoWhenItPopsAtEachFrameRate) {
     for (float rate : {30.0f, 72.0f, 120.0f}) {
         SCOPED_TRACE(rate);
-        PlayWorld world;
+        GameWorld world;
         physics().gravity = Vector3(0);
         auto part = [&](float x) { return world.box("Part", {x, 0, 0}, Vector3(0.1f), 100).get<Body>(); };
         Body *head = part(0), *trunk = part(2);
@@ -82,7 +82,7 @@ TEST(SleepyBubble, PushesHeadAndTorsoWhenItPopsAtEachFrameRate) {
 TEST(Snivel, BoneCollidersAreEnabledAgainHoweverAPullEnds) {
     for (float rate : {30.0f, 72.0f, 120.0f}) {
         SCOPED_TRACE(rate);
-        PlayWorld world;
+        GameWorld world;
         Vm vm;
         physics().gravity = Vector3(0);
         vm.run("torn = 0 strand = {on_pull_down = function() torn = torn + 1 end}");

@@ -11,7 +11,7 @@ using State = OximeterController::OximeterState;
 namespace {
 // A patient with a finger on each hand, and scripts that provide the readings.
 struct Ward : testing::Test {
-    PlayWorld world;
+    GameWorld world;
     Vm vm;
     Audio& audio = world.part<Audio>();
     SceneObject &patient = world.create("Patient"), &body = world.create("b_00001_1", &patient);

@@ -8,7 +8,7 @@ using namespace engine;
 using namespace Hestan;
 
 TEST(Painting, APenDrawsLinesInTheSignatureArea) {
-    PlayWorld world;
+    GameWorld world;
     SceneObject& paper = world.create("Paper");
     paper.add<MeshRenderer>().setSharedMesh(Mesh::quad());
     paper.add<BoxCollider>().setSize({1, 1, 0.002f});
@@ -40,7 +40,7 @@ TEST(Painting, APenDrawsLinesInTheSignatureArea) {
 TEST(Painting, APenIsHeardOnlyWhileItWrites) {
     for (float rate : {30.0f, 72.0f, 120.0f}) {
         SCOPED_TRACE(rate);
-        PlayWorld world;
+        GameWorld world;
         auto& sounds = AudioManager::Instance();
         sounds.bankAddressablePaths = {"bank:/clinic"};
         sounds.Startup();
@@ -113,7 +113,7 @@ TEST(Painting, APenIsHeardOnlyWhileItWrites) {
 }
 
 TEST(Painting, APaperIsDestroyedOnceItsSmokeHasGone) {
-    PlayWorld world;
+    GameWorld world;
     SceneObject &paper = world.create("Paper"), &smoke = world.create("Smoke", &paper),
                 &text = world.create("Text", &paper);
     paper.add<MeshRenderer>().setSharedMesh(Mesh::quad());
@@ -164,7 +164,7 @@ TEST(Painting, CleaningRestoresThePictureExactly) {
 }
 
 TEST(Painting, APatchFollowsTheSkin) {
-    PlayWorld world;
+    GameWorld world;
     SceneObject &body = world.create("Body"), &bone = world.create("Bone", &body),
                 &patch = world.create("Patch", &body);
     auto& skin = body.add<SkinnedMeshRenderer>();

@@ -14,7 +14,7 @@ using namespace engine;
 
 namespace {
 struct SmallParts : testing::Test {
-    PlayWorld world;
+    GameWorld world;
     Vm vm;
 };
 }

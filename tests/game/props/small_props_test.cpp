@@ -5,7 +5,7 @@
 using namespace engine;
 
 TEST(SmallProps, ACarFollowsAPathThatIsSetLaterAndRestsAtASinglePoint) {
-    PlayWorld world;
+    GameWorld world;
     SceneObject& object = world.create("Car");
     object.setPosition({5, 0, 0});
     auto& car = object.add<AutoCar>();
@@ -24,7 +24,7 @@ TEST(SmallProps, ACarFollowsAPathThatIsSetLaterAndRestsAtASinglePoint) {
 }
 
 TEST(SmallProps, AResetItemRestsInItsOriginalPose) {
-    PlayWorld world;
+    GameWorld world;
     physics().gravity = Vector3(0);
     SceneObject& cup = world.box("Cup", {1, 2, 3}, Vector3(0.1f), 0.2f);
     cup.setRotation(euler(10, 20, 30));
@@ -40,7 +40,7 @@ TEST(SmallProps, AResetItemRestsInItsOriginalPose) {
 }
 
 TEST(SmallProps, AnObjectIsDeactivatedOnceItsSmokeHasGone) {
-    PlayWorld world;
+    GameWorld world;
     SceneObject& smoke = world.create("Smoke");
     auto& effect = smoke.add<ParticleEffect>();
     effect.looping = false, effect.duration = 0.5f, effect.lifetimeMin = effect.lifetimeMax = 0.5f;
@@ -54,7 +54,7 @@ TEST(SmallProps, AnObjectIsDeactivatedOnceItsSmokeHasGone) {
 TEST(SmallProps, TheEndOfATubeStopsBeforeTheTubeIsOverstretched) {
     for (bool isKinematic : {false, true})
         for (float metres : {0.89f, 0.91f}) {
-            PlayWorld world;
+            GameWorld world;
             physics().gravity = Vector3(0);
             auto& tube = world.create("Tube").add<StethoscopeController>();
             tube.ropeLength = 1;

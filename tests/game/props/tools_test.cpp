@@ -18,7 +18,7 @@ using Hestan::ControllerHand;
 namespace {
 // The content's water gun, flamethrower or spray can in a right hand that can squeeze its trigger.
 struct Tool {
-    PlayWorld world;
+    GameWorld world;
     Vm vm;
     const std::string name;
     Ref<SceneObject> object;
@@ -276,7 +276,7 @@ TEST(Tools, NoWaterGoesThroughAWall) {
 }
 
 TEST(Tools, EachMagnifierHasItsOwnCentre) {
-    PlayWorld world;
+    GameWorld world;
     auto& eye = world.create("Eye");
     eye.setTag("MainCamera");
     eye.add<Camera>();

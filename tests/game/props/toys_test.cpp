@@ -15,7 +15,7 @@ using Hestan::ControllerHand;
 
 namespace {
 struct Toys : testing::Test {
-    PlayWorld world;
+    GameWorld world;
     Vm vm;
     // A patient's head, with its mouth at the origin.
     SceneObject& top = world.create("Patient");

@@ -279,7 +279,7 @@ TEST_F(Surgery, APartOfThePatientFollowsSmoothly) {
 }
 
 TEST(NasalSwab, GoesInSlidesAndComesOutTwice) {
-    PlayWorld world;
+    GameWorld world;
     Vm vm;
     SceneObject& patient = world.create("Patient");
     SceneObject* bone = &patient;

@@ -168,7 +168,7 @@ TEST_F(Outlines, LeaveNoObjectsBehind) {
     auto companions = [&] {
         std::vector<Ref<SceneObject>> found;
         for (SceneObject* child : target.children())
-            if (child->name().ends_with("Outline") && !child->isEnding()) found.push_back(child);
+            if (child->name().ends_with("Outline") && !child->isBeingDestroyed()) found.push_back(child);
         return found;
     };
     look();

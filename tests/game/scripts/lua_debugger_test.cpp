@@ -142,7 +142,7 @@ TEST(LuaDebugger, EndsAnEndlessLoopThatIsTyped) {
     GTEST_SKIP() << "the thread sanitizer delays signals until the next system call, and an endless loop makes none";
 #endif
     Ward world;
-    world.vm.longestCall = 0.3f;
+    world.vm.maxCallTime = 0.3f;
     std::atomic<bool> done = false;
     std::string failure, variable;
     auto client = inBackground(done, failure, [&, port = world.debugger->port(), token = tokenOf(world)] {

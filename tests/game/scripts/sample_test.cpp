@@ -202,9 +202,9 @@ TEST(Sample, ARoomCanBeLeftWhateverItsScriptDoes) {
     SceneObject* ball = world.find("rubber_ball");
     EXPECT_TRUE(ball && ball->get<Hestan::Grabbable>()->BeingHeld) << "the held item stays in the hand";
     for (const char* leave : {"while true do end", "app:enter('scenes/letter')"}) {
-        host.LuaEnv()->longestCall = 0.3f;
+        host.LuaEnv()->maxCallTime = 0.3f;
         host.SafeDoString(format("function app.room:leave() {0} end app:enter('scenes/shelf')", leave));
-        host.LuaEnv()->longestCall = 5;
+        host.LuaEnv()->maxCallTime = 5;
         host.SafeDoString("app:enter('scenes/shelf')");
         EXPECT_TRUE(world.find("Shelf(Clone)")) << leave;
     }

@@ -20,7 +20,7 @@ using namespace engine;
 
 namespace {
 struct Boards : testing::Test {
-    PlayWorld world;
+    GameWorld world;
     Vm vm;
     SceneObject& placeBoard(const char* address, Vector3 at = Vector3(0), float turn = 0) {
         SceneObject& object = content().load<Template>(address)->instantiate(world);
@@ -32,7 +32,7 @@ struct Boards : testing::Test {
 
 // A fingertip that moves at a given speed, whatever it pushes.
 struct Fingertip {
-    Fingertip(PlayWorld& world, const char* name = "Bip001 R Finger12") : world(world), object(world.create(name)) {
+    Fingertip(GameWorld& world, const char* name = "Bip001 R Finger12") : world(world), object(world.create(name)) {
         body = object.add<Body>();
         body->setKinematic(true);
         object.add<SphereCollider>().setRadius(0.008f);
@@ -46,7 +46,7 @@ struct Fingertip {
             world.frame(1 / 72.0f);
         }
     }
-    PlayWorld& world;
+    GameWorld& world;
     SceneObject& object;
     Ref<Body> body;
 };

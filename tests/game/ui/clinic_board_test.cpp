@@ -12,7 +12,7 @@ using namespace engine;
 // The content's clinic board, filled by a script.
 struct ClinicBoardTest : testing::Test {
     bool hasContent = (content().addFolder(SOURCE_FOLDER "/content"), true);
-    PlayWorld world;
+    GameWorld world;
     Vm vm;
     SceneObject& board = content().load<Template>("ui/clinic_board")->instantiate(world);
     ClinicBoardTest() {

@@ -96,7 +96,7 @@ TEST_F(EventTriggers, EachTypeReceivesItsOwnEvent) {
 TEST_F(EventTriggers, VibrateTheHandWhenItPointsAtAControl) {
     auto& made = trigger<ButtonVibrateEvent>();
     int pulses = 0;
-    Hestan::InputBridge::Instance().onVibrationAsked.add(
+    Hestan::InputBridge::Instance().onVibrationRequested.add(
         [&](float frequency, float, float, Hestan::ControllerHand hand) {
             pulses += frequency == 0.05f && hand == Hestan::ControllerHand::Right;
         });

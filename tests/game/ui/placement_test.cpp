@@ -13,7 +13,7 @@ using Mode = UIController::UIControllerType;
 
 // A player's head at 1.6 m, and the root of the panels.
 struct PlacementTest : testing::Test {
-    PlayWorld world;
+    GameWorld world;
     SceneObject& head = world.create("Head");
     SceneObject& boot = world.create("Boot");
     SceneObject& root = world.create("UIRoot", &boot);

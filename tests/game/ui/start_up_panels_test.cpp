@@ -14,7 +14,7 @@ using namespace engine;
 
 struct StartUpPanelsTest : testing::Test {
     bool hasContent = (content().addFolder(SOURCE_FOLDER "/content"), true);
-    PlayWorld world;
+    GameWorld world;
     SceneObject& createPanel(const char* address) { return content().load<Template>(address)->instantiate(world); }
 };
 

@@ -21,7 +21,7 @@ constexpr float rates[] = {30, 72, 120};
 // A pistol made of boxes, in one or both hands. `events` records what it does: s a shot, e a click without a round,
 // d a round loaded by the slide, m a magazine inserted, o a magazine ejected.
 struct Pistol {
-    PlayWorld world;
+    GameWorld world;
     TestHand right{world, ControllerHand::Right, {0, 1, 0}}, left{world, ControllerHand::Left, {-0.1f, 1, 0}};
     RaycastWeapon* weapon;
     WeaponSlide* slide;
@@ -41,7 +41,7 @@ struct Pistol {
         weapon->onWeaponChargedEvent.add([this] { events += 'd'; });
         weapon->onAttachedAmmoEvent.add([this] { events += 'm'; });
         weapon->onDetachedAmmoEvent.add([this] { events += 'o'; });
-        world.input->onVibrationAsked.add([this](float, float amplitude, float, ControllerHand) {
+        world.input->onVibrationRequested.add([this](float, float amplitude, float, ControllerHand) {
             if (amplitude == 0.05f) events += 'e';
         });
         world.run(0.5);
@@ -318,7 +318,7 @@ TEST(Weapons, HandsAtTheMagazineGrabItInsteadOfThePistol) {
 }
 
 TEST(Weapons, NewMagazinesEjectThePreviousOne) {
-    PlayWorld world;
+    GameWorld world;
     Grabbable& tool = world.item("Tool", {0, 1, 2});
     tool.object().get<Body>()->setKinematic(true);
     auto& socket = world.create("Socket", &tool.object()).add<MagazineSlide>();
@@ -336,7 +336,7 @@ TEST(Weapons, NewMagazinesEjectThePreviousOne) {
 }
 
 TEST(Weapons, HiddenHandsLeaveTheMagazineArea) {
-    PlayWorld world;
+    GameWorld world;
     TestHand right{world, ControllerHand::Right, {0, 1, 0}}, left{world, ControllerHand::Left, {0, 1, 0}};
     Grabbable& tool = world.item("Tool", {0, 1, 2});
     SceneObject& socket = world.create("Socket", &tool.object());
@@ -418,7 +418,7 @@ TEST(Weapons, SingleRoundsCanBeInsertedUntilTheWeaponIsFull) {
 }
 
 TEST(Weapons, DemoScriptResetsItemsUpdatesTextsAndShoots) {
-    PlayWorld world;
+    GameWorld world;
     SceneObject &room = world.create("Room"), &items = world.create("Items"), &ball = world.create("Ball"),
                 &muzzle = world.create("Muzzle");
     Grabbable &cup = world.item("Cup", {0, 1, 0}), &taken = world.item("Taken", {1, 1, 0});
@@ -460,7 +460,7 @@ TEST(Weapons, DemoScriptResetsItemsUpdatesTextsAndShoots) {
 }
 
 TEST(Weapons, DetachedLimbsAppearInTheHand) {
-    PlayWorld world;
+    GameWorld world;
     TestHand right{world, ControllerHand::Right, {0, 1, 0}};
     SceneObject &doll = world.create("Doll"), &arm = world.create("Arm", &doll), &wound = world.create("Wound", &doll);
     Grabbable &loose = world.item("LooseArm", {0, 1, 2}), &cup = world.item("Cup", {0, 1, 0});
