@@ -154,7 +154,7 @@ void AdPanel::onStart() {
     auto& shown = service(*this).present();
     if (!shown) return object().destroy();
     usualScale = object().localScale();
-    if (title) title->setText(shown->format == AdFormat::Rewarded ? "Ad" : "A short break");
+    if (title) title->setText(shown->format == AdFormat::Rewarded ? "Ad" : "Ad break");
     comeIntoView();
 }
 

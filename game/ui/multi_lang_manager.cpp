@@ -74,7 +74,7 @@ std::string MultiLangData::translated(const std::string& text) const {
     return shown;
 }
 
-// Doesn't load any tables yet. The first label to need them is "One moment" on the start panel.
+// Doesn't load any tables yet. The first label to need them is "Loading" on the start panel.
 void MultiLangManager::Startup() {
     Label::translate(
         [self = Ref<MultiLangManager>(this)](const std::string& text) { return self ? self->translate(text) : text; });

@@ -18,7 +18,7 @@ local READING, GLANCE = 20, 8 -- seconds that instructions are shown, and tasks 
 local EMPTY = 0.7  -- seconds until an empty hand opens: an item may still be flying to it
 local LOST = 0.1   -- the same after the hand has held something
 local TAKE, LET_GO = "take", "let go"
-local HOW_TO_PUT = "Let go, and it goes where the dot is"
+local HOW_TO_PUT = "Release to put it where the dot is"
 local PLAYING = { "Joystick", "LeftHand", "RightHand", "Hint" }
 
 local function is_phone()

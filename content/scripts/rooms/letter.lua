@@ -16,7 +16,7 @@ function letter:enter()
     self.board:SetActive(false)
     self:ask("NameField", RichInputFieldType.common, 40)
     self:ask("NumberField", RichInputFieldType.num, 4)
-    self.keyboard.OnInputEvent:add(function() self:tip("That is all that fits here.") end)
+    self.keyboard.OnInputEvent:add(function() self:tip("There is no more space here.") end)
     self.keyboard.OnInputEventTip2:add(function() self:tip("Only digits, please.") end)
 end
 

@@ -3,7 +3,7 @@ local tidy = require "gameplay.tidy"
 
 -- Without a headset, players can't insert a magazine, so an empty pistol in the hand loads itself.
 local function loads_itself() return engine.FindComponent(Hestan.HestanPlayerController).ElevateCameraIfNoHMDPresent end
-local range = { task = loads_itself() and "Hit the tins with the pistol" or "Load the pistol, and hit the tins" }
+local range = { task = loads_itself() and "Hit the tins with the pistol" or "Load the pistol and hit the tins" }
 
 local RELOADING = 1 -- seconds to reload without a headset
 

@@ -4,7 +4,7 @@ local company = require "gameplay.company"
 local gaze = require "gameplay.gaze"
 local instruments = require "gameplay.instruments"
 local people = require "gameplay.people"
-local surgery = { task = "Put the bottle onto the syringe" }
+local surgery = { task = "Put the bottle on the syringe" }
 
 -- The node of the patient's body at which each trouble is, and the offset from it in metres.
 local TROUBLES = {
@@ -31,10 +31,10 @@ function surgery:next_task()
     for _, task in ipairs(TASKS) do
         if not self.out[task[1]] then
             if self.injected > 0 or next(self.out) or not engine.IsAlive(self.syringe) then return task[2] end
-            return self.syringe.PotionSnapZone.HeldItem and "Inject the patient, against the pain" or surgery.task
+            return self.syringe.PotionSnapZone.HeldItem and "Give the patient an injection for the pain" or surgery.task
         end
     end
-    return "All is out, and the patient is well again!"
+    return "Everything is out, and the patient is well again!"
 end
 function surgery:update(seconds)
     instruments:update()

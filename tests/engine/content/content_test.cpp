@@ -82,7 +82,7 @@ DESCRIBE(GripSettings, StoredAsset) {
 TEST_F(ContentTest, PackerListsMissingTranslations) {
     writeSmallGame();
     files::write(source / "ui/menu.json",
-                 std::string_view(R"({"components": [{"type": "engine.Label", "text": "Go on\nStay"}], "children": [
+                 std::string_view(R"({"components": [{"type": "engine.Label", "text": "Continue\nStay"}], "children": [
         {"components": [{"type": "engine.Label", "text": "100 %"}]}, {"components": [{"type": "engine.Label", "text": "Ida", "isVerbatim": true}]},
         {"components": [{"type": "PosMachine", "successText": "Paid"}]}]})"));
     files::write(source / "scripts/app/main.lua",
@@ -90,7 +90,7 @@ TEST_F(ContentTest, PackerListsMissingTranslations) {
     files::write(
         source / "resources/multilang/german.json",
         std::string_view(
-            R"([{"id": "Go on", "value": "Weiter"}, {"id": "Stay", "value": "Hier bleiben"}, {"id": "Paid", "value": ""}])"));
+            R"([{"id": "Continue", "value": "Weiter"}, {"id": "Stay", "value": "Hier bleiben"}, {"id": "Paid", "value": ""}])"));
     files::write(
         source / "resources/multilang/french.json",
         std::string_view(
@@ -105,7 +105,7 @@ TEST_F(ContentTest, PackerListsMissingTranslations) {
         << said;
     EXPECT_NE(said.find("multilang/dutch.json is left out by the game: the text id Stay comes twice"), said.npos)
         << said;
-    EXPECT_NE(said.find(R"(multilang/french.json lacks 2 texts: "Well again!", "Go on")"), said.npos) << said;
+    EXPECT_NE(said.find(R"(multilang/french.json lacks 2 texts: "Well again!", "Continue")"), said.npos) << said;
 }
 
 TEST_F(ContentTest, SettingsCanBeWrittenInline) {

@@ -168,9 +168,9 @@ TEST_F(StartUpPanelsTest, StringTablesAreReadUpToAFaultyOne) {
 
 TEST_F(StartUpPanelsTest, LabelsAreTranslatedIntoThePlayersLanguage) {
     putTable("simplechinese",
-             R"([{"id": "English", "type": "ChineseSimplified", "value": "中文"}, {"id": "Go on", "value": "继续"}])");
+             R"([{"id": "English", "type": "ChineseSimplified", "value": "中文"}, {"id": "Continue", "value": "继续"}])");
     putTable("german",
-             R"([{"id": "English", "type": "German", "value": "Deutsch"}, {"id": "Go on", "value": "Weiter"}])");
+             R"([{"id": "English", "type": "German", "value": "Deutsch"}, {"id": "Continue", "value": "Weiter"}])");
     world.part<Platform>().language = "ChineseSimplified";
     MultiLangManager::Instance().Startup();
     auto says = [](Label& label) {
@@ -184,11 +184,11 @@ TEST_F(StartUpPanelsTest, LabelsAreTranslatedIntoThePlayersLanguage) {
     field.add<InputField>().textComponent = Ref<Label>(typed);
     world.frames(1);
     field.get<InputField>()->setEnabled(false), field.get<InputField>()->setEnabled(true);
-    field.get<InputField>()->setText("Go on");
-    button.setText("Go on");
+    field.get<InputField>()->setText("Continue");
+    button.setText("Continue");
     EXPECT_EQ(says(button), "继续") << "the system's language";
-    EXPECT_EQ(button.text(), "Go on") << "scripts read the text that they have set";
-    EXPECT_EQ(says(typed), "Go on") << "the player's own text is not translated";
+    EXPECT_EQ(button.text(), "Continue") << "scripts read the text that they have set";
+    EXPECT_EQ(says(typed), "Continue") << "the player's own text is not translated";
 
     button.object().setActive(false);
     MultiLangManager::Instance().setLanguage("german");
@@ -199,20 +199,20 @@ TEST_F(StartUpPanelsTest, LabelsAreTranslatedIntoThePlayersLanguage) {
     EXPECT_EQ(MultiLangManager::Instance().GetMultiLangValue("Goon", 0), "Goon") << "scripts use other tables";
 
     MultiLangManager::Instance().DestroySelf();
-    button.setText("Go on");
+    button.setText("Continue");
     MultiLangManager::Instance().Startup();
     EXPECT_EQ(says(button), "Weiter") << "after the next start";
     MultiLangManager::Instance().setLanguage("english");
-    EXPECT_EQ(says(button), "Go on");
+    EXPECT_EQ(says(button), "Continue");
 }
 
 TEST_F(StartUpPanelsTest, IncompleteLanguagesFallBackToTheOriginalText) {
     putTable("simplechinese",
-             R"([{"id": "English", "type": "ChineseSimplified", "value": "中文"}, {"id": "Go on", "value": "继续"}])");
-    putTable("broken", R"([{"id": "Go on", "value": "?"}, {"id": "Go  on", "value": "!"}])");
+             R"([{"id": "English", "type": "ChineseSimplified", "value": "中文"}, {"id": "Continue", "value": "继续"}])");
+    putTable("broken", R"([{"id": "Continue", "value": "?"}, {"id": "Go  on", "value": "!"}])");
     putTable(
         "dutch",
-        R"([{"id": "Go on", "value": ""}, {"id": "Stay", "value": "Blijf"}, {"id": "First tool", "value": "Eerste\u0020gereedschap"}])");
+        R"([{"id": "Continue", "value": ""}, {"id": "Stay", "value": "Blijf"}, {"id": "First tool", "value": "Eerste\u0020gereedschap"}])");
     world.part<Platform>().language = "ChineseSimplified";
     world.settings->set("settings.language", "klingon"); // there is no such table
     auto& words = MultiLangManager::Instance();
@@ -222,8 +222,8 @@ TEST_F(StartUpPanelsTest, IncompleteLanguagesFallBackToTheOriginalText) {
     for (auto [language, name] : {std::pair("english", "English"), {"dutch", "dutch"}, {"simplechinese", "中文"}})
         EXPECT_EQ(words.nameOf(language), name);
     words.setLanguage("dutch");
-    for (auto [text, shown] : {std::pair("Go on", "Go on"),
-                               {"Go on\n\nStay", "Go on\n\nBlijf"},
+    for (auto [text, shown] : {std::pair("Continue", "Continue"),
+                               {"Continue\n\nStay", "Continue\n\nBlijf"},
                                {"<b>Stay</b>", "<b>Blijf</b>"},
                                {"First tool <size=14>#1", "Eerste gereedschap <size=14>#1"},
                                {"1 < 2", "1 < 2"},

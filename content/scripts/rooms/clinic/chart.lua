@@ -8,7 +8,7 @@ local ILLNESSES = { "rooms.clinic.breath", "rooms.clinic.fever", "rooms.clinic.g
 local TURN = "clinic.turn"         -- how many patients have paid the player
 local FEE, CURE, FAME = 20, 100, 5 -- coins for a diagnosis; coins and reputation for a cure
 local RELIEF = 1.5                 -- seconds until a cure shows in the face
-local WELL = "Well again! Call the next one below the board"
+local WELL = "Well again! Call the next patient below the board"
 
 -- Creates the chart of a new patient.
 function chart.new(room)

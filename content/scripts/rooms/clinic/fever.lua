@@ -1,7 +1,7 @@
 -- Fever: the patient's cheeks glow and their eyes droop. The thermometer diagnoses it, and an ice lolly cures it.
 local fever = {
     name = "Fever", icon = "ui/illness_fever.sprite",
-    find = "So hot! Point the thermometer, and use it",
+    find = "So hot! Aim the thermometer and use it",
     cure = "Fever: let the patient eat the ice lolly",
     looks = { blink_left = 45, blink_right = 45, brows_up = 70, pain = 25 }, warmth = 39.4,
 }

@@ -2,8 +2,8 @@
 local sight = require "rooms.clinic.sight"
 local splinter = setmetatable({
     name = "Splinter", icon = "ui/illness_wound.sprite",
-    find = "Something stings! Have a close look at the arms",
-    cure = "Splinter: hold it with the tweezers, and pull",
+    find = "Something stings! Take a close look at the arms",
+    cure = "Splinter: grip it with the tweezers and pull",
     looks = { pain = 80, brows_up = 40 }, in_gown = true,
 }, { __index = sight })
 
