@@ -104,8 +104,8 @@ void BodyState::applyConstraints() {
     rigid.setLinearFactor(btVector3(free(2), free(4), free(8))); // Bullet multiplies the inverse mass by this too
 }
 
-// A short link under a strong pull would swing faster than the steps can follow, and tear the chain apart. This
-// increases its inertia just enough to stay stable. Links under little force are unaffected.
+// A short chain link under strong tension would swing faster than the time steps can resolve, and tear the chain apart.
+// This increases its inertia just enough to keep it stable. Links under little force are unaffected.
 void BodyState::stabilise(float length) {
     float stiffness = 0; // newton metres per radian
     for (Joint::State* joint : joints)
@@ -179,7 +179,7 @@ void Body::onEnable() { world().part<Physics>().inside().add(*state); }
 void Body::onDisable() { state->physics->remove(*state); }
 void Body::onTreeChange() {
     if (state->physics) state->physics->areBodiesSorted = false;
-    // Getting another parent isn't a motion, if the displayed pose stays the same.
+    // Reparenting doesn't count as motion if the displayed pose stays the same.
     Pose pose = object().pose();
     if (state->isShown && distance(pose.position, state->shown.position) < 1e-4f &&
         angle(pose.rotation, state->shown.rotation) < 0.1f) {
@@ -222,7 +222,7 @@ void setPassing(Body& body, bool passes) {
     BodyState& state = body.inside();
     if (std::exchange(state.isPassing, passes) == passes || !state.isEnabled) return;
     state.wake();
-    for (ColliderState* c : state.colliders) state.physics->wakeAround(*c); // what lies on it must fall
+    for (ColliderState* c : state.colliders) state.physics->wakeAround(*c); // wake the bodies that rest on it
 }
 void setMinInertiaRadius(Body& body, float reach) { body.inside().minInertiaRadius = reach; }
 bool isPassing(const Body& body) { return body.inside().isPassing; }
@@ -326,7 +326,7 @@ void Body::applyForce(const Vector3& linear, const Vector3& turning, ForceMode m
     float massFactor = mode == ForceMode::VelocityChange || mode == ForceMode::Acceleration ? theMass : 1;
     btVector3 force = bt(linear * massFactor), torque = bt(turning);
     if (massFactor != 1 || mode == ForceMode::VelocityChange || mode == ForceMode::Acceleration) {
-        // The angular part is independent of the inertia too.
+        // These modes also ignore the inertia, so cancel it out.
         const btMatrix3x3& inverseInertia = rigid.getInvInertiaTensorWorld();
         if (std::abs(inverseInertia.determinant()) > 0) torque = inverseInertia.inverse() * torque;
     }

@@ -7,7 +7,7 @@ namespace engine {
 class Physics;
 struct BodyState;
 
-// Stored for content only: fast bodies never pass through thin ones, in any mode.
+// Has no effect and is only stored for content: in every mode, fast bodies are stopped by thin ones.
 enum class CollisionMode { Discrete, Continuous, ContinuousDynamic, ContinuousSpeculative };
 enum class Interpolation { None, Interpolate, Extrapolate };
 enum class ForceMode {
@@ -16,7 +16,7 @@ enum class ForceMode {
     VelocityChange, // metres per second, independent of the mass
     Acceleration,   // metres per second squared, independent of the mass
 };
-// Motions along and about the world's axes that a body lacks; add them up to combine them.
+// Locked movements along and rotations about the world's axes. Add the values to combine them.
 enum class Freeze {
     None = 0,
     PositionX = 2,
@@ -31,8 +31,8 @@ enum class Freeze {
 };
 constexpr Freeze operator|(Freeze a, Freeze b) { return Freeze(int(a) | int(b)); }
 
-// A rigid body that the simulation moves. A kinematic body moves only as told, and pushes others. Its shape consists of
-// the colliders on its object and below, up to the next body.
+// A rigid body that the simulation moves. A kinematic body ignores forces: it only moves when its pose is set, and
+// pushes others. Its shape consists of all colliders on its object and below, except those of bodies further down.
 class Body : public Component {
 public:
     Body();
@@ -72,13 +72,13 @@ public:
     void addForceAt(const Vector3& force, const Vector3& point, ForceMode mode = ForceMode::Force);
     void addTorque(const Vector3& torque, ForceMode mode = ForceMode::Force);
     void addRelativeTorque(const Vector3& torque, ForceMode mode = ForceMode::Force);
-    // Pushes away from `center`. The force decreases with the distance of the body's nearest point; `upwards` moves the
-    // centre down by so many metres.
+    // Pushes away from `center`. The force decreases with the distance of the body's nearest point; `upwards` lowers
+    // the centre by this many metres, so that the body is thrown upwards.
     void addExplosionForce(float force, const Vector3& center, float radius, float upwards = 0,
                            ForceMode mode = ForceMode::Force);
 
-    // Moves there within the next step, pushing what is in the way; the last request counts. Writing the transform
-    // instead places the body at once.
+    // Moves the body there during the next step, pushing obstacles away. Of several calls, the last one counts. Writing
+    // the transform instead takes effect immediately.
     void moveTo(const Vector3& position);
     void turnTo(const Quaternion& rotation);
 

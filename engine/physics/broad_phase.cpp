@@ -20,7 +20,7 @@ void BroadPhase::setAabb(btBroadphaseProxy* proxy, const btVector3& low, const b
     if (rested && moved->stage != STAGECOUNT) balance(m_sets[DYNAMIC_SET], moved->leaf);
 }
 
-// Moves resting boxes to the fixed tree like the base class, but keeps that tree balanced.
+// Moves the boxes of resting objects to their own tree, as the base class does, but keeps that tree balanced.
 void BroadPhase::calculateOverlappingPairs(btDispatcher* dispatcher) {
     // Boxes that have not moved since the step before last.
     btDbvtProxy*& still = m_stageRoots[(m_stageCurrent + 1) % STAGECOUNT];

@@ -43,12 +43,12 @@ void CharacterCapsule::setHeight(float height) {
 
 void CharacterCapsule::resize(const Form& form) {
     if (std::exchange(requested, form) == form) return;
-    if (state->isEnabled && state->shape && !hasRoom(form)) return; // the next move makes room
+    if (state->isEnabled && state->shape && !hasRoom(form)) return; // the next `move` tries to make room
     current = form;
     changeShape();
 }
 
-// True if a capsule of that size overlaps no static or kinematic collider, except those that it is in already.
+// True if a capsule of that size overlaps no static or kinematic collider, except those that it already overlaps.
 bool CharacterCapsule::hasRoom(const Form& form, float lift) const {
     Physics::Inside& physics = world().part<Physics>().inside();
     physics.takeTransforms();
@@ -164,7 +164,7 @@ struct Walk {
             bool walkable = isWalkable(block);
             if (normal.y > 0 && !walkable) normal = normalized(Vector3(normal.x, 0, normal.z));
             way *= 1 - block.fraction;
-            if (walkable && way.y >= 0) { // keeps its pace on slopes, and rises no higher than the edge of a step
+            if (walkable && way.y >= 0) { // keeps its speed on slopes, but rises no higher than the edge of a step
                 way.y = -(normal.x * way.x + normal.z * way.z) / normal.y;
                 if (normal.y < minNormalY) way.y = std::min(way.y, std::max(block.point.y - feet(), 0.0f) + skin);
             } else {
@@ -187,9 +187,9 @@ struct Walk {
     }
 };
 
-// Ground that rises below the capsule, such as a lift, may already overlap the feet, and sweeps ignore such overlaps.
-// This looks down from above, and lifts the capsule gently, because the displayed lift is up to one step behind its
-// body.
+// Ground that rises below the capsule, such as an elevator, may already overlap the feet, and sweeps ignore such
+// overlaps. This looks down from above, and raises the capsule gently, because the displayed ground is up to one step
+// behind its body.
 static bool stepOntoRisen(Walk& walk, float stepOffset) {
     constexpr float drawnBehind = 0.025f; // metres
     btTransform start = walk.transform;
@@ -231,7 +231,7 @@ void CharacterCapsule::makeRoom() {
         lift = lower - (start - walk.feet());
     }
     Form next = requested;
-    if (!hasRoom(next, lift)) { // below a low ceiling only the legs grow; otherwise the feet would sink into the floor
+    if (!hasRoom(next, lift)) { // below a low ceiling only grow down; otherwise the feet would sink into the floor
         float head = current.center.y + std::abs(current.height) / 2 - lift / state->scale.y;
         float foot = requested.center.y - std::abs(requested.height) / 2;
         next.center.y = (head + foot) / 2;

@@ -4,8 +4,8 @@
 
 namespace engine {
 
-// The capsule of a walking person: it slides along walls, climbs low steps and gentle slopes, and moves only when told.
-// Other objects collide with it, and triggers notice it.
+// The capsule of a walking person: it slides along walls, climbs low steps and gentle slopes, and only moves through
+// `move`. Other objects collide with it, and triggers report it.
 class CharacterCapsule : public Collider {
 public:
     enum Touch { None = 0, Sides = 1, Above = 2, Below = 4 };
@@ -16,7 +16,7 @@ public:
         bool operator==(const Form&) const = default;
     };
     // The current size. After a request to grow, the next move lifts the capsule so that its feet stay on the ground;
-    // below a low ceiling only the legs grow.
+    // below a low ceiling it only grows downwards.
     const Form& form() const { return current; }
 
     const Vector3& center() const { return requested.center; }
@@ -25,12 +25,12 @@ public:
     void setRadius(float radius);
     float height() const { return requested.height; } // including both end caps; the capsule is always upright
     void setHeight(float height);
-    float skinWidth = 0.001f; // metres that it keeps away from obstacles
+    float skinWidth = 0.001f; // metres; distance that it keeps from obstacles
     float stepOffset = 0.1f;  // metres; height of a step that it can climb
     float slopeLimit = 45;    // degrees
     uint32_t wallLayers = 0;  // layers that it never steps onto, however low, such as other people's feet
 
-    int move(const Vector3& motion);                    // moves at once; returns what it touched, as `Touch` bits
+    int move(const Vector3& motion);                    // moves immediately; returns touched sides as `Touch` bits
     bool isGrounded() const { return touched & Below; } // after the last move
     Vector3 velocity() const { return lastVelocity; }   // of the last move, metres per second
 

@@ -64,7 +64,7 @@ ColliderState::~ColliderState() = default;
 Collider::Collider() : state(std::make_unique<ColliderState>(*this)) {}
 Collider::~Collider() {
     if (state->hasIgnoredPairs)
-        // This includes colliders that were never enabled.
+        // Colliders that were never enabled can have ignored pairs too.
         world().part<Physics>().inside().destroyedColliders.insert(state->id);
 }
 

@@ -10,15 +10,15 @@ struct ColliderState;
 // Friction and bounciness of a surface.
 class PhysicsMaterial : public Asset {
 public:
-    enum class Combine { Average, Minimum, Multiply, Maximum }; // of two materials, the later mode in this list applies
+    enum class Combine { Average, Minimum, Multiply, Maximum }; // if materials differ, the later mode listed applies
     float friction = 0.6f;                                      // while sliding
     float staticFriction = 0.6f;                                // while at rest
     float bounciness = 0;                                       // 0 to 1
     Combine frictionCombine = Combine::Average, bounceCombine = Combine::Average;
 };
 
-// A solid shape or, as a trigger, a region that notices what enters it. It belongs to the nearest body on its object or
-// above; without one it is static.
+// A solid shape or, as a trigger, a region that reports the objects inside it. It belongs to the nearest body on its
+// object or above; without one it is static.
 class Collider : public Component {
 public:
     Collider();
@@ -31,8 +31,8 @@ public:
     Body* body() const;                                      // null for a static collider
     Bounds bounds() const;                                   // in the world's space
     Vector3 closestPoint(const Vector3& point) const;        // returns a point inside the collider unchanged
-    // Switches collisions between the two colliders off, or on again with `ignore` = false. Lasts until one of them is
-    // destroyed, even while they are disabled.
+    // Disables collisions between the two colliders, or enables them again if `ignore` is false. This lasts until one
+    // of them is destroyed, even if they are disabled in between.
     void ignore(Collider& other, bool ignore = true);
     bool ignores(const Collider& other) const;
 
@@ -95,7 +95,7 @@ private:
     int axis = 1;
 };
 
-// On a body that the simulation moves, this is always the convex hull of the mesh, even without `convex`.
+// A collider in the shape of a mesh. On a dynamic body it is always the mesh's convex hull, even without `convex`.
 class MeshCollider : public Collider {
 public:
     const Keep<Surface>& mesh() const { return theMesh; }

@@ -109,8 +109,8 @@ void IslandSolver::buildBatches(const std::vector<ContactManifold*>& contacts) {
 }
 
 // Friction alone only stops motion, so objects that are pushed apart would slowly creep away, and stacks would lean
-// over. A sticking contact is therefore pulled back to the point where it began to stick. Returns its distance from
-// there.
+// over. A sticking contact is therefore pulled back to the point where it began to stick. Returns the offset from that
+// point.
 static btVector3 frictionSlip(const ContactManifold& contact, btManifoldPoint& point) {
     const btTransform &a = contact.a->object.getWorldTransform(), &b = contact.b->object.getWorldTransform();
     if (point.m_contactPointFlags & hasFrictionAnchors)
@@ -294,10 +294,10 @@ template <bool isSpeed> bool IslandSolver::solveContacts(float tolerance) {
 template bool IslandSolver::solveContacts<true>(float);
 template bool IslandSolver::solveContacts<false>(float);
 
-// Solved in turn, the contacts of a stack give way like rubber, and it sways until it falls. So the contacts that press
-// or stick are solved exactly, all at once: as very stiff dampers between the bodies, with the bodies' velocities as
-// unknowns. If a contact would pull, or need more friction than it has, the solution is applied up to there, the
-// contact is released, and the rest is solved again (an active-set method).
+// If the contacts of a stack were solved one after another, it would sway like rubber until it falls. So the contacts
+// that press or stick are solved exactly, all at once: as very stiff dampers between the bodies, with the bodies'
+// velocities as unknowns. If a contact would pull, or need more friction than it has, the solution is only applied up
+// to that point, the contact is released, and the rest is solved again (an active-set method).
 bool IslandSolver::solveContactsDirectly() {
     if (points.empty()) return false;
     activePoints.resize(points.size());

@@ -107,7 +107,7 @@ void Physics::Inside::scheduleReport(TouchingPair* touch) {
 
 void Physics::Inside::report() {
     for (TouchingPair* touch : std::exchange(pairs.separated, {})) scheduleReport(touch);
-    for (BodyState* body : activeBodies) // moving bodies may touch something else now, or nothing
+    for (BodyState* body : activeBodies) // the touches of moving bodies may have begun or ended
         if (body->isAwake())
             for (ColliderState* c : body->colliders)
                 for (TouchingPair* touch : c->touches) scheduleReport(touch);
@@ -190,7 +190,7 @@ void Physics::Inside::notify(TouchingPair& touch, Callbacks what, bool end) {
         };
         gather(own->object());
         if (Body* body = own->body(); body && &body->object() != &own->object()) gather(body->object());
-        Ref<Collider> present = other; // a listener may destroy it
+        Ref<Collider> present = other; // becomes null if a listener destroys it
         for (auto& listener : listeners) {
             if (!listener || !present || (begins && !touch.isReported)) continue;
             if (end && notifiedBefore &&

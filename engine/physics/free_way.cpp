@@ -34,8 +34,8 @@ float freePathFraction(const Collider& collider, const Vector3& way) {
     for (ColliderState* c : found->second.colliders) {
         if (&c->collider != &collider || !c->isEnabled || !c->shape || c->kind == ColliderState::Kind::Mesh) continue;
         Sweep sweep;
-        // Starts a little behind, because a collider that is pressed against a wall slightly overlaps it, and sweeps
-        // ignore colliders that they start in.
+        // Starts the sweep a little further back, because a collider that is pressed against a wall slightly overlaps
+        // it, and sweeps ignore colliders that they start in.
         constexpr float behind = 0.02f; // metres
         float distance = length(way);
         sweep.from = c->object.getWorldTransform();

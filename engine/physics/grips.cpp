@@ -5,10 +5,10 @@
 
 // Solves the contacts of jointed bodies, such as the feet of a figure, together with the joints.
 //
-// Solved in turn, a light foot and the heavy body above it would pass the error to and fro, and each iteration would
-// remove only a small part of it. So the joint blocks are eliminated first (Schur complement): the matrix `schur`
-// contains how each bounded row responds to an impulse on any other, with everything that is joined to it. Then the
-// bounded rows are solved among themselves, and the joints follow directly.
+// If contacts and joints were solved in turn, each iteration would remove only a small part of the error between a
+// light foot and the heavy body above it. So the joint blocks are eliminated first (Schur complement): the matrix
+// `schur` contains how each bounded row responds to an impulse on any other, with everything that is joined to it. Then
+// the bounded rows are solved among themselves, and the joints follow directly.
 namespace engine {
 
 constexpr float convergenceTolerance = 3e-5f; // metres or radians per second

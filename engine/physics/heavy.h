@@ -4,7 +4,7 @@ namespace engine {
 
 class Body;
 
-// In the next step, contacts and joints turn the body only as much as one with this radius of gyration in metres.
+// In the next step, the body resists rotation as if its radius of gyration were at least this many metres.
 void setMinInertiaRadius(Body& body, float reach);
 
 }

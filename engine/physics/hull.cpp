@@ -83,7 +83,7 @@ static void buildHull(ColliderState& c, std::span<const Vector3> points) {
     }
     btConvexHullComputer hull;
     hull.compute(&scaled[0].x, int(sizeof(Vector3)), int(scaled.size()), 0, 0);
-    if (hull.vertices.size() > 64) { // each vertex costs time in every test
+    if (hull.vertices.size() > 64) { // simplify it, because each vertex slows down every test
         btConvexHullShape all(&hull.vertices[0].x(), hull.vertices.size(), sizeof(btVector3));
         btShapeHull fewer(&all);
         if (fewer.buildHull(0))

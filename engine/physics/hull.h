@@ -12,13 +12,13 @@ namespace engine {
 
 struct ColliderState;
 
-// A convex hull that stores its farthest vertex along each face normal, because overlap tests need all of them.
+// A convex hull that stores its farthest vertex along each face normal, for faster overlap tests.
 class Hull : public btConvexHullShape {
 public:
     Hull(const btVector3* corners, int count) : btConvexHullShape(&corners->x(), count, int(sizeof(btVector3))) {}
     void findSides();
     std::unique_ptr<Hull> copy() const;
-    std::vector<btVector3> outermost; // the farthest vertex for each face
+    std::vector<btVector3> outermost; // the farthest vertex along each face normal
 };
 
 constexpr float smallest = 0.0005f; // metres; minimum thickness of a shape

@@ -17,10 +17,10 @@
 #include <unordered_map>
 #include <unordered_set>
 
-// The internal side of `Physics`, only for the sources of this folder.
+// The implementation of `Physics`, only for the sources of this folder.
 //
-// Each collider is a Bullet collision object of its own, so pairs, triggers, layers and materials apply to single
-// colliders. Bodies are rigid bodies without a shape; before each solve they receive the contacts of their colliders.
+// Each collider is a Bullet collision object of its own, so pairs, triggers, layers and materials are handled per
+// collider. Bodies are rigid bodies without a shape; before each solve they receive the contacts of their colliders.
 namespace engine {
 
 inline btVector3 bt(const Vector3& v) { return {v.x, v.y, v.z}; }
@@ -118,12 +118,12 @@ struct BodyState {
     int island = 0;      // index of its island in this step
     int solverIndex = 0; // in `IslandSolver::bodies`
     float quietTime = 0; // seconds that it has hardly moved
-    // Metres; in this step it resists rotation like a body of at least this radius of gyration.
+    // Metres; in this step the body resists rotation as if its radius of gyration were at least this.
     float minInertiaRadius = 0;
     float step = 0;               // seconds to move in this substep
     float impulseStep = 0.02f;    // seconds; length of the step that the last impulses belong to
     float freeFraction = 1;       // part of its path in this step that is free of obstacles
-    bool isSpinLimited = false;   // it rotates more slowly than the solver wants
+    bool isSpinLimited = false;   // the solver's result exceeded its maximum angular velocity
     bool hasContact = false;      // lies on something or touches it
     bool touchesMoving = false;   // touches a body that doesn't rest
     bool isFast = false;          // may pass through something in this substep
@@ -132,7 +132,7 @@ struct BodyState {
     bool movesTo = false, turnsTo = false; // requested by `moveTo` and `turnTo`
     bool isShown = false;                  // the object is displayed at another pose than `now`
     bool wasRequested = false;             // its last motion came from `moveTo` or `turnTo`
-    bool isPassing = false;                // goes through solid objects
+    bool isPassing = false;                // passes through solid objects
     Physics::Inside* physics = nullptr;
 };
 
@@ -149,11 +149,11 @@ struct TouchingPair {
     uint64_t seenInStep = 0;
     Vector3 impulse{0}, relativeVelocity{0}; // as seen from `a`
     std::vector<ContactPoint> points;        // as seen from `a`
-    // Listeners that were already notified of the beginning, while it is being reported.
+    // While the beginning of the touch is being reported: the listeners that were already notified.
     const std::vector<Ref<Component>>* notifiedSoFar = nullptr;
 };
 
-// Records the pairs with listeners whose bounding boxes have separated.
+// Collects the pairs with listeners whose bounding boxes have separated.
 struct PairCache final : btHashedOverlappingPairCache {
     void* removeOverlappingPair(btBroadphaseProxy* a, btBroadphaseProxy* b, btDispatcher* dispatcher) override;
     std::vector<TouchingPair*> separated; // since the last report
@@ -177,7 +177,7 @@ struct Physics::Inside {
     void remove(ColliderState& collider, bool forGood);
     void attach(ColliderState& collider); // to the next active body above it
     void attachBelow(SceneObject& object);
-    void recreateProxy(ColliderState& collider); // in the broad phase, after the collider changed its role
+    void recreateProxy(ColliderState& collider); // in the broad phase, for example when the collider becomes a trigger
     void reshape(ColliderState& collider);
     void place(ColliderState& collider, const Pose& pose, bool alsoFrom = false);
     void updateProxy(ColliderState& collider); // sends the bounding box to the broad phase

@@ -17,7 +17,7 @@ void Island::clear() {
 void IslandSolver::solve(Island& island, const Times& now) {
     times = now;
     begin(island);
-    // With few contacts there are more iterations: stacks stay upright, and the cost of a heap stays limited.
+    // More iterations for few contacts keep stacks upright; fewer for many contacts limit the cost of a heap.
     bool hasJoints = !island.joints.empty();
     int rounds = std::clamp(4000 / std::max(island.pointCount, 1), 10, 40);
     for (int round = 0; round < rounds / 2 && !solveContacts<false>(1e-3f); ++round) {}

@@ -17,7 +17,7 @@ struct JointDrive {
 struct JointLimit {
     float limit = 0;           // metres or degrees
     float bounciness = 0;      // 0 to 1
-    float contactDistance = 0; // stored for content only; the solver looks ahead by itself
+    float contactDistance = 0; // has no effect, and is only stored for content
     bool operator==(const JointLimit&) const = default;
 };
 struct JointSpring {

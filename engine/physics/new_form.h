@@ -4,8 +4,8 @@
 
 namespace engine {
 
-// Sets the collider's mesh, also after its points changed, and builds the shape on another thread. The old shape
-// remains for a few frames.
+// Sets the collider's mesh and builds its shape on another thread; the old shape stays in use for a few frames. Call
+// this again after the mesh's points changed.
 void setMeshAsync(MeshCollider& collider, const Keep<Surface>& mesh);
 
 // Builds the hull of a disabled collider in advance, so that enabling it is cheap. While the result is kept, other

@@ -4,7 +4,8 @@ namespace engine {
 
 class Body;
 
-// A passing body goes through solid objects, and neither it nor what it carries pushes any. Triggers still notice it.
+// A passing body, with all bodies below it in the scene, goes through solid objects without pushing them. Triggers
+// still report it.
 void setPassing(Body& body, bool passes);
 bool isPassing(const Body& body);
 

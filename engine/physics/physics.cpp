@@ -16,7 +16,7 @@ Physics::Physics(World& world) : world(world), state(std::make_unique<Inside>(*t
     world.at(Stage::StepStart, [this] { state->takeTransforms(); });
     world.at(Stage::Simulate, [this] { state->step(this->world.clock.step); });
     world.at(Stage::StepsDone, [this] { state->show(); });
-    // The hands have moved since `StepsDone`.
+    // Update hands and held items again, because the hands have moved since `StepsDone`.
     world.at(
         Stage::AfterFrame, [this] { state->takeTransforms(), state->showHeld(); }, -1000);
 }
@@ -278,7 +278,7 @@ void Physics::Inside::takeBody(SceneObject& object, BodyState& body) {
     }
     if (equal(pose, body.now)) return;
     if (body.body.isKinematic()) {
-        for (ColliderState* c : body.colliders) wakeAround(*c); // bodies that slept on it must fall
+        for (ColliderState* c : body.colliders) wakeAround(*c); // wake the bodies that rest on it
         body.target = pose;
         body.movesTo = body.turnsTo = false;
     }
@@ -375,8 +375,8 @@ void Physics::Inside::showHeld() {
     if (!heldItems.empty()) showHanging();
 }
 
-// The simulation is a little behind the hand, so a rope would look torn off. Its links are displayed with the offset of
-// the held item, decreasing from link to link.
+// The simulation is a little behind the hand, so a rope on a held item would look torn off. Its links are displayed
+// with the offset of the held item, decreasing from link to link.
 void Physics::Inside::showHanging() {
     struct Link {
         BodyState* body;

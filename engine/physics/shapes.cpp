@@ -156,7 +156,7 @@ static void buildMesh(ColliderState& c, const MeshCollider& collider) {
     }
 }
 
-// The squares of the dimensions must be finite too; otherwise no face would count as the nearest one.
+// True if the dimensions and their squares are finite. Otherwise searches for the nearest face would fail.
 static bool isMeasurable(const ColliderState& c) {
     return isFinite(c.outerRadius) && isFinite(c.volume) && isFinite(length(c.offset)) &&
            isFinite(c.inertia[0][0] + c.inertia[1][1] + c.inertia[2][2]);

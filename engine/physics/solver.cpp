@@ -454,13 +454,13 @@ bool IslandSolver::factorize(JointBlock& block) const {
         }
     for (size_t i = 0; i < count; ++i) {
         double& diagonal = block.lower[i * count + i];
-        // Keeps the matrix regular when two joints constrain the same motion.
+        // Keeps the matrix invertible when two joints constrain the same motion.
         diagonal += rowAt(int(i)).softness + 1e-6 * diagonal;
     }
     return block.factorize();
 }
 
-void JointBlock::reset(size_t count) { // `lower` isn't cleared: callers write each value that counts
+void JointBlock::reset(size_t count) { // `lower` isn't cleared: callers write every value that is read
     if (lower.size() < count * count) lower.resize(count * count);
     firstNonZero.resize(count);
     solution.resize(count);

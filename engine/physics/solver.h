@@ -73,9 +73,9 @@ struct JointRow {
 struct Joint::State {
     explicit State(Joint& joint) : joint(joint) {}
     BodyState* own() const;
-    BodyState* other() const; // null for the world, and while the other body is off
+    BodyState* other() const; // null for the world or a disabled body
     bool isRigid() const;     // its anchors can't separate
-    bool isDriven() const;    // by a spring or a motor, which may be slow
+    bool isDriven() const;    // by a spring or a motor
     bool isDetached() const;  // its other body was destroyed or switched off
     void attachToBodies();    // adds the joint to the lists of its bodies
     void detachFromBodies();
@@ -108,8 +108,8 @@ struct Joint::State {
     SpringSettings validSpring;
 };
 
-// Rows of connected joints without a limit to their impulse, solved together by a Cholesky factorisation. With single
-// rows solved in turn, chains would stretch and held tools would lag.
+// Constraint rows of connected joints that have no impulse limit, solved together by a Cholesky factorisation. If they
+// were solved one after another, chains would stretch and held tools would lag.
 struct JointBlock {
     void reset(size_t count);
     bool factorize();
@@ -122,11 +122,11 @@ struct JointBlock {
     std::vector<double> solution;
 };
 
-// Flag of a Bullet contact point that sticks: its lateral friction directions then hold the friction anchors, the
-// points in the space of each collider where it began to stick.
+// Flag of a Bullet contact point that sticks. Its lateral friction directions then store the friction anchors: the
+// point where it began to stick, in the space of each collider.
 constexpr int hasFrictionAnchors = 1 << 10;
 
-// The contact points of two colliders, as the solver gets them.
+// The contact points of two colliders, as input for the solver.
 struct ContactManifold {
     btPersistentManifold* manifold;
     ColliderState *a, *b;

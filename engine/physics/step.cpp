@@ -118,7 +118,7 @@ void Physics::Inside::advance(const Substep& substep) {
 }
 
 // A kinematic body moves from its last pose to the new one within the step, so that it pushes and carries other bodies.
-// Queries already use the new pose since it was written.
+// Queries use the new pose as soon as it is written.
 void Physics::Inside::startKinematic(BodyState& body, float length) {
     bool isRequested = body.wasRequested = body.movesTo || body.turnsTo;
     Pose to = body.target;
@@ -131,7 +131,7 @@ void Physics::Inside::startKinematic(BodyState& body, float length) {
     // Too far for a motion in one step, so it counts as a teleport.
     if (!isRequested && (distance(from.position, to.position) > 0.5f || angle(from.rotation, to.rotation) > 90))
         from = body.previousStart = to;
-    // A body below another one also moves with the other one's velocity during this step.
+    // A body below another one in the scene also moves with that one's velocity during this step.
     BodyState* carrier =
         !isRequested && body.parentBody && body.parentBody->isAwake() && !body.parentBody->followsWrittenPoses()
             ? body.parentBody
@@ -358,7 +358,7 @@ void Physics::Inside::buildIslands() {
     }
 }
 
-// Marks the islands with joints and those that they may meet, because both have to move at the same time.
+// Marks the islands with joints and those that they may collide with, because both have to move in the same substeps.
 void Physics::Inside::findSubsteppedIslands(float wholeStep) {
     std::vector<size_t> substepped;
     for (size_t i = 0; i < islandCount; ++i) {
@@ -598,8 +598,8 @@ static bool hardlyMoves(BodyState& body) {
     return moved < maxDistance;
 }
 
-// True after one of two rigidly joined bodies was moved away. The solver returns them without velocity, so they must
-// stay awake until then.
+// True after one of two rigidly joined bodies was moved away. The solver brings them back together without giving them
+// velocity, so they must stay awake until then.
 static bool hasSeparatedAnchors(Joint::State& state) {
     BodyState *own = state.own(), *other = state.other();
     if (!own || state.isDetached() || !(state.isRigid() || dynamic_cast<HingeJoint*>(&state.joint))) return false;
@@ -641,7 +641,7 @@ static void updateSleep(Island& island, float length) {
     for (BodyState* body : island.bodies) {
         body->quietTime = quiet(*body) ? body->quietTime + length : 0;
         isQuiet &= body->quietTime >=
-                   // A swinging limb turns around within `longPatience`.
+                   // At the end of its swing a limb hardly moves, but swings back within `longPatience`.
                    (isLimp && !body->joints.empty() ? longPatience : patience);
     }
     // In a large heap some bodies always move. Those that don't touch a moving one can sleep until they do.

@@ -54,7 +54,7 @@ void TriggerBox::onTriggerExit(Collider& collider) {
     std::erase_if(visitors, [&](const Visitor& v) { return v.collider == &collider; });
 }
 void TriggerBox::onDisable() {
-    if (!object().isActive()) visitors.clear(); // a disabled collider doesn't report who leaves
+    if (!object().isActive()) visitors.clear(); // a disabled collider doesn't report objects that leave
 }
 
 std::vector<Ref<SceneObject>> TriggerBox::inside() const {
@@ -71,7 +71,7 @@ void TriggerBox::onFrame() {
     for (size_t i = 0; i < conditions.size(); ++i)
         if (conditions[i] && !conditions[i]->ExecuteAction()) return;
     bool allDone = true;
-    auto present = inside(); // a response may move or destroy them
+    auto present = inside(); // a copy, because responses may move or destroy the objects
     for (auto& object : present) allDone &= answer(object);
     if (!allDone) return;
     for (auto& condition : conditions)

@@ -29,8 +29,8 @@ class TriggerBox : public Component {
 public:
     std::vector<Ref<TriggerCondition>> conditions; // empty: those on the same object, in order
     std::vector<Ref<TriggerResponse>> responses;   // empty: those on the same object, in order
-    uint32_t layers = ~0u;                         // layers of the objects that it notices
-    std::vector<std::string> tags;                 // tags of the objects that it notices; empty: all objects
+    uint32_t layers = ~0u;                         // layers of the objects that it responds to
+    std::vector<std::string> tags;                 // tags of the objects that it responds to; empty: any tag
     bool onlyOnce = false;                         // respond only once each time an object enters
 
     // The objects inside, in the order in which they entered.

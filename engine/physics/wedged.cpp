@@ -55,8 +55,8 @@ static void replaceContact(const btVector3& out, const StuckContact& touch) {
 }
 
 // A hand that jumps, fingers that close, or a script may put an object with several colliders into a table top. Some of
-// them would then be pushed up and others down, so the object would stay stuck or slip through. This pushes all of them
-// out in the direction that is the shortest for the whole object.
+// its colliders would then be pushed up and others down, so it would stay stuck or slip through. This pushes all of
+// them out in the same direction, the shortest one for the whole object.
 void Physics::Inside::freeWedged() {
     auto moves = [](const ColliderState* c) { return c->body && c->body->isDynamic() && !c->body->isAsleep; };
     auto mayStick = [&](const ContactManifold& one) {
@@ -67,7 +67,7 @@ void Physics::Inside::freeWedged() {
     auto isDeep = [](const btPersistentManifold& manifold) {
         const btManifoldPoint* point = deepestOf(manifold);
         return point &&
-               // Metres; objects that are pressed onto something don't sink in that deep.
+               // Metres; deeper than objects sink in when they are only pressed onto something.
                point->getDistance() < -0.005f;
     };
     if (std::none_of(manifolds.begin(), manifolds.end(),

@@ -73,7 +73,7 @@ void Cloth::build(const Mesh& mesh) {
     pairs.erase(std::unique(pairs.begin(), pairs.end()), pairs.end());
     if (pairs.empty()) return;
 
-    // A skirt is only a part of the worn mesh, so this skips vertices that neither move nor hold others that do.
+    // A skirt is only a part of the worn mesh, so this skips fixed vertices without a moving neighbour.
     std::vector<bool> holds(count);
     for (auto [a, b] : pairs) holds[a] = holds[b] = true;
     constexpr uint32_t none = ~0u;

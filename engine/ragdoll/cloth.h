@@ -19,7 +19,7 @@ class Cloth : public Component, public Drape {
 public:
     // One for each particle. Particles are in the order of their first vertices.
     std::vector<ClothSkinningCoefficient> coefficients;
-    // Used when there are no coefficients: each vertex may move by the x of its second uv, times this many metres.
+    // Metres; used when there are no coefficients. Each vertex may move by this distance times the x of its second uv.
     float reach = 0;
     std::vector<Ref<Collider>> colliders; // spheres and capsules; other shapes are ignored
     float damping = 2;                    // per second; speed decays as exp(-damping * t)

@@ -204,7 +204,7 @@ void RagdollController::keepBalance() {
     if (!muscle || state != State::Alive || theBalance == Balance::Standing) return;
     if (theBalance == Balance::Fallen) {
         if (crawlOffset != Vector3(0)) return crawl();
-        // A body that a hand holds up on its knees or feet may be still, too.
+        // A body that a hand holds upright on its knees or feet also counts as still.
         bool isStill = length(muscle->body->velocity()) < 0.15f && muscle->target != targetRoot;
         waitTime = isStill ? waitTime + world().clock.frameTime : 0;
         if (!risesByItself || waitTime < restBeforeRise) return;
@@ -226,9 +226,9 @@ void RagdollController::keepBalance() {
     if (!isSettled && waitTime < longest) return;
     bool isStuck = !isHeld() && std::ranges::any_of(muscles, [this](auto& limb) { return isOffTarget(*limb); });
     if (isStuck && (waitTime < tooLong || !isSettled)) {
-        // Stuck here as well, so it won't get free by itself.
+        // It is stuck here as well, so it won't get free by itself.
         if (minCrawlDistance >= smallCrawl) return ignoreNearbyColliders();
-        fall(); // tries again elsewhere
+        fall(); // tries to get up elsewhere
         minCrawlDistance = smallCrawl;
         return;
     }

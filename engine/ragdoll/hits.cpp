@@ -44,7 +44,7 @@ void MuscleRelay::onContactBegin(const Contact& contact) {
     if (contact.body)
         for (auto& muscle : controller->muscles)
             if (muscle->body == contact.body) return; // contacts between its own parts don't count
-    // The contact has already pushed the body, so this only takes pin weight.
+    // The contact has already pushed the body, so this only reduces the pin weight.
     MuscleHit hit{muscleIndex, (strength - hitThreshold) * 0.1f * collisionUnPinScale, Vector3(0),
                   contact.points.empty() ? object().position() : contact.points[0].position};
     for (auto& behaviour : controller->behaviours)

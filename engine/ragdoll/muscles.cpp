@@ -7,7 +7,7 @@ namespace engine {
 
 // --- targets: the animation changes once per frame or less often, but physics steps at other times
 
-// Ignores the rounding errors of a figure that moves as a whole.
+// Compares two poses with a tolerance for the rounding errors of a figure that moves as a whole.
 static bool isSame(const Pose& a, const Pose& b) {
     Quaternion other = glm::dot(a.rotation, b.rotation) < 0 ? -b.rotation : b.rotation;
     return distance(a.position, b.position) < 2e-5f && glm::length(a.rotation - other) < 5e-6f;
@@ -43,7 +43,7 @@ void RagdollController::updateAims(double time, float step) {
 
 // --- steps
 
-// Converts the part of an error that is corrected in 20 ms to another length of step.
+// Converts a correction per 20 ms, as a fraction of the error, to this step length.
 static float forStepLength(float fraction, float step) { return 1 - std::pow(1 - fraction, step / 0.02f); }
 
 static float pinStrength(const Muscle& muscle) {
@@ -115,8 +115,8 @@ void RagdollController::pullAlong(const Muscle& held, Vector3 change) {
     }
 }
 
-// The pose that the holder wants. A standing character keeps its feet on the floor, so it only gives way as far as it
-// can bend.
+// Returns the target pose of a held muscle. A standing character keeps its feet on the floor, so it only follows the
+// hand as far as it can bend.
 Pose RagdollController::holdPose(const Muscle& muscle) const {
     Pose wanted = muscle.customTarget->pose();
     if (isDown() || theBalance == Balance::Rising) return wanted;

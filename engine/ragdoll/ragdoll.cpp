@@ -79,7 +79,8 @@ namespace engine {
 
 // --- setup
 
-// Saves the rest poses of the bones, which the bodies fit, because the animation may run before `onStart`.
+// Saves the bones' rest poses, which match those of the bodies. `onStart` would be too late, because the animation may
+// run before it.
 void RagdollController::onCreate() {
     if (targetRoot)
         targetRoot->visit([&](SceneObject& bone) {
@@ -171,7 +172,7 @@ void RagdollController::resetJoints() {
 
 // --- frames
 
-// Moving this object moves the bodies below it, so their targets move along.
+// Moving this object moves the bodies below it, so this moves their targets too.
 void RagdollController::followRoot() {
     Pose now = object().pose();
     if (now.position == lastRootPose.position && now.rotation == lastRootPose.rotation) return;

@@ -10,7 +10,7 @@ namespace engine {
 class RagdollController;
 class Animator;
 
-// Extrapolates a motion of which only one pose per frame is known, from the last two poses.
+// Extrapolates a motion from its last two poses, because only one pose per frame is known.
 class PoseTrack {
 public:
     void reset(const Pose& pose) { last = previous = pose, interval = 0; }
@@ -50,7 +50,7 @@ public:
     float pinWeightMultiplier = 1; // 0 to 1: drops with a hit, and recovers
     float impulseMultiplier = 1;   // scales the impulses of hits
     Vector3 accumulatedForce{0};   // newtons, applied in the next step
-    Vector3 pull{0}; // newton seconds that the holder exerts within 20 ms; the impulse when the muscle is released
+    Vector3 pull{0};               // newton seconds; impulse that the holder exerts in 20 ms
 
     // False after its bone was destroyed; the other muscles keep their indices.
     bool isThere() const { return transform && body; }
@@ -69,7 +69,7 @@ private:
     Pose shownLocalPose, animatedLocalPose;
     Pose offset;      // of the physical bone, relative to the animated one
     Pose restPose;    // relative to the parent muscle, when the joint began
-    float length = 0; // metres from the hips, along the muscles between
+    float length = 0; // metres from the hips to the muscle, along the limb
     bool isShown = false;
 };
 
@@ -100,13 +100,13 @@ public:
     enum class Balance { Standing, Fallen, Rising };
 
     Ref<SceneObject> targetRoot; // the animated character
-    // Parents first; if empty, one is created for each body below, for the bone of the same name.
+    // Parents first. If empty, a muscle is created for each body below, to follow the bone of the same name.
     std::vector<Keep<Muscle>> muscles;
     std::vector<Ref<RagdollBehaviour>> behaviours;
     float muscleSpring = 100; // newton metres per radian
     float muscleDamper = 5;   // newton metre seconds per radian
     float pinWeight = 1;      // 0 to 1: scales the pin weights of all muscles, except held ones
-    float recoverTime = 1;    // seconds until a lost pin weight is back
+    float recoverTime = 1;    // seconds until a lost pin weight has recovered
 
     State state = State::Alive; // Alive: active; Dead: limp; Frozen: keeps its pose. May be changed at any time
     Mode mode() const { return theMode; }
@@ -192,7 +192,7 @@ private:
     Vector3 crawlOffset{0};          // metres, the remaining way to a place where it can get up
     float lastCrawlDistance = 0;     // metres at the last check; when it doesn't decrease, the body is stuck
     float minCrawlDistance = 0;      // minimum length of a crawl, metres
-    // Colliders that the body overlapped when it was placed. They collide with it again once it is out of them.
+    // Colliders that the body overlapped when it was placed. They are ignored until it is out of them.
     std::vector<Sunk> ignoredColliders;
     Vector3 lastFreePosition{0}; // the last position with no wall between the hips and the limbs
     Balance theBalance = Balance::Standing;
@@ -203,8 +203,8 @@ private:
          mustResetJoints = false;
 };
 
-// Reports hits on a muscle to the controller. Belongs on the muscle's body or below it; games may derive their own from
-// it.
+// Reports hits on a muscle to the controller. Add it to the muscle's body or below; games may derive their own class
+// from it.
 class MuscleRelay : public Component {
 public:
     Ref<RagdollController> controller;

@@ -154,7 +154,7 @@ struct Class {
     std::unique_ptr<Method> constructor;
     std::vector<std::pair<std::string, Value>> constants;
     std::vector<const Class*> line; // this class and its bases, the root first
-    // Data that other folders of the code attach to a class, by their own index.
+    // Data that other parts of the engine attach to a class, each at its own index.
     mutable std::vector<const void*> extensions;
 
     bool isA(const Class& other) const {
@@ -210,14 +210,15 @@ struct HotfixSlot {
     const char* operation;
     std::atomic<bool> isFilled{false}; // any thread may read this; the rest is for the main thread
     Keep<Function> function;
-    // The objects whose hotfix is running: calls from there reach the original operation.
+    // The objects whose hotfix is running. When it calls the operation itself, it reaches the original.
     std::vector<const void*> running;
     HotfixSlot* next;
 };
 // Throws if the operation can't be replaced.
 void setHotfix(const Class& type, std::string_view operation, Keep<Function> function);
 void clearHotfixes();
-// True only on the main thread, while the VM is open, and not from within the hotfix.
+// Returns whether the hotfix replaces this call: only on the main thread, while the VM is open, and not when the hotfix
+// itself makes the call.
 bool hotfixApplies(const HotfixSlot& slot, const void* self = nullptr);
 std::vector<std::string> hotfixesOf(const Class& type); // the operations that can be replaced, sorted
 

@@ -297,13 +297,13 @@ template <class T, class Base> void describeBasics(Class& target) {
         }() \
     }
 
-// The slot of an operation that scripts can replace. It is registered at the program's start.
+// The name of an operation that scripts can replace, as a template argument.
 template <size_t size> struct OperationName {
     char text[size];
     constexpr OperationName(const char (&name)[size]) { std::copy_n(name, size, text); }
 };
 template <class Owner, OperationName name> struct HotfixPoint {
-    // Never deleted, because other static objects may still use it.
+    // Registered at the program's start. Never deleted, because other static objects may still use it.
     static inline HotfixSlot& slot = *new HotfixSlot(typeid(Owner), name.text);
 };
 
@@ -321,7 +321,7 @@ template <class Owner, OperationName name> struct HotfixPoint {
             return engine::callHotfix<Result>(slot, nullptr __VA_OPT__(, ) __VA_ARGS__);  \
     } while (false)
 
-// As long as it lives, calls for `self` reach the original operation.
+// While this object exists, calls for `self` reach the original operation.
 struct WithinHotfix {
     WithinHotfix(HotfixSlot& slot, const void* self) : slot(slot) { slot.running.push_back(self); }
     ~WithinHotfix() { slot.running.pop_back(); }

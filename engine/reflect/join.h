@@ -4,7 +4,7 @@
 
 namespace engine {
 
-// Add and remove a script's function as a listener, for classes that have their own operations to do so.
+// Add or remove a script's function as a listener, for classes with their own operations for this.
 template <class List> void join(List& event, const Keep<Function>& listener) {
     TypeOf<List>::add(&event, nullptr, listener, false);
 }

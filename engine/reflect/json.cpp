@@ -110,7 +110,7 @@ static Value vectorValue(JsonReader& reader, Type::Kind kind, const Json& json) 
 }
 
 // A shared record may be written with all its fields where it is first used, instead of a reference to it. Returns its
-// class, or null for a reference, which has a "ref" or an "asset". The flag is true if "type" names the class;
+// class, or null for a reference, which has a "ref" or an "asset". The second result is true if "type" names the class;
 // otherwise "type" is one of its fields.
 static std::pair<const Class*, bool> classToMake(const Type& type, const Json& json) {
     auto textOf = [&](const char* name) {
@@ -159,7 +159,7 @@ void JsonReader::read(const Type& type, void* at, const Json& json) {
             if (auto [shared, isNamed] = classToMake(type, json); shared) {
                 Value made(shared->create());
                 readFields(*shared, made.object(), json, {isNamed ? "type" : ""});
-                // As for an asset in a file of its own.
+                // Assets in files of their own get this call too.
                 if (shared->method("afterLoad")) callMember(*made.object(), "afterLoad");
                 return type.write(at, made);
             }

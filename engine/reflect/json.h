@@ -21,7 +21,7 @@ public:
     void readFields(const Class& type, void* self, const Json& json,
                     std::initializer_list<std::string_view> known = {});
 
-    // Adds a name or an index to the path in error messages as long as it lives.
+    // Adds a name or an index to the path in error messages while it exists.
     class Step {
     public:
         Step(JsonReader& reader, std::string_view name) : reader(reader), length(reader.place.size()) {

@@ -11,11 +11,11 @@ template <class T> const Type& typeOf() { return TypeOf<std::remove_cvref_t<T>>:
 
 [[noreturn]] void wants(std::string_view wanted, const Value& got);
 int64_t wholeWithin(const Value& from, int64_t min, int64_t max);
-// By name or number; throws if there is no such value.
+// Accepts a name or a number; throws if the enumeration has no such value.
 int64_t enumerationFrom(const Value& from, const std::type_info& info);
 double numberFrom(const Value& from);
 Vector4 vectorFrom(const Value& from, Value::Kind kind, int parts);
-void* placeFrom(const Value& from, const Type& type); // null unless it is a place of this type
+void* placeFrom(const Value& from, const Type& type); // null unless `from` is a `Place` of this type
 Object* objectFrom(const Value& from, const Class& wanted);
 int fitsObject(const Value& from, const Class& wanted);
 Value placeOf(const Type& type, std::shared_ptr<void> box);
@@ -180,7 +180,7 @@ struct TypeOf<T*> : TypeOfReference<T> {
     static const Type& type() { return TypeOfReference<T>::template typeFor<T*>(); }
 };
 
-// Lists. Scripts can also pass a table.
+// Fill a list or a map from a script's table; lists also accept other kinds of lists.
 void writeList(const Type& type, void* list, const Value& from);
 void writeMap(const Type& type, void* map, const Value& from);
 

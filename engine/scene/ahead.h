@@ -6,7 +6,7 @@
 namespace engine {
 
 // Builds an instance of each template in advance, a few objects per frame, once its content is preloaded. The next
-// `Template::instantiate` without a parent returns that instance; apart from the time, nothing is different. Unused
+// `Template::instantiate` without a parent returns that instance; the only difference is that this is faster. Unused
 // instances from an earlier call are destroyed.
 void prebuild(World& world, std::vector<std::string> templates);
 
@@ -24,7 +24,7 @@ class PrebuiltInstance {
 public:
     PrebuiltInstance(World& world, Keep<Template> source);
     ~PrebuiltInstance();
-    // Builds this many parts, or all that are left if below 0. Returns whether the instance is complete.
+    // Builds up to this many parts, or all remaining ones if negative. Returns whether the instance is complete.
     bool build(int parts);
 
     const Keep<Template> source;
@@ -35,7 +35,7 @@ private:
     struct Work;
     std::unique_ptr<Work> work;
 };
-// Null if it was not requested or can't be built.
+// Returns null if the template was not requested or can't be built.
 std::unique_ptr<PrebuiltInstance> takePrebuilt(World& world, const Template& source);
 
 }

@@ -69,17 +69,16 @@ public:
 
     virtual void onFocus(bool) {}
     virtual void onQuit() {}
-    virtual void onTreeChange() {} // it or one of its parents got another parent or sibling index
-    virtual void onSizeChange() {} // its UI rectangle got another size
+    virtual void onTreeChange() {} // its object or one above was reparented or reordered
+    virtual void onSizeChange() {} // its UI rectangle was resized
     virtual void onAnimated() {}   // an animation changed its fields
 
-    // Starts a routine; its first part runs inside this call. It ends when this component is destroyed or its object
-    // deactivated, or when the component whose member function it is gets destroyed. Disabling a component doesn't end
-    // it.
+    // Starts a routine; its first part runs inside this call. It ends when this component's object is deactivated, or
+    // when this component or the one that defines the routine is destroyed. Disabling a component doesn't end it.
     Keep<RunningRoutine> start(Routine routine);
     void stopRoutines();
-    // Calls a function later, once or repeatedly, after seconds of game time. `cancelCalls` cancels those with a name,
-    // or all.
+    // Calls a function later, once or repeatedly, after seconds of game time. `cancelCalls` cancels by name; without a
+    // name, all.
     void callAfter(float seconds, std::function<void()> call, std::string name = {});
     void callEvery(float first, float every, std::function<void()> call, std::string name = {});
     void cancelCalls(const std::string& name = {});

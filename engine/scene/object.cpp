@@ -147,7 +147,7 @@ void SceneObject::updateActive() {
         if (now) {
             c->owner->activate(*c);
         } else {
-            // Its coroutines that other components have started continue.
+            // Only stops routines that `c` has started; those that others have started on it continue.
             if (c->hasRoutines) c->stopRoutines();
             theWorld.disable(*c);
         }

@@ -10,7 +10,7 @@ struct PrebuiltObjects {
     std::vector<SceneObject*> objects; // in the order in which they will be registered
     uint64_t components = 0;
 
-    // Receives all objects that are created; null while they go to the world.
+    // Collects all objects that are created. While it is null, they are added to the world directly.
     static inline PrebuiltObjects* current = nullptr;
 
     class Scope {

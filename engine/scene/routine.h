@@ -15,9 +15,9 @@ namespace engine {
 //         light->setEnabled(false);
 //     }
 //
-// Take parameters by value. Start it with `component.start(Ring())`. An exception ends it and is logged. Name a
-// capturing lambda or a braced record before you pass it to an awaited call, because g++ 12 destroys such temporaries
-// twice.
+// Take parameters by value. Start it with `component.start(Ring())`. An exception ends it and is logged. Store a
+// capturing lambda or a braced struct in a variable before you pass it to an awaited call, because g++ 12 destroys such
+// temporaries twice.
 class Routine {
 public:
     struct promise_type;
@@ -102,7 +102,7 @@ struct Routine::promise_type {
     explicit promise_type(T& self, More&...) : owner(const_cast<std::remove_cvref_t<T>*>(&self)), owned(true) {}
 
     RunningRoutine* run = nullptr;
-    Ref<Component> owner; // the component whose member function this is
+    Ref<Component> owner; // the component that defines this routine
     bool owned = false;
 
     Routine get_return_object() { return Routine(Body::from_promise(*this)); }

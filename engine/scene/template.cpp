@@ -214,7 +214,7 @@ private:
         }
         co_await pace.thing();
         co_await buildAll("children", json, &object, true);
-        // A game doesn't check this, because unknown names in older content do no harm.
+        // Not checked during a game, because unknown names in older content do no harm.
         if (mistakes) checkNames(json, "at");
     }
 
@@ -247,7 +247,7 @@ private:
         TemplateReader reader(world, *inner, pace);
         reader.outer = this;
         reader.file = json["template"].get<std::string>(); // the file to name in errors
-        // Dropped, because they are reported when the inner file itself is checked.
+        // Discarded, because they are reported when the inner file itself is checked.
         std::vector<std::string> innerMistakes;
         if (mistakes) reader.mistakes = &innerMistakes;
         co_await reader.build(inner->tree(), parent, inner->name, made);
@@ -433,7 +433,7 @@ bool readLayerNames(JsonReader& reader, const Type& type, void* at, const Json& 
     return true;
 }
 
-// Copies an object and all below it, with the stored fields. References within the tree lead to the copies.
+// Copies an object and all below it, with the stored fields. References within the tree refer to the copies.
 class Copier {
 public:
     explicit Copier(World& world) : world(world) {}

@@ -10,8 +10,8 @@ namespace engine {
 //     {"name": "Tray", "position": [0, 0.9, 0], "components": [{"type": "Hestan.SnapZone", "radius": 0.1}],
 //      "children": [{"template": "props/oximeter", "name": "Oximeter"}]}
 //
-// References within a template's tree lead to the new instance. Creation callbacks run after all fields are set,
-// parents first.
+// References between a template's objects become references within the new instance. Creation callbacks run after all
+// fields are set, parents first.
 class Template : public Asset {
 public:
     static Keep<Template> parse(std::string_view json, std::string name);

@@ -835,7 +835,7 @@ static int repeatText(lua_State* L) { // upvalue: the library's function
     return libraryFunction(L, 1);
 }
 
-// --- coroutines: `Running` tells the time limit for calls which one is running
+// --- coroutines: `Running` tracks the running one, to which the time limit applies
 
 static int runThread(lua_State* L) { // for resume and close; upvalue: the library's function
     lua_State* thread = lua_tothread(L, 1);

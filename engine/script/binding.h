@@ -9,7 +9,7 @@
 // Converts between the Lua stack and C++ values. Only files in engine/script include this header.
 namespace engine {
 
-struct Box { // the start of our userdata; userdata of others lack the mark
+struct Box { // the start of our userdata; `mark` identifies it
     static constexpr uint32_t mark = 0x56b0c5e1;
     enum class Kind : uint32_t { Object, Place, Vector, Class };
     uint32_t magic = mark;
@@ -44,7 +44,7 @@ struct Binding {
     static int indexNamespace(lua_State* L);
     static void restoreHook(lua_State* L);
     static void noteMissing(lua_State* L, std::string what);
-    // A hint for error messages, if the nil that caused the error came from a misspelt name.
+    // Returns a hint for error messages if the nil that caused the error came from a misspelt name.
     static std::string whatWasMissing(lua_State* L);
     static void pushPlace(lua_State* L); // "rooms/shelf:12: ", the line of the calling script
     static void openVectors(lua_State* L);

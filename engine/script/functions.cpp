@@ -51,7 +51,7 @@ struct Functions {
         return *made;
     }
     static Keep<Asset> Load(const std::string& address, const Class& type) { return content().load(address, type); }
-    // Loads content in the background that is needed soon, with all that it refers to.
+    // Starts loading content that is needed soon, and everything it refers to, in the background.
     static void Prepare(std::vector<std::string> addresses) { prepareContent(std::move(addresses)); }
     // Builds instances of these templates in advance, for the next `Instantiate` or `EnterScene`.
     static void BuildAhead(std::vector<std::string> templates) { prebuild(World::current(), std::move(templates)); }

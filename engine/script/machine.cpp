@@ -6,8 +6,8 @@ namespace engine {
 
 Keep<ScriptMachine> Binding::machineOf(Vm& vm) {
     if (!vm.isOpen()) return nullptr;
-    // Lua references are never 0, so that number is free for the machine itself. Like the others, it is destroyed when
-    // the machine is closed.
+    // Lua references are never 0, so that number is free for the machine's own handle. Like other references, it is
+    // destroyed when the machine is closed.
     Ref<Counted>& known = vm.held[0];
     if (auto* current = static_cast<ScriptMachine*>(known.get())) return current;
     auto made = make<ScriptMachine>(vm);

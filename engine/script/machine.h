@@ -4,7 +4,7 @@
 
 namespace engine {
 
-// A script machine as a value that scripts can pass on. It becomes nil when the machine is closed.
+// A handle with which scripts can refer to a `Vm`. It becomes nil when the `Vm` is closed.
 class ScriptMachine : public Counted {
 public:
     explicit ScriptMachine(Vm& vm) : vm(vm) {}

@@ -26,7 +26,7 @@ public:
     Vm(const Vm&) = delete;
     void close();
     bool isOpen() const { return state; }
-    bool isRunning() const { return running; } // a script is waiting for a call into C++; don't close now
+    bool isRunning() const { return running; } // a script is waiting for a call into C++; don't call `close` now
 
     // Runs Lua source and returns its first result. Throws a ScriptError if it fails.
     Value run(std::string_view text, const std::string& chunkName = "chunk");

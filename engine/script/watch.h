@@ -10,7 +10,7 @@ namespace engine {
 // further Lua instruction raises an error, so that the script can't catch it and continue. A long C++ operation that
 // the script waits for, such as a download, doesn't count.
 //
-// There is one on the C++ stack for each Lua thread that is running, the innermost last. Main thread only.
+// Create one on the C++ stack for each Lua thread that runs; they nest. Main thread only.
 class Running {
 public:
     Running(lua_State* thread, float longest); // limit in seconds, used for the outermost thread; 0: none
