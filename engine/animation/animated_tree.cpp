@@ -167,7 +167,7 @@ bool callOperation(SceneObject& receiver, const std::string& name, const Value& 
 
 void callEvents(const Clip& clip, double before, double after, SceneObject& receiver) {
     if (clip.events.empty() || after == before) return;
-    bool isBack = after < before; // later events are then called first
+    bool isBack = after < before; // played backwards: later events are called first
     if (isBack) std::swap(before, after);
     Ref<SceneObject> alive = receiver;
     bool repeats = clip.loops && clip.length > 0;

@@ -220,7 +220,7 @@ Animator::Machine* Animator::machine() {
     if (!controller) {
         playing.reset();
     } else if (!playing || &playing->controller->machine() != &controller->machine()) {
-        bones(); // while the bones are still in their original pose
+        bones(); // finds them while they are still in their original pose
         playing = std::make_unique<Machine>(object(), controller);
     } else {
         playing->controller = controller;
@@ -234,7 +234,7 @@ void Animator::onAnimate(bool inStep) {
     if (isHidden && cullingMode == CullingMode::CullCompletely) return;
     const Clock& clock = world().clock;
     advance(inStep ? clock.step : updateMode == UpdateMode::Unscaled ? clock.unscaledFrameTime : clock.frameTime);
-    isHidden = false; // a direct call of `advance` also updates the pose
+    isHidden = false; // so that a direct call of `advance` updates the pose
 }
 
 void Animator::advance(float seconds) {

@@ -37,7 +37,7 @@ public:
     UpdateMode updateMode = UpdateMode::Normal;
     CullingMode cullingMode = CullingMode::AlwaysAnimate;
 
-    void advance(float seconds); // plays on by this time immediately, in addition to each frame
+    void advance(float seconds); // advances by this time immediately, in addition to each frame's update
 
     // --- parameters, identified by name or by the id from `idOf`. A missing parameter is logged and reads as 0.
     static int idOf(const std::string& name);

@@ -42,7 +42,7 @@ Vector4 Channel::at(float time) const {
         return result;
     };
     if (times.empty() || width > 4 || values.size() < times.size() * stride)
-        return Vector4(0); // a script has only set some of the fields
+        return Vector4(0); // incomplete: a script has set only some of the fields
     size_t next = size_t(std::upper_bound(times.begin(), times.end(), time) - times.begin());
     if (next == 0) return value(0);
     if (next == times.size() || between == Between::Step) return value(next - 1);

@@ -37,7 +37,7 @@ struct Channel {
 struct ClipEvent {
     float time = 0;   // seconds
     std::string call; // an operation of a component on the animator's or clip player's object
-    Value value;      // passed to the operation, unless none
+    Value value;      // argument for `call`, if any
 };
 
 // An animation of a tree of objects, with events.

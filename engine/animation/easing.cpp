@@ -19,7 +19,7 @@ static double easeIn(int kind, double t) {
     case 6: return 1 - std::sqrt(std::max(0.0, 1 - t * t));
     case 7: return t <= 0 || t >= 1 ? t : -std::pow(2, 10 * (t - 1)) * std::sin((t - 1.075) * 2 * pi / 0.3);
     case 8: return t * t * (2.70158 * t - 1.70158);
-    default: { // a ball that bounces until it rests, backwards
+    default: { // bounce: a ball that bounces until it rests, played backwards
         double u = 1 - t;
         if (u < 1 / 2.75) return 1 - 7.5625 * u * u;
         double middle = u < 2 / 2.75 ? 1.5 : u < 2.5 / 2.75 ? 2.25 : 2.625;

@@ -4,7 +4,7 @@ namespace engine {
 
 // Stored in content by number.
 enum class Ease {
-    Default, // quadratic out
+    Default, // quadratic ease-out
     Linear,
     InSine,
     OutSine,

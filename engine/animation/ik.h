@@ -27,7 +27,7 @@ class FullBodyIk : public Component {
 public:
     HumanBones bones; // the figure's bones; found by name if the pelvis is null
     Ref<SceneObject> headTarget, pelvisTarget, leftArmTarget, rightArmTarget, leftLegTarget, rightLegTarget;
-    float scale = 1; // size of the body; the distance that the head can lean before the body follows grows with it
+    float scale = 1;       // body size; scales distances, such as how far the head can lean before the body follows
     bool movesRoot = true; // the root follows the head's horizontal movement and turns with it
     Event<> onSolved;      // raised after each solve, when the pose is final
 

@@ -13,7 +13,7 @@ public:
     explicit Players(World& world) {
         world.at(Stage::Animate, [&world] { run(world, false); });
         world.at(
-            Stage::StepStart, [&world] { run(world, true); }, -1); // before the bodies take over the transforms
+            Stage::StepStart, [&world] { run(world, true); }, -1); // before physics reads the transforms
     }
 
 private:

@@ -41,7 +41,7 @@ void TimelinePlayer::play() {
     if (!timeline) return;
     double end = timeline->end();
     if (std::exchange(isOver, false) || (speed < 0 ? now <= 0 : now >= end))
-        now = speed < 0 ? end : 0; // an ended player restarts, even if it got a longer timeline
+        now = speed < 0 ? end : 0; // restart after the end, even if the timeline is longer now
     playing = true;
 }
 void TimelinePlayer::stop() {

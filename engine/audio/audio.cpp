@@ -79,7 +79,7 @@ struct GroupRenderer {
     Ref<SoundGroup> group;
     std::mutex& mutex; // the mixer's; protects `streams`
     std::vector<SoundStream*> streams;
-    GroupRenderer* into = nullptr; // adds these samples to its own; null for the master's
+    GroupRenderer* into = nullptr; // receives this renderer's samples; null for the master's
     std::vector<Keep<SoundEffect>> effects;
     std::vector<float> samples;
     ALCdevice* device = nullptr;
@@ -273,7 +273,7 @@ Audio::~Audio() {
         SDL_CloseAudioDevice(mixer->card);
         SDL_QuitSubSystem(SDL_INIT_AUDIO);
     }
-    for (auto& channel : channels) { // others may still refer to the channel
+    for (auto& channel : channels) { // other code may still hold the channel
         channel->voice.reset();
         channel->playing = channel->listed = false;
     }
@@ -336,7 +336,7 @@ static AudioListener* newestListener(World& world) {
     return found;
 }
 
-// OpenAL is right-handed.
+// OpenAL is right-handed, so z is negated.
 static void set(ALuint source, ALenum what, const Vector3& v) { alSource3f(source, what, v.x, v.y, -v.z); }
 
 static float nearness(const SoundChannel& c, float distance) {
@@ -414,7 +414,7 @@ void Audio::apply(SoundChannel& c, const Vector3& ears) {
     }
     GroupRenderer& renderer = mixer->rendererOf(c.group ? c.group.get() : theMaster.get());
     if (!c.voice || &c.voice->renderer != &renderer) {
-        // The sound continues at the time of the previous voice.
+        // The new voice starts at the sound's current time.
         c.moved |= c.voice != nullptr || c.theTime > 0 || isLong(*c.clip);
         c.voice = std::make_unique<SoundChannel::Voice>(renderer, c.clip);
     }

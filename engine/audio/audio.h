@@ -65,8 +65,8 @@ struct HeardSound {
     Vector3 position{0};
 };
 
-// Mixes the sounds of a world: world.part<Audio>(). With a sound card it plays all the time. Without one, each frame
-// mixes sound for its own length, so that tests control the audio clock too.
+// Mixes the sounds of a world: world.part<Audio>(). With a sound card, it mixes continuously. Without one, each frame
+// mixes as much sound as it lasts, so that tests control the audio clock.
 class Audio {
 public:
     static constexpr int rate = 48000;

@@ -20,7 +20,7 @@ PitchShift::~PitchShift() = default;
 void PitchShift::setPitch(float to) {
     if (!(to > 0) || !std::isfinite(to)) throw Error("a pitch of {0} is none", to);
     std::lock_guard lock(mutex);
-    constexpr float most = 8; // beyond this, each frame takes seconds and more and more memory
+    constexpr float most = 8; // beyond this, each frame would take seconds and use ever more memory
     factor = std::clamp(to, 1 / most, most);
     shifter->setPitch(factor);
     shifter->setSetting(SETTING_SEQUENCE_MS, std::max(10, windowSize * 1000 / Audio::rate));

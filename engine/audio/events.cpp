@@ -80,7 +80,7 @@ void SoundInstance::begin(SoundEvents& events) {
     starting = false; // reset it first; otherwise a start that fails would be repeated in each frame
     d.load();
     int count = int(d.clips.size()), next = 0;
-    if (count > 1) { // any clip except the last one
+    if (count > 1) { // choose any clip except the one played last
         next = d.last < 0 ? chance().range(0, count) : (d.last + chance().range(1, count)) % count;
         d.last = next;
     }

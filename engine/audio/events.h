@@ -110,7 +110,7 @@ public:
     void unloadBank(const std::string& name);                   // stops its sounds; its buses stay
     bool hasBank(const std::string& name) const { return banks.contains(name); }
 
-    // These find by path, and throw an error if no loaded bank has it.
+    // Look-ups by path; each throws an error if no loaded bank contains the path.
     SoundDescription& event(const std::string& path) const;
     SoundGroup& bus(const std::string& path) const; // "bus:/" is the master group
     VolumeGroup& volumeGroup(const std::string& path) const;

@@ -76,8 +76,8 @@ void EyeModule::onStart() {
     if (count) headEyes = head->directionToLocal(sum / float(count));
 }
 
-// Turns a bone so that its line of sight meets the target. That line starts at `from`, next to the bone, and turns with
-// it. So take the point on it that is as far from the bone as the target, and turn this point to the target.
+// Turns a bone so that its line of sight meets the target. The line starts at `from`, beside the bone, and turns with
+// the bone. So the point on the line that is as far from the bone as the target is turned onto the target.
 void EyeModule::turn(SceneObject* bone, List& list, const Vector3& ahead, const Vector3& from, Quaternion& kept,
                      const std::optional<Vector3>& target, float limit, float most) {
     if (!bone) return;

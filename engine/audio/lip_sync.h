@@ -100,7 +100,7 @@ private:
     double nextJump = 0;
 };
 
-// Turns the head for an eye module. It is a component of its own so that it can have another rank.
+// Turns the head for an eye module. It is a separate component because the order of updates is set by class.
 class HeadTurn : public Component {
 public:
     Ref<EyeModule> eyes;

@@ -5,7 +5,7 @@
 namespace engine {
 
 // Projects its material along its forward axis onto the surfaces in its box that share a rendering layer. A decal
-// attached to a limb is a mark on that limb's skin: it bends with the skin and shows on no other one.
+// attached to a limb is a mark on that limb's skin: it bends with the skin and doesn't show on others.
 class DecalProjector : public Component {
 public:
     Keep<Material> material;

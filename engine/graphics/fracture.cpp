@@ -23,7 +23,7 @@ struct Plane {
     float above(const Vector3& point) const { return dot(normal, point) - away; }
 };
 
-// An edge of an open border, in the direction of the adjacent face.
+// An edge of an open border, directed as in the winding of its face.
 struct Edge {
     Vector3 from, to;
     int submesh;

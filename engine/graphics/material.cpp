@@ -200,7 +200,7 @@ static void readProperty(Material& material, const std::string& name, const Json
         try {
             auto texture = content().load<Texture>(address);
             auto usual = material.shader()->defaults.getTexture(name);
-            if (usual && usual->isLinear()) texture->setLinear(true); // not colours
+            if (usual && usual->isLinear()) texture->setLinear(true); // the texture holds data, not colours
             return material.setTexture(name, texture);
         } catch (const std::exception& error) {
             logError("{0}: the texture for {1} can't be loaded: {2}", file, name, error.what());

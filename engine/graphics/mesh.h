@@ -106,7 +106,7 @@ public:
     void setIndices(const std::vector<uint32_t>& indices, Topology topology, int submesh = 0);
     const MeshList<uint32_t>& indices() const { return theIndices; } // of all submeshes in order
     void takeIndices(const Mesh& from) { theIndices = from.theIndices, submeshes = from.submeshes; }
-    // Whether 32-bit indices are wanted; the GPU's format depends only on the number of vertices.
+    // For scripts: whether the mesh asks for 32-bit indices. The GPU's format depends only on the number of vertices.
     bool wideIndices = false;
 
     Bounds bounds; // in mesh space; used for culling

@@ -132,7 +132,7 @@ void ParticleEffect::startAlongPath(Particle& p, float age) const {
     Vector3 nozzle = object().position();
     p.position = nozzle + rotation * (p.position - nozzle) - motion.offset * part;
     Vector3 own =
-        clampLength(motion.offset / motion.length, length(p.velocity)); // limited, so that a waved flame stays behind
+        clampLength(motion.offset / motion.length, length(p.velocity)); // limited, so that a waved flame trails behind
     p.velocity = rotation * p.velocity + own * inheritVelocity;
 }
 
@@ -151,7 +151,7 @@ void ParticleEffect::reportHits() {
         if (object) onHit.raise(object);
 }
 
-// Limits what content and scripts can set, so that a frame always ends.
+// Caps the number from content or scripts, so that a frame can't hang.
 int ParticleEffect::limit() const { return std::min(mostParticles, 100000); }
 
 void ParticleEffect::advance(float seconds, bool withoutCollisions) {

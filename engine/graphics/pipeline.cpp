@@ -26,8 +26,7 @@ static Keep<Quality> usualLevels() {
         pipeline->ambientOcclusion = samples > 2;
         made->levels.push_back({name, pipeline});
     };
-    // The levels differ so much that a lower one is still faster when a game draws the highest one at only 0.7 of its
-    // resolution.
+    // The levels are far apart, so that lower ones are faster even than the highest one at 0.7 of its resolution.
     add("Low", 0.5f, 1, 1024);
     add("Medium", 0.6f, 2, 1024);
     add("High", 1, 4, 1536);

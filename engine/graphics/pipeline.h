@@ -124,7 +124,7 @@ public:
     bool shadows = true, softShadows = true;
     int shadowMapSize = 1536;                    // texels; larger maps have sharper edges
     float shadowDistance = 12;                   // metres
-    float ambientOcclusion = 0;                  // darkness of corners; above 0, costs passes over the screen
+    float ambientOcclusion = 0;                  // darkness of corners; values above 0 cost extra full-screen passes
     int lightsPerPixel = 4;                      // maximum, in addition to the main light
     std::vector<Keep<CameraRenderer>> renderers; // empty: the content's settings/renderer
     int defaultRenderer = 0;

@@ -36,7 +36,7 @@ struct SkinMap {
 
 private:
     void build(const Mesh& mesh);
-    void measure(const Mesh& mesh); // the patches whose vertices have moved
+    void measure(const Mesh& mesh); // updates the patches whose vertices have moved
     void split(const Mesh& mesh, std::span<uint32_t> list, const std::vector<Vector3>& middles);
     void addPatch(const Mesh& mesh, std::span<const uint32_t> list);
     int ownerOf(const Mesh& mesh, const uint32_t* corners) const;
@@ -156,7 +156,7 @@ void SkinMap::measure(const Mesh& mesh) {
     for (size_t v = 0; v < now.size(); ++v)
         if (now[v] != measured[v]) any = true, moved[v] = 1, measured[v] = now[v];
     if (!any) return;
-    for (Patch& patch : patches) { // a bruise moves only a few vertices
+    for (Patch& patch : patches) { // only changed patches, because a bruise moves few vertices
         auto mine = std::span(vertices).subspan(patch.firstVertex, patch.vertexCount);
         if (std::ranges::any_of(mine, [&](uint32_t v) { return moved[v] != 0; })) measure(mesh, patch);
     }
@@ -227,7 +227,7 @@ static const std::vector<bool>& bonesOf(const SkinnedMeshRenderer& skin, SceneOb
         std::vector<Ref<SceneObject>> bones;
         std::vector<bool> mine;
     };
-    static PerWorld<std::vector<Known>> limbs; // touched before
+    static PerWorld<std::vector<Known>> limbs; // cache of the limbs touched so far
     auto& list = *limbs;
     for (Known& known : list)
         if (known.limb == &limb && known.bones == skin.bones) return known.mine;
@@ -331,8 +331,8 @@ static bool isAmong(const std::vector<bool>& mine, int bone) {
     return bone < 0 || size_t(bone) >= mine.size() || mine[size_t(bone)];
 }
 
-// Computes a lower bound of each patch's distance from `point`, and returns the nearest patch. A patch lies in the box
-// between the positions to which its single bones would move it.
+// Computes a lower bound of each patch's distance from `point`, and returns the nearest patch. A patch lies within the
+// box around the positions to which each of its bones alone would move it.
 static size_t measureReach(const DeformedSkin& skin, const std::vector<bool>& mine, const Vector3& point,
                            std::vector<float>& reach) {
     const SkinMap& map = skin.map;
@@ -364,7 +364,7 @@ SkinPoint nearestSkinPoint(SkinnedMeshRenderer& renderer, SceneObject& limb, con
     const std::vector<bool>& mine = bonesOf(renderer, limb);
     auto isMine = [&](const SkinMap::Triangle& triangle) { return isAmong(mine, triangle.owner); };
     auto own = std::ranges::find_if(renderer.bones, [&](auto& bone) { return bone && bone->name() == limb.name(); });
-    // The limb of the physics may be ahead of the visible body; its bone is not.
+    // Use the visible bone if there is one, because the physics' limb may be ahead of it.
     Vector3 wanted = own != renderer.bones.end() ? (*own)->toWorld(point) : limb.toWorld(point);
 
     SkinPoint best;

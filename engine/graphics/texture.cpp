@@ -81,7 +81,7 @@ bool Texture::resize(int width, int height, PixelFormat format, bool withMipMaps
 }
 
 static float fromByte(uint8_t value) { return float(value) / 255; }
-// Called for each painted texel, so it has to be fast. The sum is a double, because a float could round it up.
+// Called for each painted texel, so it has to be fast. The sum is a double, because a float sum could round up.
 static uint8_t toByte(float value) {
     float inside = value > 0 ? std::min(value, 1.0f) : 0;
     return uint8_t(double(inside * 255) + 0.5);

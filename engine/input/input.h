@@ -134,8 +134,8 @@ private:
     Set held, down, up;
 };
 
-// All input of the player: world.part<Input>(). What drivers, recordings and tests report takes effect in the next
-// frame and stays until the next report. Nothing changes within a frame.
+// All input of the player: world.part<Input>(). Reports from drivers, recordings and tests take effect in the next
+// frame and last until the next report. Nothing changes within a frame.
 class Input {
 public:
     explicit Input(World& world);

@@ -95,8 +95,8 @@ struct SdlDevices::State {
     std::function<void()> takeOver;
 
 private:
-    // While the devices wait for the player, all events are ignored, but the first press calls `takeOver`. Returns true
-    // if the event is to be ignored.
+    // Returns true if the event is to be ignored, as all input is while `takeOver` is set. The first press calls
+    // `takeOver`, which ends that.
     bool isIgnored(const SDL_Event& event) {
         if (!takeOver || event.type == SDL_CONTROLLERDEVICEADDED || event.type == SDL_CONTROLLERDEVICEREMOVED)
             return false;

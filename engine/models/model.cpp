@@ -311,7 +311,7 @@ Keep<Material> Model::material(const std::string& part) const {
         if (more.is_object()) {
             auto scale = more.value("scale", std::vector<float>{1, 1}),
                  offset = more.value("offset", std::vector<float>{0, 0});
-            // One property for all textures of the material.
+            // A material has a single scale and offset for all its textures.
             if (scale.size() == 2 && offset.size() == 2)
                 material->setVector("_BaseMap_ST", {scale[0], scale[1], offset[0], 1 - scale[1] - offset[1]});
         }

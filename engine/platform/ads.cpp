@@ -158,7 +158,7 @@ void AdPanel::onStart() {
     comeIntoView();
 }
 
-// The game is paused until the panel is closed, so it must follow a player who was moved away.
+// Keeps the panel near a player who was moved, because the game is paused until they close it.
 void AdPanel::comeIntoView() {
     Camera* eyes = Camera::main();
     if (eyes && !world().part<Input>().device(InputDevice::Head)) return fillScreen(*eyes);
@@ -175,7 +175,7 @@ void AdPanel::comeIntoView() {
 // Puts the panel in front of the camera, also when the player looks at the floor, so that it can always be closed.
 void AdPanel::fillScreen(const Camera& eyes) {
     constexpr float away = 0.35f; // metres; nearer than the hands in the view
-    constexpr float part = 0.9f;  // of the view is filled
+    constexpr float part = 0.9f;  // fraction of the view that the panel fills
     Vector2 size = object().getOrAdd<Rectangle>().size();
     float height = 2 * away * std::tan(eyes.fieldOfView * toRadians / 2);
     object().setLocalScale(Vector3(part * height * std::min(eyes.aspect() / size.x, 1 / size.y)));

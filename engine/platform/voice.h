@@ -88,7 +88,7 @@ public:
 
     virtual std::vector<Keep<VoiceDevice>> inputDevices() const = 0;
     virtual std::vector<Keep<VoiceDevice>> outputDevices() const = 0;
-    virtual Keep<VoiceDevice> inputDevice() const = 0; // in use
+    virtual Keep<VoiceDevice> inputDevice() const = 0; // the device in use
     virtual Keep<VoiceDevice> outputDevice() const = 0;
 
     Event<> onInputDevices, onOutputDevices, onInputDevice, onOutputDevice;
@@ -107,7 +107,7 @@ public:
 
     std::vector<std::string> asked; // the requests in order, "join ward"
     bool answersByItself = true;    // requests succeed a moment later; false: they wait for `answer`
-    // Finishes the oldest waiting request with these words. With an error message in `why`, the request fails.
+    // Answers the oldest waiting request that is equal to `words`. With an error message in `why`, the request fails.
     bool answer(const std::string& words, const std::string& why = {});
 
     VoiceAccount account;

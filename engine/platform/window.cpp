@@ -41,7 +41,7 @@ struct Window::State {
         SDL_SetHint(SDL_HINT_VIDEO_X11_FORCE_EGL, withGlx ? "0" : "1"); // an environment variable takes precedence
         SDL_SetHint(SDL_HINT_OPENGL_ES_DRIVER, withGlx ? "0" : "1");
         if (withGlx && SDL_GetHintBoolean(SDL_HINT_VIDEO_X11_FORCE_EGL, SDL_FALSE))
-            return false; // SDL would use EGL now, and show no window when it is started again for EGL
+            return false; // EGL is forced; don't start SDL yet, because restarting it for EGL would show no window
         if (SDL_InitSubSystem(SDL_INIT_VIDEO) != 0) return false;
         hasVideo = true;
         if (!hasDisplay()) return SDL_SetError("there is no display") == 0;

@@ -31,7 +31,7 @@ bool isDisplayLost(SDL_Window* window) {
     SDL_SysWMinfo info;
     SDL_VERSION(&info.version);
     if (!SDL_GetWindowWMInfo(window, &info) || info.subsystem != SDL_SYSWM_X11)
-        return false; // on Wayland, SDL tells the game to quit
+        return false; // on Wayland, SDL sends a quit event instead
     pollfd line{ConnectionNumber(info.info.x11.display), POLLRDHUP, 0};
     return isGone = poll(&line, 1, 0) > 0;
 }

@@ -38,11 +38,11 @@ bool isES() { return state().isES; }
 
 void encode(bool on) {
     constexpr GLenum framebufferSrgb = 0x8DB9;
-    if (isES()) return; // OpenGL ES always converts
+    if (isES()) return; // OpenGL ES always converts to sRGB
     on ? glEnable(framebufferSrgb) : glDisable(framebufferSrgb);
 }
 
-// Enables what is always on in OpenGL ES, and adds its extensions that are a standard part of desktop OpenGL.
+// Enables features that are always on in OpenGL ES, and lists ES extensions that are built into desktop OpenGL.
 static void matchES() {
     constexpr GLenum seamlessCubes = 0x884F, pointSizes = 0x8642;
     glEnable(seamlessCubes), glEnable(pointSizes);

@@ -43,7 +43,7 @@ void openWindow(SDL_Window* window, bool verticalSync);
 void openOffscreen(bool isES = true);
 void closeWindow();              // deletes the context that `openWindow` created
 int context();                   // number of the current context; 0: none
-void sweep();                    // frees the OpenGL objects of destroyed names
+void sweep();                    // frees the OpenGL objects of destroyed `Name`s
 bool has(const char* extension); // by its name in OpenGL ES
 bool isES();
 void encode(bool on); // whether sRGB targets convert the colours written to them; off while drawing to a window

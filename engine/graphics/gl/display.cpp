@@ -128,7 +128,7 @@ void Display::draw() {
     auto start = std::chrono::steady_clock::now();
     gl::sweep();
     if (gl::Painter::get().screen != inside->screen.get())
-        gl::Painter::get().begin(inside->screen); // another display has drawn since
+        gl::Painter::get().begin(inside->screen); // another display has used the painter
     gl::Painter::get().objects.restart();
     gl::Scenery& scenery = inside->world.part<gl::Scenery>();
     inside->timer.begin();
@@ -159,7 +159,7 @@ void Display::present() {
     painter.screen = inside->screen;
     gl::encode(true);
     inside->timing.presentCalled = uint64_t(std::chrono::steady_clock::now().time_since_epoch().count());
-    if (gl::isDisplayLost(window)) return; // it may have ended since the first check
+    if (gl::isDisplayLost(window)) return; // the display may have been lost since the first check
     SDL_GL_SwapWindow(window);
     inside->timing.frameComplete = uint64_t(std::chrono::steady_clock::now().time_since_epoch().count());
     if (!isWorn && size.x > 0 && size.y > 0 && size != screenSize())

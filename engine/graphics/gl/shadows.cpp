@@ -47,7 +47,7 @@ void ShadowMap::placeStill(const Vector3& eye) {
     Vector3 reach(radius, radius, depth / 5), off = glm::abs(middle - stillMiddle);
     if (!isSame || off.x > reach.x || off.y > reach.y || off.z > reach.z) {
         stillMiddle = onGrid(glm::clamp(eye, middle - reach * 0.9f, middle + reach * 0.9f),
-                             texel); // leaves room for the next steps
+                             texel); // 0.9 leaves a margin, so that a few steps don't move the map again
         invalidate(all());
     }
     middle.z = stillMiddle.z;

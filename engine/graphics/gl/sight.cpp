@@ -254,7 +254,7 @@ void Scenery::sortItems() {
 }
 
 static int cameraPass(const Material& material) {
-    if (!material.shader()) return 0; // that of the placeholder
+    if (!material.shader()) return 0; // the placeholder's pass
     return material.isPassEnabled("Forward") ? sideOf(*material.shader()).cameraPass : -1;
 }
 
