@@ -13,7 +13,7 @@ class Location : public Counted {
 public:
     std::string address, key;
     std::string type; // class of the asset, "engine.Template"; may be empty
-    // The address from which a bundle is downloaded. It is set when the catalog is taken, so that later changes of
+    // The address from which a bundle is downloaded. It is set when the catalog is loaded, so that later changes of
     // `Content::transform` don't affect it.
     std::string source;
     std::vector<Keep<Location>> dependencies; // bundles that it needs, beginning with its own
@@ -30,7 +30,7 @@ public:
 //      "crc": 1, "size": 5120}], "assets": [{"key": "props/pen.json", "bundles": [0], "labels": ["props"]}]}
 class Catalog {
 public:
-    static std::shared_ptr<Catalog> parse(std::string text, std::string id); // throws an Error that names the place
+    static std::shared_ptr<Catalog> parse(std::string text, std::string id); // throws an Error that names the entry
     // Checks a downloaded catalog: throws if it belongs to another game, or if the deployment has a "catalogKey" and
     // the signature doesn't match it. This also protects the bundles, because the catalog contains their hashes.
     static void verify(std::string_view text, const std::string& id);

@@ -83,15 +83,15 @@ public:
     std::function<std::string(const Location&)> transform; // returns the URL of a bundle or catalog
     std::shared_ptr<ContentStore> store;
     std::filesystem::path catalogFolder; // for downloaded catalogs; empty: they are not stored
-    // Starts the store and takes the newest catalogs whose bundles are all on this device, so that the game can be
-    // played without a network. If there are none, takes the newest available ones and waits longer for them.
+    // Starts the store and selects the newest catalogs whose bundles are all on this device, so that the game can be
+    // played without a network. If there are none, selects the newest available ones and waits longer for them.
     // `isProgramNewer`: prefers the catalogs that came with the program to those that an older version has downloaded.
     Task<void> start(bool isProgramNewer = false);
     Task<std::vector<std::string>> findUpdates(); // ids of catalogs that are newer on the server
     // Downloads the newer versions of these catalogs, all or none. The game uses the current ones until
     // `switchToNewest`.
     Task<void> update(std::vector<std::string> catalogIds);
-    // Takes the newer catalogs, now or from the next start on. Does nothing and returns false while one of their
+    // Switches to the newer catalogs, now or at the next start. Does nothing and returns false while one of their
     // bundles is missing.
     bool switchToNewest(bool now);
     const std::vector<std::shared_ptr<Catalog>>& catalogs() const { return theCatalogs; } // those in use
@@ -99,8 +99,8 @@ public:
     bool isWhole(const Catalog& catalog) const;           // all its bundles are on this device
     bool knowsBundle(const std::string& hash) const;      // a catalog contains it, in use or not
     std::vector<Keep<Location>> locations(const std::vector<std::string>& keys) const;
-    // These use the newest catalogs, in use or not:
-    // The bundles that have to be downloaded.
+    // The next three functions use the newest catalogs, even before `switchToNewest`. `missing` returns the bundles
+    // that have to be downloaded.
     std::vector<Keep<Location>> missing(const std::vector<std::string>& keys) const;
     uint64_t downloadSize(const std::vector<std::string>& keys) const;
     Keep<Loading> download(const std::vector<std::string>& keys); // into the store

@@ -23,7 +23,7 @@ public:
     float progress() const; // 0 to 1
     Loading& wait();        // blocks until everything is loaded
     void release();
-    Task<void> task() const { return source.task(); } // finishes with this object, also after a failure
+    Task<void> task() const { return source.task(); } // finishes when loading ends, also after a failure
 
     explicit Loading(std::string address) : address(std::move(address)) {}
 

@@ -39,7 +39,7 @@ struct Prepared {
     }
 
     const StoredFile file;
-    std::atomic<bool> isTaken{false}, isMade{false}; // taken by the pool, or by a load that could not wait
+    std::atomic<bool> isTaken{false}, isMade{false}; // `isTaken`: claimed by the pool or by a direct load
     Keep<Asset> asset;
     std::shared_ptr<Json> json;
     ReadsAhead::Kind kind = ReadsAhead::Own;

@@ -62,7 +62,8 @@ Content::Arrival::Result Content::Arrival::open(const BundleOptions& options, co
     }
 }
 
-// Evaluates an attempt: afterwards the bundle is open, or the caller may try again. Throws if that would not help.
+// Evaluates an attempt to load a bundle. Afterwards the bundle is open, or the caller may try again. Throws if another
+// attempt would not help.
 void Content::settle(const Location& location, const Arrival& arrival, const Arrival::Result& result, int& attempts,
                      Purpose purpose) {
     auto& options = *location.bundle;
@@ -149,7 +150,7 @@ Task<void> Content::load(Keep<Loading> loading, std::vector<std::string> keys) {
             if (loading->isDone() || !loading->isValid()) co_return;
         }
     } catch (const std::exception& error) {
-        std::string why = error.what(); // `work` only reports it, so that there are no further attempts
+        std::string why = error.what(); // `work` now only reports the error, instead of trying again
         loading->work = [why] { throw Error("{0}", why); };
     }
     loading->finish();
@@ -425,7 +426,7 @@ Task<void> Content::start(bool isProgramNewer) {
         bool isFirst = isWhole(*first) || !isWhole(*second);
         std::error_code none;
         if (isProgramNewer && isFirst)
-            std::filesystem::remove(catalogFolder / (catalog->id + ".hash"), none); // it is no longer used
+            std::filesystem::remove(catalogFolder / (catalog->id + ".hash"), none); // the stored one is no longer used
         catalog = isFirst ? first : second;
     }
     for (auto& catalog : theCatalogs) fixSources(*catalog);

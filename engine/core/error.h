@@ -17,7 +17,7 @@ public:
     std::string trace; // a script's stack trace; empty: the log shows the native one
 };
 
-std::string typeName(const std::type_info& type); // "Hestan::Grabbable"
+std::string typeName(const std::type_info& type); // for example "Hestan::Grabbable"
 
 // The current call stack, one function per line, innermost first.
 std::string callStack(int skip = 1);

@@ -17,7 +17,7 @@ using ListenerKey = std::array<uintptr_t, 3>;
 
 template <class Signature> class Listeners;
 
-// An ordered list of listeners. Once a listener's owner is destroyed, it is no longer called. The list may change while
+// An ordered list of listeners. A listener is no longer called once its owner is destroyed. The list may change while
 // an event is raised; that raise still uses the old list.
 template <class Result, class... Arguments> class Listeners<Result(Arguments...)> {
 public:
@@ -116,7 +116,7 @@ private:
     List& writable() {
         if (!list) {
             list = std::make_shared<Shared>();
-        } else if (list.use_count() > 1) { // the event is being raised
+        } else if (list.use_count() > 1) { // the event is being raised with this list, so change a copy
             auto copy = std::make_shared<Shared>();
             copy->items = list->items;
             for (Listener& l : copy->items)

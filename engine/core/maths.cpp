@@ -50,7 +50,7 @@ Pose Pose::inverse() const {
 // --- numbers
 
 bool nearlyEqual(float a, float b) {
-    // The tolerance can be 0, because some libraries make the processor flush the smallest floats to 0.
+    // Needed because the tolerance can be 0: some libraries make the processor flush the smallest floats to 0.
     if (a == b) return true;
     float tolerance =
         std::max(1e-6f * std::max(std::abs(a), std::abs(b)), std::numeric_limits<float>::denorm_min() * 8);

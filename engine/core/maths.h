@@ -80,7 +80,7 @@ float moveTowards(float from, float to, float maxStep);
 float smoothStep(float from, float to, float t);
 double roundEven(double value);               // halves go to the even neighbour
 double roundEven(double value, int decimals); // the same, with this number of decimals
-// Moves towards `to`, critically damped. Keep `speed` for the next call.
+// Moves towards `to`, critically damped. Pass the same `speed` variable to each call.
 float smoothDamp(float from, float to, float& speed, float time, float frameTime, float maxSpeed = 1e30f);
 float perlin(float x, float y); // 0 to 1; 0.5 at integer coordinates
 

@@ -40,7 +40,7 @@ void MainThread::drain() {
 }
 
 bool MainThread::runTurn() {
-    if (next == running.size()) { // otherwise a running function has called this; continue its turn
+    if (next == running.size()) { // if not, a function of the current turn has called this; continue that turn
         running.clear();          // keeps its capacity
         next = 0;
         std::lock_guard lock(mutex);

@@ -113,7 +113,7 @@ static std::string tableOf(const Class& type) {
     return type.table.empty() ? std::string(type.shortName()) : type.table;
 }
 
-// NULL leaves the field at its default value. Rows that are older than their column contain it.
+// NULL leaves the field at its default value. Rows that were added before the column contain NULL.
 static void writeField(const Field& field, void* record, const SqlValue& stored) {
     if (std::holds_alternative<std::nullptr_t>(stored)) return;
     Value value;

@@ -48,7 +48,7 @@ GraphStatus GraphNode::tick() {
         if (starts) call([&] { onStart(); });
         if (now == GraphStatus::Running) call([&] { result = onTick(); });
     });
-    if (now != GraphStatus::Running) return now; // reset during the call
+    if (now != GraphStatus::Running) return now; // the node was reset during the call
     now = works ? result : GraphStatus::Error;
     if (now != GraphStatus::Running) {
         guarded("a node's end", [&] { call([&] { onStop(); }); });

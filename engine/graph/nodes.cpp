@@ -103,7 +103,7 @@ GraphStatus SendEventNode::onTick() {
     return asStatus(receiver);
 }
 GraphStatus SubGraphNode::onTick() {
-    static int depth = 0; // detects graphs that contain themselves, because each is built only when it is reached
+    static int depth = 0; // number of nested graphs, to detect graphs that contain themselves
     struct Level {
         Level() { ++depth; }
         ~Level() { --depth; }

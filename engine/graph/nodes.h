@@ -90,8 +90,8 @@ public:
 private:
     GraphStatus onTick() override;
 };
-// Calls an operation of one of the agent's components by name and stores its return value in `result`. Fails if that is
-// false.
+// Calls an operation of one of the agent's components by name and stores its return value in `result`. Fails if the
+// call returns false.
 class CallNode : public GraphNode {
 public:
     std::string component; // class of the component; empty: the first one that has the operation

@@ -55,7 +55,7 @@ private:
 namespace http {
 HttpCall send(HttpRequest request); // throws if the URL is invalid
 void clearCookies();
-uint64_t freeSpace(const std::filesystem::path& file); // bytes that a download to this file may have
+uint64_t freeSpace(const std::filesystem::path& file); // maximum bytes for a download to this file
 }
 
 }

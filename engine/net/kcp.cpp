@@ -73,7 +73,8 @@ bool Kcp::send(ByteView message) {
 
 bool Kcp::dropOldest() {
     std::lock_guard lock(mutex);
-    // Keep the rest of a message that is partly sent; otherwise the other end would join it to the next one.
+    // Keep the rest of a message that is partly sent; otherwise the other end would append the next message to its
+    // beginning.
     auto first = queued.begin();
     std::advance(first, std::min(stillToFollow, queued.size()));
     auto last = std::find_if(first, queued.end(), [](const Segment& segment) { return !segment.fragment; });

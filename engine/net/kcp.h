@@ -19,10 +19,10 @@ public:
     Kcp(uint32_t conversation, Output output, Clock clock = {});
 
     // `noDelay`: the timeout of a lost segment starts lower and grows by half instead of doubling. `interval`:
-    // milliseconds between two rounds of sending. `resend`: a segment is sent again once so many later ones are
-    // confirmed (0: never). Without congestion control, only the windows limit the number of segments in flight.
+    // milliseconds between two rounds of sending. `resend`: a missing segment is sent again after this many later ones
+    // were confirmed (0: never). Without congestion control, only the windows limit the number of segments in flight.
     void setNoDelay(bool noDelay, int interval, int resend, bool withoutCongestionControl);
-    void setWindows(int send, int receive); // in segments; 0 keeps the present size
+    void setWindows(int send, int receive); // in segments; 0 keeps the current size
 
     bool send(ByteView message); // false if it is too long for the other end
     // Drops the oldest message of which nothing is sent yet, but never the newest one. False if there is none.

@@ -14,7 +14,7 @@ class SocketError : public Error {
 public:
     using Error::Error;
 };
-// Thrown when a socket is used that either of its ends has closed.
+// Thrown when a closed socket is used, whichever end has closed it.
 class ClosedSocketError : public Error {
 public:
     using Error::Error;

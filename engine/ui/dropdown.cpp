@@ -12,7 +12,7 @@ namespace engine {
 
 void Dropdown::set(int now, bool tell) {
     now = std::clamp(now, options.empty() ? 0 : -1, std::max(0, int(options.size()) - 1)); // -1: nothing chosen
-    if (!reportsChanges()) now = std::max(now, 0); // content may set the value before the options
+    if (!reportsChanges()) now = std::max(now, 0); // while loading, the value may be set before the options
     if (chosen == now) return;
     chosen = now;
     RefreshShownValue();
@@ -59,7 +59,7 @@ void Dropdown::Show() {
     list = shown;
     SceneObject& first = *counterpart(original, shown, &line->object());
     shown.setActive(true);
-    auto& own = shown.getOrAdd<Canvas>(); // in front of everything else on the panel
+    auto& own = shown.getOrAdd<Canvas>(); // a canvas of its own is drawn in front of the rest of the panel
     own.overrideSorting = true;
     own.sortingOrder = canvas->root().sortingOrder + 2;
     shown.getOrAdd<GraphicRaycaster>();
@@ -133,7 +133,7 @@ void Dropdown::Hide() {
 void Dropdown::OnPointerClick(PointerEvent& data) {
     if (mayBePressed(data)) Show();
 }
-void Dropdown::onFrame() { // Escape also works where keys don't move the selection
+void Dropdown::onFrame() { // closes the list on Escape, even when the event system ignores keys
     if (list && world().part<Input>().keys.wentDown(Key::Escape)) Hide();
 }
 

@@ -40,7 +40,7 @@ void GraphicRaycaster::raycast(PointerEvent& data, std::vector<PointerHit>& hits
     Camera* camera = data.cameraFor(canvas->eventCamera());
     if (!camera && canvas->mode() == CanvasMode::World) return; // no camera shows the canvas
 
-    // Most graphics are parallel to their canvas, so that one point on its plane rules out nearly all of them.
+    // Most graphics lie in their canvas's plane. The pointer's position on this plane rules out nearly all of them.
     auto& plane = drawing->root->object().getOrAdd<Rectangle>();
     auto onPlane = pointOn(plane, data.position, camera);
     Ray ray = camera ? camera->screenPointToRay({data.position, 0}) : Ray{{data.position, 0}, forward};
@@ -220,7 +220,7 @@ void ScreenInput::Process() {
     processKeys();
 }
 
-static constexpr float unitsPerNotch = 20; // a fully tilted thumbstick scrolls as far in one frame
+static constexpr float unitsPerNotch = 20; // of the mouse wheel; equals one frame of a fully tilted thumbstick
 
 // The mouse has an event object for each button, a finger has one.
 void ScreenInput::process(const ScreenPointer& pointer, PointerButton button) {

@@ -17,8 +17,8 @@ public:
     Font();
     ~Font() override;
     static Keep<Font> read(Bytes file, std::string name); // TrueType or OpenType; throws for other files
-    // The font of labels without one. By default it has Latin and Chinese letters, from fonts beside the program or of
-    // the system.
+    // The font for labels that have none. By default, it has Latin and Chinese letters, from fonts beside the program
+    // or from those of the system.
     static Keep<Font> standard();
     static void setStandard(Keep<Font> font); // null: the default again
 

@@ -35,7 +35,7 @@ public:
     void setRightToLeft(bool fromRight);
     Style style() const { return theStyle; }
     void setStyle(Style style);
-    // Chooses the largest font size between the minimum and the maximum that fits.
+    // If true, the label uses the largest font size that fits, between the minimum and the maximum.
     bool autoSize() const { return fitsSize; }
     void setAutoSize(bool fits);
     float minSize() const { return smallestSize; }

@@ -14,7 +14,7 @@ struct LetterShape {
     int left = 0, top = 0; // upper left corner, relative to the pen position on the baseline
     int width = 0, height = 0;
     Bytes pixels; // rows from top to bottom
-    // Empty when strokes overlap, because their edges would show inside the letter.
+    // Returns nullopt when strokes overlap, because their edges would show inside the letter.
     static std::optional<LetterShape> of(const FT_Outline_& outline, int spread);
 };
 

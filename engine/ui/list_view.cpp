@@ -95,7 +95,7 @@ void ListView::show(int index) {
     guarded("a row of the list " + object().name(), [&] { row.object = provider(this, index); });
     row.kind = lastKind;
     if (row.object) row.object->getOrAdd<Rectangle>().setInset(1, true, padding.top + step() * float(index), rowHeight);
-    rows.push_back(std::move(row)); // a row without an object isn't requested again until it has left the view
+    rows.push_back(std::move(row)); // also without an object, so that the row isn't requested again in each frame
 }
 
 void ListView::showVisibleRows() {

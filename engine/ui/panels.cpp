@@ -201,7 +201,7 @@ bool CanvasDrawing::gather() {
     return same;
 }
 
-// A nested canvas with its own drawing is also affected by the canvas groups above it.
+// Combines the canvas groups above the root, because they also affect a nested canvas with its own drawing.
 CanvasDrawing::Inherited CanvasDrawing::fromGroupsAbove() {
     Inherited from;
     for (SceneObject* o = root->object().parent(); o; o = o->parent()) {
@@ -232,7 +232,7 @@ void CanvasDrawing::add(Graphic& graphic, const Inherited& from) {
     items.push_back(item);
 }
 
-// A canvas with moving parts is collected again in every frame, and comparing classes is faster than casting.
+// Faster than `dynamic_cast`, because a canvas with moving parts is collected again in every frame.
 template <class T> static T* as(Component& component, const Class& type) {
     return type.isA(classOf<T>()) ? static_cast<T*>(&component) : nullptr;
 }

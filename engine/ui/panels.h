@@ -58,7 +58,7 @@ public:
     struct Part {
         Keep<Texture> texture;
         bool isText;
-        uint32_t firstVertex, room; // `room`: vertices reserved; texts get spare ones for growing from "9" to "10"
+        uint32_t firstVertex, room; // `room`: reserved vertices, with spare ones for texts that grow from "9" to "10"
         uint32_t firstIndex;        // in the submesh
         int batch;
     };
@@ -74,7 +74,7 @@ public:
     bool isGone = false;  // the root was destroyed or belongs to another canvas now
     uint64_t number = 0;  // order of creation, which is also the drawing order
     bool isChanged = true;
-    std::vector<Ref<Graphic>> redrawn; // graphics with new vertices at the same position
+    std::vector<Ref<Graphic>> redrawn; // graphics of which only the vertices have changed
     std::vector<Item> items;           // in drawing order
     std::vector<Clip> clips;
     std::vector<Batch> batches;

@@ -14,7 +14,7 @@ Rect ScrollView::contentBounds() const {
         Vector3 p = transformPoint(toView, corner);
         low = glm::min(low, p), high = glm::max(high, p);
     }
-    // Content smaller than the view counts as large as the view, so that its pivot determines its position.
+    // Content that is smaller than the view is treated as equally large, so that its pivot determines its position.
     Vector2 room = view().size(), pivot = content->pivot();
     for (int i : {0, 1}) {
         float missing = room[i] - (high[i] - low[i]);

@@ -80,7 +80,7 @@ protected:
     DESCRIBED;
     virtual void show(State state, bool atOnce);
     bool mayBePressed(const PointerEvent& data) const; // whether the event's button may press the control now
-    // False while content sets the initial values, which don't count as changes.
+    // False while the object is being loaded, because its initial values don't count as changes.
     bool reportsChanges() const { return !object().isBuilding(); }
     Graphic* target() const;
     Selectable* neighbour(MoveDirection direction);

@@ -32,7 +32,7 @@ void SliderBase::setNormalizedValue(float value) { setValue(lerp(minimum, maximu
 
 void SliderBase::set(float input, bool tell) {
     if (!std::isfinite(input)) return;
-    // Content may set the value before its limits.
+    // While the slider is being loaded, its value may be set before its limits.
     float now = reportsChanges() ? std::max(std::min(input, maximum), minimum) : input;
     if (isWhole) now = float(roundEven(now));
     if (theValue == now) return;
@@ -128,7 +128,7 @@ void SliderBase::OnMove(MoveEvent& data) {
 
 void RangeSlider::set(int which, float input, bool tell) {
     if (!std::isfinite(input)) return;
-    if (!reportsChanges()) { // content may set the values before their limits
+    if (!reportsChanges()) { // while loading, the values may be set before their limits
         (which == 0 ? low : high) = input;
         return;
     }

@@ -76,7 +76,7 @@ void AchievementController::onCreate() {
 void AchievementController::onStart() {
     showPage();
     RefreshNewImageStatus();
-    // Another board may have received achievements before.
+    // The achievements are shared, so another board may already have added some.
     if (IllnessListView) IllnessListView->SetCount(int(book->list.size()));
 }
 

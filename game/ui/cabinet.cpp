@@ -52,7 +52,7 @@ void CabinetGrid::constrainBodies() {
     for (Body* body : object().allInChildren<Body>(true)) body->setConstraints(Freeze(frozen));
 }
 
-void CabinetGrid::onStep() { // the cabinet may have been turned
+void CabinetGrid::onStep() { // updates the constraints after the cabinet was turned
     if (distance(movementAxis, button ? button->object().up() : object().forward()) > 0.005f) constrainBodies();
 }
 

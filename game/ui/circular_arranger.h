@@ -14,7 +14,7 @@ public:
     bool clockwise = true;
     OrientationMode orientationMode = OrientationMode::FaceCenter;
     engine::Vector3 fixedEulerAngles{0};
-    Fill arrangeDelegate; // called for each child, only in the next arrangement
+    Fill arrangeDelegate; // called once for each child, in the next arrangement
 
     void ArrangeChildren();
     void AddChildren(int count, Fill callback); // adds or removes children until there are `count`

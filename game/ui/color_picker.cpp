@@ -82,8 +82,8 @@ void ColorBoard::SetColorPanel(const Color& endColor) {
     tex2d->setPixels(colors);
 }
 
-// A listener may set a colour in turn, for example on another field for the same colour. That change is not reported
-// again.
+// Listeners may set the colour again, for example when two fields show the same colour. That doesn't notify them a
+// second time.
 void ColorBoard::notify() {
     if (std::exchange(isNotifying, true)) return;
     guarded("a new colour", [this] { OnColorChanged(GetBoardColor()); });
@@ -96,8 +96,8 @@ void ColorBoard::setHue(float value) {
     notify();
 }
 
-// Moves the marker and switches to the pure hue before listeners are notified. The colour below the marker is then the
-// requested one.
+// Moves the marker and switches to the pure hue before listeners are notified, because they receive the colour below
+// the marker.
 void ColorBoard::SetPanelHSV(const Color& color) {
     begin();
     float most = std::max({color.r, color.g, color.b}), least = std::min({color.r, color.g, color.b}),

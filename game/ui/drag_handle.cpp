@@ -33,7 +33,7 @@ void DragHandle::fade(float from, float to) {
 
 void DragHandle::onDisable() { // a closed panel isn't notified when the pointer leaves
     if (!fading) return;
-    fading->stop(); // routines continue as long as the object is active
+    fading->stop(); // otherwise it would continue, because the object may still be active
     fading = nullptr;
     show(idle);
 }

@@ -8,7 +8,8 @@ using namespace engine;
 
 void DynamicWidth::onCreate() { rectTransform = object().getOrAdd<Rectangle>(); }
 
-// Calls `fitOne` for each child. Returns the extent of the children, each relative to its own pivot.
+// Calls `fitOne` for each child. Returns the size of the area that covers all children when their pivots are at the
+// same point.
 template <class Call> std::array<float, 2> DynamicWidth::fit(Call&& fitOne) {
     Vector2 low(0), high(0);
     bool isFirst = true;

@@ -44,7 +44,7 @@ void FeedbackManager::sound(const char* event) {
     AudioManager::Instance().Play(event, &object(), AudioManager::PlayMode::Single);
 }
 
-// A trembling hand may touch a button several times, and with several fingers.
+// Prevents repeated presses by a trembling hand or by several fingers.
 bool FeedbackManager::acceptsTouch() {
     double now = world().clock.unscaledTime;
     if (now - lastTouchTime <= pressInterval) return false;

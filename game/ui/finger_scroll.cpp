@@ -75,7 +75,7 @@ void FingerScroll::onFrame() {
         return;
     }
     Vector2 place = ScrollContent->anchoredPosition();
-    // A thumbstick, a pointer or a script has scrolled the content.
+    // Continue from the current position when a thumbstick, a pointer or a script has scrolled the content.
     if (std::exchange(isStickScrolling, false) || distance(place, lastSetPosition) > 0.01f) {
         targetPosition = contentStartPosition = place;
         targetPosition[axis] = clamped(place[axis]);

@@ -110,8 +110,8 @@ void MultiLangManager::loadTables() {
         });
     size_t last = indexOf(world().settings->text(setting));
     auto isSystems = [&](const Language& language) {
-        // The text "English" is the name of the language in that language. Its type is the system's name for the
-        // language.
+        // Each table translates "English" as the name of its own language. The type of this entry is the system's name
+        // for the language.
         auto own = language.texts.multiLangItemDict.find("English");
         return own != language.texts.multiLangItemDict.end() && own->second.type == world().part<Platform>().language;
     };

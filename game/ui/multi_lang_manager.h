@@ -40,7 +40,7 @@ public:
     std::string language() { return loadTables(), knownLanguages[currentLanguage].name; }
     void setLanguage(const std::string& name);       // also saved for the next start
     std::string nameOf(const std::string& language); // the name of a language in that language
-    // Only needed for parts of a longer text, because labels translate theirs.
+    // Only needed for parts of a longer text, because labels translate their whole text.
     std::string translate(const std::string& text);
 
 private:

@@ -15,7 +15,7 @@ public:
 
 protected:
     engine::Ref<engine::ConfigurableJoint> joint;
-    engine::Vector3 axisPos{0}, limitAxis{0}; // rest position; 1 for each free axis
+    engine::Vector3 axisPos{0}, limitAxis{0}; // `axisPos`: rest position; `limitAxis`: 1 for each free axis
     float value = 0;
 };
 

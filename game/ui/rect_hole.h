@@ -14,7 +14,7 @@ public:
     float cornerRadius() const { return holeCornerRadius; }
     void setCornerRadius(float radius) { holeCornerRadius = radius, UpdateHole(); }
     engine::Rectangle* rectTransform() const { return object().get<engine::Rectangle>(); }
-    engine::Material* defaultMaterial(); // the original of the materials that the graphics get
+    engine::Material* defaultMaterial(); // each graphic gets a copy of it
 
     void UpdateHole();
     bool IsRaycastLocationValid(engine::Vector2 screen, engine::Camera* camera) override; // true outside the hole

@@ -5,7 +5,7 @@
 
 namespace Varnholt {
 
-// Items on a ring that is seen from its edge, with the largest item in front. A pointer turns the ring, which then
+// Items on a ring that is seen from the side, with the largest item in front. A pointer turns the ring, which then
 // stops with an item in front.
 class RotaryList : public engine::Component,
                    public engine::BeginDragHandler,

@@ -38,7 +38,8 @@ void UIKeyBoardMove::OnDrag(PointerEvent& data) {
     lastTarget = target;
 }
 
-// Outside the limits, the keyboard follows only a pointer that aims closer to the horizon and within the limits.
+// A keyboard outside the limits follows only a pointer that moves it back: one that aims within the limits and closer
+// to the horizon.
 bool UIKeyBoardMove::leadsBack(float angle, const Vector3* onScreen) {
     if (!onScreen && !dotTransform) return false;
     float aimed = pitchOf((onScreen ? *onScreen : dotTransform->position()) - eye());

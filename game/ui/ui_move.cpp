@@ -92,8 +92,8 @@ void UIMove::onBeforeRender() {
     if (!isdrag || !isdown || !showbg || !dragObject || !caster) return;
     Ray ray = rayOf(*pointer);
     Vector3 from = eye(), aimedAt = ray.origin + ray.direction * DragCasterDistance;
-    // The point moves with the hand, which determines its direction from the eyes. The length of the ray determines its
-    // distance.
+    // A mouse or a finger sets the position of `dragObject`. A hand carries it along, so that only its distance from
+    // the eyes is adjusted.
     if (pointer->isOnScreen) dragObject->setPosition(aimedAt - grasp);
     Vector3 ahead = normalized(dragObject->position() - from);
     if (!pointer->isOnScreen) dragObject->setPosition(from + project(aimedAt - from, ahead));

@@ -73,7 +73,7 @@ void ZerArurSliderAnimator::OnPointerEnter(PointerEvent&) {
 }
 
 void ZerArurSliderAnimator::OnPointerExit(PointerEvent& data) {
-    if (vRUISystem && vRUISystem->DraggingObject == object()) OnPointerDown(data); // a hand drags without a press
+    if (vRUISystem && vRUISystem->DraggingObject == object()) OnPointerDown(data); // a hand's drag sends no press
     if (!isdragging) show(false);
 }
 

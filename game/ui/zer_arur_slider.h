@@ -26,7 +26,7 @@ public:
     engine::Ref<engine::Rectangle> Handle, rectTransform;
     bool isdragging = false;
     engine::Ref<Hestan::VRUISystem> vRUISystem;
-    engine::Ref<engine::SceneObject> releasObj; // the object that the hand's pointer drags meanwhile
+    engine::Ref<engine::SceneObject> releasObj; // the object that the hand's pointer is dragging
 
     void OnPointerEnter(engine::PointerEvent&) override;
     void OnPointerExit(engine::PointerEvent&) override;
