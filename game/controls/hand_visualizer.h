@@ -4,8 +4,8 @@
 
 namespace Hestan {
 
-// A hand gesture that replaces a button while hands are tracked without controllers. Pose sets, tables and detectors
-// share the same object.
+// A hand gesture that replaces a button while hands are tracked without controllers. Pose sets, `InputBridge` and
+// detectors share the same object.
 class StaticHandGesture : public engine::Counted {
 public:
     bool expand = false;
@@ -28,7 +28,7 @@ public:
     std::vector<engine::Keep<StaticHandGesture>> leftHandGestures, rightHandGestures;
 };
 
-// Blocks pointer input while a hand is tracked, if it lists any gestures.
+// Blocks pointer input while a hand is tracked, unless both lists of gestures are empty.
 struct HandTrackingCondition {
     engine::Keep<HandPoseSet> handPoseSet;
     std::vector<std::string> leftHandGesture, rightHandGesture;

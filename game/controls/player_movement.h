@@ -9,7 +9,7 @@ struct PlayerMovement {
     static inline engine::PerWorld<engine::Event<>> beforeTeleport, afterTeleport, beforeTurn, afterTurn, beforeMove,
         afterMove;
     static inline engine::PerWorld<bool> isMovedByStick; // the stick moves the player in this frame
-    // Transforms a pose on a platform from the physics step, which is ahead, to where the player last saw the platform.
+    // Transforms a simulated pose on a moving platform to the displayed one, because the simulation is ahead.
     static inline engine::PerWorld<engine::Pose> simulatedToSeen;
 
     // Calls `move`, which moves the player, and makes the hands and held items follow.

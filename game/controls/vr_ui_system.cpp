@@ -25,7 +25,7 @@ bool VRUISystem::becomeInstance() {
     if (!instance.take(*this)) return false;
     if (eventData) return true;
     for (UIPointer* pointer : world().all<UIPointer>(true))
-        pointer->registerAt(*this); // pointers of a destroyed instance
+        pointer->registerAt(*this); // takes over the pointers of a destroyed instance
     InitEventSystem();
     return true;
 }
@@ -266,7 +266,7 @@ void VRUISystem::PressDown() {
     lastPos = aimPoint();
 }
 
-// True for objects whose drag target may change during a drag. They need all these components, which no control has.
+// True if the object has all these components, which no control does. Only then may a drag change its target.
 static bool isEverySlider(SceneObject& object) {
     for (const char* name : {"engine.ScrollView", "ZerArurSlider", "engine.RangeSlider", "Hestan.Slider"}) {
         const Class* type = Class::find(name);

@@ -97,7 +97,7 @@ SceneObject& DebugConsole::panel() {
     root.survivesScenes = true;
     root.setLayer(5);
     root.add<Rectangle>().setSize(Vector2(1024, 475));
-    SceneObject& board = part(root, "Board", Vector2(0.5f), Vector2(0.5f)); // of the screen's size
+    SceneObject& board = part(root, "Board", Vector2(0.5f), Vector2(0.5f)); // the canvas fills the screen
     board.add<Canvas>().renderMode = CanvasMode::Overlay;
     board.get<Canvas>()->sortingOrder = 1000;
     board.add<GraphicRaycaster>();
@@ -148,7 +148,7 @@ void DebugConsole::addRow(SceneObject& list, const Keep<DebugOption>& option) {
         double number = 0;
         if (option->kind == DebugOption::Kind::String) option->set(text);
         else if (parseNumber(text, number)) option->set(number);
-        show(); // the value that was accepted
+        show(); // displays the accepted value
     });
 }
 

@@ -70,7 +70,7 @@ void FixJoint::SetTarget(SceneObject* tp, bool resetTp, SceneObject* tr, bool re
     targetRotation = tr;
     savedTargets = {};
     hasBroken = false;
-    if (resetTp || !tp) localPullOffset = Vector3(0); // the slide relative to the previous target
+    if (resetTp || !tp) localPullOffset = Vector3(0); // discards the slide relative to the previous target
     updateAnchors();
     if (!offset) return SetReference(resetTp, resetTr);
     referencePosition = positionAnchor->toLocal(offset->position());
@@ -249,7 +249,7 @@ void FixJoint::BreakJoint() {
     isAutoPulling = autoPullEnabled = false;
     OnBreakEvent.raise();
     if (self) notifyPullOutEnd();
-    // Otherwise the item would stay attached in mid-air. Not necessary if a listener has already moved it elsewhere.
+    // Detach the item, or it would hang in mid-air. A listener may already have moved it elsewhere.
     if (self && cameOut && item && from && item->attachToGrabbable == from && !targetPosition)
         item->DetachFromGrabbable(true);
 }

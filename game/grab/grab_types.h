@@ -1,7 +1,6 @@
 #pragma once
 
-// Options for grabbing, holding and releasing items. Templates and scripts use the numeric values, so they can't
-// change.
+// Options for grabbing, holding and releasing items. Don't change the numeric values: templates and scripts use them.
 namespace Hestan {
 
 enum class GrabButton { Grip, Trigger, Inherit, GripOrTrigger };

@@ -166,7 +166,7 @@ public:
     void UpdateOriginalParent() { originalParent = object().parent(); }
     bool WasKinematic() const { return wasKinematic; } // whether the body is kinematic while neither held nor attached
     bool isInZone() const;
-    void leaveZone(const Transform& zone); // forgets the zone as a parent to restore
+    void leaveZone(const Transform& zone); // unparents the item from the zone, also for later
     void IgnoreCollisions(Transform* other, bool ignore);
 
     // --- grabbing and releasing
@@ -312,7 +312,7 @@ protected:
     void pullHandle();
     void setCollisionModeWhileHeld();
     void makeSpeculative();
-    float followStrength() const; // 0 to 1; lower at a limb
+    float followStrength() const; // 0 to 1; lower while the item touches a limb
     static float maxApproachSpeed(float distance, float change, float step);
     void moveWithVelocity();
     void rotateWithVelocity();

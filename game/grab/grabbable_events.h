@@ -23,7 +23,7 @@ public:
     engine::Ref<Grabbable> grab;
     engine::Ref<Grabber> thisGrabber; // hand of the latest grab; kept after the release
     engine::Ref<InputBridge> input;
-    // Hand that the current input hook is called for; with two hands, each hook is called twice.
+    // Hand whose input the current hook reports; with two hands, each hook is called once per hand.
     engine::Ref<Grabber> inputGrabber;
 
     // False while an input hook is called for another hand than `primaryHand`. Listeners that need a single value
@@ -59,7 +59,7 @@ public:
     virtual void OnSnapZoneExit() {}
     virtual void OnSnapZoneGetIn(SnapZone*) {}
     virtual void OnSnapZoneGetOut(SnapZone*) {}
-    virtual void OnPullOff(Grabbable*) {}    // called when the item comes off the given one
+    virtual void OnPullOff(Grabbable*) {}    // called when the item is detached from the given one
     virtual void OnGrabRemote(Grabbable*) {} // called when the item starts to fly to a hand
 };
 

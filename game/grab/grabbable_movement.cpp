@@ -20,7 +20,7 @@ void Grabbable::moveTo(const Pose& place) {
     rigid->turnTo(body.rotation);
 }
 
-// Returns the body that a handle with its own body is fixed to, such as a pot's lid; null if there is none.
+// Returns the body that the handle is fixed to, for example the lid of a pot; null if there is none.
 static Body* fixedTo(const Body& handle) {
     for (auto* joint : handle.object().all<FixedJoint>())
         if (Body* lid = joint->connectedBody(); lid && !lid->isKinematic()) return lid;
@@ -360,7 +360,7 @@ void Grabbable::moveWithVelocity() {
     Vector3 offset = GetGrabbersAveragedPosition() - object().position();
     Grabber* by = GetPrimaryGrabber();
     Body* hand = by && by->handPhysics ? by->handPhysics->rigid.get() : nullptr;
-    // The point of the item that belongs at the hand.
+    // The point of the item that is pulled to the hand.
     Vector3 held = GrabMechanic == GrabType::Snap ? grabPosition() : object().position();
     Vector3 along = hand ? hand->velocityAt(held) : Vector3(0);
     if (length(offset) > 0.002f) {
@@ -399,7 +399,7 @@ void Grabbable::rotateWithVelocity() {
     angularTarget = axis * (angle * pace);
     angularMovement = moveTowards(rigid->angularVelocity(), angularTarget, MoveAngularVelocityForce);
     if (length(angularMovement) > 0.05f) rigid->setAngularVelocity(angularMovement);
-    if (std::abs(angle) < 1 && !RecentlyCollided()) { // otherwise the item would gradually turn into what it touches
+    if (std::abs(angle) < 1 && !RecentlyCollided()) { // otherwise the item would rotate into an obstacle
         turnTo(target);
         rigid->setAngularVelocity(Vector3(0));
     }

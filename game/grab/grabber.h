@@ -98,7 +98,7 @@ protected:
     void resetFlyingGrabbable();
     void checkGrabbableEvents();
     void returnToOrigin();
-    float squeeze(GrabButton button); // the larger value of the controller and of `GrabAction`
+    float squeeze(GrabButton button); // the larger of the controller's and `GrabAction`'s values
     bool startRemoteGrab(Grabbable& item);
     bool mayGrab(const Grabbable& item) const;
     bool isControllerLost();

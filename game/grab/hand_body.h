@@ -11,7 +11,7 @@ class Grabbable;
 class HandBody : public engine::Component {
 public:
     engine::Ref<engine::Body> rigid;
-    // The fingers' colliders; children of the held item while the glove is attached to it.
+    // The fingers' colliders; children of the held item while the hand model is attached to it.
     std::vector<engine::Ref<engine::Collider>> handColliders;
     virtual void IgnoreGrabbableCollisions(Grabbable* grab, bool ignorePhysics) = 0;
 };

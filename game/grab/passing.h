@@ -5,7 +5,7 @@
 // Makes two objects pass through each other or collide again, until the next call.
 void setPassThrough(engine::SceneObject& one, engine::SceneObject& other, bool passes);
 
-// Lets two objects pass through each other during its lifetime, such as a worn tool and the body, or a hand and a rope.
+// Lets two objects pass through each other while it exists, such as a worn tool and the body, or a hand and a rope.
 class Passing {
 public:
     using SceneObject = engine::SceneObject;

@@ -93,7 +93,7 @@ public:
     float ReleaseDistance = 1;          // metres
     bool Spiked = false;                // can be skewered
     bool Broken = false, BeforeBrokenChange = false, BeforeBrokenLock = false;
-    float TinyItemMaxDepth = 0.005f; // metres; pushed in this far, a tiny item is squeezed out
+    float TinyItemMaxDepth = 0.005f; // metres that a tiny item is pushed in before it is squeezed out
     bool BrokenAble = false;
 
     engine::Keep<engine::Table> luaObject; // the prop's script table: first argument of every script function below

@@ -13,7 +13,7 @@ public:
     // Grab point of a hand that holds an item attached to this limb; null if there is none.
     engine::Ref<engine::SceneObject> targetTransform;
     engine::Ref<SpringController> springController;
-    float pullOffDis = 0.5f; // metres between grab point and animated limb at which the hand loses it
+    float pullOffDis = 0.5f; // metres between grab point and animated limb at which the hand loses the limb
     bool canBePulledOff = false;
     float unPin = 10;
     PullOffType pullOffType = PullOffType::Distance;

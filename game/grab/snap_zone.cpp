@@ -43,8 +43,8 @@ SceneObject& SnapZone::SnapRefTransform() {
     return *snapRefTransform;
 }
 
-// Returns the parent for an item that the content placed in a zone: an object of the same scene, so that both
-// are destroyed together, but not a moving one.
+// Returns the new parent for an item that was stored as a child of the zone: an ancestor that doesn't move, but is
+// destroyed together with the zone.
 static SceneObject* fixedAncestorOf(SceneObject& zone) {
     SceneObject* ground = &zone.root();
     for (SceneObject* o = &zone; o; o = o->parent())

@@ -17,7 +17,7 @@ struct SpringSettingsOfGrab {
     float springStiffness = 10, controlStiffness = 15, damping = 2;
     float breakForce = std::numeric_limits<float>::max();
     float breakDistance = std::numeric_limits<float>::max(); // metres
-    float freeDistance = 0; // metres; subtracted from the hand's offset when the offset is longer
+    float freeDistance = 0; // metres; subtracted from the hand's offset if that is longer
 };
 
 // Grab point of a hand that holds a limb. It moves like a damped mass between two springs: one pulls it to the animated
@@ -55,10 +55,10 @@ private:
     SpringSettingsOfGrab defaults;
     bool defaultIsRigid = false, controls = true;
     engine::Quaternion referenceRotation{1, 0, 0, 0};
-    // Offset from the hand to the grab point, in the hand's space; with a tool in the hand, the tool lies between them.
+    // Offset from the hand to the grab point, in the hand's space. Includes the length of a tool that grips the limb.
     engine::Vector3 offsetFromHand{0};
     VisualTransform controlVisualTransform;
 };
 
-// On an item: spring settings that apply while the hand holds a limb by means of the item.
+// On an item, such as a tool: spring settings that apply while the hand holds a limb with it.
 class SpringControllerOverride : public engine::Component, public SpringSettingsOfGrab {};

@@ -35,7 +35,7 @@ public:
 
 private:
     DESCRIBED;
-    // The latest sample, the mean of the last few, and an average of a short while in which newer samples count more.
+    // The latest sample, the mean of the last few, and a recent average that is weighted towards newer samples.
     struct History {
         engine::Vector3 latest{0}, weighted{0}, ring[3]{};
         int next = 0, filled = 0;

@@ -1,5 +1,5 @@
-// The hand's colliders, and copies of the held item's colliders, with which the item stops at walls and pushes other
-// objects like the hand itself.
+// The hand's colliders, and copies of the held item's colliders. With the copies, the item stops at walls and pushes
+// other objects like the hand itself.
 #include "engine/physics/character.h"
 #include "engine/physics/physics.h"
 #include "game/grab/grabbable.h"
@@ -74,7 +74,7 @@ static Pose targetPoseOf(Grabbable& item, const Grabber* hand) {
             rotation};
 }
 
-// Otherwise the displayed item would lag behind a fast hand, and sink into a table that stops the hand.
+// Without this, the displayed item would lag behind a fast hand, and sink into a table that stops the hand.
 void showItemAtColliders(HandPhysics& hand) {
     Grabbable* held = hand.HoldingObject() ? hand.ThisGrabber->HeldGrabbable.get() : nullptr;
     SceneObject* copies = hand.GrabbableColRoot();

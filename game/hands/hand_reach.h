@@ -8,11 +8,11 @@ class Grabber;
 class HandPhysics;
 
 // Moves the held item to the hand when the hand jumps, for example because a script moved the player. `offset`: the
-// part of the jump that the hand itself has yet to make.
+// displacement that the hand itself has yet to make.
 void moveHeldItem(const Grabber* grabber, const engine::Vector3& offset);
 
-// After a teleport or a turn next to a wall, the hand may be behind it. Moves the hand and the held item back to the
-// player's side.
+// Moves a hand that is behind a wall, for example after a teleport or a turn, back to the player's side, together with
+// the held item.
 void moveOutOfWall(HandPhysics& hand);
 
 // Moves a hand that is stuck, for example behind a cabinet or a patient, to its controller, together with the held

@@ -9,7 +9,7 @@ using namespace engine;
 
 namespace Hestan {
 
-// False while the hand has no colliders that could rest on furniture.
+// True while colliders or an immovable item keep the hand from sinking into furniture.
 static bool needsNoSupport(const HandPhysics& hand) {
     Grabber* grabber = hand.ThisGrabber;
     if (!grabber) return true;

@@ -4,7 +4,7 @@
 
 namespace Hestan {
 
-// Marks the tip of a finger, so that buttons and bubbles know what touches them.
+// Marks a fingertip, so that buttons and bubbles can identify it when it touches them.
 class InteractionFinger : public engine::Component {
 public:
     bool IsRightHand = false;

@@ -12,7 +12,7 @@ struct AnimationStateEvent {
     float paramFloatValue = 0;
     bool paramBoolValue = false;
     bool paramTriggerValue = false; // unused, because a trigger is always set
-    float time = 0;                 // in lengths of the state: 0 is its start, 1 its end
+    float time = 0;                 // normalized: 0 is the start of the state, 1 its end
 
     void apply(engine::Animator& animator) const;
 };
@@ -32,7 +32,7 @@ public:
     using StateInfo = engine::StateInfo;
 
     engine::Event<> OnEnterEvent;
-    engine::Event<float> OnUpdateEvent; // raised with the time in lengths of the state
+    engine::Event<float> OnUpdateEvent; // raised with the normalized time
     engine::Event<> OnExitEvent;
     std::vector<AnimationStateEnterEvent> onEnterEvents;
     std::vector<AnimationStateUpdateEvent> onUpdateEvents; // each is applied once, when its time is reached

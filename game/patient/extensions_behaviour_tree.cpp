@@ -24,7 +24,7 @@ Value ExtensionsBehaviourTree::callScript(Missing rule, std::string_view name, c
     if (!function && rule != Missing::Skipped)
         Logger::LogError(format("{0} has no function {1} in its table", object().name(), name));
     Value result;
-    // A failing script must not stop the tool that reports.
+    // An error in the script must not interrupt the caller.
     if (function)
         guarded(format("{0} of {1}", name, object().name()), [&] { result = function->call(table, arguments...); });
     return result;

@@ -23,7 +23,7 @@ void ManualAnimatorController::onStart() {
     if (enablePerformanceTimer) StartPerformanceTimer();
 }
 
-// Deactivation has ended the timer, perhaps during a pause.
+// Restarts the timer, which deactivation has stopped.
 void ManualAnimatorController::onEnable() {
     if (IsPerformanceTimerRunning() && !performanceTimerRoutine->isRunning()) StartPerformanceTimer();
 }

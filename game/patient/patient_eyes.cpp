@@ -53,7 +53,7 @@ void EyeGazeEyelidController::SetTargetPlayer(Transform* player, Transform* left
 void EyeGazeEyelidController::ForceSetTarget(Transform* target) {
     eyeStatue = EYEStatue::ForceTarget;
     ForceTarget = target;
-    stopLooking(); // otherwise it would soon look elsewhere
+    stopLooking(); // otherwise the eyes would soon look elsewhere
     if (eyes) eyes->lookTarget = target;
 }
 

@@ -10,7 +10,7 @@ void RagdollMuscleHelper::onStart() {
     body->muscleSpring = muscleSpring;
     body->muscleDamper = muscleDamper;
     body->recoverTime = recoverDelta;
-    // A stored listener stays when a script assigns its own function to the event.
+    // Added as a stored listener, which remains when a script assigns its own function to the event.
     auto relay = [this](Vector3 force, Vector3 point, bool isDead, bool isHit) {
         OnHitEvent.raise(force, point, isDead, isHit);
     };

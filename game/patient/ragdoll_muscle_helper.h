@@ -92,5 +92,5 @@ private:
     engine::Ref<PatientRagdoll> body;
     std::vector<float> masses;                             // of the muscles, without `massScale`
     engine::Pose lastPose;                                 // the patient's pose in the last frame
-    std::vector<engine::Ref<engine::SceneObject>> targets; // by muscle index; created on callRequired
+    std::vector<engine::Ref<engine::SceneObject>> targets; // by muscle index; created on demand
 };

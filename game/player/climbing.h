@@ -55,7 +55,7 @@ private:
     void releaseAll();
 
     std::vector<engine::Ref<Grabber>> climbers;
-    engine::Ref<Grabber> loggedClimber; // whose grip was logged last
+    engine::Ref<Grabber> loggedClimber; // the hand whose grip was logged last
     bool wasGrippingClimbable = false, hasCheckedRigidPlayer = false, isRigidPlayer = false;
     float rise = 0; // metres left by which to lift the player onto the floor at the top of a climb
     engine::Ref<engine::CharacterCapsule> characterController;

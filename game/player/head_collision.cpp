@@ -71,8 +71,8 @@ void HeadCollisionMove::onContactStay(const Contact& contact) {
     if (CollisionEnabled && isWall(contact.collider)) pushBack();
 }
 
-// Furniture holds the ball back but not the head, which could then look through the wall behind; this moves the view
-// back.
+// Furniture stops the ball but not the head, so the player could lean over it and look through the wall behind. Moves
+// the view back from the wall.
 void HeadCollisionMove::onStep() {
     if (!CollisionEnabled || !OnlyCollideAgainstWorld || !centerEyeAnchor) return;
     Vector3 ball = object().position(), offset = centerEyeAnchor->position() - ball;

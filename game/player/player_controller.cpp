@@ -124,7 +124,7 @@ void HestanPlayerController::CheckCharacterCollisionMove() {
     if (length(cameraDelta) <= 0) return;
     if (playerScaleUpdate) return CameraRig->setPosition({rig.x - cameraDelta.x, rig.y, rig.z - cameraDelta.z});
     if (smoothLocomotion && smoothLocomotion->ControllerType == PlayerControllerType::CharacterController) {
-        smoothLocomotion->keptStill = CameraRig; // restored before the hands are notified of the move
+        smoothLocomotion->keptStill = CameraRig; // `MoveCharacter` restores its position before notifying the hands
         smoothLocomotion->MoveCharacter(cameraDelta);
         smoothLocomotion->keptStill = nullptr;
     } else if (smoothLocomotion) {

@@ -55,7 +55,7 @@ void PlayerGravity::onAfterFrame() {
     else characterController->move(motion);
     bool hasStood = std::exchange(isStanding, characterController->isGrounded()),
          jumps = smoothLocomotion && smoothLocomotion->IsJumping();
-    // A lift that moves down leaves the player's feet in each frame. Without this, they would hop all the way down.
+    // A descending lift leaves the player's feet in each frame. Without this, the player would hop all the way down.
     if (platform && (isStanding || hasStood) && !jumps && platform->StandStill()) isStanding = true;
     if (isStanding) StopFalling();
 }

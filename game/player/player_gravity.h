@@ -76,7 +76,7 @@ private:
     engine::SceneObject& body();
     engine::Hit groundHit;
     engine::Vector3 groundPoint{0}; // the ground hit, in the local space of the object that was hit
-    engine::Pose followedPose;      // pose of the platform up to which the hands have followed
+    engine::Pose followedPose;      // the platform's pose when the hands last followed it
     engine::Ref<SmoothLocomotion> smoothLocomotion;
     engine::Ref<engine::CharacterCapsule> characterController;
     engine::Ref<engine::SceneObject> initialParent, lastGround;

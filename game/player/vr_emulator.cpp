@@ -322,7 +322,7 @@ int VREmulator::fingerAt(Vector2 position) const {
 void VREmulator::OnMobileDragStart(Vector2 startPosition, Vector2 currentPosition) {
     MobileInputManager* manager = *MobileInputManager::Instance;
     int finger = fingerAt(currentPosition);
-    // A finger that the manager no longer knows doesn't count.
+    // A stored finger that the manager no longer reports has been lifted.
     bool isBusy = dragFinger >= 0 && dragFinger != finger && manager && manager->GetTouchInfo(dragFinger);
     if (isBusy || IsPositionOverUI(startPosition)) return;
     dragFinger = finger;

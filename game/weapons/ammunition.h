@@ -18,7 +18,7 @@ public:
     void onTriggerEnter(engine::Collider& collider) override;
 };
 
-// Creates an item from a template and puts it into a hand, without the ring that other items have.
+// Creates an item from a template and puts it into a hand. Removes the ring that marks grabbable items.
 Grabbable* giveNewItem(engine::Template& itemTemplate, Grabber& hand);
 
 // Hands out ammunition for the weapon in the player's hands while supplies last.

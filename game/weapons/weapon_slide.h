@@ -40,10 +40,10 @@ private:
     void playSoundInterval(float from, float to, float volume);
     engine::Routine unfreeze();
 
-    bool slidingBack = true; // the tool loads at the rear stop
+    bool slidingBack = true; // whether reaching the rear stop loads the tool
     engine::Ref<RaycastWeapon> parentWeapon;
     engine::Ref<Grabbable> parentGrabbable, thisGrabbable;
-    engine::Ref<engine::AudioSource> audioSource; // 0.2 s for the way back, then 0.15 s for the way forwards
+    engine::Ref<engine::AudioSource> audioSource; // clip: 0.2 s for the way back, then 0.15 s for the way forwards
     engine::Ref<engine::Body> rigid, tool;
     engine::Ref<engine::Joint> joint;               // connects it to the tool; may be null
     float initialMass = 1;                          // kilograms
