@@ -53,7 +53,7 @@ void Arrow::ShootArrow(const Vector3& shotForce) {
     queueDestroy = start(QueueDestroy());
 }
 
-Routine Arrow::ReEnableCollider() { // by then it has passed the bow
+Routine Arrow::ReEnableCollider() { // waits until the arrow has passed the bow
     for (int i = 0; i < 3; ++i) co_await physicsStep();
     if (ShaftCollider) ShaftCollider->setEnabled(true);
 }

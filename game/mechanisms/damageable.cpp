@@ -55,11 +55,11 @@ void Damageable::DestroyThis() {
     onDestroyed.raise();
     if (!self) return;
     if (DestroyOnDeath) object().destroyAfter(DestroyDelay);
-    else if (Respawn) callAfter(RespawnTime, [this] { respawn(); }); // a routine would end if the prop is deactivated
+    else if (Respawn) callAfter(RespawnTime, [this] { respawn(); }); // unlike a routine, runs even while deactivated
     auto* item = object().get<Grabbable>();
     if (DropOnDeath && item && item->BeingHeld) {
         item->DropItem(false, true, false);
-        if (self && rigid) rigid->setKinematic(true); // dropping it restored the state from before the grab
+        if (self && rigid) rigid->setKinematic(true); // dropping it has restored its state before the grab
     }
     if (self && RemoveBulletHolesOnDeath) removeDecals();
 }

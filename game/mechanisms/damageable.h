@@ -6,7 +6,7 @@
 
 namespace Hestan {
 
-// Hit points of an object. Without any left it breaks: it is dropped, shows its pieces, and is destroyed or respawns.
+// Hit points of an object. When none are left, it is dropped, shows its pieces, and is destroyed or respawns.
 class Damageable : public engine::Component {
 public:
     float Health = 100;
@@ -15,7 +15,7 @@ public:
     std::vector<engine::Ref<engine::Collider>> DeactivateCollidersOnDeath;
     bool DestroyOnDeath = true, DropOnDeath = true;
     float DestroyDelay = 0; // seconds
-    bool Respawn = false;   // only without `DestroyOnDeath`
+    bool Respawn = false;   // ignored with `DestroyOnDeath`
     float RespawnTime = 10; // seconds
     bool RemoveBulletHolesOnDeath = true;
     FloatEvent onDamaged;

@@ -37,7 +37,7 @@ class HandleGFXHelper : public engine::Component {
 public:
     engine::Ref<engine::SceneObject> LookAt; // target that the handle faces while no hand holds it
     engine::Ref<Grabbable> HandleGrabbable;
-    float Speed = 5; // rate of approach, per second
+    float Speed = 5; // smoothing rate, per second
     float LocalYMin = 215, LocalYMax = 270;
     void onStart() override;
     void onFrame() override;
@@ -46,8 +46,8 @@ private:
     engine::Vector3 initialRot{0};
 };
 
-// For a handle with its own body, joined to the door or lid above it: returns it to its place when it is released. With
-// "GrabPhysics": "PhysicsJoint" it pulls the door along.
+// Returns a released handle to its rest position. The handle has its own body, joined to the door or lid that is its
+// parent; with "GrabPhysics": "PhysicsJoint" it pulls the door along.
 class HandleHelper : public engine::Component {
 public:
     engine::Ref<engine::Body> ParentRigid;
@@ -81,7 +81,7 @@ private:
 // A sliding door that moves smoothly to a target, from 0 (closed) to 1 (open).
 class SlidingDoorMover : public engine::Component {
 public:
-    float DoorSpeed = 5;   // rate of approach, per second
+    float DoorSpeed = 5;   // smoothing rate, per second
     float OpenXValue = -1; // metres
     float targetXPosition = 0, smoothedPosition = 0;
     void SetTargetPosition(float targetValue) { targetXPosition = OpenXValue * targetValue; }

@@ -49,7 +49,7 @@ class LookAtTransform : public engine::Component {
 public:
     Ref<SceneObject> LookAt;
     bool UseLerp = true;
-    float Speed = 20; // rate of approach, per second
+    float Speed = 20; // smoothing rate, per second
     bool UseUpdate = false, UseLateUpdate = true;
     void onFrame() override;
     void onAfterFrame() override;
@@ -71,7 +71,7 @@ public:
     Ref<SceneObject> FollowTransform;
     Ref<engine::CharacterCapsule> Character;
     engine::Vector3 Offset{0, -0.25f, 0};
-    float RotateSpeed = 5;       // rate of approach, per second
+    float RotateSpeed = 5;       // smoothing rate, per second
     float MovementSmoothing = 0; // seconds
     bool ParentToCharacter = false;
     void onStart() override;

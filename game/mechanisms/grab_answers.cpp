@@ -31,7 +31,7 @@ void ReturnToSnapZone::glide() {
     ReturnTo->GrabGrabbable(grab, true);
 }
 
-void ReturnToSnapZone::stopGliding() { // also called when another item is in the zone; this one then falls
+void ReturnToSnapZone::stopGliding() { // also called when the zone is occupied; the item then falls
     if (std::exchange(isGliding, false) && rigid) rigid->setUsesGravity(useGravityInitial);
 }
 

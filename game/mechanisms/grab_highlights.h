@@ -50,8 +50,8 @@ public:
     virtual bool IsShowOutline() const = 0;
 };
 
-// Outlines an item while a hand could grab it, also out of the snap zone that holds it. With `controlledByClamp` it
-// outlines what the tweezers' ray hits instead.
+// Outlines an item while a hand could grab it or take it out of its snap zone. With `controlledByClamp`, outlines it
+// while the tweezers' ray hits it instead.
 class GrabbableHighlightHelper : public engine::Component, public HandLookup {
 public:
     bool controlledByClamp = false; // only the tweezers' ray shows the outline

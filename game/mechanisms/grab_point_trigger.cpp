@@ -35,7 +35,7 @@ void GrabPointTrigger::onTriggerEnter(Collider& collider) {
     auto* grabber = collider.object().get<Grabber>();
     if (!grabber || !canAttach() || !isActive() || !dummyGrabbable) return;
     if (grabberInTrigger && grabberInTrigger != grabber) return;
-    grabberInTrigger = grabber; // a hand that holds something is attached once it is empty
+    grabberInTrigger = grabber; // if the hand holds an item, its model is attached once it is empty
     if (!grabber->HoldingItem() && !currentGrabber) attach(*grabber);
 }
 

@@ -24,7 +24,7 @@ public:
 
     HandMovement MoveInStyle = HandMovement::Instant;
     HandMovement MoveOutStyle = HandMovement::Instant; // `None` leaves the hand's model where it is
-    float HandSpeed = 20;                              // rate of approach, per second
+    float HandSpeed = 20;                              // smoothing rate, per second
     bool LiveUpdateNearestGrabPoint = true; // moves the model when another grab point becomes the nearest one
     engine::Ref<Grabbable> GrabObject, OtherGrabbableMustBeHeld;
     std::vector<engine::Ref<GrabPoint>> GrabPoints;

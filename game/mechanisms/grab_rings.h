@@ -34,7 +34,7 @@ private:
     engine::Ref<engine::Label> text;
     engine::Ref<engine::CanvasScaler> scaler;
     float initialOpacity = 1, currentOpacity = 1;
-    int framesToSkip = 0; // until the next check, while the player is too far away
+    int framesToSkip = 0; // frames until the next check, while the player is too far away
 };
 
 // Creates a ring at the grab point of an item.
@@ -51,7 +51,7 @@ public:
     engine::Ref<SnapZone> Snap;
     engine::Color RestingColor{0.5f, 0.5f, 0.5f, 1}, ValidSnapColor{1, 1, 1, 1};
     float RestingScale = 1000, ValidSnapScale = 800;
-    float ScaleSpeed = 50; // rate of approach, per second
+    float ScaleSpeed = 50; // smoothing rate, per second
     bool validSnap = false;
     void onStart() override;
     void onFrame() override;

@@ -13,7 +13,7 @@ class GrappleShot : public GrabbableEvents {
 public:
     using Transform = engine::SceneObject;
     float MaxRange = 100;          // metres
-    float GrappleReelForce = 0.5f; // rate of approach, per second
+    float GrappleReelForce = 0.5f; // smoothing rate, per second
     float MinReelDistance = 0.25f; // metres from the target at which the pull ends
     float GrappleForce = 3;        // only for a player with a rigid body
     engine::ForceMode GrappleForceMode = engine::ForceMode::Acceleration;
@@ -22,7 +22,7 @@ public:
     engine::Ref<Transform> HitTargetPrefab; // the marker at the target
     engine::Ref<engine::LineRenderer> GrappleLine, HelperLine;
     engine::Keep<engine::AudioClip> GrappleShotSound;
-    engine::Ref<Climbable> ClimbHelper; // hold that the player grips after reaching the target
+    engine::Ref<Climbable> ClimbHelper; // climbing hold that the player grips after reaching the target
     float currentGrappleDistance = 0;
 
     void OnTrigger(float triggerValue) override;

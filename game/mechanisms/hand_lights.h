@@ -18,7 +18,7 @@ public:
     bool BladeEnabled = false;                             // true while the trigger is pulled
     bool SaberSwitchOn = false;                            // toggled by the B button
     float LaserLength = 1;                                 // metres
-    float LaserActivateSpeed = 10;                         // rate of approach, per second
+    float LaserActivateSpeed = 10;                         // smoothing rate, per second
     engine::Ref<engine::AudioSource> CollisionAudio;
     bool Colliding = false;
 
@@ -48,7 +48,7 @@ private:
 // Makes the liquid in a container slosh when the container moves.
 class LiquidWobble : public engine::Component {
 public:
-    float MaxWobble = 0.03f; // limit of what one frame adds
+    float MaxWobble = 0.03f; // maximum increase per frame
     float WobbleSpeed = 1;   // oscillations per second
     float Recovery = 1;      // rate at which it comes to rest, per second
     engine::Slosh slosh;

@@ -16,8 +16,8 @@ public:
     float LeverPercentageY = 0;     // forwards, 0 to 100
     engine::Vector2 LeverVector{0}; // both axes, -1 to 1
     bool UseSmoothLook = true;
-    float SmoothLookSpeed = 15;          // rate of approach, per second
-    bool KinematicWhileInactive = false; // kinematic while no hand holds it; it then also returns to the centre
+    float SmoothLookSpeed = 15;          // smoothing rate, per second
+    bool KinematicWhileInactive = false; // true: kinematic and returning to the centre while no hand holds it
     FloatFloatEvent onJoystickChange;    // raised in each frame with both percentages
     Vector2Event onJoystickVectorChange; // raised in each frame with `LeverVector`
 
@@ -43,7 +43,7 @@ public:
     float SmoothLookSpeed = 15;
     engine::Ref<engine::SceneObject> HingeXTransform, HingeYTransform;
     float MinXAngle = -45, MaxXAngle = 45, MinYAngle = -45, MaxYAngle = 45;
-    float ReturnToCenterSpeed = 5; // rate of approach, per second; 0 leaves it where it was released
+    float ReturnToCenterSpeed = 5; // smoothing rate, per second; 0 leaves it where it was released
     float DeadZone = 0.001f;
     FloatFloatEvent onJoystickChange;
     Vector2Event onJoystickVectorChange;

@@ -39,7 +39,7 @@ void Lever::follow(const Grabber& hand) {
           current = angleAbout(object().localRotation(), right);
     if (!std::exchange(isFollowing, true)) {
         unlimitedAngle = current;
-        handAngle = SnapToGrabber ? current : pointed; // otherwise it keeps the angle at which it was grabbed
+        handAngle = SnapToGrabber ? current : pointed; // without `SnapToGrabber`, the lever keeps its angle to the hand
     }
     // The hand may move past a stop, and all the way round.
     unlimitedAngle += deltaAngle(std::exchange(handAngle, pointed), pointed);
@@ -49,7 +49,7 @@ void Lever::follow(const Grabber& hand) {
     object().setLocalRotation(
         angleAxis(UseSmoothLook ? lerp(current, goal, world().clock.step * SmoothLookSpeed) : goal, right));
     if (!rigid || rigid->isKinematic()) return;
-    rigid->setVelocity(Vector3(0)); // the hand carries the lever
+    rigid->setVelocity(Vector3(0)); // the hand alone moves the lever
     rigid->setAngularVelocity(Vector3(0));
 }
 

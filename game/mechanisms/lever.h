@@ -14,9 +14,9 @@ public:
     engine::Keep<engine::AudioClip> SwitchOnSound, SwitchOffSound;
     float SwitchTolerance = 1.25f; // percent from an end at which the lever already switches
     bool UseSmoothLook = true;
-    float SmoothLookSpeed = 15;     // rate of approach, per second
+    float SmoothLookSpeed = 15;     // smoothing rate, per second
     bool AllowPhysicsForces = true; // other objects can push it; otherwise it is kinematic unless held
-    bool ReturnToCenter = true;     // only without `AllowPhysicsForces`
+    bool ReturnToCenter = true;     // ignored with `AllowPhysicsForces`
     float ReturnLookSpeed = 5;
     bool SnapToGrabber = false; // jumps to the hand; otherwise it keeps the angle at which it was grabbed
     bool DropLeverOnActivation = false;

@@ -28,7 +28,7 @@ public:
 
     virtual void OnCollisionEvent(const engine::Contact& collision);
     virtual void DoHitFX(const engine::Vector3& position, const engine::Quaternion& rotation, engine::Collider* col);
-    virtual void MarkAsRaycastBullet(); // hits its target at once when slow motion ends
+    virtual void MarkAsRaycastBullet(); // makes it hit its target at the moment when slow motion ends
     virtual void DoRayCastProjectile();
 
     void onStart() override { rigid = object().get<engine::Body>(); }
@@ -39,7 +39,7 @@ private:
     engine::Routine hitAfterSlowMotion();
     bool isRaycastBullet = false;
     engine::Ref<engine::Body> rigid;
-    engine::Vector3 velocityBeforeStep{0}; // before the current step, because a hit changes it
+    engine::Vector3 velocityBeforeStep{0}; // velocity before the current step, because a hit changes it
 };
 
 class ProjectileLauncher : public engine::Component {

@@ -118,7 +118,7 @@ void PunctureCollider::CheckPunctureRelease() {
 void PunctureCollider::AdjustJointMass() {
     if (!thisGrabbable || !jointHelperJoint) return;
     jointHelperJoint->massScale = 1;
-    // Keeps the object from dragging the hand along.
+    // Prevents a heavy object from dragging the hand along.
     jointHelperJoint->connectedMassScale = HasPunctured && isHeld() ? 0.0001f : 1;
 }
 

@@ -11,13 +11,13 @@ namespace Hestan {
 // again.
 class Button : public engine::Component {
 public:
-    float MinLocalY = 0.25f;        // pressed
-    float MaxLocalY = 0.55f;        // released
+    float MinLocalY = 0.25f;        // height when pressed
+    float MaxLocalY = 0.55f;        // height when released
     float ClickTolerance = 0.01f;   // distance from either end at which the button clicks
-    bool AllowPhysicsForces = true; // a spring moves it; otherwise the body is kinematic
+    bool AllowPhysicsForces = true; // true: a spring moves it up; false: the body is kinematic
     engine::Keep<engine::AudioClip> ButtonClick, ButtonClickUp;
     engine::Event<> onButtonDown, onButtonUp;
-    float ButtonSpeed = 15;   // rate of approach, per second
+    float ButtonSpeed = 15;   // smoothing rate, per second
     float SpringForce = 1500; // newtons per metre, while nothing presses the button
 
     virtual engine::Vector3 GetButtonUpPosition() const { return atHeight(MaxLocalY); }

@@ -25,7 +25,7 @@ struct BonePair {
     engine::Ref<engine::SceneObject> sourceBone; // the bone that is followed
     engine::Ref<engine::SceneObject> targetBone; // the bone that follows it
     bool syncLocalPosition = true, syncLocalRotation = true, syncLocalScale = false;
-    float positionSyncSpeed = 10, rotationSyncSpeed = 10; // rate of approach, per second
+    float positionSyncSpeed = 10, rotationSyncSpeed = 10; // smoothing rate, per second
     float scaleSyncTime = 0.5f;                           // seconds
 };
 
@@ -43,7 +43,7 @@ public:
     bool resetTargetBones = false; // true while the figure returns to its own pose
     bool globalEnableSync = true;
     bool showDebugGizmos = true;
-    engine::Vector3 globalScale{0.5f}; // in the hand, after `SetupGrabPoint`
+    engine::Vector3 globalScale{0.5f}; // scale of the figure in the hand, after `SetupGrabPoint`
     engine::Callback<void()> UpdateGrabPointComplete, UpdateRootTransformComplete, ResetSkeletonComplete;
 
     void SetupHumanBodyBonesReference(HumanBodyBonesReference* source, HumanBodyBonesReference* target);

@@ -10,7 +10,7 @@ class SteeringWheel : public GrabbableEvents {
 public:
     float MinAngle = -360, MaxAngle = 360;          // degrees
     engine::Ref<engine::SceneObject> RotatorObject; // the visible part that turns
-    float RotationSpeed = 0;                        // rate of approach, per second; 0 follows the hands at once
+    float RotationSpeed = 0;                        // smoothing rate, per second; 0 follows the hands at once
     bool AllowTwoHanded = true;                     // otherwise only the right hand turns it
     bool ReturnToCenter = false;
     float ReturnToCenterSpeed = 45; // degrees per second

@@ -41,10 +41,10 @@ void TimeController::sound(AudioClip* clip) {
 
 void TimeController::setPace(float scale) {
     constexpr float minScale = 1e-4f, maxScale = 100;
-    // A smaller scale would make a frame endless, and a larger one the time infinite.
+    // With a smaller scale, a frame would never end; with a larger one, time would become infinite.
     scale = scale > minScale ? std::min(scale, maxScale) : 0;
     world().part<TimeHolds>().setPace(scale);
-    // With a step of 0 the frame would never end.
+    // The step must not be 0, or the frame would never end.
     world().clock.step = scale > 0 ? originalFixedDelta * scale : originalFixedDelta;
 }
 

@@ -9,7 +9,7 @@ namespace Hestan {
 class Zipline : public GrabbableEvents {
 public:
     engine::Ref<engine::SceneObject> ZiplineStart, ZiplineEnd;
-    float ZiplineSpeed = 1;        // metres per second; without `UseLinearMovement`, rate of approach per second
+    float ZiplineSpeed = 1;        // metres per second; without `UseLinearMovement`, smoothing rate per second
     bool UseLinearMovement = true; // otherwise it slows down towards the end
     void OnTrigger(float triggerValue) override;
     void OnButton1() override;

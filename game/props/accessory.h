@@ -44,7 +44,7 @@ private:
 // An accessory that can be put on the patient at an `AccessoryDetectPoint`, such as an eye mask or a sticker.
 class AccessoryController : public engine::Component {
 public:
-    // Raised with the patient's table and the point when the accessory is put on.
+    // Raised when the accessory is put on, with the patient's script table and the point.
     engine::Event<engine::Keep<engine::Table>, AccessoryDetectPoint*> OnAttachToNpc;
 
     void OnPutOn(Hestan::SnapZone* snapZone);
@@ -62,6 +62,6 @@ private:
     engine::Ref<Hestan::GrabbableRelayEvents> grabbableEvents;
     Hestan::ControllerHand handSide = Hestan::ControllerHand::Left;
     OnBody body;
-    Passing handAndPatient; // lets the holding hand pass through the patient while it takes the accessory off
+    Passing handAndPatient; // the hand that takes the accessory off doesn't collide with the patient
     engine::Ref<AccessoryDetectPoint> detectPoint;
 };

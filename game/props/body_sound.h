@@ -14,8 +14,8 @@ public:
     void leave(engine::Collider& part);
     // Call each frame while the stethoscope is in use; the sound plays at `from`.
     void listen(engine::SceneObject& from);
-    void stop();    // keeps the touches: the next `listen` starts the sound again
-    void silence(); // also forgets the touches: nothing plays until the head touches a part again
+    void stop();    // the next `listen` starts the sound again
+    void silence(); // nothing plays until the head touches a part again
     bool isPlaying() const { return !playingSound.empty(); }
     engine::Collider* heard() const { return heardPart; }
 

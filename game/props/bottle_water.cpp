@@ -36,7 +36,7 @@ void bottlewater::onFrame() {
         isMoved = true;
     }
     if (isMoved) Moved();
-    // Skipped while the game is paused, when speeds can't be computed.
+    // Skipped while the game is paused, when the frame time is 0 and speeds can't be computed.
     if (float passed = world().clock.frameTime; passed > 0) slosh(passed);
 }
 
@@ -54,7 +54,7 @@ void bottlewater::slosh(float passed) {
     Vector3 angles = object().eulerAngles();
     velocity = (lastPos - object().position()) / passed;
     for (int axis = 0; axis < 3; ++axis)
-        angularVelocity[axis] = deltaAngle(lastRot[axis], angles[axis]); // no jump at 360 degrees
+        angularVelocity[axis] = deltaAngle(lastRot[axis], angles[axis]); // continuous across 360 degrees
     wobbleAmountToAddX += clamp((velocity.x + 0.2f * angularVelocity.z) * MaxWobble, -MaxWobble, MaxWobble);
     wobbleAmountToAddZ += clamp((velocity.z + 0.2f * angularVelocity.x) * MaxWobble, -MaxWobble, MaxWobble);
     lastPos = object().position();

@@ -10,7 +10,7 @@ public:
     engine::Quaternion rotate{1, 0, 0, 0};
     engine::Keep<engine::Material> material;
     bool isMoved = false;
-    float height = 0; // metres from the lowest to the highest vertex, as the bottle is held now
+    float height = 0; // vertical extent of the bottle in its current orientation, metres
     float full = 1;   // fill level, 0 to 1
     float full2 = -1; // fill level that the material shows
     float minheight = -1, maxheight = 0, originheight = 1, centerheight = 0; // in the shader's units
@@ -29,7 +29,7 @@ private:
     float wobbleAmountX = 0, wobbleAmountZ = 0, wobbleAmountToAddX = 0, wobbleAmountToAddZ = 0, pulse = 0, time = 0.5f;
 };
 
-// Reveals a mirror by moving a mask away, then deactivates its object.
+// Reveals a mirror by sliding a mask away, then deactivates its own object.
 class Scene_Mirror_VFX : public engine::Component {
 public:
     float StartTime = 1;           // seconds before the mask starts to move

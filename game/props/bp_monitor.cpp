@@ -188,7 +188,7 @@ void BpMonitorController::readValue() {
     if (!self) return;
     if (!reading) {
         if (!std::exchange(isMissingLogged, true))
-            logError("获取 BP 数据失败"); // runs each frame, but the log needs it only once
+            logError("获取 BP 数据失败"); // logged only once, because this runs each frame
         return;
     }
     isMissingLogged = false;

@@ -8,7 +8,7 @@
 // A blood pressure reading, as passed to the scripts.
 struct BpData {
     float DeathRate = 0;
-    float Bp = 0; // pressure, as degrees of the needle from its rest position
+    float Bp = 0; // pressure, as the needle's angle in degrees
 };
 
 // A blood pressure monitor with a cuff for the forearm. A hand that holds the attached cuff pumps with the trigger:
@@ -71,7 +71,7 @@ private:
     bool isMissingLogged = false; // a missing reading is logged only once
     Hestan::ControllerHand handSide = Hestan::ControllerHand::Left;
     engine::Ref<Hestan::HandBody> hand;
-    Passing handAndPatient, handAndMonitor; // let a pumping hand pass through the patient and the monitor
+    Passing handAndPatient, handAndMonitor; // a pumping hand collides with neither of them
     float needleOffset = 0;                 // degrees of the needle from its rest position
     float shownOffset = 0;                  // offset on display, which moves towards `needleOffset`
     engine::Quaternion pointerAtRest{1, 0, 0, 0};

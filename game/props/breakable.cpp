@@ -53,11 +53,11 @@ static Keep<Surface> simplifiedHull(const Mesh& mesh) {
     return make<PointSurface>(std::move(outermost), std::vector<uint32_t>{0, 1, 2});
 }
 
-// Cutting a mesh takes long, and a replacement is often created at the moment when an object breaks. Therefore all
-// objects with the same mesh share one cut.
+// The pieces of a mesh, shared by all objects with that mesh: cutting takes long, and a replacement is often created at
+// the moment when an object breaks.
 struct Cut {
     Keep<Mesh> whole;
-    uint32_t version; // of the mesh's vertices
+    uint32_t version; // of the mesh's vertices when it was cut
     int count;
     struct Piece {
         Keep<Mesh> shownMesh;

@@ -4,8 +4,8 @@
 #include "engine/graphics/renderer.h"
 #include "engine/physics/collider.h"
 
-// An object that breaks into pieces when it has taken enough damage. The pieces are prepared in its first frames, so
-// that the breaking itself costs little time.
+// An object that breaks into pieces after enough damage. The pieces are prepared in its first frames, so that breaking
+// is fast.
 class Breakable : public engine::Component {
 public:
     int pieces = 8;

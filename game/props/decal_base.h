@@ -16,7 +16,7 @@ public:
     float Delay = 0.5f; // minimum seconds between two decals
     bool TriggerOnCollision = false;
     engine::Ref<engine::Collider> HitCollider; // the ray runs through its centre, along its forward axis
-    float Anglez = 0;                          // degrees; if not 0, a decal gets the prop's z angle minus this one
+    float Anglez = 0;                          // degrees; if not 0, a decal's z angle is the prop's minus this one
     bool NoDelay = true;                       // false: a decal is hidden until `ShowHitObj`
     bool DrawGizmos = false;
     bool IsSetLayer = false;
@@ -27,7 +27,7 @@ public:
     std::vector<float> WhitListProjectDepths;      // metres, one for each name in `ProjectableWhiteList`
     engine::Callback<void()> OnHitCallBack;
 
-    // Enforces the limit for all props of a kind; empty if there is none.
+    // Returns the function that enforces the limit for all props of a kind; empty if there is none.
     virtual LimitCountMethod LimitGlobalCount() = 0;
     virtual void CalculateCrossSection();
     SceneObject* CreateCrossSection();

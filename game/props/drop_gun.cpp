@@ -112,7 +112,7 @@ void WaterLine::onFrame() {
     float dt = world().clock.frameTime;
     bool isFiring = bFiring && startPoint;
     if (isFiring ? sinceFired > 0 : sinceFired > fallTime)
-        particleCount = 0; // a new jet starts without the old one's points
+        particleCount = 0; // a new jet starts without the points of the previous one
     sinceFired = isFiring ? 0 : sinceFired + dt;
     if (isFiring) {
         particles[particleIndex] = {startPoint->position(), startPoint->forward() * 2.0f};

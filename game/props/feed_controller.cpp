@@ -56,7 +56,7 @@ void FeedController::OnRelease() {
 }
 
 void FeedController::OnFixJoint2Grabbable(SceneObject* tool) {
-    BreakFixjoint(); // releases it from another skewer
+    BreakFixjoint(); // takes it off its previous skewer
     bFixJoint = true;
     fixJointGrabbable = tool ? tool->get<Grabbable>() : nullptr;
     joint = object().get<FixJoint>();

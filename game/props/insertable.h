@@ -48,7 +48,7 @@ private:
     engine::Ref<engine::SceneObject> attachPoint, formerParent;
     engine::Ref<engine::Body> body;
     bool isAttached = false, isInserting = false, isRemoving = false;
-    bool isLockedToSocket = false;                 // kept at the attach point in each frame
+    bool isLockedToSocket = false;                 // moved to the attach point in each frame
     bool wasKinematic = false, usedGravity = true; // state of the body before it was inserted
     engine::Keep<engine::RunningRoutine> vibration;
 };
@@ -57,15 +57,14 @@ private:
 class Insertor : public engine::Component {
 public:
     engine::Ref<engine::SceneObject> AttachPoint;
-    engine::Ref<Hestan::Grabbable> GrabbableComp; // the inserted prop can be grabbed while a hand holds this
+    engine::Ref<Hestan::Grabbable> GrabbableComp; // while a hand holds this, another one can grab the inserted prop
 
     void OnInsertableAttached(Insertable*) {}
     void OnInsertableDetached(Insertable*) {}
     void onTriggerEnter(engine::Collider& collider) override;
 };
 
-// On an item that sticks to a tool, such as earwax on a swab. When it touches an ear, it asks its script to attach it
-// there.
+// For an item on a tool, such as earwax on a swab: when it touches an ear, its script is called to attach it there.
 class InsertIntoEarHelper : public engine::Component {
 public:
     engine::Ref<ExtensionsBehaviourTree> enc;

@@ -5,7 +5,7 @@
 #include "game/grab/velocity_tracker.h"
 #include "game/render/outline.h"
 
-// Keeps a jointed part, such as a button's cap, within its travel below its rest position.
+// Keeps a jointed part, such as a button's cap, between its rest position and `move` below it.
 class JointHelperButton : public engine::Component {
 public:
     float move = 0.028f; // metres of travel
@@ -33,7 +33,7 @@ public:
     void onAfterFrame() override { lockPosition(); }
 };
 
-// On a cloth: a hand that grabs it gets `TargetGrabbable` instead.
+// For a cloth: a hand that grabs the cloth grabs `TargetGrabbable` instead.
 class ClothGrabbableRef : public engine::Component {
 public:
     engine::Ref<Hestan::Grabbable> TargetGrabbable;

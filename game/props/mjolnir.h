@@ -11,7 +11,7 @@ public:
     engine::Ref<ExtensionsBehaviourTree> enc; // the hammer's own
     engine::Ref<Hestan::Grabbable> grabbable;
     engine::Ref<Hestan::GrabbableHaptics> grabbableHaptics;
-    float MinAmplitude = 0.1f, AmplitudeStep = 0.01f; // vibration of the hand while charging; it grows with each frame
+    float MinAmplitude = 0.1f, AmplitudeStep = 0.01f; // vibration while charging: initial value, increase per frame
     float FinalAmplitude = 2, DurationAfterCharging = 0.5f;
     engine::Ref<Transform> PlayerHead;
     float OverHeadHeight = 0.2f;                    // metres
@@ -40,7 +40,7 @@ private:
     float amplitude = 0.1f;
     engine::Ref<ExtensionsBehaviourTree> npc;  // the electrified patient
     engine::Ref<Transform> collider_transform; // the part of the patient that was touched
-    float collider_dis = 0;                    // metres from that part at which the electrification ends
+    float collider_dis = 0;                    // metres from that part beyond which the electrification ends
 };
 
 class CoinTest : public engine::Component {

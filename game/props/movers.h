@@ -4,7 +4,7 @@
 #include "engine/physics/body.h"
 #include "engine/physics/collider.h"
 
-// Slides a kinematic body along its own up axis, one step in each physics step.
+// Slides a kinematic body along its own up axis to a target height.
 class RigidMoveHelper : public engine::Component {
 public:
     engine::Ref<engine::Body> rb;
@@ -31,7 +31,7 @@ public:
     void onTriggerExit(engine::Collider& other) override { onTriggerExitCallback(&other); }
 };
 
-// Finds the splines below it by name.
+// Provides the splines below its object, by name or index.
 class SplineContainerHelper : public engine::Component {
 public:
     std::vector<engine::Ref<engine::SplineContainer>> splineContainers;

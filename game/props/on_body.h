@@ -5,9 +5,9 @@
 #include "game/grab/snap_zone.h"
 #include "game/patient/patient_ragdoll.h"
 
-// Attaches a tool to the patient. A snap zone on the body receives the tool and lets go at once; then the tool is fixed
-// to the bone below the zone. It passes through the whole patient until it has come off and is clear of them: a cuff
-// first has to get past the arm that it is around. Destroying this lets both collide again.
+// Attaches a tool, such as a cuff, to a bone of the patient. A snap zone on the body receives the tool and passes it on
+// to the bone. Tool and patient don't collide until the tool has come off and is clear of them, or until this is
+// destroyed.
 struct OnBody {
     using SceneObject = engine::SceneObject;
 
@@ -20,12 +20,12 @@ struct OnBody {
 
     // Returns false and changes nothing if the patient has no such bone, or hands can't grab it.
     bool putOn(Hestan::Grabbable& tool, SceneObject& place, const std::string& boneName);
-    void comeOff(Hestan::Grabbable& tool); // also returns a hand that was moved to the tool to its player
+    void comeOff(Hestan::Grabbable& tool); // also moves the holding hand back to its usual position
     void end();
     void update() { // call each frame
         if (!leaving) return;
         if (leaving.isApart()) leaving.end();
-        else leaving.renew(); // detaching the tool has let it collide with the bone again
+        else leaving.renew(); // detaching the tool has re-enabled its collision with the bone
     }
     explicit operator bool() const { return bool(npc); }
 };
@@ -45,7 +45,7 @@ private:
     bool wasDown = false;
 };
 
-// Makes the hand grab an item again that has come off the patient, so that the item follows the hand as usual.
+// After an item came off the patient: makes the holding hand grab it again, so that it follows the hand as usual.
 void backToHand(Hestan::Grabbable& item);
 
 // Makes all hands release the item.

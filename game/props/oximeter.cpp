@@ -31,7 +31,7 @@ void OximeterController::onEnable() {
 }
 
 void OximeterController::onDisable() {
-    // Routines stop when the object becomes inactive; don't stay in the middle of starting up or closing.
+    // Deactivation stops the routines that start the oximeter up and shut it down; reset such an unfinished state.
     if (currentState != OximeterState::None && currentState != OximeterState::Running &&
         currentState != OximeterState::Shutdown)
         ShutDown(true);
@@ -69,7 +69,8 @@ void OximeterController::OnPutOnPhone(SnapZone* snapZone) {
 // --- in the player's hand
 
 void OximeterController::OnGrab() {
-    // If the player also holds the patient's hand, release it, and grab the oximeter again without that hand's pull.
+    // If the player also holds the patient's hand, release it and grab the oximeter again, so that only one hand
+    // pulls at it.
     auto* limb = body.bone ? body.bone->get<Grabbable>() : nullptr;
     Ref<Grabber> holder = limb ? limb->GetPrimaryGrabber() : nullptr;
     Ref<Grabber> hand = item ? item->GetPrimaryGrabber() : nullptr;

@@ -95,7 +95,7 @@ private:
     std::map<std::string, engine::Keep<engine::Texture>> faces;
 };
 
-// On a finger's snap zone.
+// Marks the snap zone of a finger.
 class OximeterDetectPoint : public engine::Component {
 public:
     void OnSnap(Hestan::Grabbable*) {}

@@ -32,7 +32,7 @@ void OxygenCylinderController::onFrame() {
 
 void OxygenCylinderController::onDisable() {
     if (currentState == OxygenCylinderState::Using)
-        silence(); // the cylinder can be destroyed together with its patient
+        silence(); // also called when the cylinder is destroyed with its patient
 }
 
 void OxygenCylinderController::OnPutOn(SnapZone* snapZone) {

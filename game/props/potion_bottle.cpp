@@ -39,7 +39,7 @@ void FluidFillController::onFrame() {
     if (!liquidRenderer || nearlyEqual(liquidRenderer->level, finalLevel)) return;
     float level = liquidRenderer->level;
     direction = level > finalLevel ? -1 : 1;
-    // Stops at the level; past it, the liquid would go up and down forever.
+    // Stop exactly at the level; otherwise the liquid would oscillate around it.
     float next = std::abs(finalLevel - level) <= speed ? finalLevel : level + direction * speed;
     liquidRenderer->level = clamp(next, minRange, maxRange);
     if (nearlyEqual(liquidRenderer->level, finalLevel) && !std::exchange(isFinished, true)) OnFinishEvent.raise();

@@ -5,11 +5,10 @@
 
 class SyringeControll;
 
-// A potion that a syringe injects. It stores its position in the syringe, and notifies its scripts when it is put in
-// and taken out.
+// A potion that a syringe injects. Its scripts are notified when it is put into the syringe and taken out.
 class PotionBottle : public engine::Component {
 public:
-    engine::Vector3 TargetPosition{0, 0.06f, -0.02f}, TargetEulerAngles{95, 0, 0}; // local, in the syringe; degrees
+    engine::Vector3 TargetPosition{0, 0.06f, -0.02f}, TargetEulerAngles{95, 0, 0}; // in the syringe; angles in degrees
     engine::Ref<Hestan::Grabbable> GrabbaleTarget;
     engine::Keep<engine::Table> luaObject;
     engine::Keep<engine::Function> luaFuncOnAttachedAmmo, luaFuncOnDetachedAmmo;

@@ -4,7 +4,7 @@
 
 #include <optional>
 
-// Leaves decals as `DecalBase` does, and tells its owner about each new one and each one that has to be removed.
+// Leaves decals as `DecalBase` does, and notifies its owner of new decals and of old ones to remove.
 class PropDecal : public engine::Component {
 public:
     using SceneObject = engine::SceneObject;
@@ -16,7 +16,7 @@ public:
     int maxNum = 0;                            // maximum number of decals of this prop; 0: no limit
     bool useExtend = false;                    // true: `CalculateCrossSection` places the decals; false: collisions do
     engine::Ref<engine::Collider> hitCollider; // the ray runs through its centre, along its forward axis
-    float anglez = 0;                          // degrees; if not 0, a decal gets the prop's z angle minus this one
+    float anglez = 0;                          // degrees; if not 0, a decal's z angle is the prop's minus this one
     bool noDelay = true;                       // false: a decal is hidden until `ShowHitObj`
     bool drawGizmos = false;
     bool useGlobalMaxNum = false;

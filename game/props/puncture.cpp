@@ -89,13 +89,13 @@ void PunctureController::onCreate() {
 }
 
 void PunctureController::onFrame() {
-    // The patient can leave while the needle is still in.
+    // End the puncture if the patient has left while the needle was still in.
     if (isPunctured && puncturedItem.identityOrNull() && !puncturedItem) OnFixJointBreak();
     if (isPunctured && punctureType == PunctureType::Item) followItem();
     if (isPunctured && punctureType == PunctureType::Npc) followHand();
     if (!leaving) return;
     if (leaving.isApart()) leaving.end();
-    else leaving.renew(); // detaching the tool has let it collide with the bone again
+    else leaving.renew(); // detaching the tool has re-enabled its collision with the bone
 }
 
 // The joint breaks only when the hand pulls along the needle. If the hand takes a skewered item far in another
@@ -403,7 +403,7 @@ void PunctureController::OnFixJointBreak() {
     if (!self) return;
     auto joint = std::exchange(punctureJoint, nullptr);
     auto* pinned = joint ? joint->object().get<Grabbable>() : nullptr;
-    if (joint && !(pinned && pinned->BAttachToGrabbable())) { // otherwise a listener has attached it elsewhere
+    if (joint && !(pinned && pinned->BAttachToGrabbable())) { // a listener may have attached it elsewhere
         joint->targetPosition = joint->targetRotation = nullptr;
         joint->punctureType = PunctureType::None;
     }
@@ -412,7 +412,7 @@ void PunctureController::OnFixJointBreak() {
 
 void PunctureController::ReleasePuncture() {
     if (!std::exchange(isPunctured, false)) return;
-    lastPunctureTime = world().clock.time; // starts the pause; otherwise the tool would pierce again at once
+    lastPunctureTime = world().clock.time; // starts the cooldown; otherwise the tool would pierce again at once
     Ref<PunctureController> self(this);
     Ref<FixJoint> joint = punctureJoint;
     Ref<SceneObject> left = _puncturedRb ? &_puncturedRb->object() : nullptr;

@@ -46,12 +46,12 @@ public:
 
     // true: the tool goes in along the positive direction of its free axis; false: along the negative one
     bool isMoveForward = true;
-    // Metres that the tool slides in and out before it comes off.
+    // Metres that the tool can slide in, and out before it comes off.
     float puncturePushDepth = 0.02f, puncturePullDepth = -0.02f;
     // The tool's own axes along which it can't slide.
     bool lockPositionX = true, lockPositionY = true, lockPositionZ = true;
     bool bSingleDirection = false; // true: it slides only out, not deeper in
-    float coldingTime = 2;         // seconds after it came out in which it can't pierce again
+    float coldingTime = 2;         // seconds after it came out until it can pierce again
     double lastPunctureTime = 0;
     engine::Ref<PuncturableCollider> puncturableCollider;
     engine::Ref<PuncturableSpringCollider> puncturableSpringCollider;
@@ -60,7 +60,7 @@ public:
     engine::Event<Transform*> OnBreakEvent; // raised with the object that the tool comes out of
     engine::Event<Transform*> OnJointEvent; // raised with the object that the tool pierces
     bool force_joint = true;                // false: only raises the events and doesn't stick
-    engine::Ref<Transform> SpringTransform; // pulls the tool while no hand does
+    engine::Ref<Transform> SpringTransform; // target of the joint's spring while no hand holds the tool
 
     FixJoint* PunctureJoint() const { return punctureJoint; }
     bool IsPunctured() const { return isPunctured; }
@@ -70,7 +70,7 @@ public:
 
     void InitializePuncture(Transform* other, bool bTinyItem, bool forcePuncture);
     void InitializePunctureCollider(engine::Collider* collider, bool bTinyItem, bool forcePuncture);
-    // Takes over a puncture whose joint the scripts have made.
+    // Takes over a puncture whose joint was created by the scripts.
     void PushInGrabble(Hestan::Grabber* grabber, Hestan::Grabbable* intoGrabbable, Hestan::Grabbable* grabbable,
                        FixJoint* joint);
     void SetPunctureJoint(FixJoint* joint);

@@ -12,7 +12,7 @@ class TweezersController;
 class ShapeChangeController : public engine::Component {
 public:
     engine::Ref<ExtensionsBehaviourTree> enc;
-    engine::Ref<engine::Animator> animator; // the parameter "speed" has to set the speed of its state
+    engine::Ref<engine::Animator> animator; // needs a parameter "speed" that sets its state's speed
     std::string stateName = "allergy1";
     bool afterInit = false; // true after the first squeeze
     float end = 0;          // where the animation stops, 0 to 1
@@ -35,7 +35,7 @@ private:
     engine::Ref<ShapeChangeProxy> latestTweezers;
 };
 
-// On the tweezers: passes their squeeze to the swelling between their tips.
+// On the tweezers: passes on their squeeze to the swelling between their tips.
 class ShapeChangeProxy : public engine::Component {
 public:
     engine::Ref<PropItem> propItem;

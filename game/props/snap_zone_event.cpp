@@ -37,7 +37,7 @@ void SnapZoneEvent::OnPropDetachEvent() {
     if (!prop) return;
     PropType kind = prop->propType;
     PlayPullSound();
-    if (kind == PropType::Carrot) return; // `prop` keeps the carrot
+    if (kind == PropType::Carrot) return; // a carrot stays in `prop` and isn't reported
     if (enc && kind != PropType::Stone) enc->OnPropLeaveBody(kind);
     CallLuaAttachFunction(false);
     prop = nullptr;

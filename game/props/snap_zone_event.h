@@ -3,13 +3,13 @@
 #include "game/grab/prop_item.h"
 #include "game/patient/extensions_behaviour_tree.h"
 
-// On a snap zone of the patient or the player. Scenes connect the zone's events to these methods, which tell the
-// scripts.
+// Forwards the events of a snap zone on the patient or the player to the scripts. Scenes connect the events to these
+// methods.
 class SnapZoneEvent : public engine::Component {
 public:
     engine::Ref<ExtensionsBehaviourTree> enc; // the patient's; null: the one on this object
     engine::Ref<PropItem> prop;               // the prop in the zone
-    bool issendstart = true;                  // false: the next prop was in the zone from the start, and isn't reported
+    bool issendstart = true;                  // false: the zone's initial prop isn't reported
 
     void PlayerWearXRayGlasses();
     void PlayerTakeOffXRayGlasses();

@@ -8,8 +8,8 @@ class SprayDetector : public ConeTool {
 public:
     enum class TriggerTransformType { Rotation, MoveXDirection, MoveYDirection, MoveZDirection };
 
-    float plantFovDist = 0.1f;   // metres; nearer objects count anywhere in front of the nozzle
-    float tinyDist = 0.1f;       // metres; nearer objects count on every side of the nozzle
+    float plantFovDist = 0.1f;   // metres; nearer objects are detected anywhere in front of the nozzle
+    float tinyDist = 0.1f;       // metres; nearer objects are detected on every side of the nozzle
     engine::Vector3 maxAngle{0}; // rotation of the fully pulled trigger, degrees
     // Called with the props in the cloud; the list changes each frame.
     engine::Callback<void(engine::OwnList<Props>)> ondetectionItems;

@@ -74,7 +74,7 @@ void StethoscopeController::onStart() {
     if (auto* joint = ropeEnd->get<Joint>()) joints.push_back(*joint);
 }
 
-// Moves the points between the pieces so that each piece has its length again. The two ends stay fixed.
+// Moves the points between the pieces until each piece has its original length. The two ends stay fixed.
 static void relax(std::vector<Vector3>& bends, float piece) {
     size_t last = bends.size() - 1;
     const Vector3 from = bends.front(), to = bends.back();
@@ -112,7 +112,7 @@ static Hit wallBetween(const Vector3& from, const Vector3& to, const Collider* t
     return first;
 }
 
-// Returns the same offset, or one of the same length past a static obstacle.
+// Returns the offset, redirected along static obstacles that are in its way. Its length stays the same.
 static Vector3 avoidWalls(const Vector3& from, Vector3 offset, const Collider* tube) {
     float far = length(offset);
     for (int tries = 0; tries < 4; ++tries) {
@@ -134,9 +134,8 @@ Body* StethoscopeController::onlyHeldEnd() const {
     return ropeStartRigidBody->isKinematic() ? ropeStartRigidBody : ropeEndRigidBody;
 }
 
-// If only one end is held, moves the tube after it, piece by piece. Pieces keep their rotation, except where they have
-// to go around a static obstacle. Unless `moveAll` is set, only the part behind the first obstacle that the tube goes
-// through is moved. Returns true if anything had to move.
+// If only one end is held, lays the tube from that end around static obstacles. Only the part behind the first obstacle
+// that the tube goes through is moved, or the whole tube with `moveAll`. Returns true if anything was moved.
 bool StethoscopeController::layTube(bool moveAll) {
     Body* held = onlyHeldEnd();
     if (!held) return false;
@@ -165,8 +164,7 @@ bool StethoscopeController::layTube(bool moveAll) {
     return moveAll;
 }
 
-// Returns true for a second after the hand was fast or moved through a wall, because it may have pulled the tube
-// through an obstacle.
+// Returns true for a second after the hand moved fast or through a wall, because the tube may now be in an obstacle.
 bool StethoscopeController::mayBeInWall() {
     Body* held = onlyHeldEnd();
     if (!held) return false;
@@ -176,15 +174,15 @@ bool StethoscopeController::mayBeInWall() {
     previousHand = hand;
     if (isFast || distance(hand, checkedHand) > far) {
         if (isFast || checkTimeLeft > 0 || wallBetween(checkedHand, hand, nullptr))
-            checkTimeLeft = 1; // seconds; starts again while the hand pulls
+            checkTimeLeft = 1; // seconds; restarted while the hand keeps moving
         checkedHand = hand;
     }
     checkTimeLeft -= world().clock.frameTime;
     return checkTimeLeft > 0;
 }
 
-// The ends are shown where the player's hand and neck are now, a little ahead of the simulation. The tube has to follow
-// them.
+// Moves the tube to its displayed ends: they follow the player's hand and neck, which are a little ahead of the
+// simulation.
 void StethoscopeController::onAfterFrame() {
     if (joints.size() < 2 || joints.size() != piecesAtRest.size() + 1) return;
     if (resetting && resetting->isRunning()) return; // the whole tube is moving to its initial pose

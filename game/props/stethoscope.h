@@ -86,7 +86,7 @@ private:
     std::vector<engine::Pose> piecesAtRest; // local
     engine::Vector3 previousHand{0};        // position of the holding hand in the previous frame
     engine::Vector3 checkedHand{0};         // position of the holding hand at the latest search for walls
-    float checkTimeLeft = 0; // seconds for which the tube is still checked for walls that it goes through
+    float checkTimeLeft = 0;                // seconds left in which the tube is checked for walls that it goes through
     Passing ropeAndPlayer;
     std::vector<Passing> startAndHand, endAndHand; // each holding hand passes through its part of the tube
     engine::RoutineHandle resetting;

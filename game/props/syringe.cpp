@@ -157,7 +157,7 @@ void SyringeNeedle::onTriggerEnter(Collider& collider) {
 void SyringeNeedle::onTriggerExit(Collider& collider) {
     if (!isLimb(collider)) return;
     --triggerTimes;
-    // A stuck needle keeps passing through the limb.
+    // Don't re-enable the collision while the needle is stuck in the limb.
     bool isStuck = isFixed || (syringeControll && syringeControll->bPlug());
     if (syringGrab && !isStuck) GameUtility::IgnoreCollision(syringGrab->object(), collider.object(), false);
     if (triggerCollider == &collider && !isFixed) triggerCollider = nullptr;
@@ -184,7 +184,7 @@ void SyringeNeedle::ReleaseFixJoinTheTrigger() {
     Ref<SyringeNeedle> self(this);
     if (Ref<Collider> limb = std::exchange(triggerCollider, nullptr); limb && syringGrab)
         GameUtility::IgnoreCollision(syringGrab->object(), limb->object(), false);
-    // Otherwise its joint would keep it on the limb.
+    // Detach the syringe, or its joint would keep it on the limb.
     if (syringGrab && isFixed) syringGrab->DetachFromGrabbable(true);
     if (!self) return;
     if (syringGrab) syringGrab->object().setParent(nullptr);
@@ -193,7 +193,7 @@ void SyringeNeedle::ReleaseFixJoinTheTrigger() {
 
 void SyringeNeedle::onSyringPutOff(Grabbable* limb) {
     SceneObject& syringe = syringGrab->object();
-    // Otherwise the syringe would leave with the patient.
+    // Detach the syringe, or it would disappear with the patient.
     if (isFixed && limb && syringe.parent() == &limb->object()) syringe.setParent(nullptr);
     setFree(true);
 }

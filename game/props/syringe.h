@@ -21,9 +21,9 @@ public:
     engine::Ref<PunctureController> punctureController;
     engine::Ref<Hestan::SnapZone> potionSnapZone; // where the bottle snaps in
     bool bEmptyAmmo = true;                       // no bottle is attached
-    engine::Ref<Transform> hitNpcTr; // start and direction of the ray that finds the place of the needle's bruise
-    float HitRadio = 0.2f;           // radius of the bruise, metres
-    float HitIndentity = 5;          // strength of the bruise
+    engine::Ref<Transform> hitNpcTr;              // origin and direction of the ray that finds where to bruise the skin
+    float HitRadio = 0.2f;                        // radius of the bruise, metres
+    float HitIndentity = 5;                       // strength of the bruise
     engine::Keep<engine::Table> luaObject;
     Script luaFunctionOnRaycastHit, luaFunctionPlayerAudio, luaOnShootNoPlug;
 

@@ -17,8 +17,8 @@ public:
     float defaultTemperature = 20;    // shown without a target
     float temperatureStep = 0.3f;     // maximum change of the display per frame, at 72 frames per second
     float maxThermometryDistance = 2; // metres
-    float maxExactDistance = 0.5f;    // metres; farther away, the reading gets lower
-    float stableThreshold = 1;        // seconds for which a reading has to be stable before the beep
+    float maxExactDistance = 0.5f;    // metres; beyond it, the reading drops with the distance
+    float stableThreshold = 1;        // seconds that a reading must be stable before the beep
     engine::Ref<Hestan::Grabbable> grabbable;
     engine::Ref<engine::Canvas> screenCanvas;
     engine::Ref<engine::LineRenderer> line;

@@ -6,8 +6,8 @@
 
 class TweezersController;
 
-// An object that is stuck in the patient until tweezers pull it out. The tweezers stay on it until the hand has moved a
-// little way.
+// An object that is stuck in the patient until tweezers pull it out. The tweezers stay at the object until the hand has
+// moved far enough.
 class TweezerPullableController : public engine::Component {
 public:
     using Transform = engine::SceneObject;

@@ -154,7 +154,7 @@ void TweezersController::TryReleaseByGrabber() {
         if (!self) return;
     }
     if (shapeChangeProxy) shapeChangeProxy->ShapeChange(0);
-    // A squeezed pimple may have disappeared with the patient.
+    // If a squeezed pimple has disappeared with the patient, only `isPimpleClamped` is left.
     bool holds = self && clampGrabber && (clampGrabber->HeldGrabbable || isPimpleClamped);
     if (holds) {
         clampGrabber->TryRelease();
@@ -225,7 +225,7 @@ bool TweezersController::ClampGrabbableByUI(Grabbable* item) {
     if (prop->propType == PropType::Snivel) liftedSnapZone = socketOf(item->object());
     liftedItem = item;
     isLiftPending = true;
-    // The arms are closed at 1, and open again at 2.
+    // The value runs from 0 to 2: the arms are closed at 1, and open again at 2.
     lifting = tweens::value([this] { return inClampingValue; },
                             [this](float value) {
                                 Ref<TweezersController> self(this);

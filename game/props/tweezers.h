@@ -69,7 +69,7 @@ public:
     engine::Ref<LimbGrabbableCondition> _clampingLimb;
     bool IsMouthOpen = false, KeepMouseOpen = false, IsRaycasterClamping = false;
     float TargetClampOffset = 0;
-    float clampWait = 0.8f;          // how far the arms are closed when they lift an object out, 0 to 1
+    float clampWait = 0.8f;          // `inClampingValue` at which the arms lift an object out
     float clampAnimationLast = 0.4f; // seconds
 
     float ExactClampValue() const { return touchValue; }

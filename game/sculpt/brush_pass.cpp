@@ -54,7 +54,7 @@ static Vector3 noiseBy(NoiseDirections directions, const Vector3& n, const Vecto
 struct NearestOther {
     Vector3 from, place = from;
     float least = std::numeric_limits<float>::infinity();
-    uint32_t index = 0; // of two equally near vertices, the first one counts
+    uint32_t index = 0; // the lower index wins if two vertices are equally near
     void look(const Vector3& other, uint32_t otherIndex) {
         Vector3 apart = other - from;
         float square = dot(apart, apart);
@@ -95,7 +95,7 @@ public:
         };
         for (auto up = middle; up != order.end() && look(*up);) ++up;
         for (auto down = middle; down != order.begin() && look(*std::prev(down));) --down;
-        // Vertices outside the radius can't be nearer.
+        // The result is only certain if no vertex outside `reach` can be nearer.
         bool isSure = distance(v, centre) + std::sqrt(nearest.least) + furthest <= reach;
         return isSure ? nearest.place : nearestOther(vertices, v);
     }
@@ -361,7 +361,7 @@ bool Plastrel_Thread::Kd_ProcessVertices(SculptingInputData* sid) {
     } else if ((state == BrushState::Raise || state == BrushState::Lower) && sid->shapeBrushEnabled) {
         if (auto result = Kd_ProcessShape(*sid)) {
             take(working.m_vertices, std::move(*result));
-            sid->hasMoved |= model->is_sculpting; // the first pass may already have moved everything
+            sid->hasMoved |= model->is_sculpting; // later passes may have nothing left to move
             model->is_sculpting = sid->hasMoved;
         }
     } else {

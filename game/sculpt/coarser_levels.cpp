@@ -48,7 +48,7 @@ void CoarserLevels::find(size_t index) {
             auto middle = std::ranges::lower_bound(order, place.y, {}, height);
             float least = std::numeric_limits<float>::infinity();
             int nearest = 0;
-            auto look = [&](int v) { // returns false if no vertex beyond it can be nearer
+            auto look = [&](int v) { // returns false if all vertices after it are farther away
                 Vector3 apart = all[size_t(v)] - place;
                 float square = apart.x * apart.x + apart.y * apart.y + apart.z * apart.z;
                 if (square < least) least = square, nearest = v;

@@ -17,7 +17,7 @@ public:
     float maxUnpin = 1;
 };
 
-// On an object with a `HitCollisionReaction`: its blows bruise the patient, and loosen the muscle that they hit.
+// Makes the blows of an object with a `HitCollisionReaction` bruise the patient and loosen the muscle that is hit.
 class Plastrel_CollisionDeformation : public engine::Component {
 public:
     using Collider = engine::Collider;

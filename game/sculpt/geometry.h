@@ -27,7 +27,7 @@ private:
     std::vector<int> groups, byVertex, vertexEnds, byGroup, groupEnds;
 };
 
-// Numbers the positions, and returns the number for each vertex. Vertices at the same position have the same number.
+// Returns a number for each vertex. Vertices at the same position have the same number.
 std::vector<int> placesOf(const Vertices& vertices);
 // Returns how far each vertex can move along its normal before faces fold, which happens soon at lips and eyelids. The
 // distance changes smoothly from vertex to vertex.
@@ -111,8 +111,8 @@ struct GeometryModification {
                                                   const Plastrel_Model* inputModel);
 };
 
-// Moves each vertex along its normal by the heightmap's lightness at its texture coordinates. Several can run in
-// parallel.
+// Moves a vertex along its normal by the heightmap's lightness at its texture coordinates. Can run for several vertices
+// in parallel.
 struct ApplyHighMapJob {
     const Vertices& initialVertices;
     const std::vector<engine::Vector2>& uvs;
@@ -125,6 +125,6 @@ struct ApplyHighMapJob {
 };
 
 std::vector<uint32_t> unsignedOf(const Indices& triangles);
-Indices trianglesOf(const engine::Mesh& mesh);                     // of all submeshes, one after another
+Indices trianglesOf(const engine::Mesh& mesh);                     // of all submeshes, concatenated
 void setTrianglesOf(engine::Mesh& mesh, const Indices& triangles); // divided among the submeshes as before
-inline std::atomic<float> sculptingProgress{0};                    // of the running pass, 0 to 1, for displays
+inline std::atomic<float> sculptingProgress{0};                    // progress of the running pass, 0 to 1

@@ -21,7 +21,7 @@ void Plastrel_InputSample::onStart() {
 void Plastrel_InputSample::setPcMainInput(const Value& input) {
     bool isText = input.kind() == Value::Kind::Text;
     bool isButton = isText ? enumerationOf(typeid(MouseButton))->find(input.text()) != nullptr
-                           : input.isNumber() && input.number() < int(Key::Backspace); // the first key
+                           : input.isNumber() && input.number() < int(Key::Backspace); // lower numbers: mouse buttons
     mainKey = isButton ? Key::None : TypeOf<Key>::from(input);
     if (isButton) mainButton = TypeOf<MouseButton>::from(input);
 }

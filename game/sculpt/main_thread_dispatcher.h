@@ -15,8 +15,7 @@ public:
     }
     static void Enqueue(std::function<void()> action); // any thread
 
-    // Runs an action on the main thread and waits for it. On the main thread, it runs at once. Returns false if the
-    // action can't run any more.
+    // Runs an action on the main thread and waits for its end. Returns false if the action can't run any more.
     static bool ask(const std::function<void()>& action, std::stop_token stop = {});
     static void drain(); // main thread
 
@@ -25,7 +24,7 @@ public:
     void onDestroy() override;
 
 private:
-    struct Entry; // a dropped entry notifies the thread that waits for it
+    struct Entry; // when it is destroyed, the waiting thread is notified
     static inline engine::PerWorld<engine::Ref<Plastrel_MainThreadDispatcher>> dispatcher;
     static inline std::mutex lock;
     static inline std::deque<std::shared_ptr<Entry>> actions;

@@ -5,7 +5,7 @@
 
 class Plastrel_ModelBindingHelper;
 
-// On the patient, above the parts of the body: connects the parts with their skin, one after another.
+// On the patient: connects the parts of the body with their skin, one after another.
 class SculptingModelHelper : public engine::Component {
 public:
     float hairTriggerDistance = 0.3f; // unused, kept for existing content

@@ -66,7 +66,7 @@ Vertices AlternativeNormals::RecalculateNormals(const NormalData& nd, float angl
         int vertex = nd.triangles[i];
         corners[size_t(filled[size_t(first[size_t(vertex)])]++)] = {int(i / 3), vertex};
     }
-    for (size_t i = 0; i < v.size(); ++i) { // a vertex with several faces is compared by its last one
+    for (size_t i = 0; i < v.size(); ++i) { // if a vertex has several faces, the last one decides its angle
         if (last[i] < 0) continue;
         const Vector3& own = faces[size_t(last[i])];
         size_t place = size_t(first[i]);
@@ -89,7 +89,7 @@ Shading::Shading(const Vertices& rest, const Vertices& normals, const Indices& l
     placeCount = places.empty() ? 0 : size_t(*std::max_element(places.begin(), places.end())) + 1;
     if (normals.size() != rest.size()) return;
     Vertices smoothed = smooth(rest);
-    for (size_t i = 0; i < rest.size(); ++i) // a normal that points the other way comes from a mesh turned inside out
+    for (size_t i = 0; i < rest.size(); ++i) // ignores opposite normals, as in a mesh turned inside out
         if (const Vector3& own = smoothed[size_t(places[i])]; dot(own, normals[i]) > 0)
             normalOffsets[i] = normals[i] - own;
 }

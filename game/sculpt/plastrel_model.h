@@ -20,7 +20,7 @@ class Plastrel_Model;
 struct SculptedLook {
     engine::Ref<Plastrel_Model> model;
     uint32_t number = 0;        // version of the model's data; results of older versions are dropped
-    Vertices vertices, normals; // without normals, the shown ones don't change
+    Vertices vertices, normals; // empty `normals`: the displayed ones don't change
     std::vector<engine::Color> colors;
     engine::Bounds bounds;
     std::shared_ptr<const Shading> shading;       // null: `normals` is complete
@@ -56,7 +56,7 @@ public:
     using BakedList = std::vector<Baked>;
     using BakedCallback = std::function<void(Baked)>;
     using AllBakedCallback = std::function<void(BakedList)>;
-    // Returns how far out a vertex moves, or nothing if it stays.
+    // Returns how far a vertex moves outwards; empty if it stays.
     using Lift = std::function<std::optional<float>(const engine::Vector2& uv)>;
     struct HistoryRecord {
         Vertices vertices;
@@ -76,7 +76,7 @@ public:
     engine::Ref<Plastrel_BakeHeightmap> bakeHeightmapComp;
     engine::Ref<engine::Collider> raiseLimitCollider, lowerLimitCollider;
     bool enableRaiseLimit = false, enableLowerLimit = false;
-    bool is_sculpting = false; // the latest pass of a shape has moved vertices
+    bool is_sculpting = false; // the latest pass of a stroke with a shape has moved vertices
     engine::Keep<engine::Texture> highMap;
     float highMapScale = 1;
     engine::Keep<engine::Texture> maskTex;
@@ -240,5 +240,5 @@ private:
     std::shared_ptr<const Neighbours> theNeighbours;
     std::shared_ptr<const Shading> theShading;
     std::vector<float> theRoom;
-    uint32_t version = 0; // number of updates of the mesh by the main thread itself
+    uint32_t version = 0; // number of mesh updates by the main thread; see `SculptedLook::number`
 };

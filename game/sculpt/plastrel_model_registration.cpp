@@ -39,7 +39,7 @@ void Plastrel_Model::onEnable() {
         workingModelData = nullptr;
         starting = start(startUp());
     } else if (workingModelData && !workingModelData->m_seams && !findsSeams()) {
-        RegisterSeams(true); // disabling the model has cancelled the search
+        RegisterSeams(true); // restarts the search that disabling the model cancelled
     }
 }
 

@@ -91,7 +91,7 @@ void Plastrel_Realtime::onFrame() {
                                              format("{0:F1}%", sculptingProgress * 100));
     }
     threadWasInOperation |= isBusy;
-    // A held brush is one stroke, however long its passes take.
+    // A blow ends when all its passes are done.
     if (!inCustomSculpting || Plastrel_Thread::threadProcessTimes > 0) return;
     inCustomSculpting = false;
     start(FinishOperation());
@@ -152,7 +152,7 @@ void Plastrel_Realtime::Kdt_ProcessRaycast() {
     if (!model || (!allowedTag.empty() && struck->tag() != allowedTag) ||
         (lockedSculpting && model != lockedModelTarget))
         return Kdt_RefreshBrushData(false);
-    // The next model gets a stroke of its own.
+    // End the stroke when the ray moves on to another model.
     if (sid->keepRefreshing && model != sid->modelInput) Kdt_RefreshBrushData(false);
     Kdt_RefreshBrushData(true);
     place(hit.point, hit.normal);
@@ -194,7 +194,7 @@ void Plastrel_Realtime::Kdt_RefreshBrushData(bool status) {
     historyRecorded = alreadyGrabbing = sid->keepRefreshing = false;
     Kdt_PassDataIntern();
     if (object().isActive()) start(FinishOperation());
-    else if (!useMultithreading && sid->modelInput) sid->modelInput->RefreshMeshCollider(); // disabled during a stroke
+    else if (!useMultithreading && sid->modelInput) sid->modelInput->RefreshMeshCollider(); // a routine couldn't start
 }
 
 // Records each stroke once, also in the history of all models, so that an undo takes back the latest stroke.
@@ -236,7 +236,7 @@ void Plastrel_Realtime::Kdt_OnProcessSculpting() {
     }
     sid->keepRefreshing = true;
     sid->autoCloseSeams = tryAutoCloseSeams;
-    if (!alreadyGrabbing) Kdt_PassDataIntern(); // a grabbing brush is passed on when the ray is processed
+    if (!alreadyGrabbing) Kdt_PassDataIntern(); // otherwise `grab` does it, when the ray is processed
 }
 
 void Plastrel_Realtime::Kdt_OnStopSculpting() {

@@ -5,7 +5,7 @@
 #include "engine/ui/label.h"
 #include "game/sculpt/plastrel_thread.h"
 
-// Creates sculpting strokes from a ray, and applies the strokes of others, such as blows, shapes and stamps.
+// Creates sculpting strokes from a ray, and applies other strokes, such as blows, shapes and stamps.
 class Plastrel_Realtime : public engine::Component {
 public:
     using Transform = engine::SceneObject;
@@ -86,7 +86,7 @@ public:
 
     void onCreate() override;
     void onFrame() override;
-    void onDisable() override { Kdt_OnStopSculpting(); } // the end of the input isn't reported to a disabled brush
+    void onDisable() override { Kdt_OnStopSculpting(); } // a disabled brush isn't notified when the input ends
     void onDestroy() override;
 
 private:
@@ -112,5 +112,5 @@ private:
     Plastrel_Model* lockedFor(const char* errorIfMissing, bool withSeams = true);
 
     engine::Ref<Plastrel_Model> recordedModel; // model whose shape before this stroke was recorded
-    double pendingTime = 0;                    // seconds of a held brush that no pass has used yet
+    double pendingTime = 0;                    // seconds for which passes of a held brush are still due
 };

@@ -24,7 +24,7 @@ public:
     static inline engine::PerWorld<engine::Ref<Plastrel_Thread>> instance;
     static Plastrel_Thread* Instance() { return instance->get(); }
 
-    engine::Keep<SculptingInputData> sculptingInputData; // the latest stroke; the owner's data, not the worker's copy
+    engine::Keep<SculptingInputData> sculptingInputData;     // the latest stroke: the original, not the worker's copy
     std::vector<engine::Ref<Plastrel_Model>> historyRecords; // models in the order of their strokes, oldest first
     bool useMultithreading = true;
     std::vector<std::function<void()>> actionList;
@@ -89,7 +89,7 @@ private:
         engine::Keep<SculptingInputData> stroke; // the worker's own copy
         engine::Keep<SculptingInputData> origin; // the owner's data, which receives the results; main thread only
         int passes = 0;                          // still due
-        double time = 0;                         // for a held stroke: seconds that no pass has used yet
+        double time = 0;                         // for a held stroke: seconds for which passes are still due
     };
     void Kd_ThreadWorker(std::stop_token stop);
     bool isWanted(std::stop_token stop);

@@ -13,7 +13,7 @@ struct PlastrelGeometry_Cube {
                                                    const std::string& meshName);
 };
 
-// `slicesMax` and `verticalMax` are degrees, for a part of the sphere.
+// `slicesMax` and `verticalMax` are the angles that the sphere covers, in degrees.
 struct PlastrelGeometry_Sphere {
     static engine::Keep<engine::Mesh> GetPrimitive(int segments, int stack, float radius, int slicesMax,
                                                    int verticalMax, const std::string& meshName);
@@ -29,8 +29,7 @@ struct PlastrelGeometry_Cone {
                                                    const std::string& meshName);
 };
 
-// Gives its object one of these meshes, and creates it again when a setting changes, until the object becomes
-// sculptable.
+// Gives its object one of the meshes above, and recreates it when a setting changes, until the object is sculptable.
 class Plastrel_ProceduralPrimitives : public engine::Component {
 public:
     enum class PrimitiveType { Plane, Cube, Sphere, Torus, Cone };

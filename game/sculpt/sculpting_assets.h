@@ -36,7 +36,7 @@ struct SubMesh {
     }
 };
 
-// How much blows bruise each vertex.
+// Factors for how strongly blows bruise each vertex.
 class Plastrel_SculptingWeights : public engine::StoredAsset {
 public:
     std::vector<float> weights;

@@ -63,9 +63,9 @@ public:
     int processedVertexCount = 0, affectedVertexCount = 0;
     float maxColorIncrease = 0, avgDeformation = 0;
 
-    bool isLimited = false;                       // a collider of the model limits this brush; set on the main thread
+    bool isLimited = false;                       // a collider limits this brush; set on the main thread
     bool isHealing = false;                       // the stroke reverts the effect of others
-    bool hasMoved = false;                        // a shape has moved vertices
+    bool hasMoved = false;                        // a pass with a shape has moved vertices
     std::shared_ptr<const engine::SkinPose> pose; // pose of the skin at the time of the stroke
     bool isPosed = false;                         // the model's `bakeVertices` are in this pose
     void takePose();                              // stores the current pose; main thread only

@@ -20,7 +20,7 @@ std::optional<Plastrel_Thread::Rays> Plastrel_Thread::Kd_CalculateRays(const Scu
     if (starts.size() != ends.size()) return std::nullopt;
     Rays rays;
     rays.reserve(starts.size());
-    bool isRaise = sid.addParams->brushState == BrushState::Raise; // raised vertices are stopped from outside
+    bool isRaise = sid.addParams->brushState == BrushState::Raise; // the rays for raised vertices start outside
     auto placed = [&](const Vector3& v) {
         return isLocal ? Transformations::TransformPoint(sid.modelTransformData, v) : v;
     };
@@ -92,7 +92,7 @@ void Plastrel_Thread::Kd_CalculateVerticesLimit(const SculptingInputData& sid, c
             if (stops[k]) postVerts[k] = Transformations::TransformPointInverse(sid.modelTransformData, *stops[k]);
     }
     if (!sid.modelInput->limitLower) return;
-    const Vertices& normals = sid.modelInput->atRest().m_normals; // no vertex may sink in
+    const Vertices& normals = sid.modelInput->atRest().m_normals; // `limitLower`: no vertex may move inwards
     for (size_t k = 0; k < std::min({normals.size(), preVerts.size(), postVerts.size()}); ++k)
         if (dot(normals[k], postVerts[k] - preVerts[k]) < 0) postVerts[k] = preVerts[k];
 }

@@ -2,7 +2,7 @@
 
 #include "game/sculpt/plastrel_thread.h"
 
-// The type of a list that the sculpting worker changes. Scripts that access the list wait for the running pass.
+// Returns the script type for a list that the sculpting worker changes. Each access waits for the running pass.
 template <class List> const engine::Type& workedList() {
     using engine::Type, engine::Value;
     static const Type& plain = engine::typeOf<List>();
