@@ -189,7 +189,7 @@ static bool play(Options options) {
         bool standsStill = !world.isFocused && !world.runsInBackground;
         float passed = standsStill ? 0 : headsetTime ? *headsetTime : options.fast ? frameLength : float(now - last);
         if (seat.recording)
-            passed = std::min(passed, world.maxFrameTime);  // on a slow machine it plays slower, but skips nothing
+            passed = std::min(passed, world.maxFrameTime);  // slow machines play the recording slower, but skip nothing
         if (options.fast && BootLoader::isWaiting(world)) { // otherwise the run could end before the game begins
             std::this_thread::sleep_for(std::chrono::milliseconds(1));
             passed = 0;

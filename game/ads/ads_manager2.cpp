@@ -11,7 +11,7 @@ void AdsManager2::Initialize() {
     if (isSubscribed && (isStarting || provider->IsInitialized()))
         return; // a second provider would raise every event twice
     logInfo("[AdsManager] Attempting initialize AdsManager...");
-    if (provider) { // its start failed, or `Dispose` has removed the listeners
+    if (provider) { // left by a failed start, or by `Dispose`
         UnregisterProviderEvents();
         provider->Dispose();
     }

@@ -133,7 +133,8 @@ void AdsMainThreadDispatcher::Enqueue(std::function<void()> action) {
     actions.push_back(std::move(action));
 }
 
-// Also runs actions that are enqueued meanwhile. No lock is held during an action, so that it can enqueue others.
+// Also runs actions that are enqueued meanwhile. The lock isn't held while an action runs, so that it can enqueue
+// others.
 void AdsMainThreadDispatcher::onFrame() {
     while (true) {
         std::unique_lock guard(lock);

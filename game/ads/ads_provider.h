@@ -4,7 +4,7 @@
 
 namespace Varnholt::Framework {
 
-// The events of an ad provider, which `AdsManager2` passes on. Each has the id of its ad unit.
+// The events of an ad provider, which `AdsManager2` passes on. Events of an ad pass the id of its ad unit.
 struct AdEvents {
     using Unit = engine::Event<std::string>;
     using Creative = engine::Event<std::string, std::string>; // the ids of the ad unit and of the ad itself
@@ -43,8 +43,8 @@ public:
 
 }
 
-// Passes the player's consent to the ad service, for both ad layers. An age-restricted player never consents, whichever
-// of the two values is set first.
+// Passes the player's consent to the ad service, for both ad layers. An age-restricted player counts as not consenting,
+// whichever of the two values is set first.
 class AdConsent {
 public:
     void SetHasUserConsent(bool consents);

@@ -63,7 +63,7 @@ void AdsProviderMediation::Dispose() {
 }
 
 void AdsProviderMediation::OnSdkInitializedEvent(const AdStart& result) {
-    if (isInitialized) return; // the other ad layer has started the service again
+    if (isInitialized) return; // raised again, because the other ad layer has started the service, too
     isInitialized = result.succeeded;
     if (isInitialized)
         logInfo("[AdsProviderMediation] SDK Initialized. Country Code: {0}, Consent: {1}, Test Mode: {2}",

@@ -22,7 +22,7 @@ void MediationAdsProvider::Initialize(const std::string&, BoolCallback callback)
 }
 
 void MediationAdsProvider::onStarted(const AdStart& result) {
-    if (isInitialized) return; // the other ad layer has started the service again
+    if (isInitialized) return; // called again, because the other ad layer has started the service, too
     isInitialized = result.succeeded;
     if (isInitialized) logInfo("[AdsPlugin] Mediation SDK初始化成功");
     for (BoolCallback& callback : std::exchange(waiting, {}))

@@ -11,7 +11,7 @@ using StringCallback = engine::Callback<void(std::string)>;
 // The older ad layer's interface to an ad network.
 class IAdsProvider : public engine::Counted {
 public:
-    // The argument is the ad unit if it was loaded, and the reason if it failed.
+    // The argument is the ad unit, or the reason after a failure.
     engine::Event<std::string> OnBannerLoaded, OnBannerFailed, OnInterstitialLoaded, OnInterstitialFailed,
         OnRewardedVideoLoaded, OnRewardedVideoFailed;
 

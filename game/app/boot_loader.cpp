@@ -52,7 +52,8 @@ void BootLoader::chooseContent() {
     guarded("looking for content", [] { startContent(setContentRoot(defaultContentRoot())); });
 }
 
-// The keys of incomplete catalogs, those of shaders first. Updates that are being downloaded don't count.
+// Returns the keys of all current catalogs that lack bundles, shaders first. Ignores updates that are still being
+// downloaded.
 static std::vector<std::string> missingKeys() {
     std::vector<std::string> keys;
     for (auto& catalog : content().catalogs())
@@ -104,7 +105,7 @@ Routine BootLoader::Boot() {
     }
     *sharedStart = {}; // a restart of the game starts the service again
     if (!remoteurl.empty() && deployment().text("versionUrl").empty())
-        start(DownloadNewer()); // otherwise `Updater` downloads it
+        start(DownloadNewer()); // with a "versionUrl", `Updater` downloads newer content
     object().survivesScenes = true;
     if (SceneObject* former = world().find("Boot")) former->destroyNow();
     Keep<Loading> handle = content().begin<Template>(bootPrefabAddress);
@@ -176,7 +177,7 @@ void BootLoader::OnBootPrefabLoaded(Loading& handle) {
     SceneObject* made = nullptr;
     try {
         made = &static_cast<Template&>(*handle.result()).instantiate(world());
-    } catch (const std::exception& error) { // assets that the prefab refers to are read only here
+    } catch (const std::exception& error) { // the prefab's assets are loaded only now, and may be damaged
         return giveUp(error.what());
     }
     made->setName("Boot");

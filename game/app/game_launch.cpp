@@ -45,7 +45,7 @@ void GameLaunch::onEnable() {
 }
 void GameLaunch::onDisable() { world().removeQuitQuery(quitQuery); }
 
-// The boot loader calls these two functions as well; only the first call of each has an effect.
+// The boot loader also calls `InitGameLauncher` and `StartGame`; only the first call of each has an effect.
 void GameLaunch::onStart() {
     InitGameLauncher();
     StartGame();

@@ -293,7 +293,7 @@ bool AssetBundleCacheManager::switchToNewest(const std::string& version) {
 }
 
 void AssetBundleCacheManager::takeNewFiles() {
-    if (!isOnlyCopy()) return; // newer files are also found beside the current ones
+    if (!isOnlyCopy()) return; // other copies may use the current files; newer ones are also found beside them
     std::set<std::string> currentHashes;
     for (auto& catalog : content().catalogs())
         for (auto& key : catalog->keys)
@@ -306,7 +306,7 @@ void AssetBundleCacheManager::takeNewFiles() {
             moves.emplace_back(file, own), cacheInfo[own.filename().string()] = hashOf(file);
     }
     if (moves.empty()) return;
-    SaveToJson(CacheInfoPath()); // first, because newer files are found under both names
+    SaveToJson(CacheInfoPath()); // save before renaming, because newer files are found under both names
     for (auto& [from, to] : moves) fs::rename(from, to);
     // Delete the bundles that only the previous catalogs used.
     std::vector<std::string> keys;

@@ -9,7 +9,7 @@ namespace GameChannel {
 
 enum class ChannelType { Test };
 
-// Methods that call the device return whether it could be called.
+// `Init`, `DownloadGame` and `InstallApk` return false if the device can't be called.
 class BaseChannel : public engine::Counted {
 public:
     virtual bool Init() = 0;
@@ -37,8 +37,8 @@ public:
     void Logout() override {}
 };
 
-// Runs one operation at a time. If another one begins before it has ended, only the new callbacks are called, when the
-// first of the two ends.
+// Supports one operation at a time: a new one replaces the callbacks of the previous one, and the first of the two to
+// end calls them.
 class ChannelManager : public Singleton<ChannelManager> {
 public:
     using Done = engine::Callback<void()>;

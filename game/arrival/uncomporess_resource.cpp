@@ -76,8 +76,8 @@ Routine UncomporessResource::CheckVersionInfo() {
 void UncomporessResource::CompareVersion() {
     recordStartupStep(12);
     std::error_code none;
-    // This doesn't delete bundles: `Updater::ClearCache` does so once their replacements have arrived, and an
-    // interrupted update continues with those that it has.
+    // Bundles aren't deleted here: `Updater::ClearCache` does so once their replacements have been downloaded, and an
+    // interrupted update reuses those that it already has.
     if (!fs::exists(world().dataFolder / "version.bytes", none)) {
         Logger::Log("First time opening, initiating extraction.");
         ClearPersistentDataPath();
@@ -90,8 +90,8 @@ void UncomporessResource::CompareVersion() {
     initState = Varnholt::Framework::InitState::Inited;
 }
 
-// Log files are kept. Until the first update, this runs at every start, and players who report a problem have often
-// restarted the game.
+// Keeps log files: until the first update, this runs at every start, and players often restart the game before they
+// report a problem.
 void UncomporessResource::ClearPersistentDataPath() {
     std::error_code none;
     for (auto& file : files::list(world().dataFolder, ".txt", false))

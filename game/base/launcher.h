@@ -9,7 +9,7 @@ class Launcher : public engine::Component {
 public:
     static inline engine::PerWorld<engine::Ref<Launcher>> running;
 
-    // Name of the stored setting with the time at which debug mode was turned on. It stays on for a day.
+    // Key of the stored time at which debug mode was turned on. Debug mode stays on for a day.
     std::string cacheDebugTimeStampsKey = "HarrowVinelyDebugTimeStamps";
     bool hasEnterGame = false;         // the app runs; its content isn't replaced until the next start
     virtual void BeginEnterGame() = 0; // called when the player has confirmed the notice

@@ -98,7 +98,7 @@ static void deleteOldLogs(const std::filesystem::path& folder) {
     constexpr size_t kept = 10; // including the current session
     std::vector<std::filesystem::path> logs;
     for (auto& file : files::list(folder, ".txt", false))
-        if (file.filename().string().starts_with("log_")) logs.push_back(file); // sorted by time
+        if (file.filename().string().starts_with("log_")) logs.push_back(file); // the oldest first
     std::error_code none;
     for (size_t i = 0; i + kept <= logs.size(); ++i) std::filesystem::remove(logs[i], none);
 }

@@ -6,7 +6,7 @@
 
 namespace Hestan {
 
-// Plays sounds at any position in the scene, and shows a log there.
+// Plays sounds at any position, and shows a log in the scene.
 class VRUtils : public engine::Component {
 public:
     engine::Color LogTextColor{0, 1, 1, 1}, WarnTextColor{1, 0.92156863f, 0.015686275f, 1}, ErrTextColor{1, 0, 0, 1};
@@ -33,7 +33,7 @@ private:
     static inline engine::SingletonComponent<VRUtils> _instance;
     struct Sound {
         engine::Ref<engine::AudioSource> source;
-        float pitch; // added to the clock's time scale
+        float pitch; // random offset, added to the clock's time scale
     };
     std::vector<Sound> sounds;
     engine::Ref<engine::Label> lastLine;

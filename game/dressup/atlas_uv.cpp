@@ -66,7 +66,7 @@ SkinnedMeshCombiner::PaintedColors SkinnedMeshCombiner::SyncCurrentMeshColorsToM
     return painted;
 }
 
-// An avatar's original renderers are its siblings.
+// The avatar's original renderers are siblings of this object.
 std::optional<std::vector<SkinnedMeshRenderer*>> SkinnedMeshCombiner::GetOriginalRenderers() const {
     SceneObject* parent = object().parent();
     if (!parent) {

@@ -86,7 +86,7 @@ Dress::Outfit Dress::collect() const {
 }
 
 void Dress::ChangeEquipCombine(Template& resgo, Outfit& outfit) const {
-    std::unordered_map<std::string, Ref<SceneObject>> bones; // the first one of each name
+    std::unordered_map<std::string, Ref<SceneObject>> bones; // the first bone of each name
     avatar->visit([&](SceneObject& at) {
         if (at.isActive()) bones.emplace(at.name(), at);
     });

@@ -36,7 +36,7 @@ public:
     bool IsProcedural() const { return false; }
     static engine::Color GetBackgroundColor(ChannelType channelType);
     bool Equals(DressMaterial* other) const { return other && (other == this || other->name == name); }
-    void UpdateMaterial(engine::Material* material); // also takes its name; removes channels that its shader lacks
+    void UpdateMaterial(engine::Material* material); // also copies its name, and removes channels that its shader lacks
 };
 
 struct DressMaterial::MaterialChannel {

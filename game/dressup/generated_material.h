@@ -25,7 +25,7 @@ public:
     Overlays overlayData;
     engine::Rect atlasRegion; // pixels
     bool isRectShared = false, isNoTextures = false, usePrefab = false;
-    engine::Ref<MaterialFragment> rectFragment; // the fragment whose region it shares
+    engine::Ref<MaterialFragment> rectFragment; // the fragment whose region this one shares
     textureData baseOverlay;
     engine::Keep<DressSlotData> slotData;
 

@@ -62,7 +62,7 @@ struct BlendShapeVertexData {
 };
 struct Shapes {
     std::map<std::string, BlendShapeVertexData> byName;
-    std::vector<std::string> order; // in the order of their appearance
+    std::vector<std::string> order; // names in the order of their appearance
 
     Shapes(const std::vector<CombineInstance>& sources, const BlendShapeSettings& settings) {
         if (settings.ignoreBlendShapes) return;

@@ -24,7 +24,7 @@ public:
 
     int textureCount() const { return int(textureList.size()); }
     engine::Texture* GetAlphaMask() const { return alphaMask ? alphaMask.get() : textureList.at(0).get(); }
-    void UpdateOverlayDataAsset(DressMaterial* material); // takes the textures of the definition's material
+    void UpdateOverlayDataAsset(DressMaterial* material); // copies the definition's name and textures
     void afterLoad() override;
 };
 

@@ -14,7 +14,7 @@ public:
     engine::Ref<engine::RawImage> rawImage;
     int solution = 1;
     float posOffsrt = -0.5f; // metres, added to the camera's distance
-    // Offset of the point that the camera orbits from the target, in the target's local space, by zoom type.
+    // Offset from the target to the point that the camera orbits, in the target's local space, for each zoom type.
     engine::Vector3 normalOffset{0}, zoomOffset{0, 0, -0.12f};
     ZoomType zoomType = ZoomType::Normal;
     engine::Ref<engine::Camera> mirrorCamera;

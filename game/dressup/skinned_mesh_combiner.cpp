@@ -411,7 +411,7 @@ void SkinnedMeshCombiner::BuildMergedRenderers(DressData& data, GeneratedMateria
         renderer->object().setLayer(layers::grabbable);
         if (asset && !asset->RendererName().empty()) renderer->object().setName(asset->RendererName());
     }
-    data.SetRenderers(renderers, lodLevel); // the names have changed
+    data.SetRenderers(renderers, lodLevel); // updates the lookup by name
 }
 
 // --- one renderer for each item

@@ -231,7 +231,7 @@ void TextureProcess::drawChannel(GeneratedMaterial& made, int index, DressGenera
     if (channel.NonShaderTexture) return;
     show(made, channel.materialPropertyName, result);
     bool wasRead = (generator.convertToTexture || channel.ConvertToTexture) && !fast;
-    if (wasRead) // set it under the translated name, too
+    if (wasRead) // also set it under the name that the current pipeline uses
         made.propertyBlock.setTexture(DressUtils::TranslatedSRPTextureName(channel.materialPropertyName), result);
 }
 

@@ -152,7 +152,7 @@ void FirstPersonAnimationExecutorBase::clearPoseOverride() {
 }
 
 void FirstPersonAnimationExecutorBase::RestoreToInitialAsync(float delay) {
-    isPaused = true; // keeps this executor active until the return
+    isPaused = true; // keeps this executor active until the hand returns
     restoreAt = now() + delay;
     restoreDelay = 0;
 }

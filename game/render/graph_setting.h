@@ -90,7 +90,7 @@ public:
     // --- automatic configuration
     void AutoConfigureCameraTextures();      // chooses the textures by device
     void SmartAutoConfigureCameraTextures(); // chooses the textures by device and scene complexity
-    void StartPerformanceMonitoring();       // switches textures off and on with the frame rate
+    void StartPerformanceMonitoring();       // switches textures off at low frame rates, and on at high ones
 
 private:
     DESCRIBED;

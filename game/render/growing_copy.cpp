@@ -110,7 +110,7 @@ static std::vector<uint32_t> allTriangles(const Mesh& mesh) {
 }
 
 namespace {
-// Calculates the directions for a mesh once: in the pool, or in result() if the pool has not begun yet.
+// Calculates the directions for a mesh once: on a pool thread, or in result() if none has started yet.
 struct Growth {
     std::vector<Vector3> vertices;
     std::vector<uint32_t> triangles;

@@ -17,7 +17,7 @@ void Outline::InitOutlineMaterials() {
 }
 
 void Outline::onCreate() {
-    // A copy of an outlined object contains copies of the companions, which no outline would ever hide.
+    // If this object is a copy, remove the copied companions, because no outline would ever hide them.
     for (SceneObject* child : std::vector(object().children()))
         if (isOutline(*child)) {
             child->setActive(false);
@@ -69,8 +69,8 @@ static void takeBones(SkinnedMeshRenderer& skin, const SkinnedMeshRenderer& from
     skin.skinnedMotionVectors = from.skinnedMotionVectors, skin.localBounds = from.localBounds;
 }
 
-// Updates the copy when the source has got another mesh. Edits of the same mesh count only when the outline is switched
-// on, because sculpting edits it in every frame.
+// Updates the outline's mesh when the source's mesh was replaced. Edits of the same mesh count only when the outline is
+// switched on, because sculpting edits it in every frame.
 void Outline::followShape(OutlineMesh& companion, bool includeEdits) {
     if (!companion.source || !companion.renderer) return;
     auto* from = dynamic_cast<SkinnedMeshRenderer*>(companion.source.get());

@@ -39,7 +39,7 @@ void ScreenFader::onDisable() {
     world().onSceneLoaded.remove(*this, &ScreenFader::OnSceneLoaded);
     if (object().isActive() || !(fadeRoutine || uncovering)) return;
     uncovering = nullptr;
-    SetSceneAlpha(0, true); // the object was disabled during a fade; the view would stay covered
+    SetSceneAlpha(0, true); // otherwise the view would stay covered if a fade was interrupted
 }
 
 void ScreenFader::stopFading() {

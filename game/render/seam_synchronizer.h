@@ -26,7 +26,7 @@ struct SeamInfo {
     int GetHashCode() const { return _vertex0 ^ int(uint32_t(_vertex1) << 2); }
 };
 
-// Keeps a sculpted skin closed: once a second, vertices of a seam that are slightly apart are moved to their middle.
+// Keeps a sculpted skin closed: once a second, vertices of a seam that are slightly apart are moved to their midpoint.
 class SeamSynchronizer : public engine::Component {
 public:
     void InitModelVertices();

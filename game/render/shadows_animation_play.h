@@ -2,7 +2,7 @@
 
 #include "engine/scene/world.h"
 
-// Shows a list of objects in turn, each of which has another pose.
+// Shows the objects of a list one after the other. Each has a different pose.
 class ShadowsAnimationPlay : public engine::Component {
 public:
     std::vector<engine::Ref<engine::SceneObject>> shadowGOs;

@@ -95,7 +95,8 @@ struct FoundPlayer {
 }
 
 static Done readPlayer(std::function<void(MainPlayer)> d) {
-    // One transaction finds or creates the player, so that early calls get the same one and a failed read creates none.
+    // One transaction finds or creates the player, so that several early calls get the same player, and a failed read
+    // creates none.
     std::function<FoundPlayer(Database&)> find = [](Database& database) {
         FoundPlayer found;
         database.together([&] {

@@ -28,7 +28,7 @@ DatabaseThread::DatabaseThread(const std::string& path, int openFlags, const cha
 std::unique_ptr<Database> DatabaseThread::open(const std::string& path) {
     static constexpr std::chrono::seconds lockTimeout(60);
     std::error_code none;
-    // On a full disk, the folder could not be created earlier.
+    // Create the folder again, because an earlier attempt may have failed on a full disk.
     std::filesystem::create_directories(std::filesystem::path(path).parent_path(), none);
     auto database = std::make_unique<Database>(path, openFlags, fileSystem);
     database->waitsWhile([this] { return Clock::now() < std::min(operationStart + lockTimeout, deadline.load()); });

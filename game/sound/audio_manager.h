@@ -63,8 +63,8 @@ public:
     // The callback receives the map, or null if `timingMap` is empty.
     void LoadTimingMapAndBack(const std::string& bankName, const std::string& timingMap,
                               engine::Callback<void(engine::Keep<engine::Asset>)> callback = nullptr);
-    // For callers that need banks only for a time: a bank is unloaded with its last holder, unless it was also loaded
-    // without one.
+    // For temporary use: a bank is unloaded when its last holder releases it, unless it was also loaded without a
+    // holder.
     void holdBanks(const std::vector<std::string>& addresses, Done callback);
     void releaseBanks(const std::vector<std::string>& addresses);
 

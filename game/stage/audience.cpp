@@ -53,7 +53,7 @@ void AudienceBehaviorController::StartBehavior(int id) {
     if (debug) logInfo("{0}start show", behavior->name);
 }
 
-// Deactivation has ended the routine; it must run again to end the current behaviour.
+// Restarts the routine that ends the current behaviour, because deactivating the object has stopped it.
 void AudienceBehaviorController::onEnable() {
     if (!stopping || stopping->isRunning()) return;
     stopping = start(endAfter(std::max(0.0f, float(endsAt - world().clock.time)), GetPlayingBehaviorName()));

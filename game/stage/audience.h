@@ -7,7 +7,7 @@
 struct AudienceBehavior {
     int id = 0; // a behaviour with a lower id interrupts one with a higher id
     std::string name;
-    float time = 0; // seconds; 0 until another behaviour starts
+    float time = 0; // seconds; 0: until another behaviour starts
     std::vector<int> animationRate;
     std::string soundEvent;
     void StartBehavior();

@@ -2,7 +2,7 @@
 
 #include "engine/audio/cues.h"
 
-// Payloads of the events in a show's music. A copied payload shares its records, so a change to one also appears in the
+// Payloads of the events in a show's music. A copied payload shares its data, so changes to one also appear in the
 // other.
 
 enum class CameraMoveType { reset, inout, rotateAround };
@@ -127,7 +127,7 @@ public:
     std::string displayName() const override { return "Light"; }
 };
 
-// --- the payload of an event; without one, flags are false and records have their default values
+// --- the payload of an event; for events without one, these functions return false or default values
 
 struct CameraPayloadEventExtensions {
     using Event = engine::MusicEvent;

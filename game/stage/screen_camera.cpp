@@ -53,7 +53,7 @@ void ScreenCameraController::StartCamera(int id, int position) {
         if (debug) logError("没有找到对应的镜头");
         return;
     }
-    const ScreenCameraSet set = *known; // a copy, because a listener of the stop may change the list
+    const ScreenCameraSet set = *known; // a copy, because listeners of `onStopped` may change the list
     if (playing) {
         replaces = true; // no random shot in between
         playableDirector->stop();

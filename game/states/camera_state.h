@@ -6,7 +6,7 @@
 namespace Varnholt::ObjectStateManager {
 
 enum class MainPropertyType { RenderType, ProjectionType, Rendering, Stack, Environment, Output };
-// Sub-types for `MainPropertyType`, in which `RenderType` and `Stack` have none.
+// The sub-types of each `MainPropertyType`; `RenderType` and `Stack` have none.
 enum class ProjectionType { FieldOfViewAxis, FieldOfView, OrthographicSize, NearClipPlane, FarClipPlane };
 enum class RenderingType {
     Renderer,

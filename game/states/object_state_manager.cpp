@@ -73,13 +73,13 @@ void ObjectStateManager::EnterState(const std::string& stateGroupName) {
     auto found = stateGroupDict.find(currentState);
     if (found == stateGroupDict.end()) {
         std::string names;
-        for (auto& group : stateGroups) // in this order, and each name once
+        for (auto& group : stateGroups) // in the scene's order, each name once
             if (auto known = group ? stateGroupDict.find(group->name) : found; known != found && known->second == group)
                 names += group->name + ", ";
         logError("{0} StateGroup not found: {1}\nAvailable StateGroups: {2}", object().name(), currentState, names);
         return;
     }
-    struct Entering { // also counts down if a state throws
+    struct Entering { // counts down even if a state throws
         explicit Entering(int& count) : count(count) { ++count; }
         ~Entering() { --count; }
         int& count;

@@ -59,7 +59,7 @@ public:
 private:
     friend class StateGroup;
     void fillDict();
-    std::map<std::string, engine::Keep<StateGroup>> stateGroupDict; // if names are equal, the last group
+    std::map<std::string, engine::Keep<StateGroup>> stateGroupDict; // by name; the last group of each name
     std::string key;                                                // its name in the registry
     int entering = 0;
 };

@@ -30,7 +30,7 @@ static const char* chineseSwitch(bool on) { return on ? "开启" : "关闭"; }
 // --- limits, history, presets
 
 void MobileInputAdvancedExample::onStart() {
-    // look() also finds a manager that could not register while the previous scene's one existed.
+    // look() also finds a manager that could not register while the previous scene's manager existed.
     inputManager = MobileInputManager::Instance.look();
     if (!inputManager)
         return logError("[MobileInputAdvancedExample] MobileInputManager not found! Please add it to the scene.");

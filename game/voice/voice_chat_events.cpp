@@ -130,7 +130,7 @@ void VoiceChatManager::onParticipantRemoved(VoiceParticipant& participant) {
     report(8310, {participant});
 }
 
-// Reports what the player's own microphone does.
+// Reports when the player's own microphone is muted, unmuted, or picks up speech.
 void VoiceChatManager::RegisterParticipantEvents(VoiceParticipant& participant) {
     UnregisterParticipantEvents(participant);
     auto by = make<Subscription>();
