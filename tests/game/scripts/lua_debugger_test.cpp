@@ -273,7 +273,7 @@ TEST(LuaDebugger, WorksInTheSampleApp) {
     host.StartApp();
     ASSERT_TRUE(*LuaDebugger::Instance);
     std::string app = files::readText(source / "content/scripts/gameplay/app.lua");
-    app.resize(app.find("self.timers:update(passed)"));
+    app.resize(app.find("self.timers:update(seconds)"));
     std::string location = "app:" + std::to_string(1 + std::count(app.begin(), app.end(), '\n'));
     std::atomic<bool> done = false;
     std::string failure, value;
@@ -283,7 +283,7 @@ TEST(LuaDebugger, WorksInTheSampleApp) {
         developer.receiveUntil("ret ok");
         developer.ask("b gameplay." + location);
         developer.receiveUntil("break at gameplay/" + location);
-        value = developer.ask("p passed == engine.Time.frameTime, #self.parts");
+        value = developer.ask("p seconds == engine.Time.frameTime, #self.parts");
         developer.ask("s");
         developer.receiveUntil("break at base/timers:");
         developer.send("quit");

@@ -167,8 +167,9 @@ TEST_F(StartUpPanelsTest, StringTablesAreReadUpToAFaultyOne) {
 }
 
 TEST_F(StartUpPanelsTest, LabelsAreTranslatedIntoThePlayersLanguage) {
-    putTable("simplechinese",
-             R"([{"id": "English", "type": "ChineseSimplified", "value": "中文"}, {"id": "Continue", "value": "继续"}])");
+    putTable(
+        "simplechinese",
+        R"([{"id": "English", "type": "ChineseSimplified", "value": "中文"}, {"id": "Continue", "value": "继续"}])");
     putTable("german",
              R"([{"id": "English", "type": "German", "value": "Deutsch"}, {"id": "Continue", "value": "Weiter"}])");
     world.part<Platform>().language = "ChineseSimplified";
@@ -207,9 +208,10 @@ TEST_F(StartUpPanelsTest, LabelsAreTranslatedIntoThePlayersLanguage) {
 }
 
 TEST_F(StartUpPanelsTest, IncompleteLanguagesFallBackToTheOriginalText) {
-    putTable("simplechinese",
-             R"([{"id": "English", "type": "ChineseSimplified", "value": "中文"}, {"id": "Continue", "value": "继续"}])");
-    putTable("broken", R"([{"id": "Continue", "value": "?"}, {"id": "Go  on", "value": "!"}])");
+    putTable(
+        "simplechinese",
+        R"([{"id": "English", "type": "ChineseSimplified", "value": "中文"}, {"id": "Continue", "value": "继续"}])");
+    putTable("broken", R"([{"id": "Go on", "value": "?"}, {"id": "Go  on", "value": "!"}])");
     putTable(
         "dutch",
         R"([{"id": "Continue", "value": ""}, {"id": "Stay", "value": "Blijf"}, {"id": "First tool", "value": "Eerste\u0020gereedschap"}])");
