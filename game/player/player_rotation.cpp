@@ -2,6 +2,7 @@
 
 #include "engine/physics/jump.h"
 #include "game/controls/player_movement.h"
+#include "game/grab/velocity_tracker.h"
 
 using namespace engine;
 
@@ -32,6 +33,8 @@ void PlayerRotation::turn() {
     object().setEulerAngles({angles.x, angles.y + rotationAmount, angles.z});
     if (RotationType == RotationMechanic::Snap) jumped(object());
     PlayerMovement::afterTurn->raise();
+    if (RotationType == RotationMechanic::Snap) // he has not swung his hands
+        world().each<VelocityTracker>([](VelocityTracker& tracker) { tracker.beginHere(); });
 }
 void PlayerRotation::DoSnapRotation(float xInput) {
     rotationAmount = 0;

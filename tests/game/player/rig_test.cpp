@@ -173,7 +173,9 @@ TEST_F(Rig, HandsAndWhatTheyHoldComeAlong) {
         left = {0, 0};
         right = {1, 0};
         part<PlayerRotation>().RotationType = RotationMechanic::Snap;
-        stays("a snap turn", 0.2);
+        stays("a snap turn", 0.05);
+        EXPECT_LT(engine::length(grabber.GetGrabberAveragedVelocity()), 1) << "who lets go now throws nothing";
+        stays("a snap turn", 0.15);
         part<PlayerRotation>().RotationType = RotationMechanic::Smooth;
         stays("a steady turn", 0.5);
         right = {0, 0};
