@@ -2,7 +2,7 @@
 -- instead, and from then on it is where the player looks: he pulls and turns by looking about and by walking, or drags it with
 -- the mouse. On a ladder the hand pulls him up, and a pen or a stethoscope is held against what he looks at.
 local aim = require "gameplay.aim"
-local handles = { reaching = {}, sights = {} }
+local handles = { reaching = {} }
 
 local THERE, STRAIGHT = 0.05, 10 -- metres and degrees from its place that count as there
 local LONGEST = 0.5 -- seconds on the way: something may bar it
@@ -12,7 +12,7 @@ local PULL = 1.2    -- metres a second, on a ladder and to what is touched
 local TURN = 60     -- degrees a second, of a hand that touches
 local HASTE = 6     -- more of both for each metre and degree that is left
 local SAME = 0.01   -- metres that a place on a patient moves while the dot is kept there
-local STEP, AWAY = 0.2, 30 -- metres and degrees that the player goes and looks away with a needle that is in somebody
+local STEP = 0.2    -- metres that the player goes with a needle that is in somebody
 -- Metres from the eyes up to the hand that has pulled, or has let the player down from a rung at his feet.
 local PULLED, LET_DOWN, FEET = -1.1, -0.4, -0.9
 local OVER = 0.3    -- metres that the hand is then behind him: what has no ladder above it he has passed
@@ -172,15 +172,6 @@ function handles:press(side, way, passed)
     wrist.position, wrist.rotation = way.place - way.rotation * way.contact, way.rotation
 end
 
--- A needle or a swab that is in somebody comes out as the player looks away: the hand that hangs on his view would drag him along.
-function handles:draw_out(side, hand)
-    local item, ahead = hand.HeldGrabbable, engine.Camera.main.object.forward
-    local is_in = item and item.attachToGrabbable
-        and (item.object:GetComponent(PunctureController) or item.object:GetComponent(NasalSwabController))
-    self.sights[side] = is_in and (self.sights[side] or ahead) or nil
-    if is_in and engine.Vector3.Angle(ahead, self.sights[side]) > AWAY then aim.pull_off(item, hand) end
-end
-
 function handles:update(passed)
     if not aim.mark then -- the headset is on
         for side in pairs(self.reaching) do self:let_go(side) end
@@ -195,13 +186,10 @@ function handles:update(passed)
             local has_another = held and held.object ~= way.thing -- a shelf has handed it over
             local is_over = input[side .. (way.control or "Grip")] < 0.5 or not engine.IsAlive(way.thing) or (way.grip and not held)
             if is_over or has_another then self:let_go(side) else self:take(side, hand, passed) end
-        elseif hand then
-            self:draw_out(side, hand)
-            if input[side .. "TriggerDown"] then
-                self:touch(side, hand)
-            elseif aim.on.handle and input[side .. "GripDown"] and not hand.HoldingItem and not hand.RemoteGrabbingItem then
-                self:reach(side, aim.on.handle, aim.on.at)
-            end
+        elseif hand and input[side .. "TriggerDown"] then
+            self:touch(side, hand)
+        elseif hand and aim.on.handle and input[side .. "GripDown"] and not hand.HoldingItem and not hand.RemoteGrabbingItem then
+            self:reach(side, aim.on.handle, aim.on.at)
         end
     end
 end
