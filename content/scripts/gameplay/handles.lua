@@ -102,9 +102,7 @@ function handles:tip(side, way)
     put(side, ahead * math.min((eye.position.y - way.height) / fall, ARM))
 end
 function handles:let_go(side)
-    local way, hand = self.reaching[side], aim.hands[side]
-    local is_in = way.contact and hand.HeldGrabbable == way.grip and way.grip.attachToGrabbable
-    if is_in and not way.was_in then aim.pull_off(way.grip, hand) end -- or the hand would drag him along
+    local way = self.reaching[side]
     put(side, way.usual)
     if way.wrist then
         way.wrist.object.localPosition, way.wrist.object.localEulerAngles = engine.Vector3(0, 0, 0), engine.Vector3(0, 0, 0)
@@ -141,7 +139,6 @@ function handles:touch(side, hand)
     way.contact, way.place, way.rotation = palm:InverseTransformPoint(contact.position), contact.position, palm.rotation
     local upright = engine.Quaternion.LookRotation(contact.forward, palm.forward + palm.up * 0.1) -- the forearm comes from below
     way.turn = engine.Quaternion.Inverse(upright) * palm.rotation
-    way.was_in = item.attachToGrabbable ~= nil -- a needle that the player has walked in with
     self:start(side, way)
 end
 function handles:press(side, way, passed)
