@@ -41,7 +41,7 @@ end
 local function level(way) return engine.Vector3(way.x, 0, way.z) end
 
 -- A needle in him holds nobody, and what he wears comes off.
-local function leads(item) return not item or not (item.attachToGrabbable or item.object:GetComponent(PunctureController)) end
+local function leads(item) return not (item and item.attachToGrabbable) end
 
 -- Where the player's hand is that holds one of these parts, and the part.
 function company:held(...)
