@@ -203,7 +203,8 @@ TEST_F(VisitFiles, LedPatientWalksAlong) {
         std::string visit = R"~({"scene": "scenes/patient", "seconds": 19, "expect": [
             {"by": 13, "that": "the hand holds the patient", "lua": "held('RagdollRoot/Bip001 LIMB')"},
             {"from": 13, "to": 18.9, "that": "the patient stands on the floor", "lua": "the('RagdollRoot/Bip001 L Foot').position.y < 0.35 and the('RagdollRoot/Bip001 Head').position.y > 1.2"},
-            {"by": 18, "that": "the patient has come along", "lua": "app.room.figure.position.z < 0.95"}
+            {"by": 18, "that": "the patient has come along", "lua": "app.room.figure.position.z < 0.95"},
+            {"from": 18, "to": 18.9, "that": "the patient stands in front of the player, not inside", "lua": "(app.room.figure.position - the('PlayerController').position).length > 0.45"}
         ], "marks": [
             {"at": 0, "headset": {"position": [0, 1.6, 0], "rotation": [20, 0, 0]}, "leftController": {"position": [-0.3, 1, 0]}, "rightController": {"position": [0.3, 1, 0], "rotation": [0, 0, 0]}},
             {"at": 11.2, "rightController": {}},

@@ -2,6 +2,7 @@
 
 #include "engine/physics/jump.h"
 #include "game/controls/player_movement.h"
+#include "game/grab/velocity_tracker.h"
 
 using namespace engine;
 
@@ -34,6 +35,8 @@ void PlayerRotation::turn() {
     object().setEulerAngles({angles.x, angles.y + rotationAmount, angles.z});
     if (RotationType == RotationMechanic::Snap) markTeleported(object());
     PlayerMovement::afterTurn->raise();
+    if (RotationType == RotationMechanic::Snap) // otherwise an item released now would be thrown
+        world().each<VelocityTracker>([](VelocityTracker& tracker) { tracker.ignoreJump(); });
 }
 
 void PlayerRotation::DoSnapRotation(float xInput) {

@@ -41,8 +41,8 @@ end
 
 local function horizontal(vector) return engine.Vector3(vector.x, 0, vector.z) end
 
--- Whether a hand with this item leads the patient. Needles and items that the patient wears don't: they come off.
-local function leads(item) return not item or not (item.attachToGrabbable or item.object:GetComponent(PunctureController)) end
+-- Whether a hand with this item leads the patient. Attached items, such as needles and what the patient wears, don't.
+local function leads(item) return not (item and item.attachToGrabbable) end
 
 -- Returns the position of the player's hand that holds one of these parts, and the part.
 function company:held(...)

@@ -2,7 +2,7 @@
 -- From then on the hand is where the player looks: they pull and turn by looking around and by walking, or drag with the mouse.
 -- On a ladder the hand pulls the player up. A pen or a stethoscope is held against the place under the dot.
 local aim = require "gameplay.aim"
-local handles = { reaching = {}, sights = {} }
+local handles = { reaching = {} }
 
 local THERE, STRAIGHT = 0.05, 10 -- metres and degrees between the hand and its target that count as arrived
 local LONGEST = 0.5 -- seconds after which the hand grips anyway, because something may block its path
@@ -12,7 +12,7 @@ local PULL = 1.2    -- metres per second, on a ladder and towards a touched surf
 local TURN = 60     -- degrees per second that a touching hand turns
 local HASTE = 6     -- added to PULL and TURN for each remaining metre and degree
 local SAME = 0.01   -- metres between two positions of the dot that count as the same place
-local STEP, AWAY = 0.2, 30 -- metres that the player walks, or degrees that they look away, until an inserted needle comes out
+local STEP = 0.2    -- metres that the player walks until an inserted needle comes out
 -- Height of the hand relative to the eyes in metres: after pulling the player up, and after letting them down from a rung below
 -- the height FEET.
 local PULLED, LET_DOWN, FEET = -1.1, -0.4, -0.9
@@ -103,9 +103,7 @@ function handles:tip(side, reach)
     put(side, ahead * math.min((eye.position.y - reach.height) / fall, ARM))
 end
 function handles:let_go(side)
-    local reach, hand = self.reaching[side], aim.hands[side]
-    local is_in = reach.contact and hand.HeldGrabbable == reach.grip and reach.grip.attachToGrabbable
-    if is_in and not reach.was_in then aim.pull_off(reach.grip, hand) end -- otherwise the hand would drag the patient along
+    local reach = self.reaching[side]
     put(side, reach.usual)
     if reach.wrist then
         reach.wrist.object.localPosition, reach.wrist.object.localEulerAngles = engine.Vector3(0, 0, 0), engine.Vector3(0, 0, 0)
@@ -143,7 +141,6 @@ function handles:touch(side, hand)
     reach.contact, reach.place, reach.rotation = palm:InverseTransformPoint(contact.position), contact.position, palm.rotation
     local upright = engine.Quaternion.LookRotation(contact.forward, palm.forward + palm.up * 0.1) -- the forearm comes from below
     reach.turn = engine.Quaternion.Inverse(upright) * palm.rotation
-    reach.was_in = item.attachToGrabbable ~= nil -- the needle was already in the patient
     self:start(side, reach)
 end
 function handles:press(side, reach, seconds)
@@ -174,15 +171,6 @@ function handles:press(side, reach, seconds)
     wrist.position, wrist.rotation = reach.place - reach.rotation * reach.contact, reach.rotation
 end
 
--- Takes an inserted needle or swab out when the player looks away; otherwise the hand in the view would drag the patient along.
-function handles:draw_out(side, hand)
-    local item, ahead = hand.HeldGrabbable, engine.Camera.main.object.forward
-    local is_in = item and item.attachToGrabbable
-        and (item.object:GetComponent(PunctureController) or item.object:GetComponent(NasalSwabController))
-    self.sights[side] = is_in and (self.sights[side] or ahead) or nil
-    if is_in and engine.Vector3.Angle(ahead, self.sights[side]) > AWAY then aim.pull_off(item, hand) end
-end
-
 function handles:update(seconds)
     if not aim.mark then -- the headset is on
         for side in pairs(self.reaching) do self:let_go(side) end
@@ -197,13 +185,10 @@ function handles:update(seconds)
             local has_another = held and held.object ~= reach.thing -- the handle was a snap zone, which has handed over its item
             local is_over = input[side .. (reach.control or "Grip")] < 0.5 or not engine.IsAlive(reach.thing) or (reach.grip and not held)
             if is_over or has_another then self:let_go(side) else self:take(side, hand, seconds) end
-        elseif hand then
-            self:draw_out(side, hand)
-            if input[side .. "TriggerDown"] then
-                self:touch(side, hand)
-            elseif aim.on.handle and input[side .. "GripDown"] and not hand.HoldingItem and not hand.RemoteGrabbingItem then
-                self:reach(side, aim.on.handle, aim.on.at)
-            end
+        elseif hand and input[side .. "TriggerDown"] then
+            self:touch(side, hand)
+        elseif hand and aim.on.handle and input[side .. "GripDown"] and not hand.HoldingItem and not hand.RemoteGrabbingItem then
+            self:reach(side, aim.on.handle, aim.on.at)
         end
     end
 end

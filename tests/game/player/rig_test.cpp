@@ -173,7 +173,9 @@ TEST_F(Rig, MovesHandsAndHeldItemsAlong) {
         left = {0, 0};
         right = {1, 0};
         part<PlayerRotation>().RotationType = RotationMechanic::Snap;
-        expectItemsInHands("a snap turn", 0.2);
+        expectItemsInHands("a snap turn", 0.05);
+        EXPECT_LT(engine::length(grabber.GetGrabberAveragedVelocity()), 1) << "an item released now would be thrown";
+        expectItemsInHands("a snap turn", 0.15);
         part<PlayerRotation>().RotationType = RotationMechanic::Smooth;
         expectItemsInHands("a steady turn", 0.5);
         right = {0, 0};
