@@ -41,6 +41,13 @@ void markTeleported(SceneObject& object) {
             found->second.body->stopHere();
     });
 }
+void moveAlong(SceneObject& object, const Vector3& offset) {
+    object.world().part<Physics>().takeTransforms();
+    object.setPosition(object.position() + offset);
+    Body* body = object.get<Body>();
+    if (body && body->inside().isDynamic()) body->inside().shownLocal.position = object.localPosition();
+}
+
 size_t Physics::bodyCount() const { return state->bodies.size(); }
 size_t Physics::awakeCount() const {
     return size_t(std::count_if(state->bodies.begin(), state->bodies.end(),

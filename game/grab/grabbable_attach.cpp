@@ -1,4 +1,5 @@
 // Attaches items to others and to ropes, and keeps held items in the hand while the player moves.
+#include "engine/physics/jump.h"
 #include "game/controls/player_movement.h"
 #include "game/grab/grabbable.h"
 #include "game/grab/grabber.h"
@@ -222,7 +223,7 @@ void Grabbable::UnlockGrabbable() {
         if (off > 0.001f) carried().setPosition(place);
     } else if (LockPos()) {
         // Walking moves the item along, but not through obstacles.
-        if (off > 0.0005f) carried().setPosition(sweptPosition(carried(), place));
+        if (off > 0.0005f) moveAlong(carried(), sweptPosition(carried(), place) - carried().position());
         if (LockRot()) carried().setRotation(hand.rotation() * lockedRotation);
     }
     // Restore the parent even if `enableLockPos` or `enableLockRot` has changed since the lock.

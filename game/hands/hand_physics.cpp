@@ -3,6 +3,7 @@
 #include "engine/graphics/camera.h"
 #include "engine/physics/character.h"
 #include "engine/physics/heavy.h"
+#include "engine/physics/jump.h"
 #include "engine/scene/lists.h"
 #include "game/base/layers.h"
 #include "game/controls/player_movement.h"
@@ -391,7 +392,8 @@ void HandPhysics::UnlockOffset() {
     storeTrackedPose();
     Vector3 target = AttachTo->toWorld(priorLocalPosition);
     // Move the hand with the player, but not into a wall.
-    if (distance(object().position(), target) > 0.0005f) object().setPosition(sweptPosition(object(), target));
+    if (distance(object().position(), target) > 0.0005f)
+        moveAlong(object(), sweptPosition(object(), target) - object().position());
 }
 
 // --- contacts

@@ -197,6 +197,26 @@ TEST_F(Rig, MovesHandsAndHeldItemsAlong) {
     EXPECT_NEAR(body->eulerAngles().y, 90, 1);
 }
 
+TEST_F(Rig, HandsFollowTheirControllersWhileThePlayerWalks) {
+    wearHeadset(1.7f);
+    InputDevice& controller = world.part<Input>().connect(InputDevice::LeftHand, "left");
+    // One or two frames for each physics step.
+    for (float length : {1 / 50.0f, 1 / 72.0f, 1 / 100.0f, 1 / 120.0f}) {
+        frame = length;
+        controller.set(Pose{{-0.2f, 1, 0.4f}});
+        world.run(0.5, frame);
+        SceneObject& hand = part<HestanPlayerController>().leftHandPhysics->object();
+        left = {0, 1};
+        for (float raised = 0; raised < 0.5f; raised += frame) { // at 1 m/s
+            controller.set(Pose{{-0.2f, 1 + raised, 0.4f}});
+            world.frame(frame);
+            ASSERT_LT(distance(hand.position(), body->descendant("LeftControllerAnchor")->position()), 0.06f)
+                << 1 / frame;
+        }
+        left = {0, 0};
+    }
+}
+
 TEST_F(Rig, TeleportArcIgnoresThePlayersHands) {
     part<LocomotionManager>().ChangeLocomotion(LocomotionType::Teleport, false);
     body->descendant("TrackingSpace")->setLocalEulerAngles({35, 0, 0}); // the hands point where the player looks
