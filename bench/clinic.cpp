@@ -38,7 +38,7 @@ static void clinic_forAHeadset(benchmark::State& state) {
     Display display(world, {.width = 64, .height = 64, .twoEyes = true, .everyFrame = false});
     BootLoader::chooseContent();
     BootLoader::enter("scenes/boot");
-    auto frame = [&] { world.frame(BootLoader::isWaiting(world) ? 0 : 1 / 72.0f); };
+    auto frame = [&] { world.frame(BootLoader::isLoadingContent(world) ? 0 : 1 / 72.0f); };
     while (world.clock.unscaledTime < 13) frame();
     for (int i = 0; i < 72; ++i) frame(), display.draw();
 

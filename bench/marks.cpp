@@ -2,7 +2,7 @@
 #include "engine/graphics/decal.h"
 #include "engine/graphics/gl/display.h"
 #include "engine/graphics/light.h"
-#include "engine/graphics/skin_place.h"
+#include "engine/graphics/skin_point.h"
 #include "engine/physics/collider.h"
 #include "engine/scene/template.h"
 #include "game/patient/patient_ragdoll.h"

@@ -1,7 +1,7 @@
 #include "bench/played.h"
 
 #include "engine/content/content.h"
-#include "engine/content/prepare.h"
+#include "engine/content/preload.h"
 #include "engine/core/files.h"
 #include "engine/core/log.h"
 #include "engine/core/memory.h"
@@ -43,9 +43,9 @@ std::vector<float> play(const std::filesystem::path& file, const std::filesystem
     BootLoader::enter("scenes/boot");
     std::vector<float> frames;
     while (world.clock.unscaledTime < visit.seconds) {
-        bool waits = BootLoader::isWaiting(world);
+        bool waits = BootLoader::isLoadingContent(world);
         if (waits) std::this_thread::sleep_for(std::chrono::milliseconds(1));
-        else if (isPreparingContent())
+        else if (isPreloadingContent())
             // Gives the workers as much time as in a real game.
             std::this_thread::sleep_for(std::chrono::duration<float>(visitFrame));
         double begun = spent();

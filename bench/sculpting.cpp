@@ -1,4 +1,4 @@
-#include "engine/graphics/skin_place.h"
+#include "engine/graphics/skin_point.h"
 #include "engine/scene/template.h"
 #include "game/ranks.h"
 #include "game/sculpt/model_binding_helper.h"

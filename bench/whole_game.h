@@ -4,7 +4,7 @@
 #include "engine/core/files.h"
 #include "engine/core/memory.h"
 #include "engine/core/settings.h"
-#include "engine/scene/ahead.h"
+#include "engine/scene/prebuild.h"
 #include "engine/scene/wanted_scene.h"
 #include "game/app/boot_loader.h"
 #include "game/ranks.h"

@@ -1,6 +1,6 @@
 #include "engine/audio/clip.h"
 #include "engine/content/game_name.h"
-#include "engine/content/prepare.h"
+#include "engine/content/preload.h"
 #include "engine/core/cipher.h"
 #include "engine/core/files.h"
 #include "engine/core/log.h"
@@ -135,7 +135,7 @@ static void checkJson(const Json& json, const std::string& file, Mistakes& mista
     World world;
     auto has = [&](const char* name) { return json.is_object() && json.contains(name); };
     if (isTree(json) && !has("type")) {
-        for (auto& mistake : mistakesIn(*content().load<Template>(file), world)) mistakes.push_back(mistake);
+        for (auto& mistake : checkTemplate(*content().load<Template>(file), world)) mistakes.push_back(mistake);
         if (file.starts_with("scenes/")) checkStart(world, file);
         return;
     }

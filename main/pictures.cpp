@@ -20,8 +20,8 @@ Pictures::Pictures(World& world, const Options& options, Display* window)
     if (!options.bothEyes) return;
     // The field of view of a usual headset, in the picture's aspect ratio.
     float up = 1.1f * float(options.height) / float(options.width);
-    eyeView(Eye::Left).reach = {-1.2f, 1, -up, up};
-    eyeView(Eye::Right).reach = {-1, 1.2f, -up, up};
+    eyeView(Eye::Left).tangents = {-1.2f, 1, -up, up};
+    eyeView(Eye::Right).tangents = {-1, 1.2f, -up, up};
 }
 
 void Pictures::take(const std::filesystem::path& file) {

@@ -3,7 +3,7 @@
 
 #include "engine/audio/audio.h"
 #include "engine/content/game_name.h"
-#include "engine/content/prepare.h"
+#include "engine/content/preload.h"
 #include "engine/core/log.h"
 #include "engine/core/memory.h"
 #include "engine/core/settings.h"
@@ -14,7 +14,7 @@
 #include "engine/platform/platform.h"
 #include "engine/platform/window.h"
 #include "engine/reflect/reference.h"
-#include "engine/scene/ahead.h"
+#include "engine/scene/prebuild.h"
 #include "game/app/boot_loader.h"
 #include "game/app/start_message.h"
 #include "game/controls/input_bridge.h"
@@ -81,8 +81,8 @@ static void requireNoDisplay() {
 struct Seat {
     Seat(World& world, const Options& options, const std::optional<Visit>& visit) : world(world) {
         world.part<Platform>().useThisMachine();
-        world.part<AdService>().panel = "ui/ad";
-        world.part<AdService>().strip = "ui/banner";
+        world.part<AdService>().adTemplate = "ui/ad";
+        world.part<AdService>().bannerTemplate = "ui/banner";
         if (visit) recording = playVisit(world, *visit, options.visit);
         else if (!options.devices.empty()) recording = playDevices(world, options.devices, visitGuide(world));
         if (!options.window) return;
@@ -189,8 +189,8 @@ static bool play(Options options) {
         bool standsStill = !world.isFocused && !world.runsInBackground;
         float passed = standsStill ? 0 : headsetTime ? *headsetTime : options.fast ? frameLength : float(now - last);
         if (seat.recording)
-            passed = std::min(passed, world.maxFrameTime);  // slow machines play the recording slower, but skip nothing
-        if (options.fast && BootLoader::isWaiting(world)) { // otherwise the run could end before the game begins
+            passed = std::min(passed, world.maxFrameTime); // slow machines play the recording slower, but skip nothing
+        if (options.fast && BootLoader::isLoadingContent(world)) { // otherwise the run could end before the game begins
             std::this_thread::sleep_for(std::chrono::milliseconds(1));
             passed = 0;
         }
@@ -226,9 +226,9 @@ static bool play(Options options) {
 static void tellPlayer(const std::exception& failure) {
     for (int signal : {SIGINT, SIGTERM}) std::signal(signal, SIG_DFL); // nothing is left to shut down
     if (dynamic_cast<const AlreadyRuns*>(&failure))
-        return Window::tell("Varnholt", "The game is already running.\n\n游戏已经在运行。");
+        return Window::showMessage("Varnholt", "The game is already running.\n\n游戏已经在运行。");
     std::string why = failure.what();
-    Window::tell(
+    Window::showMessage(
         "Varnholt",
         "The game cannot start: " + why.substr(0, why.find('\n')) +
             "\nIf files of it are missing or damaged, unpack it once more.\n\n游戏无法启动。如果文件缺失或损坏，请重新解压。");
@@ -238,7 +238,7 @@ int main(int count, char** words) {
     keepMemory();
     struct End {
         ~End() {
-            forgetPrepared();
+            clearPreloaded();
             endPool();
         }
     } end;

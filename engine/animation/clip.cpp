@@ -2,7 +2,7 @@
 
 #include "engine/animation/animated_tree.h"
 #include "engine/animation/reader.h"
-#include "engine/content/prepare.h"
+#include "engine/content/preload.h"
 
 #include <algorithm>
 #include <cmath>
@@ -92,7 +92,7 @@ static Keep<Asset> readClip(const AssetFile& file) {
     return clip;
 }
 static AssetReader readsClips(classOf<Clip>, {".json"}, readClip);
-static ReadsAhead readsClipsAhead({".json"}, [](const AssetFile& file) -> Keep<Asset> {
+static PreloadReader clipReader({".json"}, [](const AssetFile& file) -> Keep<Asset> {
     return file.text().find("\"channels\"") == std::string::npos ? nullptr : readClip(file);
 });
 

@@ -450,7 +450,7 @@ void Audio::apply(SoundChannel& c, const Vector3& ears) {
     // Don't restart a source that has just reached its end.
     if (!still && state != AL_PLAYING && (state != AL_STOPPED || c.begun)) alSourcePlay(source);
     if (std::exchange(c.begun, false) && records)
-        heard.push_back({c.clip->name, clock(), c.level, c.spatialBlend > 0, c.position});
+        startedSounds.push_back({c.clip->name, clock(), c.level, c.spatialBlend > 0, c.position});
 }
 
 void Audio::readBack() {

@@ -57,7 +57,7 @@ private:
 };
 
 // A sound that was started, for tests and tools.
-struct HeardSound {
+struct StartedSound {
     std::string clip;
     double time = 0;  // on the audio clock
     float volume = 0; // including the groups and the distance
@@ -83,10 +83,10 @@ public:
     Keep<SoundChannel> playAt(AudioClip& clip, const Vector3& position, float volume = 1, float spatialBlend = 1);
     size_t playingCount() const { return channels.size(); }
 
-    // For tests: from now on, stores started sounds in `heard` and all mixed samples in `recording`, left and right
-    // alternating.
+    // For tests: from now on, stores started sounds in `startedSounds` and all mixed samples in `recording`, left and
+    // right alternating.
     void record() { records = true; }
-    std::vector<HeardSound> heard;
+    std::vector<StartedSound> startedSounds;
     std::vector<float> recording;
     enum class Side { Both, Left, Right };
     // Root mean square; times in seconds of the recording.

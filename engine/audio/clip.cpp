@@ -1,6 +1,6 @@
 #include "engine/audio/clip.h"
 
-#include "engine/content/prepare.h"
+#include "engine/content/preload.h"
 #include "engine/reflect/describe.h"
 
 #include <sndfile.h>
@@ -109,7 +109,7 @@ static Keep<Asset> readClip(const AssetFile& file) {
     return clip;
 }
 static AssetReader readsClips(classOf<AudioClip>, {".wav", ".ogg"}, readClip);
-static ReadsAhead decodesClips({".wav", ".ogg"}, readClip);
+static PreloadReader clipReader({".wav", ".ogg"}, readClip);
 
 }
 

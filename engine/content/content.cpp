@@ -1,6 +1,6 @@
 #include "engine/content/content.h"
 
-#include "engine/content/prepare.h"
+#include "engine/content/preload.h"
 #include "engine/core/files.h"
 #include "engine/core/log.h"
 #include "engine/reflect/describe.h"
@@ -41,7 +41,7 @@ void Content::put(const std::string& address, Keep<Asset> asset) {
     own[address] = std::move(asset);
 }
 void Content::clear() {
-    forgetPrepared();
+    clearPreloaded();
     *this = Content();
 }
 
@@ -159,7 +159,7 @@ Keep<Asset> Content::read(const Place& place, const std::string& address, const 
             file->bundle = open(*place.location->dependencies.front()), file->entry = place.location->address;
         return file;
     }
-    if (Keep<Asset> ready = part.empty() ? takePrepared(place.name, type) : nullptr) {
+    if (Keep<Asset> ready = part.empty() ? takePreloaded(place.name, type) : nullptr) {
         if (ready->name == place.name) ready->name = address;
         return ready;
     }
@@ -170,7 +170,7 @@ Keep<Asset> Content::read(const Place& place, const std::string& address, const 
     Json json;
     const Class* named = nullptr; // the class that the file names, which is more precise than the extension
     if (isJson) {
-        auto ready = takePreparedJson(place.name);
+        auto ready = takePreloadedJson(place.name);
         json = ready ? std::move(*ready) : parseJson(file.text(), address);
         if (auto found = json.is_object() ? json.find("type") : json.end(); found != json.end() && found->is_string())
             named = Class::find(found->get<std::string>());

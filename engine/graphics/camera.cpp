@@ -59,8 +59,8 @@ static Vector4 edgesOfBothEyes() {
     Vector4 all(0);
     for (Eye which : {Eye::Left, Eye::Right}) {
         const EyeView& eye = eyeView(which);
-        for (float x : {eye.reach.x, eye.reach.y})
-            for (float y : {eye.reach.z, eye.reach.w}) {
+        for (float x : {eye.tangents.x, eye.tangents.y})
+            for (float y : {eye.tangents.z, eye.tangents.w}) {
                 Vector3 corner = eye.pose.rotation * Vector3(x, y, 1);
                 corner /= std::max(corner.z, 0.05f);
                 all = {std::min(all.x, corner.x), std::max(all.y, corner.x), std::min(all.z, corner.y),
@@ -76,10 +76,10 @@ Pose Camera::eyePose(Eye which) const {
 Matrix Camera::viewMatrix() const { return viewFrom(object().pose()); }
 Matrix Camera::eyeViewMatrix(Eye which) const { return viewFrom(eyePose(which)); }
 Matrix Camera::eyeProjectionMatrix(Eye which) const {
-    Vector4 reach = which == Eye::None ? Vector4(0) : which == Eye::Both ? edgesOfBothEyes() : eyeView(which).reach;
-    if (orthographic || reach == Vector4(0)) return projectionMatrix();
+    Vector4 edges = which == Eye::None ? Vector4(0) : which == Eye::Both ? edgesOfBothEyes() : eyeView(which).tangents;
+    if (orthographic || edges == Vector4(0)) return projectionMatrix();
     float near = std::max(nearClip, 0.001f);
-    return perspectiveWithin(reach, near, std::max(farClip, near + 0.001f));
+    return perspectiveWithin(edges, near, std::max(farClip, near + 0.001f));
 }
 
 Matrix Camera::projectionMatrix() const {

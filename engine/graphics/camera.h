@@ -15,7 +15,7 @@ enum class Eye { None, Left, Right, Both };
 struct EyeView {
     Pose pose; // relative to the midpoint between the eyes
     // Tangents of the angles to the left, right, lower and upper edge of the view; zero: the camera's own projection.
-    Vector4 reach{0};
+    Vector4 tangents{0};
 };
 
 // Rendering options of a camera.

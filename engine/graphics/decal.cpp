@@ -18,8 +18,8 @@ const PropertyBlock& DecalProjector::values() {
 SkinPatch& DecalProjector::patchOn(SkinnedMeshRenderer& skin) {
     SceneObject* holder = object().parent();
     for (SkinPatch& patch : patches)
-        if (patch.isOf(skin, holder)) return patch;
-    std::erase_if(patches, [&](const SkinPatch& patch) { return patch.isOld(holder); });
+        if (patch.matches(skin, holder)) return patch;
+    std::erase_if(patches, [&](const SkinPatch& patch) { return patch.isOutdated(holder); });
     return patches.emplace_back(skin, holder);
 }
 

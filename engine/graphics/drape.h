@@ -11,7 +11,7 @@ class SceneObject;
 // skins cost nothing.
 struct Drape {
     virtual ~Drape() = default;
-    virtual void hang(Mesh& shown) = 0;
+    virtual void deform(Mesh& shown) = 0;
 };
 // The drapes of a world, by the object with the skin that they change.
 struct Drapes {

@@ -114,7 +114,7 @@ public:
     std::vector<Pass> passes;
     int renderQueue = 2000;
     int levelOfDetail = 0;
-    std::string fault;                     // why the shader can't be used; the placeholder replaces it
+    std::string error;                     // why the shader can't be used; the placeholder replaces it
     int pass(std::string_view name) const; // index, or -1
 
     // Property values and keywords that apply to all shaders.

@@ -122,7 +122,7 @@ void Mesh::recalculateTangents() {
     }
 }
 
-std::string Mesh::fault() const {
+std::string Mesh::validationError() const {
     size_t count = vertices.size();
     auto wrong = [&](size_t length) { return length && length != count; };
     for (const Submesh& part : submeshes)
@@ -254,7 +254,8 @@ void Mesh::combine(const std::vector<Part>& parts, bool merged, bool useMatrices
     for (const Part& part : parts) {
         if (!part.mesh) continue;
         const Mesh& from = *part.mesh;
-        if (std::string why = from.fault(); !why.empty()) throw Error("{0} can't be combined: {1}", from.name, why);
+        if (std::string why = from.validationError(); !why.empty())
+            throw Error("{0} can't be combined: {1}", from.name, why);
         if (part.submesh >= from.submeshCount()) throw Error("{0} has no submesh {1}", from.name, part.submesh);
         if (part.submesh < 0)
             ranges.push_back({&from, &part, 0, uint32_t(from.vertices.size()), 0, from.submeshCount() - 1});

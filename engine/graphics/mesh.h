@@ -121,7 +121,7 @@ public:
     Keep<Mesh> copy() const;
     void clear();
     // Describes what is wrong with the mesh (an index past the end, a list of the wrong length); empty if it is valid.
-    std::string fault() const;
+    std::string validationError() const;
 
     struct Part {
         Keep<Mesh> mesh;

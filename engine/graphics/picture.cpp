@@ -15,7 +15,7 @@
 
 #include "engine/graphics/texture.h"
 
-#include "engine/content/prepare.h"
+#include "engine/content/preload.h"
 #include "engine/core/log.h"
 #include "engine/reflect/describe.h"
 
@@ -205,7 +205,7 @@ static AssetReader readsPictures(classOf<Texture>, {".png", ".jpg", ".jpeg", ".t
                                          return Texture::placeholder().copy();
                                      }
                                  });
-static ReadsAhead decodesPictures({".png", ".jpg", ".jpeg", ".tga", ".bmp"}, [](const AssetFile& file) -> Keep<Asset> {
+static PreloadReader pictureReader({".png", ".jpg", ".jpeg", ".tga", ".bmp"}, [](const AssetFile& file) -> Keep<Asset> {
     return Texture::decode(file.bytes, file.address);
 });
 

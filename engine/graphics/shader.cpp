@@ -200,7 +200,7 @@ static AssetReader readsShaders(classOf<Shader>, {".shader"}, [](const AssetFile
         logError("The shader {0} is damaged: {1}", file.address, error.what());
         auto shader = make<Shader>();
         shader->name = name;
-        shader->fault = error.what();
+        shader->error = error.what();
         return shader;
     }
 });

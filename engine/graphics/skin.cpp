@@ -1,6 +1,6 @@
 #include "engine/graphics/drape.h"
 #include "engine/graphics/renderer.h"
-#include "engine/graphics/skin_place.h"
+#include "engine/graphics/skin_point.h"
 #include "engine/graphics/skin_pose.h"
 #include "engine/scene/world.h"
 
@@ -169,7 +169,8 @@ static void copyRest(const Mesh& from, Mesh& into, std::array<uint32_t, 10>& cop
 
 Mesh* SkinnedMeshRenderer::shownMesh(const Camera* seenBy) {
     if (!sharedMesh) return nullptr;
-    if (shownOf != sharedMesh.get() || shownVersion != sharedMesh->version()) isFaulty = !sharedMesh->fault().empty();
+    if (shownOf != sharedMesh.get() || shownVersion != sharedMesh->version())
+        isFaulty = !sharedMesh->validationError().empty();
     if (isFaulty) return sharedMesh; // drawing it logs the fault
     if (!shown || shownOf != sharedMesh.get()) {
         shown = make<Mesh>();
@@ -190,13 +191,13 @@ Mesh* SkinnedMeshRenderer::shownMesh(const Camera* seenBy) {
         shownVersion = version;
     }
     if (auto* drapes = seenBy ? world().findPart<Drapes>() : nullptr)
-        if (auto found = drapes->list.find(&object()); found != drapes->list.end()) found->second->hang(*shown);
+        if (auto found = drapes->list.find(&object()); found != drapes->list.end()) found->second->deform(*shown);
     return shown;
 }
 
 void SkinnedMeshRenderer::bake(Mesh& into, bool useScale) {
     if (!sharedMesh) throw Error("{0} has no mesh to bake", object().name());
-    if (std::string why = sharedMesh->fault(); !why.empty())
+    if (std::string why = sharedMesh->validationError(); !why.empty())
         throw Error("{0} can't be baked: {1}", sharedMesh->name, why);
     applyShapes();
     Matrix own = useScale ? object().matrix() : placement(object().position(), object().rotation(), Vector3(1));

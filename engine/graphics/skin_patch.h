@@ -24,10 +24,10 @@ class SkinPatch {
 public:
     using Cutting = std::shared_ptr<const SkinCutting>;
     SkinPatch(SkinnedMeshRenderer& skin, SceneObject* holder); // `holder`: the object to which the mark is attached
-    bool isOf(const SkinnedMeshRenderer& other, const SceneObject* holder) const {
+    bool matches(const SkinnedMeshRenderer& other, const SceneObject* holder) const {
         return skin == &other && this->holder == holder;
     }
-    bool isOld(const SceneObject* present) const { return !skin || holder != present; }
+    bool isOutdated(const SceneObject* present) const { return !skin || holder != present; }
     bool isOnSkin() const { return limb; } // attached to one of the skin's bones
 
     // Returns the part under the mark, or null if it lies beside the skin. `box` transforms a unit cube to world space;

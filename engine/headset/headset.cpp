@@ -125,7 +125,7 @@ struct Headset::State {
     void wear() {
         if (!std::exchange(isWorn, true)) {
             hasWorked = true;
-            display.wear(session->width, session->height);
+            display.setHeadsetSize(session->width, session->height);
             deskRate = std::exchange(platform.refreshRate, 1 / session->frameLength);
             report(format("Headset: {0}, {1} by {2} pixels for each eye, {3} times a second", session->name,
                           session->width, session->height, std::lround(platform.refreshRate)));
@@ -140,7 +140,7 @@ struct Headset::State {
     }
     void takeOff() {
         if (!std::exchange(isWorn, false)) return;
-        display.wear(0, 0);
+        display.setHeadsetSize(0, 0);
         platform.refreshRate = deskRate;
         if (!isFocused) setFocus(true);
     }

@@ -12,8 +12,8 @@ struct ReleasingKeys : Object { // receives the keys until all are released
 };
 }
 
-void takeKeys(World& world, Object& typist) { world.part<Input>().typist = typist; }
-void giveKeysBack(World& world, const Object& typist) {
+void captureKeys(World& world, Object& typist) { world.part<Input>().typist = typist; }
+void releaseKeys(World& world, const Object& typist) {
     Input& input = world.part<Input>();
     if (input.typist == &typist) input.typist = input.keys.any() ? &world.part<ReleasingKeys>() : nullptr;
 }

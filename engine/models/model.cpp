@@ -1,7 +1,7 @@
 #include "engine/models/model.h"
 
-#include "engine/content/prepare.h"
-#include "engine/graphics/skin_place.h"
+#include "engine/content/preload.h"
+#include "engine/graphics/skin_point.h"
 #include "engine/reflect/describe.h"
 #include "engine/scene/lists.h"
 
@@ -654,7 +654,7 @@ template <auto part> static Keep<Asset> loadPart(const AssetFile& file) {
 }
 
 static const std::vector<std::string> endings{".glb", ".gltf"};
-static AssetReader readsTrees(classOf<Template>, endings, loadPart<&Model::tree>, true);
+static AssetReader treeReader(classOf<Template>, endings, loadPart<&Model::tree>, true);
 static AssetReader readsMeshes(classOf<Mesh>, endings, loadPart<&Model::mesh>, true);
 static AssetReader readsMaterials(classOf<Material>, endings, loadPart<&Model::material>, true);
 static AssetReader readsTextures(classOf<Texture>, endings, loadPart<&Model::texture>, true);
@@ -662,14 +662,14 @@ static AssetReader readsClips(classOf<Clip>, endings, loadPart<&Model::clip>, tr
 static AssetReader readsModels(classOf<Model>, endings, [](const AssetFile& file) -> Keep<Asset> {
     return make<Model>(file.bytes, file.address);
 });
-static ReadsAhead readsModelsAhead(
+static PreloadReader modelReader(
     {".glb"},
     [](const AssetFile& file) -> Keep<Asset> {
         auto model = make<Model>(file.bytes, file.address);
         model->makeParts();
         return model;
     },
-    ReadsAhead::Shared);
+    PreloadReader::Shared);
 
 }
 

@@ -1,5 +1,5 @@
-#include "engine/physics/heavy.h"
 #include "engine/physics/inside.h"
+#include "engine/physics/min_inertia.h"
 #include "engine/physics/passing.h"
 
 #include <algorithm>

@@ -1,7 +1,7 @@
 #include "engine/physics/hull.h"
 
+#include "engine/physics/async_shapes.h"
 #include "engine/physics/inside.h"
-#include "engine/physics/new_form.h"
 
 #include <BulletCollision/CollisionShapes/btConvexPolyhedron.h>
 #include <BulletCollision/CollisionShapes/btShapeHull.h>

@@ -3,7 +3,7 @@
 #include "engine/physics/broad_phase.h"
 #include "engine/physics/character.h"
 #include "engine/physics/joint.h"
-#include "engine/physics/mesh_form.h"
+#include "engine/physics/mesh_shape.h"
 #include "engine/physics/physics.h"
 #include "engine/physics/solver.h"
 

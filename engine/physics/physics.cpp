@@ -1,5 +1,5 @@
 #include "engine/physics/inside.h"
-#include "engine/physics/jump.h"
+#include "engine/physics/teleport.h"
 #include "engine/scene/lists.h"
 
 #include <algorithm>

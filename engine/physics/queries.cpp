@@ -1,5 +1,5 @@
-#include "engine/physics/fixed.h"
 #include "engine/physics/inside.h"
+#include "engine/physics/static_queries.h"
 
 #include <BulletCollision/CollisionShapes/btBoxShape.h>
 #include <BulletCollision/CollisionShapes/btCapsuleShape.h>

@@ -1,5 +1,5 @@
-#include "engine/physics/jump.h"
 #include "engine/physics/physics.h"
+#include "engine/physics/teleport.h"
 
 #include <algorithm>
 

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "engine/physics/joint.h"
-#include "engine/physics/wide.h"
+#include "engine/physics/simd.h"
 
 #include <BulletDynamics/Dynamics/btRigidBody.h>
 

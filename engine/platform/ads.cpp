@@ -22,7 +22,7 @@ AdService::AdService(World& world) : world(world) {
 void AdService::update() {
     pay();
     bool isInView = showing && showing->panel && showing->panel->isActive();
-    if (showing && !isInView && (secondsLeft() <= 0 || !panel.empty())) close(); // also if its panel was destroyed
+    if (showing && !isInView && (secondsLeft() <= 0 || !adTemplate.empty())) close(); // also if its panel was destroyed
     double now = world.clock.unscaledTime;
     auto due = std::stable_partition(pending.begin(), pending.end(), [&](const Answer& a) { return a.due > now; });
     std::vector<Answer> answers(std::make_move_iterator(due), std::make_move_iterator(pending.end()));
@@ -41,55 +41,55 @@ void AdService::tell(AdFormat format, AdNews what, const std::string& unit, int 
 }
 
 void AdService::start() {
-    asked.push_back("start");
-    later(startTime, [this] { onStarted.raise({.succeeded = startsWell, .isTest = true}); });
+    requests.push_back("start");
+    later(startTime, [this] { onStarted.raise({.succeeded = startSucceeds, .isTest = true}); });
 }
-void AdService::setHasUserConsent(bool consents) { asked.push_back(consents ? "consent" : "no consent"); }
-void AdService::setDoNotSell(bool forbidden) { asked.push_back(forbidden ? "do not sell" : "may sell"); }
+void AdService::setHasUserConsent(bool consents) { requests.push_back(consents ? "consent" : "no consent"); }
+void AdService::setDoNotSell(bool forbidden) { requests.push_back(forbidden ? "do not sell" : "may sell"); }
 void AdService::setTestDevices(const std::vector<std::string>& ids) {
-    asked.push_back(format("{0} test devices", ids.size()));
+    requests.push_back(format("{0} test devices", ids.size()));
 }
-void AdService::openDebugger() { asked.push_back("debugger"); }
+void AdService::openDebugger() { requests.push_back("debugger"); }
 
 void AdService::createBanner(const std::string& unit, Color background) {
-    asked.push_back("create Banner " + unit);
+    requests.push_back("create Banner " + unit);
     banners[unit].background = background;
     later(loadTime, [this, unit] {
-        std::string why = fault ? fault(AdFormat::Banner, unit) : "";
+        std::string why = loadError ? loadError(AdFormat::Banner, unit) : "";
         tell(AdFormat::Banner, why.empty() ? AdNews::Loaded : AdNews::LoadFailed, unit, 0, why);
     });
 }
 
 void AdService::showBanner(const std::string& unit) {
-    asked.push_back("show Banner " + unit);
+    requests.push_back("show Banner " + unit);
     Banner& banner = banners[unit];
     Camera* eyes = Camera::main();
-    if (strip.empty() || !eyes || banner.strip) return;
+    if (bannerTemplate.empty() || !eyes || banner.object) return;
     guarded("a banner", [&] {
-        auto& back = content().load<Template>(strip)->instantiate<Image>(world, &eyes->object());
+        auto& back = content().load<Template>(bannerTemplate)->instantiate<Image>(world, &eyes->object());
         back.setColor(banner.background);
-        banner.strip = back.object();
+        banner.object = back.object();
     });
 }
 void AdService::hideBanner(const std::string& unit) {
-    asked.push_back("hide Banner " + unit);
-    if (auto shown = std::exchange(banners[unit].strip, nullptr)) shown->destroy();
+    requests.push_back("hide Banner " + unit);
+    if (auto shown = std::exchange(banners[unit].object, nullptr)) shown->destroy();
 }
 void AdService::destroyBanner(const std::string& unit) {
     hideBanner(unit);
-    asked.back() = "destroy Banner " + unit;
+    requests.back() = "destroy Banner " + unit;
     banners.erase(unit);
 }
 
 void AdService::load(AdFormat format, const std::string& unit) {
-    asked.push_back(engine::format("load {0} {1}", nameOf(format), unit));
+    requests.push_back(engine::format("load {0} {1}", nameOf(format), unit));
     fetch(format, unit, ++searches[{format, unit}], 0);
 }
 // Reports only the first failure. Callers don't repeat their request, so it continues to try by itself, at growing
 // intervals.
 void AdService::fetch(AdFormat format, const std::string& unit, int search, int failures) {
     later(loadTime, [=, this] {
-        std::string why = fault ? fault(format, unit) : "";
+        std::string why = loadError ? loadError(format, unit) : "";
         if (why.empty()) {
             ready[{format, unit}] = true;
             return tell(format, AdNews::Loaded, unit);
@@ -101,7 +101,7 @@ void AdService::fetch(AdFormat format, const std::string& unit, int search, int 
     });
 }
 int AdService::show(AdFormat format, const std::string& unit) {
-    asked.push_back(engine::format("show {0} {1}", nameOf(format), unit));
+    requests.push_back(engine::format("show {0} {1}", nameOf(format), unit));
     later(0, [this, wanted = Showing{++shows, format, unit}] { begin(wanted); });
     return shows;
 }
@@ -112,9 +112,9 @@ void AdService::begin(const Showing& wanted) {
     ready.erase({wanted.format, wanted.unit});
     showing = wanted;
     showing->since = world.clock.unscaledTime;
-    if (!panel.empty()) {
+    if (!adTemplate.empty()) {
         bool isShown = guarded("an ad's panel", [&] {
-            showing->panel = content().load<Template>(panel)->instantiate(world);
+            showing->panel = content().load<Template>(adTemplate)->instantiate(world);
             showing->panel->survivesScenes = true;
         });
         if (!isShown) {

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "engine/core/event.h"
-#include "engine/scene/standstill.h"
+#include "engine/scene/time_stop.h"
 
 #include <map>
 #include <optional>
@@ -71,14 +71,14 @@ public:
 
     // --- behaviour of the simulation
     bool answers = true; // false: raises no events
-    bool startsWell = true;
+    bool startSucceeds = true;
     float startTime = 0.2f, loadTime = 0.5f; // seconds
     float retryTime = 20; // seconds until it tries again to load a unit that had no ad; doubles each time
     float length = 5;     // duration of an ad, seconds
-    std::function<std::string(AdFormat, const std::string&)> fault; // returns why a load fails; empty: it succeeds
-    std::string panel;              // template that displays an ad; if empty, ads are invisible and end by themselves
-    std::string strip;              // template for banners, which follow the camera
-    std::vector<std::string> asked; // the requests, "load Rewarded coins"
+    std::function<std::string(AdFormat, const std::string&)> loadError; // returns why a load fails; empty: it succeeds
+    std::string adTemplate;     // template that displays an ad; if empty, ads are invisible and end by themselves
+    std::string bannerTemplate; // template for banners, which follow the camera
+    std::vector<std::string> requests; // for example "load Rewarded coins"
 
     // --- the ad that is shown
     struct Showing {
@@ -112,7 +112,7 @@ private:
     std::map<std::pair<AdFormat, std::string>, int> searches; // number of calls of `load` for each unit
     struct Banner {
         Color background{1, 1, 1, 1};
-        Ref<SceneObject> strip; // null while hidden
+        Ref<SceneObject> object; // null while hidden
     };
     std::map<std::string, Banner> banners;
     std::optional<Showing> showing;
@@ -131,10 +131,10 @@ public:
     void Click();
     void Close();
 
-    void onEnable() override { standstill.emplace(world()); }
+    void onEnable() override { timeStop.emplace(world()); }
     void onStart() override;
     void onFrame() override;
-    void onDisable() override { standstill.reset(); }
+    void onDisable() override { timeStop.reset(); }
 
 private:
     void comeIntoView();
@@ -142,7 +142,7 @@ private:
 
     bool isPlaced = false;
     Vector3 usualScale{1};
-    std::optional<TimeStop> standstill;
+    std::optional<TimeStop> timeStop;
 };
 
 }

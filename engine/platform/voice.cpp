@@ -33,11 +33,11 @@ ScriptedVoice::ScriptedVoice() : microphone(make<VoiceDevice>()), speaker(make<V
     speaker->deviceName = "Scripted speaker";
 }
 
-Task<void> ScriptedVoice::ask(const std::string& words, std::function<void()> then) {
-    asked.push_back(words);
+Task<void> ScriptedVoice::request(const std::string& words, std::function<void()> then) {
+    requests.push_back(words);
     waiting.push_back({words, {}, std::move(then)});
     Task<void> task = waiting.back().source.task();
-    if (answersByItself)
+    if (answersAutomatically)
         mainThread().post([this, words, alive = std::weak_ptr(life)] {
             if (!alive.expired()) answer(words);
         });
@@ -60,10 +60,10 @@ bool ScriptedVoice::answer(const std::string& words, const std::string& why) {
 
 Task<void> ScriptedVoice::start(VoiceAccount given, bool) {
     account = std::move(given);
-    return ask("start");
+    return request("start");
 }
 Task<void> ScriptedVoice::logIn(std::string playerId, std::string displayName, VoiceUpdates) {
-    return ask("log in " + playerId, [this, playerId, displayName] {
+    return request("log in " + playerId, [this, playerId, displayName] {
         ownId = playerId;
         ownName = displayName;
         loggedIn = true;
@@ -72,7 +72,7 @@ Task<void> ScriptedVoice::logIn(std::string playerId, std::string displayName, V
 }
 
 Task<void> ScriptedVoice::logOut() {
-    return ask("log out", [this] {
+    return request("log out", [this] {
         loggedIn = false;
         channels.clear();
         onLoggedOut();
@@ -81,7 +81,7 @@ Task<void> ScriptedVoice::logOut() {
 
 Task<void> ScriptedVoice::join(std::string channel, VoiceCapability, std::optional<VoiceDistance> distance,
                                VoiceChannelOptions) {
-    return ask((distance ? "join near " : "join ") + channel, [this, channel] {
+    return request((distance ? "join near " : "join ") + channel, [this, channel] {
         if (!channels.try_emplace(channel).second) return;
         onJoined(channel);
         if (channels.contains(channel)) enter(channel, ownName, ownId);
@@ -91,22 +91,22 @@ void ScriptedVoice::drop(const std::string& channel) {
     if (channels.erase(channel)) onLeft(channel);
 }
 Task<void> ScriptedVoice::leave(std::string channel) {
-    return ask("leave " + channel, [this, channel] { drop(channel); });
+    return request("leave " + channel, [this, channel] { drop(channel); });
 }
 Task<void> ScriptedVoice::leaveAll() {
-    return ask("leave all", [this] {
+    return request("leave all", [this] {
         while (!channels.empty()) drop(std::string(channels.begin()->first));
     });
 }
 
 Task<void> ScriptedVoice::sendText(std::string channel, std::string text) {
-    return ask("say " + channel + " " + text, [this, channel, text] { say(channel, ownName, text); });
+    return request("say " + channel + " " + text, [this, channel, text] { say(channel, ownName, text); });
 }
 void ScriptedVoice::place(const std::string& channel, Vector3 position) {
-    asked.push_back(format("place {0} {1} {2} {3}", channel, position.x, position.y, position.z));
+    requests.push_back(format("place {0} {1} {2} {3}", channel, position.x, position.y, position.z));
 }
 Task<void> ScriptedVoice::detectActivity(VoiceActivity activity) {
-    return ask(format("detect {0} {1} {2}", activity.hangover, activity.noiseFloor, activity.sensitivity));
+    return request(format("detect {0} {1} {2}", activity.hangover, activity.noiseFloor, activity.sensitivity));
 }
 
 // --- other participants

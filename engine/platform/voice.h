@@ -105,8 +105,8 @@ class ScriptedVoice : public VoiceService {
 public:
     ScriptedVoice();
 
-    std::vector<std::string> asked; // the requests in order, "join ward"
-    bool answersByItself = true;    // requests succeed a moment later; false: they wait for `answer`
+    std::vector<std::string> requests; // in order, for example "join ward"
+    bool answersAutomatically = true;  // requests succeed a moment later; false: they wait for `answer`
     // Answers the oldest waiting request that is equal to `words`. With an error message in `why`, the request fails.
     bool answer(const std::string& words, const std::string& why = {});
 
@@ -128,13 +128,13 @@ public:
     Task<void> leave(std::string channel) override;
     Task<void> leaveAll() override;
     Task<void> sendText(std::string channel, std::string text) override;
-    void speakText(std::string text) override { asked.push_back("speak " + text); }
+    void speakText(std::string text) override { requests.push_back("speak " + text); }
     void place(const std::string& channel, Vector3 position) override;
     Task<void> setChannelVolume(std::string channel, int volume) override {
-        return ask(format("volume {0} {1}", channel, volume));
+        return request(format("volume {0} {1}", channel, volume));
     }
     Task<void> detectActivity(VoiceActivity activity) override;
-    void setTextVoice(const std::string& name) override { asked.push_back("voice " + name); }
+    void setTextVoice(const std::string& name) override { requests.push_back("voice " + name); }
     void setInputVolume(int volume) override { inputVolume = volume; }
     void setOutputVolume(int volume) override { outputVolume = volume; }
     void muteLocally(VoiceParticipant& participant, bool mute) override { participant.isMutedLocally = mute; }
@@ -145,7 +145,7 @@ public:
     Keep<VoiceDevice> outputDevice() const override { return speaker; }
 
 private:
-    Task<void> ask(const std::string& words, std::function<void()> then = {});
+    Task<void> request(const std::string& words, std::function<void()> then = {});
     void drop(const std::string& channel);
     struct Request {
         std::string words;

@@ -115,7 +115,7 @@ bool Window::isPossible() {
     return isThere;
 }
 
-void Window::tell(const std::string& title, const std::string& text) {
+void Window::showMessage(const std::string& title, const std::string& text) {
     if (isPossible()) SDL_ShowSimpleMessageBox(SDL_MESSAGEBOX_ERROR, title.c_str(), text.c_str(), nullptr);
 }
 

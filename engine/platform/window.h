@@ -17,7 +17,7 @@ public:
     Window(const Window&) = delete;
     static bool isPossible(); // true if there is a display
     // Shows a message box of the desktop, for errors that the game itself can't display.
-    static void tell(const std::string& title, const std::string& text);
+    static void showMessage(const std::string& title, const std::string& text);
 
     Vector2 size() const; // in pixels
     SDL_Window* handle() const;

@@ -53,7 +53,7 @@ void Cloth::build(const Mesh& mesh) {
     vertexCount = mesh.vertices.size();
     mustSettle = true;
     vertices.clear(), particles.clear(), edges.clear();
-    if (!mesh.fault().empty()) return; // the renderer reports it
+    if (!mesh.validationError().empty()) return; // the renderer reports it
     size_t count = 0;
     auto numbers = distinctPositions(mesh.vertices, count);
     std::vector<Particle> all(count);
@@ -200,7 +200,7 @@ float Cloth::readSkin(const Mesh& shown) {
     return moved;
 }
 
-void Cloth::hang(Mesh& shown) {
+void Cloth::deform(Mesh& shown) {
     const Clock& clock = world().clock;
     if (drapedMesh == &shown && shown.vertices.version == drapedVersion && drapedFrame == clock.frame)
         return; // another camera has already drawn it in this frame

@@ -27,7 +27,7 @@ public:
 
     // The coefficients; if there are none, they are read from the mesh.
     const std::vector<ClothSkinningCoefficient>& measured();
-    void hang(Mesh& shown) override;
+    void deform(Mesh& shown) override;
     void onEnable() override;
     void onDisable() override;
 

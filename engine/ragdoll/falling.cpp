@@ -9,7 +9,7 @@ namespace engine {
 static constexpr float smallCrawl = 0.5f; // metres to crawl away from a place where it can't get up
 
 Muscle* RagdollController::hips() const {
-    return !muscles.empty() && muscles[0]->isThere() ? muscles[0].get() : nullptr;
+    return !muscles.empty() && muscles[0]->exists() ? muscles[0].get() : nullptr;
 }
 Animator* RagdollController::animator() const { return targetRoot ? targetRoot->inChildren<Animator>(true) : nullptr; }
 
@@ -17,7 +17,7 @@ void RagdollController::fall() {
     if (state != State::Alive || theMode != Mode::Active || !hips()) return; // without physics it can't fall
     theBalance = Balance::Fallen;
     for (auto& muscle : muscles)
-        if (muscle->isCarried && muscle->isThere())
+        if (muscle->isCarried && muscle->exists())
             muscle->body->setKinematic(false); // from now on it can be pushed off its seat
     switchingToAlive = false;
     waitTime = 0;
@@ -161,7 +161,7 @@ Vector3 RagdollController::offsetToRoom() {
             Vector3 offset = angleAxis(float(turn), up) * forward * distance;
             float floor = groundBelow(hips()->body->worldCenterOfMass() + up * 0.1f + offset, maxDrop);
             if (std::ranges::all_of(muscles, [&](auto& muscle) {
-                    if (!muscle->isThere()) return true;
+                    if (!muscle->exists()) return true;
                     Vector3 lies = muscle->body->worldCenterOfMass() + up * 0.1f, there = lies + offset;
                     return isFree(lies, there) && isFree(there, there + up * hipsHeight) &&
                            std::abs(groundBelow(there, maxDrop) - floor) < maxUnevenness;
@@ -175,7 +175,7 @@ void RagdollController::crawl() {
     constexpr float pace = 0.6f; // metres per second
     float elapsed = world().clock.frameTime;
     for (auto& muscle : muscles) {
-        if (!muscle->isThere()) continue;
+        if (!muscle->exists()) continue;
         Vector3 change = normalized(crawlOffset) * pace - muscle->body->velocity();
         muscle->body->addForce({change.x, 0, change.z}, ForceMode::VelocityChange);
     }
@@ -195,8 +195,7 @@ void RagdollController::crawlDown() {
 }
 
 bool RagdollController::isOffTarget(const Muscle& muscle) const {
-    return muscle.isThere() &&
-           distance(muscle.transform->position(), (muscle.animated * muscle.offset).position) > 0.4f;
+    return muscle.exists() && distance(muscle.transform->position(), (muscle.animated * muscle.offset).position) > 0.4f;
 }
 
 void RagdollController::keepBalance() {

@@ -60,7 +60,7 @@ void RagdollController::onStep() {
     updateAims(simulatedTime, step);
     bool sits = state == State::Alive && theBalance == Balance::Standing;
     for (auto& muscle : muscles) {
-        if (!muscle->isThere()) continue;
+        if (!muscle->exists()) continue;
         bool follows = state != State::Frozen && (theMode == Mode::Kinematic || (muscle->isCarried && sits));
         bool still = follows || state == State::Frozen;
         if (muscle->body->isKinematic() != still) muscle->body->setKinematic(still);
@@ -75,7 +75,7 @@ void RagdollController::onStep() {
     if (lastState != State::Alive && state == State::Alive) resurrect();
     lastState = state;
     switchingMode = false;
-    auto holds = [](auto& muscle) { return !muscle->isThere() || muscle->pinWeightMultiplier > 0.99f; };
+    auto holds = [](auto& muscle) { return !muscle->exists() || muscle->pinWeightMultiplier > 0.99f; };
     if (switchingToAlive && std::ranges::all_of(muscles, holds)) switchingToAlive = false;
     if (std::exchange(initialised, true)) return;
     onInitialised.raise();
@@ -87,7 +87,7 @@ void RagdollController::drive(Muscle& muscle, float step) {
     if (theBalance == Balance::Rising)
         strength *= std::lerp(limpStrength, 1.0f, clamp01(muscle.pinWeightMultiplier)); // returns with the pin weight
     Muscle* above = muscle.parent >= 0 ? muscles[size_t(muscle.parent)].get() : nullptr;
-    if (muscle.joint && above && above->isThere()) {
+    if (muscle.joint && above && above->exists()) {
         Quaternion turn = inverse(above->aim.rotation) * muscle.aim.rotation;
         // The joint expects the rotation relative to the one that it began with, in its own axes. A limp joint gets no
         // new target, because that would wake the bodies.
@@ -111,7 +111,7 @@ void RagdollController::pullAlong(const Muscle& held, Vector3 change) {
     for (int above = held.parent; above >= 0; above = muscles[size_t(above)]->parent, change /= 2) {
         Muscle& muscle = *muscles[size_t(above)];
         float limp = isDown() ? 1 : 1 - pinStrength(muscle);
-        if (muscle.isThere()) muscle.body->addForce(change * limp, ForceMode::VelocityChange);
+        if (muscle.exists()) muscle.body->addForce(change * limp, ForceMode::VelocityChange);
     }
 }
 

@@ -160,14 +160,14 @@ void RagdollController::initialise() {
 // rest poses for a moment.
 void RagdollController::resetJoints() {
     std::vector<Pose> present;
-    for (auto& muscle : muscles) present.push_back(muscle->isThere() ? muscle->transform->pose() : Pose());
+    for (auto& muscle : muscles) present.push_back(muscle->exists() ? muscle->transform->pose() : Pose());
     for (auto& muscle : muscles) {
-        if (!muscle->isThere() || !muscle->joint || !muscles[size_t(muscle->parent)]->isThere()) continue;
+        if (!muscle->exists() || !muscle->joint || !muscles[size_t(muscle->parent)]->exists()) continue;
         muscle->transform->setPose(muscles[size_t(muscle->parent)]->transform->pose() * muscle->restPose);
         muscle->joint->reset();
     }
     for (size_t i = 0; i < muscles.size(); ++i)
-        if (muscles[i]->isThere()) muscles[i]->transform->setPose(present[i]);
+        if (muscles[i]->exists()) muscles[i]->transform->setPose(present[i]);
 }
 
 // --- frames
@@ -185,9 +185,9 @@ void RagdollController::followRoot() {
 // Moves the bodies along when the character is teleported; otherwise they would fly after it.
 void RagdollController::carryBodies(const Pose& change) {
     std::vector<Pose> poses;
-    for (auto& muscle : muscles) poses.push_back(muscle->isThere() ? change * muscle->transform->pose() : Pose());
+    for (auto& muscle : muscles) poses.push_back(muscle->exists() ? change * muscle->transform->pose() : Pose());
     for (size_t i = 0; i < muscles.size(); ++i)
-        if (muscles[i]->isThere()) muscles[i]->transform->setPose(poses[i]);
+        if (muscles[i]->exists()) muscles[i]->transform->setPose(poses[i]);
 }
 
 static bool isElsewhere(const Pose& from, const Pose& to) {
@@ -236,7 +236,7 @@ void RagdollController::onAfterFrame() {
     onBeforeBones.raise();
     if (theMode == Mode::Disabled || !initialised) return;
     for (auto& muscle : muscles) {
-        if (!muscle->target || !muscle->isThere()) continue;
+        if (!muscle->target || !muscle->exists()) continue;
         SceneObject& bone = *muscle->target;
         muscle->animatedLocalPose = {bone.localPosition(), bone.localRotation()};
         Pose pose = muscle->transform->pose() * muscle->offset.inverse();
@@ -269,7 +269,7 @@ void RagdollController::setMode(Mode mode) {
     switchingMode = true;
     if (mode != Mode::Active) theBalance = Balance::Standing;
     for (auto& muscle : muscles) {
-        if (!muscle->isThere()) continue;
+        if (!muscle->exists()) continue;
         for (Collider* collider : muscle->transform->all<Collider>()) collider->setEnabled(mode != Mode::Disabled);
         if (mode == Mode::Disabled) muscle->body->setKinematic(true);
     }
@@ -278,7 +278,7 @@ void RagdollController::setMode(Mode mode) {
 
 void RagdollController::placeBodies() {
     for (auto& muscle : muscles) {
-        if (!muscle->isThere()) continue;
+        if (!muscle->exists()) continue;
         muscle->track.reset(character.latest().inverse() * muscle->animated);
         muscle->transform->setPose(muscle->animated * muscle->offset);
         muscle->body->setVelocity(Vector3(0));

@@ -1,8 +1,8 @@
 #pragma once
 
 #include "engine/physics/joint.h"
+#include "engine/physics/penetration.h"
 #include "engine/physics/physics.h"
-#include "engine/physics/sunk.h"
 #include "engine/scene/world.h"
 
 namespace engine {
@@ -53,7 +53,7 @@ public:
     Vector3 pull{0};               // newton seconds; impulse that the holder exerts in 20 ms
 
     // False after its bone was destroyed; the other muscles keep their indices.
-    bool isThere() const { return transform && body; }
+    bool exists() const { return transform && body; }
     // The pose in the animation, which may differ from the displayed one.
     const Pose& animatedPose() const { return animated; }
     Vector3 animatedPosition() const { return animated.position; }
@@ -193,7 +193,7 @@ private:
     float lastCrawlDistance = 0;     // metres at the last check; when it doesn't decrease, the body is stuck
     float minCrawlDistance = 0;      // minimum length of a crawl, metres
     // Colliders that the body overlapped when it was placed. They are ignored until it is out of them.
-    std::vector<Sunk> ignoredColliders;
+    std::vector<Penetration> ignoredColliders;
     Vector3 lastFreePosition{0}; // the last position with no wall between the hips and the limbs
     Balance theBalance = Balance::Standing;
     std::string riseState; // state of the animator for getting up

@@ -12,11 +12,11 @@ void RagdollController::ignoreOverlaps(bool logs) {
     if (theMode != Mode::Active || isDown()) return;
     constexpr float deep = 0.04f; // metres; a sitting body sinks into the seat
     for (auto& muscle : muscles) {
-        if (!muscle->isThere()) continue;
-        for (Sunk& sunk : sunkIn(*muscle->body, deep)) {
-            if (isUnderfoot(*sunk.other)) continue;
+        if (!muscle->exists()) continue;
+        for (Penetration& stuck : findPenetrations(*muscle->body, deep)) {
+            if (isUnderfoot(*stuck.other)) continue;
             if (logs)
-                logInfo("{0} stands in {1}: {2} goes through it.", object().path(), sunk.other->object().path(),
+                logInfo("{0} stands in {1}: {2} goes through it.", object().path(), stuck.other->object().path(),
                         muscle->name);
             return ignoreNearbyColliders();
         }
@@ -25,11 +25,11 @@ void RagdollController::ignoreOverlaps(bool logs) {
 
 void RagdollController::ignoreNearbyColliders() {
     for (auto& muscle : muscles) {
-        if (!muscle->isThere()) continue;
-        for (Sunk& sunk : sunkIn(*muscle->body, -near)) {
-            if (isUnderfoot(*sunk.other)) continue;
-            sunk.own->ignore(*sunk.other);
-            ignoredColliders.push_back(sunk);
+        if (!muscle->exists()) continue;
+        for (Penetration& stuck : findPenetrations(*muscle->body, -near)) {
+            if (isUnderfoot(*stuck.other)) continue;
+            stuck.own->ignore(*stuck.other);
+            ignoredColliders.push_back(stuck);
         }
     }
 }
@@ -39,10 +39,10 @@ bool RagdollController::isUnderfoot(const Collider& thing) const {
 }
 
 void RagdollController::updateIgnoredColliders() {
-    std::erase_if(ignoredColliders, [this](Sunk& sunk) {
-        if (!sunk.own || !sunk.other) return true;
-        if (!isDown() && areNear(*sunk.own, *sunk.other, near)) return false;
-        sunk.own->ignore(*sunk.other, false);
+    std::erase_if(ignoredColliders, [this](Penetration& stuck) {
+        if (!stuck.own || !stuck.other) return true;
+        if (!isDown() && areNear(*stuck.own, *stuck.other, near)) return false;
+        stuck.own->ignore(*stuck.other, false);
         return true;
     });
     if (!isDown() && hips()) lastFreePosition = hips()->body->worldCenterOfMass();
@@ -70,10 +70,10 @@ std::optional<Vector3> RagdollController::offsetOutOfWall() {
         size_t begin = 0;
         for (; begin < muscles.size() && !wall; ++begin) {
             Muscle& muscle = *muscles[begin];
-            if (!muscle.isThere()) continue;
+            if (!muscle.exists()) continue;
             Vector3 joint = muscle.transform->position(), middle = muscle.body->worldCenterOfMass();
             if (muscle.parent < 0) wall = between(lastFreePosition - offset, middle);
-            else if (Muscle& above = *muscles[size_t(muscle.parent)]; above.isThere())
+            else if (Muscle& above = *muscles[size_t(muscle.parent)]; above.exists())
                 wall = between(above.body->worldCenterOfMass(), joint);
             if (!wall && muscle.parent >= 0) wall = between(joint, middle);
         }
@@ -83,7 +83,7 @@ std::optional<Vector3> RagdollController::offsetOutOfWall() {
         isBeyond.assign(muscles.size(), false);
         for (size_t i = begin - 1; i < muscles.size(); ++i) {
             isBeyond[i] = i == begin - 1 || (muscles[i]->parent >= 0 && isBeyond[size_t(muscles[i]->parent)]);
-            if (isBeyond[i] && muscles[i]->isThere())
+            if (isBeyond[i] && muscles[i]->exists())
                 deepest =
                     std::max(deepest, dot(wall.point - muscles[i]->body->worldCenterOfMass() - offset, wall.normal));
         }

@@ -207,7 +207,7 @@ void JsonReader::read(const Type& type, void* at, const Json& json) {
 void JsonReader::readField(const Class& type, void* self, std::string_view name, const Json& json) {
     Step step(*this, name);
     const Field* field = type.field(name);
-    if (!field) fail(type.name + " has no such field" + butHas(type, name));
+    if (!field) fail(type.name + " has no such field" + similarNames(type, name));
     if (void* at = field->at(self)) return read(*field->type, at, json);
     if (field->type->kind == Type::Kind::Object) { // `value` keeps the asset alive until the field does
         Value value = json.is_null() ? Value() : reference(*field->type, json);

@@ -231,7 +231,7 @@ static std::string describeAll() {
     return text;
 }
 
-std::string butHas(const Class& type, std::string_view wanted) {
+std::string similarNames(const Class& type, std::string_view wanted) {
     std::vector<std::string> names;
     for (const Class* own : type.line) {
         for (auto& field : own->fields) names.push_back(field->name);

@@ -19,6 +19,6 @@ struct Remarks {
 std::string describe(std::string_view name);
 
 // Suggests similar names in messages about an unknown member: ", but OnSnapEvent". Empty if there are none.
-std::string butHas(const Class& type, std::string_view wanted);
+std::string similarNames(const Class& type, std::string_view wanted);
 
 }

@@ -1,6 +1,6 @@
 #include "engine/scene/component.h"
 
-#include "engine/core/shelves.h"
+#include "engine/core/small_allocator.h"
 #include "engine/scene/world.h"
 
 namespace engine {

@@ -1,11 +1,11 @@
 #include "engine/scene/template.h"
 
-#include "engine/content/prepare.h"
-#include "engine/core/pieces.h"
+#include "engine/content/preload.h"
+#include "engine/core/stepped_task.h"
 #include "engine/reflect/json.h"
 #include "engine/reflect/reference.h"
-#include "engine/scene/ahead.h"
 #include "engine/scene/layer_names.h"
+#include "engine/scene/prebuild.h"
 #include "engine/scene/template_check.h"
 
 #include <algorithm>
@@ -58,20 +58,20 @@ public:
         std::vector<std::string> found;
         mistakes = &found;
         SceneObject* made = nullptr;
-        Piece whole = source.isScene() ? buildAll("roots", source.tree(), nullptr)
-                                       : build(source.tree(), nullptr, source.name, made);
-        attempt([&] { whole.goOn(pace); });
-        fillFields().goOn(pace);
+        SteppedTask whole = source.isScene() ? buildAll("roots", source.tree(), nullptr)
+                                             : build(source.tree(), nullptr, source.name, made);
+        attempt([&] { whole.resume(pace); });
+        fillFields().resume(pace);
         mistakes = nullptr;
         return found;
     }
 
-    Piece buildWhole(SceneObject* parent, SceneObject*& made) {
+    SteppedTask buildWhole(SceneObject* parent, SceneObject*& made) {
         co_await build(source.tree(), parent, source.name, made);
         co_await fillFields();
     }
 
-    Piece build(const Json& json, SceneObject* parent, const std::string& fallbackName, SceneObject*& made) {
+    SteppedTask build(const Json& json, SceneObject* parent, const std::string& fallbackName, SceneObject*& made) {
         if (!json.is_object()) fail("wants an object with its name and components");
         if (json.contains("template")) {
             co_await buildNested(json, parent, made);
@@ -86,12 +86,12 @@ public:
             Step all(*this, "components");
             eachOf(*list, [&](const Json& entry) { addComponent(object, entry); });
         }
-        co_await pace.thing();
+        co_await pace.step();
         if (json.contains("children")) co_await buildAll("children", json, &object);
         checkNames(json);
     }
 
-    Piece buildAll(const char* name, const Json& json, SceneObject* parent, bool extends = false) {
+    SteppedTask buildAll(const char* name, const Json& json, SceneObject* parent, bool extends = false) {
         auto list = json.find(name);
         if (list == json.end()) co_return;
         Step all(*this, name);
@@ -110,9 +110,9 @@ public:
     }
 
     // Sets the fields after all objects have been created, because they may refer to any of them.
-    Piece fillFields() {
+    SteppedTask fillFields() {
         for (auto& waiting : waitingFields) {
-            co_await pace.thing();
+            co_await pace.step();
             place = waiting.place;
             here = &waiting.component->object();
             for (auto& [name, value] : waiting.json->items())
@@ -199,7 +199,7 @@ private:
 
     // Adds components and children to an object, and changes fields of its existing components. An entry {"at": "Bip001
     // L Hand", …} changes the descendant with that name instead of adding a child.
-    Piece extend(SceneObject& object, const Json& json) {
+    SteppedTask extend(SceneObject& object, const Json& json) {
         if (auto list = json.find("components"); list != json.end()) {
             Step all(*this, "components");
             // Each entry changes one existing component of its type; when none is left, it adds a new one.
@@ -212,14 +212,14 @@ private:
                 else readComponent(*std::exchange(*known, nullptr), entry);
             });
         }
-        co_await pace.thing();
+        co_await pace.step();
         co_await buildAll("children", json, &object, true);
         // Not checked during a game, because unknown names in older content do no harm.
         if (mistakes) checkNames(json, "at");
     }
 
     // Changes an existing descendant.
-    Piece extendPart(SceneObject& object, const Json& json) {
+    SteppedTask extendPart(SceneObject& object, const Json& json) {
         SceneObject* part = object.descendant(json["at"].get<std::string>());
         if (!part && lacksParts) co_return;
         if (!part) fail(object.name() + " has nothing named " + json["at"].dump() + butNamed(object, json["at"]));
@@ -233,7 +233,7 @@ private:
         return near.empty() ? "" : ", but " + near;
     }
 
-    Piece buildNested(const Json& json, SceneObject* parent, SceneObject*& made) {
+    SteppedTask buildNested(const Json& json, SceneObject* parent, SceneObject*& made) {
         Keep<Template> inner;
         attempt([&] {
             Step step(*this, "template");
@@ -270,7 +270,7 @@ private:
     }
 
     // If a template is missing, create an empty object, so that the entries next to "template" are checked too.
-    Piece buildWithout(const Json& json, SceneObject* parent, SceneObject*& made) {
+    SteppedTask buildWithout(const Json& json, SceneObject* parent, SceneObject*& made) {
         made = &world.create(json.value("name", unnamed), parent);
         lacksParts = true;
         readPlace(json, *made);
@@ -374,9 +374,9 @@ private:
                 if (!call->target && knows(*object)) call->target = object;
             }
             if (!call->target || !knows(*call->target)) {
-                std::string near = butHas(classOf(*object), call->operation);
+                std::string near = similarNames(classOf(*object), call->operation);
                 for (Component* c : object->components())
-                    if (near.empty()) near = butHas(classOf(*c), call->operation);
+                    if (near.empty()) near = similarNames(classOf(*c), call->operation);
                 fail(object->name() + " has no operation " + call->operation + near);
             }
             if (entry.contains("value")) {
@@ -415,7 +415,7 @@ private:
     bool lacksParts = false;                      // a nested template could not be read
 };
 
-std::vector<std::string> mistakesIn(Template& content, World& world) {
+std::vector<std::string> checkTemplate(Template& content, World& world) {
     Pace pace;
     return TemplateReader(world, content, pace).check();
 }
@@ -596,7 +596,7 @@ struct PrebuiltInstance::Work {
         : reader(world, source, pace), whole(reader.buildWhole(nullptr, made)) {}
     Pace pace;
     TemplateReader reader;
-    Piece whole;
+    SteppedTask whole;
 };
 PrebuiltInstance::PrebuiltInstance(World& world, Keep<Template> from) : source(std::move(from)) {
     if (source->isScene()) throw Error("{0} is a scene, not a template", source->name);
@@ -610,7 +610,7 @@ PrebuiltInstance::~PrebuiltInstance() {
 bool PrebuiltInstance::build(int parts) {
     PrebuiltObjects::Scope mine(&prebuilt);
     work->pace.left = parts;
-    return work->whole.goOn(work->pace);
+    return work->whole.resume(work->pace);
 }
 
 SceneObject& Template::instantiate(World& world, SceneObject* parent, const Pose* pose) {
@@ -627,7 +627,7 @@ SceneObject& Template::instantiate(World& world, SceneObject* parent, const Pose
             if (parent) made->setParent(parent, false); // last, because the parent may be inside the copied tree
         } else if (!made) {
             Pace pace;
-            TemplateReader(world, *this, pace).buildWhole(parent, made).goOn(pace);
+            TemplateReader(world, *this, pace).buildWhole(parent, made).resume(pace);
         }
         made->setName((original ? original->name() : name) + "(Clone)");
         if (pose) made->setPose(*pose);
@@ -654,10 +654,10 @@ std::vector<Ref<SceneObject>> Template::load(World& world, const std::string& sc
         for (size_t i = 0; i < roots.size(); ++i) {
             JsonReader::Step one(reader, i);
             latest = nullptr;
-            reader.build(roots[i], nullptr, unnamed, latest).goOn(pace);
+            reader.build(roots[i], nullptr, unnamed, latest).resume(pace);
             made.push_back(latest);
         }
-        reader.fillFields().goOn(pace);
+        reader.fillFields().resume(pace);
     } catch (...) {
         if (latest) latest->destroyNow();
         for (auto& root : made)
@@ -677,13 +677,13 @@ std::vector<Ref<SceneObject>> Template::load(World& world, const std::string& sc
 static AssetReader readsTemplates(classOf<Template>, {".json"}, [](const AssetFile& file) -> Keep<Asset> {
     return Template::parse(file.text(), file.address);
 });
-static ReadsAhead readsTrees(
+static PreloadReader treeReader(
     {".json"},
     [](const AssetFile& file) -> Keep<Asset> {
         Json json = parseJson(file.text(), file.address);
         return isTree(json) && !json.contains("type") ? Template::of(std::move(json), file.address) : nullptr;
     },
-    ReadsAhead::Shared);
+    PreloadReader::Shared);
 
 }
 

@@ -6,6 +6,6 @@ namespace engine {
 
 // Builds the template without running any callbacks, and returns all mistakes in it with their files and places. The
 // objects stay in the world.
-std::vector<std::string> mistakesIn(Template& content, World& world);
+std::vector<std::string> checkTemplate(Template& content, World& world);
 
 }

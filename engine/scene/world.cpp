@@ -1,8 +1,8 @@
 #include "engine/scene/world.h"
 
 #include "engine/core/memory.h"
-#include "engine/scene/ahead.h"
 #include "engine/scene/lists.h"
+#include "engine/scene/prebuild.h"
 
 #include <algorithm>
 #include <cmath>

@@ -203,7 +203,7 @@ static int indexObject(lua_State* L) {
     if (found == LUA_TNIL) {
         lua_pop(L, 1);
         if (!findMember(L, *box->type, lua_upvalueindex(1)))
-            throw Error("a {0} has no {1}{2}", box->type->name, keyText(L, 2), butHas(*box->type, keyText(L, 2)));
+            throw Error("a {0} has no {1}{2}", box->type->name, keyText(L, 2), similarNames(*box->type, keyText(L, 2)));
         found = lua_type(L, -1);
     }
     if (found == LUA_TFUNCTION) return 1;
@@ -218,7 +218,8 @@ static int writeObject(lua_State* L) {
     if (!box) throw Error("this is no object of the game");
     const Field* field = lua_type(L, 2) == LUA_TSTRING ? box->type->field(lua_tostring(L, 2)) : nullptr;
     if (!field)
-        throw Error("a {0} has no field {1}{2}", box->type->name, keyText(L, 2), butHas(*box->type, keyText(L, 2)));
+        throw Error("a {0} has no field {1}{2}", box->type->name, keyText(L, 2),
+                    similarNames(*box->type, keyText(L, 2)));
     Object* self = box->alive();
     if (!self) throw Error("{0}: this {1} is destroyed", field->name, box->type->name);
     if (lua_isnil(L, 3) && field->type->kind == Type::Kind::Text && box->type->isA(classOf<Label>()))
@@ -383,7 +384,7 @@ static int indexPlace(lua_State* L) {
             return readField(L, *field, at, nullptr);
         }
         const Method* method = record.method(name);
-        if (!method) throw Error("a {0} has no {1}{2}", record.name, name, butHas(record, name));
+        if (!method) throw Error("a {0} has no {1}{2}", record.name, name, similarNames(record, name));
         pushMethod(L, *method, record);
         return 1;
     }
@@ -416,7 +417,7 @@ static int writePlace(lua_State* L) {
         field = type.objectClass()->field(keyText(L, 2));
         if (!field)
             throw Error("a {0} has no field {1}{2}", type.objectClass()->name, keyText(L, 2),
-                        butHas(*type.objectClass(), keyText(L, 2)));
+                        similarNames(*type.objectClass(), keyText(L, 2)));
     }
     if (field || type.list || type.map)
         value = converted(field ? *field->type : type.list ? type.list->element() : type.map->element(), value);
@@ -537,7 +538,7 @@ static int indexClass(lua_State* L) {
             if (!found && constant == name) Binding::push(L, value), found = true;
         if (!found) found = pushNamed(L, c->name + "." + name);
     }
-    if (!found) throw Error("{0} has no {1}{2}", type.name, name, butHas(type, name));
+    if (!found) throw Error("{0} has no {1}{2}", type.name, name, similarNames(type, name));
     lua_pushvalue(L, 2);
     lua_pushvalue(L, -2);
     lua_rawset(L, lua_upvalueindex(1));

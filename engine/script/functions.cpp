@@ -1,7 +1,7 @@
-#include "engine/content/prepare.h"
+#include "engine/content/preload.h"
 #include "engine/reflect/reference.h"
-#include "engine/scene/ahead.h"
-#include "engine/scene/standstill.h"
+#include "engine/scene/prebuild.h"
+#include "engine/scene/time_stop.h"
 #include "engine/scene/wanted_scene.h"
 
 // Functions for scripts such as engine.Find and engine.Create, the clocks in engine.Time, and engine.Settings.
@@ -52,7 +52,7 @@ struct Functions {
     }
     static Keep<Asset> Load(const std::string& address, const Class& type) { return content().load(address, type); }
     // Starts loading content that is needed soon, and everything it refers to, in the background.
-    static void Prepare(std::vector<std::string> addresses) { prepareContent(std::move(addresses)); }
+    static void Prepare(std::vector<std::string> addresses) { preloadContent(std::move(addresses)); }
     // Builds instances of these templates in advance, for the next `Instantiate` or `EnterScene`.
     static void BuildAhead(std::vector<std::string> templates) { prebuild(World::current(), std::move(templates)); }
     static void Destroy(Object* what, float seconds) {
@@ -82,7 +82,7 @@ struct Time {
     static float scale() { return clock().scale; }
     static void setScale(float scale) {
         if (!(scale >= 0 && scale <= 100)) throw Error("the time scale is a number from 0 to 100");
-        World::current().part<TimeHolds>().setScale(scale);
+        World::current().part<TimeStops>().setScale(scale);
     }
     static float step() { return clock().step; }
     static void setStep(float step) {

@@ -1,7 +1,7 @@
 #include "engine/script/vm.h"
 
 #include "engine/core/log.h"
-#include "engine/core/shelves.h"
+#include "engine/core/small_allocator.h"
 #include "engine/core/thread.h"
 #include "engine/script/binding.h"
 

@@ -82,7 +82,7 @@ void Dropdown::Show() {
         if (hidden > 0) view->setVerticalNormalizedPosition(1 - clamp01(before / hidden));
     }
     addBlocker(canvas->root());
-    takeKeys(world(), *this);
+    captureKeys(world(), *this);
 }
 
 void Dropdown::addLine(SceneObject& original, SceneObject& first, int index, float top) {
@@ -126,7 +126,7 @@ void Dropdown::Hide() {
     if (list) list->destroy();
     if (blocker) blocker->destroy();
     list = blocker = nullptr;
-    giveKeysBack(world(), *this);
+    releaseKeys(world(), *this);
     if (isActive()) Select();
 }
 

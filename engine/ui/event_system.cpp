@@ -47,7 +47,7 @@ void GraphicRaycaster::raycast(PointerEvent& data, std::vector<PointerHit>& hits
     for (size_t i = drawing->items.size(); i-- > 0;) {
         const CanvasDrawing::Item& item = drawing->items[i];
         Graphic* graphic = item.graphic;
-        if (!graphic || !graphic->raycastTarget || !item.takesRays || !graphic->isActive()) continue;
+        if (!graphic || !graphic->raycastTarget || !item.receivesRaycasts || !graphic->isActive()) continue;
         if (item.isFlat && graphic->raycastPadding == Vector4(0) && !(onPlane && item.bounds.contains(*onPlane)))
             continue;
         if (ignoreReversedGraphics && dot(graphic->object().forward(), ray.direction) <= 0) continue;

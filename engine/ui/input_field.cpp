@@ -235,7 +235,7 @@ void InputField::ActivateInputField() {
     if (selectedObjectIsOther()) Select();
     if (focused) return;
     focused = true;
-    takeKeys(world(), *this);
+    captureKeys(world(), *this);
     originalText = theText;
     blinkStart = world().clock.unscaledTime;
     if (!caretGraphic && textComponent && textComponent->object().parent()) {
@@ -255,7 +255,7 @@ void InputField::ActivateInputField() {
 void InputField::DeactivateInputField() {
     if (!focused) return;
     focused = false;
-    giveKeysBack(world(), *this);
+    releaseKeys(world(), *this);
     anchor = caret;
     refresh();
     onEndEdit.raise(theText);

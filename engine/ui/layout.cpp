@@ -43,7 +43,7 @@ void relayout(SceneObject& object) {
     if (panels.layingOut && object.isBelow(*panels.layingOut)) return; // caused by the running layout itself
     SceneObject* top = &object;
     while (top->parent() && activeOn<LayoutGroup>(*top->parent())) top = top->parent();
-    if (panels.isWaiting.insert(top).second) panels.waiting.push_back(top);
+    if (panels.waitingSet.insert(top).second) panels.waiting.push_back(top);
 }
 
 // True if the object requests other sizes than in its last layout.

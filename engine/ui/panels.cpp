@@ -2,7 +2,7 @@
 
 #include "engine/graphics/camera.h"
 #include "engine/ui/layout.h"
-#include "engine/ui/letters_ahead.h"
+#include "engine/ui/prerender_letters.h"
 #include "engine/ui/selectable.h"
 
 #include <algorithm>
@@ -38,7 +38,7 @@ void Panels::layOut() {
     // A layout may change the sizes of other objects, which are laid out in the next round.
     for (int round = 0; round < 8 && !waiting.empty(); ++round) {
         auto now = std::exchange(waiting, {});
-        isWaiting.clear();
+        waitingSet.clear();
         for (auto& object : now)
             if (object && object->isActive()) relayoutNow(*object);
     }
@@ -208,7 +208,7 @@ CanvasDrawing::Inherited CanvasDrawing::fromGroupsAbove() {
         auto* group = o->get<CanvasGroup>();
         if (!group || !group->isActive()) continue;
         from.alpha *= group->alpha;
-        from.takesRays &= group->blocksRaycasts;
+        from.receivesRaycasts &= group->blocksRaycasts;
         watched.push_back(watch(*group));
         if (group->ignoreParentGroups) break;
     }
@@ -220,7 +220,7 @@ void CanvasDrawing::add(Graphic& graphic, const Inherited& from) {
     item.graphic = graphic;
     item.matrix = from.matrix;
     item.alpha = from.alpha;
-    item.takesRays = from.takesRays;
+    item.receivesRaycasts = from.receivesRaycasts;
     item.clip = graphic.maskable ? from.clip : -1;
     (void)graphic.object().matrix(); // the version counts a change only after the matrix was read
     item.transformVersion = graphic.object().transformVersion();
@@ -252,7 +252,7 @@ void CanvasDrawing::collect(SceneObject& object, Inherited from) {
             graphic = g;
         } else if (auto* group = as<CanvasGroup>(*c, type)) {
             from.alpha = (group->ignoreParentGroups ? 1 : from.alpha) * group->alpha;
-            from.takesRays = (group->ignoreParentGroups || from.takesRays) && group->blocksRaycasts;
+            from.receivesRaycasts = (group->ignoreParentGroups || from.receivesRaycasts) && group->blocksRaycasts;
             watched.push_back(watch(*c));
         } else if (auto* m = as<RectMask>(*c, type)) {
             mask = m;

@@ -37,7 +37,7 @@ public:
         Ref<Graphic> graphic;
         Matrix matrix{1}; // to the canvas's space
         float alpha = 1;
-        bool takesRays = true;
+        bool receivesRaycasts = true;
         int clip = -1; // index in `clips`, or -1
         uint32_t transformVersion = 0;
         uint32_t firstPart = 0, endPart = 0; // range in `parts`
@@ -85,7 +85,7 @@ private:
     struct Inherited {
         Matrix matrix{1};
         float alpha = 1;
-        bool takesRays = true;
+        bool receivesRaycasts = true;
         int clip = -1;
     };
     bool isStale() const;
@@ -131,7 +131,7 @@ public:
     std::vector<CanvasDrawing*> shown;     // drawings whose root was active in the last frame
     bool canvasesChanged = true;           // a canvas was enabled or disabled
     std::vector<Ref<SceneObject>> waiting; // objects to lay out
-    std::unordered_set<Ref<SceneObject>, SameObject<SceneObject>, SameObject<SceneObject>> isWaiting;
+    std::unordered_set<Ref<SceneObject>, SameObject<SceneObject>, SameObject<SceneObject>> waitingSet;
     SceneObject* layingOut = nullptr;
     std::vector<Ref<Graphic>> fading, toMeasure;
     // Sizes that objects requested in their last layout, for each axis: minimum, preferred, flexible.

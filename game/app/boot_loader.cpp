@@ -74,7 +74,7 @@ void BootLoader::enter(const std::string& scene) {
     content().load<Template>(scene)->load(world, "boot");
 }
 
-bool BootLoader::isWaiting(const World& world) {
+bool BootLoader::isLoadingContent(const World& world) {
     bool isLoading = false;
     world.each<BootLoader>([&](BootLoader& loader) { isLoading |= loader.isLoading; });
     return isLoading;

@@ -16,7 +16,7 @@ public:
     static void chooseContent();
     static void enter(const std::string& scene); // loads the first scene, after downloading missing content
     // True while content is loading. A world that runs faster than real time has to stop its clock meanwhile.
-    static bool isWaiting(const engine::World& world);
+    static bool isLoadingContent(const engine::World& world);
 
     void onCreate() override;
     void onStart() override { start(Boot()); }

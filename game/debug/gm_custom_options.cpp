@@ -2,8 +2,8 @@
 
 #include "engine/content/content.h"
 #include "engine/graphics/pipeline.h"
-#include "engine/scene/standstill.h"
 #include "engine/scene/template.h"
+#include "engine/scene/time_stop.h"
 #include "engine/scene/wanted_scene.h"
 #include "game/ads/ads_manager.h"
 #include "game/scripts/lua_manager.h"
@@ -109,7 +109,7 @@ void GMCustomOptions::addGameOptions() {
     flag("测试模式", 3, &GMCustomOptions::testMode);
     container->AddOption(*Manager::CreateOptionFloat(
         "游戏速度", category, 4, [this] { return world().clock.scale; },
-        [this](float speed) { world().part<TimeHolds>().setScale(clamp(speed, 0.1f, 3)); }));
+        [this](float speed) { world().part<TimeStops>().setScale(clamp(speed, 0.1f, 3)); }));
     flag("显示FPS", 5, &GMCustomOptions::showFps);
     flag("无敌模式", 6, &GMCustomOptions::godMode);
     container->AddOption(*Manager::CreateOptionInt(

@@ -118,7 +118,7 @@ void DressMeshData::setPoseColumns(const std::vector<Vector4>& columns) {
         bindPoses.emplace_back(columns[i], columns[i + 1], columns[i + 2], columns[i + 3]);
 }
 
-std::string DressMeshData::fault() const {
+std::string DressMeshData::validationError() const {
     size_t count = vertices.size();
     if (!count) return "it has no vertices";
     auto fits = [&](size_t size) { return size == 0 || size == count; };

@@ -63,7 +63,7 @@ public:
     std::vector<engine::Vector4> poseColumns() const;
     void setPoseColumns(const std::vector<engine::Vector4>& columns);
 
-    std::string fault() const; // describes why the mesh can't be worn; empty when it is valid
+    std::string validationError() const; // describes why the mesh can't be worn; empty when it is valid
     std::array<std::vector<engine::Vector2>*, 4> uvs() { return {&uv, &uv2, &uv3, &uv4}; }
 
 private:

@@ -164,7 +164,7 @@ template <class Call> void SkinnedMeshCombiner::changeOutfit(DressData& data, Ca
 static std::string problemOf(const DressSlotData& slot, MaterialOrder order) {
     if (!slot.asset) return "it has no item asset";
     if (!slot.asset->meshData) return "it has no mesh";
-    if (std::string fault = slot.asset->meshData->fault(); !fault.empty()) return fault;
+    if (std::string fault = slot.asset->meshData->validationError(); !fault.empty()) return fault;
     auto& materials = slot.GetMaterials(order);
     if (materials.size() < size_t(slot.asset->meshData->subMeshCount)) return "a submesh has no material";
     for (auto& material : materials)

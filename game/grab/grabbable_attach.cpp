@@ -1,9 +1,9 @@
 // Attaches items to others and to ropes, and keeps held items in the hand while the player moves.
-#include "engine/physics/jump.h"
+#include "engine/physics/teleport.h"
 #include "game/controls/player_movement.h"
 #include "game/grab/grabbable.h"
 #include "game/grab/grabber.h"
-#include "game/grab/passing.h"
+#include "game/grab/pass_through.h"
 #include "game/grab/rigid_grab.h"
 #include "game/grab/sweep.h"
 

@@ -1,6 +1,6 @@
 // Moves a held item with one or two hands, in each physics step.
 #include "engine/physics/character.h"
-#include "engine/physics/heavy.h"
+#include "engine/physics/min_inertia.h"
 #include "engine/scene/lists.h"
 #include "game/base/layers.h"
 #include "game/grab/grabbable.h"

@@ -54,10 +54,10 @@ void SpringController::TakeControl() {
     offsetFromHand = inverse(controlPointC->rotation()) * (object().position() - controlPointC->position());
 }
 
-void SpringController::pullFrom(const Vector3& position) {
+void SpringController::setGrabPosition(const Vector3& position) {
     if (controlPointC) controlVisualTransform.position = position - controlPointC->rotation() * offsetFromHand;
 }
-void SpringController::carry(const Pose& displacement) {
+void SpringController::moveAlong(const Pose& displacement) {
     controlVisualTransform.position = (displacement * Pose{controlVisualTransform.position}).position;
     object().setPosition((displacement * Pose{object().position()}).position);
 }

@@ -35,8 +35,8 @@ public:
 
     void TakeControl();
     void ReleaseControl() { isControlled = false; }
-    void carry(const engine::Pose& displacement);   // moves the point along when the held body is moved
-    void pullFrom(const engine::Vector3& position); // continues as if the hand had grabbed the limb there
+    void moveAlong(const engine::Pose& displacement);      // moves the point along when the held body is moved
+    void setGrabPosition(const engine::Vector3& position); // continues as if the hand had grabbed the limb there
 
     void ResetSpring();
     bool IsConnected() const;

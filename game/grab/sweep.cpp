@@ -1,6 +1,6 @@
 #include "game/grab/sweep.h"
 
-#include "engine/physics/free_way.h"
+#include "engine/physics/free_path.h"
 
 using namespace engine;
 

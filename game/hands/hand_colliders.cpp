@@ -4,7 +4,7 @@
 #include "engine/physics/physics.h"
 #include "game/grab/grabbable.h"
 #include "game/grab/grabber.h"
-#include "game/grab/passing.h"
+#include "game/grab/pass_through.h"
 #include "game/hands/hand_physics.h"
 #include "game/hands/hand_reach.h"
 
@@ -255,7 +255,7 @@ private:
 // push it out of the hand and be unable to walk on. This lasts until the released item is clear of the player, so that
 // it can be thrown from behind the shoulder.
 Routine HandPhysics::whileInHand(Ref<Grabbable> item) {
-    Passing passing(item->object(), world().findByTag("Player"));
+    PassThrough passing(item->object(), world().findByTag("Player"));
     {
         constexpr float blockedDistance = 0.05f; // metres between the item and its target
         constexpr float slideDelay = 0.3f;       // seconds; a short blow must not make the item slide
@@ -275,7 +275,7 @@ Routine HandPhysics::whileInHand(Ref<Grabbable> item) {
         }
     }
     // Also wait while the item is held again; otherwise a hand that is attached to it would collide with the player.
-    while (item && (item->BeingHeld || !passing.isApart())) co_await nextFrame();
+    while (item && (item->BeingHeld || !passing.areApart())) co_await nextFrame();
 }
 
 // --- copies of the held item's colliders

@@ -2,8 +2,8 @@
 
 #include "engine/graphics/camera.h"
 #include "engine/physics/character.h"
-#include "engine/physics/heavy.h"
-#include "engine/physics/jump.h"
+#include "engine/physics/min_inertia.h"
+#include "engine/physics/teleport.h"
 #include "engine/scene/lists.h"
 #include "game/base/layers.h"
 #include "game/controls/player_movement.h"

@@ -1,6 +1,6 @@
 #include "game/mechanisms/scene_loader.h"
 
-#include "engine/scene/ahead.h"
+#include "engine/scene/prebuild.h"
 #include "game/scripts/asset_load_extension.h"
 
 using namespace engine;

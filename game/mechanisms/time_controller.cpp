@@ -1,7 +1,7 @@
 #include "game/mechanisms/time_controller.h"
 
 #include "engine/platform/platform.h"
-#include "engine/scene/standstill.h"
+#include "engine/scene/time_stop.h"
 #include "game/controls/input_bridge.h"
 
 using namespace engine;
@@ -25,7 +25,7 @@ bool TimeController::SlowTimeInputDown() {
 }
 
 void TimeController::onFrame() {
-    if (!CheckInput || world().part<TimeHolds>().areAny()) return; // the menu may use the same button
+    if (!CheckInput || world().part<TimeStops>().isStopped()) return; // the menu may use the same button
     if (SlowTimeInputDown() || ForceTimeScale) SlowTime();
     else ResumeTime();
 }
@@ -43,7 +43,7 @@ void TimeController::setPace(float scale) {
     constexpr float minScale = 1e-4f, maxScale = 100;
     // With a smaller scale, a frame would never end; with a larger one, time would become infinite.
     scale = scale > minScale ? std::min(scale, maxScale) : 0;
-    world().part<TimeHolds>().setPace(scale);
+    world().part<TimeStops>().setPace(scale);
     // The step must not be 0, or the frame would never end.
     world().clock.step = scale > 0 ? originalFixedDelta * scale : originalFixedDelta;
 }

@@ -56,7 +56,7 @@ void PatientRagdoll::onStep() {
     for (const char* left : {"Bip001 L Calf", "Bip001 L Foot"})
         for (const char* right : {"Bip001 R Calf", "Bip001 R Foot"}) {
             Muscle *one = find(left), *other = find(right);
-            if (!one || !other || !one->isThere() || !other->isThere()) continue;
+            if (!one || !other || !one->exists() || !other->exists()) continue;
             for (Collider* a : one->transform->all<Collider>())
                 for (Collider* b : other->transform->all<Collider>()) a->ignore(*b, rises);
         }

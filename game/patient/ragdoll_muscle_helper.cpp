@@ -226,7 +226,7 @@ bool RagdollMuscleHelper::isLimp() const {
 // limb's own pose, which stays the same while a hand holds the limb.
 void RagdollMuscleHelper::placeTarget(SceneObject& target, const Muscle& muscle) {
     if (!isLimp()) target.setPose(muscle.animatedPose());
-    else if (!muscle.customTarget && muscle.isThere()) target.setPose(muscle.transform->pose());
+    else if (!muscle.customTarget && muscle.exists()) target.setPose(muscle.transform->pose());
 }
 
 SceneObject* RagdollMuscleHelper::animatedTarget(int index) {
@@ -252,7 +252,7 @@ void RagdollMuscleHelper::updateSprings(const Pose& movement) {
         if (isLimp() || getsUp || staysAtHand)
             spring->controlStiffness = std::min(spring->controlStiffness, spring->springStiffness);
         if (getsUp) spring->pullFrom(held->animatedPosition());
-        else if (!isLimp()) spring->carry(movement);
+        else if (!isLimp()) spring->moveAlong(movement);
     }
 }
 

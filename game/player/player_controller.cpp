@@ -2,7 +2,7 @@
 
 #include "engine/graphics/camera.h"
 #include "engine/input/input.h"
-#include "engine/physics/jump.h"
+#include "engine/physics/teleport.h"
 #include "game/controls/input_bridge.h"
 #include "game/controls/vr_ui_system.h"
 #include "game/hands/character_ik.h"

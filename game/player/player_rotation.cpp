@@ -1,6 +1,6 @@
 #include "game/player/player_rotation.h"
 
-#include "engine/physics/jump.h"
+#include "engine/physics/teleport.h"
 #include "game/controls/player_movement.h"
 #include "game/grab/velocity_tracker.h"
 

@@ -1,6 +1,6 @@
 #include "game/player/player_teleport.h"
 
-#include "engine/physics/jump.h"
+#include "engine/physics/teleport.h"
 #include "engine/scene/scripted_routine.h"
 #include "game/controls/input_bridge.h"
 #include "game/controls/player_movement.h"

@@ -1,6 +1,6 @@
 #include "game/props/bp_monitor.h"
 
-#include "game/base/ask.h"
+#include "game/base/call_if_set.h"
 #include "game/grab/grabber.h"
 #include "game/grab/hand_body.h"
 #include "game/patient/whole_patient.h"
@@ -93,7 +93,7 @@ void BpMonitorController::OnPullOff(Grabbable*) {
     MovePointer(0);
     currentState = BpMonitorState::Idle;
     GPState(GrabPointState::Monitor);
-    ask(LuaOnPullOff, LuaObject);
+    callIfSet(LuaOnPullOff, LuaObject);
 }
 
 void BpMonitorController::EnableTeleportGrab(bool isTeleportGrab) {
@@ -115,8 +115,8 @@ void BpMonitorController::OnGrab(Grabber* grabber) {
     currentState = BpMonitorState::Measuring;
     item->HaveSecondHandPose = true;
     if (!hand) return;
-    handAndPatient = Passing(body.npc, hand->object());
-    handAndMonitor = Passing(object(), hand->object());
+    handAndPatient = PassThrough(body.npc, hand->object());
+    handAndMonitor = PassThrough(object(), hand->object());
 }
 
 void BpMonitorController::OnRelease() {
@@ -184,7 +184,7 @@ void BpMonitorController::onFrame() {
 
 void BpMonitorController::readValue() {
     Ref<BpMonitorController> self(this);
-    Keep<Table> reading = ask(LuaGetBpData, LuaObject, toValue(lastReading)).table();
+    Keep<Table> reading = callIfSet(LuaGetBpData, LuaObject, toValue(lastReading)).table();
     if (!self) return;
     if (!reading) {
         if (!std::exchange(isMissingLogged, true))

@@ -1,8 +1,8 @@
 #include "game/props/breakable.h"
 
 #include "engine/graphics/fracture.h"
+#include "engine/physics/async_shapes.h"
 #include "engine/physics/contact.h"
-#include "engine/physics/new_form.h"
 #include "game/grab/prop_item.h"
 #include "game/props/on_body.h"
 #include "game/scripts/game_utility.h"
@@ -17,7 +17,7 @@ Routine Breakable::cutAhead() {
     cutting = cutAll();
     while (true) {
         pace.left = 1;
-        if (cutting.goOn(pace)) co_return;
+        if (cutting.resume(pace)) co_return;
         co_await nextFrame();
     }
 }
@@ -25,10 +25,10 @@ Routine Breakable::cutAhead() {
 void Breakable::cut() {
     if (!cutting) cutting = cutAll();
     pace.left = -1;
-    cutting.goOn(pace);
+    cutting.resume(pace);
 }
 
-Piece Breakable::cutAll() {
+SteppedTask Breakable::cutAll() {
     std::vector<std::pair<Ref<Renderer>, Keep<Mesh>>> solid;
     for (auto* renderer : object().allInChildren<MeshRenderer>())
         if (Mesh* mesh = renderer->sharedMesh(); mesh && renderer->isActive()) solid.emplace_back(renderer, mesh);
@@ -81,14 +81,14 @@ static Cut& cutOf(Mesh& mesh, int count) {
     return cuts->emplace_back(std::move(cut));
 }
 
-Piece Breakable::prepare(const Ref<Renderer>& renderer, const Keep<Mesh>& mesh, int count) {
+SteppedTask Breakable::prepare(const Ref<Renderer>& renderer, const Keep<Mesh>& mesh, int count) {
     // At most one mesh is cut per frame, because a cut takes as long as preparing many pieces.
-    while (pace.left >= 0 && *latestCut == world().clock.frame) co_await pace.thing();
+    while (pace.left >= 0 && *latestCut == world().clock.frame) co_await pace.step();
     *latestCut = world().clock.frame;
     Cut& known = cutOf(*mesh, count);
     std::vector<Ref<MeshCollider>> colliders; // weak references: pieces can be destroyed before the next frame
     for (auto& [shownMesh, surface, hull] : known.pieces) {
-        co_await pace.thing();
+        co_await pace.step();
         if (!renderer) co_return;
         auto* body = object().get<Body>();
         SceneObject& shard = world().create("Shard", &renderer->object());

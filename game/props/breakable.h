@@ -1,6 +1,6 @@
 #pragma once
 
-#include "engine/core/pieces.h"
+#include "engine/core/stepped_task.h"
 #include "engine/graphics/renderer.h"
 #include "engine/physics/collider.h"
 
@@ -23,14 +23,14 @@ public:
 private:
     engine::Routine cutAhead(); // prepares one piece in each frame
     void cut();                 // prepares all remaining pieces at once
-    engine::Piece cutAll();
-    engine::Piece prepare(const engine::Ref<engine::Renderer>& renderer, const engine::Keep<engine::Mesh>& mesh,
-                          int count);
+    engine::SteppedTask cutAll();
+    engine::SteppedTask prepare(const engine::Ref<engine::Renderer>& renderer, const engine::Keep<engine::Mesh>& mesh,
+                                int count);
     void detachAll();
     std::vector<engine::Ref<engine::SceneObject>> shards; // the prepared pieces, inactive until the object breaks
     bool isBroken = false;
     engine::Pace pace;
-    engine::Piece cutting;
+    engine::SteppedTask cutting;
 };
 
 // Damages breakable objects that it touches.

@@ -3,7 +3,7 @@
 #include "engine/animation/easing.h"
 #include "game/grab/fix_joint.h"
 #include "game/grab/grabbable.h"
-#include "game/grab/passing.h"
+#include "game/grab/pass_through.h"
 #include "game/grab/prop_item.h"
 
 // On food: tells the scripts when the patient should open their mouth for it, close it again, or chew. This happens
@@ -51,5 +51,5 @@ private:
     engine::ListenerKey jointKey{};
     std::vector<engine::Ref<engine::Collider>> colliders;
     engine::Ref<PropItem> propItem;
-    Passing handAndFood;
+    PassThrough handAndFood;
 };

@@ -1,6 +1,6 @@
 #include "game/props/insertable.h"
 
-#include "game/base/ask.h"
+#include "game/base/call_if_set.h"
 #include "game/controls/input_bridge.h"
 #include "game/grab/grabber.h"
 #include "game/patient/extensions_behaviour_tree.h"
@@ -30,14 +30,14 @@ void Insertable::StartInsert(Insertor* insertor) {
     handSide = sideOf(item->GetPrimaryGrabber());
     isInserting = true;
     startVibration();
-    ask(LuaOnStartInsert);
+    callIfSet(LuaOnStartInsert);
 }
 
 void Insertable::onFrame() {
     if (isLockedToSocket && attachPoint) object().setLocalPose(Vector3(0), noRotation);
     if (!targetInsertor || !attachPoint || (isAttached ? !isRemoving : !isInserting)) return;
     Ref<Insertable> self(this);
-    ask(isAttached ? LuaOnRemovalProgress : LuaOnInsertProgress);
+    callIfSet(isAttached ? LuaOnRemovalProgress : LuaOnInsertProgress);
     if (!self || !attachPoint) return;
     float gap = distance(object().position(), attachPoint->position());
     if (isAttached && isRemoving && gap >= DetachThreshold) DetachTarget();
@@ -66,7 +66,7 @@ void Insertable::AttachTarget() {
     DisableCollision();
     listenToSocket(true);
     if (targetInsertor) targetInsertor->OnInsertableAttached(this);
-    ask(LuaOnAttachTarget);
+    callIfSet(LuaOnAttachTarget);
 }
 
 // --- out
@@ -81,7 +81,7 @@ void Insertable::StartRemoval(Grabber* grabber) {
         body->setUsesGravity(false);
     }
     startVibration();
-    ask(LuaOnStartRemoval, grabber);
+    callIfSet(LuaOnStartRemoval, grabber);
 }
 
 void Insertable::DetachTarget() {
@@ -94,7 +94,7 @@ void Insertable::DetachTarget() {
         body->setUsesGravity(usedGravity);
     }
     if (targetInsertor) targetInsertor->OnInsertableDetached(this);
-    ask(LuaOnDetachTarget);
+    callIfSet(LuaOnDetachTarget);
 }
 
 void Insertable::EndProgress() {

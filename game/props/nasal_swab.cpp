@@ -1,6 +1,6 @@
 #include "game/props/nasal_swab.h"
 
-#include "game/base/ask.h"
+#include "game/base/call_if_set.h"
 #include "game/grab/grabber.h"
 #include "game/patient/whole_patient.h"
 
@@ -28,7 +28,7 @@ void NasalSwabController::onDestroy() {
 void NasalSwabController::onFrame() {
     if (isInserted && thisGrabbable && (nose.slipsOut(*thisGrabbable) || isTornOut())) OnFixJointBreak();
     if (!leaving) return;
-    if (leaving.isApart()) leaving.end();
+    if (leaving.areApart()) leaving.end();
     else leaving.renew();
 }
 
@@ -62,13 +62,13 @@ void NasalSwabController::attach(Grabber* given) {
     SceneObject* bone = patient.child("RagdollRoot/Bip001 Pelvis/Bip001 Spine1/Bip001 Head");
     if (auto* head = bone ? bone->get<Grabbable>() : nullptr) {
         leaving.end();
-        passing = Passing(object(), patient);
+        passing = PassThrough(object(), patient);
         thisGrabbable->AttachToGrabbable(head, Hestan::ControllerHand::None, 1, false, nullptr, PunctureType::Npc);
         wasAttach = true;
     }
     thisGrabbable->DropItem(hand);
     if (self && thisGrabbable && hand) hand->GrabGrabbable(thisGrabbable, false, nullptr);
-    if (self) ask(luaOnSwabAttach, luaObject, hand);
+    if (self) callIfSet(luaOnSwabAttach, luaObject, hand);
 }
 
 void NasalSwabController::pin(Grabber* hand) {

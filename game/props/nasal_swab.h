@@ -45,5 +45,5 @@ private:
     float tipDistance = 0;
     engine::Ref<FixJoint> fixJoint;
     StuckIn nose;
-    Passing passing, leaving; // the swab passes through the patient until it is clear of the nostril
+    PassThrough passing, leaving; // the swab passes through the patient until it is clear of the nostril
 };

@@ -27,7 +27,7 @@ bool OnBody::putOn(Grabbable& tool, SceneObject& place, const std::string& boneN
     tool.object().setParent(&place);
     tool.AttachToGrabbable(found, Hestan::ControllerHand::None, 0, true, &place, PunctureType::Npc);
     tool.UpdateOriginalParent(&place);
-    passing = Passing(tool.object(), patient);
+    passing = PassThrough(tool.object(), patient);
     tool.EnableTeleportGrab = true;
     return true;
 }

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "game/grab/grabbable.h"
-#include "game/grab/passing.h"
+#include "game/grab/pass_through.h"
 #include "game/grab/snap_zone.h"
 #include "game/patient/patient_ragdoll.h"
 
@@ -12,7 +12,7 @@ struct OnBody {
     using SceneObject = engine::SceneObject;
 
     engine::Ref<SceneObject> npc, bone; // the patient's top object, and the bone that holds the tool
-    Passing passing, leaving;
+    PassThrough passing, leaving;
 
     // Find the patient's ragdoll, at any depth, and one of its bones. Null if there is none.
     static SceneObject* ragdollOf(SceneObject& npc);
@@ -24,7 +24,7 @@ struct OnBody {
     void end();
     void update() { // call each frame
         if (!leaving) return;
-        if (leaving.isApart()) leaving.end();
+        if (leaving.areApart()) leaving.end();
         else leaving.renew(); // detaching the tool has re-enabled its collision with the bone
     }
     explicit operator bool() const { return bool(npc); }

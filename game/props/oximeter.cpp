@@ -1,7 +1,7 @@
 #include "game/props/oximeter.h"
 
 #include "engine/content/content.h"
-#include "game/base/ask.h"
+#include "game/base/call_if_set.h"
 #include "game/controls/input_bridge.h"
 #include "game/grab/grabber.h"
 #include "game/sound/audio_manager.h"
@@ -46,7 +46,7 @@ void OximeterController::OnPutOn(SnapZone* snapZone) {
     if (isOnFinger && object().parent() == &zone->object()) return; // the event came twice
     zone->ReleaseAll();
     if (!self) return;
-    bool refused = ask(LuaCheckIsAttachable, LuaObject) == Value(false);
+    bool refused = callIfSet(LuaCheckIsAttachable, LuaObject) == Value(false);
     if (!self || !zone) return;
 
     SceneObject& finger = zone->object();
@@ -95,7 +95,7 @@ void OximeterController::OnPullOff() {
     if (item) body.comeOff(*item);
     play("event:/gameplay/pull");
     ShutDown(currentState == OximeterState::Preparing || currentState == OximeterState::Prepared);
-    ask(LuaOnPutOn, LuaObject);
+    callIfSet(LuaOnPutOn, LuaObject);
 }
 
 // --- on and off
@@ -194,7 +194,7 @@ void OximeterController::onFrame() {
 
 void OximeterController::readValue() {
     Ref<OximeterController> self(this);
-    Value answer = ask(LuaGetOximeterData, LuaObject, toValue(lastReading));
+    Value answer = callIfSet(LuaGetOximeterData, LuaObject, toValue(lastReading));
     if (!self) return;
     Keep<Table> reading = answer.table();
     if (!reading) return logError("获取血氧数据失败");

@@ -1,6 +1,6 @@
 #include "game/props/oxygen_cylinder.h"
 
-#include "game/base/ask.h"
+#include "game/base/call_if_set.h"
 #include "game/patient/whole_patient.h"
 #include "game/scripts/game_utility.h"
 #include "game/sound/audio_manager.h"
@@ -63,13 +63,13 @@ bool OxygenCylinderController::isMouthTaken(SceneObject& npc) const {
 void OxygenCylinderController::StartUsing() {
     currentState = OxygenCylinderState::Using;
     AudioManager::Instance().Play(breath, &object(), AudioManager::PlayMode::Single);
-    ask(LuaStartUsing);
+    callIfSet(LuaStartUsing);
 }
 
 void OxygenCylinderController::StopUsing() {
     currentState = OxygenCylinderState::Idle;
     silence();
-    ask(LuaStopUsing);
+    callIfSet(LuaStopUsing);
 }
 
 void OxygenCylinderController::silence() { AudioManager::Instance().Stop(breath); }

@@ -4,7 +4,7 @@
 #include "engine/graphics/particles.h"
 #include "engine/ui/label.h"
 #include "game/grab/grabbable.h"
-#include "game/grab/passing.h"
+#include "game/grab/pass_through.h"
 
 // Paints on a surface between two points, such as the ends of a pen's tip, and reports what the line between them hits.
 class TipPainter : public engine::Component {
@@ -53,7 +53,7 @@ private:
     finishSignEvent onSigned;
     bool alreadySigned = false, isSoundPlaying = false;
     std::string _soundEvent = "event:/gameplay/signpen_write";
-    Passing penAndHand;
+    PassThrough penAndHand;
 };
 
 // A sheet of paper that shows an amount of coins. When it disappears, its smoke effect plays backwards.

@@ -1,14 +1,14 @@
 #include "game/props/potion_bottle.h"
 
 #include "engine/reflect/join.h"
-#include "game/base/ask.h"
+#include "game/base/call_if_set.h"
 #include "game/props/syringe.h"
 
 using namespace engine;
 
 void PotionBottle::onCreate() { body = object().get<Body>(); }
-void PotionBottle::OnAttachSyringe(SyringeControll* syringe) { ask(luaFuncOnAttachedAmmo, luaObject, syringe); }
-void PotionBottle::OnDetachSyringe(SyringeControll* syringe) { ask(luaFuncOnDetachedAmmo, luaObject, syringe); }
+void PotionBottle::OnAttachSyringe(SyringeControll* syringe) { callIfSet(luaFuncOnAttachedAmmo, luaObject, syringe); }
+void PotionBottle::OnDetachSyringe(SyringeControll* syringe) { callIfSet(luaFuncOnDetachedAmmo, luaObject, syringe); }
 void PotionBottle::switchGrabbable(bool on) {
     if (GrabbaleTarget) GrabbaleTarget->setEnabled(on);
 }

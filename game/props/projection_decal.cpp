@@ -1,7 +1,7 @@
 #include "game/props/projection_decal.h"
 
 #include "engine/core/log.h"
-#include "game/base/ask.h"
+#include "game/base/call_if_set.h"
 #include "game/grab/grabbable.h"
 #include "game/grab/rigid_grab.h"
 
@@ -20,7 +20,7 @@ struct Remover {
 
     void remove(DecalProjector& projector) const {
         if (!byScripts) projector.object().destroy();
-        else if (function) ask(function, table, &projector.object());
+        else if (function) callIfSet(function, table, &projector.object());
         else
             logError("Trying to destroy projector {0} in <{1}> but LuaDestroyProjector() is not set!",
                      projector.object().name(), who);
@@ -222,7 +222,7 @@ void ProjectionDecalBase::placeOn(const Hit& hit) {
     if (service) service->AddProjectorWithCountLimit(this, projector);
     else limitOwn(*projector);
     GlobalProjectorSharedCountLimitService::CheckGlobalCountLimit(self, projector);
-    if (self && projector) ask(LuaOnProjectionCallBack, LuaObject, &projector->object());
+    if (self && projector) callIfSet(LuaOnProjectionCallBack, LuaObject, &projector->object());
     logInfo("Generated projector at {0} with diameter {1}", hit.point, depth);
 }
 

@@ -94,7 +94,7 @@ void PunctureController::onFrame() {
     if (isPunctured && punctureType == PunctureType::Item) followItem();
     if (isPunctured && punctureType == PunctureType::Npc) followHand();
     if (!leaving) return;
-    if (leaving.isApart()) leaving.end();
+    if (leaving.areApart()) leaving.end();
     else leaving.renew(); // detaching the tool has re-enabled its collision with the bone
 }
 
@@ -183,7 +183,7 @@ void PunctureController::InitializePuncture(SceneObject* other, bool bTinyItem, 
         puncturedProp->onKillSelfBeauseExtrusion.add(*this, &PunctureController::OnKillSelfBeauseExtrusion);
     }
     leaving.end();
-    passing = Passing(object(), *other);
+    passing = PassThrough(object(), *other);
     bool isJoined = CreatePunctureJoint();
     if (!self) return;
     if (!isJoined) {
@@ -268,7 +268,7 @@ bool PunctureController::enter() {
         if (puncturedProp) puncturedProp->RunEnterExitExtrusionHandle(&object(), true);
         return self && isPunctured;
     }
-    passing = Passing(object(), patientRoot(into->object()));
+    passing = PassThrough(object(), patientRoot(into->object()));
     reportPrick(into->object(), true);
     return self && isPunctured;
 }

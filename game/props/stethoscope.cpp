@@ -28,7 +28,7 @@ void StethoscopeHeadController::AfterGrab() {
     Ref<Grabber> holder = grabbable ? grabbable->GetPrimaryGrabber() : nullptr;
     if (!isEnabled() || !holder || !stethoscopeController) return;
     GrabHand = stethoscopeController->GetHandPhysics(holder->HandSide == Hestan::ControllerHand::Right);
-    if (GrabHand) handAndRope = Passing(stethoscopeController->GetRope(), GrabHand->object());
+    if (GrabHand) handAndRope = PassThrough(stethoscopeController->GetRope(), GrabHand->object());
 }
 
 void StethoscopeHeadController::AfterDrop() {
@@ -262,7 +262,7 @@ void StethoscopeController::letPlayerPass() {
     bool isHeld = !startAndHand.empty() || !endAndHand.empty();
     if ((BeingUsed || isHeld) == bool(ropeAndPlayer)) return;
     if (ropeAndPlayer) ropeAndPlayer.end();
-    else ropeAndPlayer = Passing(player, rope);
+    else ropeAndPlayer = PassThrough(player, rope);
 }
 
 void StethoscopeController::AfterGrab(Grabbable* grabbable) {

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "engine/physics/joint.h"
-#include "game/grab/passing.h"
+#include "game/grab/pass_through.h"
 #include "game/hands/hand_physics.h"
 #include "game/patient/extensions_behaviour_tree.h"
 #include "game/props/body_sound.h"
@@ -38,7 +38,7 @@ public:
 
 private:
     BodySound sound;
-    Passing handAndRope;
+    PassThrough handAndRope;
 };
 
 // A stethoscope with two ends and a tube between them. A hand that holds one end pulls the other one along.
@@ -87,8 +87,8 @@ private:
     engine::Vector3 previousHand{0};        // position of the holding hand in the previous frame
     engine::Vector3 checkedHand{0};         // position of the holding hand at the latest search for walls
     float checkTimeLeft = 0;                // seconds left in which the tube is checked for walls that it goes through
-    Passing ropeAndPlayer;
-    std::vector<Passing> startAndHand, endAndHand; // each holding hand passes through its part of the tube
+    PassThrough ropeAndPlayer;
+    std::vector<PassThrough> startAndHand, endAndHand; // each holding hand passes through its part of the tube
     engine::RoutineHandle resetting;
 };
 

@@ -1,6 +1,6 @@
 #include "game/props/syringe.h"
 
-#include "game/base/ask.h"
+#include "game/base/call_if_set.h"
 #include "game/base/layers.h"
 #include "game/grab/grabber.h"
 #include "game/scripts/game_utility.h"
@@ -41,7 +41,7 @@ void SyringeControll::DetachBottle(Grabbable*) {
 
 // --- an injection
 
-void SyringeControll::playAudio(Sound sound) { ask(luaFunctionPlayerAudio, luaObject, int(sound)); }
+void SyringeControll::playAudio(Sound sound) { callIfSet(luaFunctionPlayerAudio, luaObject, int(sound)); }
 
 void SyringeControll::Shoot() {
     if (!BulletInChamber && MustChamberRounds) {
@@ -65,14 +65,14 @@ void SyringeControll::Shoot() {
 void SyringeControll::inject() {
     if (bEmptyAmmo) {
         if (isActive()) start(ShowEmptyTip());
-        return void(ask(luaOnShootNoPlug, luaObject));
+        return void(callIfSet(luaOnShootNoPlug, luaObject));
     }
     Hit hit;
     if (MuzzlePointTransform)
         hit = physics().ray(MuzzlePointTransform->position(), MuzzlePointTransform->forward(), MaxRange, ValidLayers,
                             Triggers::Ignore);
-    if (hit) ask(luaFunctionOnRaycastHit, luaObject, toValue(hit));
-    else ask(luaOnShootNoPlug, luaObject);
+    if (hit) callIfSet(luaFunctionOnRaycastHit, luaObject, toValue(hit));
+    else callIfSet(luaOnShootNoPlug, luaObject);
 }
 
 void SyringeControll::OnFire() {

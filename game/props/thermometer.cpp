@@ -1,7 +1,7 @@
 #include "game/props/thermometer.h"
 
 #include "engine/graphics/camera.h"
-#include "game/base/ask.h"
+#include "game/base/call_if_set.h"
 #include "game/grab/grabber.h"
 #include "game/patient/extensions_behaviour_tree.h"
 #include "game/sound/audio_manager.h"
@@ -85,7 +85,7 @@ void ThermometerController::measure() {
         SetHitId(0);
     }
     Ref<ThermometerController> self(this);
-    ask(luaFunctionGetTemperatureState, LuaObject, double(trueTemperature));
+    callIfSet(luaFunctionGetTemperatureState, LuaObject, double(trueTemperature));
     if (!self || !isActive) return; // the scripts may have switched it off
     updateDisplay();
     UpdateTextColor();

@@ -1,6 +1,6 @@
 #include "game/props/tweezer_pullable.h"
 
-#include "game/base/ask.h"
+#include "game/base/call_if_set.h"
 #include "game/patient/whole_patient.h"
 #include "game/player/player_controller.h"
 #include "game/props/tweezers.h"
@@ -72,7 +72,7 @@ void TweezerPullableController::onFrame() {
     if (!_isPulling) return;
     if (!_tweezersController) return void(_isPulling = false);
     Ref<TweezerPullableController> self(this);
-    ask(LuaOnPulling, LuaObject);
+    callIfSet(LuaOnPulling, LuaObject);
     constexpr float slack = 0.025f; // metres that the hand can move before the object comes out
     if (self && _isPulling && distance(handPosition(), startOfPull) > slack) comeOut();
 }
@@ -119,7 +119,7 @@ void TweezerPullableController::OnPullOut(bool isHit) {
     RestoreCollisions();
     _isPulledOut = true;
     Ref<TweezerPullableController> self(this);
-    ask(LuaPullOutCallback, LuaObject, isHit);
+    callIfSet(LuaPullOutCallback, LuaObject, isHit);
     if (self) OnPullOutCallback();
 }
 

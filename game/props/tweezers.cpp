@@ -124,7 +124,7 @@ void TweezersController::OnClampEvent(Grabbable* item) {
     Hestan::HandPhysics* hand = side == ControllerHand::Right  ? rightHand
                                 : side == ControllerHand::Left ? leftHand
                                                                : nullptr;
-    handAndItem = hand ? Passing(hand->object(), item->object()) : Passing();
+    handAndItem = hand ? PassThrough(hand->object(), item->object()) : PassThrough();
     if (shapeChangeProxy) shapeChangeProxy->SetClosestClampable(&item->object());
     setExactClampValue(inClampingValue);
     auto* prop = item->object().get<PropItem>();

@@ -2,7 +2,7 @@
 
 #include "engine/animation/tween.h"
 #include "game/grab/grab_condition.h"
-#include "game/grab/passing.h"
+#include "game/grab/pass_through.h"
 #include "game/grab/snap_zone.h"
 #include "game/hands/hand_controller.h"
 #include "game/hands/hand_physics.h"
@@ -116,7 +116,7 @@ private:
     ActionType _actionType = ActionType::None;
     engine::Ref<Hestan::HandPhysics> leftHand, rightHand;
     engine::Ref<Hestan::HandController> handController;
-    Passing handAndItem;
+    PassThrough handAndItem;
     // The object to lift out, and what holds it in place.
     engine::Ref<Hestan::Grabbable> liftedItem;
     engine::Ref<PunctureController> liftedPuncture;

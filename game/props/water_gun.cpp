@@ -2,7 +2,7 @@
 
 #include "engine/core/log.h"
 #include "engine/physics/physics.h"
-#include "game/base/ask.h"
+#include "game/base/call_if_set.h"
 #include "game/controls/input_bridge.h"
 #include "game/grab/grabber.h"
 #include "game/props/marks.h"
@@ -87,8 +87,9 @@ void WaterGunV2::updateJet() {
     if (!waterPointTransform) return;
     Ref<WaterGunV2> self(this); // scripts may destroy this
     Found found = wetTargets();
-    if (found.body && self && propItem) ask(propItem->luaOnWaterGunHitNpc, propItem->luaObject);
-    if (found.ground && self && propItem) ask(propItem->luaOnWaterGunHitGround, propItem->luaObject, found.groundPoint);
+    if (found.body && self && propItem) callIfSet(propItem->luaOnWaterGunHitNpc, propItem->luaObject);
+    if (found.ground && self && propItem)
+        callIfSet(propItem->luaOnWaterGunHitGround, propItem->luaObject, found.groundPoint);
     if (!self || !isFiring) return;
     if (Hestan::Grabber* by = primaryHand(); by && by->HandSide != ControllerHand::None && input)
         input->VibrateController(vibrationIntensity, vibrationIntensity, 0.1f, by->HandSide);
@@ -126,7 +127,7 @@ WaterGunV2::Found WaterGunV2::wetTargets() {
         if (isGround) found.ground = true, found.groundPoint = hit.point;
         else if (prop || !isWall) found.body = true;
         if (prop && std::find(detectionTypes.begin(), detectionTypes.end(), prop->propType) != detectionTypes.end())
-            ask(prop->luaOnWaterGunHit, prop->luaObject);
+            callIfSet(prop->luaOnWaterGunHit, prop->luaObject);
         if (isWall) break;
     }
     return found;

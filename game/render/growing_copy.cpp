@@ -168,7 +168,7 @@ struct GrowthQueue {
     }
 
     bool begin(const std::pair<Ref<const Mesh>, Vector3>& one) {
-        if (!one.first || !one.first->fault().empty()) return false;
+        if (!one.first || !one.first->validationError().empty()) return false;
         auto growth = growthOf(*one.first, one.second).growth;
         if (!growth || growth->isBegun) return false;
         runInPool([growth] { growth->work(); });
@@ -183,7 +183,7 @@ void prepareGrowingCopy(const Mesh& source, const Vector3& scale) {
 }
 
 Keep<Mesh> growingCopy(const Mesh& source, const Vector3& scale) {
-    if (!source.fault().empty()) return source.copy(); // the renderer logs the fault
+    if (!source.validationError().empty()) return source.copy(); // the renderer logs the fault
     Grown& one = growthOf(source, scale);
     if (one.copy) return one.copy.get();
     Keep<Mesh> copy = source.copy();

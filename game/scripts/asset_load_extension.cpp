@@ -2,11 +2,11 @@
 
 #include "engine/animation/clip.h"
 #include "engine/animation/controller.h"
-#include "engine/content/prepare.h"
+#include "engine/content/preload.h"
 #include "engine/graph/blackboard.h"
 #include "engine/graph/graph.h"
 #include "engine/graphics/material.h"
-#include "engine/scene/ahead.h"
+#include "engine/scene/prebuild.h"
 #include "engine/scene/scripted_routine.h"
 #include "engine/ui/font.h"
 #include "engine/ui/image.h"
@@ -93,7 +93,7 @@ static bool callApp(const char* what, const std::string& address) {
 
 void AssetLoadExtension::prepare(const std::string& address) {
     guarded("preparing " + address, [&] {
-        if (!callApp("prepare", address)) prepareContent({address}); // the app also knows what else the scene needs
+        if (!callApp("prepare", address)) preloadContent({address}); // the app also knows what else the scene needs
     });
 }
 

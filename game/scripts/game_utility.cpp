@@ -1,6 +1,6 @@
 #include "game/scripts/game_utility.h"
 
-#include "engine/scene/standstill.h"
+#include "engine/scene/time_stop.h"
 #include "game/base/logger.h"
 #include "game/render/switch_material_invisible.h"
 
@@ -301,12 +301,12 @@ void GameUtility::PausePhysics(bool pause) {
 
 void GameUtility::PauseGame() {
     HOTFIX_STATIC(GameUtility, void, PauseGame);
-    World::current().part<TimeHolds>().pause();
+    World::current().part<TimeStops>().pause();
 }
 
 void GameUtility::ResumeGame() {
     HOTFIX_STATIC(GameUtility, void, ResumeGame);
-    World::current().part<TimeHolds>().resume();
+    World::current().part<TimeStops>().resume();
 }
 
 // --- materials

@@ -1,6 +1,6 @@
 #include "game/sculpt/collision_deformation.h"
 
-#include "engine/graphics/skin_place.h"
+#include "engine/graphics/skin_point.h"
 
 using namespace engine;
 

@@ -1,6 +1,6 @@
 #include "game/sculpt/plastrel_model.h"
 
-#include "engine/physics/new_form.h"
+#include "engine/physics/async_shapes.h"
 #include "game/sculpt/bake_heightmap.h"
 #include "game/sculpt/plastrel_thread.h"
 #include "game/sculpt/texture_data.h"

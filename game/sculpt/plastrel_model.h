@@ -1,7 +1,7 @@
 #pragma once
 
 #include "engine/graphics/renderer.h"
-#include "engine/graphics/skin_place.h"
+#include "engine/graphics/skin_point.h"
 #include "engine/physics/collider.h"
 #include "engine/reflect/own_list.h"
 #include "game/sculpt/coarser_levels.h"

@@ -1,6 +1,6 @@
 #include "game/sculpt/ragdoll_sculpting_raycaster.h"
 
-#include "engine/graphics/skin_place.h"
+#include "engine/graphics/skin_point.h"
 #include "game/controls/input_bridge.h"
 #include "game/grab/grabber.h"
 #include "game/sculpt/model_binding_helper.h"

@@ -4,7 +4,7 @@
 #include "engine/platform/platform.h"
 #include "engine/reflect/json.h"
 #include "engine/ui/label.h"
-#include "engine/ui/letters_ahead.h"
+#include "engine/ui/prerender_letters.h"
 #include "game/base/logger.h"
 
 using namespace engine;

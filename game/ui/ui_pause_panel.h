@@ -1,6 +1,6 @@
 #pragma once
 
-#include "engine/scene/standstill.h"
+#include "engine/scene/time_stop.h"
 
 // The pause menu. Scripts set the actions of its buttons.
 class UIPausePanel : public engine::Component {
@@ -26,9 +26,9 @@ private:
 class UIQuitPanel : public engine::Component {
 public:
     void OnQuitClick();
-    void onEnable() override { standstill.emplace(world()); }
-    void onDisable() override { standstill.reset(); }
+    void onEnable() override { timeStop.emplace(world()); }
+    void onDisable() override { timeStop.reset(); }
 
 private:
-    std::optional<engine::TimeStop> standstill;
+    std::optional<engine::TimeStop> timeStop;
 };

@@ -20,7 +20,7 @@ bool VoiceChatUtilities::IsMicPermissionGranted() {
 void VoiceChatUtilities::RequestAndroidMicPermission() {
     if (IsMicPermissionGranted()) return;
     logInfo("Requesting microphone permission");
-    android()->askFor(microphone);
+    android()->request(microphone);
 }
 
 bool VoiceChatUtilities::IsAndroid12AndUp() {

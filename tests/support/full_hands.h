@@ -33,8 +33,8 @@ struct FullHands {
         Hestan::InputBridge::OnInputsUpdated->add([this] {
             Hestan::InputBridge& in = Hestan::InputBridge::Instance();
             in.LeftGrip = sides[0].grip, in.RightGrip = sides[1].grip;
-            in.LeftThumbstickAxis = walks;
-            in.RightThumbstickAxis = turns;
+            in.LeftThumbstickAxis = leftStick;
+            in.RightThumbstickAxis = rightStick;
         });
         findHands();
     }
@@ -80,6 +80,6 @@ struct FullHands {
     GameWorld world;
     float frame;
     engine::Ref<engine::SceneObject> player;
-    engine::Vector2 walks{0}, turns{0};
+    engine::Vector2 leftStick{0}, rightStick{0};
     Side sides[2] = {{false, {{-0.25f, 1.2f, 0.4f}}}, {true, {{0.25f, 1.2f, 0.4f}}}};
 };

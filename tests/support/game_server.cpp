@@ -110,7 +110,7 @@ Bytes GameServer::answersTo(Bytes& received) {
         received.erase(received.begin(), received.begin() + ptrdiff_t(4 + length));
         EXPECT_TRUE(message) << "the server cannot read a message";
         if (!message) continue;
-        ++heard;
+        ++receivedCount;
         Bytes answer = writeAsServer(*message, message->protoId % 2);
         answers.insert(answers.end(), answer.begin(), answer.end());
     }
@@ -196,17 +196,17 @@ void GameServer::serveKcp(std::stop_token stop) {
 
 // --- the relay
 
-Relay::Relay(int serverPort, Weather weather)
-    : weather(weather), back(0, serverPort), thread([this](std::stop_token stop) { run(stop); }) {}
+Relay::Relay(int serverPort, Conditions conditions)
+    : conditions(conditions), back(0, serverPort), thread([this](std::stop_token stop) { run(stop); }) {}
 
 void Relay::run(std::stop_token stop) {
     Random random(7);
     std::multimap<Steady::time_point, std::pair<TestPort*, Bytes>> inTransit;
     auto take = [&](TestPort& from, TestPort& to) {
         while (auto datagram = from.receive(0)) {
-            if (isCut || random.fraction() < weather.loss) continue;
-            for (int copies = random.fraction() < weather.repeat ? 2 : 1; copies > 0; --copies) {
-                int wait = weather.delay + (weather.jitter ? random.range(0, weather.jitter) : 0);
+            if (isCut || random.fraction() < conditions.loss) continue;
+            for (int copies = random.fraction() < conditions.repeat ? 2 : 1; copies > 0; --copies) {
+                int wait = conditions.delay + (conditions.jitter ? random.range(0, conditions.jitter) : 0);
                 inTransit.emplace(Steady::now() + std::chrono::milliseconds(wait), std::pair(&to, *datagram));
             }
         }

@@ -46,9 +46,9 @@ public:
     ~GameServer();
 
     Ports ports;
-    std::atomic<int> heard{0};     // number of messages received over all protocols
-    std::atomic<int> delay{0};     // ms before each answer over TCP
-    std::atomic<int> pieceSize{0}; // bytes of a TCP answer that are sent at once; 0: all
+    std::atomic<int> receivedCount{0}; // number of messages received over all protocols
+    std::atomic<int> delay{0};         // ms before each answer over TCP
+    std::atomic<int> pieceSize{0};     // bytes of a TCP answer that are sent at once; 0: all
     std::atomic<bool> closesAfterAnswer{false};
 
 private:
@@ -65,17 +65,17 @@ private:
 // Relays datagrams between a client and a server, and delays, loses and repeats some of them like a real network.
 class Relay {
 public:
-    struct Weather {
+    struct Conditions {
         int delay = 0, jitter = 0;  // ms each way; jitter changes the order of datagrams
         float loss = 0, repeat = 0; // fraction of all datagrams, 0 to 1
     };
-    Relay(int serverPort, Weather weather);
+    Relay(int serverPort, Conditions conditions);
     int port() const { return front.port; }
     std::atomic<bool> isCut{false}; // drops all datagrams
 
 private:
     void run(std::stop_token stop);
-    Weather weather;
+    Conditions conditions;
     TestPort front, back;
     std::jthread thread;
 };

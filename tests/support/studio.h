@@ -44,15 +44,15 @@ struct Studio : testing::Test {
         material->setFloat("_Surface", color.a < 1);
         return material;
     }
-    void look() {
+    void render() {
         world.frames(1);
         picture = display.picture();
     }
-    Color seen(const Vector3& point) { // colour of the picture at this position in the world
+    Color colorAt(const Vector3& point) { // colour of the picture at this position in the world
         Vector3 at = camera.worldToScreenPoint(point);
         return picture->pixel(int(at.x), int(at.y));
     }
-    static float bright(const Color& c) { return (c.r + c.g + c.b) / 3; }
+    static float brightness(const Color& c) { return (c.r + c.g + c.b) / 3; }
     static bool isRed(const Color& c) { return c.r > 0.6f && c.g < 0.3f && c.b < 0.3f; }
     static bool isGreen(const Color& c) { return c.g > 0.6f && c.r < 0.3f && c.b < 0.3f; }
     static bool isPlaceholder(const Color& c) { return c.r > 0.4f && c.b > 0.4f && c.g < c.r / 2; }

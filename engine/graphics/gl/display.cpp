@@ -1,7 +1,7 @@
 #include "engine/graphics/gl/display.h"
 
 #include "engine/graphics/gl/desktop.h"
-#include "engine/graphics/gl/scenery.h"
+#include "engine/graphics/gl/scene_renderer.h"
 
 #include <EGL/egl.h>
 #include <SDL.h>
@@ -108,7 +108,7 @@ void Display::resize(int width, int height) {
     }
 }
 
-void Display::wear(int width, int height) {
+void Display::setHeadsetSize(int width, int height) {
     bool isWorn = width > 0;
     if (isWorn == bool(inside->deskOptions)) return;
     Options& options = inside->options;
@@ -130,11 +130,11 @@ void Display::draw() {
     if (gl::Painter::get().screen != inside->screen.get())
         gl::Painter::get().begin(inside->screen); // another display has used the painter
     gl::Painter::get().objects.restart();
-    gl::Scenery& scenery = inside->world.part<gl::Scenery>();
+    gl::SceneRenderer& scene = inside->world.part<gl::SceneRenderer>();
     inside->timer.begin();
-    scenery.drawFrame(inside->options.twoEyes);
+    scene.drawFrame(inside->options.twoEyes);
     inside->timer.end();
-    inside->counts = scenery.counts;
+    inside->counts = scene.counts;
     auto stamp = std::chrono::steady_clock::now();
     inside->timing.cpuTime = std::chrono::duration<double, std::milli>(stamp - start).count();
     inside->timing.presentCalled = inside->timing.frameComplete = uint64_t(stamp.time_since_epoch().count());

@@ -24,7 +24,7 @@ public:
 
     void resize(int width, int height);
     // Draws for a headset with two eyes of this size, while a window shows the left eye's view. 0 ends that.
-    void wear(int width, int height);
+    void setHeadsetSize(int width, int height);
     RenderTexture& screen() const; // the texture into which the world is drawn
     void draw();                   // called at `Stage::Draw`
     void present();                // shows the picture in the window; called at `Stage::End`

@@ -1,7 +1,7 @@
 #include "engine/graphics/gl/painter.h"
 
 #include "engine/core/log.h"
-#include "engine/graphics/gl/scenery.h"
+#include "engine/graphics/gl/scene_renderer.h"
 
 #include <algorithm>
 
@@ -432,6 +432,6 @@ void Painter::makeMipMaps(RenderTexture& target) {
     program = nullptr;
 }
 
-void Painter::drawCamera(Camera& camera) { camera.world().part<Scenery>().drawAlone(camera); }
+void Painter::drawCamera(Camera& camera) { camera.world().part<SceneRenderer>().drawAlone(camera); }
 
 }

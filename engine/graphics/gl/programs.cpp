@@ -286,7 +286,7 @@ ShaderSide& sideOf(const Shader& shader) {
         side = static_cast<ShaderSide*>(shader.gpu.get());
         side->context = context();
         side->passes.resize(shader.passes.size());
-        side->isFaulty = !shader.fault.empty() || shader.passes.empty();
+        side->isFaulty = !shader.error.empty() || shader.passes.empty();
         side->cameraPass = side->isFaulty ? 0 : shader.pass("Forward"); // 0: the placeholder's pass
         for (const Shader::Slot& slot : shader.properties) {
             auto usual = shader.defaults.find(slot.property);

@@ -223,9 +223,9 @@ const MeshSide* readyMesh(const Mesh& mesh) {
     uint32_t version = mesh.version();
     if (!fresh && side.checked == version) return side.isFaulty ? nullptr : &side;
     side.checked = version;
-    std::string fault = mesh.fault();
-    if (!fault.empty() && !side.isFaulty) logError("The mesh {0} is damaged: {1}", mesh.name, fault);
-    side.isFaulty = !fault.empty();
+    std::string error = mesh.validationError();
+    if (!error.empty() && !side.isFaulty) logError("The mesh {0} is damaged: {1}", mesh.name, error);
+    side.isFaulty = !error.empty();
     if (side.isFaulty) return nullptr;
     if (fresh) {
         std::fill(std::begin(side.versions), std::end(side.versions), 0);

@@ -57,8 +57,8 @@ TEST(Audio, SoundsComeFromTheirSideAndFadeWithDistance) {
     EXPECT_EQ(right[3] + left[3], 0); // out of reach
     EXPECT_GT(left[4], 0.1f);         // the same position, but without spatial blend
     EXPECT_NEAR(left[4], right[4], 1e-4f);
-    ASSERT_EQ(audio.heard.size(), 5u);
-    EXPECT_EQ(audio.heard[2].position, Vector3(10, 0, 6));
+    ASSERT_EQ(audio.startedSounds.size(), 5u);
+    EXPECT_EQ(audio.startedSounds[2].position, Vector3(10, 0, 6));
 }
 
 TEST(Audio, ChannelsPauseSeekLoopAndEndOnTime) {

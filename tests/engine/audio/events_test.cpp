@@ -146,10 +146,10 @@ TEST(SoundEvents, EmittersPlayAtTheirObjectWithAnotherClipEachTime) {
         world.run(0.2);
         EXPECT_FALSE(emitter.isPlaying());
     }
-    ASSERT_EQ(world.audio.heard.size(), 4u);
+    ASSERT_EQ(world.audio.startedSounds.size(), 4u);
     for (size_t i = 1; i < 4; ++i) {
-        EXPECT_NE(world.audio.heard[i].clip, world.audio.heard[i - 1].clip);
-        EXPECT_EQ(world.audio.heard[i].position.x, 1 + float(i));
+        EXPECT_NE(world.audio.startedSounds[i].clip, world.audio.startedSounds[i - 1].clip);
+        EXPECT_EQ(world.audio.startedSounds[i].position.x, 1 + float(i));
     }
     emitter.play();
     world.frames(1);

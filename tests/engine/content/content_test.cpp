@@ -1,4 +1,4 @@
-#include "engine/content/prepare.h"
+#include "engine/content/preload.h"
 #include "engine/core/settings.h"
 #include "engine/graphics/texture.h"
 #include "engine/reflect/describe.h"
@@ -183,19 +183,19 @@ TEST_F(ContentTest, AssetsNamedInAScriptArePrefetched) {
     deployment().load(root / "deployment.json");
     content().addFolder(root);
     auto prepare = [&] {
-        prepareContent({"rooms.tower"});
-        while (isPreparingContent()) mainThread().drainWithin(std::chrono::milliseconds(1));
+        preloadContent({"rooms.tower"});
+        while (isPreloadingContent()) mainThread().drainWithin(std::chrono::milliseconds(1));
     };
     prepare();
     for (auto name : {"props/tray.json", "props/pen.json"})
-        EXPECT_TRUE(takePrepared(name, classOf<Template>())) << name;
-    EXPECT_FALSE(takePrepared("pictures/other.png", classOf<Texture>()));
+        EXPECT_TRUE(takePreloaded(name, classOf<Template>())) << name;
+    EXPECT_FALSE(takePreloaded("pictures/other.png", classOf<Texture>()));
 
     prepare();
     auto ready = content().load<Texture>("pictures/dot");
-    EXPECT_FALSE(takePrepared("pictures/dot.png", classOf<Texture>()))
+    EXPECT_FALSE(takePreloaded("pictures/dot.png", classOf<Texture>()))
         << "the load must have taken the prefetched texture";
-    forgetPrepared();
+    clearPreloaded();
     EXPECT_EQ(content().load<Texture>("pictures/dot"), ready);
     EXPECT_EQ(ready->name, "pictures/dot");
     EXPECT_EQ(ready->height(), 3);

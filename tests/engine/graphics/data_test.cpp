@@ -23,16 +23,16 @@ bool near(const Vector3& a, const Vector3& b) { return distance(a, b) < 1e-4f; }
 }
 
 TEST_F(TwoTriangles, ListsCanBeSetInAnyOrderAndFaultsAreReported) {
-    EXPECT_EQ(mesh->fault(), "");
+    EXPECT_EQ(mesh->validationError(), "");
     mesh->setTriangles({0, 1, 2, 0, 2, 3}, 0); // the second submesh moves up behind it
     EXPECT_EQ(mesh->triangles(1), (std::vector<uint32_t>{2, 1, 3}));
     EXPECT_EQ(mesh->indices().size(), 9u);
     mesh->vertices.write().pop_back();
-    EXPECT_EQ(mesh->fault(), "a triangle uses vertex 3 of 3");
+    EXPECT_EQ(mesh->validationError(), "a triangle uses vertex 3 of 3");
     EXPECT_THROW(mesh->setTriangles({0, 1, UINT32_MAX}, 0), Error);
     mesh->setSubmeshCount(0);
     mesh->normals = {{0, 0, 1}};
-    EXPECT_EQ(mesh->fault(), "1 normals for 3 vertices");
+    EXPECT_EQ(mesh->validationError(), "1 normals for 3 vertices");
 }
 
 TEST_F(TwoTriangles, NormalsPointOutwards) {
@@ -68,7 +68,7 @@ TEST_F(TwoTriangles, CombiningPartsAppendsTheirBones) {
     both->combine({{mesh, 1}, {mesh, 0}}, false, false);
     EXPECT_EQ(both->submeshCount(), 2);
     EXPECT_EQ(both->bindPoses.size(), 4u);
-    EXPECT_EQ(both->fault(), "");
+    EXPECT_EQ(both->validationError(), "");
     EXPECT_EQ(both->fourBones()[3].bones[0], 2); // vertex 0 of the second part, whose bones begin at 2
 }
 
@@ -210,9 +210,9 @@ TEST(Content, DamagedFilesAreLoggedAndReplacedByPlaceholders) {
     EXPECT_EQ(world.logged("torn is no picture that can be read"), 1u);
     EXPECT_EQ(content().load<Material>("broken")->shader(), &Shader::placeholder());
     EXPECT_EQ(world.logged("The material broken is damaged: _BaseMap wants a number"), 1u);
-    EXPECT_FALSE(Shader::find("Broken")->fault.empty());
+    EXPECT_FALSE(Shader::find("Broken")->error.empty());
     EXPECT_EQ(world.logged("The shader shaders/Broken is damaged: Broken, line 2: @wobble is not understood here"), 1u);
-    EXPECT_EQ(Shader::find("Round")->fault, "Round, line 1: shaders/Round.shader includes itself");
+    EXPECT_EQ(Shader::find("Round")->error, "Round, line 1: shaders/Round.shader includes itself");
 }
 
 TEST(Camera, PointsAndRaysAgree) {

@@ -12,12 +12,12 @@ TEST_F(Studio, NearObjectsCoverFarOnesAndColoursAreExact) {
     put(Mesh::box(Vector3(0.3f)), unlit({1, 0, 0, 1}), {0, 0, 0.5f});     // behind
     put(Mesh::box(Vector3(0.2f)), unlit({0, 1, 0, 1}), {0.3f, 0, -0.5f}); // in front
     camera.data.postProcessing = false;
-    look();
-    EXPECT_NEAR(seen({0, 0, 0}).r, 0.2f, 0.01f);
-    EXPECT_NEAR(seen({0, 0, 0}).g, 0.5f, 0.01f);
-    EXPECT_NEAR(seen({0, 0, 0}).b, 0.7f, 0.01f);
-    EXPECT_TRUE(isGreen(seen({0.3f, 0, -0.6f})));
-    EXPECT_LT(bright(seen({0.9f, 0, 0})), 0.01f); // the background
+    render();
+    EXPECT_NEAR(colorAt({0, 0, 0}).r, 0.2f, 0.01f);
+    EXPECT_NEAR(colorAt({0, 0, 0}).g, 0.5f, 0.01f);
+    EXPECT_NEAR(colorAt({0, 0, 0}).b, 0.7f, 0.01f);
+    EXPECT_TRUE(isGreen(colorAt({0.3f, 0, -0.6f})));
+    EXPECT_LT(brightness(colorAt({0.9f, 0, 0})), 0.01f); // the background
 }
 
 TEST_F(Studio, DisplayFailsToOpenWhenNoShaderCompiles) {
@@ -38,21 +38,21 @@ TEST_F(DesktopStudio, ShowsTheSameColours) {
     put(Mesh::sphere(0.3f), Material::plain({0.8f, 0.8f, 0.8f, 1}), {0.5f, 0, 0});
     put(Mesh::quad(), unlit({1, 0, 0, 0.5f}), {-0.8f, 0, 0});
     camera.data.postProcessing = false;
-    look();
-    EXPECT_NEAR(seen({0, 0, 1}).r, 0.2f, 0.01f);
-    EXPECT_NEAR(seen({0, 0, 1}).g, 0.5f, 0.01f);
-    EXPECT_NEAR(seen({0, 0, 1}).b, 0.7f, 0.01f);
-    EXPECT_NEAR(seen({-1, 0, 0}).r, 0.735f, 0.02f); // blended as linear light, not as sRGB values
-    EXPECT_GT(bright(seen({0.3f, 0.1f, -0.2f})), bright(seen({0.65f, -0.1f, -0.2f})) + 0.1f);
+    render();
+    EXPECT_NEAR(colorAt({0, 0, 1}).r, 0.2f, 0.01f);
+    EXPECT_NEAR(colorAt({0, 0, 1}).g, 0.5f, 0.01f);
+    EXPECT_NEAR(colorAt({0, 0, 1}).b, 0.7f, 0.01f);
+    EXPECT_NEAR(colorAt({-1, 0, 0}).r, 0.735f, 0.02f); // blended as linear light, not as sRGB values
+    EXPECT_GT(brightness(colorAt({0.3f, 0.1f, -0.2f})), brightness(colorAt({0.65f, -0.1f, -0.2f})) + 0.1f);
 }
 
 TEST_F(Studio, LitSideIsBrighterAndNothingIsBlack) {
     sun({50, 90, 0}); // from the upper left
     put(Mesh::sphere(0.5f), Material::plain({0.8f, 0.8f, 0.8f, 1}), {0, 0, 0});
-    look();
-    Color lit = seen({-0.3f, 0.2f, -0.35f}), dark = seen({0.3f, -0.2f, -0.35f});
-    EXPECT_GT(bright(lit), bright(dark) + 0.15f);
-    EXPECT_GT(bright(dark), 0.15f);
+    render();
+    Color lit = colorAt({-0.3f, 0.2f, -0.35f}), dark = colorAt({0.3f, -0.2f, -0.35f});
+    EXPECT_GT(brightness(lit), brightness(dark) + 0.15f);
+    EXPECT_GT(brightness(dark), 0.15f);
 }
 
 TEST_F(Studio, ObjectsCastShadows) {
@@ -61,21 +61,21 @@ TEST_F(Studio, ObjectsCastShadows) {
     eye.lookAt({0, 0, 0});
     put(Mesh::plane(6), Material::plain({0.8f, 0.8f, 0.8f, 1}), {0, -0.5f, 0});
     MeshRenderer& lid = put(Mesh::box({1, 0.05f, 1}), Material::plain({0.8f, 0.8f, 0.8f, 1}), {0, 0.5f, 1});
-    look();
-    float below = bright(seen({0, -0.5f, 0.7f})), beside = bright(seen({1.2f, -0.5f, 0.7f}));
+    render();
+    float below = brightness(colorAt({0, -0.5f, 0.7f})), beside = brightness(colorAt({1.2f, -0.5f, 0.7f}));
     EXPECT_LT(below, beside * 0.85f);
     EXPECT_GT(below, 0.2f);
     lid.shadows = ShadowMode::Off;
-    look();
-    EXPECT_NEAR(bright(seen({0, -0.5f, 0.7f})), beside, 0.03f);
+    render();
+    EXPECT_NEAR(brightness(colorAt({0, -0.5f, 0.7f})), beside, 0.03f);
 }
 
 TEST_F(Studio, TransparentObjectsBlendInAnyOrder) {
     put(Mesh::quad(), unlit({0, 1, 0, 0.5f}), {0, 0, -0.2f});
     put(Mesh::quad(), unlit({1, 0, 0, 0.5f}), {0, 0, 0});
     put(Mesh::quad(), unlit({0, 0, 1, 1}), {0, 0, 0.5f});
-    look();
-    Color mixed = seen({0, 0, -0.2f});
+    render();
+    Color mixed = colorAt({0, 0, -0.2f});
     EXPECT_GT(mixed.g, mixed.r); // the nearer one counts for more
     EXPECT_GT(mixed.r, 0.3f);
     EXPECT_GT(mixed.b, 0.3f);
@@ -95,8 +95,8 @@ TEST_F(Studio, CamerasUseTheirMaskDepthViewportAndTarget) {
     auto& mirror = world.create("Mirror").add<Camera>();
     mirror.object().setPosition(eye.position());
     mirror.target = make<RenderTexture>(32, 32);
-    look();
-    EXPECT_TRUE(isGreen(seen({0, 0, 0.5f})));
+    render();
+    EXPECT_TRUE(isGreen(colorAt({0, 0, 0.5f})));
     EXPECT_TRUE(isRed(picture->pixel(width * 7 / 8, height * 7 / 8)));
     Texture mirrored(32, 32);
     ASSERT_TRUE(Drawing::current().read(mirror.target, mirrored));
@@ -104,8 +104,8 @@ TEST_F(Studio, CamerasUseTheirMaskDepthViewportAndTarget) {
     corner.setEnabled(false);
     mirror.target = nullptr, mirror.setEnabled(false);
     camera.cullingMask = ~0u;
-    look();
-    EXPECT_TRUE(isRed(seen({0, 0, 0})));
+    render();
+    EXPECT_TRUE(isRed(colorAt({0, 0, 0})));
 }
 
 TEST_F(Studio, LaterCamerasDrawOverEarlierOnes) {
@@ -119,9 +119,9 @@ TEST_F(Studio, LaterCamerasDrawOverEarlierOnes) {
     over.clearFlags = ClearFlags::Depth;
     for (CameraKind kind : {CameraKind::Overlay, CameraKind::Base}) {
         over.data.kind = kind;
-        look();
-        EXPECT_TRUE(isGreen(seen({-0.4f, 0, 3}))) << int(kind);
-        EXPECT_TRUE(isRed(seen({-0.8f, 0, 0}))) << int(kind);
+        render();
+        EXPECT_TRUE(isGreen(colorAt({-0.4f, 0, 3}))) << int(kind);
+        EXPECT_TRUE(isRed(colorAt({-0.8f, 0, 0}))) << int(kind);
     }
 }
 
@@ -138,20 +138,20 @@ TEST_F(Studio, LampsHaveTheirRangeAndALimitPerPixel) {
     Light& red = lamp({0, 0, -0.4f}, {1, 0, 0, 1});
     Light& blue = lamp({0, 0, -0.4f}, {0, 0, 1, 1});
     blue.intensity = 0.08f;
-    look();
-    EXPECT_GT(seen({0, 0, 0}).b, 0.3f);
-    EXPECT_GT(seen({0, 0, 0}).r, seen({0.7f, 0, 0}).r + 0.1f);
-    EXPECT_LT(bright(seen({1.1f, 0, 0})), 0.02f);
+    render();
+    EXPECT_GT(colorAt({0, 0, 0}).b, 0.3f);
+    EXPECT_GT(colorAt({0, 0, 0}).r, colorAt({0.7f, 0, 0}).r + 0.1f);
+    EXPECT_LT(brightness(colorAt({1.1f, 0, 0})), 0.02f);
     Quality::current().pipeline().lightsPerPixel = 1;
-    look();
-    EXPECT_GT(seen({0, 0, 0}).r, 0.3f);
-    EXPECT_LT(seen({0, 0, 0}).b, 0.2f); // the weaker lamp is left out
+    render();
+    EXPECT_GT(colorAt({0, 0, 0}).r, 0.3f);
+    EXPECT_LT(colorAt({0, 0, 0}).b, 0.2f); // the weaker lamp is left out
     Quality::current().pipeline().lightsPerPixel = 4;
     red.setEnabled(false);
     blue.type = LightType::Spot, blue.spotAngle = 40;
-    look();
-    EXPECT_GT(seen({0, 0, 0}).b, 0.3f);
-    EXPECT_LT(seen({0.3f, 0, 0}).b, 0.05f); // outside its cone
+    render();
+    EXPECT_GT(colorAt({0, 0, 0}).b, 0.3f);
+    EXPECT_LT(colorAt({0.3f, 0, 0}).b, 0.05f); // outside its cone
 }
 
 TEST_F(Studio, ShadersCanReadTheOpaquePictureAtAllQualities) {
@@ -166,9 +166,9 @@ TEST_F(Studio, ShadersCanReadTheOpaquePictureAtAllQualities) {
     PipelineAsset& pipeline = Quality::current().pipeline();
     pipeline.opaqueTexture = true;
     auto check = [&](const char* with) {
-        look();
-        EXPECT_TRUE(isRed(seen({-0.2f, 0, 1}))) << with;
-        EXPECT_TRUE(isGreen(seen({0.2f, 0, 0}))) << with; // through the lens
+        render();
+        EXPECT_TRUE(isRed(colorAt({-0.2f, 0, 1}))) << with;
+        EXPECT_TRUE(isGreen(colorAt({0.2f, 0, 0}))) << with; // through the lens
     };
     check("all");
     pipeline.renderScale = 0.5f;
@@ -195,8 +195,8 @@ TEST_F(Studio, DecalsOnlyMarkTheirAreaAndLayers) {
     decal.renderingLayers = 2;
     decal.material = Material::of("Decal");
     decal.material->setColor("_BaseColor", {1, 0, 0, 1});
-    look();
-    Color on = seen({-0.5f, 0, -0.4f}), above = seen({-0.5f, 0.3f, -0.4f}), other = seen({0.5f, 0, -0.4f});
+    render();
+    Color on = colorAt({-0.5f, 0, -0.4f}), above = colorAt({-0.5f, 0.3f, -0.4f}), other = colorAt({0.5f, 0, -0.4f});
     EXPECT_GT(on.r, on.g + 0.3f);
     EXPECT_NEAR(above.r, above.g, 0.05f);
     EXPECT_NEAR(other.r, other.g, 0.05f);
@@ -209,10 +209,10 @@ TEST_F(Studio, DamagedMeshesAndShadersAreReplacedAndLogged) {
     put(torn, unlit({0, 1, 0, 1}), {0, 0, 0});
     auto bad = Shader::parse("@pass Forward\n@fragment\nvoid main() { result = wobble; }\n", "Bad");
     put(Mesh::quad(), make<Material>(bad.get()), {1, 0, 0});
-    look();
-    EXPECT_TRUE(isGreen(seen({0, 0, -0.1f}))); // the placeholder box
+    render();
+    EXPECT_TRUE(isGreen(colorAt({0, 0, -0.1f}))); // the placeholder box
     EXPECT_TRUE(isPlaceholder(picture->pixel(int(camera.worldToScreenPoint({1, 0, 0}).x), height / 2)));
-    look();
+    render();
     EXPECT_EQ(world.logged("The mesh torn is damaged: a triangle uses vertex 9 of 4"), 1u);
     EXPECT_EQ(world.logged("the fragment code of the shader Bad (Forward) does not compile"), 1u);
 }
@@ -228,12 +228,12 @@ TEST_F(Studio, BlocksOverrideMaterialsForOneRendererAndSlot) {
     renderer.setSharedMaterials({white, white});
     renderer.writeBlock().setColor("_BaseColor", {1, 0, 0, 1});
     renderer.writeBlock(1).setColor("_BaseColor", {0, 1, 0, 1});
-    look();
-    EXPECT_TRUE(isRed(seen({-0.5f, 0, 0})));
-    EXPECT_TRUE(isGreen(seen({0.5f, 0, 0})));
+    render();
+    EXPECT_TRUE(isRed(colorAt({-0.5f, 0, 0})));
+    EXPECT_TRUE(isGreen(colorAt({0.5f, 0, 0})));
     renderer.clearBlock(), renderer.clearBlock(1);
-    look();
-    EXPECT_GT(seen({0.5f, 0, 0}).r, 0.85f);
+    render();
+    EXPECT_GT(colorAt({0.5f, 0, 0}).r, 0.85f);
 }
 
 TEST_F(Studio, ImmediateDrawingFillsTargets) {
@@ -292,13 +292,13 @@ TEST_F(Studio, RenderFeaturesRunBetweenOpaqueAndTransparentObjects) {
     Quality::current().pipeline().renderer().features.push_back(feature);
     put(Mesh::quad(), unlit({1, 0, 0, 1}), {-0.6f, 0, 0});
     put(Mesh::quad(), unlit({1, 0, 0, 0.99f}), {0.6f, 0, 0});
-    look();
-    EXPECT_TRUE(isGreen(seen({-0.6f, 0, 0})));
-    EXPECT_TRUE(isRed(seen({0.6f, 0, 0}))); // drawn later
+    render();
+    EXPECT_TRUE(isGreen(colorAt({-0.6f, 0, 0})));
+    EXPECT_TRUE(isRed(colorAt({0.6f, 0, 0}))); // drawn later
     EXPECT_EQ(feature->pass->calls, 1);
     feature->isActive = false;
-    look();
-    EXPECT_TRUE(isRed(seen({-0.6f, 0, 0})));
+    render();
+    EXPECT_TRUE(isRed(colorAt({-0.6f, 0, 0})));
 }
 
 namespace {
@@ -325,17 +325,17 @@ TEST_F(Studio, CustomPassesDrawInOrderAndByDistance) {
     };
     put(Mesh::quad(), own({0, 1, 0, 1}), {0, 0, 0}); // nearer, but made first
     put(Mesh::quad(), own({1, 0, 0, 1}), {0, 0, 1});
-    look();
-    EXPECT_LT(bright(seen({0, 0, 0})), 0.01f); // cameras don't draw these passes by themselves
+    render();
+    EXPECT_LT(brightness(colorAt({0, 0, 0})), 0.01f); // cameras don't draw these passes by themselves
     auto feature = make<FilteredPassFeature>();
     Quality::current().pipeline().renderer().features.push_back(feature);
     feature->pass->filter.passes = {"First", "Second", "Third"};
     feature->pass->filter.backToFront = true;
-    look();
-    EXPECT_TRUE(isGreen(seen({0, 0, 0})));
+    render();
+    EXPECT_TRUE(isGreen(colorAt({0, 0, 0})));
     feature->pass->filter.passes = {"Second", "First"};
-    look();
-    EXPECT_GT(bright(seen({0, 0, 0})), 0.8f);
+    render();
+    EXPECT_GT(brightness(colorAt({0, 0, 0})), 0.8f);
 }
 
 TEST_F(Studio, LiquidStaysLevelWhenItsBottleIsTilted) {
@@ -344,16 +344,16 @@ TEST_F(Studio, LiquidStaysLevelWhenItsBottleIsTilted) {
     MeshRenderer& body = put(Mesh::box({0.4f, 1, 0.4f}), liquid, {0, 0, 0});
     auto& filling = body.object().add<Liquid>();
     filling.level = 0.5f;
-    auto isWet = [&](float x, float y) { return seen({x, y, -0.2f}).r > 0.4f; };
-    look();
+    auto isWet = [&](float x, float y) { return colorAt({x, y, -0.2f}).r > 0.4f; };
+    render();
     EXPECT_TRUE(isWet(0, -0.1f) && !isWet(0, 0.15f));
     body.object().setEulerAngles({0, 0, 90}); // the bottle lies on its side and is still half full
     world.run(8);                             // until the liquid is still
-    look();
+    render();
     EXPECT_TRUE(isWet(-0.3f, -0.05f) && isWet(0.3f, -0.05f));
     EXPECT_FALSE(isWet(-0.3f, 0.12f) || isWet(0.3f, 0.12f));
     filling.level = 0;
-    look();
+    render();
     EXPECT_FALSE(isWet(0, -0.15f));
     body.object().setPosition({0.05f, 0, 0});
     world.frames(2);
@@ -368,27 +368,27 @@ TEST_F(Studio, LinesHaveTheirWidthAndVignettesDarkenCorners) {
     line.setWidth(0.2f);
     line.setColor({1, 0, 0, 1});
     line.setSharedMaterial(Material::of("Sprites/Default"));
-    look();
-    EXPECT_TRUE(isRed(seen({0, 0.08f, 0})));
-    EXPECT_LT(seen({0, 0.14f, 0}).r, 0.1f);
+    render();
+    EXPECT_TRUE(isRed(colorAt({0, 0.08f, 0})));
+    EXPECT_LT(colorAt({0, 0.14f, 0}).r, 0.1f);
     camera.background = {0.7f, 0.7f, 0.7f, 1};
-    look();
-    float before = bright(picture->pixel(2, 2));
+    render();
+    float before = brightness(picture->pixel(2, 2));
     auto& volume = world.create("Volume").add<Volume>();
     volume.profile = make<VolumeProfile>();
     auto vignette = make<Vignette>();
     vignette->intensity = 0.5f;
     volume.profile->effects.push_back(vignette);
-    look();
-    EXPECT_LT(bright(picture->pixel(2, 2)), before * 0.7f);
-    EXPECT_NEAR(bright(picture->pixel(width / 2, height / 4)), before, 0.08f);
+    render();
+    EXPECT_LT(brightness(picture->pixel(2, 2)), before * 0.7f);
+    EXPECT_NEAR(brightness(picture->pixel(width / 2, height / 4)), before, 0.08f);
 }
 
 TEST_F(Studio, AntiAliasingSmoothsEdges) {
     MeshRenderer& leaning = put(Mesh::quad(), unlit({1, 1, 1, 1}), {0, 0, 0});
     leaning.object().setEulerAngles({0, 0, 7});
     auto countBlendedPixels = [&] {
-        look();
+        render();
         int count = 0;
         for (const Color& c : picture->pixels()) count += c.r > 0.1f && c.r < 0.85f;
         return count;
@@ -472,7 +472,7 @@ TEST_F(Studio, UnsupportedSampleCountsAreCorrected) {
     put(Mesh::quad(), unlit({1, 0, 0, 1}), {0, 0, 0});
     for (int samples : {64, 3, -1}) {
         Quality::current().pipeline().msaaSamples = samples;
-        look();
-        EXPECT_TRUE(isRed(seen({0, 0, 0}))) << samples;
+        render();
+        EXPECT_TRUE(isRed(colorAt({0, 0, 0}))) << samples;
     }
 }

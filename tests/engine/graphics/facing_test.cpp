@@ -28,11 +28,11 @@ TEST_F(Studio, BumpsAreLitFromTheSideThatTheyFace) {
             // Mirroring reverses the bumps horizontally. From behind they are hollows, which reverses them vertically.
             bool isReversed = (how == Mirrored && slope.sun.y != 0) || (how == FromBehind && slope.sun.x != 0);
             light.object().setEulerAngles(slope.sun);
-            look();
-            float lit = bright(seen({0, 0, 0}));
+            render();
+            float lit = brightness(colorAt({0, 0, 0}));
             light.object().setEulerAngles(-slope.sun);
-            look();
-            float unlit = bright(seen({0, 0, 0}));
+            render();
+            float unlit = brightness(colorAt({0, 0, 0}));
             EXPECT_GT(isReversed ? unlit - lit : lit - unlit, 0.05f)
                 << slope.normal.r << " " << slope.normal.g << " " << how;
         }
@@ -50,10 +50,10 @@ TEST_F(Studio, MirroredBonesKeepFacesOutwards) {
     skin.sharedMesh = mesh;
     skin.setSharedMaterial(Material::plain({0.6f, 0.6f, 0.6f, 1}));
     bone.setEulerAngles({0, 30, 0});
-    look();
-    float usual = bright(seen({0, 0, -0.4f}));
+    render();
+    float usual = brightness(colorAt({0, 0, -0.4f}));
     bone.setLocalScale({-1, 1, 1});
-    look();
-    EXPECT_NEAR(bright(seen({0, 0, -0.4f})), usual, 0.03f);
+    render();
+    EXPECT_NEAR(brightness(colorAt({0, 0, -0.4f})), usual, 0.03f);
     EXPECT_GT(usual, 0.2f);
 }

@@ -20,14 +20,14 @@ TEST_F(Studio, CachedShadowsFollowChanges) {
     Texture expected(width, height);
 
     auto expectSame = [&](const char* after) {
-        look();
+        render();
         reference.render();
         Drawing::current().read(reference.target, expected);
         float difference = 0;
         for (int y = 0; y < height; ++y)
             for (int x = 0; x < width; ++x)
                 difference =
-                    std::max(difference, std::abs(bright(picture->pixel(x, y)) - bright(expected.pixel(x, y))));
+                    std::max(difference, std::abs(brightness(picture->pixel(x, y)) - brightness(expected.pixel(x, y))));
         EXPECT_LT(difference, 0.12f) << after; // edges may differ by a texel
     };
     auto rest = [&] { // objects that have moved often are cached later

@@ -77,7 +77,7 @@ TEST_F(ModelTest, IsInstantiatedWithItsBones) {
     EXPECT_EQ(shown->bones[0], &made);
     EXPECT_EQ(shown->bones[1], tip);
     const Mesh& mesh = *shown->sharedMesh;
-    EXPECT_EQ(mesh.fault(), "");
+    EXPECT_EQ(mesh.validationError(), "");
     EXPECT_TRUE(same(mesh.vertices[1], Vector3(-1, 0, 0)));
     EXPECT_TRUE(same(mesh.uv[0][1], Vector2(0.25f, 1)));
     EXPECT_EQ(mesh.triangles(0), (std::vector<uint32_t>{0, 2, 1}));
@@ -235,7 +235,7 @@ TEST_F(ModelTest, DamagedFilesAreRefused) {
             model.tree("");
             model.clip("");
             auto mesh = model.mesh("");
-            EXPECT_EQ(mesh->fault(), "");
+            EXPECT_EQ(mesh->validationError(), "");
         } catch (const std::exception&) {}
     }
 }
@@ -249,7 +249,7 @@ TEST_F(ModelTest, AllSampleModelsCanBeInstantiated) {
         made.visit([&](SceneObject& object) {
             auto* shown = object.get<Renderer>();
             if (Mesh* mesh = shown ? shown->shownMesh() : nullptr) {
-                EXPECT_EQ(mesh->fault(), "") << object.name();
+                EXPECT_EQ(mesh->validationError(), "") << object.name();
             }
         });
     }

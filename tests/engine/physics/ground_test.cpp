@@ -1,4 +1,4 @@
-#include "engine/physics/jump.h"
+#include "engine/physics/teleport.h"
 #include "engine/physics/wheel.h"
 #include "tests/engine/physics/scenes.h"
 

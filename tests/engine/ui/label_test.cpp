@@ -1,4 +1,4 @@
-#include "engine/ui/letters_ahead.h"
+#include "engine/ui/prerender_letters.h"
 #include "tests/engine/ui/panel_world.h"
 
 using namespace engine;

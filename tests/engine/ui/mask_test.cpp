@@ -13,7 +13,7 @@ struct MaskTest : testing::Test {
     Image& picture = world.add<Image>("picture", {0, 0}, {1000, 1000}, &window.object());
 
     bool shows(Vector2 at) { return drawn->pixel(int(at.x), int(at.y)).g > 0.5f; }
-    void look() {
+    void render() {
         world.frames(1);
         drawn = display.picture();
     }
@@ -24,16 +24,16 @@ TEST_F(MaskTest, CutsToItsShapeAtAnyAngle) {
     auto& mask = window.object().add<Mask>();
     mask.showMaskGraphic = false;
     window.setColor({1, 0, 0, 1});
-    look();
+    render();
     EXPECT_TRUE(shows({305, 300}) && shows({495, 345}));
     EXPECT_FALSE(shows({295, 300}) || shows({400, 355}));
 
     window.object().setEulerAngles({0, 0, 90});
-    look();
+    render();
     EXPECT_TRUE(shows({400, 390}) && shows({400, 210}));
     EXPECT_FALSE(shows({460, 300}) || shows({340, 300}));
     window.object().setEulerAngles({0, 0, 45});
-    look();
+    render();
     EXPECT_TRUE(shows({465, 365}));
     EXPECT_FALSE(shows({465, 235}));
     // As in a gap between rows: there the mask takes the pointer, although it isn't drawn.
@@ -62,7 +62,7 @@ TEST_F(MaskTest, CutsToItsShapeAtAnyAngle) {
     window.object().setEulerAngles({0, 0, 0});
     window.setSprite(sprite);
     window.setType(Image::Type::Sliced);
-    look();
+    render();
     EXPECT_FALSE(shows({302, 348}) || shows({498, 252}));
     EXPECT_TRUE(shows({312, 338}) && shows({302, 300}) && shows({320, 348}));
 }

@@ -38,10 +38,10 @@ protected:
         JsonReader().readFields(classOf<T>(), &object, fields);
     }
     size_t timesAsked(const std::string& what) const {
-        return size_t(std::count(service.asked.begin(), service.asked.end(), what));
+        return size_t(std::count(service.requests.begin(), service.requests.end(), what));
     }
     size_t firstAsked(const std::string& what) const {
-        return size_t(std::find(service.asked.begin(), service.asked.end(), what) - service.asked.begin());
+        return size_t(std::find(service.requests.begin(), service.requests.end(), what) - service.requests.begin());
     }
 };
 
@@ -65,14 +65,14 @@ TEST_F(Ads, SendConsentBeforeLoadingTheAndroidUnits) {
     ads.Initialize(); // has no effect
     world.run(1);
     EXPECT_EQ(heard, (Strings{"provider", "manager", "first", "break", "coins"}));
-    EXPECT_EQ(service.asked, (Strings{"start", "consent", "do not sell", "no consent", "load Rewarded first",
-                                      "load Interstitial break", "load Rewarded coins"}));
+    EXPECT_EQ(service.requests, (Strings{"start", "consent", "do not sell", "no consent", "load Rewarded first",
+                                         "load Interstitial break", "load Rewarded coins"}));
 
-    service.asked.clear();
+    service.requests.clear();
     ads.SetUserConsent(true); // an age-restricted user can't consent, whichever is set first
-    EXPECT_EQ(service.asked, Strings{"no consent"});
+    EXPECT_EQ(service.requests, Strings{"no consent"});
     ads.SetAgeRestrictedUser(false);
-    EXPECT_EQ(service.asked, (Strings{"no consent", "may sell", "consent"}));
+    EXPECT_EQ(service.requests, (Strings{"no consent", "may sell", "consent"}));
 }
 
 // Shows an ad, gives consent and opens the ad debugger in each state.
@@ -82,19 +82,19 @@ TEST_F(Ads, ForwardOnlyRequestsThatTheStateAllows) {
     struct {
         const char* name;
         std::function<void()> enter;
-        Strings asked;
+        Strings requests;
     } states[] = {{"no provider", [] {}, {}},
                   {"starting", [&] { ads.Initialize(); }, {"consent"}},
                   {"ready", [&] { world.run(1); }, everything},
                   {"detached", [&] { ads.Dispose(); }, everything},
-                  {"failed", [&] { service.startsWell = false, ads.Initialize(), world.run(1); }, {"consent"}}};
+                  {"failed", [&] { service.startSucceeds = false, ads.Initialize(), world.run(1); }, {"consent"}}};
     for (auto& state : states) {
         state.enter();
-        service.asked.clear();
+        service.requests.clear();
         ads.ShowInterstitial("A");
         ads.SetUserConsent(true);
         ads.ShowAdDebugView();
-        EXPECT_EQ(service.asked, state.asked) << state.name;
+        EXPECT_EQ(service.requests, state.requests) << state.name;
     }
     EXPECT_EQ(world.logged("[AdsManager] Failed to show interstitial ad. AdsProvider is not initialized."), 3u);
 }
@@ -105,11 +105,11 @@ TEST_F(Ads, RepeatFailedLoads) {
     Strings heard;
     ads.OnRewardedAdLoadFailed.add([&](std::string) { heard.push_back("failed"); });
     ads.OnRewardedAdLoaded.add([&](std::string) { heard.push_back("loaded"); });
-    service.fault = [](AdFormat, const std::string&) { return "no ads today"; };
+    service.loadError = [](AdFormat, const std::string&) { return "no ads today"; };
     ads.Initialize();
     world.run(50);
     EXPECT_EQ(heard, Strings{"failed"});
-    service.fault = nullptr;
+    service.loadError = nullptr;
     world.run(100);
     EXPECT_EQ(heard, (Strings{"failed", "loaded"}));
     EXPECT_EQ(timesAsked("load Rewarded coins"), 1u);
@@ -119,13 +119,13 @@ TEST_F(Ads, SurviveServicesThatFailOrNeverAnswer) {
     auto& ads = facade({{"_rewardedAdUnitIds", {"coins"}}});
     std::vector<bool> heard;
     ads.OnManagerInitialized.add([&](bool succeeded) { heard.push_back(succeeded); });
-    service.startsWell = false;
+    service.startSucceeds = false;
     ads.Initialize();
     world.run(1);
     EXPECT_EQ(heard, std::vector<bool>{false});
     EXPECT_EQ(world.logged("SDK not initialized. Cannot load rewarded ad."), 1u);
 
-    service.startsWell = true;
+    service.startSucceeds = true;
     ads.Initialize(); // second attempt
     world.run(1);
     EXPECT_EQ(heard, (std::vector<bool>{false, true}));
@@ -142,7 +142,7 @@ TEST_F(Ads, SurviveServicesThatFailOrNeverAnswer) {
 struct Sequence {
     const char* name;
     std::vector<std::string> inputs;
-    Strings asked;
+    Strings requests;
     size_t warnings = 0;
 };
 class Sequences : public Ads, public testing::WithParamInterface<Sequence> {};
@@ -150,7 +150,7 @@ TEST_P(Sequences, SendTheExpectedRequests) {
     auto& ads = facade({});
     ads.Initialize();
     world.run(1);
-    service.asked.clear();
+    service.requests.clear();
     service.length = 0.5f;
     for (const std::string& input : GetParam().inputs) {
         if (input == "show") ads.ShowInterstitial("A");
@@ -158,10 +158,10 @@ TEST_P(Sequences, SendTheExpectedRequests) {
         if (input == "banner") ads.ShowBanner("B");
         if (input == "hide") ads.HideBanner("B");
         if (input == "wait") world.run(2);
-        if (input == "faulty") service.fault = [](AdFormat, const std::string&) { return "no ads today"; };
-        if (input == "sound") service.fault = nullptr;
+        if (input == "faulty") service.loadError = [](AdFormat, const std::string&) { return "no ads today"; };
+        if (input == "sound") service.loadError = nullptr;
     }
-    EXPECT_EQ(service.asked, GetParam().asked);
+    EXPECT_EQ(service.requests, GetParam().requests);
     EXPECT_EQ(world.logged("No interstitial loaded") + world.logged("not ready for unit ID") +
                   world.logged("No banner loaded"),
               GetParam().warnings);
@@ -250,7 +250,7 @@ TEST_F(Ads, TheBridgeReportsThePastResultToALateCallback) {
     auto& bridge = world.create("Bridge").add<AdsPluginBridge>();
     bridge.Initialize();
     world.run(0.1);
-    service.startsWell = false;
+    service.startSucceeds = false;
     olderLayer({{"InterstitialAdUnitId", "A"}});
     world.run(1);
     std::vector<bool> told;
@@ -328,8 +328,8 @@ TEST_F(Ads, AnAdFollowsThePlayerAndEndsWhenItsPanelIsHidden) {
     SceneObject& eyes = world.create("Eyes");
     eyes.setTag("MainCamera");
     eyes.add<Camera>();
-    service.panel = "ui/ad";
-    service.strip = "ui/banner";
+    service.adTemplate = "ui/ad";
+    service.bannerTemplate = "ui/banner";
     for (bool isShown : {true, false}) {
         isShown ? service.showBanner("edge") : service.hideBanner("edge");
         world.frames(1);
@@ -377,8 +377,8 @@ TEST_F(Ads, BothLayersCanBeInitializedAgain) {
 
     auto older = make<AdsPlugin::Providers::MediationAdsProvider>();
     std::vector<bool> told;
-    for (bool startsWell : {false, true}) {
-        service.startsWell = startsWell;
+    for (bool startSucceeds : {false, true}) {
+        service.startSucceeds = startSucceeds;
         older->Initialize("", [&](bool succeeded) { told.push_back(succeeded); });
         world.run(1);
     }

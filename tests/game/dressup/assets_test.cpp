@@ -53,7 +53,7 @@ TEST(DressMeshData, IsReadFromAFile) {
         "boneNameHashes": [54604631], "bindPoses": [[1, 0, 0, 0], [0, 1, 0, 0], [0, 0, 1, 0], [0, -2, 0, 1]]}})"));
     content().addFolder(world.dataFolder);
     auto rag = content().load<DressDataAsset>("rag");
-    EXPECT_EQ(rag->meshData->fault(), "");
+    EXPECT_EQ(rag->meshData->validationError(), "");
     EXPECT_EQ(Vector3(rag->meshData->bindPoses.at(0)[3]), Vector3(0, -2, 0));
 }
 

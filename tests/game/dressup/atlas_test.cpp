@@ -115,15 +115,15 @@ TEST_F(Atlas, CombinedItemsLookLikeSeparateOnes) {
         single.push_back(&put(shape, material, {0, 0, 0}).object());
     }
     avatar.object.setActive(false);
-    look();
+    render();
     auto wanted = picture;
     int separateCalls = display.counts().calls;
     for (SceneObject* one : single) one->destroyNow();
-    look();
+    render();
     int emptyCalls = display.counts().calls;
     avatar.object.setActive(true);
     avatar.combine();
-    look();
+    render();
     EXPECT_EQ(separateCalls - emptyCalls, 12);
     EXPECT_EQ(display.counts().calls - emptyCalls, 3);
     double difference = 0;

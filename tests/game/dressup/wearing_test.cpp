@@ -39,7 +39,7 @@ TEST_F(Wearing, AnItemBendsAlikeOnAllAvatars) {
     DressMeshData item;
     item.RetrieveDataFromMesh(original);
     EXPECT_EQ(item.dressBoneCount, 5) << "all but the root";
-    EXPECT_EQ(item.fault(), "");
+    EXPECT_EQ(item.validationError(), "");
 
     SceneObject& other = world.create("Other");
     auto bones = skeletonBelow(other);

@@ -38,17 +38,17 @@ TEST(HeldStill, ItemsStayInPlaceWhateverThePlayerDoes) {
          0},
         {"a walk", 1,
          [](FullHands& w) {
-             w.player->inChildren<SmoothLocomotion>()->WalkSpeed = 1.25f, w.walks = {0, 1};
+             w.player->inChildren<SmoothLocomotion>()->WalkSpeed = 1.25f, w.leftStick = {0, 1};
          },
          nullptr, 0.002f},
         {"a run", 1,
          [](FullHands& w) {
-             w.player->inChildren<SmoothLocomotion>()->WalkSpeed = 3, w.walks = {0, -1};
+             w.player->inChildren<SmoothLocomotion>()->WalkSpeed = 3, w.leftStick = {0, -1};
          },
          nullptr, 0.002f},
         {"a snap turn", 0.2f,
          [](FullHands& w) {
-             w.turns = {1, 0};
+             w.rightStick = {1, 0};
          },
          nullptr, 0.002f},
         {"a teleport", 0.2f,
@@ -75,7 +75,7 @@ TEST(HeldStill, ItemsStayInPlaceWhateverThePlayerDoes) {
                     if (move.place) w.moveHands(move.seconds, move.place);
                     else if (move.toleranceDuring > 0)
                         w.expectItemsInHands(move.name, move.seconds, move.toleranceDuring);
-                    w.walks = w.turns = Vector2(0);
+                    w.leftStick = w.rightStick = Vector2(0);
                     w.run(1);
                     w.expectItemsInHands(format("a second after {0}", move.name), 0.3f, 0.001f);
                     if (testing::Test::HasFatalFailure()) return;
@@ -152,7 +152,7 @@ TEST(HeldStill, ItemsInBothHandsStayInPlaceWhileWalking) {
             w.world.frames(1, w.frame);
             for (auto& side : w.sides) side.hand->ThisGrabber->GrabGrabbable(&item, false, nullptr);
             w.run(1);
-            w.walks = {0, 1};
+            w.leftStick = {0, 1};
             w.run(0.3);
             Vector3 place = w.player->toLocal(board.position());
             for (int i = 0; i < 40; ++i) {
@@ -357,9 +357,9 @@ TEST(HeldStill, HeldItemsDoNotCollideWithThePlayer) {
         w.sides[1].grip = 0.7f;
         w.sides[1].hand->ThisGrabber->GrabGrabbable(&ball, false, nullptr);
         w.player->inChildren<SmoothLocomotion>()->WalkSpeed = 1.25f;
-        w.walks = {0, 1};
+        w.leftStick = {0, 1};
         w.run(1);
-        w.walks = {0, 0};
+        w.leftStick = {0, 0};
         EXPECT_GT(w.player->position().z, 1);
         w.moveHands(0.3f, [](auto& s, float) { return s.rest; });
 

@@ -159,9 +159,9 @@ TEST(SolidGround, HandsDoNotReachThroughAWallAfterATeleportOrTurn) {
             w.player->inChildren<PlayerTeleport>()->TeleportPlayer({5, 0, 5}, turns ? euler(0, 90, 0) : noRotation);
             w.run(0.5);
             for (int i = 0; i < 2 && turns; ++i) {
-                w.turns = {-1, 0};
+                w.rightStick = {-1, 0};
                 w.run(0.1);
-                w.turns = {0, 0};
+                w.rightStick = {0, 0};
                 w.run(0.2);
             }
             ASSERT_GT(side.anchor->position().z, 5.45f);

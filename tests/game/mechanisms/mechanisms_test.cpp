@@ -43,10 +43,10 @@ TEST_F(Mechanisms, LandingsMakeOneSoundAtTheirPosition) {
     world.run(0.3);
     ball.get<Body>()->setVelocity({0, 0, 1});
     world.run(2);
-    ASSERT_EQ(audio.heard.size(), 2u);
-    EXPECT_NEAR(audio.heard[0].position.x + audio.heard[1].position.x, 1, 0.1f);
+    ASSERT_EQ(audio.startedSounds.size(), 2u);
+    EXPECT_NEAR(audio.startedSounds[0].position.x + audio.startedSounds[1].position.x, 1, 0.1f);
     world.run(2);
-    EXPECT_EQ(audio.heard.size(), 2u);
+    EXPECT_EQ(audio.startedSounds.size(), 2u);
 }
 
 TEST_F(Mechanisms, DestroyedItemsLeaveTheHandAndRespawn) {

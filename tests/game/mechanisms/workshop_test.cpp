@@ -1,7 +1,7 @@
 #include "engine/graphics/camera.h"
 #include "engine/input/input.h"
-#include "engine/scene/ahead.h"
-#include "engine/scene/standstill.h"
+#include "engine/scene/prebuild.h"
+#include "engine/scene/time_stop.h"
 #include "game/mechanisms/doors.h"
 #include "game/mechanisms/hinge_helper.h"
 #include "game/mechanisms/joystick.h"
@@ -287,12 +287,12 @@ TEST_F(Workshop, SlowMotionDoesNotEndAPause) {
             time.ForceTimeScale = wasSlow;
             run(0.1);
             std::optional<TimeStop> dialog;
-            isMenuPause ? world.part<TimeHolds>().pause() : void(dialog.emplace(world));
+            isMenuPause ? world.part<TimeStops>().pause() : void(dialog.emplace(world));
             time.ForceTimeScale = !wasSlow;
             double before = clock.time;
             run(1);
             EXPECT_EQ(clock.time, before);
-            isMenuPause ? world.part<TimeHolds>().resume() : dialog.reset();
+            isMenuPause ? world.part<TimeStops>().resume() : dialog.reset();
             time.ForceTimeScale = false;
             run(2);
             EXPECT_EQ(clock.scale, 1);

@@ -2,7 +2,7 @@
 
 #include "engine/animation/animator.h"
 #include "engine/audio/lip_sync.h"
-#include "engine/graphics/skin_place.h"
+#include "engine/graphics/skin_point.h"
 
 using namespace engine;
 

@@ -52,7 +52,7 @@ TEST(StuckPatient, IsLiftedByAToolOnlyAsFarAsTheToolMoves) {
     spring.autoUpdateAnchor = false;
     spring.OriginTarget = point.position();
     spring.TakeControl();
-    spring.pullFrom(point.position());
+    spring.setGrabPosition(point.position());
     hand.setPosition({0, 1.5f, 0});
     world.run(10);
     EXPECT_NEAR(point.position().y, 1.3f, 0.01f);

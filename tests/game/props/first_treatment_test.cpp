@@ -49,8 +49,8 @@ TEST(FirstTreatment, AVisitToTheClinic) {
         ASSERT_GE(readings.size(), 3u);
         EXPECT_EQ(readings.front(), "88");
         EXPECT_GE(std::stoi(readings.back()), 95) << "holding the patient's hand did not calm them";
-        auto beeps =
-            std::count_if(audio.heard.begin(), audio.heard.end(), [](auto& h) { return h.clip.starts_with("beep_"); });
+        auto beeps = std::count_if(audio.startedSounds.begin(), audio.startedSounds.end(),
+                                   [](auto& h) { return h.clip.starts_with("beep_"); });
         EXPECT_EQ(size_t(beeps), readings.size()) << "one beep for each new reading";
 
         double off = world.clock.time;

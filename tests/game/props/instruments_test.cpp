@@ -55,7 +55,8 @@ struct Examination : testing::Test {
         return false;
     }
     size_t heard(std::string_view clip) {
-        return size_t(std::count_if(audio.heard.begin(), audio.heard.end(), [&](auto& h) { return h.clip == clip; }));
+        return size_t(std::count_if(audio.startedSounds.begin(), audio.startedSounds.end(),
+                                    [&](auto& h) { return h.clip == clip; }));
     }
     int number(const char* name) { return int(vm.global(name).number()); }
 };

@@ -1,5 +1,5 @@
 #include "engine/graphics/decal.h"
-#include "engine/graphics/skin_place.h"
+#include "engine/graphics/skin_point.h"
 #include "engine/physics/physics.h"
 #include "engine/script/vm.h"
 #include "game/patient/game_data_controller.h"
@@ -141,7 +141,7 @@ TEST_F(MarksOfProps, MarksOfAllPropsStayWithinTheirLimits) {
     struct Made {
         Ref<SceneObject> mark;
         size_t prop; // index; there are three props of each kind
-        bool isThere() const { return mark && !mark->isBeingDestroyed(); }
+        bool exists() const { return mark && !mark->isBeingDestroyed(); }
     };
     std::vector<Made> made;
     std::vector<Ref<SceneObject>> props;
@@ -175,7 +175,7 @@ TEST_F(MarksOfProps, MarksOfAllPropsStayWithinTheirLimits) {
 
     auto count = [&](size_t from, size_t to) {
         return std::ranges::count_if(
-            made, [&](const Made& known) { return known.isThere() && known.prop >= from && known.prop < to; });
+            made, [&](const Made& known) { return known.exists() && known.prop >= from && known.prop < to; });
     };
     std::array<ptrdiff_t, 4> largest{};
     while (made.size() < 300) {
@@ -189,8 +189,8 @@ TEST_F(MarksOfProps, MarksOfAllPropsStayWithinTheirLimits) {
             made.push_back({cup->GeneratedProjectors().back()->object(), i});
         }
         const Made& any = made[size_t(chance().range(0, int(made.size())))];
-        if (any.isThere() && chance().range(0, 4) == 0) any.mark->destroy();
-        if (any.isThere() && chance().range(0, 4) == 0) { // washes the mark off completely
+        if (any.exists() && chance().range(0, 4) == 0) any.mark->destroy();
+        if (any.exists() && chance().range(0, 4) == 0) { // washes the mark off completely
             auto* helper = any.mark->get<DecalProjectorHelper>();
             helper->fadeMode = FadeMode::Linear, helper->fadeDelta = 0.001f, helper->destroyOnFadeout = true;
             helper->onHitByWaterGun();
@@ -302,7 +302,7 @@ TEST_F(Studio, AMarkOnSkinCoversItsSpotOnly) {
         eye.setPosition(place.point + side * 0.4f);
         eye.lookAt(place.point);
         camera.nearClip = 0.01f;
-        look();
+        render();
         int red = 0;
         for (int y = 0; y < height; ++y)
             for (int x = 0; x < width; ++x) {

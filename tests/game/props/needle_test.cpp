@@ -241,11 +241,11 @@ TEST(NeedleInTheArm, StaysOnItsAxisOrFollowsTheHand) {
          }},
         {"walks away",
          [](FullHands& w) {
-             w.walks = {0, -1}, w.run(1);
+             w.leftStick = {0, -1}, w.run(1);
          }},
         {"makes a snap turn",
          [](FullHands& w) {
-             w.turns = {1, 0}, w.run(0.2);
+             w.rightStick = {1, 0}, w.run(0.2);
          }},
         {"teleports",
          [](FullHands& w) {
@@ -278,7 +278,7 @@ TEST(NeedleInTheArm, StaysOnItsAxisOrFollowsTheHand) {
             };
             move(w);
             if (needle.IsPunctured()) expectOnAxis();
-            w.walks = w.turns = Vector2(0);
+            w.leftStick = w.rightStick = Vector2(0);
             w.run(1.5);
             EXPECT_TRUE(tool.BeingHeld);
             EXPECT_TRUE(isFinite(arm.position()));

@@ -59,7 +59,8 @@ struct Ward : testing::Test {
     SceneObject& part(const char* name) { return *tool->descendant(name); }
     Label& value() { return *part("Value").get<Label>(); }
     size_t heard(std::string_view clip) {
-        return size_t(std::count_if(audio.heard.begin(), audio.heard.end(), [&](auto& h) { return h.clip == clip; }));
+        return size_t(std::count_if(audio.startedSounds.begin(), audio.startedSounds.end(),
+                                    [&](auto& h) { return h.clip == clip; }));
     }
     bool isDark() {
         return !part("Value").isActive() && !part("Full").isActive() && !part("Cell1").isActive() &&
@@ -101,14 +102,14 @@ TEST_F(Ward, TheOximeterStartsOnAFingerAndShowsTheReadings) {
         vm.run(format(
             "reading = {{death_rate = 0, blood_oxygen_value = {0}, is_changed = {1}, death_risk = '{2}', is_vampire = false}}",
             c.oxygen, c.isChanged ? "true" : "false", c.risk));
-        size_t beeps = audio.heard.size(), ofThis = c.beep ? heard(c.beep) : 0;
+        size_t beeps = audio.startedSounds.size(), ofThis = c.beep ? heard(c.beep) : 0;
         world.run(1);
         EXPECT_EQ(part("Value").isActive(), c.text != nullptr) << c.oxygen;
         EXPECT_EQ(part("Full").isActive(), c.text == nullptr) << c.oxygen;
         EXPECT_EQ(value().text(), c.text ? c.text : "100") << c.oxygen;
         EXPECT_EQ(value().color(), c.color) << c.oxygen;
         EXPECT_EQ(part("Cell3").get<Image>()->color(), c.color) << c.oxygen;
-        EXPECT_EQ(audio.heard.size() - beeps, c.beep ? 1u : 0u) << c.oxygen;
+        EXPECT_EQ(audio.startedSounds.size() - beeps, c.beep ? 1u : 0u) << c.oxygen;
         EXPECT_EQ(c.beep ? heard(c.beep) - ofThis : 1, 1u) << c.oxygen;
     }
     EXPECT_EQ(number("before"), 70) << "scripts get the last reading";

@@ -318,7 +318,7 @@ TEST_F(Lens, MagnifiesWhatIsBehindItWhileItIsUsed) {
     magnifier.setPosition(magnifier.position() - lens.position());
     put(Mesh::box(), unlit({1, 0, 0, 1}), {0, 0, 0.3f}).object().setLocalScale(Vector3(0.02f));
     auto red = [&] {
-        look(), look();
+        render(), render();
         int count = 0;
         for (int y = 0; y < height; ++y)
             for (int x = 0; x < width; ++x) {

@@ -22,8 +22,8 @@ TEST_F(Studio, LaterStickersCoverEarlierOnesAndFillTheirGaps) {
     EXPECT_EQ(DecalProjectorHelper::AllDecalCount(), 3);
     EXPECT_EQ(queue(0), 2000);
     EXPECT_EQ(queue(2), 2002);
-    look();
-    EXPECT_GT(seen({0, 0, -0.5f}).b, seen({0, 0, -0.5f}).r + 0.2f);
+    render();
+    EXPECT_GT(colorAt({0, 0, -0.5f}).b, colorAt({0, 0, -0.5f}).r + 0.2f);
 
     for (int i = 0; i < 3; ++i) {
         stickers[0]->onHitByWaterGun();
@@ -48,6 +48,6 @@ TEST_F(Studio, LaterStickersCoverEarlierOnesAndFillTheirGaps) {
     DecalProjectorHelper::RemoveFirstDecal();
     EXPECT_EQ(DecalProjectorHelper::AllDecalCount(), 0);
     world.frames(1); // they are destroyed at the end of the frame
-    look();
-    EXPECT_NEAR(seen({0, 0, -0.5f}).b, seen({0, 0, -0.5f}).r, 0.05f);
+    render();
+    EXPECT_NEAR(colorAt({0, 0, -0.5f}).b, colorAt({0, 0, -0.5f}).r, 0.05f);
 }

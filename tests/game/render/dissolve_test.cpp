@@ -18,12 +18,14 @@ TEST_F(Studio, ObjectsDissolveFromTheTopAndReappear) {
     dissolve.dissolveLerpDistance = 0.02f;
     dissolve.CollectMaterials();
     auto top = [&] {
-        return std::max(bright(seen({-0.3f, 0.15f, -0.25f})), bright(seen({0.3f, 0.15f, -0.25f}))) > 0.15f;
+        return std::max(brightness(colorAt({-0.3f, 0.15f, -0.25f})), brightness(colorAt({0.3f, 0.15f, -0.25f}))) >
+               0.15f;
     };
     auto bottom = [&] {
-        return std::min(bright(seen({-0.3f, -0.15f, -0.25f})), bright(seen({0.3f, -0.15f, -0.25f}))) > 0.15f;
+        return std::min(brightness(colorAt({-0.3f, -0.15f, -0.25f})), brightness(colorAt({0.3f, -0.15f, -0.25f}))) >
+               0.15f;
     };
-    look();
+    render();
     EXPECT_TRUE(top() && bottom());
 
     int first = 0, second = 0;
@@ -33,20 +35,20 @@ TEST_F(Studio, ObjectsDissolveFromTheTopAndReappear) {
     EXPECT_LT(begun, 1000);
     dissolve.ShowSelf(-begun, 1, [&] { ++second; }); // continues from the current height
     world.run(1.1);
-    look();
+    render();
     EXPECT_EQ(first, 0);
     EXPECT_EQ(second, 1);
     EXPECT_NEAR(dissolve.currentHeight, 0, 0.01f);
     EXPECT_TRUE(!top() && bottom());
     // Each material slot keeps its own colour.
-    EXPECT_GT(seen({-0.3f, -0.15f, -0.25f}).r, seen({0.3f, -0.15f, -0.25f}).r + 0.2f);
+    EXPECT_GT(colorAt({-0.3f, -0.15f, -0.25f}).r, colorAt({0.3f, -0.15f, -0.25f}).r + 0.2f);
     EXPECT_NE(chair.sharedMaterial(0), red.get());
 
     dissolve.ShowSelfNow(-10);
-    look();
+    render();
     EXPECT_FALSE(top() || bottom());
     dissolve.setEnabled(false);
-    look();
+    render();
     EXPECT_TRUE(top() && bottom());
 
     Material* copy = chair.sharedMaterial(0);
@@ -77,12 +79,12 @@ TEST_F(Studio, TheWorldDissolvesWithItsTransparentObjects) {
     put(Mesh::box(Vector3(2)), unlit({0, 1, 0, 0.9f}), {3, 0, 8});
     auto& edge = world.create("Edge").add<WorldSpaceDissolveController>();
     edge.dissolveCenter = eye.position(), edge.dissolveDistance = 4, edge.dissolveLerp = 0.5f;
-    look();
-    EXPECT_GT(seen({-0.6f, 0, 0}).r, 0.6f);
-    EXPECT_LT(seen({2.5f, 0, 7}).g, 0.3f);
+    render();
+    EXPECT_GT(colorAt({-0.6f, 0, 0}).r, 0.6f);
+    EXPECT_LT(colorAt({2.5f, 0, 7}).g, 0.3f);
     edge.setEnabled(false);
-    look();
-    EXPECT_GT(seen({2.5f, 0, 7}).g, 0.6f);
+    render();
+    EXPECT_GT(colorAt({2.5f, 0, 7}).g, 0.6f);
 }
 
 TEST_F(Studio, TheWorldDissolvesEvenWhenTheDepthTextureIsOff) {
@@ -92,19 +94,19 @@ TEST_F(Studio, TheWorldDissolvesEvenWhenTheDepthTextureIsOff) {
     put(Mesh::quad(), unlit({1, 0, 0, 1}), {-0.6f, 0, 0});
     put(Mesh::box(Vector3(4)), unlit({0, 1, 0, 1}), {3, 0, 8});
     Vector3 near(-0.6f, 0, 0), far(1.5f, 0, 6);
-    look();
-    EXPECT_TRUE(isRed(seen(near)) && isGreen(seen(far)));
+    render();
+    EXPECT_TRUE(isRed(colorAt(near)) && isGreen(colorAt(far)));
 
     auto& edge = world.create("Edge").add<WorldSpaceDissolveController>();
     edge.dissolveCenter = eye.position(), edge.dissolveDistance = 4, edge.dissolveLerp = 0.5f;
-    look();
-    EXPECT_TRUE(isRed(seen(near)));
-    EXPECT_GT(seen(far).b, 0.6f);
-    EXPECT_LT(seen(far).g, 0.3f);
+    render();
+    EXPECT_TRUE(isRed(colorAt(near)));
+    EXPECT_GT(colorAt(far).b, 0.6f);
+    EXPECT_LT(colorAt(far).g, 0.3f);
     EXPECT_TRUE(pipeline.depthTexture);
     edge.setEnabled(false);
-    look();
-    EXPECT_TRUE(isRed(seen(near)) && isGreen(seen(far)));
+    render();
+    EXPECT_TRUE(isRed(colorAt(near)) && isGreen(colorAt(far)));
     EXPECT_FALSE(pipeline.depthTexture);
 }
 

@@ -12,7 +12,7 @@ namespace {
 struct FirstPictures : Studio {
     void lookAfter(const std::function<void()>& change) {
         late = change;
-        look();
+        render();
     }
     FirstPictures() {
         world.at(Stage::AfterFrame, [this] {
@@ -28,7 +28,7 @@ TEST_F(FirstPictures, ShowOnlyTheVisiblePartOfAnOutline) {
     put(Mesh::quad(), unlit({0, 0.3f, 0, 1}), {0.5f, 0, -0.6f});
     MeshRenderer& other = put(Mesh::sphere(0.1f), unlit({1, 1, 1, 1}), {0, 5, 0});
     other.object().add<Outline>(); // shows through everything, and is the first one to use the shared materials
-    look();
+    render();
     lookAfter([&] {
         auto& outline = ball.object().add<Outline>();
         outline.OutlineMode(Outline::Mode::OutlineVisible);
@@ -49,14 +49,14 @@ TEST_F(FirstPictures, ShowTheLevelOfALiquid) {
     MeshRenderer& bottle = put(Mesh::box(Vector3(0.8f)), water, {0, 0, 0});
     sun({20, 0, 0});
     lookAfter([&] { bottle.object().add<Liquid>().level = 0.5f; });
-    EXPECT_GT(bright(seen({0, -0.2f, -0.4f})), 0.2f);
-    EXPECT_LT(bright(seen({0, 0.3f, -0.4f})), 0.02f);
+    EXPECT_GT(brightness(colorAt({0, -0.2f, -0.4f})), 0.2f);
+    EXPECT_LT(brightness(colorAt({0, 0.3f, -0.4f})), 0.02f);
 }
 
 TEST_F(FirstPictures, HideObjectsThatStartDissolved) {
     MeshRenderer& chair = put(Mesh::box(Vector3(0.8f)), Material::plain({1, 1, 1, 1}), {0, 0, 0});
     lookAfter([&] { chair.object().add<GameObjectDissolveController>().currentHeight = -10; });
-    EXPECT_LT(bright(seen({0, 0, -0.4f})), 0.02f);
+    EXPECT_LT(brightness(colorAt({0, 0, -0.4f})), 0.02f);
 }
 
 TEST_F(FirstPictures, ShowANewStickerOnTop) {
@@ -70,9 +70,9 @@ TEST_F(FirstPictures, ShowANewStickerOnTop) {
         sticker.add<DecalProjectorHelper>().ProjectDecal({0, 0, -0.6f}, forward, up, {0.6f, 0.6f}, 0.3f);
     };
     stick({1, 0, 0, 1}), stick({0, 1, 0, 1});
-    look();
+    render();
     lookAfter([&] { stick({0, 0, 1, 1}); });
-    EXPECT_GT(seen({0, 0, -0.5f}).b, seen({0, 0, -0.5f}).g + 0.2f);
+    EXPECT_GT(colorAt({0, 0, -0.5f}).b, colorAt({0, 0, -0.5f}).g + 0.2f);
 }
 
 TEST_F(FirstPictures, ShowTheDissolvedWorld) {
@@ -92,11 +92,11 @@ TEST_F(FirstPictures, ShowTheDissolvedWorld) {
         edges.back()->dissolveDistance = 4, edges.back()->dissolveLerp = 0.5f;
     };
     lookAfter(begin); // in the very first picture
-    EXPECT_GT(seen({0, 0, 6}).b, 0.6f);
+    EXPECT_GT(colorAt({0, 0, 6}).b, 0.6f);
     lookAfter([&] { begin(), edges[0]->object().destroyNow(); }); // as when the next scene has its own edge
-    EXPECT_GT(seen({0, 0, 6}).b, 0.6f);
+    EXPECT_GT(colorAt({0, 0, 6}).b, 0.6f);
     edges[1]->object().destroyNow();
-    look();
-    EXPECT_TRUE(isGreen(seen({0, 0, 6})));
+    render();
+    EXPECT_TRUE(isGreen(colorAt({0, 0, 6})));
     EXPECT_FALSE(pipeline.depthTexture);
 }

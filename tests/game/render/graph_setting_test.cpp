@@ -46,7 +46,7 @@ TEST_F(Studio, EdgesAreSmoothAsSoonAsAScriptTurnsMsaaOn) {
     settings.SetQualityLevel(2);
     for (bool isSmooth : {true, false, true}) {
         settings.SetMsaaSampleCount(isSmooth ? 4 : 1);
-        look();
+        render();
         int between = 0;
         for (const Color& c : picture->pixels()) between += c.r > 0.1f && c.r < 0.85f;
         EXPECT_EQ(between > 30, isSmooth) << between;
@@ -100,7 +100,7 @@ TEST(GraphSetting, TheMonitorReducesAndRestoresTheCameraTextures) {
 
 TEST_F(Studio, DynamicResolutionKnowsWhetherTheGpuIsMeasured) {
     world.create("Scaler").add<DynamicResolution>();
-    look();
+    render();
     EXPECT_EQ(DynamicResolution::IsSupportedOnPlatform(), world.part<FrameTiming>().gpuFrequency != 0);
 }
 

@@ -46,7 +46,7 @@ TEST_F(Crowd, IsDrawnWithOneMaterialAndLooksTheSame) {
     tinted.writeBlock(0).setFloat("_Smoothness", 0.2f); // set by other code
     tinted.writeBlock(0).setColor("_BaseColor", {0, 1, 0, 1});
     room->children()[9]->get<Renderer>()->writeBlock().setColor("_BaseColor", {0, 0, 0, 1});
-    look();
+    render();
     Keep<Texture> before = picture->copy();
     int calls = display.counts().calls;
     auto original = materialsOf(*room);
@@ -59,7 +59,7 @@ TEST_F(Crowd, IsDrawnWithOneMaterialAndLooksTheSame) {
     merger.ApplyOptimization();
     merger.ApplyOptimization(); // refused
     EXPECT_EQ(world.logged("Optimization already applied."), 1u);
-    look();
+    render();
     auto now = materialsOf(*room);
     std::set<Material*> different(now.begin(), now.end());
     EXPECT_EQ(different.size(), 1u);
@@ -102,7 +102,7 @@ TEST_F(Crowd, StoredGroupsWorkInTheReloadedScene) {
     ASSERT_EQ(restored.TotalGroups(), 1);
     EXPECT_EQ(restored.GetOptimizationGroups()[0]->rendererInfos.size(), 400u);
     restored.ApplyOptimization();
-    look();
+    render();
     EXPECT_GT(display.counts().objects, 399);
     restored.RestoreOriginalMaterials();
     again.children()[7]->get<Outline>()->DestroyOutlineRenderer(true);
@@ -159,12 +159,12 @@ TEST_F(Studio, HairIsDrawnByItsFeatureAndItsChangesCanBeReverted) {
     hair->setFloat("_Surface", 0);
     MeshRenderer& wig = put(Mesh::sphere(0.5f), hair, {0, 0, 0});
     sun({40, 0, 0});
-    look();
-    EXPECT_LT(bright(seen({0, 0, -0.5f})), 0.02f); // the camera's standard passes draw no hair
+    render();
+    EXPECT_LT(brightness(colorAt({0, 0, -0.5f})), 0.02f); // the camera's standard passes draw no hair
     int calls = display.counts().calls;
     renderer->features.push_back(feature);
-    look();
-    EXPECT_GT(bright(seen({0, 0, -0.5f})), 0.1f);
+    render();
+    EXPECT_GT(brightness(colorAt({0, 0, -0.5f})), 0.1f);
     EXPECT_EQ(display.counts().calls, calls + 2); // one for the dense parts, one for the ends
 
     HairMaterial all;

@@ -86,10 +86,10 @@ TEST_F(Studio, ANonUniformScaleMovesToTheRenderer) {
     plank.setLocalScale({2, 1, 0.5f});
     auto& box = plank.add<BoxCollider>();
     box.setCenter({0.1f, 0, 0});
-    look();
+    render();
     Keep<Texture> before = picture->copy();
     plank.add<FixNonUniformScale>().Run();
-    look();
+    render();
     EXPECT_EQ(plank.localScale(), Vector3(1));
     EXPECT_EQ(plank.child("Renderer")->localScale(), Vector3(2, 1, 0.5f));
     EXPECT_EQ(box.size(), Vector3(2, 1, 0.5f));

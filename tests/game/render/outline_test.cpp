@@ -96,7 +96,7 @@ TEST_F(Outlines, AreClosedAndTwoToThreePixelsWideAtAnyDistanceAndScale) {
             for (float scale : {1.0f, 0.7f}) {
                 eye.setPosition({0, 0, -metres});
                 Quality::current().pipeline().renderScale = scale;
-                look();
+                render();
                 auto [least, most] = widths();
                 EXPECT_TRUE(isClosed()) << shape.what << " from " << metres << " m at " << scale;
                 EXPECT_GE(least, 1.5f) << shape.what << " from " << metres << " m at " << scale;
@@ -110,15 +110,15 @@ TEST_F(Outlines, FollowAChangedMesh) {
     MeshRenderer& target = put(Mesh::box(Vector3(0.3f)), unlit({1, 1, 1, 1}), {0, 0, 0});
     Outline& outline = target.object().add<Outline>();
     outline.OutlineColor({1, 0, 0, 1});
-    look();
+    render();
     target.setSharedMesh(Mesh::sphere(0.4f)); // while the outline is enabled
-    look();
+    render();
     EXPECT_TRUE(isClosed());
     outline.setEnabled(false);
     for (Vector3& vertex : target.sharedMesh()->vertices.write()) vertex *= 1.5f; // while it is disabled
-    look();
+    render();
     outline.setEnabled(true);
-    look();
+    render();
     EXPECT_TRUE(isClosed());
     EXPECT_LE(widths().second, 3.5f);
 }
@@ -143,7 +143,7 @@ TEST_F(Outlines, AreHiddenByObjectsInFrontOrShowThroughThem) {
     };
     for (auto& c : cases) {
         outline.OutlineMode(c.mode);
-        look();
+        render();
         EXPECT_EQ(at({-0.4f, 0, 0}, -4), c.left) << int(c.mode);
         EXPECT_EQ(at({0.4f, 0, 0}, 4), c.right) << int(c.mode);
         EXPECT_EQ(at({0.2f, 0, 0}, 0), c.hiddenPart) << int(c.mode);
@@ -161,7 +161,7 @@ TEST_F(Outlines, LeaveNoObjectsBehind) {
                                         std::vector<Vector3>(skin.sharedMesh->vertices.size(), Vector3(0, 1, 0)));
     SceneObject& bone = world.create("Bone", &target);
     skin.bones = {bone};
-    look();
+    render();
     size_t before = world.objectCount();
 
     Outline& outline = target.add<Outline>();
@@ -171,7 +171,7 @@ TEST_F(Outlines, LeaveNoObjectsBehind) {
             if (child->name().ends_with("Outline") && !child->isBeingDestroyed()) found.push_back(child);
         return found;
     };
-    look();
+    render();
     auto first = companions();
     ASSERT_EQ(first.size(), 2u);
     EXPECT_EQ(first[0]->name(), "Thing_MeshOutline");
@@ -181,14 +181,14 @@ TEST_F(Outlines, LeaveNoObjectsBehind) {
     EXPECT_EQ(mesh->indices().size(), 3u * 36);
     EXPECT_EQ(first[0]->get<MeshRenderer>()->sharedMaterials().size(), 2u);
     skin.setBlendShapeWeight(0, 50);
-    look();
+    render();
     EXPECT_FLOAT_EQ(first[1]->get<SkinnedMeshRenderer>()->blendShapeWeight(0), 50);
     for (Vector3& vertex : skin.shownMesh()->vertices.write()) vertex.x += 0.1f; // as cloth does
-    look();
+    render();
     EXPECT_EQ(first[1]->get<SkinnedMeshRenderer>()->shownMesh()->vertices.list(), skin.shownMesh()->vertices.list());
 
     for (int i = 0; i < 1000; ++i) outline.setEnabled(i % 2);
-    look();
+    render();
     EXPECT_EQ(companions(), first);
     EXPECT_EQ(world.objectCount(), before + 2);
     outline.OutlineColor({0, 1, 0, 1});

@@ -12,14 +12,14 @@ TEST_F(Studio, OverdrawShowsHowOftenAPixelIsDrawn) {
     pipeline.renderers = {make<CameraRenderer>(), content().load<CameraRenderer>("settings/overdraw")};
     camera.data.rendererIndex = 1;
     camera.clearFlags = ClearFlags::Skybox; // the sky doesn't count
-    look();
-    Color solid = seen({-0.9f, 0, 0.2f}), both = seen({-0.3f, 0, 0}), glass = seen({0.9f, 0, 0.1f}),
-          twice = seen({0.3f, 0, 0});
+    render();
+    Color solid = colorAt({-0.9f, 0, 0.2f}), both = colorAt({-0.3f, 0, 0}), glass = colorAt({0.9f, 0, 0.1f}),
+          twice = colorAt({0.3f, 0, 0});
     EXPECT_GT(solid.r, solid.b + 0.1f);
     EXPECT_GT(glass.b, glass.r + 0.1f);
-    EXPECT_GT(bright(both), bright(solid) + 0.05f);
-    EXPECT_GT(bright(twice), bright(glass) + 0.05f);
-    EXPECT_LT(bright(seen({0, 0.8f, 0})), 0.02f);
+    EXPECT_GT(brightness(both), brightness(solid) + 0.05f);
+    EXPECT_GT(brightness(twice), brightness(glass) + 0.05f);
+    EXPECT_LT(brightness(colorAt({0, 0.8f, 0})), 0.02f);
 }
 
 TEST_F(Studio, TheFxaaPassSmoothsEdges) {
@@ -30,7 +30,7 @@ TEST_F(Studio, TheFxaaPassSmoothsEdges) {
     camera.msaa = false;
     auto between = [&](CustomFXAA::FXAATime times) {
         CustomFXAA::s_FXAATime = times;
-        look();
+        render();
         int count = 0;
         for (const Color& c : picture->pixels()) count += c.r > 0.1f && c.r < 0.85f;
         return count;

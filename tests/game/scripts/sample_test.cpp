@@ -86,7 +86,7 @@ TEST(Sample, TheEarnButtonIsEnabledAgain) {
     EXPECT_FALSE(isOn());
     ASSERT_TRUE(visit.playUntil(isOn, 5)) << "the ad was loaded before the restart";
 
-    visit.world.part<AdService>().panel = "ui/none";
+    visit.world.part<AdService>().adTemplate = "ui/none";
     button()->onClick.raise();
     EXPECT_FALSE(isOn());
     EXPECT_TRUE(visit.playUntil(isOn, 5)) << "the ad could not be shown";

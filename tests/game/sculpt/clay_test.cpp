@@ -263,7 +263,7 @@ TEST(Clay, CanUndoASubdivision) {
     ball.UndoHistory(); // the subdivision
     ASSERT_TRUE(world.waitFor(isReady));
     EXPECT_EQ(ball.workingModelData->m_vertices.size(), before);
-    EXPECT_EQ(ball.mesh()->fault(), "");
+    EXPECT_EQ(ball.mesh()->validationError(), "");
     ball.RestoreOriginalMesh();
     EXPECT_EQ(ball.workingModelData->m_vertices.size(), ball.initialModelData->m_vertices.size());
 }
@@ -300,7 +300,7 @@ TEST(Clay, ASubdividedBallIsSculptedAsAWhole) {
     bound->radius = 0.5f;
     world.realtime->Ktd_OnCustomShapeSculpting(&ball, &press.object(), bound, {0, 1, 0}, {0, 1, 0}, true, 1, false);
     EXPECT_GT(movedNew(smooth), 100);
-    EXPECT_EQ(ball.mesh()->fault(), "");
+    EXPECT_EQ(ball.mesh()->validationError(), "");
 }
 
 // The nearest vertex is searched only around the brush, with the same result as a search through all vertices.
@@ -523,7 +523,7 @@ TEST(Clay, SurvivesChangesDuringAStroke) {
         case 21: ball->object().destroyNow(), ball = world.ball(Vector3(0), 24); break;
         }
         world.frame(i % 3 ? 1 / 120.0f : 1 / 30.0f);
-        ASSERT_EQ(ball->mesh()->fault(), "") << i;
+        ASSERT_EQ(ball->mesh()->validationError(), "") << i;
         SculptingPause pause(world);
         for (const Vector3& v : ball->workingModelData->m_vertices) ASSERT_TRUE(isFinite(v)) << i;
     }
@@ -542,7 +542,7 @@ TEST(Clay, CanGetAnotherMeshDuringHits) {
         if (i % 4 == 3) ball.RegisterModel(true);
         world.frame(0.01f);
         std::this_thread::sleep_for(std::chrono::milliseconds(2));
-        EXPECT_EQ(ball.mesh()->fault(), "") << i;
+        EXPECT_EQ(ball.mesh()->validationError(), "") << i;
     }
     EXPECT_TRUE(world.waitFor([&] { return world.isIdle(); }));
 }

@@ -104,7 +104,7 @@ TEST(Sculpting, SubdividingKeepsBonesBlendShapesAndSubmeshes) {
     EXPECT_EQ(mesh->boneWeights[5], (BoneWeight{1, 0.75f}));
     EXPECT_EQ(mesh->boneWeights[6], (BoneWeight{2, 0.25f}));
     EXPECT_EQ(mesh->blendShapes[0].frames[0].positions[4], Vector3(0, 0, 0.5f));
-    EXPECT_EQ(mesh->fault(), "");
+    EXPECT_EQ(mesh->validationError(), "");
     auto large = PlastrelGeometry_Cube::GetPrimitive(70, 1, 1, 1, "large"); // 29,400 vertices
     VertexSubdivision::Subdivide(*large, false);
     EXPECT_EQ(large->vertexCount(), 29400);

@@ -59,12 +59,13 @@ TEST(AudioManager, SoundsEndOrLoopAccordingToTheirMode) {
     EXPECT_TRUE(world.plays("on and on"));
     EXPECT_EQ(world.audio.playingCount(), 2u);
     auto begun = [&](const std::string& clip) {
-        return std::count_if(world.audio.heard.begin(), world.audio.heard.end(),
+        return std::count_if(world.audio.startedSounds.begin(), world.audio.startedSounds.end(),
                              [&](auto& h) { return h.clip == clip; });
     };
     EXPECT_EQ(begun("beep_1"), 2);
     EXPECT_GE(begun("start"), 3);
-    for (auto& heard : world.audio.heard) EXPECT_EQ(heard.position, Vector3(0, 0, heard.clip == "beep_1" ? 2 : 0));
+    for (auto& heard : world.audio.startedSounds)
+        EXPECT_EQ(heard.position, Vector3(0, 0, heard.clip == "beep_1" ? 2 : 0));
 
     manager.Dispose();
     manager.Dispose();
@@ -231,8 +232,8 @@ TEST(AudioManager, ScriptsPlayByPath) {
     )");
     world.frames(2);
     EXPECT_EQ(vm.run("return loaded").whole(), 1);
-    ASSERT_EQ(world.audio.heard.size(), 1u);
-    EXPECT_EQ(world.audio.heard[0].position, Vector3(0, 0, 3));
+    ASSERT_EQ(world.audio.startedSounds.size(), 1u);
+    EXPECT_EQ(world.audio.startedSounds[0].position, Vector3(0, 0, 3));
 }
 
 TEST(AudioBankLoader, ABankIsUnloadedWithItsLastUser) {

@@ -343,7 +343,9 @@ TEST_F(ViewModels, AToggleMakesASoundWhenItIsSwitchedOn) {
     flip(true), flip(false); // there is no listener yet
     adapters[2].at(0).as<UiAdapter::RawToggleAdapter>()->OnAction = [](bool) {};
     flip(true), flip(false), flip(true);
-    EXPECT_EQ(std::count_if(audio.heard.begin(), audio.heard.end(), [](auto& one) { return one.clip == "click"; }), 2);
+    EXPECT_EQ(std::count_if(audio.startedSounds.begin(), audio.startedSounds.end(),
+                            [](auto& one) { return one.clip == "click"; }),
+              2);
 }
 
 TEST_F(ViewModels, TheTypeOfAControlSelectsItsAdapter) {

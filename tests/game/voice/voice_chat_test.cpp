@@ -49,8 +49,8 @@ struct Talk : TestWorld {
         ASSERT_TRUE(service.answer(words, why)) << "there was no request to " << words;
         run(0.3);
     }
-    size_t asked(const std::string& words) const {
-        return size_t(std::count(service.asked.begin(), service.asked.end(), words));
+    size_t requestCount(const std::string& words) const {
+        return size_t(std::count(service.requests.begin(), service.requests.end(), words));
     }
 };
 }
@@ -58,18 +58,18 @@ struct Talk : TestWorld {
 TEST(VoiceChat, APlayerTalksInAChannel) {
     Talk talk(false);
     talk.join("early", true); // waits for the login
-    EXPECT_EQ(talk.asked("join near early"), 0u);
+    EXPECT_EQ(talk.requestCount("join near early"), 0u);
     talk.voice.Login("p1", "Ann");
     talk.voice.Login("p2", "Bob");
     talk.frames(10);
     EXPECT_EQ(talk.heard(), "8001, 8101 early, 8309 Ann, ");
-    EXPECT_EQ(talk.asked("join near early"), 1u);
-    EXPECT_EQ(talk.asked("log in p2"), 0u);
-    EXPECT_EQ(talk.asked("detect 2000 1000 43"), 1u);
-    EXPECT_EQ(talk.asked("volume early 50"), 1u);
-    EXPECT_EQ(talk.asked("voice en_US female"), 1u); // as set in the content
+    EXPECT_EQ(talk.requestCount("join near early"), 1u);
+    EXPECT_EQ(talk.requestCount("log in p2"), 0u);
+    EXPECT_EQ(talk.requestCount("detect 2000 1000 43"), 1u);
+    EXPECT_EQ(talk.requestCount("volume early 50"), 1u);
+    EXPECT_EQ(talk.requestCount("voice en_US female"), 1u); // as set in the content
     talk.join("early");
-    EXPECT_EQ(talk.asked("join early"), 0u);
+    EXPECT_EQ(talk.requestCount("join early"), 0u);
 
     talk.voice.SendMessageToChannel("early", "hello");
     talk.voice.SendMessageToChannel("early", "");
@@ -117,7 +117,7 @@ TEST(VoiceChat, APlayerTalksInAChannel) {
 TEST(VoiceChat, TheLastRequestCounts) {
     {
         Talk talk;
-        talk.service.answersByItself = false;
+        talk.service.answersAutomatically = false;
         talk.join("A");
         talk.join("B"); // before A has been joined
         talk.answer("join A");
@@ -127,24 +127,24 @@ TEST(VoiceChat, TheLastRequestCounts) {
         EXPECT_EQ(talk.heard(), "8102 A, 8101 B, 8309 Ann, ");
         EXPECT_EQ(talk.service.channels.size(), 1u);
         EXPECT_TRUE(talk.service.channels.contains("B"));
-        EXPECT_EQ(talk.asked("leave B"), 0u);
+        EXPECT_EQ(talk.requestCount("leave B"), 0u);
     }
     {
         Talk talk;
-        talk.service.answersByItself = false;
+        talk.service.answersAutomatically = false;
         talk.join("A");
         talk.voice.LeaveChannel("A"); // waits for the join, which fails
         talk.answer("join A", "the ward is full");
-        EXPECT_EQ(talk.asked("leave A"), 0u);
+        EXPECT_EQ(talk.requestCount("leave A"), 0u);
         talk.join("A"); // must not count as already joined
         talk.answer("join A");
         talk.run(1);
         EXPECT_EQ(talk.heard(), "8101 A, 8309 Ann, ");
-        EXPECT_EQ(talk.asked("leave A"), 0u);
+        EXPECT_EQ(talk.requestCount("leave A"), 0u);
     }
     {
         Talk talk;
-        talk.service.answersByItself = false;
+        talk.service.answersAutomatically = false;
         talk.join("A");
         talk.voice.LeaveChannel("A");
         talk.join("A"); // and back, all before the first answer
@@ -155,7 +155,7 @@ TEST(VoiceChat, TheLastRequestCounts) {
         talk.run(1);
         EXPECT_EQ(talk.heard(), "8101 A, 8309 Ann, 8102 A, 8101 A, 8309 Ann, ");
         EXPECT_TRUE(talk.service.channels.contains("A"));
-        EXPECT_EQ(talk.asked("leave A"), 0u);
+        EXPECT_EQ(talk.requestCount("leave A"), 0u);
         talk.voice.LeaveChannel("A");
         talk.answer("leave A");
         EXPECT_EQ(talk.heard(), "8102 A, ");
@@ -165,7 +165,7 @@ TEST(VoiceChat, TheLastRequestCounts) {
 TEST(VoiceChat, AFailedStartOrLoginCanBeRepeated) {
     TestWorld world;
     auto& service = static_cast<ScriptedVoice&>(*world.part<Voice>().service);
-    service.answersByItself = false;
+    service.answersAutomatically = false;
     VoiceChatManager& voice = VoiceChatManager::Instance();
     voice.JoinChannel("A", VoiceCapability::TextAndAudio, false, {});
     EXPECT_EQ(world.logged("Voice chat has not been initialized"), 1u);
@@ -241,10 +241,10 @@ TEST(VoiceChat, ChecksNamesAndPermissions) {
     auto android = std::make_shared<ScriptedPermissions>();
     world.part<DevicePermissions>().android = android;
     VoiceChatUtilities::RequestAndroidMicPermission();
-    EXPECT_EQ(android->asked, std::vector<std::string>{"android.permission.RECORD_AUDIO"});
+    EXPECT_EQ(android->requests, std::vector<std::string>{"android.permission.RECORD_AUDIO"});
     android->granted = {"android.permission.RECORD_AUDIO"};
     VoiceChatUtilities::RequestAndroidMicPermission();
-    EXPECT_EQ(android->asked.size(), 1u);
+    EXPECT_EQ(android->requests.size(), 1u);
     EXPECT_EQ(VoiceChatUtilities::GetBluetoothConnectPermissionCode(), "android.permission.BLUETOOTH_CONNECT");
     android->constants["android.os.Build$VERSION.SDK_INT"] = "30";
     EXPECT_FALSE(VoiceChatUtilities::IsAndroid12AndUp());
@@ -254,14 +254,14 @@ TEST(VoiceChat, AFailedLeaveCanBeRepeated) {
     Talk talk;
     talk.join("a");
     talk.frames(10);
-    talk.service.answersByItself = false;
+    talk.service.answersAutomatically = false;
     talk.voice.LeaveChannel("a");
     talk.frames(3);
     talk.answer("leave a", "busy");
-    talk.service.answersByItself = true;
+    talk.service.answersAutomatically = true;
     talk.voice.LeaveChannel("a");
     talk.frames(10);
-    EXPECT_EQ(talk.asked("leave a"), 2u);
+    EXPECT_EQ(talk.requestCount("leave a"), 2u);
 }
 TEST(VoiceChat, AChannelCanBeLeftDuringASpeakingEvent) {
     Talk talk;
@@ -284,5 +284,5 @@ TEST(VoiceChat, NoPositionIsSentToAChannelThatWasLeft) {
     talk.frames(10);
     talk.service.onParticipantRemoved(*guest); // arrives late
     talk.voice.Set3DPosition(speaker, "a");
-    EXPECT_EQ(talk.asked("place a 0 0 0"), 1u);
+    EXPECT_EQ(talk.requestCount("place a 0 0 0"), 1u);
 }

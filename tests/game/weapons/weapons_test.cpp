@@ -252,12 +252,12 @@ TEST(Weapons, MagazinesLockWhenPushedInAndStayWhateverThePlayerDoes) {
         });
         w.sides[1].device->set(rest);
         w.run(0.5);
-        w.walks = {0, 1};
+        w.leftStick = {0, 1};
         watch("a walk", 1, [](float) {});
-        w.walks = {0, 0};
-        w.turns = {1, 0};
+        w.leftStick = {0, 0};
+        w.rightStick = {1, 0};
         watch("a turn", 0.3f, [](float) {});
-        w.turns = {0, 0};
+        w.rightStick = {0, 0};
         w.player->inChildren<PlayerTeleport>()->TeleportPlayer({3, 0, 3}, euler(0, 90, 0));
         watch("a teleport", 1, [](float) {});
         // The pistol must not tremble in the hand.
@@ -553,8 +553,8 @@ TEST(Weapons, SlideAndMagazineStayInPlaceWhileThePlayerMoves) {
                     ASSERT_EQ(w.socket->HeldMagazine, w.sides[0].item);
                 }
                 std::string move = what;
-                if (move == "a walk") w.walks = {0, 1};
-                if (move == "a turn") w.turns = {1, 0};
+                if (move == "a walk") w.leftStick = {0, 1};
+                if (move == "a turn") w.rightStick = {1, 0};
                 if (move == "a teleport")
                     w.player->inChildren<PlayerTeleport>()->TeleportPlayer({3, 0, 3}, euler(0, 90, 0));
                 if (move == "a twist of the hand")
@@ -563,7 +563,7 @@ TEST(Weapons, SlideAndMagazineStayInPlaceWhileThePlayerMoves) {
                 if (move == "a lost controller") w.world.part<Input>().disconnect(*w.sides[0].device);
                 for (float t = 0; t < 1; t += w.frame) {
                     w.world.frame(w.frame);
-                    if (t > 0.2f) w.turns = {0, 0};
+                    if (t > 0.2f) w.rightStick = {0, 0};
                     Vector3 at = slide.localPosition();
                     ASSERT_LT(std::hypot(at.x, at.y), 0.0005f) << t;
                     ASSERT_TRUE(at.z >= -0.0305f && at.z <= 0.0005f) << t << ": " << at.z;
@@ -575,7 +575,7 @@ TEST(Weapons, SlideAndMagazineStayInPlaceWhileThePlayerMoves) {
                             << t << ": " << place.x << " " << place.y << " " << place.z;
                     }
                 }
-                w.walks = {0, 0};
+                w.leftStick = {0, 0};
                 w.run(1);
                 w.sides[1].item = w.pistol;
                 Pose grip = w.pistol->GetGrabPoint()->pose(), hand = w.sides[1].anchor->pose();

@@ -1,4 +1,4 @@
-#include "engine/core/shelves.h"
+#include "engine/core/small_allocator.h"
 
 #include <algorithm>
 #include <cstdlib>
@@ -15,7 +15,7 @@ constexpr size_t largest = 0; // use the heap for everything, because the saniti
 constexpr size_t largest = 2048;
 #endif
 
-struct Shelf { // a free list of blocks of one size; their memory never returns to the heap
+struct FreeList { // blocks of one size; their memory never returns to the heap
     struct Free {
         Free* next;
     };
@@ -26,15 +26,15 @@ struct Shelf { // a free list of blocks of one size; their memory never returns 
         for (size_t i = block ? count : 0; i-- > 0;) free = new (block + i * size) Free{free};
     }
 };
-Shelf shelves[largest / 16 + 1];
+FreeList freeLists[largest / 16 + 1];
 
-size_t shelfFor(size_t size) { return (size + 15) / 16; }
+size_t sizeClass(size_t size) { return (size + 15) / 16; }
 
 void* tryTake(size_t size) {
     if (size > largest) return std::malloc(size);
-    Shelf& shelf = shelves[shelfFor(size)];
-    if (!shelf.free) shelf.fill(shelfFor(size) * 16);
-    return shelf.free ? std::exchange(shelf.free, shelf.free->next) : nullptr;
+    FreeList& list = freeLists[sizeClass(size)];
+    if (!list.free) list.fill(sizeClass(size) * 16);
+    return list.free ? std::exchange(list.free, list.free->next) : nullptr;
 }
 }
 
@@ -44,8 +44,8 @@ void* allocateSmall(size_t size) {
 }
 void freeSmall(void* place, size_t size) {
     if (size > largest) return std::free(place);
-    Shelf& shelf = shelves[shelfFor(size)];
-    shelf.free = new (place) Shelf::Free{shelf.free};
+    FreeList& list = freeLists[sizeClass(size)];
+    list.free = new (place) FreeList::Free{list.free};
 }
 void* reallocateSmall(void* place, size_t size, size_t newSize) {
     if (place && size > largest && newSize > largest) return std::realloc(place, newSize);

@@ -1,4 +1,4 @@
-#include "engine/content/prepare.h"
+#include "engine/content/preload.h"
 
 #include "engine/core/files.h"
 #include "engine/core/text.h"
@@ -17,8 +17,8 @@ using Names = std::vector<std::string>;
 namespace {
 struct Reader {
     std::vector<std::string> endings;
-    ReadsAhead::Read read;
-    ReadsAhead::Kind kind;
+    PreloadReader::Read read;
+    PreloadReader::Kind kind;
 };
 std::vector<Reader>& readers() {
     static std::vector<Reader> list;
@@ -29,8 +29,8 @@ std::vector<void (*)(std::string_view)>& watchers() {
     return list;
 }
 
-struct Prepared {
-    explicit Prepared(const StoredFile& file) : file(file) {}
+struct Preloaded {
+    explicit Preloaded(const StoredFile& file) : file(file) {}
     void make();
     void read();
     void finish() {
@@ -42,17 +42,17 @@ struct Prepared {
     std::atomic<bool> isTaken{false}, isMade{false}; // `isTaken`: claimed by the pool or by a direct load
     Keep<Asset> asset;
     std::shared_ptr<Json> json;
-    ReadsAhead::Kind kind = ReadsAhead::Own;
+    PreloadReader::Kind kind = PreloadReader::Own;
     Names names; // the names in quotes that it contains
 };
 
-using Files = std::vector<std::shared_ptr<Prepared>>;
+using Files = std::vector<std::shared_ptr<Preloaded>>;
 
-// The files of one call of `prepareContent`.
+// The files of one call of `preloadContent`.
 struct Round {
     // Returns the preloaded file, and waits for it if the pool is reading it. Null if the pool has not begun with it or
     // doesn't know it; then the caller has to load it.
-    std::shared_ptr<Prepared> finished(const std::string& name) {
+    std::shared_ptr<Preloaded> finished(const std::string& name) {
         std::unique_lock lock(mutex);
         auto found = files.find(name);
         if (found == files.end()) return nullptr;
@@ -62,9 +62,9 @@ struct Round {
         file->isMade.wait(false);
         return file;
     }
-    std::shared_ptr<Prepared> add(const StoredFile& file) {
+    std::shared_ptr<Preloaded> add(const StoredFile& file) {
         std::lock_guard lock(mutex);
-        return files[file.name] = std::make_shared<Prepared>(file);
+        return files[file.name] = std::make_shared<Preloaded>(file);
     }
     void giveUp() { // the pool skips the files that it has not begun
         isOver = true;
@@ -78,7 +78,7 @@ struct Round {
 
 private:
     std::mutex mutex;
-    std::map<std::string, std::shared_ptr<Prepared>> files;
+    std::map<std::string, std::shared_ptr<Preloaded>> files;
 };
 std::shared_ptr<Round>& currentRound() {
     static std::shared_ptr<Round> round;
@@ -86,7 +86,7 @@ std::shared_ptr<Round>& currentRound() {
 }
 }
 
-ReadsAhead::ReadsAhead(std::vector<std::string> endings, Read read, Kind kind) {
+PreloadReader::PreloadReader(std::vector<std::string> endings, Read read, Kind kind) {
     readers().push_back({std::move(endings), read, kind});
 }
 TextPreloadListener::TextPreloadListener(void (*see)(std::string_view text)) { watchers().push_back(see); }
@@ -109,7 +109,7 @@ static Names namesIn(std::string_view text) {
     return names;
 }
 
-void Prepared::read() {
+void Preloaded::read() {
     AssetFile whole{file.name, file.read(), {}};
     bool isScript = whole.address.find('.') == std::string::npos;
     if (isScript) whole.bytes = decryptScript(whole.text());
@@ -127,7 +127,7 @@ void Prepared::read() {
     if (whole.address.ends_with(".json")) json = std::make_shared<Json>(parseJson(whole.text(), whole.address));
 }
 
-void Prepared::make() {
+void Preloaded::make() {
     if (isTaken.exchange(true)) return;
     try {
         read();
@@ -136,21 +136,21 @@ void Prepared::make() {
     finish();
 }
 
-Keep<Asset> takePrepared(const std::string& name, const Class& type) {
+Keep<Asset> takePreloaded(const std::string& name, const Class& type) {
     auto round = currentRound();
     if (!round) return nullptr;
     if (auto known = round->shared.find(name); known != round->shared.end())
         return known->second && &classOf(*known->second) == &type ? known->second : nullptr;
     auto file = round->finished(name);
     if (!file || !file->asset || &classOf(*file->asset) != &type) return nullptr;
-    if (file->kind == ReadsAhead::Shared) round->shared[name] = file->asset;
+    if (file->kind == PreloadReader::Shared) round->shared[name] = file->asset;
     return std::exchange(file->asset, nullptr);
 }
-std::shared_ptr<Json> takePreparedJson(const std::string& name) {
+std::shared_ptr<Json> takePreloadedJson(const std::string& name) {
     auto file = currentRound() ? currentRound()->finished(name) : nullptr;
     return file ? std::exchange(file->json, nullptr) : nullptr;
 }
-void forgetPrepared() {
+void clearPreloaded() {
     auto round = std::exchange(currentRound(), nullptr);
     if (!round) return;
     round->giveUp();
@@ -261,14 +261,14 @@ static Task<void> prepare(std::shared_ptr<Round> round, Names names) {
     }
 }
 
-void prepareContent(Names addresses) {
+void preloadContent(Names addresses) {
     auto round = std::make_shared<Round>();
     if (currentRound()) round->bundles = currentRound()->bundles;
-    forgetPrepared();
+    clearPreloaded();
     currentRound() = round;
     prepare(round, std::move(addresses));
 }
-bool isPreparingContent() { return currentRound() && !currentRound()->isOver; }
+bool isPreloadingContent() { return currentRound() && !currentRound()->isOver; }
 
 }
 

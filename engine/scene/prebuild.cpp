@@ -1,6 +1,6 @@
-#include "engine/scene/ahead.h"
+#include "engine/scene/prebuild.h"
 
-#include "engine/content/prepare.h"
+#include "engine/content/preload.h"
 #include "engine/core/memory.h"
 
 #include <algorithm>
@@ -14,7 +14,7 @@ struct Prebuilder {
     }
     void build() {
         constexpr int parts = 60; // per frame: objects, and components whose fields are set
-        if (requested.empty() || isPreparingContent()) return;
+        if (requested.empty() || isPreloadingContent()) return;
         try {
             if (!unfinished)
                 unfinished = std::make_unique<PrebuiltInstance>(world, content().load<Template>(requested.back()));
@@ -59,7 +59,7 @@ void prebuild(World& world, std::vector<std::string> templates) {
 
 bool isReadyToEnter(World& world) {
     Prebuilder* prebuilder = world.findPart<Prebuilder>();
-    return !world.part<Playing>().isLive || !(isPreparingContent() || (prebuilder && !prebuilder->requested.empty()));
+    return !world.part<Playing>().isLive || !(isPreloadingContent() || (prebuilder && !prebuilder->requested.empty()));
 }
 
 std::unique_ptr<PrebuiltInstance> takePrebuilt(World& world, const Template& source) {

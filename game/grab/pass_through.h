@@ -6,19 +6,19 @@
 void setPassThrough(engine::SceneObject& one, engine::SceneObject& other, bool passes);
 
 // Lets two objects pass through each other while it exists, such as a worn tool and the body, or a hand and a rope.
-class Passing {
+class PassThrough {
 public:
     using SceneObject = engine::SceneObject;
-    Passing() = default;
-    Passing(engine::Ref<SceneObject> one, engine::Ref<SceneObject> other);
-    Passing(Passing&& from) noexcept
+    PassThrough() = default;
+    PassThrough(engine::Ref<SceneObject> one, engine::Ref<SceneObject> other);
+    PassThrough(PassThrough&& from) noexcept
         : one(std::exchange(from.one, nullptr)), other(std::exchange(from.other, nullptr)) {}
-    Passing& operator=(Passing&& from);
-    ~Passing() { end(); }
+    PassThrough& operator=(PassThrough&& from);
+    ~PassThrough() { end(); }
 
-    void end();           // makes them collide again
-    void renew();         // disables the collisions again, in case other code has enabled them
-    bool isApart() const; // true when no collider's bounds overlap with the other object's
+    void end();            // makes them collide again
+    void renew();          // disables the collisions again, in case other code has enabled them
+    bool areApart() const; // true when no collider's bounds overlap with the other object's
     explicit operator bool() const { return one && other; }
 
 private:

@@ -5,31 +5,31 @@
 namespace engine {
 
 // Stops game time for dialogs, ads and the pause menu. These may overlap; time continues when the last one ends.
-class TimeHolds {
+class TimeStops {
 public:
-    explicit TimeHolds(World& world) : clock(world.clock) {}
+    explicit TimeStops(World& world) : clock(world.clock) {}
 
     void begin() {
         if (clock.scale != 0 && std::exchange(isPaused, false))
-            --holders; // a script has restarted time without calling `resume`
-        if (clock.scale != 0 || !holders) previousScale = clock.scale;
-        ++holders;
+            --stopCount; // a script has restarted time without calling `resume`
+        if (clock.scale != 0 || !stopCount) previousScale = clock.scale;
+        ++stopCount;
         clock.scale = 0;
     }
     void end() {
-        if (--holders == 0 && clock.scale == 0)
+        if (--stopCount == 0 && clock.scale == 0)
             clock.scale = previousScale; // unless a script has set another scale meanwhile
     }
-    bool areAny() const { return holders > 0 && clock.scale == 0; }
+    bool isStopped() const { return stopCount > 0 && clock.scale == 0; }
 
     // Sets the speed of game time. While a dialog or an ad stops time, the new speed applies afterwards. A speed above
     // 0 also ends `pause`.
     void setScale(float scale) {
-        if (scale != 0 && std::exchange(isPaused, false)) --holders;
+        if (scale != 0 && std::exchange(isPaused, false)) --stopCount;
         setPace(scale);
     }
     // Like `setScale`, but doesn't end `pause`.
-    void setPace(float scale) { (holders ? previousScale : clock.scale) = scale; }
+    void setPace(float scale) { (stopCount ? previousScale : clock.scale) = scale; }
 
     // Stops time for scripts. Several calls count as one.
     void pause() {
@@ -41,7 +41,7 @@ public:
 
 private:
     Clock& clock;
-    int holders = 0;
+    int stopCount = 0;
     float previousScale = 1;
     bool isPaused = false;
 };
@@ -49,12 +49,12 @@ private:
 // Stops game time as long as it exists, for example behind a dialog or an ad.
 class TimeStop {
 public:
-    explicit TimeStop(World& world) : time(world.part<TimeHolds>()) { time.begin(); }
+    explicit TimeStop(World& world) : time(world.part<TimeStops>()) { time.begin(); }
     TimeStop(const TimeStop&) = delete;
     ~TimeStop() { time.end(); }
 
 private:
-    TimeHolds& time;
+    TimeStops& time;
 };
 
 }

@@ -8,17 +8,17 @@ namespace engine {
 // Preloads these files, and all files that they name in quotes, on pool threads, so that later calls of `Content::load`
 // are fast. A file that is needed before the pool has begun with it is loaded as usual. Preloaded files that are never
 // used are kept until the next call.
-void prepareContent(std::vector<std::string> addresses);
-bool isPreparingContent();
+void preloadContent(std::vector<std::string> addresses);
+bool isPreloadingContent();
 
 // Registers how a type of asset is read on any thread, from its file alone. `Read` returns null if that isn't possible.
-struct ReadsAhead {
+struct PreloadReader {
     using Read = Keep<Asset> (*)(const AssetFile& file);
     enum Kind {
         Own,   // for one load, because each load creates a new asset
         Shared // for all further loads, because the asset never changes
     };
-    ReadsAhead(std::vector<std::string> endings, Read read, Kind kind = Own);
+    PreloadReader(std::vector<std::string> endings, Read read, Kind kind = Own);
 };
 
 // Registers a function that is called with each preloaded text, on a pool thread.
@@ -38,8 +38,8 @@ public:
 // --- for `Content`
 bool isTree(const Json& json); // true for a template or a scene, whose files don't name their type
 // Returns the preloaded asset if it has exactly this class, otherwise null.
-Keep<Asset> takePrepared(const std::string& file, const Class& type);
-std::shared_ptr<Json> takePreparedJson(const std::string& file); // for assets that only the main thread can create
-void forgetPrepared();
+Keep<Asset> takePreloaded(const std::string& file, const Class& type);
+std::shared_ptr<Json> takePreloadedJson(const std::string& file); // for assets that only the main thread can create
+void clearPreloaded();
 
 }

@@ -1,4 +1,4 @@
-#include "engine/scene/ahead.h"
+#include "engine/scene/prebuild.h"
 #include "tests/support/test_world.h"
 
 using namespace engine;
@@ -65,14 +65,14 @@ DESCRIBE(Guest, Component) {
     field<&Guest::host>("host");
 }
 
-TEST(Ahead, PrebuiltObjectsBehaveLikeNewOnes) {
+TEST(Prebuild, PrebuiltObjectsBehaveLikeNewOnes) {
     auto atOnce = observe(0);
     EXPECT_GT(atOnce.size(), 30u);
     EXPECT_EQ(observe(1), atOnce); // only partly built
     EXPECT_EQ(observe(9), atOnce);
 }
 
-TEST(Ahead, UnusedPrebuiltObjectsAreRemoved) {
+TEST(Prebuild, UnusedPrebuiltObjectsAreRemoved) {
     Guest::lines.clear();
     for (int frames : {0, 1, 9}) {
         TestWorld world;
@@ -86,7 +86,7 @@ TEST(Ahead, UnusedPrebuiltObjectsAreRemoved) {
     EXPECT_TRUE(Guest::lines.empty());
 }
 
-TEST(Ahead, TemplatesThatCannotBePrebuiltAreInstantiatedOnDemand) {
+TEST(Prebuild, TemplatesThatCannotBePrebuiltAreInstantiatedOnDemand) {
     TestWorld world;
     content().put("party/late",
                   Template::parse(R"({"components": [{"type": "Guest", "host": "/Host"}]})", "party/late"));

@@ -1,7 +1,7 @@
 #!/usr/bin/env python3
-"""Checks the structure of the code. The folders of engine/ and game/ are rooms, which are sorted into floors: a room may include
-only rooms of its own floor or of lower ones, and rooms of one floor must not include each other in a circle. Also, no type may be
-defined twice, classes that are looked up by name must exist, and no `co_await` may trigger a known fault of g++ 12.
+"""Checks the structure of the code. The folders of engine/ and game/ are sorted into layers: a folder may include only
+folders of its own layer or of lower ones, and folders of one layer must not include each other in a circle. Also, no type may be defined
+twice, classes that are looked up by name must exist, and no `co_await` may trigger a known fault of g++ 12.
 Prints each violation, and fails if there are any."""
 import pathlib
 import re
@@ -14,31 +14,31 @@ GAME = ["base", "render save sound states net ads", "scripts", "arrival voice", 
 ROOT = pathlib.Path(__file__).parent.parent
 
 
-def includes(house):
-    """Yields each include of engine or game code: its file and line, the including room, the included house and room."""
-    for path in sorted(ROOT.glob(f"{house}/*/**/*.[hc]*")):
+def includes(root):
+    """Yields each include of engine or game code: its file and line, the including folder, the included root and folder."""
+    for path in sorted(ROOT.glob(f"{root}/*/**/*.[hc]*")):
         for number, line in enumerate(path.read_text().splitlines(), 1):
             if found := re.match(r'#include "(engine|game)/(\w+)/', line):
                 yield f"{path.relative_to(ROOT)}:{number}", path.relative_to(ROOT).parts[1], *found.groups()
 
 
-def wrong_includes(house, rooms):
-    floors = {room: floor for floor, names in enumerate(rooms) for room in names.split()}
-    same_floor = {}  # room -> the rooms of its floor that it includes, and where
-    for place, own, other_house, other in includes(house):
-        if own not in floors:
-            yield f"{place}: {house}/{own} has no floor: add it in {pathlib.Path(__file__).name}"
-        elif other_house != house:
-            if house == "engine":
+def wrong_includes(root, layers):
+    layer_of = {folder: layer for layer, names in enumerate(layers) for folder in names.split()}
+    same_layer = {}  # folder -> the folders of its layer that it includes, and where
+    for place, own, other_root, other in includes(root):
+        if own not in layer_of:
+            yield f"{place}: {root}/{own} has no layer: add it in {pathlib.Path(__file__).name}"
+        elif other_root != root:
+            if root == "engine":
                 yield f"{place}: {own} must not use game/{other}"
-        elif floors.get(other, 99) > floors[own]:
-            yield f"{place}: {own} must not use {house}/{other}"
-        elif other != own and floors[other] == floors[own]:
-            same_floor.setdefault(own, {}).setdefault(other, place)
-    for start in same_floor:
+        elif layer_of.get(other, 99) > layer_of[own]:
+            yield f"{place}: {own} must not use {root}/{other}"
+        elif other != own and layer_of[other] == layer_of[own]:
+            same_layer.setdefault(own, {}).setdefault(other, place)
+    for start in same_layer:
         pending, reached = [start], set()
         while pending:
-            for other, place in same_floor.get(pending.pop(), {}).items():
+            for other, place in same_layer.get(pending.pop(), {}).items():
                 if other == start:
                     yield f"{place}: {start} and {other} include each other in a circle"
                 elif other not in reached:
@@ -88,7 +88,7 @@ def defined(words, kind):
 
 def defined_twice():
     first = {}
-    for path in sorted(p for house in ("engine", "game", "main", "tests") for p in ROOT.glob(f"{house}/**/*.[hc]*")):
+    for path in sorted(p for root in ("engine", "game", "main", "tests") for p in ROOT.glob(f"{root}/**/*.[hc]*")):
         for name, line in types(path.read_text()):
             place = f"{path.relative_to(ROOT)}:{line}"
             if name in first:
@@ -98,7 +98,7 @@ def defined_twice():
 
 def unknown_classes():
     """Finds lookups of classes that don't exist. At run time a missing class is ignored, so a renamed one would go unnoticed."""
-    texts = {path: path.read_text() for house in ("engine", "game", "main") for path in sorted(ROOT.glob(f"{house}/**/*.[hc]*"))}
+    texts = {path: path.read_text() for root in ("engine", "game", "main") for path in sorted(ROOT.glob(f"{root}/**/*.[hc]*"))}
     described = {name.replace("::", ".") for text in texts.values() for name in re.findall(r"^DESCRIBE\(([\w:]+)", text, re.M)}
     for path, text in texts.items():
         for found in re.finditer(r'\bClass::find\("([\w.]+)"\)', text):
@@ -111,7 +111,7 @@ CAPTURE = re.compile(r"\bco_await [^;{]*[(,] *\[(?!this\]|\])[^\]]*\] *[({]")
 
 
 def lambdas_in_awaits():
-    for path in sorted(p for house in ("engine", "game", "main", "tests") for p in ROOT.glob(f"{house}/**/*.[hc]*")):
+    for path in sorted(p for root in ("engine", "game", "main", "tests") for p in ROOT.glob(f"{root}/**/*.[hc]*")):
         text = path.read_text()
         for found in CAPTURE.finditer(text):
             line = text.count("\n", 0, found.start()) + 1

@@ -1,6 +1,6 @@
-#include "engine/ui/letters_ahead.h"
+#include "engine/ui/prerender_letters.h"
 
-#include "engine/content/prepare.h"
+#include "engine/content/preload.h"
 #include "engine/core/text.h"
 #include "engine/core/thread.h"
 #include "engine/scene/world.h"

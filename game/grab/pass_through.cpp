@@ -1,4 +1,4 @@
-#include "game/grab/passing.h"
+#include "game/grab/pass_through.h"
 
 #include "engine/scene/lists.h"
 #include "engine/scene/world.h"
@@ -30,11 +30,11 @@ void setPassThrough(SceneObject& one, SceneObject& other, bool passes) {
         for (Collider* b : others) a->ignore(*b, passes);
 }
 
-Passing::Passing(Ref<SceneObject> one, Ref<SceneObject> other) : one(one), other(other) { renew(); }
+PassThrough::PassThrough(Ref<SceneObject> one, Ref<SceneObject> other) : one(one), other(other) { renew(); }
 
-Passing& Passing::operator=(Passing&& from) {
+PassThrough& PassThrough::operator=(PassThrough&& from) {
     // End the old pair first, because the new one may be the same.
-    Passing next(std::move(from));
+    PassThrough next(std::move(from));
     end();
     std::swap(one, next.one);
     std::swap(other, next.other);
@@ -42,15 +42,15 @@ Passing& Passing::operator=(Passing&& from) {
     return *this;
 }
 
-void Passing::renew() {
+void PassThrough::renew() {
     if (one && other) setPassThrough(*one, *other, true);
 }
-void Passing::end() {
+void PassThrough::end() {
     Ref<SceneObject> first = std::exchange(one, nullptr), second = std::exchange(other, nullptr);
     if (first && second) guarded("restored collisions", [&] { setPassThrough(*first, *second, false); });
 }
 
-bool Passing::isApart() const {
+bool PassThrough::areApart() const {
     if (!one || !other) return true;
     auto others = other->allInChildren<Collider>();
     for (Collider* a : one->allInChildren<Collider>())

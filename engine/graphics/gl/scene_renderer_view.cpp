@@ -1,4 +1,4 @@
-#include "engine/graphics/gl/scenery.h"
+#include "engine/graphics/gl/scene_renderer.h"
 
 #include "engine/graphics/decal.h"
 #include "engine/graphics/line.h"
@@ -28,7 +28,7 @@ static bool isInside(const Vector4 (&planes)[6], const Bounds& box, float margin
     return true;
 }
 
-void Scenery::gatherItems(Camera& camera, PipelineAsset& pipeline, bool twoEyes) {
+void SceneRenderer::gatherItems(Camera& camera, PipelineAsset& pipeline, bool twoEyes) {
     ++viewNumber;
     items.clear(), objects.clear(), ownColors.clear();
     planesOf(camera.eyeProjectionMatrix(twoEyes ? Eye::Both : Eye::None) * camera.viewMatrix(), planes);
@@ -47,7 +47,7 @@ void Scenery::gatherItems(Camera& camera, PipelineAsset& pipeline, bool twoEyes)
     uploadObjects();
 }
 
-void Scenery::chooseLevels(Camera& camera) {
+void SceneRenderer::chooseLevels(Camera& camera) {
     world.each<LodGroup>([&](LodGroup& group) {
         if (group.isActive()) return;
         for (const LodLevel& level : group.levels) // an inactive group hides no renderers
@@ -67,7 +67,7 @@ void Scenery::chooseLevels(Camera& camera) {
     });
 }
 
-void Scenery::gatherRenderers(Camera& camera, bool twoEyes) {
+void SceneRenderer::gatherRenderers(Camera& camera, bool twoEyes) {
     Vector3 eye = camera.object().position();
     float margin = twoEyes ? eyeDistance() / 2 : 0;
     world.each<Renderer>([&](Renderer& renderer) {
@@ -106,7 +106,7 @@ void Scenery::gatherRenderers(Camera& camera, bool twoEyes) {
     });
 }
 
-void Scenery::gatherOthers(Camera& camera) {
+void SceneRenderer::gatherOthers(Camera& camera) {
     others.items.clear();
     if (auto* sources = world.findPart<DrawSources>())
         for (DrawSource* source : sources->list) source->draw(camera, others);
@@ -119,7 +119,7 @@ void Scenery::gatherOthers(Camera& camera) {
         }
 }
 
-void Scenery::gatherDebugLines() {
+void SceneRenderer::gatherDebugLines() {
     auto* debug = world.findPart<DebugLines>();
     if (!debug || debug->lines.empty()) return;
     if (debug->shown) {
@@ -146,7 +146,7 @@ void Scenery::gatherDebugLines() {
     std::erase_if(debug->lines, [&](auto& line) { return line.until <= world.clock.time; });
 }
 
-void Scenery::add(const DrawItem& from, const Bounds& bounds, const Vector3& eye, bool isSeen, bool casts) {
+void SceneRenderer::add(const DrawItem& from, const Bounds& bounds, const Vector3& eye, bool isSeen, bool casts) {
     Item& item = items.emplace_back();
     static_cast<DrawItem&>(item) = from;
     if (!item.material) item.material = item.renderer ? &item.renderer->defaultMaterial() : &Material::standard();
@@ -157,8 +157,8 @@ void Scenery::add(const DrawItem& from, const Bounds& bounds, const Vector3& eye
     item.away =
         from.distance >= 0 ? from.distance : distance(from.keepsOrder ? Vector3(from.matrix[3]) : bounds.center, eye);
     item.isMirrored = from.renderer ? from.renderer->isMirrored() : glm::determinant(glm::mat3(from.matrix)) < 0;
-    for (size_t i = 0; i < lightReaches.size(); ++i) {
-        const Reach& light = lightReaches[i];
+    for (size_t i = 0; i < lightRanges.size(); ++i) {
+        const LightRange& light = lightRanges[i];
         if (!(light.layers >> item.layer & 1) || !(light.renderingLayers & item.renderingLayers)) continue;
         if (light.isEverywhere || light.bounds.intersects(bounds)) item.lights |= 1u << i;
     }
@@ -171,7 +171,7 @@ static float brightness(const Light& light) {
     return (0.2f * color.r + 0.7f * color.g + 0.1f * color.b) * light.intensity;
 }
 
-void Scenery::gatherLights(Camera& camera) {
+void SceneRenderer::gatherLights(Camera& camera) {
     struct Found {
         Light* light;
         float importance;
@@ -197,7 +197,7 @@ void Scenery::gatherLights(Camera& camera) {
     std::sort(found.begin(), found.end(), [](auto& a, auto& b) { return a.importance > b.importance; });
     found.resize(std::min<size_t>(found.size(), 32));
 
-    lights.clear(), lightReaches.clear();
+    lights.clear(), lightRanges.clear();
     for (auto& [light, importance] : found) {
         Color color = toLinear(light->color);
         Vector3 place = light->object().position(), direction = light->object().forward();
@@ -214,19 +214,19 @@ void Scenery::gatherLights(Camera& camera) {
             values.cone.x = 1 / std::max(inner - outer, 0.001f);
         }
         lights.push_back(values);
-        lightReaches.push_back(
+        lightRanges.push_back(
             {{place, Vector3(light->range)}, light->cullingMask, light->renderingLayers, isEverywhere});
     }
 }
 
-void Scenery::placeShadows(Camera& camera, PipelineAsset& pipeline) {
+void SceneRenderer::placeShadows(Camera& camera, PipelineAsset& pipeline) {
     if (!camera.target && (!shadowCacheCamera || !shadowCacheCamera->isActive())) shadowCacheCamera = camera;
     shadows.place(camera, *mainLight, pipeline, shadowCacheCamera.get() == &camera);
 }
 
 // --- order
 
-void Scenery::sortItems() {
+void SceneRenderer::sortItems() {
     opaque.clear(), transparent.clear(), casters.clear();
     for (uint32_t i = 0; i < items.size(); ++i) {
         Item& item = items[i];
@@ -290,7 +290,7 @@ static bool hasSameRest(const PropertyBlock* a, const PropertyBlock* b, const Sh
     return x == a->all().end() && y == b->all().end();
 }
 
-bool Scenery::addOwnColors(const Item& item, const Material& material) {
+bool SceneRenderer::addOwnColors(const Item& item, const Material& material) {
     const Shader* shader = material.shader();
     if (!shader) return false;
     auto& own = sideOf(*shader).ownColors;
@@ -307,7 +307,7 @@ bool Scenery::addOwnColors(const Item& item, const Material& material) {
     return true;
 }
 
-void Scenery::makeCalls(std::vector<DrawCall>& calls, const std::vector<uint32_t>& order, bool forShadows) {
+void SceneRenderer::makeCalls(std::vector<DrawCall>& calls, const std::vector<uint32_t>& order, bool forShadows) {
     calls.clear();
     for (uint32_t index : order) {
         Item& item = items[index];
@@ -350,7 +350,7 @@ void Scenery::makeCalls(std::vector<DrawCall>& calls, const std::vector<uint32_t
 
 // Draws the meshes under a decal again with its material, so that it doesn't show on other rendering layers. On the
 // skin to which the decal is attached, only the covered triangles are drawn.
-void Scenery::gatherDecals(Camera& camera) {
+void SceneRenderer::gatherDecals(Camera& camera) {
     decalCalls.clear();
     usedSheets = 0;
     static thread_local std::vector<DecalProjector*> decals;
@@ -394,7 +394,7 @@ void Scenery::gatherDecals(Camera& camera) {
 }
 
 // Collects marks with the same look into one mesh, unless other marks lie between them.
-void Scenery::addToSheet(const Item& skin, DecalProjector& decal, int pass, const SkinPatch::Cutting& cutting) {
+void SceneRenderer::addToSheet(const Item& skin, DecalProjector& decal, int pass, const SkinPatch::Cutting& cutting) {
     static const PropertyBlock onSkin = [] {
         PropertyBlock block;
         block.setFloat("_DecalOnSkin", 1);
@@ -418,7 +418,7 @@ void Scenery::addToSheet(const Item& skin, DecalProjector& decal, int pass, cons
     decalCalls.push_back(call);
 }
 
-void Scenery::uploadObjects() {
+void SceneRenderer::uploadObjects() {
     for (size_t i = 0; i < objects.size(); ++i)
         if (uint32_t& colors = objects[i].colors) colors += uint32_t(objects.size() - i) - 1;
     objects.insert(objects.end(), ownColors.begin(), ownColors.end());

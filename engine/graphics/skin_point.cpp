@@ -1,4 +1,4 @@
-#include "engine/graphics/skin_place.h"
+#include "engine/graphics/skin_point.h"
 
 #include "engine/scene/world.h"
 
@@ -165,7 +165,8 @@ void SkinMap::measure(const Mesh& mesh) {
 void SkinMap::update(const Mesh& mesh) {
     uint32_t now = mesh.version();
     if (version == now) return;
-    if (std::string why = mesh.fault(); !why.empty()) throw Error("{0} can't be searched: {1}", mesh.name, why);
+    if (std::string why = mesh.validationError(); !why.empty())
+        throw Error("{0} can't be searched: {1}", mesh.name, why);
     uint32_t nowForm = mesh.indices().version + mesh.bonesPerVertex.version + mesh.boneWeights.version;
     if (std::exchange(form, nowForm) != nowForm) build(mesh);
     measure(mesh); // enough when only vertices have moved, as for a bruise
@@ -194,7 +195,7 @@ static const SkinMap& mapOf(Mesh& mesh) {
 
 std::shared_ptr<SkinMap> indexSkin(const Mesh& mesh) {
     auto map = std::make_shared<SkinMap>();
-    if (mesh.fault().empty()) map->update(mesh); // otherwise the first touch reports the fault
+    if (mesh.validationError().empty()) map->update(mesh); // otherwise the first touch reports the fault
     return map;
 }
 void keepMap(Mesh& mesh, std::shared_ptr<SkinMap> map) { storedMap(mesh) = std::move(map); }

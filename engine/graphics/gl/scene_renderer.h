@@ -16,10 +16,10 @@ template <class T, class Less> void insertOrdered(std::vector<T>& list, const T&
 }
 
 // Draws a world: selects and sorts what each camera sees, and runs the render passes.
-class Scenery {
+class SceneRenderer {
 public:
-    explicit Scenery(World& world) : world(world) {}
-    ~Scenery();
+    explicit SceneRenderer(World& world) : world(world) {}
+    ~SceneRenderer();
 
     void drawFrame(bool twoEyes); // all cameras in the order of their depth, then the panels in front of them
     void drawAlone(Camera& camera);
@@ -87,12 +87,12 @@ private:
     size_t usedSheets = 0; // in this view
     std::vector<ObjectValues> objects, ownColors;
     std::vector<LightValues> lights;
-    struct Reach {
+    struct LightRange {
         Bounds bounds;
         uint32_t layers, renderingLayers;
         bool isEverywhere;
     };
-    std::vector<Reach> lightReaches; // parallel to `lights`
+    std::vector<LightRange> lightRanges; // parallel to `lights`
     Light* mainLight = nullptr;
     Vector4 planes[6];
     DrawList others;

@@ -6,50 +6,50 @@
 
 namespace engine {
 
-// Limits how many steps of a `Piece` run at once. Each `co_await pace.thing()` ends a step.
+// Limits how many steps of a `SteppedTask` run at once. Each `co_await pace.step()` ends a step.
 struct Pace {
     int left = -1; // steps until the next pause; negative: never pauses
     std::coroutine_handle<> paused;
 
-    struct Thing {
-        explicit Thing(Pace& pace) : pace(pace) {}
+    struct Step {
+        explicit Step(Pace& pace) : pace(pace) {}
         bool await_ready() const { return pace.left < 0 || --pace.left > 0; }
         void await_suspend(std::coroutine_handle<> here) const { pace.paused = here; }
         void await_resume() const {}
         Pace& pace;
     };
-    Thing thing() { return Thing(*this); }
+    Step step() { return Step(*this); }
 };
 
-// A coroutine that can pause after each step, also inside nested pieces, and later continues there. The caller of the
-// outermost piece decides how much runs at once: everything, or some steps per frame.
+// A coroutine that can pause after each step, also inside nested tasks, and later continues there. The caller of the
+// outermost task decides how much runs at once: everything, or some steps per frame.
 //
-//     Piece Baker::bake() {
+//     SteppedTask Baker::bake() {
 //         for (auto& loaf : loaves) {
 //             co_await bakeOne(loaf);
-//             co_await pace.thing();
+//             co_await pace.step();
 //         }
 //     }
 //
 // Objects that are passed by reference must outlive the coroutine.
-class Piece {
+class SteppedTask {
 public:
     struct promise_type;
     using Body = std::coroutine_handle<promise_type>;
 
-    Piece() = default;
-    Piece(Piece&& other) noexcept : body(std::exchange(other.body, nullptr)) {}
-    Piece& operator=(Piece&& other) noexcept {
+    SteppedTask() = default;
+    SteppedTask(SteppedTask&& other) noexcept : body(std::exchange(other.body, nullptr)) {}
+    SteppedTask& operator=(SteppedTask&& other) noexcept {
         std::swap(body, other.body);
         return *this;
     }
-    ~Piece() {
+    ~SteppedTask() {
         if (body) body.destroy();
     }
 
     explicit operator bool() const { return bool(body); }
     // Runs until `pace` pauses it or it ends. Returns true once it has ended, and rethrows its exceptions.
-    bool goOn(Pace& pace) {
+    bool resume(Pace& pace) {
         if (body.done()) return true;
         std::coroutine_handle<> here = std::exchange(pace.paused, nullptr);
         if (here) here.resume();
@@ -66,12 +66,12 @@ public:
     void await_resume() const;
 
 private:
-    explicit Piece(Body body) : body(body) {}
+    explicit SteppedTask(Body body) : body(body) {}
     Body body;
 };
 
-struct Piece::promise_type {
-    std::coroutine_handle<> outer; // the awaiting piece, to resume at the end; null unless this piece has paused
+struct SteppedTask::promise_type {
+    std::coroutine_handle<> outer; // the awaiting task, to resume at the end; null unless this task has paused
     std::exception_ptr failure;
 
     struct End {
@@ -81,15 +81,15 @@ struct Piece::promise_type {
         }
         void await_resume() const noexcept {}
     };
-    Piece get_return_object() { return Piece(Body::from_promise(*this)); }
+    SteppedTask get_return_object() { return SteppedTask(Body::from_promise(*this)); }
     std::suspend_always initial_suspend() { return {}; }
     End final_suspend() noexcept { return {}; }
     void return_void() {}
     void unhandled_exception() { failure = std::current_exception(); }
 };
 
-inline void Piece::await_suspend(std::coroutine_handle<> outer) const { body.promise().outer = outer; }
-inline void Piece::await_resume() const {
+inline void SteppedTask::await_suspend(std::coroutine_handle<> outer) const { body.promise().outer = outer; }
+inline void SteppedTask::await_resume() const {
     if (body.promise().failure) std::rethrow_exception(body.promise().failure);
 }
 

@@ -1,4 +1,4 @@
-#include "engine/graphics/gl/scenery.h"
+#include "engine/graphics/gl/scene_renderer.h"
 
 #include "engine/core/log.h"
 #include "engine/graphics/volume.h"
@@ -12,25 +12,25 @@ namespace engine::gl {
 
 class Pass final : public PassContext {
 public:
-    Pass(Scenery& scenery, Camera& drawn, Eye seenBy, RenderTexture& color) : scenery(scenery), color(color) {
+    Pass(SceneRenderer& scene, Camera& drawn, Eye seenBy, RenderTexture& color) : scene(scene), color(color) {
         camera = &drawn, eye = seenBy, colorTarget = &color, drawing = &Painter::get();
         view = Painter::get().view, projection = Painter::get().projection;
     }
 
     void drawRenderers(const Filter& filter) override {
         Painter::get().setView(view, projection);
-        static thread_local std::vector<const Scenery::Item*> wanted;
+        static thread_local std::vector<const SceneRenderer::Item*> wanted;
         wanted.clear();
-        for (auto* order : {&scenery.opaque, &scenery.transparent})
+        for (auto* order : {&scene.opaque, &scene.transparent})
             for (uint32_t index : *order)
-                if (passes(scenery.items[index], filter)) wanted.push_back(&scenery.items[index]);
+                if (passes(scene.items[index], filter)) wanted.push_back(&scene.items[index]);
         if (filter.backToFront)
             std::sort(wanted.begin(), wanted.end(),
                       [](auto* a, auto* b) { return a->away != b->away ? a->away > b->away : a < b; });
-        for (const Scenery::Item* item : wanted) drawOne(*item, filter);
+        for (const SceneRenderer::Item* item : wanted) drawOne(*item, filter);
     }
     RenderTexture& temporary(const std::string& name, bool depth) override {
-        return scenery.scratch(name, color.width(), color.height(), depth ? 24 : 0, 1, color.format());
+        return scene.scratch(name, color.width(), color.height(), depth ? 24 : 0, 1, color.format());
     }
     void copyColorTo(RenderTexture& target) override {
         Painter::get().blit(&color, &target, nullptr, 0);
@@ -42,14 +42,14 @@ public:
     }
 
 private:
-    static bool passes(const Scenery::Item& item, const Filter& filter) {
+    static bool passes(const SceneRenderer::Item& item, const Filter& filter) {
         if (item.queue < filter.queueFrom || item.queue > filter.queueTo || !(filter.layers >> item.layer & 1) ||
             !(filter.renderingLayers & item.renderingLayers) || !item.material->shader())
             return false;
         return std::any_of(filter.passes.begin(), filter.passes.end(),
                            [&](auto& name) { return item.material->shader()->pass(name) >= 0; });
     }
-    static void drawOne(const Scenery::Item& item, const Filter& filter) {
+    static void drawOne(const SceneRenderer::Item& item, const Filter& filter) {
         auto draw = [&](Material& material, int pass) {
             Painter::get().draw({item.mesh, &material, item.submesh, pass, item.block, item.slotBlock, item.object, 1,
                                  item.isMirrored});
@@ -59,18 +59,18 @@ private:
             if (int pass = item.material->shader()->pass(name); pass >= 0 && item.material->isPassEnabled(name))
                 draw(*item.material, pass);
     }
-    Scenery& scenery;
+    SceneRenderer& scene;
     RenderTexture& color;
 };
 
-Scenery::~Scenery() {
+SceneRenderer::~SceneRenderer() {
     for (auto& feature : created) {
         feature->dispose();
         feature->isCreated = false;
     }
 }
 
-void Scenery::runPasses(PassPoint from, PassPoint below, Pass& context) {
+void SceneRenderer::runPasses(PassPoint from, PassPoint below, Pass& context) {
     for (size_t i = 0; i < passes.passes.size(); ++i) {
         Keep<RenderPass> pass = passes.passes[i];
         if (!pass || pass->point < from || pass->point >= below) continue;
@@ -84,7 +84,7 @@ void Scenery::runPasses(PassPoint from, PassPoint below, Pass& context) {
 
 static bool isOverlay(const Camera& camera) { return camera.data.kind == CameraKind::Overlay; }
 
-void Scenery::drawFrame(bool twoEyes) {
+void SceneRenderer::drawFrame(bool twoEyes) {
     counts = {};
     Painter::get().counts = {};
     drawnTargets.clear();
@@ -113,14 +113,14 @@ void Scenery::drawFrame(bool twoEyes) {
     counts.calls = drawn.calls - counts.shadowCalls, counts.triangles = drawn.triangles, counts.objects = drawn.objects;
 }
 
-void Scenery::drawAlone(Camera& camera) {
+void SceneRenderer::drawAlone(Camera& camera) {
     drawnTargets.clear();
     Camera* one = &camera;
     draw(&one, 1, false);
 }
 
-RenderTexture& Scenery::scratch(std::string_view name, int width, int height, int depthBits, int samples,
-                                PixelFormat format) {
+RenderTexture& SceneRenderer::scratch(std::string_view name, int width, int height, int depthBits, int samples,
+                                      PixelFormat format) {
     for (Scratch& known : scratches) {
         RenderTexture& texture = *known.texture;
         if (known.name != name || texture.width() != width || texture.height() != height ||
@@ -136,7 +136,7 @@ RenderTexture& Scenery::scratch(std::string_view name, int width, int height, in
     return *texture;
 }
 
-void Scenery::draw(Camera** cameras, size_t count, bool twoEyes) {
+void SceneRenderer::draw(Camera** cameras, size_t count, bool twoEyes) {
     Camera& base = *cameras[0];
     PipelineAsset& pipeline = Quality::current().pipeline();
     Painter& painter = Painter::get();
@@ -183,7 +183,7 @@ void Scenery::draw(Camera** cameras, size_t count, bool twoEyes) {
     drawnTargets.push_back(to);
 }
 
-void Scenery::setFrameValues(Camera& camera, Eye eye) {
+void SceneRenderer::setFrameValues(Camera& camera, Eye eye) {
     Painter& painter = Painter::get();
     FrameValues& frame = painter.frame;
     Surroundings& around = Surroundings::current();
@@ -223,14 +223,14 @@ void Scenery::setFrameValues(Camera& camera, Eye eye) {
         Shader::globals().setTexture(reflections, around.reflections);
 }
 
-void Scenery::drawShadows() {
+void SceneRenderer::drawShadows() {
     if (!hasShadows) return;
     int before = Painter::get().counts.calls;
     shadows.draw(shadowCalls, *shadowMaterial);
     counts.shadowCalls += Painter::get().counts.calls - before;
 }
 
-void Scenery::drawSky() {
+void SceneRenderer::drawSky() {
     if (!skyMaterial) {
         Shader* shader = Shader::find("Sky");
         skyMaterial = make<Material>(shader ? shader : &Shader::placeholder());
@@ -241,8 +241,8 @@ void Scenery::drawSky() {
                      0, 0, nullptr);
 }
 
-void Scenery::drawEye(Camera& camera, PipelineAsset& pipeline, Eye eye, RenderTexture& color, bool isBase,
-                      bool isFirst) {
+void SceneRenderer::drawEye(Camera& camera, PipelineAsset& pipeline, Eye eye, RenderTexture& color, bool isBase,
+                            bool isFirst) {
     Painter& painter = Painter::get();
     painter.setTarget(&color);
     painter.setLights(lights);
@@ -310,7 +310,7 @@ void Scenery::drawEye(Camera& camera, PipelineAsset& pipeline, Eye eye, RenderTe
     runPasses(PassPoint::AfterTransparent, PassPoint::AfterPostProcessing, context);
 }
 
-void Scenery::copyDepth(RenderTexture& from) {
+void SceneRenderer::copyDepth(RenderTexture& from) {
     Painter& painter = Painter::get();
     if (!depthCopy || depthWidth != from.width() || depthHeight != from.height()) {
         depthCopy = Name(Kind::Texture), depthFramebuffer = Name(Kind::Framebuffer);
@@ -329,7 +329,7 @@ void Scenery::copyDepth(RenderTexture& from) {
     painter.setTarget(&from);
 }
 
-void Scenery::drawAmbientOcclusion(Camera& camera, Eye eye, PipelineAsset& pipeline, RenderTexture& color) {
+void SceneRenderer::drawAmbientOcclusion(Camera& camera, Eye eye, PipelineAsset& pipeline, RenderTexture& color) {
     static const Property projection("_SceneProjection"), found("_Occlusion"), amount("_Amount");
     if (!occlusionMaterial) occlusionMaterial = Material::of("Occlusion");
     Painter& painter = Painter::get();
@@ -348,7 +348,7 @@ void Scenery::drawAmbientOcclusion(Camera& camera, Eye eye, PipelineAsset& pipel
 
 // --- post-processing
 
-void Scenery::adjustPicture(Camera& camera, Eye eye) {
+void SceneRenderer::adjustPicture(Camera& camera, Eye eye) {
     Color filter{1, 1, 1, 1}, vignette{0, 0, 0, 1};
     // `grade`: saturation, contrast, exposure, on; `corners`: intensity, smoothness, centre.
     Vector4 grade(1, 1, 1, 0), corners(0, 0.2f, 0, 0);
@@ -383,8 +383,8 @@ void Scenery::adjustPicture(Camera& camera, Eye eye) {
     finalMaterial->setColor(filterName, filter);
 }
 
-void Scenery::finish(Camera& camera, Eye eye, RenderTexture& color, RenderTexture* to, const Rect& pixels,
-                     bool isFirst) {
+void SceneRenderer::finish(Camera& camera, Eye eye, RenderTexture& color, RenderTexture* to, const Rect& pixels,
+                           bool isFirst) {
     Painter& painter = Painter::get();
     if (!finalMaterial) {
         finalMaterial = Material::of("Final");
@@ -420,7 +420,7 @@ static Matrix screenAhead(const Camera& head, Vector2 size) {
     return placement(place.position, place.rotation, {pixel, pixel, 0}); // flat, so that depth has no effect
 }
 
-void Scenery::drawScreenItems(bool twoEyes) {
+void SceneRenderer::drawScreenItems(bool twoEyes) {
     auto* sources = world.findPart<DrawSources>();
     Painter& painter = Painter::get();
     if (!sources || !painter.screen) return;

@@ -1,4 +1,4 @@
-#include "engine/physics/sunk.h"
+#include "engine/physics/penetration.h"
 
 #include "engine/physics/distance.h"
 #include "engine/physics/inside.h"
@@ -21,10 +21,10 @@ bool isSolidConvex(const ColliderState& c) {
 }
 }
 
-std::vector<Sunk> sunkIn(const Body& body, float depth) {
+std::vector<Penetration> findPenetrations(const Body& body, float depth) {
     Physics::Inside& physics = body.object().world().part<Physics>().inside();
     physics.takeTransforms();
-    std::vector<Sunk> sunk;
+    std::vector<Penetration> found;
     for (ColliderState* own : body.inside().colliders) {
         if (!isSolidConvex(*own)) continue;
         btVector3 low, high;
@@ -38,9 +38,9 @@ std::vector<Sunk> sunkIn(const Body& body, float depth) {
             if (isSolidConvex(*other) && !(other->body && other->body->isDynamic()) && physics.collide(*own, *other) &&
                 areWithin(-depth, own->convex(), own->object.getWorldTransform(), other->convex(),
                           other->object.getWorldTransform()))
-                sunk.push_back({own->collider, other->collider});
+                found.push_back({own->collider, other->collider});
     }
-    return sunk;
+    return found;
 }
 
 bool areNear(const Collider& a, const Collider& b, float distance) {

@@ -1,4 +1,4 @@
-#include "engine/core/shelves.h"
+#include "engine/core/small_allocator.h"
 
 #include <gtest/gtest.h>
 
@@ -9,7 +9,7 @@
 
 using namespace engine;
 
-TEST(Shelves, KeepTheContentsOfBlocksThatGrowAndShrink) {
+TEST(SmallAllocator, KeepsTheContentsOfBlocksThatGrowAndShrink) {
     struct Block {
         void* place = nullptr;
         size_t size = 0;

@@ -1,4 +1,4 @@
-#include "engine/physics/free_way.h"
+#include "engine/physics/free_path.h"
 
 #include "engine/physics/inside.h"
 
