@@ -20,8 +20,8 @@ struct Busy : Component {
 };
 }
 DESCRIBE(Lamp, Component) {
-    field<&Lamp::power>("power");
-    method<&Lamp::Dim>("Dim");
+    FIELDS(power);
+    METHODS(Dim);
 }
 DESCRIBE(Idle, Component) {}
 DESCRIBE(Busy, Component) {}

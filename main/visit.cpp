@@ -11,23 +11,11 @@
 
 using namespace engine;
 
-DESCRIBE(Visit::Expectation, engine::Record) {
-    field<&Self::by>("by");
-    field<&Self::from>("from");
-    field<&Self::to>("to");
-    field<&Self::that>("that");
-    field<&Self::lua>("lua");
-}
+DESCRIBE(Visit::Expectation, engine::Record) { FIELDS(by, from, to, that, lua); }
 
 DESCRIBE(Visit, engine::Record) {
-    field<&Self::about>("about");
-    field<&Self::scene>("scene");
-    field<&Self::seconds>("seconds");
-    field<&Self::phone>("phone");
-    field<&Self::pictures>("pictures");
-    field<&Self::expect>("expect");
-    method<&Self::Find>("Find");
-    method<&Self::Counts>("Counts");
+    FIELDS(about, scene, seconds, phone, pictures, expect);
+    METHODS(Find, Counts);
 }
 
 Visit Visit::read(const std::filesystem::path& file) {

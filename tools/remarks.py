@@ -154,12 +154,12 @@ def quoted(text):
 
 
 def expanded(text):
-    """Returns the file's text and expands its own macros for descriptions, which similar classes share."""
+    """Returns the file's text and expands FIELDS and the like, and its own macros for descriptions, which similar classes share."""
     for name, parameter, body in re.findall(r"^#define (\w+)\((\w+)\)((?:.*\\\n)*.*)", text, re.M):
         if "DESCRIBE(" in body:
             body = re.sub(r" *\\\n(    )?", "\n", body).strip()
             text = re.sub(rf"^{name}\(([\w:]+)\)$", lambda call: re.sub(rf"\b{parameter}\b", call[1], body), text, flags=re.M)
-    return text
+    return re.sub(r"\b(?:FIELDS|METHODS|EVENTS|PROPERTIES)\(([\w\s,]+)\)", lambda call: re.sub(r"\w+", r'field<&Self::\g<0>>("\g<0>")', call[1]), text)
 
 
 def main():

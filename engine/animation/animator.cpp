@@ -409,23 +409,13 @@ DESCRIBE_ENUM(engine::Limb, LeftFoot, RightFoot, LeftHand, RightHand);
 DESCRIBE_ENUM(engine::Animator::UpdateMode, Normal, Physics, Unscaled);
 DESCRIBE_ENUM(engine::Animator::CullingMode, AlwaysAnimate, CullUpdateTransforms, CullCompletely);
 DESCRIBE(engine::StateInfo, engine::Record) {
-    field<&Self::name>("name");
-    field<&Self::fullName>("fullName");
-    field<&Self::hash>("hash");
-    field<&Self::normalizedTime>("normalizedTime");
-    field<&Self::length>("length");
-    field<&Self::speed>("speed");
-    field<&Self::loops>("loops");
+    FIELDS(name, fullName, hash, normalizedTime, length, speed, loops);
     method<&Self::isName>("IsName");
 }
 DESCRIBE(engine::Animator, engine::Component) {
-    field<&Self::controller>("controller");
-    field<&Self::speed>("speed");
-    field<&Self::updateMode>("updateMode");
-    field<&Self::cullingMode>("cullingMode");
+    FIELDS(controller, speed, updateMode, cullingMode);
     event<&Self::onIk>("OnIk");
-    property<&Self::layerCount>("layerCount");
-    property<&Self::parameterCount>("parameterCount");
+    PROPERTIES(layerCount, parameterCount);
     method<&Self::advance>("Update");
     method<&Self::idOf>("StringToHash");
     method<&Self::hasParameter>("HasParameter");

@@ -100,25 +100,10 @@ static PreloadReader clipReader({".json"}, [](const AssetFile& file) -> Keep<Ass
 
 DESCRIBE_ENUM(engine::Channel::Kind, Position, Rotation, Scale, Angles, BlendShape, Field);
 DESCRIBE_ENUM(engine::Channel::Between, Linear, Step, Smooth);
-DESCRIBE(engine::Channel, engine::Record) {
-    field<&Self::path>("path");
-    field<&Self::kind>("kind");
-    field<&Self::component>("component");
-    field<&Self::field>("field");
-    field<&Self::between>("between");
-    field<&Self::times>("times");
-    field<&Self::values>("values");
-}
-DESCRIBE(engine::ClipEvent, engine::Record) {
-    field<&Self::time>("time");
-    field<&Self::call>("call");
-    field<&Self::value>("value");
-}
+DESCRIBE(engine::Channel, engine::Record) { FIELDS(path, kind, component, field, between, times, values); }
+DESCRIBE(engine::ClipEvent, engine::Record) { FIELDS(time, call, value); }
 DESCRIBE(engine::Clip, engine::Asset) {
-    field<&Self::length>("length");
-    field<&Self::loops>("loops");
-    field<&Self::channels>("channels");
-    field<&Self::events>("events");
+    FIELDS(length, loops, channels, events);
     method<&Self::sample>("Sample");
     constructor<>();
 }

@@ -91,12 +91,8 @@ void ClipPlayer::advance(float seconds) {
 
 DESCRIBE_ENUM(engine::ClipPlayer::CullingMode, AlwaysAnimate, BasedOnRenderers);
 DESCRIBE(engine::ClipPlayer, engine::Component) {
-    field<&Self::clip>("clip");
-    field<&Self::clips>("clips");
-    field<&Self::playAutomatically>("playAutomatically");
-    field<&Self::speed>("speed");
-    field<&Self::cullingMode>("cullingMode");
-    property<&Self::time>("time");
+    FIELDS(clip, clips, playAutomatically, speed, cullingMode);
+    PROPERTIES(time);
     method<&Self::addClip>("AddClip");
     method<&Self::find>("GetClip");
     method<&Self::play>("Play").defaults("");

@@ -142,56 +142,21 @@ static engine::Keep<engine::OverrideController> overrideOf(engine::AnimatorContr
 
 DESCRIBE_ENUM(engine::ParameterKind, Float, Int, Bool, Trigger);
 DESCRIBE_ENUM(engine::Is, True, False, Greater, Less, Equals, NotEqual);
-DESCRIBE(engine::AnimatorParameter, Record) {
-    field<&Self::name>("name");
-    field<&Self::kind>("kind");
-    field<&Self::value>("value");
-}
-DESCRIBE(engine::AnimatorCondition, Record) {
-    field<&Self::parameter>("parameter");
-    field<&Self::is>("is");
-    field<&Self::value>("value");
-}
-DESCRIBE(engine::AnimatorTransition, Record) {
-    field<&Self::to>("to");
-    field<&Self::conditions>("conditions");
-    field<&Self::exitTime>("exitTime");
-    field<&Self::duration>("duration");
-    field<&Self::offset>("offset");
-}
-DESCRIBE(engine::BlendClip, Record) {
-    field<&Self::clip>("clip");
-    field<&Self::at>("at");
-}
+DESCRIBE(engine::AnimatorParameter, Record) { FIELDS(name, kind, value); }
+DESCRIBE(engine::AnimatorCondition, Record) { FIELDS(parameter, is, value); }
+DESCRIBE(engine::AnimatorTransition, Record) { FIELDS(to, conditions, exitTime, duration, offset); }
+DESCRIBE(engine::BlendClip, Record) { FIELDS(clip, at); }
 DESCRIBE(engine::StateBehaviour, engine::Object) {}
 DESCRIBE(engine::BehaviourData, Record) {}
 DESCRIBE(engine::AnimatorState, Record) {
-    field<&Self::name>("name");
-    field<&Self::clip>("clip");
-    field<&Self::blendBy>("blendBy");
-    field<&Self::blend>("blend");
-    field<&Self::speed>("speed");
-    field<&Self::speedParameter>("speedParameter");
-    field<&Self::transitions>("transitions");
-    field<&Self::behaviours>("behaviours");
+    FIELDS(name, clip, blendBy, blend, speed, speedParameter, transitions, behaviours);
 }
-DESCRIBE(engine::AnimatorLayer, Record) {
-    field<&Self::name>("name");
-    field<&Self::weight>("weight");
-    field<&Self::mask>("mask");
-    field<&Self::start>("start");
-    field<&Self::states>("states");
-    field<&Self::fromAny>("fromAny");
-}
+DESCRIBE(engine::AnimatorLayer, Record) { FIELDS(name, weight, mask, start, states, fromAny); }
 DESCRIBE(engine::AnimatorController, engine::Asset) {
-    field<&Self::parameters>("parameters");
-    field<&Self::layers>("layers");
+    FIELDS(parameters, layers);
     method<&Self::clips>("GetClips");
 }
-DESCRIBE(engine::ClipPair, Record) {
-    field<&Self::base>("base");
-    field<&Self::replacement>("replacement");
-}
+DESCRIBE(engine::ClipPair, Record) { FIELDS(base, replacement); }
 DESCRIBE(engine::OverrideController, engine::AnimatorController) {
     method<&Self::pairs>("GetOverrides");
     method<&Self::apply>("ApplyOverrides");

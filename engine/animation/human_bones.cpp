@@ -107,29 +107,10 @@ DESCRIBE_ENUM(engine::HumanBone, Root, Pelvis, Spine, Chest, Neck, Head, LeftSho
               LeftHand, RightShoulder, RightUpperArm, RightForearm, RightHand, LeftThigh, LeftCalf, LeftFoot, LeftToes,
               RightThigh, RightCalf, RightFoot, RightToes);
 DESCRIBE(engine::HumanBones, engine::Record) {
-    field<&Self::root>("root");
-    field<&Self::pelvis>("pelvis");
-    field<&Self::spine>("spine");
-    field<&Self::chest>("chest");
-    field<&Self::neck>("neck");
-    field<&Self::head>("head");
-    field<&Self::leftShoulder>("leftShoulder");
-    field<&Self::leftUpperArm>("leftUpperArm");
-    field<&Self::leftForearm>("leftForearm");
-    field<&Self::leftHand>("leftHand");
-    field<&Self::rightShoulder>("rightShoulder");
-    field<&Self::rightUpperArm>("rightUpperArm");
-    field<&Self::rightForearm>("rightForearm");
-    field<&Self::rightHand>("rightHand");
-    field<&Self::leftThigh>("leftThigh");
-    field<&Self::leftCalf>("leftCalf");
-    field<&Self::leftFoot>("leftFoot");
-    field<&Self::leftToes>("leftToes");
-    field<&Self::rightThigh>("rightThigh");
-    field<&Self::rightCalf>("rightCalf");
-    field<&Self::rightFoot>("rightFoot");
-    field<&Self::rightToes>("rightToes");
+    FIELDS(root, pelvis, spine, chest, neck, head, leftShoulder, leftUpperArm, leftForearm, leftHand, rightShoulder,
+           rightUpperArm, rightForearm, rightHand, leftThigh, leftCalf, leftFoot, leftToes, rightThigh, rightCalf,
+           rightFoot, rightToes);
     method<&Self::list>("GetTransforms");
-    method<&Self::isFilled>("isFilled");
+    METHODS(isFilled);
     method<&Self::detect>("Detect");
 }

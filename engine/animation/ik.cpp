@@ -209,14 +209,7 @@ void FullBodyIk::placeLeg(int side, SceneObject* target, const Pose& stood) {
 
 DESCRIBE(engine::FullBodyIk, engine::Component) {
     field<&Self::bones>("references");
-    field<&Self::headTarget>("headTarget");
-    field<&Self::pelvisTarget>("pelvisTarget");
-    field<&Self::leftArmTarget>("leftArmTarget");
-    field<&Self::rightArmTarget>("rightArmTarget");
-    field<&Self::leftLegTarget>("leftLegTarget");
-    field<&Self::rightLegTarget>("rightLegTarget");
-    field<&Self::scale>("scale");
-    field<&Self::movesRoot>("movesRoot");
+    FIELDS(headTarget, pelvisTarget, leftArmTarget, rightArmTarget, leftLegTarget, rightLegTarget, scale, movesRoot);
     event<&Self::onSolved>("OnPostUpdate");
     method<&Self::solve>("Solve");
 }

@@ -95,25 +95,11 @@ Vector3 SplineContainer::direction(float t) const { return normalized(object().v
 
 DESCRIBE_ENUM(engine::TangentMode, Smooth, Linear, Mirrored, Continuous, Broken);
 DESCRIBE_ENUM(engine::Tangent, In, Out);
-DESCRIBE(engine::SplineKnot, engine::Record) {
-    field<&Self::position>("position");
-    field<&Self::tangentIn>("tangentIn");
-    field<&Self::tangentOut>("tangentOut");
-    field<&Self::rotation>("rotation");
-    field<&Self::mode>("mode");
-}
-DESCRIBE(engine::SplineDataPoint, engine::Record) {
-    field<&Self::at>("at");
-    field<&Self::value>("value");
-}
-DESCRIBE(engine::SplineData, engine::Record) {
-    field<&Self::defaultValue>("defaultValue");
-    field<&Self::points>("points");
-}
+DESCRIBE(engine::SplineKnot, engine::Record) { FIELDS(position, tangentIn, tangentOut, rotation, mode); }
+DESCRIBE(engine::SplineDataPoint, engine::Record) { FIELDS(at, value); }
+DESCRIBE(engine::SplineData, engine::Record) { FIELDS(defaultValue, points); }
 DESCRIBE(engine::Spline, engine::Record) {
-    field<&Self::knots>("knots");
-    field<&Self::closed>("closed");
-    field<&Self::data>("data");
+    FIELDS(knots, closed, data);
     method<&Self::count>("Count");
     method<&Self::setKnot>("SetKnot").defaults(engine::Tangent::Out);
     method<&Self::length>("GetLength");
@@ -121,7 +107,7 @@ DESCRIBE(engine::Spline, engine::Record) {
     method<&Self::dataAt>("EvaluateData");
 }
 DESCRIBE(engine::SplineContainer, engine::Component) {
-    field<&Self::spline>("spline");
+    FIELDS(spline);
     method<&Self::length>("GetLength");
     method<&Self::position>("EvaluatePosition");
     method<&Self::direction>("EvaluateDirection");

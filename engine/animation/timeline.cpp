@@ -114,26 +114,11 @@ static AssetReader readsTimelines(classOf<Timeline>, {".json"}, [](const AssetFi
 
 }
 
-DESCRIBE(engine::TimelineItem, engine::Record) {
-    field<&Self::start>("start");
-    field<&Self::length>("length");
-    field<&Self::object>("object");
-    field<&Self::clip>("clip");
-    field<&Self::call>("call");
-    field<&Self::value>("value");
-    field<&Self::shows>("shows");
-}
-DESCRIBE(engine::Timeline, engine::Asset) {
-    field<&Self::length>("length");
-    field<&Self::loops>("loops");
-    field<&Self::items>("items");
-}
+DESCRIBE(engine::TimelineItem, engine::Record) { FIELDS(start, length, object, clip, call, value, shows); }
+DESCRIBE(engine::Timeline, engine::Asset) { FIELDS(length, loops, items); }
 DESCRIBE(engine::TimelinePlayer, engine::Component) {
     field<&Self::timeline>("playableAsset");
-    field<&Self::bindings>("bindings");
-    field<&Self::playAutomatically>("playAutomatically");
-    field<&Self::unscaled>("unscaled");
-    field<&Self::speed>("speed");
+    FIELDS(bindings, playAutomatically, unscaled, speed);
     event<&Self::onStopped>("OnStopped");
     property<&Self::time, &Self::setTime>("time");
     method<&Self::play>("Play");

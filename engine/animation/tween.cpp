@@ -346,14 +346,7 @@ void killAll(const Object& target, bool complete) { World::current().part<TweenR
 DESCRIBE_ENUM(engine::LoopKind, Restart, BackAndForth, Incremental);
 DESCRIBE_ENUM(engine::TweenUpdate, Frame, AfterFrame, Step, Manual);
 DESCRIBE(engine::Tween, engine::Object) {
-    field<&Self::ease>("ease");
-    field<&Self::curve>("curve");
-    field<&Self::delay>("delay");
-    field<&Self::loops>("loops");
-    field<&Self::loopKind>("loopKind");
-    field<&Self::update>("update");
-    field<&Self::unscaled>("unscaled");
-    field<&Self::target>("target");
+    FIELDS(ease, curve, delay, loops, loopKind, update, unscaled, target);
     event<&Self::onStart>("OnStart");
     event<&Self::onUpdate>("OnUpdate");
     event<&Self::onComplete>("OnComplete");
@@ -382,14 +375,7 @@ DESCRIBE(engine::Tween, engine::Object) {
     method<&engine::tweens::call>("Call").defaults(false);
     method<&engine::tweens::killAll>("KillAll").defaults(false);
 }
-DESCRIBE(engine::ValueTween, engine::Tween) {
-    field<&Self::to>("to");
-    field<&Self::length>("length");
-    field<&Self::speedBased>("speedBased");
-    field<&Self::relative>("relative");
-    field<&Self::snapping>("snapping");
-    field<&Self::from>("from");
-}
+DESCRIBE(engine::ValueTween, engine::Tween) { FIELDS(to, length, speedBased, relative, snapping, from); }
 DESCRIBE(engine::Sequence, engine::Tween) {
     method<&Self::append>("Append");
     method<&Self::join>("Join");

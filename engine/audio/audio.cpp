@@ -550,18 +550,10 @@ float Audio::loudness(double from, double to, Side side) const {
 static float clipTime(engine::SoundChannel& c) { return float(c.time()); }
 static void setClipTime(engine::SoundChannel& c, float seconds) { c.setTime(seconds); }
 
-DESCRIBE(engine::SoundGroup, engine::Object) {
-    field<&Self::name>("name");
-    field<&Self::volume>("volume");
-    field<&Self::pitch>("pitch");
-    field<&Self::mute>("mute");
-}
+DESCRIBE(engine::SoundGroup, engine::Object) { FIELDS(name, volume, pitch, mute); }
 DESCRIBE(engine::SoundChannel, engine::Object) {
-    field<&Self::volume>("volume");
-    field<&Self::pitch>("pitch");
-    field<&Self::paused>("paused");
-    field<&Self::loop>("loop");
-    property<&Self::isPlaying>("isPlaying");
+    FIELDS(volume, pitch, paused, loop);
+    PROPERTIES(isPlaying);
     extension<clipTime>("GetTime");
     extension<setClipTime>("SetTime");
 }

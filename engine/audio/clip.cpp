@@ -114,7 +114,7 @@ static PreloadReader clipReader({".wav", ".ogg"}, readClip);
 }
 
 DESCRIBE(engine::AudioClip, engine::Asset) {
-    property<&Self::length>("length");
+    PROPERTIES(length);
     readOnly<&Self::channels>("channels");
     readOnly<&Self::rate>("rate");
 }

@@ -76,21 +76,13 @@ DESCRIBE(engine::MusicPayload, engine::Object) {
     method<&Self::copy>("Copy");
     property<&Self::displayName>("DisplayName");
 }
-DESCRIBE(engine::MusicEvent, engine::Object) {
-    field<&Self::at>("at");
-    field<&Self::name>("name");
-    field<&Self::payload>("payload");
-}
-DESCRIBE(engine::MusicTrack, engine::Asset) {
-    field<&Self::music>("music");
-    field<&Self::events>("events");
-}
+DESCRIBE(engine::MusicEvent, engine::Object) { FIELDS(at, name, payload); }
+DESCRIBE(engine::MusicTrack, engine::Asset) { FIELDS(music, events); }
 DESCRIBE(engine::MusicPlayer, engine::Component) {
-    field<&Self::track>("track");
-    field<&Self::playAutomatically>("playAutomatically");
+    FIELDS(track, playAutomatically);
     event<&Self::onEvent>("OnEvent");
     event<&Self::onEnd>("OnEnd");
-    property<&Self::time>("time");
+    PROPERTIES(time);
     method<&Self::play>("Play").defaults(0.0f);
     method<&Self::pause>("Pause");
     method<&Self::stop>("Stop");

@@ -248,37 +248,15 @@ void SoundEvents::update(float seconds) {
 
 DESCRIBE_ENUM(engine::StopMode, AllowFadeOut, Immediate);
 DESCRIBE_ENUM(engine::PlaybackState, Playing, Sustaining, Stopped, Starting, Stopping);
-DESCRIBE(engine::SoundParameter, engine::Record) {
-    field<&Self::from>("from");
-    field<&Self::to>("to");
-    field<&Self::value>("value");
-    field<&Self::speed>("speed");
-    field<&Self::volume>("volume");
-    field<&Self::pitch>("pitch");
-}
+DESCRIBE(engine::SoundParameter, engine::Record) { FIELDS(from, to, value, speed, volume, pitch); }
 DESCRIBE(engine::SoundEvent, engine::Record) {
-    field<&Self::clips>("clips");
-    field<&Self::bus>("bus");
-    field<&Self::volume>("volume");
-    field<&Self::pitch>("pitch");
-    field<&Self::volumeChance>("volumeChance");
-    field<&Self::pitchChance>("pitchChance");
-    field<&Self::is3D>("is3D");
-    field<&Self::loop>("loop");
-    field<&Self::minDistance>("minDistance");
-    field<&Self::maxDistance>("maxDistance");
-    field<&Self::fadeOut>("fadeOut");
-    field<&Self::parameters>("parameters");
+    FIELDS(clips, bus, volume, pitch, volumeChance, pitchChance, is3D, loop, minDistance, maxDistance, fadeOut,
+           parameters);
 }
-DESCRIBE(engine::SoundBank, engine::Record) {
-    field<&Self::buses>("buses");
-    field<&Self::volumeGroups>("volumeGroups");
-    field<&Self::events>("events");
-}
+DESCRIBE(engine::SoundBank, engine::Record) { FIELDS(buses, volumeGroups, events); }
 DESCRIBE(engine::SoundInstance, engine::Object) {
-    field<&Self::paused>("paused");
-    field<&Self::volume>("volume");
-    property<&Self::state>("state");
+    FIELDS(paused, volume);
+    PROPERTIES(state);
     property<&Self::timelinePosition, &Self::setTimelinePosition>("timelinePosition");
     method<&Self::start>("Start");
     method<&Self::stop>("Stop").defaults(int(engine::StopMode::AllowFadeOut));

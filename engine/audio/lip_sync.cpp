@@ -184,44 +184,15 @@ void EyeModule::onDisable() {
 
 }
 
-DESCRIBE(engine::FaceShape, engine::Record) {
-    field<&Self::name>("name");
-    field<&Self::weight>("weight");
-}
-DESCRIBE(engine::BoneOverride, engine::Record) {
-    field<&Self::bone>("bone");
-    field<&Self::position>("position");
-    field<&Self::rotation>("rotation");
-    field<&Self::scale>("scale");
-}
+DESCRIBE(engine::FaceShape, engine::Record) { FIELDS(name, weight); }
+DESCRIBE(engine::BoneOverride, engine::Record) { FIELDS(bone, position, rotation, scale); }
 DESCRIBE(engine::LipSync, engine::Component) {
-    field<&Self::face>("face");
-    field<&Self::mouth>("mouth");
-    field<&Self::loudest>("loudest");
-    field<&Self::speed>("speed");
-    field<&Self::analysis>("analysis");
-    property<&Self::openness>("openness");
+    FIELDS(face, mouth, loudest, speed, analysis);
+    PROPERTIES(openness);
 }
 DESCRIBE(engine::HeadTurn, engine::Component) {}
 DESCRIBE(engine::EyeModule, engine::Component) {
-    field<&Self::lookTarget>("lookTarget");
-    field<&Self::headFollows>("headFollows");
-    field<&Self::eyesFollow>("eyesFollow");
-    field<&Self::blinks>("blinks");
-    field<&Self::boneOverrides>("boneOverrides");
-    field<&Self::head>("head");
-    field<&Self::leftEye>("leftEye");
-    field<&Self::rightEye>("rightEye");
-    field<&Self::eyeLimit>("eyeLimit");
-    field<&Self::headLimit>("headLimit");
-    field<&Self::eyeSpeed>("eyeSpeed");
-    field<&Self::headSpeed>("headSpeed");
-    field<&Self::headDelay>("headDelay");
-    field<&Self::restless>("restless");
-    field<&Self::face>("face");
-    field<&Self::closedShapes>("closedShapes");
-    field<&Self::closedLids>("closedLids");
-    field<&Self::blinkEvery>("blinkEvery");
-    field<&Self::blinkLength>("blinkLength");
+    FIELDS(lookTarget, headFollows, eyesFollow, blinks, boneOverrides, head, leftEye, rightEye, eyeLimit, headLimit,
+           eyeSpeed, headSpeed, headDelay, restless, face, closedShapes, closedLids, blinkEvery, blinkLength);
     method<&Self::enableAll>("EnableAll");
 }

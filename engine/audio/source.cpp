@@ -105,16 +105,8 @@ void SoundEmitter::onDestroy() {
 
 DESCRIBE(engine::AudioListener, engine::Component) {}
 DESCRIBE(engine::AudioSource, engine::Component) {
-    field<&Self::clip>("clip");
-    field<&Self::volume>("volume");
-    field<&Self::pitch>("pitch");
-    field<&Self::loop>("loop");
-    field<&Self::mute>("mute");
-    field<&Self::playOnStart>("playOnStart");
-    field<&Self::spatialBlend>("spatialBlend");
-    field<&Self::minDistance>("minDistance");
-    field<&Self::maxDistance>("maxDistance");
-    property<&Self::isPlaying>("isPlaying");
+    FIELDS(clip, volume, pitch, loop, mute, playOnStart, spatialBlend, minDistance, maxDistance);
+    PROPERTIES(isPlaying);
     property<&Self::time, &Self::setTime>("time");
     method<&Self::play>("Play");
     method<&Self::playOnce>("PlayOnce").defaults(1);
@@ -124,9 +116,8 @@ DESCRIBE(engine::AudioSource, engine::Component) {
     method<&Self::endAt>("EndAt");
 }
 DESCRIBE(engine::SoundEmitter, engine::Component) {
-    field<&Self::event>("event");
-    field<&Self::playOnStart>("playOnStart");
-    property<&Self::isPlaying>("isPlaying");
+    FIELDS(event, playOnStart);
+    PROPERTIES(isPlaying);
     method<&Self::play>("Play");
     method<&Self::stop>("Stop").defaults(int(engine::StopMode::AllowFadeOut));
 }

@@ -29,34 +29,13 @@ struct CatalogFile {
 }
 
 DESCRIBE(engine::CatalogBundle, engine::Record) {
-    field<&Self::key>("key");
-    field<&Self::address>("address");
-    field<&Self::hash>("hash");
-    field<&Self::crc>("crc");
-    field<&Self::size>("size");
+    FIELDS(key, address, hash, crc, size);
     field<&Self::isEncrypted>("encrypted");
-    field<&Self::retryCount>("retryCount");
-    field<&Self::redirectLimit>("redirectLimit");
-    field<&Self::timeout>("timeout");
+    FIELDS(retryCount, redirectLimit, timeout);
 }
-DESCRIBE(engine::CatalogAsset, engine::Record) {
-    field<&Self::key>("key");
-    field<&Self::name>("name");
-    field<&Self::type>("type");
-    field<&Self::bundles>("bundles");
-    field<&Self::labels>("labels");
-}
-DESCRIBE(engine::CatalogFile, engine::Record) {
-    field<&Self::remote>("remote");
-    field<&Self::signedAt>("signedAt");
-    field<&Self::bundles>("bundles");
-    field<&Self::assets>("assets");
-}
-DESCRIBE(engine::Location, engine::Object) {
-    field<&Self::address>("address");
-    field<&Self::key>("key");
-    field<&Self::type>("type");
-}
+DESCRIBE(engine::CatalogAsset, engine::Record) { FIELDS(key, name, type, bundles, labels); }
+DESCRIBE(engine::CatalogFile, engine::Record) { FIELDS(remote, signedAt, bundles, assets); }
+DESCRIBE(engine::Location, engine::Object) { FIELDS(address, key, type); }
 
 namespace engine {
 

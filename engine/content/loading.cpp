@@ -44,15 +44,10 @@ void Loading::release() {
 
 DESCRIBE_ENUM(engine::LoadStatus, None, Succeeded, Failed);
 DESCRIBE(engine::Loading, engine::Object) {
-    field<&Self::address>("address");
-    field<&Self::status>("status");
-    property<&Self::result>("result");
-    field<&Self::results>("results");
-    field<&Self::failure>("failure");
-    event<&Self::onDone>("onDone");
-    property<&Self::isDone>("isDone");
-    property<&Self::isValid>("isValid");
-    property<&Self::progress>("progress");
-    method<&Self::wait>("wait");
-    method<&Self::release>("release");
+    FIELDS(address, status);
+    PROPERTIES(result);
+    FIELDS(results, failure);
+    EVENTS(onDone);
+    PROPERTIES(isDone, isValid, progress);
+    METHODS(wait, release);
 }

@@ -3,6 +3,7 @@
 #include "engine/core/log.h"
 #include "engine/core/object.h"
 
+#include <algorithm>
 #include <array>
 #include <bit>
 #include <cstring>
@@ -66,16 +67,12 @@ public:
         writable().push_back({owner, std::move(call), key, stored});
     }
     void removeKey(const ListenerKey& key) { // removes all listeners with this key
-        if (!list) return;
         removeWhere([&](const Listener& l) { return l.key == key; });
     }
     void removeAll() { // removes the listeners that were added at run time
         removeWhere([](const Listener& l) { return !l.stored; });
     }
-    void clear() {
-        removeWhere([](const Listener&) { return true; });
-        list.reset();
-    }
+    void clear() { list.reset(); } // `list` is null before the first listener is destroyed
 
     template <class Call> void eachStored(Call&& call) const {
         if (!list) return;
@@ -127,20 +124,11 @@ private:
     }
 
     template <class Condition> void removeWhere(Condition&& condition) {
-        if (!list) return;
-        bool any = false;
-        for (const Listener& l : list->items) any |= condition(l) || !isOwnerAlive(l);
-        if (!any) return;
+        auto mustGo = [&](const Listener& l) { return condition(l) || !isOwnerAlive(l); };
+        if (!list || std::none_of(list->items.begin(), list->items.end(), mustGo)) return;
+        Shared removed; // destroyed last, because the destructor of a listener may change or clear this list
         List& items = writable();
-        for (size_t i = 0; i < items.size();) {
-            if (!condition(items[i]) && isOwnerAlive(items[i])) {
-                ++i;
-                continue;
-            }
-            Listener gone = std::move(items[i]); // moved out first, because destroying it may change this list
-            items.erase(items.begin() + ptrdiff_t(i));
-            if (gone.owner) gone.owner->forget();
-        }
+        for (Listener& l : std::exchange(items, {})) (mustGo(l) ? removed.items : items).push_back(std::move(l));
     }
 
     ListenerKey addUnder(Life* owner, Function call) {

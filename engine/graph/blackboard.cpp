@@ -112,14 +112,10 @@ static void addVariable(engine::Blackboard& board, const std::string& name, cons
 }
 
 DESCRIBE_ENUM(engine::VariableKind, Int, Float, Bool, Text, Vector3, Quaternion, Object, Component, Spline, Any);
-DESCRIBE(engine::Variable, engine::Record) {
-    field<&Self::name>("name");
-    field<&Self::kind>("kind");
-    field<&Self::value>("value");
-}
+DESCRIBE(engine::Variable, engine::Record) { FIELDS(name, kind, value); }
 DESCRIBE(engine::BlackboardAsset, engine::Asset) { field<&Self::variables>("variables"); }
 DESCRIBE(engine::Blackboard, engine::Component) {
-    field<&Self::variables>("variables");
+    FIELDS(variables);
     event<&Self::onChanged>("OnChanged");
     method<&Self::fill>("Fill");
     extension<getValue>("GetValue");

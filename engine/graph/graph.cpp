@@ -201,16 +201,15 @@ void GraphOwner::onFrame() {
 
 DESCRIBE_ENUM(engine::GraphStatus, Failure, Success, Running, Resting, Error, Optional);
 DESCRIBE(engine::GraphNode, engine::Object) {
-    field<&Self::name>("name");
-    property<&Self::status>("status");
+    FIELDS(name);
+    PROPERTIES(status);
 }
 DESCRIBE(engine::GraphTask, engine::GraphNode) { method<&Self::end>("EndAction"); }
 DESCRIBE(engine::BehaviourGraph, engine::Asset) {}
 DESCRIBE(engine::GraphOwner, engine::Component) {
-    field<&Self::graph>("graph");
-    field<&Self::blackboard>("blackboard");
+    FIELDS(graph, blackboard);
     field<&Self::repeats>("repeat");
-    field<&Self::startsByItself>("startsByItself");
+    FIELDS(startsByItself);
     event<&Self::onStarted>("OnStarted");
     event<&Self::onStopped>("OnStopped");
     event<&Self::onNodeStatus>("OnNodeStatus");

@@ -121,37 +121,21 @@ DESCRIBE(engine::SelectorNode, engine::GraphNode) {}
 DESCRIBE(engine::ParallelNode, engine::GraphNode) { field<&Self::untilFirst>("untilFirst"); }
 DESCRIBE(engine::RandomNode, engine::GraphNode) {}
 DESCRIBE(engine::InvertNode, engine::GraphNode) {}
-DESCRIBE(engine::RepeatNode, engine::GraphNode) {
-    field<&Self::times>("times");
-    field<&Self::untilFailure>("untilFailure");
-}
+DESCRIBE(engine::RepeatNode, engine::GraphNode) { FIELDS(times, untilFailure); }
 DESCRIBE(engine::GuardNode, engine::GraphNode) {
     field<&Self::variable>("key");
-    field<&Self::is>("is");
+    FIELDS(is);
 }
 DESCRIBE(engine::WaitNode, engine::GraphNode) { field<&Self::seconds>("seconds"); }
-DESCRIBE(engine::WaitForEventNode, engine::GraphNode) {
-    field<&Self::event>("event");
-    field<&Self::value>("value");
-}
+DESCRIBE(engine::WaitForEventNode, engine::GraphNode) { FIELDS(event, value); }
 DESCRIBE(engine::CheckNode, engine::GraphNode) {
     field<&Self::variable>("key");
-    field<&Self::compare>("compare");
-    field<&Self::to>("to");
+    FIELDS(compare, to);
 }
 DESCRIBE(engine::SetNode, engine::GraphNode) {
     field<&Self::variable>("key");
-    field<&Self::to>("to");
+    FIELDS(to);
 }
-DESCRIBE(engine::CallNode, engine::GraphNode) {
-    field<&Self::component>("component");
-    field<&Self::call>("call");
-    field<&Self::arguments>("arguments");
-    field<&Self::result>("result");
-}
-DESCRIBE(engine::SendEventNode, engine::GraphNode) {
-    field<&Self::event>("event");
-    field<&Self::value>("value");
-    field<&Self::to>("to");
-}
+DESCRIBE(engine::CallNode, engine::GraphNode) { FIELDS(component, call, arguments, result); }
+DESCRIBE(engine::SendEventNode, engine::GraphNode) { FIELDS(event, value, to); }
 DESCRIBE(engine::SubGraphNode, engine::GraphNode) { field<&Self::graph>("graph"); }

@@ -138,27 +138,14 @@ DESCRIBE_ENUM(engine::CameraOption, Off, On, FromPipeline);
 DESCRIBE_ENUM(engine::AntiAliasing, None, Fast, Smooth);
 DESCRIBE_ENUM(engine::Eye, None, Left, Right, Both);
 DESCRIBE(engine::CameraData, engine::Record) {
-    field<&Self::kind>("kind");
-    field<&Self::rendererIndex>("rendererIndex");
-    field<&Self::postProcessing>("postProcessing");
-    field<&Self::antiAliasing>("antiAliasing");
-    field<&Self::shadows>("shadows");
-    field<&Self::depthTexture>("depthTexture");
-    field<&Self::opaqueTexture>("opaqueTexture");
-    field<&Self::stopNaN>("stopNaN");
-    field<&Self::dithering>("dithering");
-    field<&Self::volumeMask>("volumeMask");
-    field<&Self::volumeTrigger>("volumeTrigger");
+    FIELDS(kind, rendererIndex, postProcessing, antiAliasing, shadows, depthTexture, opaqueTexture, stopNaN, dithering,
+           volumeMask, volumeTrigger);
 }
 DESCRIBE(engine::Camera, engine::Component) {
-    field<&Self::fieldOfView>("fieldOfView");
-    field<&Self::orthographic>("orthographic");
-    field<&Self::orthographicSize>("orthographicSize");
+    FIELDS(fieldOfView, orthographic, orthographicSize);
     field<&Self::nearClip>("nearClipPlane");
     field<&Self::farClip>("farClipPlane");
-    field<&Self::depth>("depth");
-    field<&Self::cullingMask>("cullingMask");
-    field<&Self::clearFlags>("clearFlags");
+    FIELDS(depth, cullingMask, clearFlags);
     field<&Self::background>("backgroundColor");
     field<&Self::viewport>("rect");
     property<&Self::pixelRect, &Self::setPixelRect>("pixelRect");
@@ -171,8 +158,8 @@ DESCRIBE(engine::Camera, engine::Component) {
     field<&Self::dynamicResolution>("allowDynamicResolution");
     field<&Self::occlusionCulling>("useOcclusionCulling");
     field<&Self::textureMode>("depthTextureMode");
-    field<&Self::data>("data");
-    property<&Self::main>("main");
+    FIELDS(data);
+    PROPERTIES(main);
     method<&Self::screenPointToRay>("ScreenPointToRay");
     method<&Self::viewportPointToRay>("ViewportPointToRay");
     method<&Self::screenToWorldPoint>("ScreenToWorldPoint");

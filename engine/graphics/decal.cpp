@@ -43,14 +43,8 @@ const std::vector<SkinPatch::Cutting>& DecalProjector::coverOn(std::span<Skinned
 
 using namespace engine;
 DESCRIBE(engine::DecalProjector, engine::Component) {
-    field<&Self::material>("material");
-    field<&Self::size>("size");
-    field<&Self::pivot>("pivot");
-    field<&Self::fadeFactor>("fadeFactor");
-    field<&Self::drawDistance>("drawDistance");
-    field<&Self::startAngleFade>("startAngleFade");
-    field<&Self::endAngleFade>("endAngleFade");
+    FIELDS(material, size, pivot, fadeFactor, drawDistance, startAngleFade, endAngleFade);
     field<&Self::renderingLayers>("renderingLayerMask");
-    field<&Self::uvScale>("uvScale");
+    FIELDS(uvScale);
     field<&Self::uvOffset>("uvBias");
 }

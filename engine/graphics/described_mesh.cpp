@@ -10,16 +10,12 @@ static std::vector<Vector2> getUvs(Mesh& mesh, int channel) { return mesh.uv.at(
 static void setUvs(Mesh& mesh, int channel, const std::vector<Vector2>& items) { mesh.uv.at(size_t(channel)) = items; }
 static std::vector<uint32_t> allTriangles(Mesh& mesh) { return mesh.indices().list(); }
 
-DESCRIBE(engine::BoneWeight, engine::Record) {
-    field<&Self::bone>("bone");
-    field<&Self::weight>("weight");
-}
+DESCRIBE(engine::BoneWeight, engine::Record) { FIELDS(bone, weight); }
 DESCRIBE(engine::Mesh, engine::Surface) {
-    field<&Self::bounds>("bounds");
-    field<&Self::wideIndices>("wideIndices");
-    property<&Self::vertexCount>("vertexCount");
+    FIELDS(bounds, wideIndices);
+    PROPERTIES(vertexCount);
     property<&Self::submeshCount, &Self::setSubmeshCount>("subMeshCount");
-    property<&Self::blendShapeCount>("blendShapeCount");
+    PROPERTIES(blendShapeCount);
     extension<get<&Mesh::vertices>>("GetVertices");
     extension<set<&Mesh::vertices, Vector3>>("SetVertices");
     extension<get<&Mesh::normals>>("GetNormals");

@@ -61,33 +61,13 @@ DESCRIBE_ENUM(engine::LightType, Spot, Directional, Point);
 DESCRIBE_ENUM(engine::LightShadows, None, Hard, Soft);
 DESCRIBE(engine::Light, engine::Component) {
     field<&Self::type>("lightType"); // "type" is the component's class
-    field<&Self::color>("color");
-    field<&Self::intensity>("intensity");
-    field<&Self::range>("range");
-    field<&Self::spotAngle>("spotAngle");
-    field<&Self::innerSpotAngle>("innerSpotAngle");
-    field<&Self::shadows>("shadows");
-    field<&Self::shadowStrength>("shadowStrength");
-    field<&Self::shadowBias>("shadowBias");
-    field<&Self::shadowNormalBias>("shadowNormalBias");
-    field<&Self::cullingMask>("cullingMask");
+    FIELDS(color, intensity, range, spotAngle, innerSpotAngle, shadows, shadowStrength, shadowBias, shadowNormalBias,
+           cullingMask);
     field<&Self::renderingLayers>("renderingLayerMask");
 }
 DESCRIBE(engine::Surroundings, engine::Component) {
-    field<&Self::sky>("sky");
-    field<&Self::horizon>("horizon");
-    field<&Self::ground>("ground");
-    field<&Self::ambientIntensity>("ambientIntensity");
-    field<&Self::reflectionIntensity>("reflectionIntensity");
-    field<&Self::reflections>("reflections");
-    field<&Self::fog>("fog");
-    field<&Self::fogColor>("fogColor");
-    field<&Self::fogStart>("fogStart");
-    field<&Self::fogEnd>("fogEnd");
-    field<&Self::exposure>("exposure");
-    property<&Self::current>("current");
+    FIELDS(sky, horizon, ground, ambientIntensity, reflectionIntensity, reflections, fog, fogColor, fogStart, fogEnd,
+           exposure);
+    PROPERTIES(current);
 }
-DESCRIBE(engine::ReflectionProbe, engine::Component) {
-    field<&Self::resolution>("resolution");
-    field<&Self::cullingMask>("cullingMask");
-}
+DESCRIBE(engine::ReflectionProbe, engine::Component) { FIELDS(resolution, cullingMask); }

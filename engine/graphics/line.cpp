@@ -130,17 +130,9 @@ void debugRay(const Vector3& from, const Vector3& along, const Color& color, flo
 using namespace engine;
 DESCRIBE_ENUM(engine::LineAlignment, View, LocalZ);
 DESCRIBE(engine::LineRenderer, engine::Renderer) {
-    field<&Self::positions>("positions");
-    field<&Self::useWorldSpace>("useWorldSpace");
-    field<&Self::loop>("loop");
-    field<&Self::startWidth>("startWidth");
-    field<&Self::endWidth>("endWidth");
-    field<&Self::widthMultiplier>("widthMultiplier");
-    field<&Self::widthCurve>("widthCurve");
-    field<&Self::startColor>("startColor");
-    field<&Self::endColor>("endColor");
+    FIELDS(positions, useWorldSpace, loop, startWidth, endWidth, widthMultiplier, widthCurve, startColor, endColor);
     field<&Self::gradient>("colorGradient");
-    field<&Self::alignment>("alignment");
+    FIELDS(alignment);
     field<&Self::capVertices>("numCapVertices");
     property<&Self::positionCount, &Self::setPositionCount>("positionCount");
     method<&Self::position>("GetPosition");

@@ -52,9 +52,6 @@ using namespace engine;
 DESCRIBE(engine::Slosh, engine::Record) {
     field<&Self::most>("maxWobble");
     field<&Self::speed>("wobbleSpeed");
-    field<&Self::recovery>("recovery");
+    FIELDS(recovery);
 }
-DESCRIBE(engine::Liquid, engine::Component) {
-    field<&Self::level>("level");
-    field<&Self::slosh>("slosh");
-}
+DESCRIBE(engine::Liquid, engine::Component) { FIELDS(level, slosh); }

@@ -42,13 +42,12 @@ int LodGroup::levelFor(const Camera& camera) const {
 using namespace engine;
 DESCRIBE(engine::LodLevel, engine::Record) {
     field<&Self::screenHeight>("screenRelativeTransitionHeight");
-    field<&Self::renderers>("renderers");
+    FIELDS(renderers);
 }
 DESCRIBE(engine::LodGroup, engine::Component) {
-    field<&Self::levels>("levels");
-    field<&Self::size>("size");
+    FIELDS(levels, size);
     field<&Self::center>("localReferencePoint");
-    field<&Self::bias>("bias");
+    FIELDS(bias);
     method<&Self::setLevels>("SetLODs");
     method<&Self::recalculateBounds>("RecalculateBounds");
     method<&Self::force>("ForceLOD");

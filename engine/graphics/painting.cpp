@@ -151,10 +151,8 @@ Vector2 Paintable::uvAt(const Vector3& point) {
 
 using namespace engine;
 DESCRIBE(engine::Paintable, engine::Component) {
-    field<&Self::property>("property");
-    field<&Self::size>("size");
-    field<&Self::ground>("ground");
-    property<&Self::picture>("picture");
+    FIELDS(property, size, ground);
+    PROPERTIES(picture);
     method<&Self::paint>("Paint");
     method<&Self::paintLine>("PaintLine");
     method<&Self::clean>("Clean");

@@ -283,53 +283,26 @@ static float getValue(ParticleEffect& e, const std::string& name) {
 
 DESCRIBE_ENUM(engine::ParticleShape, Point, Sphere, Cone, Box);
 DESCRIBE_ENUM(engine::ParticleStop, None, Disable, Destroy, Callback);
-DESCRIBE(engine::ParticleBurst, engine::Record) {
-    field<&Self::time>("time");
-    field<&Self::count>("count");
-}
+DESCRIBE(engine::ParticleBurst, engine::Record) { FIELDS(time, count); }
 DESCRIBE(engine::ParticleEffect, engine::Renderer) {
-    field<&Self::duration>("duration");
+    FIELDS(duration);
     field<&Self::looping>("loop");
-    field<&Self::playOnAwake>("playOnAwake");
-    field<&Self::prewarm>("prewarm");
-    field<&Self::rate>("rate");
-    field<&Self::bursts>("bursts");
-    field<&Self::lifetimeMin>("lifetimeMin");
-    field<&Self::lifetimeMax>("lifetimeMax");
-    field<&Self::speedMin>("speedMin");
-    field<&Self::speedMax>("speedMax");
-    field<&Self::sizeMin>("sizeMin");
-    field<&Self::sizeMax>("sizeMax");
-    field<&Self::startColor>("startColor");
+    FIELDS(playOnAwake, prewarm, rate, bursts, lifetimeMin, lifetimeMax, speedMin, speedMax, sizeMin, sizeMax,
+           startColor);
     field<&Self::colorOverLife>("colorOverLifetime");
     field<&Self::sizeOverLife>("sizeOverLifetime");
     field<&Self::gravity>("gravityModifier");
-    field<&Self::spin>("spin");
-    field<&Self::shape>("shape");
-    field<&Self::shapeAngle>("shapeAngle");
-    field<&Self::shapeRadius>("shapeRadius");
-    field<&Self::shapeBox>("shapeBox");
-    field<&Self::useWorldSpace>("useWorldSpace");
+    FIELDS(spin, shape, shapeAngle, shapeRadius, shapeBox, useWorldSpace);
     field<&Self::mostParticles>("maxParticles");
     field<&Self::seed>("randomSeed");
-    field<&Self::simulationSpeed>("simulationSpeed");
-    field<&Self::stopAction>("stopAction");
+    FIELDS(simulationSpeed, stopAction);
     field<&Self::collides>("collision");
-    field<&Self::collisionLayers>("collisionLayers");
-    field<&Self::colliderForce>("colliderForce");
-    field<&Self::barrel>("barrel");
-    field<&Self::stretch>("stretch");
-    field<&Self::inheritVelocity>("inheritVelocity");
-    field<&Self::values>("values");
-    field<&Self::surface>("surface");
-    property<&Self::isPlaying>("isPlaying");
-    property<&Self::isPaused>("isPaused");
+    FIELDS(collisionLayers, colliderForce, barrel, stretch, inheritVelocity, values, surface);
+    PROPERTIES(isPlaying, isPaused);
     property<&Self::isLive>("isAlive");
-    property<&Self::particleCount>("particleCount");
+    PROPERTIES(particleCount);
     property<&Self::time, &Self::setTime>("time");
-    event<&Self::onHit>("onHit");
-    event<&Self::onStopped>("onStopped");
-    event<&Self::onEvent>("onEvent");
+    EVENTS(onHit, onStopped, onEvent);
     method<&Self::play>("Play").defaults(true);
     method<&Self::pause>("Pause").defaults(true);
     method<&Self::stop>("Stop").defaults(true, false);

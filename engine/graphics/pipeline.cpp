@@ -67,13 +67,9 @@ static std::vector<std::string> levelNames(Quality& q) {
 DESCRIBE_ENUM(engine::PassPoint, BeforeAll, AfterShadows, BeforeOpaque, AfterOpaque, AfterSky, BeforeTransparent,
               AfterTransparent, BeforePostProcessing, AfterPostProcessing, AfterAll);
 DESCRIBE(engine::RenderFeature, engine::Asset) { field<&Self::isActive>("isActive"); }
-DESCRIBE(engine::CameraRenderer, engine::Asset) {
-    field<&Self::features>("features");
-    field<&Self::drawsScene>("drawsScene");
-    field<&Self::override>("override");
-}
+DESCRIBE(engine::CameraRenderer, engine::Asset) { FIELDS(features, drawsScene, override); }
 DESCRIBE(engine::PipelineAsset, engine::Asset) {
-    field<&Self::renderScale>("renderScale");
+    FIELDS(renderScale);
     field<&Self::msaaSamples>("msaaSampleCount");
     field<&Self::hdr>("supportsHDR");
     field<&Self::depthTexture>("supportsCameraDepthTexture");
@@ -83,31 +79,20 @@ DESCRIBE(engine::PipelineAsset, engine::Asset) {
     field<&Self::shadows>("supportsMainLightShadows");
     field<&Self::softShadows>("supportsSoftShadows");
     field<&Self::shadowMapSize>("mainLightShadowmapResolution");
-    field<&Self::shadowDistance>("shadowDistance");
-    field<&Self::ambientOcclusion>("ambientOcclusion");
+    FIELDS(shadowDistance, ambientOcclusion);
     field<&Self::lightsPerPixel>("maxAdditionalLightsCount");
-    field<&Self::renderers>("renderers");
-    field<&Self::defaultRenderer>("defaultRenderer");
+    FIELDS(renderers, defaultRenderer);
 }
-DESCRIBE(engine::QualityLevel, engine::Record) {
-    field<&Self::name>("name");
-    field<&Self::pipeline>("pipeline");
-}
+DESCRIBE(engine::QualityLevel, engine::Record) { FIELDS(name, pipeline); }
 static void chooseLevel(Quality& q, int index) { q.setLevel(index); }
 DESCRIBE(engine::Quality, engine::Asset) {
-    field<&Self::levels>("levels");
-    field<&Self::defaultPipeline>("defaultPipeline");
-    field<&Self::antiAliasing>("antiAliasing");
-    field<&Self::targetFrameRate>("targetFrameRate");
-    field<&Self::debugPanel>("debugPanel");
-    property<&Self::level>("level");
-    property<&Self::pipeline>("pipeline");
-    property<&Self::current>("current");
+    FIELDS(levels, defaultPipeline, antiAliasing, targetFrameRate, debugPanel);
+    PROPERTIES(level, pipeline, current);
     extension<levelNames>("GetNames");
     extension<chooseLevel>("SetLevel");
     method<&Self::setLevel>("SetLevel");
 }
 DESCRIBE(engine::ScalableBuffers, engine::Record) {
     method<&Self::resize>("ResizeBuffers");
-    property<&Self::factor>("factor");
+    PROPERTIES(factor);
 }

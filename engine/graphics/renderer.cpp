@@ -95,7 +95,7 @@ static void setMaterial(Renderer& r, Material* material, int slot) { r.setShared
 
 DESCRIBE(engine::MeshFilter, engine::Component) {
     property<&Self::mesh, &Self::setMesh>("mesh");
-    field<&Self::sharedMesh>("sharedMesh");
+    FIELDS(sharedMesh);
 }
 DESCRIBE_ENUM(engine::ShadowMode, Off, On, TwoSided, ShadowsOnly);
 DESCRIBE_ENUM(engine::MotionVectors, Camera, Object, None);
@@ -103,15 +103,14 @@ DESCRIBE(engine::Renderer, engine::Component) {
     field<&Self::slots>("sharedMaterials");
     property<&Self::materials, &Self::setMaterials>("materials");
     field<&Self::shadows>("shadowCastingMode");
-    field<&Self::receiveShadows>("receiveShadows");
+    FIELDS(receiveShadows);
     field<&Self::renderingLayers>("renderingLayerMask");
-    field<&Self::sortingOrder>("sortingOrder");
+    FIELDS(sortingOrder);
     field<&Self::priority>("rendererPriority");
-    field<&Self::motionVectors>("motionVectors");
+    FIELDS(motionVectors);
     field<&Self::occludedWhenDynamic>("allowOcclusionWhenDynamic");
-    field<&Self::lightProbes>("lightProbes");
-    property<&Self::isVisible>("isVisible");
-    property<&Self::bounds>("bounds");
+    FIELDS(lightProbes);
+    PROPERTIES(isVisible, bounds);
     method<&Self::sharedMaterial>("GetSharedMaterial").defaults(0);
     extension<setMaterial>("SetSharedMaterial").defaults(0);
     method<&Self::material>("GetMaterial").defaults(0);

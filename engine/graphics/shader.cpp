@@ -264,8 +264,7 @@ static void setGlobalTexture(Property p, Texture* v) { Shader::globals().setText
 static Vector4 getGlobalVector(Property p) { return Shader::globals().getVector(p); }
 static float getGlobalFloat(Property p) { return Shader::globals().getFloat(p); }
 DESCRIBE(engine::Shader, engine::Asset) {
-    field<&Self::renderQueue>("renderQueue");
-    field<&Self::mostLevelOfDetail>("mostLevelOfDetail");
+    FIELDS(renderQueue, mostLevelOfDetail);
     method<&Self::find>("Find");
     method<&Self::setGlobalKeyword>("SetGlobalKeyword");
     method<&setGlobalFloat>("SetGlobalFloat");

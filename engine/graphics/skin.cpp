@@ -302,13 +302,7 @@ Bounds SkinnedMeshRenderer::bounds() {
 
 using namespace engine;
 DESCRIBE(engine::SkinnedMeshRenderer, engine::Renderer) {
-    field<&Self::sharedMesh>("sharedMesh");
-    field<&Self::bones>("bones");
-    field<&Self::rootBone>("rootBone");
-    field<&Self::localBounds>("localBounds");
-    field<&Self::quality>("quality");
-    field<&Self::updateWhenOffscreen>("updateWhenOffscreen");
-    field<&Self::skinnedMotionVectors>("skinnedMotionVectors");
+    FIELDS(sharedMesh, bones, rootBone, localBounds, quality, updateWhenOffscreen, skinnedMotionVectors);
     field<&Self::weights>("blendShapeWeights");
     method<&Self::blendShapeWeight>("GetBlendShapeWeight");
     method<&Self::setBlendShapeWeight>("SetBlendShapeWeight");

@@ -400,11 +400,4 @@ SkinPoint nearestSkinPoint(SkinnedMeshRenderer& renderer, SceneObject& limb, con
 }
 
 using namespace engine;
-DESCRIBE(engine::SkinPoint, engine::Record) {
-    field<&Self::triangle>("triangle");
-    field<&Self::shares>("shares");
-    field<&Self::point>("point");
-    field<&Self::normal>("normal");
-    field<&Self::uv>("uv");
-    field<&Self::distance>("distance");
-}
+DESCRIBE(engine::SkinPoint, engine::Record) { FIELDS(triangle, shares, point, normal, uv, distance); }

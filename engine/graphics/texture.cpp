@@ -218,18 +218,11 @@ DESCRIBE_ENUM(engine::FilterMode, Point, Bilinear, Trilinear);
 DESCRIBE_ENUM(engine::WrapMode, Repeat, Clamp, Mirror);
 DESCRIBE(engine::Texture, engine::Asset) {
     constructor<int, int, PixelFormat, bool, bool>().defaults(PixelFormat::RGBA8, true, false);
-    property<&Self::width>("width");
-    property<&Self::height>("height");
-    property<&Self::format>("format");
-    property<&Self::mipCount>("mipCount");
+    PROPERTIES(width, height, format, mipCount);
     property<&Self::isLinear, &Self::setLinear>("isLinear");
-    field<&Self::isReadable>("isReadable");
-    field<&Self::filter>("filter");
-    field<&Self::wrapU>("wrapU");
-    field<&Self::wrapV>("wrapV");
+    FIELDS(isReadable, filter, wrapU, wrapV);
     property<&Self::wrap, &Self::setWrap>("wrap");
-    field<&Self::anisotropy>("anisotropy");
-    field<&Self::mipBias>("mipBias");
+    FIELDS(anisotropy, mipBias);
     method<&Self::pixel>("GetPixel");
     method<&Self::setPixel>("SetPixel");
     extension<allPixels>("GetPixels");
@@ -244,8 +237,7 @@ DESCRIBE(engine::Texture, engine::Asset) {
 }
 DESCRIBE(engine::RenderTexture, engine::Texture) {
     constructor<int, int, int, PixelFormat, bool, bool>().defaults(24, PixelFormat::RGBA8, false, false);
-    field<&Self::depthBits>("depthBits");
-    field<&Self::samples>("samples");
+    FIELDS(depthBits, samples);
     method<&Self::release>("Release");
 }
 DESCRIBE(engine::CubeMap, engine::Texture) {

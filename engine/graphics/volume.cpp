@@ -10,20 +10,11 @@ VolumeEffect* VolumeProfile::find(const Class& type) const {
 
 using namespace engine;
 DESCRIBE(engine::VolumeEffect, engine::Asset) { field<&Self::active>("active"); }
-DESCRIBE(engine::Vignette, engine::VolumeEffect) {
-    field<&Self::color>("color");
-    field<&Self::intensity>("intensity");
-    field<&Self::smoothness>("smoothness");
-}
+DESCRIBE(engine::Vignette, engine::VolumeEffect) { FIELDS(color, intensity, smoothness); }
 DESCRIBE(engine::ColorAdjustments, engine::VolumeEffect) {
     field<&Self::exposure>("postExposure");
-    field<&Self::saturation>("saturation");
-    field<&Self::contrast>("contrast");
+    FIELDS(saturation, contrast);
     field<&Self::filter>("colorFilter");
 }
 DESCRIBE(engine::VolumeProfile, engine::Asset) { field<&Self::effects>("components"); }
-DESCRIBE(engine::Volume, engine::Component) {
-    field<&Self::profile>("profile");
-    field<&Self::weight>("weight");
-    field<&Self::priority>("priority");
-}
+DESCRIBE(engine::Volume, engine::Component) { FIELDS(profile, weight, priority); }

@@ -214,17 +214,11 @@ static AssetReader readsSets(classOf<InputActionSet>, {".actions.json"}, readAct
 
 }
 
-DESCRIBE(engine::InputBinding, engine::Record) {
-    field<&Self::path>("path");
-    field<&Self::up>("up");
-    field<&Self::down>("down");
-    field<&Self::left>("left");
-    field<&Self::right>("right");
-}
+DESCRIBE(engine::InputBinding, engine::Record) { FIELDS(path, up, down, left, right); }
 DESCRIBE(engine::InputAction, engine::Asset) {
     field<&Self::isValue>("value");
-    field<&Self::bindings>("bindings");
-    event<&Self::performed>("performed");
+    FIELDS(bindings);
+    EVENTS(performed);
     property<&Self::isEnabled>("enabled");
     method<&Self::enable>("Enable");
     method<&Self::disable>("Disable");
@@ -234,13 +228,12 @@ DESCRIBE(engine::InputAction, engine::Asset) {
     method<&Self::wasPerformed>("WasPerformed");
 }
 DESCRIBE(engine::InputActionMap, engine::Record) {
-    field<&Self::name>("name");
-    field<&Self::actions>("actions");
+    FIELDS(name, actions);
     method<&Self::enable>("Enable");
     method<&Self::disable>("Disable");
 }
 DESCRIBE(engine::InputActionSet, engine::Asset) {
-    field<&Self::maps>("maps");
+    FIELDS(maps);
     method<&Self::enable>("Enable");
     method<&Self::disable>("Disable");
     method<&Self::find>("FindAction");

@@ -26,8 +26,7 @@ DESCRIBE(engine::Body, engine::Component) {
     property<&Self::velocity, &Self::setVelocity>("velocity");
     property<&Self::angularVelocity, &Self::setAngularVelocity>("angularVelocity");
     property<&Self::centerOfMass, &Self::setCenterOfMass>("centerOfMass");
-    property<&Self::worldCenterOfMass>("worldCenterOfMass");
-    property<&Self::isSleeping>("isSleeping");
+    PROPERTIES(worldCenterOfMass, isSleeping);
     method<&Self::velocityAt>("VelocityAt");
     method<&Self::resetCenterOfMass>("ResetCenterOfMass");
     method<&Self::addForce>("AddForce").defaults(ForceMode::Force);

@@ -11,12 +11,8 @@ DESCRIBE(engine::CharacterCapsule, engine::Collider) {
     property<&Self::center, &Self::setCenter>("center").isStored = true;
     property<&Self::radius, &Self::setRadius>("radius").isStored = true;
     property<&Self::height, &Self::setHeight>("height").isStored = true;
-    property<&Self::isGrounded>("isGrounded");
-    property<&Self::velocity>("velocity");
-    field<&Self::skinWidth>("skinWidth");
-    field<&Self::stepOffset>("stepOffset");
-    field<&Self::slopeLimit>("slopeLimit");
-    field<&Self::wallLayers>("wallLayers");
+    PROPERTIES(isGrounded, velocity);
+    FIELDS(skinWidth, stepOffset, slopeLimit, wallLayers);
     method<&Self::move>("Move");
 }
 

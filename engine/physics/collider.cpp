@@ -4,11 +4,7 @@ using namespace engine;
 
 DESCRIBE_ENUM(engine::PhysicsMaterial::Combine, Average, Minimum, Multiply, Maximum);
 DESCRIBE(engine::PhysicsMaterial, engine::Asset) {
-    field<&Self::friction>("friction");
-    field<&Self::staticFriction>("staticFriction");
-    field<&Self::bounciness>("bounciness");
-    field<&Self::frictionCombine>("frictionCombine");
-    field<&Self::bounceCombine>("bounceCombine");
+    FIELDS(friction, staticFriction, bounciness, frictionCombine, bounceCombine);
 }
 
 static void ignore(Collider& own, Collider& other, bool ignore) { own.ignore(other, ignore); }
@@ -27,7 +23,7 @@ static Vector3 closestPointToRay(Collider& own, const Vector3& origin, const Vec
 DESCRIBE(engine::Collider, engine::Component) {
     property<&Self::isTrigger, &Self::setTrigger>("isTrigger").isStored = true;
     property<&Self::material, &Self::setMaterial>("material").isStored = true;
-    property<&Self::body>("body");
+    PROPERTIES(body);
     method<&Self::closestPoint>("ClosestPoint");
     extension<closestPointToRay>("ClosestPointToRay");
     extension<ignore>("Ignore").defaults(true);

@@ -7,89 +7,36 @@ using namespace engine;
 
 DESCRIBE_ENUM(engine::JointMotion, Locked, Limited, Free);
 DESCRIBE_ENUM(engine::ConfigurableSettings::DriveMode, XYAndZ, Slerp);
-DESCRIBE(engine::JointDrive, engine::Record) {
-    field<&Self::spring>("spring");
-    field<&Self::damper>("damper");
-    field<&Self::maxForce>("maxForce");
-}
-DESCRIBE(engine::JointLimit, engine::Record) {
-    field<&Self::limit>("limit");
-    field<&Self::bounciness>("bounciness");
-    field<&Self::contactDistance>("contactDistance");
-}
-DESCRIBE(engine::JointSpring, engine::Record) {
-    field<&Self::spring>("spring");
-    field<&Self::damper>("damper");
-}
+DESCRIBE(engine::JointDrive, engine::Record) { FIELDS(spring, damper, maxForce); }
+DESCRIBE(engine::JointLimit, engine::Record) { FIELDS(limit, bounciness, contactDistance); }
+DESCRIBE(engine::JointSpring, engine::Record) { FIELDS(spring, damper); }
 DESCRIBE(engine::Joint, engine::Component) {
     property<&Self::connectedBody, &Self::setConnectedBody>("connectedBody").isStored = true;
     property<&Self::axis, &Self::setAxis>("axis").isStored = true;
     property<&Self::anchor, &Self::setAnchor>("anchor").isStored = true;
     property<&Self::connectedAnchor, &Self::setConnectedAnchor>("connectedAnchor").isStored = true;
     property<&Self::hasAutomaticAnchor, &Self::setAutomaticAnchor>("automaticAnchor").isStored = true;
-    property<&Self::body>("body");
-    property<&Self::currentForce>("currentForce");
-    property<&Self::currentTorque>("currentTorque");
-    field<&Self::enableCollision>("enableCollision");
-    field<&Self::massScale>("massScale");
-    field<&Self::connectedMassScale>("connectedMassScale");
-    field<&Self::breakForce>("breakForce");
-    field<&Self::breakTorque>("breakTorque");
-    event<&Self::onBreak>("onBreak");
+    PROPERTIES(body, currentForce, currentTorque);
+    FIELDS(enableCollision, massScale, connectedMassScale, breakForce, breakTorque);
+    EVENTS(onBreak);
     method<&Self::reset>("Reset");
 }
 DESCRIBE(engine::ConfigurableJoint, engine::Joint) {
     property<&Self::secondaryAxis, &Self::setSecondaryAxis>("secondaryAxis").isStored = true;
-    field<&Self::xMotion>("xMotion");
-    field<&Self::yMotion>("yMotion");
-    field<&Self::zMotion>("zMotion");
-    field<&Self::angularXMotion>("angularXMotion");
-    field<&Self::angularYMotion>("angularYMotion");
-    field<&Self::angularZMotion>("angularZMotion");
-    field<&Self::linearLimit>("linearLimit");
-    field<&Self::linearLimitSpring>("linearLimitSpring");
-    field<&Self::angularXLimitSpring>("angularXLimitSpring");
-    field<&Self::angularYZLimitSpring>("angularYZLimitSpring");
-    field<&Self::lowAngularXLimit>("lowAngularXLimit");
-    field<&Self::highAngularXLimit>("highAngularXLimit");
-    field<&Self::angularYLimit>("angularYLimit");
-    field<&Self::angularZLimit>("angularZLimit");
-    field<&Self::xDrive>("xDrive");
-    field<&Self::yDrive>("yDrive");
-    field<&Self::zDrive>("zDrive");
-    field<&Self::rotationDriveMode>("rotationDriveMode");
-    field<&Self::angularXDrive>("angularXDrive");
-    field<&Self::angularYZDrive>("angularYZDrive");
-    field<&Self::slerpDrive>("slerpDrive");
-    field<&Self::targetPosition>("targetPosition");
-    field<&Self::targetVelocity>("targetVelocity");
-    field<&Self::targetRotation>("targetRotation");
-    field<&Self::targetAngularVelocity>("targetAngularVelocity");
+    FIELDS(xMotion, yMotion, zMotion, angularXMotion, angularYMotion, angularZMotion, linearLimit, linearLimitSpring,
+           angularXLimitSpring, angularYZLimitSpring, lowAngularXLimit, highAngularXLimit, angularYLimit, angularZLimit,
+           xDrive, yDrive, zDrive, rotationDriveMode, angularXDrive, angularYZDrive, slerpDrive, targetPosition,
+           targetVelocity, targetRotation, targetAngularVelocity);
     method<&Self::setMotions>("SetMotions");
     method<&Self::setLinearDrives>("SetLinearDrives");
 }
 DESCRIBE(engine::FixedJoint, engine::Joint) {}
 DESCRIBE(engine::HingeJoint, engine::Joint) {
-    property<&Self::angle>("angle");
-    property<&Self::velocity>("velocity");
-    field<&Self::useLimits>("useLimits");
-    field<&Self::minLimit>("minLimit");
-    field<&Self::maxLimit>("maxLimit");
-    field<&Self::bounciness>("bounciness");
-    field<&Self::useSpring>("useSpring");
-    field<&Self::spring>("spring");
-    field<&Self::damper>("damper");
-    field<&Self::targetAngle>("targetAngle");
-    field<&Self::useMotor>("useMotor");
-    field<&Self::motorVelocity>("motorVelocity");
-    field<&Self::motorForce>("motorForce");
+    PROPERTIES(angle, velocity);
+    FIELDS(useLimits, minLimit, maxLimit, bounciness, useSpring, spring, damper, targetAngle, useMotor, motorVelocity,
+           motorForce);
 }
-DESCRIBE(engine::SpringJoint, engine::Joint) {
-    field<&Self::spring>("spring");
-    field<&Self::damper>("damper");
-    field<&Self::minDistance>("minDistance");
-    field<&Self::maxDistance>("maxDistance");
-}
+DESCRIBE(engine::SpringJoint, engine::Joint) { FIELDS(spring, damper, minDistance, maxDistance); }
 
 namespace engine {
 

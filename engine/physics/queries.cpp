@@ -12,29 +12,14 @@ using namespace engine;
 
 DESCRIBE_ENUM(engine::Triggers, Default, Ignore, Include);
 DESCRIBE(engine::Hit, engine::Record) {
-    field<&Self::collider>("collider");
-    field<&Self::point>("point");
-    field<&Self::normal>("normal");
-    field<&Self::distance>("distance");
-    property<&Self::object>("object");
-    property<&Self::body>("body");
+    FIELDS(collider, point, normal, distance);
+    PROPERTIES(object, body);
 }
 DESCRIBE(engine::ContactPoint, engine::Record) {
-    field<&Self::position>("position");
-    field<&Self::normal>("normal");
-    field<&Self::separation>("separation");
-    field<&Self::impulse>("impulse");
-    field<&Self::collider>("collider");
-    field<&Self::otherCollider>("otherCollider");
+    FIELDS(position, normal, separation, impulse, collider, otherCollider);
 }
 DESCRIBE(engine::Contact, engine::Record) {
-    field<&Self::ownCollider>("ownCollider");
-    field<&Self::collider>("collider");
-    field<&Self::object>("object");
-    field<&Self::body>("body");
-    field<&Self::impulse>("impulse");
-    field<&Self::relativeVelocity>("relativeVelocity");
-    field<&Self::points>("points");
+    FIELDS(ownCollider, collider, object, body, impulse, relativeVelocity, points);
 }
 
 namespace engine {

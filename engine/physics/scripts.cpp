@@ -53,6 +53,6 @@ DESCRIBE(engine::Space, engine::Record) {
     method<&Self::OverlapSphere>("OverlapSphere").defaults(allLayers, Triggers::Default);
     method<&Self::OverlapCapsule>("OverlapCapsule").defaults(allLayers, Triggers::Default);
     method<&Self::IgnoreLayers>("IgnoreLayers").defaults(true);
-    method<&Self::Jumped>("Jumped");
+    METHODS(Jumped);
     property<&Self::gravity, &Self::setGravity>("gravity");
 }

@@ -8,23 +8,9 @@
 
 using namespace engine;
 
-DESCRIBE(engine::TriggerCondition, engine::Component) {
-    method<&Self::ResetComponent>("ResetComponent");
-    method<&Self::ExecuteAction>("ExecuteAction");
-    method<&Self::Validation>("Validation");
-}
-DESCRIBE(engine::TriggerResponse, engine::Component) {
-    method<&Self::ResetComponent>("ResetComponent");
-    method<&Self::ExecuteAction>("ExecuteAction");
-    method<&Self::Validation>("Validation");
-}
-DESCRIBE(engine::TriggerBox, engine::Component) {
-    field<&Self::conditions>("conditions");
-    field<&Self::responses>("responses");
-    field<&Self::layers>("layers");
-    field<&Self::tags>("tags");
-    field<&Self::onlyOnce>("onlyOnce");
-}
+DESCRIBE(engine::TriggerCondition, engine::Component) { METHODS(ResetComponent, ExecuteAction, Validation); }
+DESCRIBE(engine::TriggerResponse, engine::Component) { METHODS(ResetComponent, ExecuteAction, Validation); }
+DESCRIBE(engine::TriggerBox, engine::Component) { FIELDS(conditions, responses, layers, tags, onlyOnce); }
 
 namespace engine {
 

@@ -6,21 +6,9 @@
 using namespace engine;
 
 DESCRIBE(engine::WheelCollider, engine::Component) {
-    field<&Self::center>("center");
-    field<&Self::radius>("radius");
-    field<&Self::suspensionDistance>("suspensionDistance");
-    field<&Self::suspensionSpring>("suspensionSpring");
-    field<&Self::suspensionDamper>("suspensionDamper");
-    field<&Self::sidewaysGrip>("sidewaysGrip");
-    field<&Self::forwardGrip>("forwardGrip");
-    field<&Self::motorTorque>("motorTorque");
-    field<&Self::brakeTorque>("brakeTorque");
-    field<&Self::steerAngle>("steerAngle");
-    field<&Self::mass>("mass");
-    field<&Self::damping>("damping");
-    field<&Self::rollingResistance>("rollingResistance");
-    property<&Self::isGrounded>("isGrounded");
-    property<&Self::rpm>("rpm");
+    FIELDS(center, radius, suspensionDistance, suspensionSpring, suspensionDamper, sidewaysGrip, forwardGrip,
+           motorTorque, brakeTorque, steerAngle, mass, damping, rollingResistance);
+    PROPERTIES(isGrounded, rpm);
 }
 
 namespace engine {

@@ -197,9 +197,6 @@ void AdPanel::Close() { service(*this).close(); }
 
 using namespace engine;
 DESCRIBE(engine::AdPanel, Component) {
-    field<&Self::title>("title");
-    field<&Self::rest>("rest");
-    field<&Self::distance>("distance");
-    method<&Self::Click>("Click");
-    method<&Self::Close>("Close");
+    FIELDS(title, rest, distance);
+    METHODS(Click, Close);
 }

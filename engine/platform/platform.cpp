@@ -117,9 +117,6 @@ struct PlayerScreen { // the screen that the player looks at: the headset's whil
     static bool isWorn() { return World::current().part<Input>().device(InputDevice::Head); }
 };
 }
-DESCRIBE(engine::PlayerScreen, engine::Record) {
-    property<&Self::refreshRate>("refreshRate");
-    property<&Self::isWorn>("isWorn");
-}
+DESCRIBE(engine::PlayerScreen, engine::Record) { PROPERTIES(refreshRate, isWorn); }
 DESCRIBE_ENUM(engine::DeviceKind, Unknown, Handheld, Console, Desktop);
 DESCRIBE_ENUM(engine::Reachability, None, Carrier, Local);

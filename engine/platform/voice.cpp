@@ -173,5 +173,5 @@ DESCRIBE(engine::VoiceMessage, engine::Object) {
 DESCRIBE(engine::VoiceDevice, engine::Object) { readOnly<&Self::deviceName>("deviceName"); }
 DESCRIBE(engine::VoiceChannelOptions, engine::Record) {
     constructor<>();
-    field<&Self::speaksThere>("speaksThere");
+    FIELDS(speaksThere);
 }

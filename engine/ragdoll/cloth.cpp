@@ -252,14 +252,5 @@ void Cloth::onDisable() {
 }
 
 using namespace engine;
-DESCRIBE(engine::ClothSkinningCoefficient, engine::Record) {
-    field<&Self::maxDistance>("maxDistance");
-    field<&Self::collisionSphereDistance>("collisionSphereDistance");
-}
-DESCRIBE(engine::Cloth, engine::Component) {
-    field<&Self::coefficients>("coefficients");
-    field<&Self::reach>("reach");
-    field<&Self::colliders>("colliders");
-    field<&Self::damping>("damping");
-    field<&Self::gravity>("gravity");
-}
+DESCRIBE(engine::ClothSkinningCoefficient, engine::Record) { FIELDS(maxDistance, collisionSphereDistance); }
+DESCRIBE(engine::Cloth, engine::Component) { FIELDS(coefficients, reach, colliders, damping, gravity); }

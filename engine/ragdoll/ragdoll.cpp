@@ -9,71 +9,36 @@ DESCRIBE_ENUM(engine::RagdollController::State, Alive, Dead, Frozen);
 DESCRIBE_ENUM(engine::RagdollController::Mode, Active, Kinematic, Disabled);
 DESCRIBE_ENUM(engine::RagdollController::Balance, Standing, Fallen, Rising);
 DESCRIBE(engine::Muscle, engine::Object) {
-    field<&Self::name>("name");
-    field<&Self::transform>("transform");
-    field<&Self::body>("body");
-    field<&Self::joint>("joint");
-    field<&Self::target>("target");
-    field<&Self::customTarget>("customTarget");
+    FIELDS(name, transform, body, joint, target, customTarget);
     readOnly<&Self::index>("index");
     readOnly<&Self::isInitialised>("isInitialised");
-    field<&Self::maxPinWeight>("maxPinWeight");
-    field<&Self::muscleWeight>("muscleWeight");
-    field<&Self::muscleDamper>("muscleDamper");
-    field<&Self::maxForce>("maxForce");
-    field<&Self::angularPinning>("angularPinning");
-    field<&Self::isCarried>("isCarried");
-    field<&Self::pinWeightMultiplier>("pinWeightMultiplier");
-    field<&Self::impulseMultiplier>("impulseMultiplier");
-    field<&Self::accumulatedForce>("accumulatedForce");
+    FIELDS(maxPinWeight, muscleWeight, muscleDamper, maxForce, angularPinning, isCarried, pinWeightMultiplier,
+           impulseMultiplier, accumulatedForce);
     readOnly<&Self::pull>("pull");
-    property<&Self::animatedPosition>("animatedPosition");
-    property<&Self::animatedRotation>("animatedRotation");
+    PROPERTIES(animatedPosition, animatedRotation);
 }
-DESCRIBE(engine::MuscleHit, engine::Record) {
-    field<&Self::muscleIndex>("muscleIndex");
-    field<&Self::unPin>("unPin");
-    field<&Self::force>("force");
-    field<&Self::position>("position");
-}
+DESCRIBE(engine::MuscleHit, engine::Record) { FIELDS(muscleIndex, unPin, force, position); }
 DESCRIBE(engine::RagdollBehaviour, engine::Component) {
-    field<&Self::controller>("controller");
-    field<&Self::spread>("spread");
+    FIELDS(controller, spread);
     method<&Self::MuscleHit>("MuscleHit").defaults(false);
 }
 DESCRIBE(engine::RagdollController, engine::Component) {
-    field<&Self::targetRoot>("targetRoot");
+    FIELDS(targetRoot);
     field<&Self::muscles>("muscles").isStored = false;
-    field<&Self::behaviours>("behaviours");
-    field<&Self::muscleSpring>("muscleSpring");
-    field<&Self::muscleDamper>("muscleDamper");
-    field<&Self::pinWeight>("pinWeight");
-    field<&Self::recoverTime>("recoverTime");
-    field<&Self::state>("state");
+    FIELDS(behaviours, muscleSpring, muscleDamper, pinWeight, recoverTime, state);
     property<&Self::mode, &Self::setMode>("mode").isStored = true;
-    property<&Self::isInitialised>("isInitialised");
-    property<&Self::isSwitchingMode>("isSwitchingMode");
-    property<&Self::isSwitchingToAlive>("isSwitchingToAlive");
-    event<&Self::onInitialised>("onInitialised");
-    event<&Self::onBeforeBones>("onBeforeBones");
+    PROPERTIES(isInitialised, isSwitchingMode, isSwitchingToAlive);
+    EVENTS(onInitialised, onBeforeBones);
     method<&Self::resurrect>("Resurrect");
-    field<&Self::riseFromBack>("riseFromBack");
-    field<&Self::riseFromBelly>("riseFromBelly");
-    field<&Self::risesByItself>("risesByItself");
-    field<&Self::restBeforeRise>("restBeforeRise");
-    property<&Self::balance>("balance");
+    FIELDS(riseFromBack, riseFromBelly, risesByItself, restBeforeRise);
+    PROPERTIES(balance);
     method<&Self::fall>("Fall");
     method<&Self::rise>("Rise");
-    event<&Self::onRisen>("onRisen");
+    EVENTS(onRisen);
     method<&Self::teleport>("Teleport");
     method<&Self::find>("Find");
 }
-DESCRIBE(engine::MuscleRelay, engine::Component) {
-    field<&Self::controller>("controller");
-    field<&Self::muscleIndex>("muscleIndex");
-    field<&Self::collisionUnPinScale>("collisionUnPinScale");
-    field<&Self::hitThreshold>("hitThreshold");
-}
+DESCRIBE(engine::MuscleRelay, engine::Component) { FIELDS(controller, muscleIndex, collisionUnPinScale, hitThreshold); }
 
 namespace engine {
 

@@ -3,8 +3,6 @@
 #include "engine/reflect/describe.h"
 
 DESCRIBE(engine::Awaitable, engine::Object) {
-    property<&Self::isDone>("isDone");
-    property<&Self::failure>("failure");
-    property<&Self::result>("result");
+    PROPERTIES(isDone, failure, result);
     method<&Self::onDone>("OnDone");
 }

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "engine/reflect/each_member.h"
 #include "engine/reflect/types.h"
 
 #include <algorithm>
@@ -7,8 +8,9 @@
 // Describes a class for scripts and content. Put it into the source file of the class:
 //
 //     DESCRIBE(Oximeter, Component) {
-//         field<&Oximeter::beepVolume>("beepVolume");
-//         method<&Oximeter::PutOn>("PutOn");
+//         FIELDS(beepVolume, beepInterval);
+//         METHODS(PutOn, PullOff);
+//         field<&Self::riskColours>("riskColors"); // when scripts use another name
 //     }
 //
 // Use it outside of all namespaces. It can access private members if the class contains DESCRIBED;
@@ -285,6 +287,12 @@ template <class T, class Base> void describeBasics(Class& target) {
     static engine::Registration ENGINE_JOIN(registration, __COUNTER__){#T, typeid(T), typeid(__VA_ARGS__), \
                                                                        &engine::Description<T>::describe}; \
     void engine::Description<T>::members()
+
+// Describe members whose names scripts and content use unchanged: FIELDS(beepVolume, beepInterval)
+#define FIELDS(...) ENGINE_EACH_MEMBER(field, __VA_ARGS__)
+#define METHODS(...) ENGINE_EACH_MEMBER(method, __VA_ARGS__)
+#define EVENTS(...) ENGINE_EACH_MEMBER(event, __VA_ARGS__)
+#define PROPERTIES(...) ENGINE_EACH_MEMBER(property, __VA_ARGS__) // read-only
 
 // DESCRIBE_ENUM(Hestan::GrabType, Snap, Precise, SnapThenPrecise)
 #define DESCRIBE_ENUM(T, ...)                                                                                    \

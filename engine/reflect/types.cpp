@@ -218,50 +218,34 @@ DESCRIBE(engine::Keyframe, engine::Record) {
     constructor<>();
     constructor<float, float>();
     constructor<float, float, float, float>();
-    field<&Keyframe::time>("time");
-    field<&Keyframe::value>("value");
-    field<&Keyframe::inTangent>("inTangent");
-    field<&Keyframe::outTangent>("outTangent");
+    FIELDS(time, value, inTangent, outTangent);
 }
 DESCRIBE(engine::Curve, engine::Record) {
     constructor<>();
     constructor<std::vector<Keyframe>>();
-    field<&Curve::keys>("keys");
-    method<&Curve::evaluate>("evaluate");
-    method<&Curve::addKey>("addKey");
-    method<&Curve::endTime>("endTime");
-    method<&Curve::linear>("linear");
-    method<&Curve::easeInOut>("easeInOut");
-    method<&Curve::constant>("constant");
+    FIELDS(keys);
+    METHODS(evaluate, addKey, endTime, linear, easeInOut, constant);
 }
-DESCRIBE(engine::GradientKey, engine::Record) {
-    field<&GradientKey::time>("time");
-    field<&GradientKey::color>("color");
-}
+DESCRIBE(engine::GradientKey, engine::Record) { FIELDS(time, color); }
 DESCRIBE(engine::Gradient, engine::Record) {
     constructor<>();
-    field<&Gradient::keys>("keys");
-    method<&Gradient::evaluate>("evaluate");
+    FIELDS(keys);
+    METHODS(evaluate);
 }
 DESCRIBE(engine::Rect, engine::Record) {
     constructor<>();
     constructor<float, float, float, float>();
-    field<&Rect::x>("x");
-    field<&Rect::y>("y");
-    field<&Rect::width>("width");
-    field<&Rect::height>("height");
+    FIELDS(x, y, width, height);
 }
 DESCRIBE(engine::Bounds, engine::Record) {
     constructor<>();
     constructor<Vector3, Vector3>();
-    field<&Bounds::center>("center");
-    field<&Bounds::extents>("extents");
-    method<&Bounds::contains>("contains");
+    FIELDS(center, extents);
+    METHODS(contains);
 }
 DESCRIBE(engine::Ray, engine::Record) {
     constructor<>();
     constructor<Vector3, Vector3>();
-    field<&Ray::origin>("origin");
-    field<&Ray::direction>("direction");
-    method<&Ray::at>("at");
+    FIELDS(origin, direction);
+    METHODS(at);
 }

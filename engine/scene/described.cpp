@@ -23,9 +23,7 @@ DESCRIBE(engine::SceneObject, engine::Object) {
     property<&Self::layer, &Self::setLayer>("layer");
     property<&Self::isActiveSelf, &Self::setActive>("active");
     property<&Self::isActive>("activeInTree");
-    property<&Self::parent>("parent");
-    property<&Self::childCount>("childCount");
-    property<&Self::path>("path");
+    PROPERTIES(parent, childCount, path);
     property<&Self::position, &Self::setPosition>("position");
     property<&Self::rotation, &Self::setRotation>("rotation");
     property<&Self::eulerAngles, &Self::setEulerAngles>("eulerAngles");
@@ -33,12 +31,10 @@ DESCRIBE(engine::SceneObject, engine::Object) {
     property<&Self::localRotation, &Self::setLocalRotation>("localRotation");
     property<&Self::localEulerAngles, &Self::setLocalEulerAngles>("localEulerAngles");
     property<&Self::localScale, &Self::setLocalScale>("localScale");
-    property<&Self::worldScale>("worldScale");
+    PROPERTIES(worldScale);
     property<&Self::forward, &Self::setForward>("forward");
-    property<&Self::up>("up");
-    property<&Self::right>("right");
-    field<&Self::isStatic>("isStatic");
-    field<&Self::survivesScenes>("survivesScenes");
+    PROPERTIES(up, right);
+    FIELDS(isStatic, survivesScenes);
 
     method<&Self::setActive>("SetActive");
     method<&Self::setParent>("SetParent").defaults(true);
@@ -71,7 +67,7 @@ DESCRIBE(engine::SceneObject, engine::Object) {
 }
 
 DESCRIBE(engine::Component, engine::Object) {
-    property<&Self::object>("object");
+    PROPERTIES(object);
     property<&Self::isEnabled, &Self::setEnabled>("enabled").isStored = false;
     property<&Self::isActive>("isActiveAndEnabled");
     method<&Self::start>("StartRoutine");

@@ -135,6 +135,6 @@ const Type& TypeOf<Routine>::type() {
 }
 
 DESCRIBE(engine::RunningRoutine, engine::Object) {
-    property<&Self::isRunning>("isRunning");
+    PROPERTIES(isRunning);
     method<&Self::stop>("Stop");
 }

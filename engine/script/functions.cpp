@@ -128,37 +128,21 @@ struct Settings {
 using namespace engine;
 DESCRIBE(engine::Settings, engine::Record) {
     method<&Self::Get>("Get").defaults(nullptr);
-    method<&Self::Set>("Set");
-    method<&Self::Has>("Has");
-    method<&Self::Remove>("Remove");
-    method<&Self::Save>("Save");
+    METHODS(Set, Has, Remove, Save);
 }
 DESCRIBE(engine::Functions, engine::Record) {
-    method<&Self::Find>("Find");
-    method<&Self::FindByTag>("FindByTag");
-    method<&Self::FindComponent>("FindComponent");
-    method<&Self::FindComponents>("FindComponents");
+    METHODS(Find, FindByTag, FindComponent, FindComponents);
     method<&Self::Create>("Create").defaults(nullptr);
     method<&Self::Instantiate>("Instantiate").defaults(nullptr);
-    method<&Self::EnterScene>("EnterScene");
+    METHODS(EnterScene);
     // `classOf` could deadlock here with another thread that is creating the same class and waits for this description.
     method<&Self::Load>("Load").defaults(Value(Class::require(typeid(Asset))));
     method<&Self::Destroy>("Destroy").defaults(0.0f);
-    method<&Self::Prepare>("Prepare");
-    method<&Self::BuildAhead>("BuildAhead");
-    method<&Self::HasContent>("HasContent");
-    method<&Self::WantedScene>("WantedScene");
-    method<&Self::IsAlive>("IsAlive");
-    method<&Self::ClassName>("ClassName");
+    METHODS(Prepare, BuildAhead, HasContent, WantedScene, IsAlive, ClassName);
     method<&Self::Describe>("Describe").defaults("");
 }
 DESCRIBE(engine::Time, engine::Record) {
-    property<&Self::time>("time");
-    property<&Self::unscaledTime>("unscaledTime");
-    property<&Self::realTime>("realTime");
-    property<&Self::frameTime>("frameTime");
-    property<&Self::unscaledFrameTime>("unscaledFrameTime");
-    property<&Self::frame>("frame");
+    PROPERTIES(time, unscaledTime, realTime, frameTime, unscaledFrameTime, frame);
     property<&Self::scale, &Self::setScale>("scale");
     property<&Self::step, &Self::setStep>("step");
 }

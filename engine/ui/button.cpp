@@ -20,6 +20,6 @@ void Button::OnSubmit(UiEvent&) {
 }
 
 DESCRIBE(engine::Button, engine::Selectable) {
-    event<&Self::onClick>("onClick");
-    method<&Self::Press>("Press");
+    EVENTS(onClick);
+    METHODS(Press);
 }

@@ -180,33 +180,16 @@ Vector2 screenPoint(const Vector3& world, Camera* camera) {
 
 DESCRIBE_ENUM(engine::CanvasMode, Overlay, Camera, World);
 DESCRIBE(engine::Canvas, engine::Component) {
-    field<&Self::renderMode>("renderMode");
-    field<&Self::worldCamera>("worldCamera");
-    field<&Self::planeDistance>("planeDistance");
-    field<&Self::sortingOrder>("sortingOrder");
-    field<&Self::overrideSorting>("overrideSorting");
-    field<&Self::pixelPerfect>("pixelPerfect");
-    field<&Self::targetDisplay>("targetDisplay");
-    field<&Self::scaleFactor>("scaleFactor");
-    field<&Self::referencePixelsPerUnit>("referencePixelsPerUnit");
+    FIELDS(renderMode, worldCamera, planeDistance, sortingOrder, overrideSorting, pixelPerfect, targetDisplay,
+           scaleFactor, referencePixelsPerUnit);
     method<&Self::forceUpdate>("ForceUpdateCanvases");
 }
 
 DESCRIBE_ENUM(engine::CanvasScaler::Mode, ConstantPixelSize, ScaleWithScreenSize, ConstantPhysicalSize);
 DESCRIBE_ENUM(engine::CanvasScaler::Match, WidthOrHeight, Expand, Shrink);
 DESCRIBE(engine::CanvasScaler, engine::Component) {
-    field<&Self::uiScaleMode>("uiScaleMode");
-    field<&Self::scaleFactor>("scaleFactor");
-    field<&Self::referenceResolution>("referenceResolution");
-    field<&Self::screenMatchMode>("screenMatchMode");
-    field<&Self::matchWidthOrHeight>("matchWidthOrHeight");
-    field<&Self::referencePixelsPerUnit>("referencePixelsPerUnit");
-    field<&Self::dynamicPixelsPerUnit>("dynamicPixelsPerUnit");
+    FIELDS(uiScaleMode, scaleFactor, referenceResolution, screenMatchMode, matchWidthOrHeight, referencePixelsPerUnit,
+           dynamicPixelsPerUnit);
 }
 
-DESCRIBE(engine::CanvasGroup, engine::Component) {
-    field<&Self::alpha>("alpha");
-    field<&Self::interactable>("interactable");
-    field<&Self::blocksRaycasts>("blocksRaycasts");
-    field<&Self::ignoreParentGroups>("ignoreParentGroups");
-}
+DESCRIBE(engine::CanvasGroup, engine::Component) { FIELDS(alpha, interactable, blocksRaycasts, ignoreParentGroups); }

@@ -154,25 +154,14 @@ void Dropdown::onDisable() {
 
 }
 
-DESCRIBE(engine::Dropdown::Option, engine::Record) {
-    field<&engine::Dropdown::Option::text>("text");
-    field<&engine::Dropdown::Option::image>("image");
-}
+DESCRIBE(engine::Dropdown::Option, engine::Record) { FIELDS(text, image); }
 
 DESCRIBE(engine::Dropdown, engine::Selectable) {
-    event<&Self::onValueChanged>("onValueChanged");
-    field<&Self::options>("options");
+    EVENTS(onValueChanged);
+    FIELDS(options);
     field<&Self::listTemplate>("template");
-    field<&Self::captionText>("captionText");
-    field<&Self::itemText>("itemText");
-    field<&Self::captionImage>("captionImage");
-    field<&Self::itemImage>("itemImage");
+    FIELDS(captionText, itemText, captionImage, itemImage);
     property<&Self::value, &Self::setValue>("value").isStored = true;
     property<&Self::IsExpanded>("isExpanded");
-    method<&Self::SetValueWithoutNotify>("SetValueWithoutNotify");
-    method<&Self::RefreshShownValue>("RefreshShownValue");
-    method<&Self::AddOptions>("AddOptions");
-    method<&Self::ClearOptions>("ClearOptions");
-    method<&Self::Show>("Show");
-    method<&Self::Hide>("Hide");
+    METHODS(SetValueWithoutNotify, RefreshShownValue, AddOptions, ClearOptions, Show, Hide);
 }

@@ -359,75 +359,40 @@ void ScreenInput::processKeys() {
 
 DESCRIBE(engine::PointerHit, engine::Record) {
     using Self = engine::PointerHit;
-    field<&Self::gameObject>("gameObject");
-    field<&Self::module>("module");
-    field<&Self::distance>("distance");
-    field<&Self::depth>("depth");
-    field<&Self::sortingOrder>("sortingOrder");
-    field<&Self::worldPosition>("worldPosition");
-    field<&Self::worldNormal>("worldNormal");
-    field<&Self::screenPosition>("screenPosition");
-    property<&Self::isValid>("isValid");
+    FIELDS(gameObject, module, distance, depth, sortingOrder, worldPosition, worldNormal, screenPosition);
+    PROPERTIES(isValid);
 }
 
 DESCRIBE(engine::UiEvent, engine::Object) {
-    field<&Self::used>("used");
-    property<&Self::selectedObject>("selectedObject");
-    method<&Self::Use>("Use");
+    FIELDS(used);
+    PROPERTIES(selectedObject);
+    METHODS(Use);
 }
 
 DESCRIBE_ENUM(engine::PointerButton, Left, Right, Middle);
 DESCRIBE(engine::PointerEvent, engine::UiEvent) {
-    field<&Self::pointerId>("pointerId");
-    field<&Self::button>("button");
-    field<&Self::position>("position");
-    field<&Self::delta>("delta");
-    field<&Self::pressPosition>("pressPosition");
-    field<&Self::scrollDelta>("scrollDelta");
-    field<&Self::pointerCurrentRaycast>("pointerCurrentRaycast");
-    field<&Self::pointerPressRaycast>("pointerPressRaycast");
-    field<&Self::pointerEnter>("pointerEnter");
-    field<&Self::pointerPress>("pointerPress");
-    field<&Self::rawPointerPress>("rawPointerPress");
-    field<&Self::pointerClick>("pointerClick");
-    field<&Self::pointerDrag>("pointerDrag");
-    field<&Self::hovered>("hovered");
-    field<&Self::eligibleForClick>("eligibleForClick");
-    field<&Self::dragging>("dragging");
-    field<&Self::useDragThreshold>("useDragThreshold");
-    field<&Self::clickCount>("clickCount");
-    field<&Self::clickTime>("clickTime");
-    field<&Self::displayIndex>("displayIndex");
-    property<&Self::enterEventCamera>("enterEventCamera");
-    property<&Self::pressEventCamera>("pressEventCamera");
-    method<&Self::IsPointerMoving>("IsPointerMoving");
+    FIELDS(pointerId, button, position, delta, pressPosition, scrollDelta, pointerCurrentRaycast, pointerPressRaycast,
+           pointerEnter, pointerPress, rawPointerPress, pointerClick, pointerDrag, hovered, eligibleForClick, dragging,
+           useDragThreshold, clickCount, clickTime, displayIndex);
+    PROPERTIES(enterEventCamera, pressEventCamera);
+    METHODS(IsPointerMoving);
 }
 
 DESCRIBE_ENUM(engine::MoveDirection, Left, Up, Right, Down, None);
-DESCRIBE(engine::MoveEvent, engine::UiEvent) {
-    field<&Self::moveVector>("moveVector");
-    field<&Self::moveDir>("moveDir");
-}
+DESCRIBE(engine::MoveEvent, engine::UiEvent) { FIELDS(moveVector, moveDir); }
 
 DESCRIBE(engine::Raycaster, engine::Component) { property<&Self::eventCamera>("eventCamera"); }
-DESCRIBE(engine::GraphicRaycaster, engine::Raycaster) {
-    field<&Self::ignoreReversedGraphics>("ignoreReversedGraphics");
-}
+DESCRIBE(engine::GraphicRaycaster, engine::Raycaster) { FIELDS(ignoreReversedGraphics); }
 DESCRIBE(engine::InputModule, engine::Component) { method<&Self::Process>("Process"); }
 static engine::EventSystem* currentSystem() { return *engine::EventSystem::current; }
 
 DESCRIBE(engine::EventSystem, engine::Component) {
     property<&currentSystem>("current");
-    field<&Self::pixelDragThreshold>("pixelDragThreshold");
-    field<&Self::sendNavigationEvents>("sendNavigationEvents");
-    field<&Self::firstSelectedGameObject>("firstSelectedGameObject");
-    property<&Self::currentSelectedGameObject>("currentSelectedGameObject");
+    FIELDS(pixelDragThreshold, sendNavigationEvents, firstSelectedGameObject);
+    PROPERTIES(currentSelectedGameObject);
     method<&Self::RaycastAll>("RaycastAll"); // returns the list of hits
-    method<&Self::SetSelectedGameObject>("SetSelectedGameObject");
+    METHODS(SetSelectedGameObject);
     method<&Self::IsPointerOverGameObject>("IsPointerOverGameObject").defaults(-1);
 }
 
-DESCRIBE(engine::ScreenInput, engine::InputModule) {
-    field<&Self::repeatDelay>("repeatDelay");
-    field<&Self::movesPerSecond>("movesPerSecond");
-}
+DESCRIBE(engine::ScreenInput, engine::InputModule) { FIELDS(repeatDelay, movesPerSecond); }

@@ -228,7 +228,7 @@ void Font::clear() {
 }
 
 DESCRIBE(engine::Font, engine::Asset) {
-    field<&Self::fallbackFontAssetTable>("fallbackFontAssetTable");
+    FIELDS(fallbackFontAssetTable);
     method<&Self::has>("HasCharacter");
     method<&Self::clear>("ClearFontAssetData");
     method<&Self::standard>("Standard");

@@ -147,18 +147,13 @@ DESCRIBE(engine::Graphic, engine::Component) {
     property<&Self::color, &Self::setColor>("color").isStored = true;
     property<&Self::material, &Self::setMaterial>("material").isStored = true;
     method<&Self::ownMaterial>("GetOwnMaterial");
-    field<&Self::raycastTarget>("raycastTarget");
-    field<&Self::raycastPadding>("raycastPadding");
-    field<&Self::maskable>("maskable");
+    FIELDS(raycastTarget, raycastPadding, maskable);
     method<&Self::redraw>("SetVerticesDirty");
     method<&Self::relayout>("SetLayoutDirty");
     method<&Self::fadeTo>("CrossFadeColor");
     method<&Self::fadeAlphaTo>("CrossFadeAlpha");
 }
 
-DESCRIBE(engine::RectMask, engine::Component) {
-    field<&Self::padding>("padding");
-    field<&Self::softness>("softness");
-}
+DESCRIBE(engine::RectMask, engine::Component) { FIELDS(padding, softness); }
 
 DESCRIBE(engine::Mask, engine::Component) { field<&Self::showMaskGraphic>("showMaskGraphic"); }

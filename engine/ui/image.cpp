@@ -275,17 +275,13 @@ void RawImage::build(std::vector<UiMesh>& meshes) {
 }
 
 DESCRIBE(engine::Sprite, engine::Asset) {
-    field<&Self::texture>("texture");
-    field<&Self::rect>("rect");
-    field<&Self::border>("border");
-    field<&Self::pivot>("pivot");
-    field<&Self::pixelsPerUnit>("pixelsPerUnit");
-    property<&Self::size>("size");
+    FIELDS(texture, rect, border, pivot, pixelsPerUnit);
+    PROPERTIES(size);
     method<&Self::of>("Create");
 }
 
 DESCRIBE(engine::SpriteAtlas, engine::Asset) {
-    field<&Self::sprites>("sprites");
+    FIELDS(sprites);
     method<&Self::sprite>("GetSprite");
 }
 
@@ -301,8 +297,7 @@ DESCRIBE(engine::Image, engine::Graphic) {
     property<&Self::fillOrigin, &Self::setFillOrigin>("fillOrigin").isStored = true;
     property<&Self::fillClockwise, &Self::setFillClockwise>("fillClockwise").isStored = true;
     property<&Self::preserveAspect, &Self::setPreserveAspect>("preserveAspect").isStored = true;
-    field<&Self::fillCenter>("fillCenter");
-    field<&Self::pixelsPerUnitMultiplier>("pixelsPerUnitMultiplier");
+    FIELDS(fillCenter, pixelsPerUnitMultiplier);
     method<&Self::setNativeSize>("SetNativeSize");
 }
 

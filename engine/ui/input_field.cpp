@@ -394,42 +394,19 @@ DESCRIBE_ENUM(engine::InputField::ContentType, Standard, Autocorrected, IntegerN
               Name, EmailAddress, Password, Pin, Custom);
 DESCRIBE_ENUM(engine::InputField::LineType, SingleLine, MultiLineSubmit, MultiLineNewline);
 DESCRIBE(engine::InputField, engine::Selectable) {
-    event<&Self::onValueChanged>("onValueChanged");
-    event<&Self::onEndEdit>("onEndEdit");
-    event<&Self::onSubmit>("onSubmit");
-    event<&Self::onSelect>("onSelect");
-    event<&Self::onDeselect>("onDeselect");
-    event<&Self::onValidateInput>("onValidateInput");
-    field<&Self::textComponent>("textComponent");
-    field<&Self::placeholder>("placeholder");
-    field<&Self::characterLimit>("characterLimit");
-    field<&Self::contentType>("contentType");
-    field<&Self::lineType>("lineType");
-    field<&Self::readOnly>("readOnly");
-    field<&Self::onFocusSelectAll>("onFocusSelectAll");
-    field<&Self::restoreOriginalTextOnEscape>("restoreOriginalTextOnEscape");
-    field<&Self::caretColor>("caretColor");
-    field<&Self::selectionColor>("selectionColor");
-    field<&Self::caretBlinkRate>("caretBlinkRate");
-    field<&Self::caretWidth>("caretWidth");
-    field<&Self::passwordCharacter>("passwordCharacter");
+    EVENTS(onValueChanged, onEndEdit, onSubmit, onSelect, onDeselect, onValidateInput);
+    FIELDS(textComponent, placeholder, characterLimit, contentType, lineType, readOnly, onFocusSelectAll,
+           restoreOriginalTextOnEscape, caretColor, selectionColor, caretBlinkRate, caretWidth, passwordCharacter);
     property<&Self::text, &Self::setText>("text").isStored = true;
-    property<&Self::isFocused>("isFocused");
+    PROPERTIES(isFocused);
     property<&Self::caretPosition, &Self::setCaretPosition>("caretPosition");
     property<&Self::selectionAnchorPosition, &Self::setSelectionAnchorPosition>("selectionAnchorPosition");
     property<&Self::selectionFocusPosition, &Self::setSelectionFocusPosition>("selectionFocusPosition");
-    property<&Self::selectedText>("selectedText");
-    method<&Self::SetTextWithoutNotify>("SetTextWithoutNotify");
-    method<&Self::AcceptsInput>("AcceptsInput");
-    method<&Self::ActivateInputField>("ActivateInputField");
-    method<&Self::DeactivateInputField>("DeactivateInputField");
-    method<&Self::SelectAll>("SelectAll");
-    method<&Self::MoveTextEnd>("MoveTextEnd");
-    method<&Self::MoveTextStart>("MoveTextStart");
-    method<&Self::Insert>("Insert");
-    method<&Self::Backspace>("Backspace");
+    PROPERTIES(selectedText);
+    METHODS(SetTextWithoutNotify, AcceptsInput, ActivateInputField, DeactivateInputField, SelectAll, MoveTextEnd,
+            MoveTextStart, Insert, Backspace);
     method<&Self::DeleteForward>("Delete");
-    method<&Self::ForceLabelUpdate>("ForceLabelUpdate");
+    METHODS(ForceLabelUpdate);
 }
 
 DESCRIBE(engine::PlainInputField, engine::InputField) {}

@@ -574,12 +574,9 @@ DESCRIBE(engine::Label, engine::Graphic) {
     property<&Self::lineSpacing, &Self::setLineSpacing>("lineSpacing").isStored = true;
     property<&Self::maxVisibleCharacters, &Self::setMaxVisibleCharacters>("maxVisibleCharacters").isStored = true;
     property<&Self::isVerbatim, &Self::setVerbatim>("isVerbatim").isStored = true;
-    property<&Self::characterCount>("characterCount");
-    property<&Self::lineCount>("lineCount");
-    property<&Self::preferredWidth>("preferredWidth");
-    property<&Self::preferredHeight>("preferredHeight");
+    PROPERTIES(characterCount, lineCount, preferredWidth, preferredHeight);
     method<&Self::preferredSize>("GetPreferredValues");
-    method<&Self::ForceMeshUpdate>("ForceMeshUpdate");
+    METHODS(ForceMeshUpdate);
     method<&Self::moveCharacter>("MoveCharacter");
     method<&Self::characterAt>("CharacterAt");
 }

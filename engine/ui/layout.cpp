@@ -367,41 +367,23 @@ void AspectFitter::onSizeChange() {
 }
 
 DESCRIBE(engine::LayoutElement, engine::Component) {
-    field<&Self::ignoreLayout>("ignoreLayout");
-    field<&Self::minWidth>("minWidth");
-    field<&Self::minHeight>("minHeight");
-    field<&Self::preferredWidth>("preferredWidth");
-    field<&Self::preferredHeight>("preferredHeight");
-    field<&Self::flexibleWidth>("flexibleWidth");
-    field<&Self::flexibleHeight>("flexibleHeight");
+    FIELDS(ignoreLayout, minWidth, minHeight, preferredWidth, preferredHeight, flexibleWidth, flexibleHeight);
     field<&Self::priority>("layoutPriority");
 }
 
-DESCRIBE(engine::Padding, engine::Record) {
-    field<&Padding::left>("left");
-    field<&Padding::right>("right");
-    field<&Padding::top>("top");
-    field<&Padding::bottom>("bottom");
-}
+DESCRIBE(engine::Padding, engine::Record) { FIELDS(left, right, top, bottom); }
 
 static void rebuild(engine::LayoutGroup& group) { engine::relayoutNow(group.object()); }
 static void rebuildFitted(engine::SizeFitter& fitter) { engine::relayoutNow(fitter.object()); }
 
 DESCRIBE(engine::LayoutGroup, engine::Component) {
-    field<&Self::padding>("padding");
-    field<&Self::childAlignment>("childAlignment");
+    FIELDS(padding, childAlignment);
     extension<rebuild>("RebuildNow");
 }
 
 DESCRIBE(engine::LineLayout, engine::LayoutGroup) {
-    field<&Self::spacing>("spacing");
-    field<&Self::childControlWidth>("childControlWidth");
-    field<&Self::childControlHeight>("childControlHeight");
-    field<&Self::childForceExpandWidth>("childForceExpandWidth");
-    field<&Self::childForceExpandHeight>("childForceExpandHeight");
-    field<&Self::childScaleWidth>("childScaleWidth");
-    field<&Self::childScaleHeight>("childScaleHeight");
-    field<&Self::reverseArrangement>("reverseArrangement");
+    FIELDS(spacing, childControlWidth, childControlHeight, childForceExpandWidth, childForceExpandHeight,
+           childScaleWidth, childScaleHeight, reverseArrangement);
 }
 
 DESCRIBE(engine::HorizontalLayout, engine::LineLayout) {}
@@ -410,23 +392,14 @@ DESCRIBE_ENUM(engine::GridLayout::Corner, UpperLeft, UpperRight, LowerLeft, Lowe
 DESCRIBE_ENUM(engine::GridLayout::Axis, Horizontal, Vertical);
 DESCRIBE_ENUM(engine::GridLayout::Constraint, Flexible, FixedColumnCount, FixedRowCount);
 DESCRIBE(engine::GridLayout, engine::LayoutGroup) {
-    field<&Self::cellSize>("cellSize");
-    field<&Self::spacing>("spacing");
-    field<&Self::startCorner>("startCorner");
-    field<&Self::startAxis>("startAxis");
-    field<&Self::constraint>("constraint");
-    field<&Self::constraintCount>("constraintCount");
+    FIELDS(cellSize, spacing, startCorner, startAxis, constraint, constraintCount);
 }
 
 DESCRIBE_ENUM(engine::SizeFitter::Fit, Unconstrained, MinSize, PreferredSize);
 DESCRIBE(engine::SizeFitter, engine::Component) {
-    field<&Self::horizontalFit>("horizontalFit");
-    field<&Self::verticalFit>("verticalFit");
+    FIELDS(horizontalFit, verticalFit);
     extension<rebuildFitted>("RebuildNow");
 }
 
 DESCRIBE_ENUM(engine::AspectFitter::Mode, None, WidthControlsHeight, HeightControlsWidth, FitInParent, EnvelopeParent);
-DESCRIBE(engine::AspectFitter, engine::Component) {
-    field<&Self::aspectMode>("aspectMode");
-    field<&Self::aspectRatio>("aspectRatio");
-}
+DESCRIBE(engine::AspectFitter, engine::Component) { FIELDS(aspectMode, aspectRatio); }

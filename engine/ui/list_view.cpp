@@ -126,16 +126,10 @@ void ListView::onAfterFrame() {
 }
 
 DESCRIBE(engine::ListView, engine::Component) {
-    field<&Self::scroll>("scroll");
-    field<&Self::templates>("templates");
-    field<&Self::padding>("padding");
-    field<&Self::spacing>("spacing");
+    FIELDS(scroll, templates, padding, spacing);
     property<&Self::Count>("count");
-    method<&Self::Init>("Init");
+    METHODS(Init);
     method<&Self::SetCount>("SetCount").defaults(true);
-    method<&Self::Refresh>("Refresh");
-    method<&Self::RefreshRow>("RefreshRow");
-    method<&Self::ScrollTo>("ScrollTo");
-    method<&Self::NewItem>("NewItem");
+    METHODS(Refresh, RefreshRow, ScrollTo, NewItem);
     method<&Self::Row>("GetRow");
 }

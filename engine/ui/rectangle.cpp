@@ -208,8 +208,7 @@ DESCRIBE(engine::Rectangle, engine::Component) {
     property<&Self::anchoredPosition3D, &Self::setAnchoredPosition3D>("anchoredPosition3D");
     property<&Self::offsetMin, &Self::setOffsetMin>("offsetMin");
     property<&Self::offsetMax, &Self::setOffsetMax>("offsetMax");
-    property<&Self::size>("size");
-    property<&Self::rect>("rect");
+    PROPERTIES(size, rect);
     method<Args<int, float>::of(&Self::setSize)>("SetSizeWithCurrentAnchors");
     method<&Self::setInset>("SetInset");
     method<&Self::fillParent>("FillParent");

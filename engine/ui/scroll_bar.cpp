@@ -106,11 +106,11 @@ void ScrollBar::OnMove(MoveEvent& data) {
 }
 
 DESCRIBE(engine::ScrollBar, engine::Selectable) {
-    event<&Self::onValueChanged>("onValueChanged");
+    EVENTS(onValueChanged);
     property<&Self::handleRect, &Self::setHandleRect>("handleRect").isStored = true;
     property<&Self::direction, &Self::setDirection>("direction").isStored = true;
     property<&Self::size, &Self::setSize>("size").isStored = true;
-    field<&Self::numberOfSteps>("numberOfSteps");
+    FIELDS(numberOfSteps);
     property<&Self::value, &Self::setValue>("value").isStored = true;
-    method<&Self::SetValueWithoutNotify>("SetValueWithoutNotify");
+    METHODS(SetValueWithoutNotify);
 }

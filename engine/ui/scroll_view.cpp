@@ -206,24 +206,13 @@ void ScrollView::onDisable() {
 DESCRIBE_ENUM(engine::ScrollView::Movement, Unrestricted, Elastic, Clamped);
 DESCRIBE_ENUM(engine::ScrollView::BarVisibility, Permanent, AutoHide, AutoHideAndExpandViewport);
 DESCRIBE(engine::ScrollView, engine::Component) {
-    event<&Self::onValueChanged>("onValueChanged");
-    field<&Self::content>("content");
-    field<&Self::viewport>("viewport");
-    field<&Self::horizontal>("horizontal");
-    field<&Self::vertical>("vertical");
-    field<&Self::movementType>("movementType");
-    field<&Self::elasticity>("elasticity");
-    field<&Self::inertia>("inertia");
-    field<&Self::decelerationRate>("decelerationRate");
-    field<&Self::scrollSensitivity>("scrollSensitivity");
-    field<&Self::horizontalScrollbar>("horizontalScrollbar");
-    field<&Self::verticalScrollbar>("verticalScrollbar");
-    field<&Self::horizontalScrollbarVisibility>("horizontalScrollbarVisibility");
-    field<&Self::verticalScrollbarVisibility>("verticalScrollbarVisibility");
-    field<&Self::velocity>("velocity");
+    EVENTS(onValueChanged);
+    FIELDS(content, viewport, horizontal, vertical, movementType, elasticity, inertia, decelerationRate,
+           scrollSensitivity, horizontalScrollbar, verticalScrollbar, horizontalScrollbarVisibility,
+           verticalScrollbarVisibility, velocity);
     property<&Self::normalizedPosition, &Self::setNormalizedPosition>("normalizedPosition");
     property<&Self::horizontalNormalizedPosition, &Self::setHorizontalNormalizedPosition>(
         "horizontalNormalizedPosition");
     property<&Self::verticalNormalizedPosition, &Self::setVerticalNormalizedPosition>("verticalNormalizedPosition");
-    method<&Self::StopMovement>("StopMovement");
+    METHODS(StopMovement);
 }

@@ -189,48 +189,24 @@ DESCRIBE_ENUM(engine::Selectable::State, Normal, Highlighted, Pressed, Selected,
 DESCRIBE_ENUM(engine::Selectable::Navigation::Mode, None, Horizontal, Vertical, Automatic, Explicit);
 DESCRIBE(engine::KeepsSelection, engine::Component) {}
 DESCRIBE(engine::Selectable::Colors, engine::Record) {
-    field<&Self::normalColor>("normalColor");
-    field<&Self::highlightedColor>("highlightedColor");
-    field<&Self::pressedColor>("pressedColor");
-    field<&Self::selectedColor>("selectedColor");
-    field<&Self::disabledColor>("disabledColor");
-    field<&Self::colorMultiplier>("colorMultiplier");
-    field<&Self::fadeDuration>("fadeDuration");
+    FIELDS(normalColor, highlightedColor, pressedColor, selectedColor, disabledColor, colorMultiplier, fadeDuration);
 }
 
 DESCRIBE(engine::Selectable::Sprites, engine::Record) {
-    field<&Self::highlightedSprite>("highlightedSprite");
-    field<&Self::pressedSprite>("pressedSprite");
-    field<&Self::selectedSprite>("selectedSprite");
-    field<&Self::disabledSprite>("disabledSprite");
+    FIELDS(highlightedSprite, pressedSprite, selectedSprite, disabledSprite);
 }
 
 DESCRIBE(engine::Selectable::Triggers, engine::Record) {
-    field<&Self::normalTrigger>("normalTrigger");
-    field<&Self::highlightedTrigger>("highlightedTrigger");
-    field<&Self::pressedTrigger>("pressedTrigger");
-    field<&Self::selectedTrigger>("selectedTrigger");
-    field<&Self::disabledTrigger>("disabledTrigger");
+    FIELDS(normalTrigger, highlightedTrigger, pressedTrigger, selectedTrigger, disabledTrigger);
 }
 
 DESCRIBE(engine::Selectable::Navigation, engine::Record) {
-    field<&Self::mode>("mode");
-    field<&Self::selectOnUp>("selectOnUp");
-    field<&Self::selectOnDown>("selectOnDown");
-    field<&Self::selectOnLeft>("selectOnLeft");
-    field<&Self::selectOnRight>("selectOnRight");
+    FIELDS(mode, selectOnUp, selectOnDown, selectOnLeft, selectOnRight);
 }
 
 DESCRIBE(engine::Selectable, engine::Component) {
-    field<&Self::transition>("transition");
-    field<&Self::colors>("colors");
-    field<&Self::spriteState>("spriteState");
-    field<&Self::animationTriggers>("animationTriggers");
-    field<&Self::navigation>("navigation");
-    field<&Self::targetGraphic>("targetGraphic");
+    FIELDS(transition, colors, spriteState, animationTriggers, navigation, targetGraphic);
     property<&Self::interactable, &Self::setInteractable>("interactable").isStored = true;
     property<&Self::state>("currentSelectionState");
-    method<&Self::IsInteractable>("IsInteractable");
-    method<&Self::Select>("Select");
-    method<&Self::FindSelectable>("FindSelectable");
+    METHODS(IsInteractable, Select, FindSelectable);
 }

@@ -209,7 +209,7 @@ void RangeSlider::OnDrag(PointerEvent& data) {
 
 DESCRIBE_ENUM(engine::SliderDirection, LeftToRight, RightToLeft, BottomToTop, TopToBottom);
 DESCRIBE(engine::SliderBase, engine::Selectable) {
-    event<&Self::onValueChanged>("onValueChanged");
+    EVENTS(onValueChanged);
     property<&Self::fillRect, &Self::setFillRect>("fillRect").isStored = true;
     property<&Self::handleRect, &Self::setHandleRect>("handleRect").isStored = true;
     property<&Self::direction, &Self::setDirection>("direction").isStored = true;
@@ -218,19 +218,16 @@ DESCRIBE(engine::SliderBase, engine::Selectable) {
     property<&Self::wholeNumbers, &Self::setWholeNumbers>("wholeNumbers").isStored = true;
     property<&Self::value, &Self::setValue>("value").isStored = true;
     property<&Self::normalizedValue, &Self::setNormalizedValue>("normalizedValue");
-    method<&Self::SetValueWithoutNotify>("SetValueWithoutNotify");
+    METHODS(SetValueWithoutNotify);
 }
 
 DESCRIBE(engine::Slider, engine::SliderBase) {}
 DESCRIBE(engine::RangeSlider, engine::Selectable) {
-    event<&Self::onValueChanged>("onValueChanged");
-    field<&Self::fillRect>("fillRect");
-    field<&Self::lowHandleRect>("lowHandleRect");
-    field<&Self::highHandleRect>("highHandleRect");
-    field<&Self::wholeNumbers>("wholeNumbers");
+    EVENTS(onValueChanged);
+    FIELDS(fillRect, lowHandleRect, highHandleRect, wholeNumbers);
     property<&Self::minValue, &Self::setMinValue>("minValue").isStored = true;
     property<&Self::maxValue, &Self::setMaxValue>("maxValue").isStored = true;
     property<&Self::highValue, &Self::setHighValue>("highValue").isStored = true;
     property<&Self::lowValue, &Self::setLowValue>("lowValue").isStored = true;
-    method<&Self::SetValuesWithoutNotify>("SetValuesWithoutNotify");
+    METHODS(SetValuesWithoutNotify);
 }

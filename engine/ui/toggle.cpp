@@ -84,19 +84,17 @@ void Toggle::onDisable() {
 }
 
 DESCRIBE(engine::ToggleGroup, engine::Component) {
-    field<&Self::allowSwitchOff>("allowSwitchOff");
-    method<&Self::AnyTogglesOn>("AnyTogglesOn");
-    method<&Self::ActiveToggles>("ActiveToggles");
+    FIELDS(allowSwitchOff);
+    METHODS(AnyTogglesOn, ActiveToggles);
     method<&Self::SetAllTogglesOff>("SetAllTogglesOff").defaults(true);
 }
 
 DESCRIBE(engine::Toggle, engine::Selectable) {
-    event<&Self::onValueChanged>("onValueChanged");
-    field<&Self::graphic>("graphic");
-    field<&Self::fadeDuration>("fadeDuration");
+    EVENTS(onValueChanged);
+    FIELDS(graphic, fadeDuration);
     property<&Self::group, &Self::setGroup>("group").isStored = true;
     property<&Self::isOn, &Self::setIsOn>("isOn").isStored = true;
-    method<&Self::SetIsOnWithoutNotify>("SetIsOnWithoutNotify");
+    METHODS(SetIsOnWithoutNotify);
 }
 
 DESCRIBE(engine::BoardToggle, engine::Toggle) {}

@@ -42,48 +42,23 @@ void AdsConfig::setIsAgeRestrictedUser(bool isRestricted) {
 
 using namespace AdsPlugin;
 DESCRIBE_ENUM(AdsPlugin::BannerPosition, Top, Bottom, TopLeft, TopRight, BottomLeft, BottomRight);
-DESCRIBE(AdsPlugin::ABTestParameter, Record) {
-    field<&Self::key>("key");
-    field<&Self::value>("value");
-}
+DESCRIBE(AdsPlugin::ABTestParameter, Record) { FIELDS(key, value); }
 
 DESCRIBE(AdsPlugin::ABTestingConfig, Object) {
-    field<&Self::interstitialInterval>("interstitialInterval");
-    field<&Self::bannerPosition>("bannerPosition");
-    field<&Self::rewardMultiplier>("rewardMultiplier");
-    field<&Self::customParameters>("customParameters");
+    FIELDS(interstitialInterval, bannerPosition, rewardMultiplier, customParameters);
 }
 
 DESCRIBE(AdsPlugin::AndroidAdsConfig, Object) {
-    field<&Self::AppId>("AppId");
-    field<&Self::BannerAdUnitId>("BannerAdUnitId");
-    field<&Self::InterstitialAdUnitId>("InterstitialAdUnitId");
-    field<&Self::RewardedVideoAdUnitId>("RewardedVideoAdUnitId");
+    FIELDS(AppId, BannerAdUnitId, InterstitialAdUnitId, RewardedVideoAdUnitId);
 }
 
 DESCRIBE(AdsPlugin::AdsConfig, Asset) {
-    field<&Self::AppId>("AppId");
-    field<&Self::BannerAdUnitId>("BannerAdUnitId");
-    field<&Self::InterstitialAdUnitId>("InterstitialAdUnitId");
-    field<&Self::RewardedVideoAdUnitId>("RewardedVideoAdUnitId");
+    FIELDS(AppId, BannerAdUnitId, InterstitialAdUnitId, RewardedVideoAdUnitId);
     property<&Self::hasUserConsent, &Self::setHasUserConsent>("HasUserConsent").isStored = true;
     property<&Self::isAgeRestrictedUser, &Self::setIsAgeRestrictedUser>("IsAgeRestrictedUser").isStored = true;
-    field<&Self::EnableTestMode>("EnableTestMode");
-    field<&Self::TestDeviceIds>("TestDeviceIds");
-    field<&Self::EnableABTesting>("EnableABTesting");
-    field<&Self::ABTestVariant>("ABTestVariant");
-    field<&Self::abTestingConfig>("abTestingConfig");
-    field<&Self::androidConfig>("androidConfig");
-    method<&Self::GetPlatformAppId>("GetPlatformAppId");
-    method<&Self::GetPlatformBannerAdUnitId>("GetPlatformBannerAdUnitId");
-    method<&Self::GetPlatformInterstitialAdUnitId>("GetPlatformInterstitialAdUnitId");
-    method<&Self::GetPlatformRewardedVideoAdUnitId>("GetPlatformRewardedVideoAdUnitId");
-    method<&Self::SetPlatformBannerAdUnitId>("SetPlatformBannerAdUnitId");
-    method<&Self::SetPlatformInterstitialAdUnitId>("SetPlatformInterstitialAdUnitId");
-    method<&Self::SetPlatformRewardedVideoAdUnitId>("SetPlatformRewardedVideoAdUnitId");
-    method<&Self::GetABTestingConfig>("GetABTestingConfig");
-    method<&Self::GetBannerPosition>("GetBannerPosition");
-    method<&Self::GetInterstitialInterval>("GetInterstitialInterval");
-    method<&Self::GetRewardMultiplier>("GetRewardMultiplier");
-    method<&Self::GetCustomParameter>("GetCustomParameter");
+    FIELDS(EnableTestMode, TestDeviceIds, EnableABTesting, ABTestVariant, abTestingConfig, androidConfig);
+    METHODS(GetPlatformAppId, GetPlatformBannerAdUnitId, GetPlatformInterstitialAdUnitId,
+            GetPlatformRewardedVideoAdUnitId, SetPlatformBannerAdUnitId, SetPlatformInterstitialAdUnitId,
+            SetPlatformRewardedVideoAdUnitId, GetABTestingConfig, GetBannerPosition, GetInterstitialInterval,
+            GetRewardMultiplier, GetCustomParameter);
 }

@@ -98,17 +98,8 @@ void AdsExample::OnAgeRestrictedClicked() {
 
 using namespace AdsPlugin::Examples;
 DESCRIBE(AdsPlugin::Examples::AdsExample, Component) {
-    field<&Self::showBannerButton>("showBannerButton");
-    field<&Self::hideBannerButton>("hideBannerButton");
-    field<&Self::showInterstitialButton>("showInterstitialButton");
-    field<&Self::showRewardedVideoButton>("showRewardedVideoButton");
-    field<&Self::consentButton>("consentButton");
-    field<&Self::ageRestrictedButton>("ageRestrictedButton");
-    field<&Self::statusText>("statusText");
-    field<&Self::rewardText>("rewardText");
+    FIELDS(showBannerButton, hideBannerButton, showInterstitialButton, showRewardedVideoButton, consentButton,
+           ageRestrictedButton, statusText, rewardText);
 }
 
-DESCRIBE(DogPointLine, Component) {
-    field<&Self::radius>("radius");
-    field<&Self::drawLine>("drawLine");
-}
+DESCRIBE(DogPointLine, Component) { FIELDS(radius, drawLine); }

@@ -93,25 +93,10 @@ void AdsManager::SetAgeRestrictedUser(bool isAgeRestricted) {
 using namespace AdsPlugin;
 DESCRIBE(AdsPlugin::AdsManager, Component) {
     readOnly<&Self::Instance>("Instance");
-    field<&Self::_adsConfig>("_adsConfig");
-    event<&Self::OnInitialized>("OnInitialized");
-    event<&Self::OnBannerLoaded>("OnBannerLoaded");
-    event<&Self::OnBannerFailed>("OnBannerFailed");
-    event<&Self::OnInterstitialLoaded>("OnInterstitialLoaded");
-    event<&Self::OnInterstitialFailed>("OnInterstitialFailed");
-    event<&Self::OnRewardedVideoLoaded>("OnRewardedVideoLoaded");
-    event<&Self::OnRewardedVideoFailed>("OnRewardedVideoFailed");
-    method<&Self::Initialize>("Initialize");
-    method<&Self::InitializeProvider>("InitializeProvider");
-    method<&Self::LoadInterstitial>("LoadInterstitial");
-    method<&Self::LoadRewardedVideo>("LoadRewardedVideo");
-    method<&Self::ShowInterstitial>("ShowInterstitial");
-    method<&Self::ShowRewardedVideo>("ShowRewardedVideo");
-    method<&Self::IsInterstitialReady>("IsInterstitialReady");
-    method<&Self::IsRewardedVideoReady>("IsRewardedVideoReady");
-    method<&Self::SetUserConsent>("SetUserConsent");
-    method<&Self::SetAgeRestrictedUser>("SetAgeRestrictedUser");
-    method<&Self::LoadBanner>("LoadBanner");
-    method<&Self::ShowBanner>("ShowBanner");
-    method<&Self::HideBanner>("HideBanner");
+    FIELDS(_adsConfig);
+    EVENTS(OnInitialized, OnBannerLoaded, OnBannerFailed, OnInterstitialLoaded, OnInterstitialFailed,
+           OnRewardedVideoLoaded, OnRewardedVideoFailed);
+    METHODS(Initialize, InitializeProvider, LoadInterstitial, LoadRewardedVideo, ShowInterstitial, ShowRewardedVideo,
+            IsInterstitialReady, IsRewardedVideoReady, SetUserConsent, SetAgeRestrictedUser, LoadBanner, ShowBanner,
+            HideBanner);
 }

@@ -133,73 +133,25 @@ void AdsManager2::Dispose() {
 using namespace Varnholt::Framework;
 DESCRIBE_ENUM(Varnholt::Framework::AdsManager2::BannerPosition, Top, Bottom, TopLeft, TopRight, BottomLeft,
               BottomRight);
-DESCRIBE(Varnholt::Framework::AdsManager2::ABTestParameter, Record) {
-    field<&Self::Key>("Key");
-    field<&Self::Value>("Value");
-}
+DESCRIBE(Varnholt::Framework::AdsManager2::ABTestParameter, Record) { FIELDS(Key, Value); }
 
 DESCRIBE(Varnholt::Framework::AdsManager2::ABTestingConfig, Record) {
-    field<&Self::InterstitialInterval>("InterstitialInterval");
-    field<&Self::BannerPosition>("BannerPosition");
-    field<&Self::RewardMultiplier>("RewardMultiplier");
-    field<&Self::CustomParameters>("CustomParameters");
+    FIELDS(InterstitialInterval, BannerPosition, RewardMultiplier, CustomParameters);
 }
 
 DESCRIBE(Varnholt::Framework::AdsManager2, ServiceBase) {
-    property<&Self::Instance>("Instance");
-    field<&Self::_appId>("_appId");
-    field<&Self::_bannerAdUnitIds>("_bannerAdUnitIds");
-    field<&Self::_interstitialAdUnitIds>("_interstitialAdUnitIds");
-    field<&Self::_rewardedAdUnitIds>("_rewardedAdUnitIds");
-    field<&Self::_hasUserConsent>("_hasUserConsent");
-    field<&Self::_isAgeRestrictedUser>("_isAgeRestrictedUser");
-    field<&Self::_enableABTesting>("_enableABTesting");
-    field<&Self::_abTestingVariant>("_abTestingVariant");
-    field<&Self::_abTestingConfig>("_abTestingConfig");
-    field<&Self::_enableTestMode>("_enableTestMode");
-    field<&Self::_testDeviceIds>("_testDeviceIds");
-    field<&Self::_appIdAndroid>("_appIdAndroid");
-    field<&Self::_bannerAdUnitIdsAndroid>("_bannerAdUnitIdsAndroid");
-    field<&Self::_interstitialAdUnitIdsAndroid>("_interstitialAdUnitIdsAndroid");
-    field<&Self::_rewardedAdUnitIdsAndroid>("_rewardedAdUnitIdsAndroid");
-    event<&Self::OnManagerInitialized>("OnManagerInitialized");
-    event<&Self::OnProviderInitialized>("OnProviderInitialized");
-    event<&Self::OnBannerAdLoaded>("OnBannerAdLoaded");
-    event<&Self::OnBannerAdLoadFailed>("OnBannerAdLoadFailed");
-    event<&Self::OnBannerAdClicked>("OnBannerAdClicked");
-    event<&Self::OnBannerAdRevenuePaid>("OnBannerAdRevenuePaid");
-    event<&Self::OnBannerAdExpanded>("OnBannerAdExpanded");
-    event<&Self::OnBannerAdCollapsed>("OnBannerAdCollapsed");
-    event<&Self::OnBannerAdReviewCreativeIdGenerated>("OnBannerAdReviewCreativeIdGenerated");
-    event<&Self::OnInterstitialAdLoaded>("OnInterstitialAdLoaded");
-    event<&Self::OnInterstitialAdLoadFailed>("OnInterstitialAdLoadFailed");
-    event<&Self::OnInterstitialAdDisplayed>("OnInterstitialAdDisplayed");
-    event<&Self::OnInterstitialAdDisplayFailed>("OnInterstitialAdDisplayFailed");
-    event<&Self::OnInterstitialAdHidden>("OnInterstitialAdHidden");
-    event<&Self::OnInterstitialAdClicked>("OnInterstitialAdClicked");
-    event<&Self::OnInterstitialAdRevenuePaid>("OnInterstitialAdRevenuePaid");
-    event<&Self::OnInterstitialExpiredAdReloaded>("OnInterstitialExpiredAdReloaded");
-    event<&Self::OnInterstitialAdReviewCreativeIdGenerated>("OnInterstitialAdReviewCreativeIdGenerated");
-    event<&Self::OnRewardedAdLoaded>("OnRewardedAdLoaded");
-    event<&Self::OnRewardedAdLoadFailed>("OnRewardedAdLoadFailed");
-    event<&Self::OnRewardedAdDisplayed>("OnRewardedAdDisplayed");
-    event<&Self::OnRewardedAdDisplayFailed>("OnRewardedAdDisplayFailed");
-    event<&Self::OnRewardedAdHidden>("OnRewardedAdHidden");
-    event<&Self::OnRewardedAdClicked>("OnRewardedAdClicked");
-    event<&Self::OnRewardedAdRevenuePaid>("OnRewardedAdRevenuePaid");
-    event<&Self::OnRewardedAdReceivedReward>("OnRewardedAdReceivedReward");
-    property<&Self::EnableTestMode>("EnableTestMode");
-    property<&Self::AppId>("AppId");
-    property<&Self::BannerAdUnitIds>("BannerAdUnitIds");
-    property<&Self::InterstitialAdUnitIds>("InterstitialAdUnitIds");
-    property<&Self::RewardedAdUnitIds>("RewardedAdUnitIds");
-    method<&Self::Initialize>("Initialize");
-    method<&Self::ShowBanner>("ShowBanner");
-    method<&Self::HideBanner>("HideBanner");
-    method<&Self::ShowInterstitial>("ShowInterstitial");
-    method<&Self::ShowRewarded>("ShowRewarded");
-    method<&Self::ShowAdDebugView>("ShowAdDebugView");
-    method<&Self::SetUserConsent>("SetUserConsent");
-    method<&Self::SetAgeRestrictedUser>("SetAgeRestrictedUser");
-    method<&Self::ClearAllProviderEvents>("ClearAllProviderEvents");
+    PROPERTIES(Instance);
+    FIELDS(_appId, _bannerAdUnitIds, _interstitialAdUnitIds, _rewardedAdUnitIds, _hasUserConsent, _isAgeRestrictedUser,
+           _enableABTesting, _abTestingVariant, _abTestingConfig, _enableTestMode, _testDeviceIds, _appIdAndroid,
+           _bannerAdUnitIdsAndroid, _interstitialAdUnitIdsAndroid, _rewardedAdUnitIdsAndroid);
+    EVENTS(OnManagerInitialized, OnProviderInitialized, OnBannerAdLoaded, OnBannerAdLoadFailed, OnBannerAdClicked,
+           OnBannerAdRevenuePaid, OnBannerAdExpanded, OnBannerAdCollapsed, OnBannerAdReviewCreativeIdGenerated,
+           OnInterstitialAdLoaded, OnInterstitialAdLoadFailed, OnInterstitialAdDisplayed, OnInterstitialAdDisplayFailed,
+           OnInterstitialAdHidden, OnInterstitialAdClicked, OnInterstitialAdRevenuePaid,
+           OnInterstitialExpiredAdReloaded, OnInterstitialAdReviewCreativeIdGenerated, OnRewardedAdLoaded,
+           OnRewardedAdLoadFailed, OnRewardedAdDisplayed, OnRewardedAdDisplayFailed, OnRewardedAdHidden,
+           OnRewardedAdClicked, OnRewardedAdRevenuePaid, OnRewardedAdReceivedReward);
+    PROPERTIES(EnableTestMode, AppId, BannerAdUnitIds, InterstitialAdUnitIds, RewardedAdUnitIds);
+    METHODS(Initialize, ShowBanner, HideBanner, ShowInterstitial, ShowRewarded, ShowAdDebugView, SetUserConsent,
+            SetAgeRestrictedUser, ClearAllProviderEvents);
 }

@@ -151,25 +151,9 @@ void AdsMainThreadDispatcher::onFrame() {
 using namespace AdsPlugin;
 DESCRIBE(AdsPlugin::AdsPluginBridge, Component) {
     readOnly<&Self::Instance>("Instance");
-    method<&Self::Initialize>("Initialize");
-    method<&Self::SetInitializedCallback>("SetInitializedCallback");
-    method<&Self::SetBannerCallbacks>("SetBannerCallbacks");
-    method<&Self::SetInterstitialCallbacks>("SetInterstitialCallbacks");
-    method<&Self::SetRewardedVideoCallbacks>("SetRewardedVideoCallbacks");
-    method<&Self::ShowInterstitial>("ShowInterstitial");
-    method<&Self::ShowRewardedVideo>("ShowRewardedVideo");
-    method<&Self::IsInterstitialReady>("IsInterstitialReady");
-    method<&Self::IsRewardedVideoReady>("IsRewardedVideoReady");
-    method<&Self::SetUserConsent>("SetUserConsent");
-    method<&Self::SetAgeRestrictedUser>("SetAgeRestrictedUser");
-    method<&Self::ClearAllCallbacks>("ClearAllCallbacks");
-    method<&Self::ShowBanner>("ShowBanner");
-    method<&Self::HideBanner>("HideBanner");
+    METHODS(Initialize, SetInitializedCallback, SetBannerCallbacks, SetInterstitialCallbacks, SetRewardedVideoCallbacks,
+            ShowInterstitial, ShowRewardedVideo, IsInterstitialReady, IsRewardedVideoReady, SetUserConsent,
+            SetAgeRestrictedUser, ClearAllCallbacks, ShowBanner, HideBanner);
 }
 
-DESCRIBE(AdsPlugin::AdsMainThreadDispatcher, Component) {
-    method<&Self::Instance>("Instance");
-    method<&Self::Exists>("Exists");
-    method<&Self::CheckDispatcher>("CheckDispatcher");
-    method<&Self::Enqueue>("Enqueue");
-}
+DESCRIBE(AdsPlugin::AdsMainThreadDispatcher, Component) { METHODS(Instance, Exists, CheckDispatcher, Enqueue); }

@@ -64,13 +64,8 @@ void AppStoreReviewManager::OpenWebStoreFallback() {
 }
 
 DESCRIBE(AppStoreReviewManager, Component) {
-    property<&Self::Instance>("Instance");
-    field<&Self::iOSAppID>("iOSAppID");
-    field<&Self::androidPackageName>("androidPackageName");
-    field<&Self::googlePlayPackageName>("googlePlayPackageName");
-    method<&Self::RequestStoreReview>("RequestStoreReview");
-    method<&Self::OnReviewButtonClicked>("OnReviewButtonClicked");
-    method<&Self::RequestDelayedStoreReview>("RequestDelayedStoreReview");
-    method<&Self::OpeniOSAppStore>("OpeniOSAppStore");
-    method<&Self::OpenWebStoreFallback>("OpenWebStoreFallback");
+    PROPERTIES(Instance);
+    FIELDS(iOSAppID, androidPackageName, googlePlayPackageName);
+    METHODS(RequestStoreReview, OnReviewButtonClicked, RequestDelayedStoreReview, OpeniOSAppStore,
+            OpenWebStoreFallback);
 }

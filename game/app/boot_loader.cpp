@@ -194,7 +194,4 @@ void BootLoader::giveUp(const std::string& why) {
     StartMessage::giveUp(world(), "The game's content could not be loaded.\n游戏内容加载失败。");
 }
 
-DESCRIBE(BootLoader, Component) {
-    field<&Self::bootPrefabAddress>("bootPrefabAddress");
-    field<&Self::remoteurl>("remoteurl");
-}
+DESCRIBE(BootLoader, Component) { FIELDS(bootPrefabAddress, remoteurl); }

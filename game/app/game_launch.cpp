@@ -324,41 +324,12 @@ Routine GameLaunch::InitLaunchPrefab() {
 using namespace Varnholt;
 DESCRIBE(Varnholt::GameLaunch, Component) {
     readOnly<&Self::Instance>("Instance");
-    field<&Self::frameTextContents>("frameTextContents");
-    field<&Self::haveHMD>("haveHMD");
+    FIELDS(frameTextContents, haveHMD);
     property<&Self::OnGetLoggerEnableState, &Self::OnSetLoggerEnableState>("IsLoggerEnable").isStored = true;
-    field<&Self::IsRecordEnabled>("IsRecordEnabled");
-    field<&Self::enableDebugConsole>("enableDebugConsole");
-    field<&Self::IsNewGuide>("IsNewGuide");
-    field<&Self::UseNewLogin>("UseNewLogin");
-    field<&Self::DefaultServerIndex>("DefaultServerIndex");
-    field<&Self::cacheDebugTimeStampsKey>("cacheDebugTimeStampsKey");
-    field<&Self::deubgTimeStamps>("deubgTimeStamps");
-    field<&Self::monosingletons>("monosingletons");
-    field<&Self::startLogo>("startLogo");
-    field<&Self::uiSafeMessage>("uiSafeMessage");
-    field<&Self::uiQuitMessage>("uiQuitMessage");
-    field<&Self::startLogoParent>("startLogoParent");
-    field<&Self::quitParent>("quitParent");
-    field<&Self::startGameAnimTime>("startGameAnimTime");
-    field<&Self::gameStartTime>("gameStartTime");
-    field<&Self::startLogoPos>("startLogoPos");
-    field<&Self::InitScene>("InitScene");
-    field<&Self::isHttps>("isHttps");
-    field<&Self::logUrl>("logUrl");
-    field<&Self::loadFromAssetBundle>("loadFromAssetBundle");
-    field<&Self::startApp>("startApp");
-    method<&Self::InitGameLauncher>("InitGameLauncher");
-    method<&Self::StartGame>("StartGame");
-    method<&Self::BeginEnterGame>("BeginEnterGame");
-    method<&Self::RecordStartupLog>("RecordStartupLog");
-    method<&Self::OnExitGame>("OnExitGame");
-    method<&Self::OnQuitGameUI>("OnQuitGameUI");
-    method<&Self::SendDeviceInfo>("SendDeviceInfo");
-    method<&Self::OnSetLoggerEnableState>("OnSetLoggerEnableState");
-    method<&Self::OnGetLoggerEnableState>("OnGetLoggerEnableState");
-    method<&Self::OnGetRecordEnableState>("OnGetRecordEnableState");
-    method<&Self::OnGetNewGuideState>("OnGetNewGuideState");
-    method<&Self::OnSeNewGuideState>("OnSeNewGuideState");
-    method<&Self::OnGetIsHttps>("OnGetIsHttps");
+    FIELDS(IsRecordEnabled, enableDebugConsole, IsNewGuide, UseNewLogin, DefaultServerIndex, cacheDebugTimeStampsKey,
+           deubgTimeStamps, monosingletons, startLogo, uiSafeMessage, uiQuitMessage, startLogoParent, quitParent,
+           startGameAnimTime, gameStartTime, startLogoPos, InitScene, isHttps, logUrl, loadFromAssetBundle, startApp);
+    METHODS(InitGameLauncher, StartGame, BeginEnterGame, RecordStartupLog, OnExitGame, OnQuitGameUI, SendDeviceInfo,
+            OnSetLoggerEnableState, OnGetLoggerEnableState, OnGetRecordEnableState, OnGetNewGuideState,
+            OnSeNewGuideState, OnGetIsHttps);
 }

@@ -90,34 +90,15 @@ std::string ThirdPartyLoginMono::TransferLanguage(const std::string& name) {
 }
 
 DESCRIBE(HeadsetPlatformAuth, Varnholt::Framework::ServiceBase) {
-    property<&Self::Instance>("Instance");
-    field<&Self::userId>("userId");
-    field<&Self::accessToken>("accessToken");
-    field<&Self::userProof>("userProof");
-    field<&Self::userName>("userName");
-    method<&Self::GetUserID>("GetUserID");
-    method<&Self::GetAccessToken>("GetAccessToken");
-    method<&Self::GetUserProof>("GetUserProof");
-    method<&Self::GetUserName>("GetUserName");
-    method<&Self::ChangeUserProof>("ChangeUserProof");
-    method<&Self::OpenShopUrl>("OpenShopUrl");
+    PROPERTIES(Instance);
+    FIELDS(userId, accessToken, userProof, userName);
+    METHODS(GetUserID, GetAccessToken, GetUserProof, GetUserName, ChangeUserProof, OpenShopUrl);
 }
 
 DESCRIBE_ENUM(ThirdPartyLoginMono::ThirdParty, None, Steam, HeadsetPlatform);
 DESCRIBE(ThirdPartyLoginMono, Varnholt::Framework::ServiceBase) {
-    property<&Self::Instance>("Instance");
-    field<&Self::thirdParty>("thirdParty");
-    method<&Self::GetPlatform>("GetPlatform");
-    method<&Self::GetUserID>("GetUserID");
-    method<&Self::GetUserName>("GetUserName");
-    method<&Self::GetAccessToken>("GetAccessToken");
-    method<&Self::GetUserProof>("GetUserProof");
-    method<&Self::GetPlatformLanguage>("GetPlatformLanguage");
-    method<&Self::ChangeUserProof>("ChangeUserProof");
-    method<&Self::Update>("Update");
-    method<&Self::ClearLoginCache>("ClearLoginCache");
-    method<&Self::ClearIpadShake>("ClearIpadShake");
-    method<&Self::ClearScoringCache>("ClearScoringCache");
-    method<&Self::ClearNpcAttachData>("ClearNpcAttachData");
-    method<&Self::TransferLanguage>("TransferLanguage");
+    PROPERTIES(Instance);
+    FIELDS(thirdParty);
+    METHODS(GetPlatform, GetUserID, GetUserName, GetAccessToken, GetUserProof, GetPlatformLanguage, ChangeUserProof,
+            Update, ClearLoginCache, ClearIpadShake, ClearScoringCache, ClearNpcAttachData, TransferLanguage);
 }

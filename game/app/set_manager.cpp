@@ -32,28 +32,15 @@ void SetManager::forget(const std::string& setting) {
 
 static void muteByFlag(SetManager& manager, const std::string& path, bool on) { manager.SetMuteByBus(path, on); }
 
-DESCRIBE(Impulse, Record) {
-    field<&Self::duration>("duration");
-    field<&Self::time>("time");
-}
+DESCRIBE(Impulse, Record) { FIELDS(duration, time); }
 
 DESCRIBE(SetManager, Varnholt::Framework::ServiceBase) {
-    property<&Self::Instance>("Instance");
-    property<&Self::IsInitialized>("IsInitialized");
-    field<&Self::speechFader>("speechFader");
-    field<&Self::weights>("weights");
-    field<&Self::Impulses>("Impulses");
+    PROPERTIES(Instance, IsInitialized);
+    FIELDS(speechFader, weights, Impulses);
     field<&Self::impulse>("impulse").isStored = false;
     field<&Self::audioManager>("audioManager").isStored = false;
-    field<&Self::show_effect>("show_effect");
-    method<&Self::Startup>("Startup");
-    method<&Self::SetMaskDizziness>("SetMaskDizziness");
-    method<&Self::SetImpulse>("SetImpulse");
-    method<&Self::SetVolumeByVCA>("SetVolumeByVCA");
-    method<&Self::SetVolumeByBus>("SetVolumeByBus");
-    method<&Self::SetMuteByBus>("SetMuteByBus");
+    FIELDS(show_effect);
+    METHODS(Startup, SetMaskDizziness, SetImpulse, SetVolumeByVCA, SetVolumeByBus, SetMuteByBus);
     extension<muteByFlag>("SetMuteByBus");
-    method<&Self::ClearLoginCache>("ClearLoginCache");
-    method<&Self::ClearIpadShake>("ClearIpadShake");
-    method<&Self::ClearScoringCache>("ClearScoringCache");
+    METHODS(ClearLoginCache, ClearIpadShake, ClearScoringCache);
 }

@@ -60,7 +60,6 @@ void StartMessage::press() {
 }
 
 DESCRIBE(StartMessage, Component) {
-    field<&Self::text>("text");
-    field<&Self::button>("button");
-    method<&Self::press>("press");
+    FIELDS(text, button);
+    METHODS(press);
 }

@@ -12,7 +12,4 @@ void StartProgress::onGui() {
     screen.square({bar.x, bar.y, bar.width * clamp01(progress), bar.height}, {0.2f, 0.75f, 0.75f, 1});
 }
 
-DESCRIBE(StartProgress, Component) {
-    field<&Self::text>("text");
-    field<&Self::progress>("progress");
-}
+DESCRIBE(StartProgress, Component) { FIELDS(text, progress); }

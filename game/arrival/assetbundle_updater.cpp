@@ -287,16 +287,7 @@ void AssetbundleUpdater::DownloadGameSuccess() { HOTFIX(void, DownloadGameSucces
 void AssetbundleUpdater::DownloadGameFail() { HOTFIX(void, DownloadGameFail); }
 
 DESCRIBE(AssetbundleUpdater, Component) {
-    field<&Self::resVersionPath>("resVersionPath");
-    field<&Self::noticeVersionPath>("noticeVersionPath");
-    field<&Self::clientAppVersion>("clientAppVersion");
-    field<&Self::serverAppVersion>("serverAppVersion");
-    field<&Self::clientResVersion>("clientResVersion");
-    field<&Self::serverResVersion>("serverResVersion");
-    field<&Self::needDownloadGame>("needDownloadGame");
-    field<&Self::needUpdateGame>("needUpdateGame");
-    field<&Self::statusText>("statusText");
-    field<&Self::slider>("slider");
-    method<&Self::StartCheckUpdate>("StartCheckUpdate");
-    method<&Self::TestHotfix>("TestHotfix");
+    FIELDS(resVersionPath, noticeVersionPath, clientAppVersion, serverAppVersion, clientResVersion, serverResVersion,
+           needDownloadGame, needUpdateGame, statusText, slider);
+    METHODS(StartCheckUpdate, TestHotfix);
 }

@@ -170,49 +170,25 @@ void AndroidSDKListener::LogoutCallback(const std::string& msg) {
 using namespace GameChannel;
 DESCRIBE_ENUM(GameChannel::ChannelType, Test);
 DESCRIBE(GameChannel::BaseChannel, Object) {
-    method<&Self::GetCompanyName>("GetCompanyName");
-    method<&Self::GetBundleID>("GetBundleID");
-    method<&Self::GetProductName>("GetProductName");
-    method<&Self::IsInternalChannel>("IsInternalChannel");
-    method<&Self::IsGooglePlay>("IsGooglePlay");
+    METHODS(GetCompanyName, GetBundleID, GetProductName, IsInternalChannel, IsGooglePlay);
 }
 
 DESCRIBE(GameChannel::TestChannel, BaseChannel) {}
 
 DESCRIBE(GameChannel::ChannelManager, Object) {
     constructor<>();
-    property<&Self::instance>("instance");
-    method<&Self::Release>("Release");
-    field<&Self::noticeVersion>("noticeVersion");
-    field<&Self::resVersion>("resVersion");
-    field<&Self::appVersion>("appVersion");
-    field<&Self::svnVersion>("svnVersion");
+    PROPERTIES(instance);
+    METHODS(Release);
+    FIELDS(noticeVersion, resVersion, appVersion, svnVersion);
     readOnly<&Self::channelName>("channelName");
     method<Args<const std::string&>::of(&Self::Init)>("Init");
-    method<&Self::CreateChannel>("CreateChannel");
-    method<&Self::IsInternalVersion>("IsInternalVersion");
-    method<&Self::GetProductName>("GetProductName");
-    method<&Self::IsGooglePlay>("IsGooglePlay");
-    method<&Self::InitSDK>("InitSDK");
-    method<&Self::OnInitSDKCompleted>("OnInitSDKCompleted");
-    method<&Self::StartDownloadGame>("StartDownloadGame");
-    method<&Self::OnDownloadGameProgressValueChange>("OnDownloadGameProgressValueChange");
-    method<&Self::OnDownloadGameFinished>("OnDownloadGameFinished");
-    method<&Self::InstallGame>("InstallGame");
-    method<&Self::OnInstallGameFinished>("OnInstallGameFinished");
-    method<&Self::OnLogin>("OnLogin");
-    method<&Self::OnLoginOut>("OnLoginOut");
-    method<&Self::Dispose>("Dispose");
+    METHODS(CreateChannel, IsInternalVersion, GetProductName, IsGooglePlay, InitSDK, OnInitSDKCompleted,
+            StartDownloadGame, OnDownloadGameProgressValueChange, OnDownloadGameFinished, InstallGame,
+            OnInstallGameFinished, OnLogin, OnLoginOut, Dispose);
 }
 
 DESCRIBE(GameChannel::AndroidSDKListener, Varnholt::Framework::ServiceBase) {
-    property<&Self::Instance>("Instance");
-    property<&Self::IsInitialized>("IsInitialized");
-    method<&Self::Startup>("Startup");
-    method<&Self::InitCallback>("InitCallback");
-    method<&Self::DownloadGameCallback>("DownloadGameCallback");
-    method<&Self::DownloadGameProgressValueChangeCallback>("DownloadGameProgressValueChangeCallback");
-    method<&Self::InstallApkCallback>("InstallApkCallback");
-    method<&Self::LoginCallback>("LoginCallback");
-    method<&Self::LogoutCallback>("LogoutCallback");
+    PROPERTIES(Instance, IsInitialized);
+    METHODS(Startup, InitCallback, DownloadGameCallback, DownloadGameProgressValueChangeCallback, InstallApkCallback,
+            LoginCallback, LogoutCallback);
 }

@@ -87,28 +87,21 @@ std::string HttpClientWrapper::GetSystemLanguage() { return World::current().par
 using namespace Varnholt;
 DESCRIBE(Varnholt::WebRequest, Object) {
     readOnly<&Self::url>("url");
-    property<&Self::isDone>("isDone");
-    property<&Self::progress>("progress");
-    method<&Self::cancel>("cancel");
+    PROPERTIES(isDone, progress);
+    METHODS(cancel);
 }
 
 DESCRIBE(Varnholt::WebResponse, Object) {
-    property<&Self::isSuccess>("isSuccess");
-    property<&Self::status>("status");
-    property<&Self::text>("text");
-    property<&Self::error>("error");
-    property<&Self::texture>("texture");
-    method<&Self::header>("header");
+    PROPERTIES(isSuccess, status, text, error, texture);
+    METHODS(header);
 }
 
 DESCRIBE(Varnholt::HttpClientWrapper, Object) {
-    property<&Self::Instance>("Instance");
+    PROPERTIES(Instance);
     method<&Self::PostRequest>("PostRequest").defaults(nullptr);
     method<&Self::PostProtobufRequest>("PostProtobufRequest").defaults(nullptr);
     method<&Self::PostRequestTexture>("PostRequestTexture").defaults(nullptr);
-    method<&Self::GetIpAddress>("GetIpAddress");
-    method<&Self::GetExtranetIp>("GetExtranetIp");
+    METHODS(GetIpAddress, GetExtranetIp);
     method<&Self::GetLocalIPAddress>("GetLocalIPAddress").defaults(nullptr);
-    method<&Self::GetDeviceId>("GetDeviceId");
-    method<&Self::GetSystemLanguage>("GetSystemLanguage");
+    METHODS(GetDeviceId, GetSystemLanguage);
 }

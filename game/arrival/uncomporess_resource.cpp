@@ -175,18 +175,10 @@ Routine UncomporessResource::ExtractZipFile(fs::path archivePath, fs::path outPa
 }
 
 DESCRIBE(UncomporessResource, Varnholt::Framework::ServiceBase) {
-    property<&Self::Instance>("Instance");
-    property<&Self::IsInitialized>("IsInitialized");
-    event<&Self::onUncompressProgress>("onUncompressProgress");
-    event<&Self::onDownProgress>("onDownProgress");
-    event<&Self::FirstAddressError>("FirstAddressError");
-    event<&Self::onDownloadFail>("onDownloadFail");
-    event<&Self::onGetVersionInfo>("onGetVersionInfo");
-    event<&Self::DisconnectNet>("DisconnectNet");
-    event<&Self::onDownloadSuccess>("onDownloadSuccess");
-    event<&Self::onExtracted>("onExtracted");
-    field<&Self::_url>("_url");
-    method<&Self::Startup>("Startup");
-    method<&Self::GetVersionInfo>("GetVersionInfo");
+    PROPERTIES(Instance, IsInitialized);
+    EVENTS(onUncompressProgress, onDownProgress, FirstAddressError, onDownloadFail, onGetVersionInfo, DisconnectNet,
+           onDownloadSuccess, onExtracted);
+    FIELDS(_url);
+    METHODS(Startup, GetVersionInfo);
     method<&Self::beginDownload>("DownloadAndExtract");
 }

@@ -147,9 +147,7 @@ bool UnzipManager::ZipFile(const Path& filePathName, const std::string& parentRe
 }
 
 DESCRIBE(UnzipManager, Varnholt::Framework::ServiceBase) {
-    property<&Self::Instance>("Instance");
-    property<&Self::IsInitialized>("IsInitialized");
+    PROPERTIES(Instance, IsInitialized);
     readOnly<&Self::progress>("progress");
-    method<&Self::Startup>("Startup");
-    method<&Self::UnllZip>("UnllZip");
+    METHODS(Startup, UnllZip);
 }

@@ -119,13 +119,6 @@ void UpdateTip::OnRetry() {
 DESCRIBE_ENUM(UpdateTip::Retry, Download, Address, FirstPackage, Version, Catalogs);
 DESCRIBE(UpdateTip, Component) {
     readOnly<&Self::Instance>("Instance");
-    field<&Self::tipobj>("tipobj");
-    field<&Self::cancleBtn>("cancleBtn");
-    field<&Self::retryBtn>("retryBtn");
-    field<&Self::tipText>("tipText");
-    field<&Self::slider>("slider");
-    field<&Self::curErrorType>("curErrorType");
-    method<&Self::StartIniting>("StartIniting");
-    method<&Self::EndIniting>("EndIniting");
-    method<&Self::SetProgress>("SetProgress");
+    FIELDS(tipobj, cancleBtn, retryBtn, tipText, slider, curErrorType);
+    METHODS(StartIniting, EndIniting, SetProgress);
 }

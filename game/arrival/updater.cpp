@@ -241,30 +241,14 @@ void Updater::TryAgin() {
 }
 
 DESCRIBE_ENUM(HotState, None, Version, Hash, Json, Download, StopDownload);
-DESCRIBE(VersionInfo, Record) {
-    field<&Self::appversion>("appversion");
-    field<&Self::resversion>("resversion");
-    field<&Self::remoteurl>("remoteurl");
-}
+DESCRIBE(VersionInfo, Record) { FIELDS(appversion, resversion, remoteurl); }
 
 DESCRIBE(Updater, Varnholt::Framework::ServiceBase) {
-    property<&Self::Instance>("Instance");
-    property<&Self::IsInitialized>("IsInitialized");
+    PROPERTIES(Instance, IsInitialized);
     property<&Self::GetHotState>("HotState");
-    field<&Self::VersionURL>("VersionURL");
-    event<&Self::FirstAddressError>("FirstAddressError");
-    event<&Self::VerionCheckError>("VerionCheckError");
-    event<&Self::VerionUpdateError>("VerionUpdateError");
-    event<&Self::UpdateError>("UpdateError");
-    event<&Self::ResourceSize>("ResourceSize");
-    event<&Self::DowonloadPercent>("DowonloadPercent");
-    event<&Self::DownloadComplete>("DownloadComplete");
-    event<&Self::DisconnectNet>("DisconnectNet");
-    event<&Self::ReconnectNet>("ReconnectNet");
-    field<&Self::isNeedRestart>("isNeedRestart");
-    method<&Self::Startup>("Startup");
-    method<&Self::SetAddress>("SetAddress");
-    method<&Self::StartDownLoad>("StartDownLoad");
-    method<&Self::StopDownLoad>("StopDownLoad");
-    method<&Self::CheckNetworkStatus>("CheckNetworkStatus");
+    FIELDS(VersionURL);
+    EVENTS(FirstAddressError, VerionCheckError, VerionUpdateError, UpdateError, ResourceSize, DowonloadPercent,
+           DownloadComplete, DisconnectNet, ReconnectNet);
+    FIELDS(isNeedRestart);
+    METHODS(Startup, SetAddress, StartDownLoad, StopDownLoad, CheckNetworkStatus);
 }

@@ -227,28 +227,13 @@ DESCRIBE(Varnholt::Logger, Record) {
     method<&assertThat>("Assert");
     method<&logToMainThread>("LogToMainThread");
     method<&logErrorToMainThread>("LogErrorToMainThread");
-    method<&Self::LogStackTrace>("LogStackTrace");
-    method<&Self::AddError>("AddError");
-    method<&Self::CheckReportError>("CheckReportError");
-    method<&Self::Watch>("Watch");
-    property<&Self::useTime>("useTime");
-    property<&Self::useMemory>("useMemory");
-    field<&Self::clientVerstion>("clientVerstion");
-    field<&Self::loginUid>("loginUid");
-    field<&Self::localIP>("localIP");
-    field<&Self::platName>("platName");
-    field<&Self::sceneName>("sceneName");
-    field<&Self::DEBUG_BUILD_VER>("DEBUG_BUILD_VER");
-    field<&Self::platChannel>("platChannel");
+    METHODS(LogStackTrace, AddError, CheckReportError, Watch);
+    PROPERTIES(useTime, useMemory);
+    FIELDS(clientVerstion, loginUid, localIP, platName, sceneName, DEBUG_BUILD_VER, platChannel);
 }
 
 DESCRIBE(Varnholt::LoggerHelper, Varnholt::Framework::ServiceBase) {
-    property<&Self::Instance>("Instance");
-    property<&Self::IsInitialized>("IsInitialized");
+    PROPERTIES(Instance, IsInitialized);
     readOnly<&Self::logFileName>("logFileName");
-    method<&Self::Startup>("Startup");
-    method<&Self::WriteFile>("WriteFile");
-    method<&Self::LogToMainThread>("LogToMainThread");
-    method<&Self::LogHandler>("LogHandler");
-    method<&Self::CheckReport>("CheckReport");
+    METHODS(Startup, WriteFile, LogToMainThread, LogHandler, CheckReport);
 }

@@ -22,7 +22,6 @@ void ServiceBase::placeUnderBoot(SceneObject& service) {
 using namespace Varnholt::Framework;
 DESCRIBE_ENUM(Varnholt::Framework::InitState, None, Initializing, Inited);
 DESCRIBE(Varnholt::Framework::ServiceBase, Component) {
-    field<&Self::initState>("initState");
-    method<&Self::Init>("Init");
-    method<&Self::Dispose>("Dispose");
+    FIELDS(initState);
+    METHODS(Init, Dispose);
 }

@@ -29,10 +29,5 @@ bool URLSetting::isSafeForContent(std::string_view url) {
 
 using namespace Varnholt;
 DESCRIBE(Varnholt::URLSetting, Record) {
-    field<&Self::SERVER_RESOURCE_URL>("SERVER_RESOURCE_URL");
-    field<&Self::APP_DOWNLOAD_URL>("APP_DOWNLOAD_URL");
-    field<&Self::LOGIN_URL>("LOGIN_URL");
-    field<&Self::REPORT_ERROR_URL>("REPORT_ERROR_URL");
-    field<&Self::SERVER_LIST_URL>("SERVER_LIST_URL");
-    field<&Self::NOTICE_URL>("NOTICE_URL");
+    FIELDS(SERVER_RESOURCE_URL, APP_DOWNLOAD_URL, LOGIN_URL, REPORT_ERROR_URL, SERVER_LIST_URL, NOTICE_URL);
 }

@@ -89,9 +89,5 @@ void VRUtils::onDestroy() {
 
 using namespace Hestan;
 DESCRIBE(Hestan::VRUtils, Component) {
-    field<&Self::LogTextColor>("LogTextColor");
-    field<&Self::WarnTextColor>("WarnTextColor");
-    field<&Self::ErrTextColor>("ErrTextColor");
-    field<&Self::DebugTextHolder>("DebugTextHolder");
-    field<&Self::MaxTextEntries>("MaxTextEntries");
+    FIELDS(LogTextColor, WarnTextColor, ErrTextColor, DebugTextHolder, MaxTextEntries);
 }

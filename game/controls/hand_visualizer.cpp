@@ -63,18 +63,10 @@ void HandVisualizer::onGui() {
 }
 
 DESCRIBE(Hestan::StaticHandGesture, engine::Object) {
-    field<&Self::expand>("expand");
-    field<&Self::m_HandShapeOrPose>("m_HandShapeOrPose");
-    field<&Self::m_TargetTransform>("m_TargetTransform");
-    event<&Self::m_GesturePerformed>("m_GesturePerformed");
-    event<&Self::m_GestureEnded>("m_GestureEnded");
-    field<&Self::m_MinimumHoldTime>("m_MinimumHoldTime");
-    field<&Self::m_GestureDetectionInterval>("m_GestureDetectionInterval");
-    field<&Self::m_HandVisualizer>("m_HandVisualizer");
-    field<&Self::m_WasDetected>("m_WasDetected");
-    field<&Self::m_PerformedTriggered>("m_PerformedTriggered");
-    field<&Self::m_TimeOfLastConditionCheck>("m_TimeOfLastConditionCheck");
-    field<&Self::m_HoldStartTime>("m_HoldStartTime");
+    FIELDS(expand, m_HandShapeOrPose, m_TargetTransform);
+    EVENTS(m_GesturePerformed, m_GestureEnded);
+    FIELDS(m_MinimumHoldTime, m_GestureDetectionInterval, m_HandVisualizer, m_WasDetected, m_PerformedTriggered,
+           m_TimeOfLastConditionCheck, m_HoldStartTime);
     // The same fields under the names of their properties.
     field<&Self::m_HandShapeOrPose>("handShapeOrPose");
     field<&Self::m_TargetTransform>("targetTransform");
@@ -83,57 +75,23 @@ DESCRIBE(Hestan::StaticHandGesture, engine::Object) {
     field<&Self::m_MinimumHoldTime>("minimumHoldTime");
     field<&Self::m_GestureDetectionInterval>("gestureDetectionInterval");
     readOnly<&Self::m_WasDetected>("wasDetected");
-    method<&Self::Reset>("Reset");
+    METHODS(Reset);
 }
-DESCRIBE(Hestan::HandPoseSet, engine::Asset) {
-    field<&Self::leftHandGestures>("leftHandGestures");
-    field<&Self::rightHandGestures>("rightHandGestures");
-}
-DESCRIBE(Hestan::HandTrackingCondition, engine::Record) {
-    field<&Self::handPoseSet>("handPoseSet");
-    field<&Self::leftHandGesture>("leftHandGesture");
-    field<&Self::rightHandGesture>("rightHandGesture");
-}
+DESCRIBE(Hestan::HandPoseSet, engine::Asset) { FIELDS(leftHandGestures, rightHandGestures); }
+DESCRIBE(Hestan::HandTrackingCondition, engine::Record) { FIELDS(handPoseSet, leftHandGesture, rightHandGesture); }
 DESCRIBE(Hestan::HandVisualizer, engine::Component) {
-    field<&Self::leftHand>("leftHand");
-    field<&Self::rightHand>("rightHand");
-    field<&Self::leftHandPoser>("leftHandPoser");
-    field<&Self::rightHandPoser>("rightHandPoser");
-    field<&Self::leftHandViusalizer>("leftHandViusalizer");
-    field<&Self::rightHandViusalizer>("rightHandViusalizer");
-    field<&Self::leftLineRenderer>("leftLineRenderer");
-    field<&Self::rightLineRenderer>("rightLineRenderer");
-    field<&Self::leftHandPointer>("leftHandPointer");
-    field<&Self::leftPosition>("leftPosition");
-    field<&Self::leftRotation>("leftRotation");
-    field<&Self::leftHandRotationOffset>("leftHandRotationOffset");
-    field<&Self::rightHandRotationOffset>("rightHandRotationOffset");
-    field<&Self::leftHandPositionOffset>("leftHandPositionOffset");
-    field<&Self::rightHandPositionOffset>("rightHandPositionOffset");
-    field<&Self::leftPositionOrigin>("leftPositionOrigin");
-    field<&Self::leftRotationOrigin>("leftRotationOrigin");
-    field<&Self::rightHandPointer>("rightHandPointer");
-    field<&Self::rightPosition>("rightPosition");
-    field<&Self::rightRotation>("rightRotation");
-    field<&Self::rightPositionOrigin>("rightPositionOrigin");
-    field<&Self::rightRotationOrigin>("rightRotationOrigin");
-    field<&Self::axisRange>("axisRange");
-    field<&Self::HandGestureSet>("HandGestureSet");
-    field<&Self::leftHandGesturesDic>("leftHandGesturesDic");
-    field<&Self::rightHandGesturesDic>("rightHandGesturesDic");
-    property<&Self::leftHandTracked>("leftHandTracked");
-    property<&Self::rightHandTracked>("rightHandTracked");
-    property<&Self::leftHandPosition>("leftHandPosition");
-    property<&Self::leftHandRotation>("leftHandRotation");
-    property<&Self::rightHandPosition>("rightHandPosition");
-    property<&Self::rightHandRotation>("rightHandRotation");
-    method<&Self::UpdateRenderingVisibility>("UpdateRenderingVisibility");
+    FIELDS(leftHand, rightHand, leftHandPoser, rightHandPoser, leftHandViusalizer, rightHandViusalizer,
+           leftLineRenderer, rightLineRenderer, leftHandPointer, leftPosition, leftRotation, leftHandRotationOffset,
+           rightHandRotationOffset, leftHandPositionOffset, rightHandPositionOffset, leftPositionOrigin,
+           leftRotationOrigin, rightHandPointer, rightPosition, rightRotation, rightPositionOrigin, rightRotationOrigin,
+           axisRange, HandGestureSet, leftHandGesturesDic, rightHandGesturesDic);
+    PROPERTIES(leftHandTracked, rightHandTracked, leftHandPosition, leftHandRotation, rightHandPosition,
+               rightHandRotation);
+    METHODS(UpdateRenderingVisibility);
 }
 DESCRIBE_ENUM(Hestan::HandProcessor::ProcessorExampleMode, None, Smoothing, Invert);
 DESCRIBE(Hestan::HandProcessor, engine::Component) {
-    field<&Self::processorExampleMode>("processorExampleMode");
-    field<&Self::leftHandSmoothingFactor>("leftHandSmoothingFactor");
-    field<&Self::rightHandSmoothingFactor>("rightHandSmoothingFactor");
-    property<&Self::callbackOrder>("callbackOrder");
+    FIELDS(processorExampleMode, leftHandSmoothingFactor, rightHandSmoothingFactor);
+    PROPERTIES(callbackOrder);
 }
 DESCRIBE(Hestan::HandTrackingSkeleton, engine::Component) {}

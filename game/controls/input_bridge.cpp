@@ -217,133 +217,40 @@ DESCRIBE_ENUM(Hestan::SDKProvider, Unknown, HeadsetSdk, OpenVR);
 DESCRIBE_ENUM(Hestan::XRInputSource, XRInput, HeadsetSdkInput, SteamVR, Pico, ActionInput, WebXR, None);
 
 DESCRIBE(Hestan::ControllerHandGestureCondition, engine::Record) {
-    field<&Self::handPoseSet>("handPoseSet");
-    field<&Self::controllerBinding>("controllerBinding");
-    field<&Self::handGesture>("handGesture");
+    FIELDS(handPoseSet, controllerBinding, handGesture);
 }
 
 DESCRIBE(Hestan::InputBridge, engine::Component) {
-    property<&Self::Instance>("Instance");
-    event<&Self::OnInputsUpdated>("OnInputsUpdated");
-    event<&Self::OnControllerFound>("OnControllerFound");
+    PROPERTIES(Instance);
+    EVENTS(OnInputsUpdated, OnControllerFound);
 
-    field<&Self::handVisualizer>("handVisualizer");
-    field<&Self::handGestureConditions>("handGestureConditions");
-    field<&Self::handGestures>("handGestures");
-    field<&Self::InputSource>("InputSource");
-    field<&Self::actionSet>("actionSet");
-    field<&Self::AllowRecenter>("AllowRecenter");
-    field<&Self::ThumbstickDeadzoneX>("ThumbstickDeadzoneX");
-    field<&Self::ThumbstickDeadzoneY>("ThumbstickDeadzoneY");
-    field<&Self::LeftGrip>("LeftGrip");
-    field<&Self::LeftGripDown>("LeftGripDown");
-    field<&Self::LeftGripUp>("LeftGripUp");
-    field<&Self::RightGrip>("RightGrip");
-    field<&Self::RightGripDown>("RightGripDown");
-    field<&Self::RightGripUp>("RightGripUp");
-    field<&Self::LeftTrigger>("LeftTrigger");
-    field<&Self::LeftTriggerNear>("LeftTriggerNear");
-    field<&Self::LeftTriggerUp>("LeftTriggerUp");
-    field<&Self::LeftTriggerDown>("LeftTriggerDown");
-    field<&Self::RightTrigger>("RightTrigger");
-    field<&Self::RightTriggerUp>("RightTriggerUp");
-    field<&Self::RightTriggerDown>("RightTriggerDown");
-    field<&Self::RightTriggerNear>("RightTriggerNear");
-    field<&Self::LeftThumbNear>("LeftThumbNear");
-    field<&Self::RightThumbNear>("RightThumbNear");
-    field<&Self::LeftThumbstickDown>("LeftThumbstickDown");
-    field<&Self::LeftThumbstickUp>("LeftThumbstickUp");
-    field<&Self::RightThumbstickDown>("RightThumbstickDown");
-    field<&Self::RightThumbstickUp>("RightThumbstickUp");
-    field<&Self::LeftThumbstick>("LeftThumbstick");
-    field<&Self::RightThumbstick>("RightThumbstick");
-    field<&Self::AButton>("AButton");
-    field<&Self::AButtonDown>("AButtonDown");
-    field<&Self::AButtonUp>("AButtonUp");
-    field<&Self::BButton>("BButton");
-    field<&Self::BButtonDown>("BButtonDown");
-    field<&Self::BButtonUp>("BButtonUp");
-    field<&Self::XButton>("XButton");
-    field<&Self::XButtonDown>("XButtonDown");
-    field<&Self::XButtonUp>("XButtonUp");
-    field<&Self::YButton>("YButton");
-    field<&Self::YButtonDown>("YButtonDown");
-    field<&Self::YButtonUp>("YButtonUp");
-    field<&Self::StartButton>("StartButton");
-    field<&Self::StartButtonDown>("StartButtonDown");
-    field<&Self::BackButton>("BackButton");
-    field<&Self::BackButtonDown>("BackButtonDown");
-    field<&Self::LeftThumbstickAxis>("LeftThumbstickAxis");
-    field<&Self::RightThumbstickAxis>("RightThumbstickAxis");
-    field<&Self::LeftTouchPadAxis>("LeftTouchPadAxis");
-    field<&Self::RightTouchPadAxis>("RightTouchPadAxis");
-    field<&Self::LeftThumbCurl>("LeftThumbCurl");
-    field<&Self::LeftIndexCurl>("LeftIndexCurl");
-    field<&Self::LeftMiddleCurl>("LeftMiddleCurl");
-    field<&Self::LeftRingCurl>("LeftRingCurl");
-    field<&Self::LeftPinkyCurl>("LeftPinkyCurl");
-    field<&Self::RightThumbCurl>("RightThumbCurl");
-    field<&Self::RightIndexCurl>("RightIndexCurl");
-    field<&Self::RightMiddleCurl>("RightMiddleCurl");
-    field<&Self::RightRingCurl>("RightRingCurl");
-    field<&Self::RightPinkyCurl>("RightPinkyCurl");
-    field<&Self::downThreshold>("downThreshold");
-    property<&Self::DownThreshold>("DownThreshold");
-    field<&Self::SteamVRSupport>("SteamVRSupport");
-    field<&Self::ConnectedControllerType>("ConnectedControllerType");
-    field<&Self::HMDActive>("HMDActive");
-    field<&Self::staticFrame>("staticFrame");
-    field<&Self::DebugHMDActive>("DebugHMDActive");
-    field<&Self::SupportsBothTouchPadAndJoystick>("SupportsBothTouchPadAndJoystick");
-    field<&Self::SupportsIndexTouch>("SupportsIndexTouch");
-    field<&Self::SupportsThumbTouch>("SupportsThumbTouch");
-    field<&Self::ShowInputDebugger>("ShowInputDebugger");
-    property<&Self::LoadedSDK>("LoadedSDK");
-    property<&Self::IsTouchFamilyDevice>("IsTouchFamilyDevice");
-    property<&Self::IsStandaloneTouchHeadset>("IsStandaloneTouchHeadset");
-    property<&Self::IsHTCDevice>("IsHTCDevice");
-    property<&Self::IsPicoDevice>("IsPicoDevice");
-    property<&Self::IsValveIndexController>("IsValveIndexController");
+    FIELDS(handVisualizer, handGestureConditions, handGestures, InputSource, actionSet, AllowRecenter,
+           ThumbstickDeadzoneX, ThumbstickDeadzoneY, LeftGrip, LeftGripDown, LeftGripUp, RightGrip, RightGripDown,
+           RightGripUp, LeftTrigger, LeftTriggerNear, LeftTriggerUp, LeftTriggerDown, RightTrigger, RightTriggerUp,
+           RightTriggerDown, RightTriggerNear, LeftThumbNear, RightThumbNear, LeftThumbstickDown, LeftThumbstickUp,
+           RightThumbstickDown, RightThumbstickUp, LeftThumbstick, RightThumbstick, AButton, AButtonDown, AButtonUp,
+           BButton, BButtonDown, BButtonUp, XButton, XButtonDown, XButtonUp, YButton, YButtonDown, YButtonUp,
+           StartButton, StartButtonDown, BackButton, BackButtonDown, LeftThumbstickAxis, RightThumbstickAxis,
+           LeftTouchPadAxis, RightTouchPadAxis, LeftThumbCurl, LeftIndexCurl, LeftMiddleCurl, LeftRingCurl,
+           LeftPinkyCurl, RightThumbCurl, RightIndexCurl, RightMiddleCurl, RightRingCurl, RightPinkyCurl,
+           downThreshold);
+    PROPERTIES(DownThreshold);
+    FIELDS(SteamVRSupport, ConnectedControllerType, HMDActive, staticFrame, DebugHMDActive,
+           SupportsBothTouchPadAndJoystick, SupportsIndexTouch, SupportsThumbTouch, ShowInputDebugger);
+    PROPERTIES(LoadedSDK, IsTouchFamilyDevice, IsStandaloneTouchHeadset, IsHTCDevice, IsPicoDevice,
+               IsValveIndexController);
 
     extension<&Hestan::bindingValue>("GetControllerBindingValue");
     extension<&Hestan::grabbedBinding>("GetGrabbedControllerBinding");
     extension<&Hestan::axisValue>("GetInputAxisValue");
     extension<&Hestan::keyboardInput>("GetKeyboardInput");
-    method<&Self::IsLeftHandTracking>("IsLeftHandTracking");
-    method<&Self::IsRightHandTracking>("IsRightHandTracking");
-    method<&Self::UpdateInputs>("UpdateInputs");
-    method<&Self::UpdateSteamInput>("UpdateSteamInput");
-    method<&Self::UpdateXRInput>("UpdateXRInput");
-    method<&Self::UpdateActionInput>("UpdateActionInput");
-    method<&Self::UpdateHeadsetSdkInput>("UpdateHeadsetSdkInput");
-    method<&Self::UpdatePicoInput>("UpdatePicoInput");
-    method<&Self::UpdateHandTracking>("UpdateHandTracking");
-    method<&Self::UpdateDeviceActive>("UpdateDeviceActive");
-    method<&Self::CreateControllerActions>("CreateControllerActions");
-    method<&Self::CreateInputAction>("CreateInputAction");
-    method<&Self::EnableActions>("EnableActions");
-    method<&Self::DisableActions>("DisableActions");
-    method<&Self::OnInputFocusLost>("OnInputFocusLost");
-    method<&Self::OnInputFocusAcquired>("OnInputFocusAcquired");
+    METHODS(IsLeftHandTracking, IsRightHandTracking, UpdateInputs, UpdateSteamInput, UpdateXRInput, UpdateActionInput,
+            UpdateHeadsetSdkInput, UpdatePicoInput, UpdateHandTracking, UpdateDeviceActive, CreateControllerActions,
+            CreateInputAction, EnableActions, DisableActions, OnInputFocusLost, OnInputFocusAcquired);
 
-    method<&Self::GetSupportsXRInput>("GetSupportsXRInput");
-    method<&Self::GetSupportsIndexTouch>("GetSupportsIndexTouch");
-    method<&Self::GetLoadedSDK>("GetLoadedSDK");
-    method<&Self::GetSupportsThumbTouch>("GetSupportsThumbTouch");
-    method<&Self::GetIsTouchFamilyDevice>("GetIsTouchFamilyDevice");
-    method<&Self::GetIsStandaloneTouchHeadset>("GetIsStandaloneTouchHeadset");
-    method<&Self::GetIsHTCDevice>("GetIsHTCDevice");
-    method<&Self::GetIsPicoDevice>("GetIsPicoDevice");
-    method<&Self::GetControllerType>("GetControllerType");
-    method<&Self::GetControllerName>("GetControllerName");
-    method<&Self::GetIsValveIndexController>("GetIsValveIndexController");
-    method<&Self::GetHMDName>("GetHMDName");
-    method<&Self::GetHMDLocalPosition>("GetHMDLocalPosition");
-    method<&Self::GetHMDLocalRotation>("GetHMDLocalRotation");
-    method<&Self::GetControllerLocalPosition>("GetControllerLocalPosition");
-    method<&Self::GetControllerLocalRotation>("GetControllerLocalRotation");
-    method<&Self::GetControllerVelocity>("GetControllerVelocity");
-    method<&Self::VibrateController>("VibrateController");
-    method<&Self::VibrateControllerPriority>("VibrateControllerPriority");
-    method<&Self::IsControllerVibrating>("IsControllerVibrating");
+    METHODS(GetSupportsXRInput, GetSupportsIndexTouch, GetLoadedSDK, GetSupportsThumbTouch, GetIsTouchFamilyDevice,
+            GetIsStandaloneTouchHeadset, GetIsHTCDevice, GetIsPicoDevice, GetControllerType, GetControllerName,
+            GetIsValveIndexController, GetHMDName, GetHMDLocalPosition, GetHMDLocalRotation, GetControllerLocalPosition,
+            GetControllerLocalRotation, GetControllerVelocity, VibrateController, VibrateControllerPriority,
+            IsControllerVibrating);
 }

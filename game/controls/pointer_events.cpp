@@ -30,19 +30,9 @@ void PointerEvents::ClearAllListeners() {
 }
 
 DESCRIBE(Hestan::PointerEvents, Component) {
-    field<&Self::MaxDistance>("MaxDistance");
-    field<&Self::Enabled>("Enabled");
-    event<&Self::OnPointerClickEvent>("OnPointerClickEvent");
-    event<&Self::OnPointerEnterEvent>("OnPointerEnterEvent");
-    event<&Self::OnPointerExitEvent>("OnPointerExitEvent");
-    event<&Self::OnPointerDownEvent>("OnPointerDownEvent");
-    event<&Self::OnPointerUpEvent>("OnPointerUpEvent");
-    field<&Self::coldTime>("coldTime");
-    method<&Self::OnPointerClick>("OnPointerClick");
-    method<&Self::OnPointerEnter>("OnPointerEnter");
-    method<&Self::OnPointerExit>("OnPointerExit");
-    method<&Self::OnPointerDown>("OnPointerDown");
-    method<&Self::OnPointerUp>("OnPointerUp");
-    method<&Self::DistanceExceeded>("DistanceExceeded");
-    method<&Self::ClearAllListeners>("ClearAllListeners");
+    FIELDS(MaxDistance, Enabled);
+    EVENTS(OnPointerClickEvent, OnPointerEnterEvent, OnPointerExitEvent, OnPointerDownEvent, OnPointerUpEvent);
+    FIELDS(coldTime);
+    METHODS(OnPointerClick, OnPointerEnter, OnPointerExit, OnPointerDown, OnPointerUp, DistanceExceeded,
+            ClearAllListeners);
 }

@@ -91,13 +91,6 @@ void UIPointer::SetLineRenderColor(const Color& color) {
 }
 
 DESCRIBE(Hestan::UIPointer, Component) {
-    field<&Self::ControllerSide>("ControllerSide");
-    field<&Self::AutoUpdateUITransforms>("AutoUpdateUITransforms");
-    field<&Self::cursor>("cursor");
-    field<&Self::_cursor>("_cursor");
-    field<&Self::HidePointerIfNoObjectsFound>("HidePointerIfNoObjectsFound");
-    field<&Self::FixedPointerLength>("FixedPointerLength");
-    field<&Self::LineDistanceModifier>("LineDistanceModifier");
-    field<&Self::lineRenderer>("lineRenderer");
-    field<&Self::navisopen>("navisopen");
+    FIELDS(ControllerSide, AutoUpdateUITransforms, cursor, _cursor, HidePointerIfNoObjectsFound, FixedPointerLength,
+           LineDistanceModifier, lineRenderer, navisopen);
 }

@@ -348,49 +348,17 @@ void VRUISystem::SetReleasingObject(SceneObject* target) {
 }
 
 DESCRIBE(Hestan::VRUISystem, engine::InputModule) {
-    property<&Self::Instance>("Instance");
-    field<&Self::SelectedHand>("SelectedHand");
-    field<&Self::LeftPointerTransform>("LeftPointerTransform");
-    field<&Self::RightPointerTransform>("RightPointerTransform");
-    field<&Self::ControllerInput>("ControllerInput");
-    field<&Self::UIInputAction>("UIInputAction");
-    field<&Self::handTrackingCondition>("handTrackingCondition");
-    field<&Self::AddPhysicsRaycaster>("AddPhysicsRaycaster");
-    field<&Self::PhysicsRaycasterEventMask>("PhysicsRaycasterEventMask");
-    field<&Self::RayCastMaskLayer>("RayCastMaskLayer");
-    field<&Self::ShowRaycastWhenHitMaskLayer>("ShowRaycastWhenHitMaskLayer");
-    field<&Self::RightThumbstickScroll>("RightThumbstickScroll");
-    field<&Self::IsInputDown>("IsInputDown");
-    field<&Self::PressingObject>("PressingObject");
-    field<&Self::DraggingObject>("DraggingObject");
-    field<&Self::ReleasingObject>("ReleasingObject");
-    field<&Self::enterUi>("enterUi");
-    property<&Self::EventData>("EventData");
-    property<&Self::CameraCaster>("CameraCaster");
+    PROPERTIES(Instance);
+    FIELDS(SelectedHand, LeftPointerTransform, RightPointerTransform, ControllerInput, UIInputAction,
+           handTrackingCondition, AddPhysicsRaycaster, PhysicsRaycasterEventMask, RayCastMaskLayer,
+           ShowRaycastWhenHitMaskLayer, RightThumbstickScroll, IsInputDown, PressingObject, DraggingObject,
+           ReleasingObject, enterUi);
+    PROPERTIES(EventData, CameraCaster);
     property<&Self::allowInput, &Self::setAllowInput>("allowInput");
-    method<&Self::SetGrabed>("SetGrabed");
-    method<&Self::SetGraphicLevel>("SetGraphicLevel");
-    method<&Self::InitEventSystem>("InitEventSystem");
-    method<&Self::Process>("Process");
-    method<&Self::DoProcess>("DoProcess");
-    method<&Self::HandTrackingProcess>("HandTrackingProcess");
-    method<&Self::isEnterScrollView>("isEnterScrollView");
-    method<&Self::InputReady>("InputReady");
-    method<&Self::CameraCasterReady>("CameraCasterReady");
-    method<&Self::PressDown>("PressDown");
-    method<&Self::Press>("Press");
-    method<&Self::Release>("Release");
-    method<&Self::ClearAll>("ClearAll");
-    method<&Self::SetPressingObject>("SetPressingObject");
-    method<&Self::SetDraggingObject>("SetDraggingObject");
-    method<&Self::SetReleasingObject>("SetReleasingObject");
-    method<&Self::AssignCameraToAllCanvases>("AssignCameraToAllCanvases");
-    method<&Self::AddCanvas>("AddCanvas");
-    method<&Self::AddCanvasToCamera>("AddCanvasToCamera");
-    method<&Self::UpdateControllerHand>("UpdateControllerHand");
-    method<&Self::SetUIPointerColor>("SetUIPointerColor");
-    method<&Self::GetCasterDirection>("GetCasterDirection");
-    method<&Self::GetCasterDistance>("GetCasterDistance");
+    METHODS(SetGrabed, SetGraphicLevel, InitEventSystem, Process, DoProcess, HandTrackingProcess, isEnterScrollView,
+            InputReady, CameraCasterReady, PressDown, Press, Release, ClearAll, SetPressingObject, SetDraggingObject,
+            SetReleasingObject, AssignCameraToAllCanvases, AddCanvas, AddCanvasToCamera, UpdateControllerHand,
+            SetUIPointerColor, GetCasterDirection, GetCasterDistance);
 }
 DESCRIBE(Hestan::VRCanvas, Component) {}
 DESCRIBE(LongPointerPress, Component) {}

@@ -37,7 +37,4 @@ DebugConsoleManager::Option DebugConsoleManager::CreateOptionFromMethod(const st
     return option;
 }
 
-DESCRIBE(DebugConsoleManager, Varnholt::Framework::ServiceBase) {
-    property<&Self::Instance>("Instance");
-    property<&Self::IsInitialized>("IsInitialized");
-}
+DESCRIBE(DebugConsoleManager, Varnholt::Framework::ServiceBase) { PROPERTIES(Instance, IsInitialized); }

@@ -101,15 +101,6 @@ void Rope::onStep() {
 }
 
 DESCRIBE(Rope, Component) {
-    field<&Self::path>("path");
-    field<&Self::isLoop>("isLoop");
-    field<&Self::linkLength>("linkLength");
-    field<&Self::linkRadius>("linkRadius");
-    field<&Self::linkMass>("linkMass");
-    field<&Self::canResize>("canResize");
-    field<&Self::minLinks>("minLinks");
-    field<&Self::maxLinks>("maxLinks");
-    field<&Self::resizeSpeed>("resizeSpeed");
-    field<&Self::acceleration>("acceleration");
-    field<&Self::damping>("damping");
+    FIELDS(path, isLoop, linkLength, linkRadius, linkMass, canResize, minLinks, maxLinks, resizeSpeed, acceleration,
+           damping);
 }

@@ -51,11 +51,7 @@ void ShowFPS::showDebugConsole() {
 }
 
 DESCRIBE(ShowFPS, Component) {
-    field<&Self::fpsText>("fpsText");
-    field<&Self::debugButton>("debugButton");
-    field<&Self::DebugPanel>("DebugPanel");
-    field<&Self::warningFPS>("warningFPS");
-    field<&Self::m_showFps>("m_showFps");
+    FIELDS(fpsText, debugButton, DebugPanel, warningFPS, m_showFps);
     property<&Self::showFps, &Self::setShowFps>("showFps");
-    method<&Self::showDebugConsole>("showDebugConsole");
+    METHODS(showDebugConsole);
 }

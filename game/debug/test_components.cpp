@@ -154,58 +154,27 @@ void Varnholt::ObjectStateManager::FieldListTest::onStart() {
 
 DESCRIBE(FPSControllerShoot, Component) { field<&Self::velocity>("velocity"); }
 DESCRIBE(RaycastShooter, Component) {
-    field<&Self::ballPrefab>("ballPrefab");
-    field<&Self::shootForce>("shootForce");
-    field<&Self::ballSize>("ballSize");
-    field<&Self::maxRayDistance>("maxRayDistance");
-    field<&Self::showDebugRay>("showDebugRay");
-    field<&Self::debugRayColor>("debugRayColor");
-    field<&Self::debugRayDuration>("debugRayDuration");
+    FIELDS(ballPrefab, shootForce, ballSize, maxRayDistance, showDebugRay, debugRayColor, debugRayDuration);
 }
 DESCRIBE(KinematicRigidController, Component) {
-    field<&Self::_velocity>("_velocity");
-    field<&Self::speed>("speed");
-    property<&Self::velocity>("velocity");
-    method<&Self::SetVelocity>("SetVelocity");
+    FIELDS(_velocity, speed);
+    PROPERTIES(velocity);
+    METHODS(SetVelocity);
 }
 DESCRIBE(RagdollMouseDrag, Component) {
-    field<&Self::forceMultiplier>("forceMultiplier");
-    field<&Self::maxForce>("maxForce");
-    field<&Self::damping>("damping");
-    field<&Self::springStrength>("springStrength");
-    field<&Self::maxDragDistance>("maxDragDistance");
-    field<&Self::dragLayer>("dragLayer");
+    FIELDS(forceMultiplier, maxForce, damping, springStrength, maxDragDistance, dragLayer);
 }
-DESCRIBE(RopeController, Component) {
-    field<&Self::minJointCount>("minJointCount");
-    field<&Self::maxSpeed>("maxSpeed");
-    field<&Self::acceleration>("acceleration");
-    field<&Self::dampening>("dampening");
-}
+DESCRIBE(RopeController, Component) { FIELDS(minJointCount, maxSpeed, acceleration, dampening); }
 DESCRIBE(MainUI, Component) {
-    field<&Self::objectStateManager>("objectStateManager");
-    method<&Self::OnButtonAClick>("OnButtonAClick");
-    method<&Self::OnButtonBClick>("OnButtonBClick");
+    FIELDS(objectStateManager);
+    METHODS(OnButtonAClick, OnButtonBClick);
 }
 DESCRIBE(CollisionTest, Component) {}
 DESCRIBE(PressableButtonReference, Component) { field<&Self::button>("button"); }
-DESCRIBE(StageGroup, Record) {
-    field<&Self::name>("name");
-    field<&Self::objectReferences>("objectReferences");
-}
-DESCRIBE(GameObjectStageManager, Component) {
-    field<&Self::objects>("objects");
-    field<&Self::stageGroups>("stageGroups");
-}
+DESCRIBE(StageGroup, Record) { FIELDS(name, objectReferences); }
+DESCRIBE(GameObjectStageManager, Component) { FIELDS(objects, stageGroups); }
 DESCRIBE(EmptyTestComponent, Component) {}
 DESCRIBE(ToggleAdapter, Component) {}
 DESCRIBE(Varnholt::ObjectStateManager::FieldListTest, Component) {
-    field<&Self::testInt>("testInt");
-    field<&Self::testFloat>("testFloat");
-    field<&Self::testString>("testString");
-    field<&Self::testColor>("testColor");
-    field<&Self::testAnimator>("testAnimator");
-    field<&Self::testTexture>("testTexture");
-    field<&Self::testColor32>("testColor32");
-    field<&Self::testQuaternion>("testQuaternion");
+    FIELDS(testInt, testFloat, testString, testColor, testAnimator, testTexture, testColor32, testQuaternion);
 }

@@ -147,117 +147,45 @@ void CameraStage::SetTexture(const BackGroundPicture& picture) {
 using namespace VhTools;
 DESCRIBE_ENUM(VhTools::BodyObjectType, Model, Decal, Prop);
 DESCRIBE(VhTools::ObjectPosition, Record) {
-    field<&Self::name>("name");
-    field<&Self::parent>("parent");
-    field<&Self::position>("position");
-    field<&Self::rotation>("rotation");
-    field<&Self::animationClip>("animationClip");
-    field<&Self::material>("material");
-    field<&Self::bodyObjectPosition>("bodyObjectPosition");
-    method<&Self::SetPosition>("SetPosition");
-    method<&Self::ReadPosition>("ReadPosition");
-    method<&Self::SetParent>("SetParent");
-    method<&Self::ChangePosition>("ChangePosition");
-    method<&Self::ChangeRotation>("ChangeRotation");
-    method<&Self::ChangeAnim>("ChangeAnim");
-    method<&Self::ChangeMaterial>("ChangeMaterial");
+    FIELDS(name, parent, position, rotation, animationClip, material, bodyObjectPosition);
+    METHODS(SetPosition, ReadPosition, SetParent, ChangePosition, ChangeRotation, ChangeAnim, ChangeMaterial);
 }
 
 DESCRIBE(VhTools::BodyObjectData, StoredAsset) {
-    field<&Self::_object>("_object");
-    field<&Self::type>("type");
+    FIELDS(_object, type);
     field<&Self::type>("objectType"); // in content "type" names the class
-    field<&Self::multiple>("multiple");
-    field<&Self::stateName>("stateName");
-    field<&Self::animationName>("animationName");
-    field<&Self::objectPositions>("objectPositions");
-    method<&Self::SetDefault>("SetDefault");
+    FIELDS(multiple, stateName, animationName, objectPositions);
+    METHODS(SetDefault);
 }
 
 DESCRIBE(VhTools::BodyObjectPosition, Component) {
-    field<&Self::_object>("_object");
-    field<&Self::bodyObjectData>("bodyObjectData");
-    field<&Self::objectPositions>("objectPositions");
-    field<&Self::_bodyObject>("_bodyObject");
-    field<&Self::multiple>("multiple");
-    field<&Self::_objects>("_objects");
+    FIELDS(_object, bodyObjectData, objectPositions, _bodyObject, multiple, _objects);
 }
 
 DESCRIBE(VhTools::BackGroundPicture, Record) {
-    field<&Self::texture>("texture");
-    field<&Self::size>("size");
-    field<&Self::offset>("offset");
-    method<&Self::SetTexture>("SetTexture");
+    FIELDS(texture, size, offset);
+    METHODS(SetTexture);
 }
 
 DESCRIBE(VhTools::CameraStage, Component) {
-    field<&Self::bgMaterail>("bgMaterail");
-    field<&Self::bg>("bg");
-    field<&Self::distance>("distance");
-    field<&Self::scene>("scene");
-    field<&Self::showScene>("showScene");
-    field<&Self::previewNPC>("previewNPC");
-    field<&Self::NPCPosition>("NPCPosition");
-    field<&Self::NPCRotation>("NPCRotation");
-    field<&Self::backgroundPictures>("backgroundPictures");
-    method<&Self::ResetNPCPosition>("ResetNPCPosition");
-    method<&Self::ShowScene>("ShowScene");
-    method<&Self::SearchSceneObjects>("SearchSceneObjects");
-    method<&Self::HidePlayerHand>("HidePlayerHand");
-    method<&Self::SetTexture>("SetTexture");
+    FIELDS(bgMaterail, bg, distance, scene, showScene, previewNPC, NPCPosition, NPCRotation, backgroundPictures);
+    METHODS(ResetNPCPosition, ShowScene, SearchSceneObjects, HidePlayerHand, SetTexture);
 }
 
 DESCRIBE(BodyMaker::BoneSet, Record) {
-    field<&Self::bone>("bone");
-    field<&Self::moveWeight>("moveWeight");
-    field<&Self::rotateWeight>("rotateWeight");
-    field<&Self::scaleWeight>("scaleWeight");
-    field<&Self::originPos>("originPos");
-    field<&Self::originRot>("originRot");
-    field<&Self::originScale>("originScale");
+    FIELDS(bone, moveWeight, rotateWeight, scaleWeight, originPos, originRot, originScale);
 }
 
-DESCRIBE(BodyMaker::Controller::LimitComponent, Record) {
-    field<&Self::enable>("enable");
-    field<&Self::min>("min");
-    field<&Self::max>("max");
-}
+DESCRIBE(BodyMaker::Controller::LimitComponent, Record) { FIELDS(enable, min, max); }
 
 DESCRIBE(BodyMaker::Controller, Record) {
-    field<&Self::boneSets>("boneSets");
-    field<&Self::moveX>("moveX");
-    field<&Self::moveY>("moveY");
-    field<&Self::moveZ>("moveZ");
-    field<&Self::rotateX>("rotateX");
-    field<&Self::rotateY>("rotateY");
-    field<&Self::rotateZ>("rotateZ");
-    field<&Self::scaleX>("scaleX");
-    field<&Self::scaleY>("scaleY");
-    field<&Self::scaleZ>("scaleZ");
+    FIELDS(boneSets, moveX, moveY, moveZ, rotateX, rotateY, rotateZ, scaleX, scaleY, scaleZ);
 }
 
-DESCRIBE(BodyMaker::BodySlider, Record) {
-    field<&Self::key>("key");
-    field<&Self::name>("name");
-    field<&Self::controllers>("controllers");
-    field<&Self::value>("value");
-    field<&Self::min>("min");
-    field<&Self::max>("max");
-    field<&Self::output>("output");
-}
+DESCRIBE(BodyMaker::BodySlider, Record) { FIELDS(key, name, controllers, value, min, max, output); }
 
-DESCRIBE(BodyMaker::SliderGroup, Record) {
-    field<&Self::part>("part");
-    field<&Self::name>("name");
-    field<&Self::foldout>("foldout");
-    field<&Self::ChangeCount>("ChangeCount");
-    field<&Self::count>("count");
-    field<&Self::sliders>("sliders");
-}
+DESCRIBE(BodyMaker::SliderGroup, Record) { FIELDS(part, name, foldout, ChangeCount, count, sliders); }
 
 DESCRIBE(BodyMaker::BodyMaker, Component) {
-    field<&Self::controllerSettingPath>("controllerSettingPath");
-    field<&Self::sliderSettingExcelPath>("sliderSettingExcelPath");
-    field<&Self::sliderValueOutputPath>("sliderValueOutputPath");
-    field<&Self::bodys>("bodys");
+    FIELDS(controllerSettingPath, sliderSettingExcelPath, sliderValueOutputPath, bodys);
 }

@@ -120,29 +120,16 @@ void Dress::ChangeEquipCombine(Template& resgo, Outfit& outfit) const {
 }
 
 DESCRIBE_ENUM(EquipPart, Eye, Face, Hair, Pant, Shoes, Top, Eyebrow, Eyelash, Hand, Neck);
-DESCRIBE(Elements, Record) {
-    field<&Self::gameObject>("gameObject");
-    field<&Self::sourcePath>("sourcePath");
-}
+DESCRIBE(Elements, Record) { FIELDS(gameObject, sourcePath); }
 
 DESCRIBE(AvatarTable, StoredAsset) { field<&Self::resList>("resList"); }
 DESCRIBE(DressScheme, StoredAsset) {
-    field<&Self::eyesTable>("eyesTable");
-    field<&Self::facesTable>("facesTable");
-    field<&Self::hairsTable>("hairsTable");
-    field<&Self::pantsTable>("pantsTable");
-    field<&Self::shoesTable>("shoesTable");
-    field<&Self::topsTable>("topsTable");
-    field<&Self::eyebrowTable>("eyebrowTable");
-    field<&Self::eyelashTable>("eyelashTable");
-    field<&Self::handTable>("handTable");
-    field<&Self::neckTable>("neckTable");
+    FIELDS(eyesTable, facesTable, hairsTable, pantsTable, shoesTable, topsTable, eyebrowTable, eyelashTable, handTable,
+           neckTable);
 }
 
 DESCRIBE(Dress, Component) {
-    field<&Self::Instance>("Instance");
-    field<&Self::maleSkeleton>("maleSkeleton");
-    field<&Self::maleAvatarTable>("maleAvatarTable");
+    FIELDS(Instance, maleSkeleton, maleAvatarTable);
     using enum EquipPart;
     property<&Self::index<Eye>>("EyesIdx");
     property<&Self::index<Face>>("FaceIdx");
@@ -154,9 +141,5 @@ DESCRIBE(Dress, Component) {
     property<&Self::index<Eyelash>>("EyelashIdx");
     property<&Self::index<Hand>>("HandIdx");
     property<&Self::index<Neck>>("NeckIdx");
-    method<&Self::Init>("Init");
-    method<&Self::ChangeIndex>("ChangeIndex");
-    method<&Self::InitDressIdx>("InitDressIdx");
-    method<&Self::ReCalculateBounds>("ReCalculateBounds");
-    method<&Self::GenrateCombine>("GenrateCombine");
+    METHODS(Init, ChangeIndex, InitDressIdx, ReCalculateBounds, GenrateCombine);
 }

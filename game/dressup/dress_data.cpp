@@ -406,10 +406,7 @@ void DressData::RefreshClothColliders(SceneObject& obj) {
 
 using namespace Vestiary;
 DESCRIBE_ENUM(Vestiary::DressToggleButtonNames, DressSlot, MakeupSlot);
-DESCRIBE(Vestiary::DynamicTab, Record) {
-    field<&Self::tabName>("tabName");
-    field<&Self::value>("value");
-}
+DESCRIBE(Vestiary::DynamicTab, Record) { FIELDS(tabName, value); }
 
 // Returns the list by reference, so that scripts can change it.
 static Value tablesOf(DressData& data, int level) {
@@ -428,27 +425,12 @@ static Value rendererAssetsOf(DressData& data, int level) {
 }
 
 DESCRIBE(Vestiary::DressData, Component) {
-    field<&Self::globalBoneName>("globalBoneName");
+    FIELDS(globalBoneName);
     field<&Self::skeleton>("skeleton").isStored = false;
-    field<&Self::atlasResolutionScale>("atlasResolutionScale");
-    field<&Self::dressRoot>("dressRoot");
-    field<&Self::usePrefab>("usePrefab");
-    field<&Self::blackBones>("blackBones");
-    field<&Self::virtualPointGroup>("virtualPointGroup");
-    field<&Self::materialOrder>("materialOrder");
-    field<&Self::defaultRendererAsset>("defaultRendererAsset");
-    field<&Self::showGeneratedMaterials>("showGeneratedMaterials");
-    field<&Self::ObjectSize>("ObjectSize");
-    field<&Self::Lod0Transition>("Lod0Transition");
-    field<&Self::Lod1Transition>("Lod1Transition");
-    field<&Self::Lod2Transition>("Lod2Transition");
-    field<&Self::skinColor>("skinColor");
-    field<&Self::eyeBrowColor>("eyeBrowColor");
-    field<&Self::eyeLashColor>("eyeLashColor");
-    field<&Self::eyeColor>("eyeColor");
-    field<&Self::hairColor>("hairColor");
-    field<&Self::OnApplyColorsToSubMeshesFinished>("OnApplyColorsToSubMeshesFinished");
-    field<&Self::tattooOverlayDataAsset>("tattooOverlayDataAsset");
+    FIELDS(atlasResolutionScale, dressRoot, usePrefab, blackBones, virtualPointGroup, materialOrder,
+           defaultRendererAsset, showGeneratedMaterials, ObjectSize, Lod0Transition, Lod1Transition, Lod2Transition,
+           skinColor, eyeBrowColor, eyeLashColor, eyeColor, hairColor, OnApplyColorsToSubMeshesFinished,
+           tattooOverlayDataAsset);
 #define LEVEL(l, suffix)                                                                          \
     property<&Self::tables<l>, &Self::setTables<l>>("slotDataAssetTableList" #l).isStored = true; \
     property<&Self::makeup<l>, &Self::setMakeup<l>>("makeupDataList" suffix).isStored = true;     \
@@ -460,84 +442,31 @@ DESCRIBE(Vestiary::DressData, Component) {
     LEVEL(2, "2")
     LEVEL(3, "3")
 #undef LEVEL
-    property<&Self::rendererCount>("rendererCount");
-    method<&Self::GetRendererCount>("GetRendererCount");
-    method<&Self::GetRenderers>("GetRenderers");
-    method<&Self::SetRenderers>("SetRenderers");
-    method<&Self::GetRenderer>("GetRenderer");
-    method<&Self::GetRendererByName>("GetRendererByName");
-    method<&Self::GetRendererIndex>("GetRendererIndex");
-    method<&Self::EnsureRenderers>("EnsureRenderers");
-    method<&Self::GetRendererAsset>("GetRendererAsset");
+    PROPERTIES(rendererCount);
+    METHODS(GetRendererCount, GetRenderers, SetRenderers, GetRenderer, GetRendererByName, GetRendererIndex,
+            EnsureRenderers, GetRendererAsset);
     extension<rendererAssetsOf>("GetRendererAssets");
-    method<&Self::SetRendererAssets>("SetRendererAssets");
-    method<&Self::GetGeneratedMaterials>("GetGeneratedMaterials");
-    method<&Self::GetValidGeneratedMaterials>("GetValidGeneratedMaterials");
-    method<&Self::SetGeneratedMaterials>("SetGeneratedMaterials");
-    method<&Self::GetSlotDataList>("GetSlotDataList");
-    method<&Self::SetSlotDataList>("SetSlotDataList");
+    METHODS(SetRendererAssets, GetGeneratedMaterials, GetValidGeneratedMaterials, SetGeneratedMaterials,
+            GetSlotDataList, SetSlotDataList);
     extension<tablesOf>("GetSlotDataAssetTableList");
     extension<makeupOf>("GetMakeupOverlayTableList");
-    method<&Self::SetMaterialOrder>("SetMaterialOrder");
-    method<&Self::InitTab1>("InitTab1");
-    method<&Self::InitTab2>("InitTab2");
-    method<&Self::InitTab3>("InitTab3");
-    method<&Self::UpdateSlotDataTableList>("UpdateSlotDataTableList");
-    method<&Self::UpdateSlotDataListTable>("UpdateSlotDataListTable");
-    method<&Self::InitLODSlotDataList>("InitLODSlotDataList");
-    method<&Self::InitSlotDataList>("InitSlotDataList");
-    method<&Self::SetupSkeleton>("SetupSkeleton");
-    method<&Self::GetGlobalTransform>("GetGlobalTransform");
-    method<&Self::AreRenderersEqual>("AreRenderersEqual");
-    method<&Self::ResetRendererSettings>("ResetRendererSettings");
-    method<&Self::DestroyLODRenderer>("DestroyLODRenderer");
-    method<&Self::CleanMesh>("CleanMesh");
-    method<&Self::CleanTextures>("CleanTextures");
-    method<&Self::backUpTextures>("backUpTextures");
-    method<&Self::GetFirstRenderTexture>("GetFirstRenderTexture");
-    method<&Self::InitLODGroup>("InitLODGroup");
-    method<&Self::FreshLODGroup>("FreshLODGroup");
-    method<&Self::FindVirtualPoint>("FindVirtualPoint");
-    method<&Self::PutOn>("PutOn");
-    method<&Self::PutOff>("PutOff");
+    METHODS(SetMaterialOrder, InitTab1, InitTab2, InitTab3, UpdateSlotDataTableList, UpdateSlotDataListTable,
+            InitLODSlotDataList, InitSlotDataList, SetupSkeleton, GetGlobalTransform, AreRenderersEqual,
+            ResetRendererSettings, DestroyLODRenderer, CleanMesh, CleanTextures, backUpTextures, GetFirstRenderTexture,
+            InitLODGroup, FreshLODGroup, FindVirtualPoint, PutOn, PutOff);
 
-    method<&Self::SetSkinColor>("SetSkinColor");
-    method<&Self::SetLODSkinColor>("SetLODSkinColor");
-    method<&Self::SetEyeLashColor>("SetEyeLashColor");
-    method<&Self::SetEyeColor>("SetEyeColor");
-    method<&Self::SetContacsColor>("SetContacsColor");
-    method<&Self::SetHairColor>("SetHairColor");
-    method<&Self::SetEyeBrowColor>("SetEyeBrowColor");
-    method<&Self::SetFacailPaintColor>("SetFacailPaintColor");
-    method<&Self::SetBlushColor>("SetBlushColor");
-    method<&Self::SetLipstickColor>("SetLipstickColor");
-    method<&Self::SetMustacheColor>("SetMustacheColor");
-    method<&Self::SetLODMustacheColor>("SetLODMustacheColor");
-    method<&Self::SetEyeShadowColor>("SetEyeShadowColor");
-    method<&Self::SetTattooColor>("SetTattooColor");
-    method<&Self::SetNailColor>("SetNailColor");
-    method<&Self::IsEyeRendererValid>("IsEyeRendererValid");
-    method<&Self::SetEyeMap>("SetEyeMap");
-    method<&Self::SetIrisSize>("SetIrisSize");
-    method<&Self::SetEyePupilSize>("SetEyePupilSize");
-    method<&Self::SetScleraBrightness>("SetScleraBrightness");
-    method<&Self::PutOnContacts>("PutOnContacts");
-    method<&Self::ResetContacts>("ResetContacts");
+    METHODS(SetSkinColor, SetLODSkinColor, SetEyeLashColor, SetEyeColor, SetContacsColor, SetHairColor, SetEyeBrowColor,
+            SetFacailPaintColor, SetBlushColor, SetLipstickColor, SetMustacheColor, SetLODMustacheColor,
+            SetEyeShadowColor, SetTattooColor, SetNailColor, IsEyeRendererValid, SetEyeMap, SetIrisSize,
+            SetEyePupilSize, SetScleraBrightness, PutOnContacts, ResetContacts);
     for (auto name : {"PutOnEyeShadow", "PutOnBlush", "PutOnEyeBrow", "PutOnFacialPaint", "PutOnLip", "PutOnMustache",
                       "PutOnSocks"})
         method<&Self::PutOnMakeup>(name);
     for (auto name : {"PutOffEyeShadow", "PutOffBlush", "PutOffLip", "PutOffMustache", "PutOffSocks"})
         method<&Self::PutOffMakeup>(name);
-    method<&Self::PutOffFacialPaint>("PutOffFacialPaint");
-    method<&Self::PutOffLODFacialPaint>("PutOffLODFacialPaint");
+    METHODS(PutOffFacialPaint, PutOffLODFacialPaint);
     method<&Self::PutOnLODMakeup>("PutOnLODMustache");
     method<&Self::PutOffLODMakeup>("PutOffLODMustache");
-    method<&Self::PutOnEyeLash>("PutOnEyeLash");
-    method<&Self::PutOnLODEyeLash>("PutOnLODEyeLash");
-    method<&Self::PutOnTattoo>("PutOnTattoo");
-    method<&Self::PutOffTattoo>("PutOffTattoo");
-    method<&Self::ComebineMeshComplete>("ComebineMeshComplete");
-    method<&Self::ApplyColorsToSubMeshes>("ApplyColorsToSubMeshes");
-    method<&Self::InitApplyColorsCallBack>("InitApplyColorsCallBack");
-    method<&Self::PrepareMaterials>("PrepareMaterials");
+    METHODS(PutOnEyeLash, PutOnLODEyeLash, PutOnTattoo, PutOffTattoo, ComebineMeshComplete, ApplyColorsToSubMeshes,
+            InitApplyColorsCallBack, PrepareMaterials);
 }

@@ -344,22 +344,10 @@ using namespace Vestiary;
 DESCRIBE_ENUM(Vestiary::DressGenerator::FitMethod, DecreaseResolution, BestFitSquare);
 DESCRIBE(Vestiary::DressGenerator, Object) {
     constructor<>();
-    field<&Self::fitAtlas>("fitAtlas");
-    field<&Self::textureMerge>("textureMerge");
-    field<&Self::convertToTexture>("convertToTexture");
-    field<&Self::convertMipMaps>("convertMipMaps");
-    field<&Self::atlasResolution>("atlasResolution");
-    field<&Self::editorAtlasResolution>("editorAtlasResolution");
-    field<&Self::AtlasOverflowFitMethod>("AtlasOverflowFitMethod");
-    field<&Self::SharperFitTextures>("SharperFitTextures");
-    field<&Self::FitPercentageDecrease>("FitPercentageDecrease");
-    field<&Self::fastGeneration>("fastGeneration");
-    field<&Self::sharedMaterials>("sharedMaterials");
-    field<&Self::useSharedMaterials>("useSharedMaterials");
+    FIELDS(fitAtlas, textureMerge, convertToTexture, convertMipMaps, atlasResolution, editorAtlasResolution,
+           AtlasOverflowFitMethod, SharperFitTextures, FitPercentageDecrease, fastGeneration, sharedMaterials,
+           useSharedMaterials);
     field<&Self::hasInit>("hasInit").isStored = false; // the atlases are not stored either
-    field<&Self::lodLevel>("lodLevel");
-    field<&Self::materialOrder>("materialOrder");
-    field<&Self::defaultRendererAssets>("defaultRendererAssets");
-    field<&Self::qualityLevelMask>("qualityLevelMask");
+    FIELDS(lodLevel, materialOrder, defaultRendererAssets, qualityLevelMask);
     field<&Self::generatedMaterials>("generatedMaterials").isStored = false;
 }

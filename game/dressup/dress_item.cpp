@@ -240,66 +240,25 @@ DESCRIBE_ENUM(Vestiary::QualityLevelMask, High, Medium, Low, All);
 DESCRIBE_ENUM(Vestiary::MaterialOrder, Material, SecondaryMaterial);
 
 DESCRIBE(Vestiary::DressRendererAsset, StoredAsset) {
-    field<&Self::_RendererName>("_RendererName");
-    field<&Self::_Layer>("_Layer");
-    field<&Self::_UpdateWhenOffscreen>("_UpdateWhenOffscreen");
-    field<&Self::_MotionVectors>("_MotionVectors");
-    field<&Self::_CastShadows>("_CastShadows");
-    field<&Self::_ReceiveShadows>("_ReceiveShadows");
-    field<&Self::_LightProbes>("_LightProbes");
-    field<&Self::_AnchorOverride>("_AnchorOverride");
-    field<&Self::_SkinnedMotionVectors>("_SkinnedMotionVectors");
-    field<&Self::_DynamicOccluded>("_DynamicOccluded");
-    field<&Self::_RendererLayerMask>("_RendererLayerMask");
-    field<&Self::_RendererPriority>("_RendererPriority");
+    FIELDS(_RendererName, _Layer, _UpdateWhenOffscreen, _MotionVectors, _CastShadows, _ReceiveShadows, _LightProbes,
+           _AnchorOverride, _SkinnedMotionVectors, _DynamicOccluded, _RendererLayerMask, _RendererPriority);
     property<&Self::RendererName, &Self::setRendererName>("RendererName");
-    property<&Self::Layer>("Layer");
-    property<&Self::UpdateWhenOffscreen>("UpdateWhenOffscreen");
-    property<&Self::MotionVectors>("MotionVectors");
-    property<&Self::CastShadows>("CastShadows");
-    property<&Self::ReceiveShadows>("ReceiveShadows");
-    property<&Self::LightProbes>("LightProbes");
-    property<&Self::AnchorOverride>("AnchorOverride");
-    property<&Self::SkinnedMotionVectors>("SkinnedMotionVectors");
-    property<&Self::DynamicOccluded>("DynamicOccluded");
-    property<&Self::RendererLayerMask>("RendererLayerMask");
-    property<&Self::RendererPriority>("RendererPriority");
-    method<&Self::UpdateRendererAsset>("UpdateRendererAsset");
-    method<&Self::ApplySettingsToRenderer>("ApplySettingsToRenderer");
-    method<&Self::ResetRenderer>("ResetRenderer");
+    PROPERTIES(Layer, UpdateWhenOffscreen, MotionVectors, CastShadows, ReceiveShadows, LightProbes, AnchorOverride,
+               SkinnedMotionVectors, DynamicOccluded, RendererLayerMask, RendererPriority);
+    METHODS(UpdateRendererAsset, ApplySettingsToRenderer, ResetRenderer);
 }
 
 DESCRIBE(Vestiary::DressDataAsset, StoredAsset) {
-    field<&Self::slotName>("slotName");
-    field<&Self::rootBoneName>("rootBoneName");
-    field<&Self::overlayScale>("overlayScale");
-    field<&Self::slotType>("slotType");
-    field<&Self::slotMask>("slotMask");
-    field<&Self::nameHash>("nameHash");
-    field<&Self::meshData>("meshData");
-    field<&Self::dressMaterials>("dressMaterials");
-    field<&Self::secondaryMaterials>("secondaryMaterials");
-    field<&Self::model>("model");
-    field<&Self::_rendererAsset>("_rendererAsset");
-    property<&Self::RendererAsset>("RendererAsset");
-    method<&Self::GetAssetName>("GetAssetName");
-    method<&Self::GetNameHash>("GetNameHash");
-    method<&Self::GetMaterial>("GetMaterial");
-    method<&Self::UpdateMeshData>("UpdateMeshData");
+    FIELDS(slotName, rootBoneName, overlayScale, slotType, slotMask, nameHash, meshData, dressMaterials,
+           secondaryMaterials, model, _rendererAsset);
+    PROPERTIES(RendererAsset);
+    METHODS(GetAssetName, GetNameHash, GetMaterial, UpdateMeshData);
 }
 
 DESCRIBE(Vestiary::DressSlotDataAsset, StoredAsset) {
-    field<&Self::asset>("asset");
-    field<&Self::overlayScale>("overlayScale");
-    field<&Self::overlayScaleSecondary>("overlayScaleSecondary");
-    field<&Self::slotMask>("slotMask");
-    field<&Self::rendererAsset>("rendererAsset");
-    field<&Self::overlayList>("overlayList");
-    field<&Self::secondaryOverlayList>("secondaryOverlayList");
-    field<&Self::overlays>("overlays");
-    field<&Self::secondaryOverlays>("secondaryOverlays");
-    method<&Self::CopyFromDressSlotData>("CopyFromDressSlotData");
-    method<&Self::UpdateSlotData>("UpdateSlotData");
+    FIELDS(asset, overlayScale, overlayScaleSecondary, slotMask, rendererAsset, overlayList, secondaryOverlayList,
+           overlays, secondaryOverlays);
+    METHODS(CopyFromDressSlotData, UpdateSlotData);
 }
 
 // Returns the list by reference, so that scripts can change it.
@@ -314,43 +273,25 @@ static Value materialsOf(DressSlotData& slotData, MaterialOrder order) {
 DESCRIBE(Vestiary::DressSlotData, Object) {
     constructor<>();
     constructor<DressSlotDataAsset*, MaterialOrder>();
-    field<&Self::asset>("asset");
-    field<&Self::overlayScale>("overlayScale");
-    field<&Self::overlayScaleSecondary>("overlayScaleSecondary");
-    field<&Self::rendererAsset>("rendererAsset");
-    field<&Self::overlayIndex>("overlayIndex");
+    FIELDS(asset, overlayScale, overlayScaleSecondary, rendererAsset, overlayIndex);
     property<static_cast<Overlays& (Self::*)()>(&Self::overlayList), &Self::SetOverlayList>("overlayList").get =
         [](void* self) { return overlayListOf(*static_cast<Self*>(self)); };
-    property<&Self::OverlayCount>("OverlayCount");
+    PROPERTIES(OverlayCount);
     extension<overlayListOf>("GetOverlayList");
-    method<&Self::SetOverlayList>("SetOverlayList");
-    method<&Self::MaterialCount>("MaterialCount");
+    METHODS(SetOverlayList, MaterialCount);
     extension<materialsOf>("GetMaterials");
     method<&Self::GetMaterial>("GetMaterial").defaults(MaterialOrder::Material);
-    method<&Self::GetSecondaryMaterial>("GetSecondaryMaterial");
-    method<&Self::GetOverlay>("GetOverlay");
-    method<&Self::SetOverlay>("SetOverlay");
-    method<&Self::UpdateOverlayList>("UpdateOverlayList");
-    method<&Self::AddOverlay>("AddOverlay");
-    method<&Self::AddOverlayList>("AddOverlayList");
-    method<&Self::GetOverlays>("GetOverlays");
-    method<&Self::GetEquivalentOverlay>("GetEquivalentOverlay");
-    method<&Self::GetEquivalentUsedOverlay>("GetEquivalentUsedOverlay");
-    method<&Self::OverlayListDrawer>("OverlayListDrawer");
-    method<&Self::Equals>("Equals");
+    METHODS(GetSecondaryMaterial, GetOverlay, SetOverlay, UpdateOverlayList, AddOverlay, AddOverlayList, GetOverlays,
+            GetEquivalentOverlay, GetEquivalentUsedOverlay, OverlayListDrawer, Equals);
 }
 
 DESCRIBE(Vestiary::SlotDataAssetTable, Record) {
-    field<&Self::slotType>("slotType");
-    field<&Self::slotDataAssets>("slotDataAssets");
-    field<&Self::slotObjects>("slotObjects");
-    field<&Self::usePrefab>("usePrefab");
-    method<&Self::Copy>("Copy");
+    FIELDS(slotType, slotDataAssets, slotObjects, usePrefab);
+    METHODS(Copy);
     method<&Self::UpdateSlotDataAssets>("UpdateSlotDataAssets").defaults("root");
 }
 
 DESCRIBE(Vestiary::MakeupOverlayTable, Record) {
-    field<&Self::makeupType>("makeupType");
-    field<&Self::overlayList>("overlayList");
-    method<&Self::Copy>("Copy");
+    FIELDS(makeupType, overlayList);
+    METHODS(Copy);
 }

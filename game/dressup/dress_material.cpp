@@ -38,41 +38,20 @@ DESCRIBE_ENUM(Vestiary::DressMaterial::ChannelType, Texture, NormalMap, Material
               DetailNormalMap);
 DESCRIBE_ENUM(Vestiary::DressMaterial::CompressionSettings, None, Fast, HighQuality);
 DESCRIBE(Vestiary::DressMaterial::MaterialChannel, Record) {
-    field<&Self::channelType>("channelType");
-    field<&Self::textureFormat>("textureFormat");
-    field<&Self::materialPropertyName>("materialPropertyName");
-    field<&Self::sourceTextureName>("sourceTextureName");
-    field<&Self::Compression>("Compression");
-    field<&Self::DownSample>("DownSample");
-    field<&Self::ConvertToTexture>("ConvertToTexture");
-    field<&Self::NonShaderTexture>("NonShaderTexture");
+    FIELDS(channelType, textureFormat, materialPropertyName, sourceTextureName, Compression, DownSample,
+           ConvertToTexture, NonShaderTexture);
 }
 
-DESCRIBE(Vestiary::DressMaterial::ShaderParms, Record) {
-    field<&Self::ParameterName>("ParameterName");
-    field<&Self::ColorName>("ColorName");
-}
+DESCRIBE(Vestiary::DressMaterial::ShaderParms, Record) { FIELDS(ParameterName, ColorName); }
 
 DESCRIBE(Vestiary::DressMaterial, StoredAsset) {
-    field<&Self::translateSRP>("translateSRP");
-    field<&Self::material>("material");
-    field<&Self::materialType>("materialType");
-    field<&Self::channels>("channels");
-    field<&Self::MipMapBias>("MipMapBias");
-    field<&Self::AnisoLevel>("AnisoLevel");
-    field<&Self::MatFilterMode>("MatFilterMode");
-    field<&Self::Compression>("Compression");
-    field<&Self::shaderParms>("shaderParms");
-    field<&Self::MaskWithCurrentColor>("MaskWithCurrentColor");
-    field<&Self::maskMultiplier>("maskMultiplier");
-    property<&Self::IsEmpty>("IsEmpty");
-    method<&Self::IsProcedural>("IsProcedural");
-    method<&Self::Equals>("Equals");
-    method<&Self::GetBackgroundColor>("GetBackgroundColor");
-    method<&Self::UpdateMaterial>("UpdateMaterial");
+    FIELDS(translateSRP, material, materialType, channels, MipMapBias, AnisoLevel, MatFilterMode, Compression,
+           shaderParms, MaskWithCurrentColor, maskMultiplier);
+    PROPERTIES(IsEmpty);
+    METHODS(IsProcedural, Equals, GetBackgroundColor, UpdateMaterial);
 }
 
 DESCRIBE(Vestiary::DressPostProcess, StoredAsset) {
-    field<&Self::shader>("shader");
-    method<&Self::Process>("Process");
+    FIELDS(shader);
+    METHODS(Process);
 }

@@ -232,47 +232,19 @@ void DressMeshData::ApplyDataToMesh(SkinnedMeshRenderer* renderer, DressSkeleton
 
 using namespace Vestiary;
 DESCRIBE(Vestiary::SubMeshTriangles, Record) { field<&Self::triangles>("triangles"); }
-DESCRIBE(Vestiary::DressBlendFrame, Record) {
-    field<&Self::frameWeight>("frameWeight");
-    field<&Self::deltaVertices>("deltaVertices");
-    field<&Self::deltaNormals>("deltaNormals");
-    field<&Self::deltaTangents>("deltaTangents");
-}
+DESCRIBE(Vestiary::DressBlendFrame, Record) { FIELDS(frameWeight, deltaVertices, deltaNormals, deltaTangents); }
 
-DESCRIBE(Vestiary::DressBlendShape, Record) {
-    field<&Self::shapeName>("shapeName");
-    field<&Self::frames>("frames");
-}
+DESCRIBE(Vestiary::DressBlendShape, Record) { FIELDS(shapeName, frames); }
 
 DESCRIBE(Vestiary::DressMeshData, Object) {
     constructor<>();
     property<&Self::poseColumns, &Self::setPoseColumns>("bindPoses").isStored = true;
-    field<&Self::ManagedBoneWeights>("ManagedBoneWeights");
-    field<&Self::ManagedBonesPerVertex>("ManagedBonesPerVertex");
-    field<&Self::vertices>("vertices");
-    field<&Self::normals>("normals");
-    field<&Self::tangents>("tangents");
-    field<&Self::colors32>("colors32");
-    field<&Self::uv>("uv");
-    field<&Self::uv2>("uv2");
-    field<&Self::uv3>("uv3");
-    field<&Self::uv4>("uv4");
-    field<&Self::blendShapes>("blendShapes");
-    field<&Self::clothSkinning>("clothSkinning");
-    field<&Self::clothSkinningSerialized>("clothSkinningSerialized");
-    field<&Self::submeshes>("submeshes");
+    FIELDS(ManagedBoneWeights, ManagedBonesPerVertex, vertices, normals, tangents, colors32, uv, uv2, uv3, uv4,
+           blendShapes, clothSkinning, clothSkinningSerialized, submeshes);
     field<&Self::bones>("bones").isStored = false; // they belong to an object in the scene
     field<&Self::rootBone>("rootBone").isStored = false;
-    field<&Self::dressBones>("dressBones");
-    field<&Self::dressBoneCount>("dressBoneCount");
-    field<&Self::rootBoneHash>("rootBoneHash");
-    field<&Self::boneNameHashes>("boneNameHashes");
-    field<&Self::subMeshCount>("subMeshCount");
-    field<&Self::vertexCount>("vertexCount");
-    field<&Self::rootBoneName>("rootBoneName");
+    FIELDS(dressBones, dressBoneCount, rootBoneHash, boneNameHashes, subMeshCount, vertexCount, rootBoneName);
     method<Args<SkinnedMeshRenderer&>::of(&Self::RetrieveDataFromMesh)>("RetrieveDataFromMesh");
     method<Args<Mesh&>::of(&Self::RetrieveDataFromMesh)>("RetrieveDataFromMesh");
-    method<&Self::RetrieveDataFromCloth>("RetrieveDataFromCloth");
-    method<&Self::UpdateBones>("UpdateBones");
-    method<&Self::ApplyDataToMesh>("ApplyDataToMesh");
+    METHODS(RetrieveDataFromCloth, UpdateBones, ApplyDataToMesh);
 }

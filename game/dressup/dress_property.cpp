@@ -178,11 +178,8 @@ void DressMaterialPropertyBlock::OnAfterDeserialize() {
 
 using namespace Vestiary;
 DESCRIBE(Vestiary::DressProperty, Object) {
-    field<&Self::name>("name");
-    method<&Self::ToString>("ToString");
-    method<&Self::Apply>("Apply");
-    method<&Self::Clone>("Clone");
-    method<&Self::FromString>("FromString");
+    FIELDS(name);
+    METHODS(ToString, Apply, Clone, FromString);
 }
 #define DRESS_PROPERTY(T) \
     DESCRIBE(Vestiary::T, Vestiary::DressProperty) { field<&Self::Value>("Value"); }
@@ -196,44 +193,27 @@ DRESS_PROPERTY(DressMatrixProperty)
 DRESS_PROPERTY(DressMatrixArrayProperty)
 DRESS_PROPERTY(DressComputeBufferProperty)
 DESCRIBE(Vestiary::DressVectorProperty, Vestiary::DressProperty) {
-    field<&Self::Value>("Value");
+    FIELDS(Value);
     method<Args<const Vector4&>::of(&Self::SetValue)>("SetValue");
     method<Args<const Vector3&>::of(&Self::SetValue)>("SetValue");
     method<Args<const Vector2&>::of(&Self::SetValue)>("SetValue");
 }
 
-DESCRIBE(Vestiary::DressConstantComputeBufferProperty, Vestiary::DressProperty) {
-    field<&Self::Value>("Value");
-    field<&Self::offset>("offset");
-    field<&Self::size>("size");
-}
+DESCRIBE(Vestiary::DressConstantComputeBufferProperty, Vestiary::DressProperty) { FIELDS(Value, offset, size); }
 
 DESCRIBE(Vestiary::PropertyHolder, Record) {
-    field<&Self::p11>("p11");
-    field<&Self::p10>("p10");
-    field<&Self::p9>("p9");
-    field<&Self::p8>("p8");
-    field<&Self::p7>("p7");
-    field<&Self::p6>("p6");
-    field<&Self::p5>("p5");
-    field<&Self::p4>("p4");
-    field<&Self::p3>("p3");
-    field<&Self::p2>("p2");
-    field<&Self::p1>("p1");
-    field<&Self::propertType>("propertType");
+    FIELDS(p11, p10, p9, p8, p7, p6, p5, p4, p3, p2, p1, propertType);
     property<&Self::property, &Self::setProperty>("property");
 }
 
 DESCRIBE(Vestiary::DressMaterialPropertyBlock, Object) {
     constructor<>();
-    field<&Self::alwaysUpdate>("alwaysUpdate");
+    FIELDS(alwaysUpdate);
     property<&Self::stored, &Self::setStored>("serializedProperties");
-    field<&Self::shaderProperties>("shaderProperties");
-    method<&Self::PropertyTypeStrings>("PropertyTypeStrings");
-    method<&Self::Validate>("Validate");
+    FIELDS(shaderProperties);
+    METHODS(PropertyTypeStrings, Validate);
     method<static_cast<void (Self::*)(Keep<DressProperty>)>(&Self::AddProperty)>("AddProperty");
     method<static_cast<Keep<DressProperty> (Self::*)(const Class&, const std::string&)>(&Self::AddProperty)>(
         "AddProperty");
-    method<&Self::OnBeforeSerialize>("OnBeforeSerialize");
-    method<&Self::OnAfterDeserialize>("OnAfterDeserialize");
+    METHODS(OnBeforeSerialize, OnAfterDeserialize);
 }

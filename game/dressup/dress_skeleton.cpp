@@ -216,52 +216,22 @@ Vector3 AlloSkeleton::initial(const std::map<std::string, Vector3>& from, const 
 
 }
 
-DESCRIBE(Vestiary::DressTransform, Record) {
-    field<&Self::name>("name");
-    field<&Self::parent>("parent");
-    field<&Self::position>("position");
-    field<&Self::rotation>("rotation");
-    field<&Self::scale>("scale");
-    field<&Self::hash>("hash");
-}
+DESCRIBE(Vestiary::DressTransform, Record) { FIELDS(name, parent, position, rotation, scale, hash); }
 
 DESCRIBE(Vestiary::DressSkeleton, Object) {
     constructor<>();
-    field<&Self::blackBones>("blackBones");
-    field<&Self::frame>("frame");
-    field<&Self::rootBoneHash>("rootBoneHash");
-    property<&Self::boneCount>("boneCount");
-    property<&Self::isUpdating>("isUpdating");
+    FIELDS(blackBones, frame, rootBoneHash);
+    PROPERTIES(boneCount, isUpdating);
     property<&Self::GetBoneHashes>("BoneHashes");
     property<&Self::GetBoneNames>("BoneNames");
-    method<&Self::BeginSkeletonUpdate>("BeginSkeletonUpdate");
-    method<&Self::EndSkeletonUpdate>("EndSkeletonUpdate");
-    method<&Self::HasBone>("HasBone");
-    method<&Self::BoneExists>("BoneExists");
+    METHODS(BeginSkeletonUpdate, EndSkeletonUpdate, HasBone, BoneExists);
     method<Args<int, int, SceneObject&>::of(&Self::AddBone)>("AddBone");
     method<Args<const Vestiary::DressTransform&>::of(&Self::AddBone)>("AddBone");
-    method<&Self::RemoveBone>("RemoveBone");
-    method<&Self::TryGetBoneTransform>("TryGetBoneTransform");
-    method<&Self::GetBoneTransform>("GetBoneTransform");
-    method<&Self::GetBoneObject>("GetBoneObject");
-    method<&Self::GetBoneHashes>("GetBoneHashes");
-    method<&Self::GetBoneNames>("GetBoneNames");
-    method<&Self::EnsureBone>("EnsureBone");
-    method<&Self::EnsureBoneHierarchy>("EnsureBoneHierarchy");
-    method<&Self::HashesToTransforms>("HashesToTransforms");
+    METHODS(RemoveBone, TryGetBoneTransform, GetBoneTransform, GetBoneObject, GetBoneHashes, GetBoneNames, EnsureBone,
+            EnsureBoneHierarchy, HashesToTransforms);
 }
 
 DESCRIBE(Varnholt::AlloSkeleton, Component) {
-    field<&Self::bones>("bones");
-    field<&Self::bonePositions>("bonePositions");
-    field<&Self::boneRotations>("boneRotations");
-    field<&Self::boneScales>("boneScales");
-    field<&Self::rootBone>("rootBone");
-    method<&Self::InitAlloSkeleton>("InitAlloSkeleton");
-    method<&Self::AllocateSkeleton>("AllocateSkeleton");
-    method<&Self::ResetSkeleton>("ResetSkeleton");
-    method<&Self::GetBone>("GetBone");
-    method<&Self::GetBonePosition>("GetBonePosition");
-    method<&Self::GetBoneRotation>("GetBoneRotation");
-    method<&Self::GetBoneScale>("GetBoneScale");
+    FIELDS(bones, bonePositions, boneRotations, boneScales, rootBone);
+    METHODS(InitAlloSkeleton, AllocateSkeleton, ResetSkeleton, GetBone, GetBonePosition, GetBoneRotation, GetBoneScale);
 }

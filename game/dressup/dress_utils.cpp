@@ -81,12 +81,6 @@ void DelayedDestruction::destroyAll() {
 using Vestiary::DressUtils;
 DESCRIBE_ENUM(Vestiary::DressUtils::PipelineType, Unsupported, BuiltInPipeline, LightPipeline, FullPipeline, NotSet);
 DESCRIBE(Vestiary::DressUtils, Record) {
-    method<&Self::StringToHash>("StringToHash");
-    method<&Self::TranslatedSRPTextureName>("TranslatedSRPTextureName");
-    method<&Self::DetectPipeline>("DetectPipeline");
-    method<&Self::DestroySceneObject>("DestroySceneObject");
-    method<&Self::DestroyAvatar>("DestroyAvatar");
-    method<&Self::GaussianRandom>("GaussianRandom");
-    method<&Self::GetCardinality>("GetCardinality");
-    method<&Self::GetAssetFolder>("GetAssetFolder");
+    METHODS(StringToHash, TranslatedSRPTextureName, DetectPipeline, DestroySceneObject, DestroyAvatar, GaussianRandom,
+            GetCardinality, GetAssetFolder);
 }

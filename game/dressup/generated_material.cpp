@@ -61,45 +61,20 @@ std::vector<Keep<Texture>> GeneratedMaterials::GetTextures(DressMaterial* dressM
 
 }
 
-DESCRIBE(Vestiary::textureData, Record) {
-    field<&Self::textureList>("textureList");
-    field<&Self::alphaTexture>("alphaTexture");
-    field<&Self::overlayType>("overlayType");
-}
+DESCRIBE(Vestiary::textureData, Record) { FIELDS(textureList, alphaTexture, overlayType); }
 
 DESCRIBE(Vestiary::MaterialFragment, Object) {
-    field<&Self::size>("size");
-    field<&Self::baseColor>("baseColor");
-    field<&Self::dressMaterial>("dressMaterial");
-    field<&Self::rects>("rects");
-    field<&Self::overlayColors>("overlayColors");
-    field<&Self::dressDataAsset>("dressDataAsset");
-    field<&Self::overlayData>("overlayData");
-    field<&Self::atlasRegion>("atlasRegion");
-    field<&Self::isRectShared>("isRectShared");
-    field<&Self::isNoTextures>("isNoTextures");
-    field<&Self::slotData>("slotData");
-    method<&Self::GetMultiplier>("GetMultiplier");
-    method<&Self::GetAdditive>("GetAdditive");
+    FIELDS(size, baseColor, dressMaterial, rects, overlayColors, dressDataAsset, overlayData, atlasRegion, isRectShared,
+           isNoTextures, slotData);
+    METHODS(GetMultiplier, GetAdditive);
 }
 
 DESCRIBE(Vestiary::GeneratedMaterial, Object) {
-    field<&Self::dressMaterial>("dressMaterial");
-    field<&Self::material>("material");
-    field<&Self::materialFragments>("materialFragments");
-    field<&Self::resultingAtlasList>("resultingAtlasList");
-    field<&Self::cropResolution>("cropResolution");
-    field<&Self::resolutionScale>("resolutionScale");
-    field<&Self::rendererAsset>("rendererAsset");
-    field<&Self::skinnedRenderer>("skinnedRenderer");
-    field<&Self::materialIndex>("materialIndex");
+    FIELDS(dressMaterial, material, materialFragments, resultingAtlasList, cropResolution, resolutionScale,
+           rendererAsset, skinnedRenderer, materialIndex);
 }
 
 DESCRIBE(Vestiary::GeneratedMaterials, Object) {
-    field<&Self::sharedMaterials>("sharedMaterials");
-    field<&Self::useSharedMaterials>("useSharedMaterials");
-    field<&Self::lodLevel>("lodLevel");
-    field<&Self::materials>("materials");
-    field<&Self::rendererAssets>("rendererAssets");
-    method<&Self::GetTextures>("GetTextures");
+    FIELDS(sharedMaterials, useSharedMaterials, lodLevel, materials, rendererAssets);
+    METHODS(GetTextures);
 }

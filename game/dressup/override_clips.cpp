@@ -103,20 +103,16 @@ Quaternion SpaceMathUtility::AverageRotation(const std::vector<Quaternion>& rota
 using Varnholt::Framework::AnimatorOverrideControllerExtensions;
 DESCRIBE(Varnholt::Framework::AnimatorOverrideControllerExtensions, Record) {
     using Objects = std::vector<Ref<SceneObject>>;
-    field<&Self::oldClipNames>("oldClipNames");
-    method<&Self::GetOverridesList>("GetOverridesList");
+    FIELDS(oldClipNames);
+    METHODS(GetOverridesList);
     method<Args<OverrideController&, const std::string&, Clip*>::of(&Self::SetOverrideClip)>("SetOverrideClip");
     method<Args<const Objects&, const std::string&, Clip*, float>::of(&Self::SetOverrideClip)>("SetOverrideClip");
     method<Args<SceneObject&, const std::string&, Clip*, float>::of(&Self::SetOverrideClip)>("SetOverrideClip");
     method<Args<const Objects&>::of(&Self::StopAnimator)>("StopAnimator");
     method<Args<SceneObject&>::of(&Self::StopAnimator)>("StopAnimator");
-    method<&Self::SetAnimatorMirror>("SetAnimatorMirror");
-    method<&Self::SetDancer90OverrideClip>("SetDancer90OverrideClip");
-    method<&Self::SetOverrideClipSmooth>("SetOverrideClipSmooth");
+    METHODS(SetAnimatorMirror, SetDancer90OverrideClip, SetOverrideClipSmooth);
 }
 
 DESCRIBE(Varnholt::Framework::SpaceMathUtility, Record) {
-    method<&Self::GetSymmetricPoint>("GetSymmetricPoint");
-    method<&Self::GetMirrorRotation>("GetMirrorRotation");
-    method<&Self::AverageRotation>("AverageRotation");
+    METHODS(GetSymmetricPoint, GetMirrorRotation, AverageRotation);
 }

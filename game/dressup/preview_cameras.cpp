@@ -127,35 +127,16 @@ void DressAvatarCamera::onDestroy() {
 
 DESCRIBE_ENUM(Varnholt::ZoomType, Normal, Zoom);
 DESCRIBE(Varnholt::CreateRTAndCamera, Component) {
-    field<&Self::target>("target");
-    field<&Self::rawImage>("rawImage");
-    field<&Self::solution>("solution");
-    field<&Self::posOffsrt>("posOffsrt");
-    field<&Self::normalOffset>("normalOffset");
-    field<&Self::zoomOffset>("zoomOffset");
-    field<&Self::zoomType>("zoomType");
-    field<&Self::mirrorCamera>("mirrorCamera");
-    field<&Self::objectStateManager>("objectStateManager");
-    property<&Self::MirrorCamera>("MirrorCamera");
+    FIELDS(target, rawImage, solution, posOffsrt, normalOffset, zoomOffset, zoomType, mirrorCamera, objectStateManager);
+    PROPERTIES(MirrorCamera);
     property<&Self::Target, &Self::setTarget>("Target");
     property<&Self::CameraAnchor, &Self::setCameraAnchor>("CameraAnchor");
     method<&Self::onEnable>("OnEnable");
-    method<&Self::IsTargetValid>("IsTargetValid");
-    method<&Self::SwitchZoomType>("SwitchZoomType");
-    method<&Self::SwitchQualityLevel>("SwitchQualityLevel");
-    method<&Self::SetFOV>("SetFOV");
-    method<&Self::LookatTarget>("LookatTarget");
-    method<&Self::ResetCamera>("ResetCamera");
-    method<&Self::TurnLeft>("TurnLeft");
-    method<&Self::TurnRight>("TurnRight");
+    METHODS(IsTargetValid, SwitchZoomType, SwitchQualityLevel, SetFOV, LookatTarget, ResetCamera, TurnLeft, TurnRight);
 }
 
 DESCRIBE(Varnholt::DressAvatarCamera, Component) {
-    field<&Self::solution>("solution");
-    field<&Self::cameraDistance>("cameraDistance");
-    field<&Self::cameraHeight>("cameraHeight");
-    field<&Self::layerMask>("layerMask");
-    property<&Self::DressCamera>("DressCamera");
-    method<&Self::GetCameraTexture>("GetCameraTexture");
-    method<&Self::SetSize>("SetSize");
+    FIELDS(solution, cameraDistance, cameraHeight, layerMask);
+    PROPERTIES(DressCamera);
+    METHODS(GetCameraTexture, SetSize);
 }

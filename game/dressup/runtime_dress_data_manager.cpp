@@ -110,17 +110,11 @@ Keep<OverlayDataAsset> RuntimeDressDataManager::overlayOf(DressMaterial* materia
 }
 
 using namespace Vestiary;
-DESCRIBE(Vestiary::TextureChannel, Record) {
-    field<&Self::texture>("texture");
-    field<&Self::channelName>("channelName");
-}
+DESCRIBE(Vestiary::TextureChannel, Record) { FIELDS(texture, channelName); }
 
 DESCRIBE(Vestiary::RuntimeDressDataManager, Component) {
-    property<&Self::Instance>("Instance");
+    PROPERTIES(Instance);
     method<&Self::GetOrCreateDressSlotDataAsset>("GetOrCreateDressSlotDataAsset").defaults("root", SlotType::Face);
-    method<&Self::GetOrCreateDressDataAsset>("GetOrCreateDressDataAsset");
-    method<&Self::GetOrCreateDressMaterial>("GetOrCreateDressMaterial");
-    method<&Self::GetOrCreateDressRendererAsset>("GetOrCreateDressRendererAsset");
-    method<&Self::GetTextureChannels>("GetTextureChannels");
-    method<&Self::GetOrCreateOverlayDataAsset>("GetOrCreateOverlayDataAsset");
+    METHODS(GetOrCreateDressDataAsset, GetOrCreateDressMaterial, GetOrCreateDressRendererAsset, GetTextureChannels,
+            GetOrCreateOverlayDataAsset);
 }

@@ -473,23 +473,11 @@ void SkinnedMeshCombiner::BuildIndependentRenderers(DressData& data, GeneratedMa
 }
 
 using namespace Vestiary;
-DESCRIBE(Vestiary::CombineInstance, Record) {
-    field<&Self::meshData>("meshData");
-    field<&Self::targetSubmeshIndices>("targetSubmeshIndices");
-    field<&Self::colors32>("colors32");
-    field<&Self::regions>("regions");
-}
+DESCRIBE(Vestiary::CombineInstance, Record) { FIELDS(meshData, targetSubmeshIndices, colors32, regions); }
 
-DESCRIBE(Vestiary::BlendShapeData, Record) {
-    field<&Self::value>("value");
-    field<&Self::isBaked>("isBaked");
-}
+DESCRIBE(Vestiary::BlendShapeData, Record) { FIELDS(value, isBaked); }
 
-DESCRIBE(Vestiary::BlendShapeSettings, Record) {
-    field<&Self::ignoreBlendShapes>("ignoreBlendShapes");
-    field<&Self::loadAllBlendShapes>("loadAllBlendShapes");
-    field<&Self::blendShapes>("blendShapes");
-}
+DESCRIBE(Vestiary::BlendShapeSettings, Record) { FIELDS(ignoreBlendShapes, loadAllBlendShapes, blendShapes); }
 
 static Vector2 convertCoefficient(const ClothSkinningCoefficient& from) {
     Vector2 pair{0};
@@ -509,23 +497,12 @@ static void combineMeshes(DressMeshData& target, const std::vector<CombineInstan
 }
 
 DESCRIBE(Vestiary::SkinnedMeshCombiner, Component) {
-    field<&Self::lod0Generator>("lod0Generator");
-    field<&Self::lod1Generator>("lod1Generator");
-    field<&Self::lod2Generator>("lod2Generator");
-    field<&Self::lod3Generator>("lod3Generator");
-    field<&Self::useLOD>("useLOD");
-    field<&Self::defaultLOD>("defaultLOD");
-    field<&Self::firstLOD>("firstLOD");
-    field<&Self::materialOrder>("materialOrder");
-    field<&Self::useIndependentRenderers>("useIndependentRenderers");
-    field<&Self::rootBone>("rootBone");
-    field<&Self::blendShapeSettings>("blendShapeSettings");
+    FIELDS(lod0Generator, lod1Generator, lod2Generator, lod3Generator, useLOD, defaultLOD, firstLOD, materialOrder,
+           useIndependentRenderers, rootBone, blendShapeSettings);
     method<&Self::CombineSkinMesh>("CombineSkinMesh").defaults(static_cast<DressData*>(nullptr), true, -1, false);
     method<&Self::CombineLODSkinMesh>("CombineLODSkinMesh").defaults(0, true);
     method<&Self::GetDefaultLOD>("GetDefaultLOD").defaults(-1);
-    method<&Self::GetGenerator>("GetGenerator");
-    method<&Self::GetValidGenerator>("GetValidGenerator");
-    method<&Self::ShallowInstanceMesh>("ShallowInstanceMesh");
+    METHODS(GetGenerator, GetValidGenerator, ShallowInstanceMesh);
     method<combineMeshes>("CombineMeshes").defaults(std::optional<BlendShapeSettings>());
     method<convertPair>("ConvertData");
     method<convertCoefficient>("ConvertData");

@@ -288,14 +288,6 @@ void TextureProcess::ProcessTexture(DressData& avatar, DressGenerator& generator
 
 using namespace Vestiary;
 DESCRIBE(Vestiary::TextureMerge, StoredAsset) {
-    field<&Self::material>("material");
-    field<&Self::normalShader>("normalShader");
-    field<&Self::diffuseShader>("diffuseShader");
-    field<&Self::dataShader>("dataShader");
-    field<&Self::cutoutShader>("cutoutShader");
-    field<&Self::detailNormalShader>("detailNormalShader");
-    field<&Self::diffusePostProcesses>("diffusePostProcesses");
-    field<&Self::normalPostProcesses>("normalPostProcesses");
-    field<&Self::dataPostProcesses>("dataPostProcesses");
-    field<&Self::detailNormalPostProcesses>("detailNormalPostProcesses");
+    FIELDS(material, normalShader, diffuseShader, dataShader, cutoutShader, detailNormalShader, diffusePostProcesses,
+           normalPostProcesses, dataPostProcesses, detailNormalPostProcesses);
 }

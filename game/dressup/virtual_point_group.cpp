@@ -32,15 +32,10 @@ SceneObject* VirtualPointGroup::FindVirtualPoint(const std::string& name) const 
 
 }
 
-DESCRIBE(Vestiary::VirtualPointPair, Record) {
-    field<&Self::name>("name");
-    field<&Self::transform>("transform");
-}
+DESCRIBE(Vestiary::VirtualPointPair, Record) { FIELDS(name, transform); }
 
 DESCRIBE(Vestiary::VirtualPointGroup, Component) {
-    field<&Self::RemapOnStart>("RemapOnStart");
-    field<&Self::virtualPointPairs>("virtualPointPairs");
+    FIELDS(RemapOnStart, virtualPointPairs);
     field<&Self::virtualPoints>("virtualPoints").isStored = false; // filled from virtualPointPairs
-    method<&Self::RemapVirtualPoint>("RemapVirtualPoint");
-    method<&Self::FindVirtualPoint>("FindVirtualPoint");
+    METHODS(RemapVirtualPoint, FindVirtualPoint);
 }

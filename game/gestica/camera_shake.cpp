@@ -44,12 +44,7 @@ float CameraShakeSystem::GetCurrentIntensity() const {
 }
 
 DESCRIBE(Gestica::CameraShakeSystem, Component) {
-    field<&Self::m_Intensity>("m_Intensity");
-    field<&Self::m_Frequency>("m_Frequency");
-    field<&Self::m_Damping>("m_Damping");
-    field<&Self::m_MaxDistance>("m_MaxDistance");
+    FIELDS(m_Intensity, m_Frequency, m_Damping, m_MaxDistance);
     method<&Self::StartShake>("StartShake").defaults(-1.0f);
-    method<&Self::StopShake>("StopShake");
-    method<&Self::AddImpulse>("AddImpulse");
-    method<&Self::GetCurrentIntensity>("GetCurrentIntensity");
+    METHODS(StopShake, AddImpulse, GetCurrentIntensity);
 }

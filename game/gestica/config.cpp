@@ -188,161 +188,58 @@ DESCRIBE_ENUM(Gestica::HandSide, Left, Right);
 DESCRIBE_ENUM(Gestica::FirstPersonAnimationState, Idle, Playing, Paused, Stopping);
 DESCRIBE_ENUM(Gestica::AnimationDirection, Forward, Backward, PingPong);
 DESCRIBE_ENUM(Gestica::AnimationBlendMode, Override, Additive, Multiply);
-DESCRIBE(Gestica::FloatAnimationData, Record) {
-    field<&Self::Enabled>("Enabled");
-    field<&Self::StartValue>("StartValue");
-    field<&Self::EndValue>("EndValue");
-    field<&Self::Curve>("Curve");
-}
+DESCRIBE(Gestica::FloatAnimationData, Record) { FIELDS(Enabled, StartValue, EndValue, Curve); }
 
 DESCRIBE(Gestica::Vector3AnimationData, Record) {
-    field<&Self::Enabled>("Enabled");
-    field<&Self::StartValue>("StartValue");
-    field<&Self::EndValue>("EndValue");
-    field<&Self::Curve>("Curve");
-    field<&Self::SeparateComponents>("SeparateComponents");
-    field<&Self::XComponent>("XComponent");
-    field<&Self::YComponent>("YComponent");
-    field<&Self::ZComponent>("ZComponent");
-    field<&Self::UseRelativeValues>("UseRelativeValues");
+    FIELDS(Enabled, StartValue, EndValue, Curve, SeparateComponents, XComponent, YComponent, ZComponent,
+           UseRelativeValues);
 }
 
 DESCRIBE(Gestica::PunchAnimationSettings, Record) {
-    field<&Self::PunchDirection>("PunchDirection");
-    field<&Self::InitialPositionOffset>("InitialPositionOffset");
-    field<&Self::MaxPunchDistance>("MaxPunchDistance");
-    field<&Self::UseCustomTrajectory>("UseCustomTrajectory");
-    field<&Self::TrajectoryPoints>("TrajectoryPoints");
-    field<&Self::RecoilIntensity>("RecoilIntensity");
-    field<&Self::EnableMultiStage>("EnableMultiStage");
-    field<&Self::StageCount>("StageCount");
-    field<&Self::StageInterval>("StageInterval");
-    field<&Self::EnableCollisionDetection>("EnableCollisionDetection");
-    field<&Self::CollisionRadius>("CollisionRadius");
-    field<&Self::CollisionDistance>("CollisionDistance");
-    field<&Self::CollisionLayers>("CollisionLayers");
-    field<&Self::EnableTrailEffect>("EnableTrailEffect");
-    field<&Self::TrailDuration>("TrailDuration");
-    field<&Self::EnableShockwaveEffect>("EnableShockwaveEffect");
+    FIELDS(PunchDirection, InitialPositionOffset, MaxPunchDistance, UseCustomTrajectory, TrajectoryPoints,
+           RecoilIntensity, EnableMultiStage, StageCount, StageInterval, EnableCollisionDetection, CollisionRadius,
+           CollisionDistance, CollisionLayers, EnableTrailEffect, TrailDuration, EnableShockwaveEffect);
 }
 
 DESCRIBE(Gestica::StabAnimationSettings, Record) {
-    field<&Self::StabDirection>("StabDirection");
-    field<&Self::InitialPositionOffset>("InitialPositionOffset");
-    field<&Self::MaxStabDistance>("MaxStabDistance");
-    field<&Self::HoldTime>("HoldTime");
-    field<&Self::StabInSpeed>("StabInSpeed");
-    field<&Self::StabOutSpeed>("StabOutSpeed");
+    FIELDS(StabDirection, InitialPositionOffset, MaxStabDistance, HoldTime, StabInSpeed, StabOutSpeed);
 }
 
 DESCRIBE(Gestica::HammerAnimationSettings, Record) {
-    field<&Self::ArcHeight>("ArcHeight");
-    field<&Self::DownwardDistance>("DownwardDistance");
-    field<&Self::InitialPositionOffset>("InitialPositionOffset");
-    field<&Self::LiftPhaseRatio>("LiftPhaseRatio");
-    field<&Self::SmashPhaseRatio>("SmashPhaseRatio");
-    field<&Self::RecoverPhaseRatio>("RecoverPhaseRatio");
-    field<&Self::ImpactForce>("ImpactForce");
-    field<&Self::ImpactShakeDuration>("ImpactShakeDuration");
-    field<&Self::HammerRotationStart>("HammerRotationStart");
-    field<&Self::HammerRotationEnd>("HammerRotationEnd");
+    FIELDS(ArcHeight, DownwardDistance, InitialPositionOffset, LiftPhaseRatio, SmashPhaseRatio, RecoverPhaseRatio,
+           ImpactForce, ImpactShakeDuration, HammerRotationStart, HammerRotationEnd);
 }
 
 DESCRIBE(Gestica::AnimationClipSettings, Record) {
-    field<&Self::AnimationClip>("AnimationClip");
-    field<&Self::UseRelativePose>("UseRelativePose");
-    field<&Self::RestoreToInitialPosition>("RestoreToInitialPosition");
-    field<&Self::InitialPositionOffset>("InitialPositionOffset");
-    field<&Self::InitialRotationOffset>("InitialRotationOffset");
-    field<&Self::InitialScaleOffset>("InitialScaleOffset");
-    field<&Self::PlaybackSpeed>("PlaybackSpeed");
-    field<&Self::StartFromBeginning>("StartFromBeginning");
-    field<&Self::StartTimeOffset>("StartTimeOffset");
-    field<&Self::FadeInDuration>("FadeInDuration");
-    field<&Self::FadeOutDuration>("FadeOutDuration");
-    field<&Self::BlendWeight>("BlendWeight");
-    field<&Self::OnClipComplete>("OnClipComplete");
+    FIELDS(AnimationClip, UseRelativePose, RestoreToInitialPosition, InitialPositionOffset, InitialRotationOffset,
+           InitialScaleOffset, PlaybackSpeed, StartFromBeginning, StartTimeOffset, FadeInDuration, FadeOutDuration,
+           BlendWeight, OnClipComplete);
 }
 
 DESCRIBE(Gestica::FirstPersonAnimationConfig, Asset) {
-    field<&Self::AnimationType>("AnimationType");
-    field<&Self::Name>("Name");
-    field<&Self::Hand>("Hand");
-    field<&Self::DefaultDuration>("DefaultDuration");
-    field<&Self::DontStop>("DontStop");
-    field<&Self::CanInterrupt>("CanInterrupt");
-    field<&Self::Priority>("Priority");
-    field<&Self::StartOffset>("StartOffset");
-    field<&Self::AnimationCurve>("AnimationCurve");
-    field<&Self::PositionAnimation>("PositionAnimation");
-    field<&Self::RotationAnimation>("RotationAnimation");
-    field<&Self::ScaleAnimation>("ScaleAnimation");
-    field<&Self::HandPoseOverride>("HandPoseOverride");
-    field<&Self::EnableTarget>("EnableTarget");
-    field<&Self::StopOnHit>("StopOnHit");
-    field<&Self::TargetOffset>("TargetOffset");
-    field<&Self::CameraSpaceTargetOffset>("CameraSpaceTargetOffset");
-    field<&Self::UseRaycast>("UseRaycast");
-    field<&Self::RaycastLayerMask>("RaycastLayerMask");
-    field<&Self::RaycastMaxDistance>("RaycastMaxDistance");
-    field<&Self::ShowRaycastDebug>("ShowRaycastDebug");
-    field<&Self::Loop>("Loop");
-    field<&Self::RestoreToInitialPositionOnComplete>("RestoreToInitialPositionOnComplete");
-    field<&Self::RestoreDuration>("RestoreDuration");
-    field<&Self::RestoreCurve>("RestoreCurve");
-    field<&Self::EnableCameraShake>("EnableCameraShake");
-    field<&Self::CameraShakeIntensity>("CameraShakeIntensity");
-    field<&Self::CameraShakeDuration>("CameraShakeDuration");
-    field<&Self::CameraShakeFrequency>("CameraShakeFrequency");
-    field<&Self::StartSound>("StartSound");
-    field<&Self::EndSound>("EndSound");
-    field<&Self::SoundVolume>("SoundVolume");
-    event<&Self::OnAnimationStart>("OnAnimationStart");
-    event<&Self::OnAnimationEnd>("OnAnimationEnd");
-    event<&Self::OnAnimationProgress>("OnAnimationProgress");
-    event<&Self::OnAnimationRestore>("OnAnimationRestore");
+    FIELDS(AnimationType, Name, Hand, DefaultDuration, DontStop, CanInterrupt, Priority, StartOffset, AnimationCurve,
+           PositionAnimation, RotationAnimation, ScaleAnimation, HandPoseOverride, EnableTarget, StopOnHit,
+           TargetOffset, CameraSpaceTargetOffset, UseRaycast, RaycastLayerMask, RaycastMaxDistance, ShowRaycastDebug,
+           Loop, RestoreToInitialPositionOnComplete, RestoreDuration, RestoreCurve, EnableCameraShake,
+           CameraShakeIntensity, CameraShakeDuration, CameraShakeFrequency, StartSound, EndSound, SoundVolume);
+    EVENTS(OnAnimationStart, OnAnimationEnd, OnAnimationProgress, OnAnimationRestore);
     method<&Self::CreateConfig>("CreateConfig").defaults("");
-    method<&Self::LoadConfig>("LoadConfig");
+    METHODS(LoadConfig);
     method<&Self::DuplicateConfig>("DuplicateConfig").defaults("");
 }
 
-DESCRIBE(Gestica::FirstPersonPunchAnimationConfig, Gestica::FirstPersonAnimationConfig) {
-    field<&Self::Settings>("Settings");
-}
-DESCRIBE(Gestica::FirstPersonStabAnimationConfig, Gestica::FirstPersonAnimationConfig) {
-    field<&Self::Settings>("Settings");
-}
-DESCRIBE(Gestica::FirstPersonHammerAnimationConfig, Gestica::FirstPersonAnimationConfig) {
-    field<&Self::Settings>("Settings");
-}
-DESCRIBE(Gestica::FirstPersonAnimationClipAnimationConfig, Gestica::FirstPersonAnimationConfig) {
-    field<&Self::Settings>("Settings");
-}
+DESCRIBE(Gestica::FirstPersonPunchAnimationConfig, Gestica::FirstPersonAnimationConfig) { FIELDS(Settings); }
+DESCRIBE(Gestica::FirstPersonStabAnimationConfig, Gestica::FirstPersonAnimationConfig) { FIELDS(Settings); }
+DESCRIBE(Gestica::FirstPersonHammerAnimationConfig, Gestica::FirstPersonAnimationConfig) { FIELDS(Settings); }
+DESCRIBE(Gestica::FirstPersonAnimationClipAnimationConfig, Gestica::FirstPersonAnimationConfig) { FIELDS(Settings); }
 
 DESCRIBE(Gestica::CompositeAnimationItem, Record) {
-    field<&Self::AnimationConfig>("AnimationConfig");
-    field<&Self::StartTime>("StartTime");
-    field<&Self::EndTime>("EndTime");
-    field<&Self::PlaybackSpeed>("PlaybackSpeed");
-    field<&Self::IntensityMultiplier>("IntensityMultiplier");
-    field<&Self::Enabled>("Enabled");
-    field<&Self::BlendWeight>("BlendWeight");
-    field<&Self::FadeInRatio>("FadeInRatio");
-    field<&Self::FadeOutRatio>("FadeOutRatio");
-    field<&Self::CustomDuration>("CustomDuration");
-    field<&Self::WaitForPrevious>("WaitForPrevious");
+    FIELDS(AnimationConfig, StartTime, EndTime, PlaybackSpeed, IntensityMultiplier, Enabled, BlendWeight, FadeInRatio,
+           FadeOutRatio, CustomDuration, WaitForPrevious);
 }
 
 DESCRIBE(Gestica::FirstPersonCompositeAnimationConfig, Gestica::FirstPersonAnimationConfig) {
-    field<&Self::SubAnimations>("SubAnimations");
-    field<&Self::PlayInSequence>("PlayInSequence");
-    field<&Self::SequenceInterval>("SequenceInterval");
-    field<&Self::AutoCalculateDuration>("AutoCalculateDuration");
-    field<&Self::AllowOverlap>("AllowOverlap");
-    field<&Self::GlobalTimeScale>("GlobalTimeScale");
+    FIELDS(SubAnimations, PlayInSequence, SequenceInterval, AutoCalculateDuration, AllowOverlap, GlobalTimeScale);
     method<&Self::AddSubAnimation>("AddSubAnimation").defaults(0.0f, 1.0f);
-    method<&Self::RemoveSubAnimation>("RemoveSubAnimation");
-    method<&Self::ClearSubAnimations>("ClearSubAnimations");
-    method<&Self::CreateSequence>("CreateSequence");
-    method<&Self::CreateParallel>("CreateParallel");
+    METHODS(RemoveSubAnimation, ClearSubAnimations, CreateSequence, CreateParallel);
 }

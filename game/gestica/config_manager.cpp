@@ -83,22 +83,12 @@ FirstPersonAnimationConfigManager::CreateConfigVariant(const std::string& baseNa
 
 DESCRIBE(Gestica::FirstPersonAnimationConfigManager, Component) {
     readOnly<&Self::Instance>("Instance");
-    field<&Self::autoLoadConfigs>("autoLoadConfigs");
-    field<&Self::configPath>("configPath");
-    field<&Self::defaultConfigs>("defaultConfigs");
-    method<&Self::InitializeConfigs>("InitializeConfigs");
+    FIELDS(autoLoadConfigs, configPath, defaultConfigs);
+    METHODS(InitializeConfigs);
     method<&Self::InitializeConfigs>("ReloadConfigs");
-    method<&Self::GetConfigByName>("GetConfigByName");
+    METHODS(GetConfigByName);
     method<&Self::GetConfigByName>("GetConfig");
-    method<&Self::GetAnimationConfig>("GetAnimationConfig");
-    method<&Self::SetConfigByName>("SetConfigByName");
-    method<&Self::HasConfigByName>("HasConfigByName");
-    method<&Self::RemoveConfigByName>("RemoveConfigByName");
+    METHODS(GetAnimationConfig, SetConfigByName, HasConfigByName, RemoveConfigByName);
     method<&Self::RemoveConfigByName>("RemoveConfig");
-    method<&Self::ClearAllConfigs>("ClearAllConfigs");
-    method<&Self::GetAllConfigs>("GetAllConfigs");
-    method<&Self::GetAllConfigNames>("GetAllConfigNames");
-    method<&Self::GetConfigStats>("GetConfigStats");
-    method<&Self::ValidateConfigs>("ValidateConfigs");
-    method<&Self::CreateConfigVariant>("CreateConfigVariant");
+    METHODS(ClearAllConfigs, GetAllConfigs, GetAllConfigNames, GetConfigStats, ValidateConfigs, CreateConfigVariant);
 }

@@ -284,26 +284,16 @@ DESCRIBE(Gestica::FirstPersonAnimationController, Hestan::HandAnimations) {
     field<&Self::Target>("m_Target");
     field<&Self::LeftWidePose>("m_LeftWidePose");
     field<&Self::RightWidePose>("m_RightWidePose");
-    field<&Self::visualizeDebug>("visualizeDebug");
+    FIELDS(visualizeDebug);
     field<&Self::RightHandController>("m_RightHandController");
     field<&Self::LeftHandController>("m_LeftHandController");
     field<&Self::FirstPersonCamera>("m_FirstPersonCamera");
     extension<playAnimation>("PlayAnimation").defaults(1.0f, -1.0f, nullptr, 0.0f);
-    method<&Self::GetAnimationDuration>("GetAnimationDuration");
-    method<&Self::RestoreToInitial>("RestoreToInitial");
-    method<&Self::SetRestoreDelaySingleUse>("SetRestoreDelaySingleUse");
-    method<&Self::PausePlay>("PausePlay");
-    method<&Self::ResumePlay>("ResumePlay");
-    method<&Self::StopAllAnimations>("StopAllAnimations");
-    method<&Self::GetCurrentAnimationType>("GetCurrentAnimationType");
-    method<&Self::GetCurrentAnimationProgress>("GetCurrentAnimationProgress");
-    method<&Self::IsAnyAnimationPlaying>("IsAnyAnimationPlaying");
-    method<&Self::IsCompositeAnimationPlaying>("IsCompositeAnimationPlaying");
-    method<&Self::CurrentState>("CurrentState");
-    method<&Self::CurrentConfig>("CurrentConfig");
-    method<&Self::ResetToInitialState>("ResetToInitialState");
+    METHODS(GetAnimationDuration, RestoreToInitial, SetRestoreDelaySingleUse, PausePlay, ResumePlay, StopAllAnimations,
+            GetCurrentAnimationType, GetCurrentAnimationProgress, IsAnyAnimationPlaying, IsCompositeAnimationPlaying,
+            CurrentState, CurrentConfig, ResetToInitialState);
     method<&Self::PreviewAnimationAtProgress>("PreviewAnimationAtProgress").defaults(1.0f);
-    method<&Self::StopPreview>("StopPreview");
+    METHODS(StopPreview);
     method<Args<HandSide>::of(&Self::OnHitCollider)>("OnHitCollider");
     method<Args<bool>::of(&Self::OnHitCollider)>("OnHitCollider");
 }

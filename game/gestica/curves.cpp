@@ -48,29 +48,10 @@ Quaternion AnimationMath::SmoothDampRotation(const Quaternion& current, const Qu
 
 }
 
-DESCRIBE(Gestica::AnimationCurvePresets, Record) {
-    property<&Self::Linear>("Linear");
-    property<&Self::EaseInOut>("EaseInOut");
-    property<&Self::Punch>("Punch");
-    property<&Self::Stab>("Stab");
-    property<&Self::Hammer>("Hammer");
-    property<&Self::Bounce>("Bounce");
-}
+DESCRIBE(Gestica::AnimationCurvePresets, Record) { PROPERTIES(Linear, EaseInOut, Punch, Stab, Hammer, Bounce); }
 
 DESCRIBE(Gestica::AnimationUtils, Record) {
-    method<&Self::SmoothStep>("SmoothStep");
-    method<&Self::SmootherStep>("SmootherStep");
-    method<&Self::ElasticOut>("ElasticOut");
-    method<&Self::BounceOut>("BounceOut");
-    method<&Self::ExpoIn>("ExpoIn");
-    method<&Self::ExpoOut>("ExpoOut");
-    method<&Self::ArcLerp>("ArcLerp");
-    method<&Self::RandomShake>("RandomShake");
-    method<&Self::PerlinShake>("PerlinShake");
+    METHODS(SmoothStep, SmootherStep, ElasticOut, BounceOut, ExpoIn, ExpoOut, ArcLerp, RandomShake, PerlinShake);
 }
 
-DESCRIBE(Gestica::AnimationMath, Record) {
-    method<&Self::DegToRad>("DegToRad");
-    method<&Self::RadToDeg>("RadToDeg");
-    method<&Self::DeltaAngle>("DeltaAngle");
-}
+DESCRIBE(Gestica::AnimationMath, Record) { METHODS(DegToRad, RadToDeg, DeltaAngle); }

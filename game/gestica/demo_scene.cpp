@@ -75,12 +75,6 @@ void DemoSceneSetup::CleanDemoScene() {
 }
 
 DESCRIBE(Gestica::Demo::DemoSceneSetup, Component) {
-    field<&Self::firstPersonCamera>("firstPersonCamera");
-    field<&Self::weaponModel>("weaponModel");
-    field<&Self::armsModel>("armsModel");
-    field<&Self::autoCreateDemoObjects>("autoCreateDemoObjects");
-    field<&Self::createBasicWeapon>("createBasicWeapon");
-    field<&Self::createBasicArms>("createBasicArms");
-    method<&Self::SetupDemoScene>("SetupDemoScene");
-    method<&Self::CleanDemoScene>("CleanDemoScene");
+    FIELDS(firstPersonCamera, weaponModel, armsModel, autoCreateDemoObjects, createBasicWeapon, createBasicArms);
+    METHODS(SetupDemoScene, CleanDemoScene);
 }

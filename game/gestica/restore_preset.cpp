@@ -53,16 +53,7 @@ Keep<PositionRestorePreset> PositionRestorePreset::CreateDisabled() {
 
 using engine::Asset;
 DESCRIBE(Gestica::Core::PositionRestorePreset, Asset) {
-    field<&Self::enableRestore>("enableRestore");
-    field<&Self::restoreDuration>("restoreDuration");
-    field<&Self::restoreCurve>("restoreCurve");
-    field<&Self::presetName>("presetName");
-    field<&Self::description>("description");
+    FIELDS(enableRestore, restoreDuration, restoreCurve, presetName, description);
     method<Args<Gestica::FirstPersonAnimationConfig*>::of(&Self::ApplyTo)>("ApplyTo");
-    method<&Self::CreateDefault>("CreateDefault");
-    method<&Self::CreateFast>("CreateFast");
-    method<&Self::CreateSlow>("CreateSlow");
-    method<&Self::CreateBounce>("CreateBounce");
-    method<&Self::CreateElastic>("CreateElastic");
-    method<&Self::CreateDisabled>("CreateDisabled");
+    METHODS(CreateDefault, CreateFast, CreateSlow, CreateBounce, CreateElastic, CreateDisabled);
 }

@@ -256,31 +256,19 @@ void SimpleAnimationTest::onGui() {
 
 using namespace Gestica::Tests;
 DESCRIBE(Gestica::Tests::AnimationPluginTest, Component) {
-    field<&Self::animationController>("animationController");
-    field<&Self::testInterval>("testInterval");
-    field<&Self::autoTest>("autoTest");
-    field<&Self::m_TestAnimations>("m_TestAnimations");
-    method<&Self::TestAnimation>("TestAnimation");
-    method<&Self::StartAutoTest>("StartAutoTest");
-    method<&Self::StopAutoTest>("StopAutoTest");
-    method<&Self::ValidatePlugin>("ValidatePlugin");
+    FIELDS(animationController, testInterval, autoTest, m_TestAnimations);
+    METHODS(TestAnimation, StartAutoTest, StopAutoTest, ValidatePlugin);
 }
 
 DESCRIBE(Gestica::Tests::FinalValidationTest, Component) {
-    field<&Self::autoRunTests>("autoRunTests");
-    field<&Self::testDelay>("testDelay");
+    FIELDS(autoRunTests, testDelay);
     readOnly<&Self::allTestsPassed>("allTestsPassed").isStored = false;
     readOnly<&Self::lastTestResult>("lastTestResult").isStored = false;
-    field<&Self::controller>("controller");
-    method<&Self::RunTestsManually>("RunTestsManually");
+    FIELDS(controller);
+    METHODS(RunTestsManually);
 }
 
 DESCRIBE(Gestica::Tests::SimpleAnimationTest, Component) {
-    field<&Self::animationController>("animationController");
-    field<&Self::animationIntensity>("animationIntensity");
-    field<&Self::autoSetupReferences>("autoSetupReferences");
-    field<&Self::previewAnimationName>("previewAnimationName");
-    field<&Self::previewProgress>("previewProgress");
-    method<&Self::StopAllAnimations>("StopAllAnimations");
-    method<&Self::TestPreview>("TestPreview");
+    FIELDS(animationController, animationIntensity, autoSetupReferences, previewAnimationName, previewProgress);
+    METHODS(StopAllAnimations, TestPreview);
 }

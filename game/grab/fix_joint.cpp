@@ -278,79 +278,32 @@ Routine FixJoint::addPullOffForce(Vector3 direction, bool wasInZone) {
 }
 
 DESCRIBE(FixJointCfgOverride, Component) {
-    field<&Self::lockPositionX>("lockPositionX");
-    field<&Self::lockPositionY>("lockPositionY");
-    field<&Self::lockPositionZ>("lockPositionZ");
-    field<&Self::bMoveForward>("bMoveForward");
-    field<&Self::bSingleDirection>("bSingleDirection");
-    field<&Self::bUseDepth>("bUseDepth");
-    field<&Self::puncturePushDepth>("puncturePushDepth");
-    field<&Self::puncturePullDepth>("puncturePullDepth");
-    field<&Self::fixjointOffSet>("fixjointOffSet");
+    FIELDS(lockPositionX, lockPositionY, lockPositionZ, bMoveForward, bSingleDirection, bUseDepth, puncturePushDepth,
+           puncturePullDepth, fixjointOffSet);
 }
 static void addBreakEvent(FixJoint& joint, Keep<Function> e) { join(joint.OnBreakEvent, e); }
 static void removeBreakEvent(FixJoint& joint, Keep<Function> e) { leave(joint.OnBreakEvent, e); }
 static void tellBreakLater(FixJoint& joint) { joint.start(joint.DelayedBreakCallback()); }
 DESCRIBE(FixJoint, Component) {
-    field<&Self::targetPosition>("targetPosition");
-    field<&Self::referencePosition>("referencePosition");
-    field<&Self::targetRotation>("targetRotation");
-    field<&Self::referenceRotation>("referenceRotation");
-    field<&Self::springController>("springController");
-    field<&Self::springStiffness>("springStiffness");
-    field<&Self::damper>("damper");
-    field<&Self::velocity>("velocity");
-    field<&Self::moveForward>("moveForward");
-    field<&Self::bDistanceBreak>("bDistanceBreak");
-    field<&Self::positionResponseFactor>("positionResponseFactor");
-    field<&Self::maxPositionOffset>("maxPositionOffset");
-    field<&Self::bMoveForward>("bMoveForward");
-    field<&Self::punctureType>("punctureType");
-    field<&Self::pullPushDistance>("pullPushDistance");
-    field<&Self::LastPuncturedTime>("LastPuncturedTime");
-    field<&Self::LastPuncturedDropTime>("LastPuncturedDropTime");
-    field<&Self::transFixJoint>("transFixJoint");
-    field<&Self::referencePositionSelfOffset>("referencePositionSelfOffset");
-    field<&Self::bSingleDirection>("bSingleDirection");
-    event<&Self::OnBreakEvent>("OnBreakEvent");
-    field<&Self::lockPositionX>("lockPositionX");
-    field<&Self::lockPositionY>("lockPositionY");
-    field<&Self::lockPositionZ>("lockPositionZ");
-    field<&Self::localPullOffset>("localPullOffset");
-    event<&Self::onTinyItemPullPush>("onTinyItemPullPush");
-    field<&Self::bCanBreak>("bCanBreak");
-    field<&Self::nextFrameForceFollow>("nextFrameForceFollow");
-    field<&Self::puncture>("puncture");
-    field<&Self::stepAfterFrame>("stepAfterFrame");
-    field<&Self::grabber>("grabber");
-    field<&Self::autoPullSpeed>("autoPullSpeed");
-    field<&Self::autoPullEnabled>("autoPullEnabled");
-    field<&Self::autoPullForceMul>("autoPullForceMul");
-    field<&Self::isAutoPulling>("isAutoPulling");
+    FIELDS(targetPosition, referencePosition, targetRotation, referenceRotation, springController, springStiffness,
+           damper, velocity, moveForward, bDistanceBreak, positionResponseFactor, maxPositionOffset, bMoveForward,
+           punctureType, pullPushDistance, LastPuncturedTime, LastPuncturedDropTime, transFixJoint,
+           referencePositionSelfOffset, bSingleDirection);
+    EVENTS(OnBreakEvent);
+    FIELDS(lockPositionX, lockPositionY, lockPositionZ, localPullOffset);
+    EVENTS(onTinyItemPullPush);
+    FIELDS(bCanBreak, nextFrameForceFollow, puncture, stepAfterFrame, grabber, autoPullSpeed, autoPullEnabled,
+           autoPullForceMul, isAutoPulling);
     property<&Self::isPunctured, &Self::setPunctured>("isPunctured");
-    property<&Self::PushDistance>("PushDistance");
+    PROPERTIES(PushDistance);
     method<&Self::SetTarget>("SetTarget").defaults(nullptr);
-    method<&Self::SetReference>("SetReference");
-    method<&Self::SetMaxPushPullDepth>("SetMaxPushPullDepth");
-    method<&Self::SetBMoveForward>("SetBMoveForward");
-    method<&Self::SetSingleDirection>("SetSingleDirection");
-    method<&Self::SetContraint>("SetContraint");
-    method<&Self::ResetContraint>("ResetContraint");
-    method<&Self::RefreshConstraint>("RefreshConstraint");
+    METHODS(SetReference, SetMaxPushPullDepth, SetBMoveForward, SetSingleDirection, SetContraint, ResetContraint,
+            RefreshConstraint);
     method<&Self::OnPunctureGrab>("OnPunctureGrab").defaults(nullptr);
-    method<&Self::OnPunctureRelease>("OnPunctureRelease");
-    method<&Self::BreakJoint>("BreakJoint");
+    METHODS(OnPunctureRelease, BreakJoint);
     extension<addBreakEvent>("AddBreakEvent");
     extension<removeBreakEvent>("RemoveBreakEvent");
     extension<tellBreakLater>("DelayedBreakCallback");
-    method<&Self::RegisterRagdollUpdateEvent>("RegisterRagdollUpdateEvent");
-    method<&Self::StartAutoPull>("StartAutoPull");
-    method<&Self::StopAutoPull>("StopAutoPull");
-    method<&Self::ToggleAutoPull>("ToggleAutoPull");
-    method<&Self::GetAutoPullDirection>("GetAutoPullDirection");
-    method<&Self::IsFixed>("IsFixed");
-    method<&Self::ForceUpdateTransform>("ForceUpdateTransform");
-    method<&Self::MoveForce>("MoveForce");
-    method<&Self::ResetPositionOffset>("ResetPositionOffset");
-    method<&Self::SetSpringController>("SetSpringController");
+    METHODS(RegisterRagdollUpdateEvent, StartAutoPull, StopAutoPull, ToggleAutoPull, GetAutoPullDirection, IsFixed,
+            ForceUpdateTransform, MoveForce, ResetPositionOffset, SetSpringController);
 }

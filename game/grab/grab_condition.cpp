@@ -33,22 +33,12 @@ void LimbGrabbableCondition::updateTouch(const Contact& contact, bool touches) {
 }
 
 DESCRIBE(GrabbableCondition, Component) {
-    field<&Self::grabbable>("grabbable");
-    field<&Self::canBeGrabbed>("canBeGrabbed");
-    method<&Self::IsGrabbable>("IsGrabbable");
+    FIELDS(grabbable, canBeGrabbed);
+    METHODS(IsGrabbable);
 }
 DESCRIBE(LimbGrabbableCondition, GrabbableCondition) {
-    field<&Self::CouldBeingHeldByHand>("CouldBeingHeldByHand");
-    field<&Self::grabOffset>("grabOffset");
-    field<&Self::LeftHitPointNormal>("LeftHitPointNormal");
-    field<&Self::LeftHitPointPosition>("LeftHitPointPosition");
-    field<&Self::RightHitPointNormal>("RightHitPointNormal");
-    field<&Self::RightHitPointPosition>("RightHitPointPosition");
-    field<&Self::canRightGrabbed>("canRightGrabbed");
-    field<&Self::canLeftGrabbed>("canLeftGrabbed");
-    property<&Self::GrabOffset>("GrabOffset");
-    method<&Self::CanThisHandGrabbed>("CanThisHandGrabbed");
-    method<&Self::GetHitPointNormal>("GetHitPointNormal");
-    method<&Self::GetHitPointPosition>("GetHitPointPosition");
-    method<&Self::EnableGrabbedForce>("EnableGrabbedForce");
+    FIELDS(CouldBeingHeldByHand, grabOffset, LeftHitPointNormal, LeftHitPointPosition, RightHitPointNormal,
+           RightHitPointPosition, canRightGrabbed, canLeftGrabbed);
+    PROPERTIES(GrabOffset);
+    METHODS(CanThisHandGrabbed, GetHitPointNormal, GetHitPointPosition, EnableGrabbedForce);
 }

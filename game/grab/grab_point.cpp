@@ -23,24 +23,12 @@ void GrabbableReference::onDestroy() {
 
 using namespace Hestan;
 DESCRIBE(Hestan::GrabPoint, Component) {
-    field<&Self::IsDynamic>("IsDynamic");
-    field<&Self::handPoseType>("handPoseType");
-    field<&Self::SelectedHandPose>("SelectedHandPose");
-    field<&Self::HandPose>("HandPose");
-    field<&Self::LeftHandIsValid>("LeftHandIsValid");
-    field<&Self::RightHandIsValid>("RightHandIsValid");
-    field<&Self::HandPosition>("HandPosition");
-    field<&Self::MaxDegreeDifferenceAllowed>("MaxDegreeDifferenceAllowed");
-    field<&Self::IndexBlendMin>("IndexBlendMin");
-    field<&Self::IndexBlendMax>("IndexBlendMax");
-    field<&Self::ThumbBlendMin>("ThumbBlendMin");
-    field<&Self::ThumbBlendMax>("ThumbBlendMax");
-    field<&Self::previewModelOffsetLeft>("previewModelOffsetLeft");
-    field<&Self::previewModelOffsetRight>("previewModelOffsetRight");
-    field<&Self::ShowAngleGizmo>("ShowAngleGizmo");
+    FIELDS(IsDynamic, handPoseType, SelectedHandPose, HandPose, LeftHandIsValid, RightHandIsValid, HandPosition,
+           MaxDegreeDifferenceAllowed, IndexBlendMin, IndexBlendMax, ThumbBlendMin, ThumbBlendMax,
+           previewModelOffsetLeft, previewModelOffsetRight, ShowAngleGizmo);
 }
 DESCRIBE(Hestan::GrabbableChild, Component) { field<&Self::ParentGrabbable>("ParentGrabbable"); }
 DESCRIBE(Hestan::GrabbableReference, Component) {
-    field<&Self::targetGrabbable>("targetGrabbable");
+    FIELDS(targetGrabbable);
     field<&Self::JoinGrabbablesInTrigger>("JoinGrabbablesInTrigger").isStored = false;
 }

@@ -264,104 +264,27 @@ void Grabbable::autoAttach(Grabber* grabbedBy) {
 }
 
 using namespace Hestan;
-DESCRIBE(Hestan::LimitSwapHand, Component) {
-    field<&Self::swapDistance>("swapDistance");
-    field<&Self::lastNotPassedTime>("lastNotPassedTime");
-}
+DESCRIBE(Hestan::LimitSwapHand, Component) { FIELDS(swapDistance, lastNotPassedTime); }
 DESCRIBE(Hestan::Grabbable, Component) {
     // Settings
-    field<&Self::GrabButton>("GrabButton");
-    field<&Self::Grabtype>("Grabtype");
-    field<&Self::GrabMechanic>("GrabMechanic");
-    field<&Self::GrabPhysics>("GrabPhysics");
-    field<&Self::GrabSpeed>("GrabSpeed");
-    field<&Self::snapToPreciseTransitionTime>("snapToPreciseTransitionTime");
-    field<&Self::updateGrabbable>("updateGrabbable");
-    field<&Self::bGrabbable>("bGrabbable");
-    field<&Self::CanBeDropped>("CanBeDropped");
-    field<&Self::CanBeSnappedToSnapZone>("CanBeSnappedToSnapZone");
-    field<&Self::ExcludeGrabberLayer>("ExcludeGrabberLayer");
-    field<&Self::OtherGrabbableMustBeGrabbed>("OtherGrabbableMustBeGrabbed");
-    field<&Self::EnableTeleportGrab>("EnableTeleportGrab");
-    field<&Self::ParentToHands>("ParentToHands");
-    field<&Self::ParentHandModel>("ParentHandModel");
-    field<&Self::SnapHandModel>("SnapHandModel");
-    field<&Self::HideHandGraphics>("HideHandGraphics");
-    field<&Self::snapHandDistance>("snapHandDistance");
-    field<&Self::InstantMovement>("InstantMovement");
-    field<&Self::MakeChildCollidersGrabbable>("MakeChildCollidersGrabbable");
-    field<&Self::ForceDisableKinematicOnDrop>("ForceDisableKinematicOnDrop");
-    field<&Self::RestoreOldParent>("RestoreOldParent");
-    field<&Self::BreakDistance>("BreakDistance");
-    field<&Self::CollisionSpring>("CollisionSpring");
-    field<&Self::CollisionSlerp>("CollisionSlerp");
-    field<&Self::CollisionLinearMotionX>("CollisionLinearMotionX");
-    field<&Self::CollisionLinearMotionY>("CollisionLinearMotionY");
-    field<&Self::CollisionLinearMotionZ>("CollisionLinearMotionZ");
-    field<&Self::CollisionAngularMotionX>("CollisionAngularMotionX");
-    field<&Self::CollisionAngularMotionY>("CollisionAngularMotionY");
-    field<&Self::CollisionAngularMotionZ>("CollisionAngularMotionZ");
-    field<&Self::ApplyCorrectiveForce>("ApplyCorrectiveForce");
-    field<&Self::MoveVelocityForce>("MoveVelocityForce");
-    field<&Self::MoveAngularVelocityForce>("MoveAngularVelocityForce");
-    field<&Self::SecondaryGrabBehavior>("SecondaryGrabBehavior");
-    field<&Self::TwoHandedPosition>("TwoHandedPosition");
-    field<&Self::TwoHandedPostionLerpAmount>("TwoHandedPostionLerpAmount");
-    field<&Self::TwoHandedRotation>("TwoHandedRotation");
-    field<&Self::TwoHandedRotationLerpAmount>("TwoHandedRotationLerpAmount");
-    field<&Self::TwoHandedDropBehavior>("TwoHandedDropBehavior");
-    field<&Self::TwoHandedLookVector>("TwoHandedLookVector");
-    field<&Self::SecondHandLookSpeed>("SecondHandLookSpeed");
-    field<&Self::SecondaryGrabbable>("SecondaryGrabbable");
-    field<&Self::SecondaryLookOffset>("SecondaryLookOffset");
-    field<&Self::SecondaryLookAtTransform>("SecondaryLookAtTransform");
-    field<&Self::limitSwapHand>("limitSwapHand");
-    field<&Self::RemoteGrabbable>("RemoteGrabbable");
-    field<&Self::RemoteGrabMechanic>("RemoteGrabMechanic");
-    field<&Self::RemoteGrabDistance>("RemoteGrabDistance");
-    field<&Self::CheckRaycastHit>("CheckRaycastHit");
-    field<&Self::FlickForce>("FlickForce");
-    field<&Self::ThrowForceMultiplier>("ThrowForceMultiplier");
-    field<&Self::ThrowForceMultiplierAngular>("ThrowForceMultiplierAngular");
-    field<&Self::AddControllerVelocityOnDrop>("AddControllerVelocityOnDrop");
-    field<&Self::handPoseType>("handPoseType");
-    field<&Self::SelectedHandPose>("SelectedHandPose");
-    field<&Self::CustomHandPose>("CustomHandPose");
-    field<&Self::HaveSecondHandPose>("HaveSecondHandPose");
-    field<&Self::SecondRightHandPose>("SecondRightHandPose");
-    field<&Self::SecondLeftHandPose>("SecondLeftHandPose");
-    field<&Self::GrabPoints>("GrabPoints");
-    field<&Self::maxMoveDistancePerFrame>("maxMoveDistancePerFrame");
-    field<&Self::RopeMaxLength>("RopeMaxLength");
-    field<&Self::RopeHaywireRate>("RopeHaywireRate");
-    field<&Self::RopeHaywireLength>("RopeHaywireLength");
-    field<&Self::LastDistanceBetweenTwoPoint>("LastDistanceBetweenTwoPoint");
-    field<&Self::OtherRopePointGrabbable>("OtherRopePointGrabbable");
-    field<&Self::CanPulledOff>("CanPulledOff");
-    field<&Self::pullOffDis>("pullOffDis");
-    field<&Self::pullOffForce>("pullOffForce");
-    field<&Self::pullOffVelocity>("pullOffVelocity");
-    field<&Self::couldBePunctured>("couldBePunctured");
-    field<&Self::LeftTweezerGrabFixJointOffSet>("LeftTweezerGrabFixJointOffSet");
-    field<&Self::RightTweezerGrabFixJointOffSet>("RightTweezerGrabFixJointOffSet");
-    field<&Self::beJointFixPointOffset>("beJointFixPointOffset");
-    field<&Self::forbidSubscribeRigidGrab>("forbidSubscribeRigidGrab");
-    field<&Self::dragMechanic>("dragMechanic");
-    field<&Self::dragUpdateGrabbable>("dragUpdateGrabbable");
-    field<&Self::dragGrabPhysic>("dragGrabPhysic");
-    field<&Self::dragParentToHands>("dragParentToHands");
-    field<&Self::dragParentHandModel>("dragParentHandModel");
-    field<&Self::dragSnapHandModel>("dragSnapHandModel");
-    field<&Self::enableLockPos>("enableLockPos");
-    field<&Self::enableLockRot>("enableLockRot");
-    field<&Self::IsPimple>("IsPimple");
-    field<&Self::disableGrabTrans>("disableGrabTrans");
-    field<&Self::LuaTypeName>("LuaTypeName");
-    field<&Self::grabPriority>("grabPriority");
-    field<&Self::AutoAttach>("AutoAttach");
-    field<&Self::autoCombineColliders>("autoCombineColliders");
-    field<&Self::LocalOffsetTransform>("LocalOffsetTransform");
-    field<&Self::UseCustomInspector>("UseCustomInspector");
+    FIELDS(GrabButton, Grabtype, GrabMechanic, GrabPhysics, GrabSpeed, snapToPreciseTransitionTime, updateGrabbable,
+           bGrabbable, CanBeDropped, CanBeSnappedToSnapZone, ExcludeGrabberLayer, OtherGrabbableMustBeGrabbed,
+           EnableTeleportGrab, ParentToHands, ParentHandModel, SnapHandModel, HideHandGraphics, snapHandDistance,
+           InstantMovement, MakeChildCollidersGrabbable, ForceDisableKinematicOnDrop, RestoreOldParent, BreakDistance,
+           CollisionSpring, CollisionSlerp, CollisionLinearMotionX, CollisionLinearMotionY, CollisionLinearMotionZ,
+           CollisionAngularMotionX, CollisionAngularMotionY, CollisionAngularMotionZ, ApplyCorrectiveForce,
+           MoveVelocityForce, MoveAngularVelocityForce, SecondaryGrabBehavior, TwoHandedPosition,
+           TwoHandedPostionLerpAmount, TwoHandedRotation, TwoHandedRotationLerpAmount, TwoHandedDropBehavior,
+           TwoHandedLookVector, SecondHandLookSpeed, SecondaryGrabbable, SecondaryLookOffset, SecondaryLookAtTransform,
+           limitSwapHand, RemoteGrabbable, RemoteGrabMechanic, RemoteGrabDistance, CheckRaycastHit, FlickForce,
+           ThrowForceMultiplier, ThrowForceMultiplierAngular, AddControllerVelocityOnDrop, handPoseType,
+           SelectedHandPose, CustomHandPose, HaveSecondHandPose, SecondRightHandPose, SecondLeftHandPose, GrabPoints,
+           maxMoveDistancePerFrame, RopeMaxLength, RopeHaywireRate, RopeHaywireLength, LastDistanceBetweenTwoPoint,
+           OtherRopePointGrabbable, CanPulledOff, pullOffDis, pullOffForce, pullOffVelocity, couldBePunctured,
+           LeftTweezerGrabFixJointOffSet, RightTweezerGrabFixJointOffSet, beJointFixPointOffset,
+           forbidSubscribeRigidGrab, dragMechanic, dragUpdateGrabbable, dragGrabPhysic, dragParentToHands,
+           dragParentHandModel, dragSnapHandModel, enableLockPos, enableLockRot, IsPimple, disableGrabTrans,
+           LuaTypeName, grabPriority, AutoAttach, autoCombineColliders, LocalOffsetTransform, UseCustomInspector);
     property<&Self::LinkType, &Self::setLinkType>("LinkType").isStored = true;
 
     // Current state, which copies don't inherit.
@@ -379,110 +302,46 @@ DESCRIBE(Hestan::Grabbable, Component) {
           &field<&Self::LastGrabTime>("LastGrabTime"), &field<&Self::LastDropTime>("LastDropTime"),
           &field<&Self::collisions>("collisions")})
         state->isStored = false;
-    event<&Self::OnGrabBeforeEvent>("OnGrabBeforeEvent");
-    event<&Self::OnGrabEvent>("OnGrabEvent");
-    event<&Self::OnGrabFinalEvent>("OnGrabFinalEvent");
-    event<&Self::OnReleaseEvent>("OnReleaseEvent");
-    event<&Self::OnGrabReleaseEvent>("OnGrabReleaseEvent");
-    event<&Self::OnPullOffEvent>("OnPullOffEvent");
-    event<&Self::OnEquipEvent>("OnEquipEvent");
+    EVENTS(OnGrabBeforeEvent, OnGrabEvent, OnGrabFinalEvent, OnReleaseEvent, OnGrabReleaseEvent, OnPullOffEvent,
+           OnEquipEvent);
 
     property<&Self::RemoteGrabbing, &Self::setRemoteGrabbing>("RemoteGrabbing");
     property<&Self::grabTransform, &Self::setGrabTransform>("grabTransform");
-    property<&Self::grabTransformSecondary>("grabTransformSecondary");
-    property<&Self::BAttachToGrabbable>("BAttachToGrabbable");
-    property<&Self::BeingHeldWithTwoHands>("BeingHeldWithTwoHands");
-    property<&Self::CanBeMoved>("CanBeMoved");
-    property<&Self::DidParentHands>("DidParentHands");
-    property<&Self::FlyingToGrabber>("FlyingToGrabber");
-    property<&Self::GrabPositionOffset>("GrabPositionOffset");
-    property<&Self::GrabRotationOffset>("GrabRotationOffset");
-    property<&Self::HeldByGrabbers>("HeldByGrabbers");
-    property<&Self::IsBeingDragged>("IsBeingDragged");
-    property<&Self::LockPos>("LockPos");
-    property<&Self::LockRot>("LockRot");
-    property<&Self::OriginalScale>("OriginalScale");
-    property<&Self::RecentlyCollided>("RecentlyCollided");
-    property<&Self::bHasFixJoint>("bHasFixJoint");
-    property<&Self::grabPosition>("grabPosition");
-    property<&Self::lastCollisionSeconds>("lastCollisionSeconds");
-    property<&Self::lastNoCollisionSeconds>("lastNoCollisionSeconds");
-    property<&Self::requestSpringTime>("requestSpringTime");
+    PROPERTIES(grabTransformSecondary, BAttachToGrabbable, BeingHeldWithTwoHands, CanBeMoved, DidParentHands,
+               FlyingToGrabber, GrabPositionOffset, GrabRotationOffset, HeldByGrabbers, IsBeingDragged, LockPos,
+               LockRot, OriginalScale, RecentlyCollided, bHasFixJoint, grabPosition, lastCollisionSeconds,
+               lastNoCollisionSeconds, requestSpringTime);
     property<&Self::GetHestanPlayerController>("player");
 
-    method<&Self::AddValidGrabber>("AddValidGrabber");
+    METHODS(AddValidGrabber);
     method<Args<Grabbable*, ControllerHand, float, bool, SceneObject*, PunctureType>::of(&Self::AttachToGrabbable)>(
         "AttachToGrabbable");
     method<Args<SceneObject*, ControllerHand, float, bool, SceneObject*, PunctureType>::of(&Self::AttachToGrabbable)>(
         "AttachToGrabbable");
-    method<&Self::CanThisHandGrabbed>("CanThisHandGrabbed");
-    method<&Self::CheckCanbePulledOff>("CheckCanbePulledOff");
-    method<&Self::CheckRemoteGrabFlick>("CheckRemoteGrabFlick");
-    method<&Self::CheckRemoteGrabLinear>("CheckRemoteGrabLinear");
-    method<&Self::CheckRemoteGrabVelocity>("CheckRemoteGrabVelocity");
-    method<&Self::DetachFromGrabbable>("DetachFromGrabbable");
+    METHODS(CanThisHandGrabbed, CheckCanbePulledOff, CheckRemoteGrabFlick, CheckRemoteGrabLinear,
+            CheckRemoteGrabVelocity, DetachFromGrabbable);
     method<Args<Grabber*, bool, bool, bool>::of(&Self::DropItem)>("DropItem");
     method<Args<Grabber*>::of(&Self::DropItem)>("DropItem");
     method<Args<bool, bool, bool>::of(&Self::DropItem)>("DropItem");
-    method<&Self::GetHestanPlayerController>("GetHestanPlayerController");
-    method<&Self::GetClosestGrabPoint>("GetClosestGrabPoint");
-    method<&Self::GetClosestGrabber>("GetClosestGrabber");
-    method<&Self::GetControllerHand>("GetControllerHand");
-    method<&Self::GetGrabPoint>("GetGrabPoint");
-    method<&Self::GetGrabPoints>("GetGrabPoints");
-    method<&Self::GetGrabberQuaternion>("GetGrabberQuaternion");
-    method<&Self::GetGrabberVector3>("GetGrabberVector3");
-    method<&Self::GetGrabberWithGrabPointOffset>("GetGrabberWithGrabPointOffset");
-    method<&Self::GetGrabberWithOffsetWorldRotation>("GetGrabberWithOffsetWorldRotation");
-    method<&Self::GetGrabbersAveragedPosition>("GetGrabbersAveragedPosition");
-    method<&Self::GetGrabbersAveragedRotation>("GetGrabbersAveragedRotation");
-    method<&Self::GetPrimaryGrabber>("GetPrimaryGrabber");
-    method<&Self::GetPropRefPoint>("GetPropRefPoint");
-    method<&Self::GetVelocityToHitTargetByTime>("GetVelocityToHitTargetByTime");
+    METHODS(GetHestanPlayerController, GetClosestGrabPoint, GetClosestGrabber, GetControllerHand, GetGrabPoint,
+            GetGrabPoints, GetGrabberQuaternion, GetGrabberVector3, GetGrabberWithGrabPointOffset,
+            GetGrabberWithOffsetWorldRotation, GetGrabbersAveragedPosition, GetGrabbersAveragedRotation,
+            GetPrimaryGrabber, GetPropRefPoint, GetVelocityToHitTargetByTime);
     method<&Self::GrabItem>("GrabItem").defaults(false, nullptr);
-    method<&Self::GrabRemoteItem>("GrabRemoteItem");
-    method<&Self::IgnoreCollisions>("IgnoreCollisions");
-    method<&Self::InitiateFlick>("InitiateFlick");
+    METHODS(GrabRemoteItem, IgnoreCollisions, InitiateFlick);
     method<&Self::IsGrabbable>("IsGrabbable").defaults(false);
     method<Args<Collider*>::of(&Self::IsValidCollision)>("IsValidCollision");
     method<Args<const Contact&>::of(&Self::IsValidCollision)>("IsValidCollision");
-    method<&Self::LinkToRope>("LinkToRope");
+    METHODS(LinkToRope);
     method<Args<>::of(&Self::LockGrabbable)>("LockGrabbable");
     method<Args<bool, bool, bool>::of(&Self::LockGrabbable)>("LockGrabbable");
-    method<&Self::LockGrabbableWithRotation>("LockGrabbableWithRotation");
-    method<&Self::MoveWithRope>("MoveWithRope");
-    method<&Self::MoveWithProp>("MoveWithProp");
-    method<&Self::OnEquip>("OnEquip");
-    method<&Self::ReGrab>("ReGrab");
-    method<&Self::Release>("Release");
-    method<&Self::RemoveValidGrabber>("RemoveValidGrabber");
-    method<&Self::RequestLockGrabbable>("RequestLockGrabbable");
-    method<&Self::RequestSpringTime>("RequestSpringTime");
-    method<&Self::RequestUnlockGrabbable>("RequestUnlockGrabbable");
-    method<&Self::ResetGrabbing>("ResetGrabbing");
-    method<&Self::ResetLockResets>("ResetLockResets");
-    method<&Self::ResetParent>("ResetParent");
-    method<&Self::ResetScale>("ResetScale");
-    method<&Self::SubscribeRigidGrabEvents>("SubscribeRigidGrabEvents");
-    method<&Self::SubscribeToMoveEvents>("SubscribeToMoveEvents");
-    method<&Self::SwitchToDrag>("SwitchToDrag");
-    method<&Self::SwitchToOrigin>("SwitchToOrigin");
-    method<&Self::TurnToForceMovePoint>("TurnToForceMovePoint");
-    method<&Self::TurnToRopeMainPoint>("TurnToRopeMainPoint");
-    method<&Self::TurnToRopeNormalPoint>("TurnToRopeNormalPoint");
-    method<&Self::UnlockGrabbable>("UnlockGrabbable");
-    method<&Self::UnsubscribeFromMoveEvents>("UnsubscribeFromMoveEvents");
-    method<&Self::UnsubscribeRigidGrabEvents>("UnsubscribeRigidGrabEvents");
-    method<&Self::UpdateFixedJoints>("UpdateFixedJoints");
-    method<&Self::UpdateKinematicPhysics>("UpdateKinematicPhysics");
+    METHODS(LockGrabbableWithRotation, MoveWithRope, MoveWithProp, OnEquip, ReGrab, Release, RemoveValidGrabber,
+            RequestLockGrabbable, RequestSpringTime, RequestUnlockGrabbable, ResetGrabbing, ResetLockResets,
+            ResetParent, ResetScale, SubscribeRigidGrabEvents, SubscribeToMoveEvents, SwitchToDrag, SwitchToOrigin,
+            TurnToForceMovePoint, TurnToRopeMainPoint, TurnToRopeNormalPoint, UnlockGrabbable,
+            UnsubscribeFromMoveEvents, UnsubscribeRigidGrabEvents, UpdateFixedJoints, UpdateKinematicPhysics);
     method<Args<SceneObject*>::of(&Self::UpdateOriginalParent)>("UpdateOriginalParent");
     method<Args<>::of(&Self::UpdateOriginalParent)>("UpdateOriginalParent");
-    method<&Self::UpdatePhysicsJoints>("UpdatePhysicsJoints");
-    method<&Self::UpdateRemoteGrab>("UpdateRemoteGrab");
-    method<&Self::UpdateVelocityPhysics>("UpdateVelocityPhysics");
-    method<&Self::autoAttach>("autoAttach");
-    method<&Self::checkParentHands>("checkParentHands");
-    method<&Self::parentHandGraphics>("parentHandGraphics");
-    method<&Self::Update>("Update");
-    method<&Self::FixedUpdate>("FixedUpdate");
+    METHODS(UpdatePhysicsJoints, UpdateRemoteGrab, UpdateVelocityPhysics, autoAttach, checkParentHands,
+            parentHandGraphics, Update, FixedUpdate);
 }

@@ -165,28 +165,21 @@ void GrabbablesInTrigger::showDebugLists() {
 
 using namespace Hestan;
 DESCRIBE(Hestan::GrabbablesInTrigger, Component) {
-    field<&Self::RejectNonePropItem>("RejectNonePropItem");
-    field<&Self::nearbyGrabbableDistance>("nearbyGrabbableDistance");
+    FIELDS(RejectNonePropItem, nearbyGrabbableDistance);
     field<&Self::NearbyGrabbables>("NearbyGrabbables").isStored = false;
     field<&Self::ValidGrabbables>("ValidGrabbables").isStored = false;
     field<&Self::ValidRemoteGrabbables>("ValidRemoteGrabbables").isStored = false;
     field<&Self::ClosestGrabbable>("ClosestGrabbable").isStored = false;
-    field<&Self::FireGrabbableEvents>("FireGrabbableEvents");
-    field<&Self::RaycastRemoteGrabbables>("RaycastRemoteGrabbables");
-    field<&Self::RemoteGrabbablesMustBeVisible>("RemoteGrabbablesMustBeVisible");
-    field<&Self::RemoteCollisionLayers>("RemoteCollisionLayers");
-    field<&Self::DebugGrabbables>("DebugGrabbables");
+    FIELDS(FireGrabbableEvents, RaycastRemoteGrabbables, RemoteGrabbablesMustBeVisible, RemoteCollisionLayers,
+           DebugGrabbables);
     field<&Self::debugNearbyGrabbables>("debugNearbyGrabbables").isStored = false;
     field<&Self::debugValidGrabbables>("debugValidGrabbables").isStored = false;
     field<&Self::debugValidRemoteGrabbables>("debugValidRemoteGrabbables").isStored = false;
-    field<&Self::remoteGrabber>("remoteGrabber");
+    FIELDS(remoteGrabber);
     property<&Self::ClosestRemoteGrabbable, &Self::setClosestRemoteGrabbable>("ClosestRemoteGrabbable");
     method<&Self::GetClosestGrabbable>("GetClosestGrabbable").defaults(false, false);
-    method<&Self::GetValidGrabbables>("GetValidGrabbables");
-    method<&Self::SanitizeGrabbables>("SanitizeGrabbables");
-    method<&Self::AddNearbyGrabbable>("AddNearbyGrabbable");
+    METHODS(GetValidGrabbables, SanitizeGrabbables, AddNearbyGrabbable);
     method<Args<Collider*, Grabbable*>::of(&Self::RemoveNearbyGrabbable)>("RemoveNearbyGrabbable");
     method<Args<Grabbable*>::of(&Self::RemoveNearbyGrabbable)>("RemoveNearbyGrabbable");
-    method<&Self::AddValidRemoteGrabbable>("AddValidRemoteGrabbable");
-    method<&Self::RemoveValidRemoteGrabbable>("RemoveValidRemoteGrabbable");
+    METHODS(AddValidRemoteGrabbable, RemoveValidRemoteGrabbable);
 }

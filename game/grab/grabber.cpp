@@ -437,65 +437,28 @@ DESCRIBE(Hestan::HandBody, Component) {}
 DESCRIBE(Hestan::PlayerRig, Component) {}
 DESCRIBE(Hestan::Grabber, Component) {
     constexpr auto held = [](Field& field) { field.isStored = false; };
-    field<&Self::_onlyGrabSpecificItems>("_onlyGrabSpecificItems");
-    field<&Self::_specificItemTag>("_specificItemTag");
-    field<&Self::IsProp>("IsProp");
-    field<&Self::HandSide>("HandSide");
-    field<&Self::DefaultHoldType>("DefaultHoldType");
-    field<&Self::DefaultGrabButton>("DefaultGrabButton");
-    field<&Self::GrabAction>("GrabAction");
-    field<&Self::GripAmount>("GripAmount");
-    field<&Self::ReleaseGripAmount>("ReleaseGripAmount");
-    field<&Self::GrabCheckSeconds>("GrabCheckSeconds");
-    field<&Self::EquipGrabbableOnStart>("EquipGrabbableOnStart");
-    field<&Self::HandsGraphics>("HandsGraphics");
-    field<&Self::_grabbableParent>("_grabbableParent");
+    FIELDS(_onlyGrabSpecificItems, _specificItemTag, IsProp, HandSide, DefaultHoldType, DefaultGrabButton, GrabAction,
+           GripAmount, ReleaseGripAmount, GrabCheckSeconds, EquipGrabbableOnStart, HandsGraphics, _grabbableParent);
     held(field<&Self::HeldGrabbable>("HeldGrabbable"));
-    field<&Self::ForceGrab>("ForceGrab");
-    field<&Self::ForceRelease>("ForceRelease");
-    field<&Self::CanDropRelease>("CanDropRelease");
+    FIELDS(ForceGrab, ForceRelease, CanDropRelease);
     held(field<&Self::LastDropTime>("LastDropTime"));
-    field<&Self::isSnapToParent>("isSnapToParent");
-    field<&Self::snapToParentSpeed>("snapToParentSpeed");
-    field<&Self::isAutoAttach>("isAutoAttach");
+    FIELDS(isSnapToParent, snapToParentSpeed, isAutoAttach);
     held(field<&Self::PreviousPosition>("PreviousPosition"));
     held(field<&Self::DummyTransform>("DummyTransform"));
-    field<&Self::RigidGrabPoint>("RigidGrabPoint");
+    FIELDS(RigidGrabPoint);
     held(field<&Self::FreshGrip>("FreshGrip"));
-    event<&Self::onGrabEvent>("onGrabEvent");
-    event<&Self::onAfterGrabEvent>("onAfterGrabEvent");
-    event<&Self::onReleaseEvent>("onReleaseEvent");
-    field<&Self::velocityTracker>("velocityTracker");
-    field<&Self::handPhysics>("handPhysics");
-    property<&Self::GrabbableParent>("GrabbableParent");
-    property<&Self::HoldingItem>("HoldingItem");
-    property<&Self::RemoteGrabbingItem>("RemoteGrabbingItem");
-    property<&Self::GrabsInTrigger>("GrabsInTrigger");
-    property<&Self::RemoteGrabbingGrabbable>("RemoteGrabbingGrabbable");
+    EVENTS(onGrabEvent, onAfterGrabEvent, onReleaseEvent);
+    FIELDS(velocityTracker, handPhysics);
+    PROPERTIES(GrabbableParent, HoldingItem, RemoteGrabbingItem, GrabsInTrigger, RemoteGrabbingGrabbable);
     readOnly<&Self::handsGraphicsGrabberOffset>("handsGraphicsGrabberOffset");
     readOnly<&Self::handsGraphicsGrabberOffsetRotation>("handsGraphicsGrabberOffsetRotation");
     property<&Self::GetSpringController>("SpringController");
-    method<&Self::SetGrabSpecificItem>("SetGrabSpecificItem");
-    method<&Self::AllowGrabAll>("AllowGrabAll");
+    METHODS(SetGrabSpecificItem, AllowGrabAll);
     method<&Self::TeleportGrab>("TeleportGrab").defaults(nullptr);
-    method<&Self::OnRestPositon>("OnRestPositon");
-    method<&Self::InputCheckGrab>("InputCheckGrab");
-    method<&Self::GetInputDownForGrabbable>("GetInputDownForGrabbable");
-    method<&Self::GetGrabButton>("GetGrabButton");
-    method<&Self::GetGrabInput>("GetGrabInput");
-    method<&Self::TryGrab>("TryGrab");
-    method<&Self::RemoteGrabGrabbable>("RemoteGrabGrabbable");
-    method<&Self::IsFakeHand>("IsFakeHand");
+    METHODS(OnRestPositon, InputCheckGrab, GetInputDownForGrabbable, GetGrabButton, GetGrabInput, TryGrab,
+            RemoteGrabGrabbable, IsFakeHand);
     method<&Self::GrabGrabbable>("GrabGrabbable").defaults(false, nullptr);
-    method<&Self::DidDrop>("DidDrop");
-    method<&Self::HideHandGraphics>("HideHandGraphics");
-    method<&Self::ResetHandGraphics>("ResetHandGraphics");
-    method<&Self::TryRelease>("TryRelease");
-    method<&Self::GetGrabberAveragedVelocity>("GetGrabberAveragedVelocity");
-    method<&Self::GetGrabberAveragedAngularVelocity>("GetGrabberAveragedAngularVelocity");
-    method<&Self::GetPhysicalVelocity>("GetPhysicalVelocity");
-    method<&Self::PullDownGrabbable>("PullDownGrabbable");
-    method<&Self::PushIntoGrabbable>("PushIntoGrabbable");
-    method<&Self::RefreshSpingController>("RefreshSpingController");
-    method<&Self::GrabItemRefreshSpingController>("GrabItemRefreshSpingController");
+    METHODS(DidDrop, HideHandGraphics, ResetHandGraphics, TryRelease, GetGrabberAveragedVelocity,
+            GetGrabberAveragedAngularVelocity, GetPhysicalVelocity, PullDownGrabbable, PushIntoGrabbable,
+            RefreshSpingController, GrabItemRefreshSpingController);
 }

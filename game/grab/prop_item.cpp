@@ -25,56 +25,18 @@ DESCRIBE_ENUM(PropType, None, Hammer, Thermometer, Ice, XRay, Tweezers, Syringe,
               WaterStain, Cabinet, CutItem, DressupEquipment, NpcLeftHand, NpcRightHand, NpcLeftFoot, NpcRightFoot,
               Defibrillator);
 DESCRIBE(PropItem, Component) {
-    field<&Self::propType>("propType");
-    field<&Self::cfgId>("cfgId");
-    field<&Self::Temperature>("Temperature");
-    field<&Self::nearbyNpcDistance>("nearbyNpcDistance");
-    field<&Self::IsNearbyNpc>("IsNearbyNpc");
-    field<&Self::grabable>("grabable");
-    field<&Self::size>("size");
-    field<&Self::grabbed>("grabbed");
-    field<&Self::grabbed_effect>("grabbed_effect");
-    field<&Self::grabbed_sound>("grabbed_sound");
-    field<&Self::CouldBeShattered>("CouldBeShattered");
-    field<&Self::ShatteredEffect>("ShatteredEffect");
-    field<&Self::ShatteredSound>("ShatteredSound");
-    field<&Self::Shatterable>("Shatterable");
-    field<&Self::ShatterableSound>("ShatterableSound");
-    field<&Self::SnapZoneItemGrabbable>("SnapZoneItemGrabbable");
-    field<&Self::EnableDistanceRelease>("EnableDistanceRelease");
-    field<&Self::ReleaseDistance>("ReleaseDistance");
-    field<&Self::Spiked>("Spiked");
-    field<&Self::Broken>("Broken");
-    field<&Self::BeforeBrokenChange>("BeforeBrokenChange");
-    field<&Self::BeforeBrokenLock>("BeforeBrokenLock");
-    field<&Self::TinyItemMaxDepth>("TinyItemMaxDepth");
-    field<&Self::BrokenAble>("BrokenAble");
-    field<&Self::luaObject>("luaObject");
-    field<&Self::luaOnExtrusionHandle>("luaOnExtrusionHandle");
-    field<&Self::luaOnEnterExitExtrusionHandle>("luaOnEnterExitExtrusionHandle");
-    field<&Self::luaOnBreakEventHandle>("luaOnBreakEventHandle");
-    field<&Self::luaOnJointEventHandle>("luaOnJointEventHandle");
-    field<&Self::luaOnHitSleepyBubble>("luaOnHitSleepyBubble");
-    field<&Self::luaOnTweezerClampOrRelease>("luaOnTweezerClampOrRelease");
-    field<&Self::luaOnTweezerAfterGrab>("luaOnTweezerAfterGrab");
-    field<&Self::luaOnWaterGunHit>("luaOnWaterGunHit");
-    field<&Self::luaOnWaterGunHitNpc>("luaOnWaterGunHitNpc");
-    field<&Self::luaOnWaterGunHitGround>("luaOnWaterGunHitGround");
-    field<&Self::luaOnWaterGunHitHand>("luaOnWaterGunHitHand");
-    field<&Self::luaPullOutEnd>("luaPullOutEnd");
-    field<&Self::luaOnFixJoint2Grabbable>("luaOnFixJoint2Grabbable");
-    event<&Self::onKillSelfBeauseExtrusion>("onKillSelfBeauseExtrusion");
-    event<&Self::OnFixJoint2GrabbableAction>("OnFixJoint2GrabbableAction");
-    method<&Self::GetInteractionType>("GetInteractionType");
-    method<&Self::GetId>("GetId");
-    method<&Self::SetId>("SetId");
-    method<&Self::FreeSelfBeauseOfExtrusion>("FreeSelfBeauseOfExtrusion");
-    method<&Self::RunExtrusionHandle>("RunExtrusionHandle");
-    method<&Self::RunEnterExitExtrusionHandle>("RunEnterExitExtrusionHandle");
-    method<&Self::OnFixJoint2Grabbable>("OnFixJoint2Grabbable");
-    method<&Self::RunLuaHitSleepyBubble>("RunLuaHitSleepyBubble");
+    FIELDS(propType, cfgId, Temperature, nearbyNpcDistance, IsNearbyNpc, grabable, size, grabbed, grabbed_effect,
+           grabbed_sound, CouldBeShattered, ShatteredEffect, ShatteredSound, Shatterable, ShatterableSound,
+           SnapZoneItemGrabbable, EnableDistanceRelease, ReleaseDistance, Spiked, Broken, BeforeBrokenChange,
+           BeforeBrokenLock, TinyItemMaxDepth, BrokenAble, luaObject, luaOnExtrusionHandle,
+           luaOnEnterExitExtrusionHandle, luaOnBreakEventHandle, luaOnJointEventHandle, luaOnHitSleepyBubble,
+           luaOnTweezerClampOrRelease, luaOnTweezerAfterGrab, luaOnWaterGunHit, luaOnWaterGunHitNpc,
+           luaOnWaterGunHitGround, luaOnWaterGunHitHand, luaPullOutEnd, luaOnFixJoint2Grabbable);
+    EVENTS(onKillSelfBeauseExtrusion, OnFixJoint2GrabbableAction);
+    METHODS(GetInteractionType, GetId, SetId, FreeSelfBeauseOfExtrusion, RunExtrusionHandle,
+            RunEnterExitExtrusionHandle, OnFixJoint2Grabbable, RunLuaHitSleepyBubble);
 }
 DESCRIBE(BaseInfo, Component) {
-    field<&Self::temperature>("temperature");
-    method<&Self::GetTemperature>("GetTemperature");
+    FIELDS(temperature);
+    METHODS(GetTemperature);
 }

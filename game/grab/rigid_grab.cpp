@@ -150,29 +150,9 @@ float RigidGrab::forceManual() {
 
 DESCRIBE_ENUM(PullOffType, None, Distance, Velocity);
 DESCRIBE(RigidGrab, Component) {
-    field<&Self::grabbable>("grabbable");
-    field<&Self::targetTransform>("targetTransform");
-    field<&Self::springController>("springController");
-    field<&Self::pullOffDis>("pullOffDis");
-    field<&Self::canBePulledOff>("canBePulledOff");
-    field<&Self::unPin>("unPin");
-    field<&Self::pullOffType>("pullOffType");
-    field<&Self::pullOffDisFreak>("pullOffDisFreak");
-    field<&Self::pulloffVelocity>("pulloffVelocity");
-    field<&Self::onGrab>("onGrab");
-    field<&Self::grabPointName>("grabPointName");
-    field<&Self::grabPoint>("grabPoint");
-    field<&Self::heldGrabber>("heldGrabber");
-    field<&Self::equipGrabbables>("equipGrabbables");
-    field<&Self::bPullOff>("bPullOff");
-    property<&Self::forceManual>("forceManual");
-    property<&Self::forceVector>("forceVector");
-    property<&Self::GrabPointName>("GrabPointName");
-    method<&Self::OnGrabEvent>("OnGrabEvent");
-    method<&Self::OnReleaseEvent>("OnReleaseEvent");
-    method<&Self::DoHit>("DoHit");
-    method<&Self::EquipGrabbable>("EquipGrabbable");
-    method<&Self::UnequipGrabbable>("UnequipGrabbable");
-    method<&Self::PopEquipGrabbable>("PopEquipGrabbable");
-    method<&Self::IsEquipGrabbablesEmpty>("IsEquipGrabbablesEmpty");
+    FIELDS(grabbable, targetTransform, springController, pullOffDis, canBePulledOff, unPin, pullOffType,
+           pullOffDisFreak, pulloffVelocity, onGrab, grabPointName, grabPoint, heldGrabber, equipGrabbables, bPullOff);
+    PROPERTIES(forceManual, forceVector, GrabPointName);
+    METHODS(OnGrabEvent, OnReleaseEvent, DoHit, EquipGrabbable, UnequipGrabbable, PopEquipGrabbable,
+            IsEquipGrabbablesEmpty);
 }

@@ -334,57 +334,34 @@ DESCRIBE(Hestan::SnapZoneUpdater, Component) {}
 DESCRIBE(NearRing, Component) {}
 DESCRIBE(Hestan::SnapZoneOffsetData, Record) {
     constructor<>();
-    field<&Self::SnapZoneName>("SnapZoneName");
-    field<&Self::PositionOffset>("PositionOffset");
-    field<&Self::RotationOffset>("RotationOffset");
+    FIELDS(SnapZoneName, PositionOffset, RotationOffset);
 }
 DESCRIBE(Hestan::SnapZoneOffset, Component) {
-    field<&Self::LocalPositionOffset>("LocalPositionOffset");
-    field<&Self::LocalRotationOffset>("LocalRotationOffset");
-    field<&Self::SnapZoneOffsets>("SnapZoneOffsets");
-    method<&Self::Replace>("Replace");
-    method<&Self::AddOffset>("AddOffset");
+    FIELDS(LocalPositionOffset, LocalRotationOffset, SnapZoneOffsets);
+    METHODS(Replace, AddOffset);
 }
 DESCRIBE(Hestan::SnapZoneScale, Component) {
-    field<&Self::Scale>("Scale");
+    FIELDS(Scale);
     field<&Self::originscale>("originscale").isStored = false;
-    method<&Self::OnSnapZoneExit>("OnSnapZoneExit");
-    method<&Self::OnGrabbablePullOff>("OnGrabbablePullOff");
+    METHODS(OnSnapZoneExit, OnGrabbablePullOff);
 }
 DESCRIBE(Hestan::SnapZoneCoolDown, Component) {
-    field<&Self::CoolDownTime>("CoolDownTime");
+    FIELDS(CoolDownTime);
     field<&Self::LastSnapTime>("LastSnapTime").isStored = false;
 }
 DESCRIBE(Hestan::SnapZone, Component) {
-    field<&Self::HeldItem>("HeldItem");
-    field<&Self::StartingItem>("StartingItem");
-    field<&Self::CanDropItem>("CanDropItem");
-    field<&Self::CanSwapItem>("CanSwapItem");
-    field<&Self::CanRemoveItem>("CanRemoveItem");
-    field<&Self::ScaleItem>("ScaleItem");
-    field<&Self::DisableColliders>("DisableColliders");
-    field<&Self::DisableGrabbable>("DisableGrabbable");
-    field<&Self::DuplicateItemOnGrab>("DuplicateItemOnGrab");
-    field<&Self::MaxDropTime>("MaxDropTime");
-    field<&Self::MinSnapZoneDistance>("MinSnapZoneDistance");
+    FIELDS(HeldItem, StartingItem, CanDropItem, CanSwapItem, CanRemoveItem, ScaleItem, DisableColliders,
+           DisableGrabbable, DuplicateItemOnGrab, MaxDropTime, MinSnapZoneDistance);
     field<&Self::LastSnapTime>("LastSnapTime").isStored = false;
-    field<&Self::OnlyAllowNames>("OnlyAllowNames");
-    field<&Self::ExcludeTransformNames>("ExcludeTransformNames");
-    event<&Self::CheckCanSnap>("CheckCanSnap");
-    field<&Self::SoundOnSnap>("SoundOnSnap");
-    field<&Self::SoundOnUnsnap>("SoundOnUnsnap");
-    event<&Self::OnSnapEvent>("OnSnapEvent");
-    event<&Self::SnappedEvent>("SnappedEvent");
-    event<&Self::OnDetachEvent>("OnDetachEvent");
-    field<&Self::UpdateHelper>("UpdateHelper");
-    field<&Self::UpdateInterval>("UpdateInterval");
+    FIELDS(OnlyAllowNames, ExcludeTransformNames);
+    EVENTS(CheckCanSnap);
+    FIELDS(SoundOnSnap, SoundOnUnsnap);
+    EVENTS(OnSnapEvent, SnappedEvent, OnDetachEvent);
+    FIELDS(UpdateHelper, UpdateInterval);
     field<&Self::ClosestGrabbable>("ClosestGrabbable").isStored = false;
-    field<&Self::snapSpeed>("snapSpeed");
-    property<&Self::SnapRefTransform>("SnapRefTransform");
-    method<&Self::DoUpdate>("DoUpdate");
+    FIELDS(snapSpeed);
+    PROPERTIES(SnapRefTransform);
+    METHODS(DoUpdate);
     method<&Self::GrabGrabbable>("GrabGrabbable").defaults(true);
-    method<&Self::GrabEquippedByPunch>("GrabEquippedByPunch");
-    method<&Self::GrabEquipped>("GrabEquipped");
-    method<&Self::CanBeRemoved>("CanBeRemoved");
-    method<&Self::ReleaseAll>("ReleaseAll");
+    METHODS(GrabEquippedByPunch, GrabEquipped, CanBeRemoved, ReleaseAll);
 }

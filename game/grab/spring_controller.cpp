@@ -112,34 +112,12 @@ void SpringController::turnTowardsHand(float time) {
 
 DESCRIBE(LimbBody, Component) {}
 DESCRIBE(SpringController, Component) {
-    field<&Self::OriginTarget>("OriginTarget");
-    field<&Self::attachedPoint>("attachedPoint");
-    field<&Self::controlPointC>("controlPointC");
-    field<&Self::isRigid>("isRigid");
-    field<&Self::isControlled>("isControlled");
-    field<&Self::autoUpdateAnchor>("autoUpdateAnchor");
-    field<&Self::rotateSpeed>("rotateSpeed");
-    field<&Self::curForce>("curForce");
-    field<&Self::forceManual>("forceManual");
-    field<&Self::springStiffness>("springStiffness");
-    field<&Self::controlStiffness>("controlStiffness");
-    field<&Self::damping>("damping");
-    field<&Self::breakForce>("breakForce");
-    field<&Self::breakDistance>("breakDistance");
-    field<&Self::freeDistance>("freeDistance");
-    field<&Self::oldParent>("oldParent");
-    field<&Self::velocity>("velocity");
+    FIELDS(OriginTarget, attachedPoint, controlPointC, isRigid, isControlled, autoUpdateAnchor, rotateSpeed, curForce,
+           forceManual, springStiffness, controlStiffness, damping, breakForce, breakDistance, freeDistance, oldParent,
+           velocity);
     property<&Self::EnableControl, &Self::SetEnableControl>("EnableControl");
-    method<&Self::TakeControl>("TakeControl");
-    method<&Self::ReleaseControl>("ReleaseControl");
-    method<&Self::ResetSpring>("ResetSpring");
-    method<&Self::IsConnected>("IsConnected");
+    METHODS(TakeControl, ReleaseControl, ResetSpring, IsConnected);
 }
 DESCRIBE(SpringControllerOverride, Component) {
-    field<&Self::springStiffness>("springStiffness");
-    field<&Self::controlStiffness>("controlStiffness");
-    field<&Self::damping>("damping");
-    field<&Self::breakForce>("breakForce");
-    field<&Self::breakDistance>("breakDistance");
-    field<&Self::freeDistance>("freeDistance");
+    FIELDS(springStiffness, controlStiffness, damping, breakForce, breakDistance, freeDistance);
 }

@@ -77,15 +77,7 @@ Vector3 VelocityTracker::GetVelocity() {
 using namespace Hestan;
 DESCRIBE_ENUM(Hestan::VelocityTrackingType, Device, PerFrame);
 DESCRIBE(Hestan::VelocityTracker, Component) {
-    field<&Self::trackingType>("trackingType");
-    field<&Self::controllerHand>("controllerHand");
-    field<&Self::AverageVelocityCount>("AverageVelocityCount");
-    field<&Self::timeWindow>("timeWindow");
-    method<&Self::GetVelocity>("GetVelocity");
-    method<&Self::GetAveragedVelocity>("GetAveragedVelocity");
-    method<&Self::GetWeightedVelocity>("GetWeightedVelocity");
-    method<&Self::GetAngularVelocity>("GetAngularVelocity");
-    method<&Self::GetSpeedValue>("GetSpeedValue");
-    method<&Self::GetAveragedAngularVelocity>("GetAveragedAngularVelocity");
-    method<&Self::GetWeightedAngularVelocity>("GetWeightedAngularVelocity");
+    FIELDS(trackingType, controllerHand, AverageVelocityCount, timeWindow);
+    METHODS(GetVelocity, GetAveragedVelocity, GetWeightedVelocity, GetAngularVelocity, GetSpeedValue,
+            GetAveragedAngularVelocity, GetWeightedAngularVelocity);
 }

@@ -136,19 +136,7 @@ using namespace Hestan;
 DESCRIBE_ENUM(Hestan::GizmoDisplayType, Wire, Solid, None);
 DESCRIBE(Hestan::FingerTipCollider, Component) { field<&Self::Radius>("Radius"); }
 DESCRIBE(Hestan::AutoPoser, Component) {
-    field<&Self::OpenHandPose>("OpenHandPose");
-    field<&Self::ClosedHandPose>("ClosedHandPose");
-    field<&Self::FingerTipRadius>("FingerTipRadius");
-    field<&Self::ThumbCollider>("ThumbCollider");
-    field<&Self::IndexFingerCollider>("IndexFingerCollider");
-    field<&Self::MiddleFingerCollider>("MiddleFingerCollider");
-    field<&Self::RingFingerCollider>("RingFingerCollider");
-    field<&Self::PinkyFingerCollider>("PinkyFingerCollider");
-    field<&Self::UpdateContinuously>("UpdateContinuously");
-    field<&Self::IdleHandPose>("IdleHandPose");
-    field<&Self::CollisionLayerMask>("CollisionLayerMask");
-    field<&Self::ShowGizmos>("ShowGizmos");
-    field<&Self::GizmoType>("GizmoType");
-    field<&Self::GizmoColor>("GizmoColor");
-    field<&Self::InspectedPose>("InspectedPose");
+    FIELDS(OpenHandPose, ClosedHandPose, FingerTipRadius, ThumbCollider, IndexFingerCollider, MiddleFingerCollider,
+           RingFingerCollider, PinkyFingerCollider, UpdateContinuously, IdleHandPose, CollisionLayerMask, ShowGizmos,
+           GizmoType, GizmoColor, InspectedPose);
 }

@@ -148,35 +148,15 @@ void HestanIKPlayerScale::onAfterFrame() {
 
 using namespace Hestan;
 DESCRIBE(Hestan::CharacterIK, Component) {
-    field<&Self::FollowLeftController>("FollowLeftController");
-    field<&Self::FollowRightController>("FollowRightController");
-    field<&Self::FollowLeftFoot>("FollowLeftFoot");
-    field<&Self::FollowRightFoot>("FollowRightFoot");
-    field<&Self::FollowHead>("FollowHead");
-    field<&Self::FootYPosition>("FootYPosition");
-    field<&Self::IKActive>("IKActive");
-    field<&Self::IKFeetActive>("IKFeetActive");
-    field<&Self::HideHead>("HideHead");
-    field<&Self::HideLeftArm>("HideLeftArm");
-    field<&Self::HideRightArm>("HideRightArm");
-    field<&Self::HideLeftHand>("HideLeftHand");
-    field<&Self::HideRightHand>("HideRightHand");
-    field<&Self::HideLegs>("HideLegs");
-    field<&Self::HipsJoint>("HipsJoint");
-    field<&Self::hideBoneScale>("hideBoneScale");
+    FIELDS(FollowLeftController, FollowRightController, FollowLeftFoot, FollowRightFoot, FollowHead, FootYPosition,
+           IKActive, IKFeetActive, HideHead, HideLeftArm, HideRightArm, HideLeftHand, HideRightHand, HideLegs,
+           HipsJoint, hideBoneScale);
 }
 DESCRIBE(Hestan::IKDummy, Component) {
-    field<&Self::ThisEyeBone>("ThisEyeBone");
-    field<&Self::PlayerTransform>("PlayerTransform");
-    field<&Self::HeadFollow>("HeadFollow");
-    field<&Self::RightHandFollow>("RightHandFollow");
-    field<&Self::LeftHandFollow>("LeftHandFollow");
-    field<&Self::LeftHandsOffset>("LeftHandsOffset");
-    field<&Self::RightHandsOffset>("RightHandsOffset");
+    FIELDS(ThisEyeBone, PlayerTransform, HeadFollow, RightHandFollow, LeftHandFollow, LeftHandsOffset,
+           RightHandsOffset);
 }
 DESCRIBE(Hestan::HestanIKPlayerScale, Component) {
-    field<&Self::ik>("ik");
-    field<&Self::scaleMlp>("scaleMlp");
-    field<&Self::ScalePlayerInput>("ScalePlayerInput");
-    method<&Self::ScaleRoot>("ScaleRoot");
+    FIELDS(ik, scaleMlp, ScalePlayerInput);
+    METHODS(ScaleRoot);
 }

@@ -55,19 +55,10 @@ void ControllerOffsetHelper::DefineControllerOffsets() { // `GetControllerOffset
 }
 
 DESCRIBE(Hestan::ControllerOffset, engine::Record) {
-    field<&Self::ControllerName>("ControllerName");
-    field<&Self::LeftControllerPositionOffset>("LeftControllerPositionOffset");
-    field<&Self::RightControllerPositionOffset>("RightControllerPositionOffset");
-    field<&Self::LeftControllerRotationOffset>("LeftControllerRotationOffset");
-    field<&Self::RightControlleRotationOffset>("RightControlleRotationOffset");
+    FIELDS(ControllerName, LeftControllerPositionOffset, RightControllerPositionOffset, LeftControllerRotationOffset,
+           RightControlleRotationOffset);
 }
 DESCRIBE(Hestan::ControllerOffsetHelper, engine::Component) {
-    field<&Self::ControllerHand>("ControllerHand");
-    field<&Self::OffsetPosition>("OffsetPosition");
-    field<&Self::OffsetRotation>("OffsetRotation");
-    field<&Self::ControllerOffsets>("ControllerOffsets");
-    method<&Self::OnControllerFound>("OnControllerFound");
-    method<&Self::GetControllerOffset>("GetControllerOffset");
-    method<&Self::DefineControllerOffsets>("DefineControllerOffsets");
-    method<&Self::GetOpenXROffset>("GetOpenXROffset");
+    FIELDS(ControllerHand, OffsetPosition, OffsetRotation, ControllerOffsets);
+    METHODS(OnControllerFound, GetControllerOffset, DefineControllerOffsets, GetOpenXROffset);
 }

@@ -79,32 +79,9 @@ void IKHandTargetMover::onFrame() {
 using namespace Hestan;
 DESCRIBE_ENUM(Hestan::FingerMapping::Mode, FromToRotation, MatchRotation);
 DESCRIBE(Hestan::FingerMapping::Finger, Record) {
-    field<&Self::avatarBones>("avatarBones");
-    field<&Self::targetBones>("targetBones");
-    field<&Self::avatarForwardAxis>("avatarForwardAxis");
-    field<&Self::avatarUpAxis>("avatarUpAxis");
-    field<&Self::targetForwardAxis>("targetForwardAxis");
-    field<&Self::targetUpAxis>("targetUpAxis");
+    FIELDS(avatarBones, targetBones, avatarForwardAxis, avatarUpAxis, targetForwardAxis, targetUpAxis);
 }
-DESCRIBE(Hestan::FingerMapping, Component) {
-    field<&Self::ik>("ik");
-    field<&Self::weight>("weight");
-    field<&Self::mode>("mode");
-    field<&Self::fingers>("fingers");
-    field<&Self::ShowGizmos>("ShowGizmos");
-}
-DESCRIBE(Hestan::BoneMapping::BoneObject, Record) {
-    field<&Self::targetBones>("targetBones");
-    field<&Self::destinationBones>("destinationBones");
-}
-DESCRIBE(Hestan::BoneMapping, Component) {
-    field<&Self::Weight>("Weight");
-    field<&Self::Fingers>("Fingers");
-    field<&Self::ShowGizmos>("ShowGizmos");
-}
-DESCRIBE(Hestan::IKHandTargetMover, Component) {
-    field<&Self::grabber>("grabber");
-    field<&Self::HandTarget>("HandTarget");
-    field<&Self::rotationOffset>("rotationOffset");
-    field<&Self::positionOffset>("positionOffset");
-}
+DESCRIBE(Hestan::FingerMapping, Component) { FIELDS(ik, weight, mode, fingers, ShowGizmos); }
+DESCRIBE(Hestan::BoneMapping::BoneObject, Record) { FIELDS(targetBones, destinationBones); }
+DESCRIBE(Hestan::BoneMapping, Component) { FIELDS(Weight, Fingers, ShowGizmos); }
+DESCRIBE(Hestan::IKHandTargetMover, Component) { FIELDS(grabber, HandTarget, rotationOffset, positionOffset); }

@@ -388,67 +388,24 @@ bool HandCollision::isInPatient() {
 using namespace Hestan;
 DESCRIBE_ENUM(Hestan::HandPoserType, HandPoser, Animator, AutoPoser, None);
 DESCRIBE(Hestan::HandController, Component) {
-    field<&Self::HandAnchor>("HandAnchor");
-    field<&Self::ResetHandAnchorPosition>("ResetHandAnchorPosition");
-    field<&Self::HandAnimator>("HandAnimator");
-    field<&Self::handPoser>("handPoser");
-    field<&Self::autoPoser>("autoPoser");
-    field<&Self::poseBlender>("poseBlender");
-    field<&Self::grabPoseBlender>("grabPoseBlender");
-    field<&Self::IdlePoseType>("IdlePoseType");
-    field<&Self::UseIndexFingerTracking>("UseIndexFingerTracking");
-    field<&Self::DoneUpdatePoseBlender>("DoneUpdatePoseBlender");
-    field<&Self::HandAnimationSpeed>("HandAnimationSpeed");
-    field<&Self::grabber>("grabber");
-    field<&Self::HandPoseOverride>("HandPoseOverride");
-    field<&Self::DefualtOpenHandPose>("DefualtOpenHandPose");
-    field<&Self::DefualtClosedHandPose>("DefualtClosedHandPose");
+    FIELDS(HandAnchor, ResetHandAnchorPosition, HandAnimator, handPoser, autoPoser, poseBlender, grabPoseBlender,
+           IdlePoseType, UseIndexFingerTracking, DoneUpdatePoseBlender, HandAnimationSpeed, grabber, HandPoseOverride,
+           DefualtOpenHandPose, DefualtClosedHandPose);
     field<&Self::GripAmount>("GripAmount").isStored = false;
     field<&Self::PointAmount>("PointAmount").isStored = false;
     field<&Self::ThumbAmount>("ThumbAmount").isStored = false;
     field<&Self::PoseId>("PoseId").isStored = false;
     field<&Self::PreviousHeldObject>("PreviousHeldObject").isStored = false;
-    field<&Self::DoUpdateAnimationStates>("DoUpdateAnimationStates");
-    field<&Self::DoUpdateHandPoser>("DoUpdateHandPoser");
-    method<&Self::Update>("Update");
-    method<&Self::SetHandPoseOverride>("SetHandPoseOverride");
-    method<&Self::SetGrabBlending>("SetGrabBlending");
-    method<&Self::EndCustomGrabBlending>("EndCustomGrabBlending");
-    method<&Self::UpdateHeldObjectState>("UpdateHeldObjectState");
-    method<&Self::UpdateIdleState>("UpdateIdleState");
-    method<&Self::HoldingObject>("HoldingObject");
-    method<&Self::CheckForGrabChange>("CheckForGrabChange");
-    method<&Self::OnGrabTriggerChange>("OnGrabTriggerChange");
-    method<&Self::OnGrabChange>("OnGrabChange");
-    method<&Self::OnGrabDrop>("OnGrabDrop");
-    method<&Self::SetHandAnimator>("SetHandAnimator");
-    method<&Self::UpdateFromInputs>("UpdateFromInputs");
-    method<&Self::UpdateAnimimationStates>("UpdateAnimimationStates");
-    method<&Self::IsAnimatorGrabbable>("IsAnimatorGrabbable");
-    method<&Self::UpdateHandPoser>("UpdateHandPoser");
-    method<&Self::IsHandPoserGrabbable>("IsHandPoserGrabbable");
-    method<&Self::UpdateHandPoserIdleState>("UpdateHandPoserIdleState");
-    method<&Self::UpdateIndexFingerBlending>("UpdateIndexFingerBlending");
-    method<&Self::SetupPoseBlender>("SetupPoseBlender");
-    method<&Self::GetDefaultOpenPose>("GetDefaultOpenPose");
-    method<&Self::GetDefaultClosedPose>("GetDefaultClosedPose");
-    method<&Self::EnableHandPoser>("EnableHandPoser");
-    method<&Self::EnableAutoPoser>("EnableAutoPoser");
-    method<&Self::DisablePoseBlender>("DisablePoseBlender");
-    method<&Self::DisableAutoPoser>("DisableAutoPoser");
-    method<&Self::IsAutoPoserGrabbable>("IsAutoPoserGrabbable");
-    method<&Self::EnableHandAnimator>("EnableHandAnimator");
-    method<&Self::DisableHandAnimator>("DisableHandAnimator");
-    method<&Self::OnGrabberGrabbed>("OnGrabberGrabbed");
-    method<&Self::UpdateCurrentHandPose>("UpdateCurrentHandPose");
-    method<&Self::OnGrabberReleased>("OnGrabberReleased");
+    FIELDS(DoUpdateAnimationStates, DoUpdateHandPoser);
+    METHODS(Update, SetHandPoseOverride, SetGrabBlending, EndCustomGrabBlending, UpdateHeldObjectState, UpdateIdleState,
+            HoldingObject, CheckForGrabChange, OnGrabTriggerChange, OnGrabChange, OnGrabDrop, SetHandAnimator,
+            UpdateFromInputs, UpdateAnimimationStates, IsAnimatorGrabbable, UpdateHandPoser, IsHandPoserGrabbable,
+            UpdateHandPoserIdleState, UpdateIndexFingerBlending, SetupPoseBlender, GetDefaultOpenPose,
+            GetDefaultClosedPose, EnableHandPoser, EnableAutoPoser, DisablePoseBlender, DisableAutoPoser,
+            IsAutoPoserGrabbable, EnableHandAnimator, DisableHandAnimator, OnGrabberGrabbed, UpdateCurrentHandPose,
+            OnGrabberReleased);
 }
 DESCRIBE(Hestan::HandCollision, Component) {
-    field<&Self::HandControl>("HandControl");
-    field<&Self::HandGrabber>("HandGrabber");
-    field<&Self::EnableHandCollision>("EnableHandCollision");
-    field<&Self::EnableCollisionOnPoint>("EnableCollisionOnPoint");
-    field<&Self::EnableCollisionOnFist>("EnableCollisionOnFist");
-    field<&Self::EnableCollisionOnAllPoses>("EnableCollisionOnAllPoses");
-    field<&Self::EnableCollisionDuringGrab>("EnableCollisionDuringGrab");
+    FIELDS(HandControl, HandGrabber, EnableHandCollision, EnableCollisionOnPoint, EnableCollisionOnFist,
+           EnableCollisionOnAllPoses, EnableCollisionDuringGrab);
 }

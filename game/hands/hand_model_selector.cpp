@@ -79,15 +79,8 @@ void HandModelSwitcher::onTriggerEnter(Collider& other) {
 
 using namespace Hestan;
 DESCRIBE(Hestan::HandModelSelector, Component) {
-    field<&Self::DefaultHandsModel>("DefaultHandsModel");
-    field<&Self::LoadHandSelectionFromPrefs>("LoadHandSelectionFromPrefs");
-    field<&Self::ToggleHandsInput>("ToggleHandsInput");
-    field<&Self::LeftHandGFXHolder>("LeftHandGFXHolder");
-    field<&Self::RightHandGFXHolder>("RightHandGFXHolder");
-    field<&Self::IKBody>("IKBody");
-    method<&Self::ChangeHandsModel>("ChangeHandsModel");
+    FIELDS(DefaultHandsModel, LoadHandSelectionFromPrefs, ToggleHandsInput, LeftHandGFXHolder, RightHandGFXHolder,
+           IKBody);
+    METHODS(ChangeHandsModel);
 }
-DESCRIBE(Hestan::HandModelSwitcher, Component) {
-    field<&Self::HandModelId>("HandModelId");
-    field<&Self::hms>("hms");
-}
+DESCRIBE(Hestan::HandModelSwitcher, Component) { FIELDS(HandModelId, hms); }

@@ -433,47 +433,17 @@ DESCRIBE_ENUM(Hestan::HandPhysics::UpdateType, JOINT, RIGID, FORCE);
 DESCRIBE(Hestan::MergeCollisionIgnore, Component) {}
 DESCRIBE(Hestan::HandTether, Component) {}
 DESCRIBE(Hestan::HandAnimations, Component) {}
-DESCRIBE(Hestan::HandRepresentationHelper, Component) {
-    field<&Self::HandToToggle>("HandToToggle");
-    field<&Self::OtherHandTransform>("OtherHandTransform");
-    field<&Self::DistanceToShow>("DistanceToShow");
-}
+DESCRIBE(Hestan::HandRepresentationHelper, Component) { FIELDS(HandToToggle, OtherHandTransform, DistanceToShow); }
 DESCRIBE(Hestan::HandPhysics, Hestan::HandBody) {
-    field<&Self::controllerHand>("controllerHand");
-    field<&Self::handPointer>("handPointer");
-    field<&Self::AttachTo>("AttachTo");
-    field<&Self::DisableHandCollidersOnGrab>("DisableHandCollidersOnGrab");
-    field<&Self::SnapBackDistance>("SnapBackDistance");
-    field<&Self::ThisGrabber>("ThisGrabber");
-    field<&Self::DisableGrabber>("DisableGrabber");
-    field<&Self::ColliderMaterial>("ColliderMaterial");
-    field<&Self::HandCollision>("HandCollision");
-    field<&Self::HandModel>("HandModel");
-    field<&Self::HandModelOffset>("HandModelOffset");
-    field<&Self::HandMeshRenderer>("HandMeshRenderer");
-    field<&Self::updateType>("updateType");
-    field<&Self::smoothPositionSpeed>("smoothPositionSpeed");
-    field<&Self::smoothRotationSpeed>("smoothRotationSpeed");
-    field<&Self::maxMoveThreshold>("maxMoveThreshold");
-    field<&Self::forceMultiplier>("forceMultiplier");
-    field<&Self::torqueMultiplier>("torqueMultiplier");
-    field<&Self::maxDistance>("maxDistance");
-    field<&Self::grabbableColRootName>("grabbableColRootName");
-    field<&Self::animationController>("animationController");
-    field<&Self::animationControllerForceCompleteCooldown>("animationControllerForceCompleteCooldown");
+    FIELDS(controllerHand, handPointer, AttachTo, DisableHandCollidersOnGrab, SnapBackDistance, ThisGrabber,
+           DisableGrabber, ColliderMaterial, HandCollision, HandModel, HandModelOffset, HandMeshRenderer, updateType,
+           smoothPositionSpeed, smoothRotationSpeed, maxMoveThreshold, forceMultiplier, torqueMultiplier, maxDistance,
+           grabbableColRootName, animationController, animationControllerForceCompleteCooldown);
     readOnly<&Self::rigidVelocity>("rigidVelocity").isStored = false;
     readOnly<&Self::velocity>("velocity").isStored = false;
     readOnly<&Self::angularVelocity>("angularVelocity").isStored = false;
-    property<&Self::HoldingObject>("HoldingObject");
-    property<&Self::GrabbableColRoot>("GrabbableColRoot");
-    method<&Self::LockTransform>("LockTransform");
-    method<&Self::UnlockTransform>("UnlockTransform");
-    method<&Self::IgnoreGrabbableCollisions>("IgnoreGrabbableCollisions");
-    method<&Self::IgnoreGameObjectCollisions>("IgnoreGameObjectCollisions");
-    method<&Self::IgnoreArrayCollisions>("IgnoreArrayCollisions");
-    method<&Self::DisableHandColliders>("DisableHandColliders");
-    method<&Self::EnableHandColliders>("EnableHandColliders");
-    method<&Self::CombineGrabbableColliders>("CombineGrabbableColliders");
-    method<&Self::HideHandModel>("HideHandModel");
-    method<&Self::ShowHandModel>("ShowHandModel");
+    PROPERTIES(HoldingObject, GrabbableColRoot);
+    METHODS(LockTransform, UnlockTransform, IgnoreGrabbableCollisions, IgnoreGameObjectCollisions,
+            IgnoreArrayCollisions, DisableHandColliders, EnableHandColliders, CombineGrabbableColliders, HideHandModel,
+            ShowHandModel);
 }

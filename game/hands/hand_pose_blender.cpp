@@ -84,15 +84,7 @@ void GrabHandPoseBlender::ResetBlending() {
 
 using namespace Hestan;
 DESCRIBE(Hestan::FingerBlender, Component) {
-    field<&Self::Pose1>("Pose1");
-    field<&Self::Pose2>("Pose2");
-    field<&Self::ThumbValue>("ThumbValue");
-    field<&Self::IndexValue>("IndexValue");
-    field<&Self::MiddleValue>("MiddleValue");
-    field<&Self::RingValue>("RingValue");
-    field<&Self::PinkyValue>("PinkyValue");
-    field<&Self::GripValue>("GripValue");
-    field<&Self::IsUseHandPose>("IsUseHandPose");
+    FIELDS(Pose1, Pose2, ThumbValue, IndexValue, MiddleValue, RingValue, PinkyValue, GripValue, IsUseHandPose);
     // Aliases for older scripts.
     field<&Self::ThumbValue>("ThumbValue_").isStored = false;
     field<&Self::IndexValue>("IndexValue_").isStored = false;
@@ -100,19 +92,11 @@ DESCRIBE(Hestan::FingerBlender, Component) {
     field<&Self::RingValue>("RingValue_").isStored = false;
     field<&Self::PinkyValue>("PinkyValue_").isStored = false;
     field<&Self::GripValue>("GripValue_").isStored = false;
-    method<&Self::UpdatePoseFromInputs>("UpdatePoseFromInputs");
-    method<&Self::DoIdleBlendPose>("DoIdleBlendPose");
-    method<&Self::UpdateThumb>("UpdateThumb");
-    method<&Self::UpdateIndex>("UpdateIndex");
-    method<&Self::UpdateMiddle>("UpdateMiddle");
-    method<&Self::UpdateRing>("UpdateRing");
-    method<&Self::UpdatePinky>("UpdatePinky");
-    method<&Self::UpdateGrip>("UpdateGrip");
+    METHODS(UpdatePoseFromInputs, DoIdleBlendPose, UpdateThumb, UpdateIndex, UpdateMiddle, UpdateRing, UpdatePinky,
+            UpdateGrip);
 }
 DESCRIBE(Hestan::HandPoseBlender, Hestan::FingerBlender) {
-    field<&Self::UpdatePose>("UpdatePose");
-    method<&Self::FistBump>("FistBump");
-    method<&Self::Clap>("Clap");
-    method<&Self::IsFacingTarget>("IsFacingTarget");
+    FIELDS(UpdatePose);
+    METHODS(FistBump, Clap, IsFacingTarget);
 }
 DESCRIBE(Hestan::GrabHandPoseBlender, Hestan::FingerBlender) { method<&Self::ResetBlending>("ResetBlending"); }

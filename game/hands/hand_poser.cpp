@@ -144,25 +144,10 @@ void HandPoser::ResetEditorHandles() { destroyEditorHandles(object()); }
 
 using namespace Hestan;
 DESCRIBE(Hestan::HandPoser, Component) {
-    field<&Self::ShowGizmos>("ShowGizmos");
-    field<&Self::TrackingDevice>("TrackingDevice");
-    field<&Self::ResourcePath>("ResourcePath");
-    field<&Self::PoseName>("PoseName");
-    field<&Self::CurrentPose>("CurrentPose");
-    field<&Self::AnimationSpeed>("AnimationSpeed");
-    field<&Self::UpdateJointRotations>("UpdateJointRotations");
-    field<&Self::UpdateJointPositions>("UpdateJointPositions");
-    field<&Self::UpdateWristPosition>("UpdateWristPosition");
-    field<&Self::IsUseHandPose>("IsUseHandPose");
-    field<&Self::WristJoint>("WristJoint");
-    field<&Self::ThumbJoints>("ThumbJoints");
-    field<&Self::IndexJoints>("IndexJoints");
-    field<&Self::MiddleJoints>("MiddleJoints");
-    field<&Self::RingJoints>("RingJoints");
-    field<&Self::PinkyJoints>("PinkyJoints");
-    field<&Self::OtherJoints>("OtherJoints");
-    event<&Self::AfterDoPsseUpdate>("AfterDoPsseUpdate");
-    field<&Self::ContinuousUpdate>("ContinuousUpdate");
-    field<&Self::maxEditorAnimationTime>("maxEditorAnimationTime");
-    method<&Self::OnPoseChanged>("OnPoseChanged");
+    FIELDS(ShowGizmos, TrackingDevice, ResourcePath, PoseName, CurrentPose, AnimationSpeed, UpdateJointRotations,
+           UpdateJointPositions, UpdateWristPosition, IsUseHandPose, WristJoint, ThumbJoints, IndexJoints, MiddleJoints,
+           RingJoints, PinkyJoints, OtherJoints);
+    EVENTS(AfterDoPsseUpdate);
+    FIELDS(ContinuousUpdate, maxEditorAnimationTime);
+    METHODS(OnPoseChanged);
 }

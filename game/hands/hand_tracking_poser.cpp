@@ -81,17 +81,7 @@ void HandTrackingPoser::UpdateJoints(SceneObject* root) {
 using namespace Hestan;
 DESCRIBE_ENUM(Hestan::HandTrackingPoser::AxisMapping, NormalX, NormalY, NormalZ, InverseX, InverseY, InverseZ);
 DESCRIBE(Hestan::HandTrackingPoser, Component) {
-    field<&Self::handPoser>("handPoser");
-    field<&Self::handPoseBlender>("handPoseBlender");
-    field<&Self::trackableDevice>("trackableDevice");
-    field<&Self::xMapping>("xMapping");
-    field<&Self::yMapping>("yMapping");
-    field<&Self::zMapping>("zMapping");
-    field<&Self::enableDebug>("enableDebug");
-    field<&Self::thumbJoints>("thumbJoints");
-    field<&Self::indexJoints>("indexJoints");
-    field<&Self::middleJoints>("middleJoints");
-    field<&Self::ringJoints>("ringJoints");
-    field<&Self::pinkyJoints>("pinkyJoints");
-    method<&Self::updateHandTracking>("updateHandTracking");
+    FIELDS(handPoser, handPoseBlender, trackableDevice, xMapping, yMapping, zMapping, enableDebug, thumbJoints,
+           indexJoints, middleJoints, ringJoints, pinkyJoints);
+    METHODS(updateHandTracking);
 }

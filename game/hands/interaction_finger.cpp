@@ -12,8 +12,6 @@ void InteractionFinger::RunLuaOnHitSleepyBubble(SceneObject* transform) {
 }
 
 DESCRIBE(Hestan::InteractionFinger, Component) {
-    field<&Self::IsRightHand>("IsRightHand");
-    field<&Self::luaOnHitSleepyBubble>("luaOnHitSleepyBubble");
-    field<&Self::luaObject>("luaObject");
-    method<&Self::RunLuaOnHitSleepyBubble>("RunLuaOnHitSleepyBubble");
+    FIELDS(IsRightHand, luaOnHitSleepyBubble, luaObject);
+    METHODS(RunLuaOnHitSleepyBubble);
 }

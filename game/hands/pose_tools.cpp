@@ -33,21 +33,8 @@ void SavePoseBinding::onGui() {
 }
 
 using namespace Hestan;
-DESCRIBE(Hestan::EditorHandle, Component) {
-    field<&Self::ShowTransformName>("ShowTransformName");
-    field<&Self::Radius>("Radius");
-    field<&Self::BaseColor>("BaseColor");
-}
+DESCRIBE(Hestan::EditorHandle, Component) { FIELDS(ShowTransformName, Radius, BaseColor); }
 DESCRIBE(Hestan::SkeletonVisualizer, Component) {
-    field<&Self::ShowGizmos>("ShowGizmos");
-    field<&Self::JointRadius>("JointRadius");
-    field<&Self::BoneThickness>("BoneThickness");
-    field<&Self::GizmoColor>("GizmoColor");
-    field<&Self::ShowTransformNames>("ShowTransformNames");
+    FIELDS(ShowGizmos, JointRadius, BoneThickness, GizmoColor, ShowTransformNames);
 }
-DESCRIBE(Hestan::SavePoseBinding, Component) {
-    field<&Self::SaveInput>("SaveInput");
-    field<&Self::SaveNamePrefix>("SaveNamePrefix");
-    field<&Self::ShowKeybindingToolTip>("ShowKeybindingToolTip");
-    field<&Self::handPoser>("handPoser");
-}
+DESCRIBE(Hestan::SavePoseBinding, Component) { FIELDS(SaveInput, SaveNamePrefix, ShowKeybindingToolTip, handPoser); }

@@ -105,15 +105,8 @@ void SampleHandController::DoHeldItemPose() { // only once after each grab
 
 using namespace Hestan;
 DESCRIBE_ENUM(Hestan::PoseType, HandPose, AutoPoseOnce, AutoPoseContinuous, Animator, Other, None);
-DESCRIBE(Hestan::PoseableObject, Component) {
-    field<&Self::poseType>("poseType");
-    field<&Self::EquipHandPose>("EquipHandPose");
-    field<&Self::AutoPoseDuration>("AutoPoseDuration");
-    field<&Self::HandPoseID>("HandPoseID");
-}
+DESCRIBE(Hestan::PoseableObject, Component) { FIELDS(poseType, EquipHandPose, AutoPoseDuration, HandPoseID); }
 DESCRIBE(Hestan::SampleHandController, Component) {
-    field<&Self::ControllerSide>("ControllerSide");
-    field<&Self::HeldObject>("HeldObject");
-    method<&Self::SetCurrentlyHeldObject>("SetCurrentlyHeldObject");
-    method<&Self::ClearCurrentlyHeldObject>("ClearCurrentlyHeldObject");
+    FIELDS(ControllerSide, HeldObject);
+    METHODS(SetCurrentlyHeldObject, ClearCurrentlyHeldObject);
 }

@@ -206,8 +206,7 @@ DESCRIBE(Hestan::Arrow, Component) {
     field<&Self::Flying>("Flying").isStored = false;
     field<&Self::ZVel>("ZVel").isStored = false;
     field<&Self::flightTime>("flightTime").isStored = false;
-    field<&Self::destroyTime>("destroyTime");
-    field<&Self::ProjectileObject>("ProjectileObject");
+    FIELDS(destroyTime, ProjectileObject);
     field<&Self::arrowDamage>("arrowDamage").isStored = false;
-    method<&Self::ShootArrow>("ShootArrow");
+    METHODS(ShootArrow);
 }

@@ -258,35 +258,17 @@ void AutoGrabGrabbable::OnBecomesClosestGrabbable(Grabber* touchingGrabber) {
 
 using namespace Hestan;
 DESCRIBE(Hestan::Bow, Hestan::GrabbableEvents) {
-    field<&Self::BowForce>("BowForce");
-    field<&Self::AlignBowToArrow>("AlignBowToArrow");
-    field<&Self::BowModel>("BowModel");
-    field<&Self::ArrowRest>("ArrowRest");
-    field<&Self::CanGrabArrowFromKnock>("CanGrabArrowFromKnock");
-    field<&Self::ArrowPrefabName>("ArrowPrefabName");
-    field<&Self::ArrowRestLeftHanded>("ArrowRestLeftHanded");
-    field<&Self::ArrowKnock>("ArrowKnock");
-    field<&Self::IgnoreXPosition>("IgnoreXPosition");
-    field<&Self::IgnoreYPosition>("IgnoreYPosition");
-    field<&Self::AllowNegativeZ>("AllowNegativeZ");
+    FIELDS(BowForce, AlignBowToArrow, BowModel, ArrowRest, CanGrabArrowFromKnock, ArrowPrefabName, ArrowRestLeftHanded,
+           ArrowKnock, IgnoreXPosition, IgnoreYPosition, AllowNegativeZ);
     field<&Self::CanGrabArrow>("CanGrabArrow").isStored = false;
     field<&Self::ClosestGrabber>("ClosestGrabber").isStored = false;
     field<&Self::GrabbedArrow>("GrabbedArrow").isStored = false;
-    field<&Self::MaxStringDistance>("MaxStringDistance");
+    FIELDS(MaxStringDistance);
     field<&Self::StringDistance>("StringDistance").isStored = false;
     field<&Self::DrawPercent>("DrawPercent").isStored = false;
-    field<&Self::PercentageUI>("PercentageUI");
-    field<&Self::BowUp>("BowUp");
-    field<&Self::AlignBowSpeed>("AlignBowSpeed");
-    method<&Self::GrabArrow>("GrabArrow");
+    FIELDS(PercentageUI, BowUp, AlignBowSpeed);
+    METHODS(GrabArrow);
 }
 DESCRIBE(Hestan::ArrowGrabArea, Component) {}
-DESCRIBE(Hestan::BowArm, Component) {
-    field<&Self::BowItem>("BowItem");
-    field<&Self::BowPercentStart>("BowPercentStart");
-    field<&Self::RotateDegrees>("RotateDegrees");
-    field<&Self::Speed>("Speed");
-    field<&Self::RotateX>("RotateX");
-    field<&Self::RotateZ>("RotateZ");
-}
+DESCRIBE(Hestan::BowArm, Component) { FIELDS(BowItem, BowPercentStart, RotateDegrees, Speed, RotateX, RotateZ); }
 DESCRIBE(Hestan::AutoGrabGrabbable, Hestan::GrabbableEvents) {}

@@ -34,8 +34,4 @@ void BulletHole::DestroySelf() {
 }
 
 using namespace Hestan;
-DESCRIBE(Hestan::BulletHole, Component) {
-    field<&Self::BulletHoleDecal>("BulletHoleDecal");
-    field<&Self::RandomYRotation>("RandomYRotation");
-    field<&Self::DestroyTime>("DestroyTime");
-}
+DESCRIBE(Hestan::BulletHole, Component) { FIELDS(BulletHoleDecal, RandomYRotation, DestroyTime); }

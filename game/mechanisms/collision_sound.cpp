@@ -51,9 +51,8 @@ void CollisionSound::onContactEnd(const Contact& contact) {
 
 DESCRIBE(CollisionSound, Component) {
     field<&Self::startTime>("startTime").isStored = false;
-    field<&Self::col>("col");
-    field<&Self::grab>("grab");
+    FIELDS(col, grab);
     field<&Self::RecentlyPlayedSound>("RecentlyPlayedSound").isStored = false;
     field<&Self::LastRelativeVelocity>("LastRelativeVelocity").isStored = false;
-    method<&Self::PlayBreakVoice>("PlayBreakVoice");
+    METHODS(PlayBreakVoice);
 }

@@ -132,32 +132,15 @@ void PlaySoundOnGrab::OnGrab(Grabber* grabber) {
 
 using namespace Hestan;
 DESCRIBE(Hestan::Damageable, Component) {
-    field<&Self::Health>("Health");
-    field<&Self::SpawnOnDeath>("SpawnOnDeath");
-    field<&Self::ActivateGameObjectsOnDeath>("ActivateGameObjectsOnDeath");
-    field<&Self::DeactivateGameObjectsOnDeath>("DeactivateGameObjectsOnDeath");
-    field<&Self::DeactivateCollidersOnDeath>("DeactivateCollidersOnDeath");
-    field<&Self::DestroyOnDeath>("DestroyOnDeath");
-    field<&Self::DropOnDeath>("DropOnDeath");
-    field<&Self::DestroyDelay>("DestroyDelay");
-    field<&Self::Respawn>("Respawn");
-    field<&Self::RespawnTime>("RespawnTime");
-    field<&Self::RemoveBulletHolesOnDeath>("RemoveBulletHolesOnDeath");
-    event<&Self::onDamaged>("onDamaged");
-    event<&Self::onDestroyed>("onDestroyed");
-    event<&Self::onRespawn>("onRespawn");
+    FIELDS(Health, SpawnOnDeath, ActivateGameObjectsOnDeath, DeactivateGameObjectsOnDeath, DeactivateCollidersOnDeath,
+           DestroyOnDeath, DropOnDeath, DestroyDelay, Respawn, RespawnTime, RemoveBulletHolesOnDeath);
+    EVENTS(onDamaged, onDestroyed, onRespawn);
     field<&Self::destroyed>("destroyed").isStored = false;
     method<Args<float>::of(&Self::DealDamage)>("DealDamage");
-    method<&Self::DestroyThis>("DestroyThis");
+    METHODS(DestroyThis);
 }
 DESCRIBE(Hestan::DamageCollider, Component) {
-    field<&Self::Damage>("Damage");
-    field<&Self::ColliderRigidbody>("ColliderRigidbody");
-    field<&Self::MinForce>("MinForce");
-    field<&Self::TakeCollisionDamage>("TakeCollisionDamage");
-    field<&Self::ColliderTag>("ColliderTag");
-    field<&Self::Crushingforce>("Crushingforce");
-    field<&Self::CollisionDamage>("CollisionDamage");
+    FIELDS(Damage, ColliderRigidbody, MinForce, TakeCollisionDamage, ColliderTag, Crushingforce, CollisionDamage);
 }
 DESCRIBE(Hestan::DestroyObjectWithDelay, Component) { field<&Self::DestroySeconds>("DestroySeconds"); }
 DESCRIBE(Hestan::PlaySoundOnGrab, Hestan::GrabbableEvents) { field<&Self::SoundToPlay>("SoundToPlay"); }

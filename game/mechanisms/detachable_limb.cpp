@@ -47,14 +47,7 @@ void CustomCenterOfMass::SetCenterOfMass(const Vector3& center) {
 
 using namespace Hestan;
 DESCRIBE(Hestan::DetachableLimb, Component) {
-    field<&Self::ShrinkBone>("ShrinkBone");
-    field<&Self::ReplaceGrabbableWith>("ReplaceGrabbableWith");
-    field<&Self::EnableOnDetach>("EnableOnDetach");
-    method<&Self::DoDismemberment>("DoDismemberment");
-    method<&Self::ReverseDismemberment>("ReverseDismemberment");
+    FIELDS(ShrinkBone, ReplaceGrabbableWith, EnableOnDetach);
+    METHODS(DoDismemberment, ReverseDismemberment);
 }
-DESCRIBE(Hestan::CustomCenterOfMass, Component) {
-    field<&Self::CenterOfMass>("CenterOfMass");
-    field<&Self::CenterOfMassTransform>("CenterOfMassTransform");
-    field<&Self::ShowGizmo>("ShowGizmo");
-}
+DESCRIBE(Hestan::CustomCenterOfMass, Component) { FIELDS(CenterOfMass, CenterOfMassTransform, ShowGizmo); }

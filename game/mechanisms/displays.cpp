@@ -73,15 +73,8 @@ void FPSText::onFrame() {
 
 using namespace Hestan;
 DESCRIBE(CameraShake, Component) {
-    field<&Self::seconds>("seconds");
-    field<&Self::quake>("quake");
-    field<&Self::hestanPlayerController>("hestanPlayerController");
-    method<&Self::ShakeFor>("ShakeFor");
+    FIELDS(seconds, quake, hestanPlayerController);
+    METHODS(ShakeFor);
 }
-DESCRIBE(Hestan::Tooltip, Component) {
-    field<&Self::TipOffset>("TipOffset");
-    field<&Self::UseWorldYAxis>("UseWorldYAxis");
-    field<&Self::MaxViewDistance>("MaxViewDistance");
-    field<&Self::DrawLineTo>("DrawLineTo");
-}
+DESCRIBE(Hestan::Tooltip, Component) { FIELDS(TipOffset, UseWorldYAxis, MaxViewDistance, DrawLineTo); }
 DESCRIBE(Hestan::FPSText, Component) {}

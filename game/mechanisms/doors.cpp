@@ -144,38 +144,19 @@ void SlidingDoorMover::onFrame() {
 
 using namespace Hestan;
 DESCRIBE(Hestan::DoorHelper, Component) {
-    field<&Self::DoorOpenSound>("DoorOpenSound");
-    field<&Self::DoorCloseSound>("DoorCloseSound");
-    field<&Self::RequireHandleTurnToOpen>("RequireHandleTurnToOpen");
-    field<&Self::HandleFollower>("HandleFollower");
-    field<&Self::DegreesTurned>("DegreesTurned");
-    field<&Self::DegreesTurnToOpen>("DegreesTurnToOpen");
-    field<&Self::DoorLockTransform>("DoorLockTransform");
+    FIELDS(DoorOpenSound, DoorCloseSound, RequireHandleTurnToOpen, HandleFollower, DegreesTurned, DegreesTurnToOpen,
+           DoorLockTransform);
     field<&Self::angle>("angle").isStored = false;
     field<&Self::AngularVelocity>("AngularVelocity").isStored = false;
-    field<&Self::DoorIsLocked>("DoorIsLocked");
-    field<&Self::AngularVelocitySnapDoor>("AngularVelocitySnapDoor");
+    FIELDS(DoorIsLocked, AngularVelocitySnapDoor);
 }
-DESCRIBE(Hestan::HandleGFXHelper, Component) {
-    field<&Self::LookAt>("LookAt");
-    field<&Self::HandleGrabbable>("HandleGrabbable");
-    field<&Self::Speed>("Speed");
-    field<&Self::LocalYMin>("LocalYMin");
-    field<&Self::LocalYMax>("LocalYMax");
-}
-DESCRIBE(Hestan::HandleHelper, Component) {
-    field<&Self::ParentRigid>("ParentRigid");
-    field<&Self::HandleTransform>("HandleTransform");
-}
+DESCRIBE(Hestan::HandleGFXHelper, Component) { FIELDS(LookAt, HandleGrabbable, Speed, LocalYMin, LocalYMax); }
+DESCRIBE(Hestan::HandleHelper, Component) { FIELDS(ParentRigid, HandleTransform); }
 DESCRIBE(Hestan::DrawerSound, Component) {
-    field<&Self::DrawerOpenSound>("DrawerOpenSound");
-    field<&Self::DrawerOpenValue>("DrawerOpenValue");
-    field<&Self::DrawerCloseSound>("DrawerCloseSound");
-    field<&Self::DrawerCloseValue>("DrawerCloseValue");
-    method<&Self::OnDrawerUpdate>("OnDrawerUpdate");
+    FIELDS(DrawerOpenSound, DrawerOpenValue, DrawerCloseSound, DrawerCloseValue);
+    METHODS(OnDrawerUpdate);
 }
 DESCRIBE(Hestan::SlidingDoorMover, Component) {
-    field<&Self::DoorSpeed>("DoorSpeed");
-    field<&Self::OpenXValue>("OpenXValue");
-    method<&Self::SetTargetPosition>("SetTargetPosition");
+    FIELDS(DoorSpeed, OpenXValue);
+    METHODS(SetTargetPosition);
 }

@@ -72,10 +72,6 @@ void Explosive::DoExplosion() {
 using namespace Hestan;
 DESCRIBE(Hestan::Blast, Component) {}
 DESCRIBE(Hestan::Explosive, Component) {
-    field<&Self::ExplosionRadius>("ExplosionRadius");
-    field<&Self::ExplosionDamage>("ExplosionDamage");
-    field<&Self::ExplosionForce>("ExplosionForce");
-    field<&Self::ExplosiveUpwardsModifier>("ExplosiveUpwardsModifier");
-    field<&Self::ShowExplosionRadius>("ShowExplosionRadius");
-    method<&Self::DoExplosion>("DoExplosion");
+    FIELDS(ExplosionRadius, ExplosionDamage, ExplosionForce, ExplosiveUpwardsModifier, ShowExplosionRadius);
+    METHODS(DoExplosion);
 }

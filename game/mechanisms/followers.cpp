@@ -162,51 +162,18 @@ void GrabbableBezierLine::draw(const Vector3& from, const Vector3& to) {
 
 using namespace Hestan;
 DESCRIBE(Hestan::ConstrainLocalPosition, Component) {
-    field<&Self::ConstrainLocalX>("ConstrainLocalX");
-    field<&Self::LocalXMin>("LocalXMin");
-    field<&Self::LocalXMax>("LocalXMax");
-    field<&Self::ConstrainLocalY>("ConstrainLocalY");
-    field<&Self::LocalYMin>("LocalYMin");
-    field<&Self::LocalYMax>("LocalYMax");
-    field<&Self::ConstrainLocalZ>("ConstrainLocalZ");
-    field<&Self::LocalZMin>("LocalZMin");
-    field<&Self::LocalZMax>("LocalZMax");
+    FIELDS(ConstrainLocalX, LocalXMin, LocalXMax, ConstrainLocalY, LocalYMin, LocalYMax, ConstrainLocalZ, LocalZMin,
+           LocalZMax);
 }
 DESCRIBE(Hestan::FollowRigidbody, Component) { field<&Self::FollowTransform>("FollowTransform"); }
-DESCRIBE(Hestan::FollowTransform, Component) {
-    field<&Self::FollowTarget>("FollowTarget");
-    field<&Self::MatchRotation>("MatchRotation");
-    field<&Self::YOffset>("YOffset");
-}
+DESCRIBE(Hestan::FollowTransform, Component) { FIELDS(FollowTarget, MatchRotation, YOffset); }
 DESCRIBE(Hestan::LineToTransform, Component) { field<&Self::ConnectTo>("ConnectTo"); }
-DESCRIBE(Hestan::LookAtTransform, Component) {
-    field<&Self::LookAt>("LookAt");
-    field<&Self::UseLerp>("UseLerp");
-    field<&Self::Speed>("Speed");
-    field<&Self::UseUpdate>("UseUpdate");
-    field<&Self::UseLateUpdate>("UseLateUpdate");
-}
+DESCRIBE(Hestan::LookAtTransform, Component) { FIELDS(LookAt, UseLerp, Speed, UseUpdate, UseLateUpdate); }
 DESCRIBE(Hestan::RotateTowards, Component) { field<&Self::TargetTransform>("TargetTransform"); }
 DESCRIBE(Hestan::RotateWithHMD, Component) {
-    field<&Self::FollowTransform>("FollowTransform");
-    field<&Self::Character>("Character");
-    field<&Self::Offset>("Offset");
-    field<&Self::RotateSpeed>("RotateSpeed");
-    field<&Self::MovementSmoothing>("MovementSmoothing");
-    field<&Self::ParentToCharacter>("ParentToCharacter");
+    FIELDS(FollowTransform, Character, Offset, RotateSpeed, MovementSmoothing, ParentToCharacter);
 }
-DESCRIBE(Hestan::ScaleBetweenPoints, Component) {
-    field<&Self::Begin>("Begin");
-    field<&Self::End>("End");
-    field<&Self::DoUpdate>("DoUpdate");
-    field<&Self::DoLateUpdate>("DoLateUpdate");
-    field<&Self::LookAtTarget>("LookAtTarget");
-}
+DESCRIBE(Hestan::ScaleBetweenPoints, Component) { FIELDS(Begin, End, DoUpdate, DoLateUpdate, LookAtTarget); }
 DESCRIBE(Hestan::GrabbableBezierLine, Hestan::GrabbableEvents) {
-    field<&Self::HighlightOnGrabbable>("HighlightOnGrabbable");
-    field<&Self::HighlightOnRemoteGrabbable>("HighlightOnRemoteGrabbable");
-    field<&Self::LineToDraw>("LineToDraw");
-    field<&Self::SegmentCount>("SegmentCount");
-    field<&Self::LerpAmount>("LerpAmount");
-    field<&Self::HeightAdjustment>("HeightAdjustment");
+    FIELDS(HighlightOnGrabbable, HighlightOnRemoteGrabbable, LineToDraw, SegmentCount, LerpAmount, HeightAdjustment);
 }

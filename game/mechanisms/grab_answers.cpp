@@ -51,13 +51,8 @@ void GrabAction::OnGrab(Grabber* grabber) {
 }
 
 using namespace Hestan;
-DESCRIBE(Hestan::ReturnToSnapZone, Component) {
-    field<&Self::ReturnTo>("ReturnTo");
-    field<&Self::LerpSpeed>("LerpSpeed");
-    field<&Self::ReturnDelay>("ReturnDelay");
-    field<&Self::SnapDistance>("SnapDistance");
-}
+DESCRIBE(Hestan::ReturnToSnapZone, Component) { FIELDS(ReturnTo, LerpSpeed, ReturnDelay, SnapDistance); }
 DESCRIBE(Hestan::GrabAction, Hestan::GrabbableEvents) {
-    event<&Self::OnGrabEvent>("OnGrabEvent");
-    field<&Self::minTimeBetweenGrabs>("minTimeBetweenGrabs");
+    EVENTS(OnGrabEvent);
+    FIELDS(minTimeBetweenGrabs);
 }

@@ -103,17 +103,11 @@ void GrabbableHighlightHelper::onDisable() { // the routine that hides the ray's
 
 using namespace Hestan;
 DESCRIBE(Hestan::HighlightListener, Hestan::GrabbableEvents) {
-    field<&Self::HighlightOnGrabbable>("HighlightOnGrabbable");
-    field<&Self::HighlightOnRemoteGrabbable>("HighlightOnRemoteGrabbable");
+    FIELDS(HighlightOnGrabbable, HighlightOnRemoteGrabbable);
 }
 DESCRIBE(Hestan::GrabbableHighlight, Hestan::HighlightListener) {}
 DESCRIBE(Hestan::GrabbableHighlightMaterial, Hestan::HighlightListener) {
-    field<&Self::StandardMaterials>("StandardMaterials");
-    field<&Self::HighlightMaterials>("HighlightMaterials");
-    field<&Self::Renderer>("Renderer");
+    FIELDS(StandardMaterials, HighlightMaterials, Renderer);
 }
 DESCRIBE(Hestan::OutlineVeto, Component) {}
-DESCRIBE(Hestan::GrabbableHighlightHelper, Component) {
-    field<&Self::controlledByClamp>("controlledByClamp");
-    field<&Self::bShowOutline>("bShowOutline");
-}
+DESCRIBE(Hestan::GrabbableHighlightHelper, Component) { FIELDS(controlledByClamp, bShowOutline); }

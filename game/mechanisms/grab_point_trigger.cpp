@@ -128,11 +128,6 @@ using namespace Hestan;
 DESCRIBE_ENUM(Hestan::GrabPointTrigger::HandMovement, Instant, Lerp, None);
 DESCRIBE(Hestan::HandGuest, Component) {}
 DESCRIBE(Hestan::GrabPointTrigger, Component) {
-    field<&Self::MoveInStyle>("MoveInStyle");
-    field<&Self::MoveOutStyle>("MoveOutStyle");
-    field<&Self::HandSpeed>("HandSpeed");
-    field<&Self::LiveUpdateNearestGrabPoint>("LiveUpdateNearestGrabPoint");
-    field<&Self::GrabObject>("GrabObject");
-    field<&Self::OtherGrabbableMustBeHeld>("OtherGrabbableMustBeHeld");
-    field<&Self::GrabPoints>("GrabPoints");
+    FIELDS(MoveInStyle, MoveOutStyle, HandSpeed, LiveUpdateNearestGrabPoint, GrabObject, OtherGrabbableMustBeHeld,
+           GrabPoints);
 }

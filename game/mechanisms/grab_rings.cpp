@@ -163,28 +163,11 @@ void NearRingHelper::SetText(bool close) {
 
 using namespace Hestan;
 DESCRIBE(Hestan::RingHelper, Component) {
-    field<&Self::grabbable>("grabbable");
-    field<&Self::RingColor>("RingColor");
-    field<&Self::RingSelectedColor>("RingSelectedColor");
-    field<&Self::RingSecondarySelectedColor>("RingSecondarySelectedColor");
-    field<&Self::ringSizeInRange>("ringSizeInRange");
-    field<&Self::ringSizeGrabbable>("ringSizeGrabbable");
-    field<&Self::RingFadeSpeed>("RingFadeSpeed");
+    FIELDS(grabbable, RingColor, RingSelectedColor, RingSecondarySelectedColor, ringSizeInRange, ringSizeGrabbable,
+           RingFadeSpeed);
 }
-DESCRIBE(Hestan::GrabbableRingHelper, Hestan::GrabbableEvents) {
-    field<&Self::RingOnValidPickup>("RingOnValidPickup");
-    field<&Self::RingHelperScale>("RingHelperScale");
-}
+DESCRIBE(Hestan::GrabbableRingHelper, Hestan::GrabbableEvents) { FIELDS(RingOnValidPickup, RingHelperScale); }
 DESCRIBE(Hestan::SnapZoneRingHelper, Component) {
-    field<&Self::Snap>("Snap");
-    field<&Self::RestingColor>("RestingColor");
-    field<&Self::ValidSnapColor>("ValidSnapColor");
-    field<&Self::RestingScale>("RestingScale");
-    field<&Self::ValidSnapScale>("ValidSnapScale");
-    field<&Self::ScaleSpeed>("ScaleSpeed");
+    FIELDS(Snap, RestingColor, ValidSnapColor, RestingScale, ValidSnapScale, ScaleSpeed);
 }
-DESCRIBE(NearRingHelper, NearRing) {
-    field<&Self::RingColor>("RingColor");
-    field<&Self::UpdateInterval>("UpdateInterval");
-    field<&Self::standardValue>("standardValue");
-}
+DESCRIBE(NearRingHelper, NearRing) { FIELDS(RingColor, UpdateInterval, standardValue); }

@@ -38,16 +38,9 @@ void GrabbableHaptics::StopDoHaptics(ControllerHand hand, float amplitude, float
 
 using namespace Hestan;
 DESCRIBE(Hestan::GrabbableHaptics, Hestan::GrabbableEvents) {
-    field<&Self::HapticsOnValidPickup>("HapticsOnValidPickup");
-    field<&Self::HapticsOnValidRemotePickup>("HapticsOnValidRemotePickup");
-    field<&Self::HapticsOnCollision>("HapticsOnCollision");
-    field<&Self::HapticsOnGrab>("HapticsOnGrab");
-    field<&Self::VibrateFrequency>("VibrateFrequency");
-    field<&Self::VibrateAmplitude>("VibrateAmplitude");
-    field<&Self::VibrateDuration>("VibrateDuration");
-    field<&Self::ContinuousVibrateFrequency>("ContinuousVibrateFrequency");
-    field<&Self::ContinuousVibrateAmplitude>("ContinuousVibrateAmplitude");
-    method<&Self::DoHaptics>("DoHaptics");
+    FIELDS(HapticsOnValidPickup, HapticsOnValidRemotePickup, HapticsOnCollision, HapticsOnGrab, VibrateFrequency,
+           VibrateAmplitude, VibrateDuration, ContinuousVibrateFrequency, ContinuousVibrateAmplitude);
+    METHODS(DoHaptics);
     method<Args<ControllerHand>::of(&Self::ContinuouslyDoHaptics)>("ContinuouslyDoHaptics");
     method<Args<ControllerHand, float>::of(&Self::ContinuouslyDoHaptics)>("ContinuouslyDoHaptics");
     method<Args<ControllerHand>::of(&Self::StopDoHaptics)>("StopDoHaptics");

@@ -167,18 +167,8 @@ void GrappleShot::onDisable() {
 
 using namespace Hestan;
 DESCRIBE(Hestan::GrappleShot, Hestan::GrabbableEvents) {
-    field<&Self::MaxRange>("MaxRange");
-    field<&Self::GrappleReelForce>("GrappleReelForce");
-    field<&Self::MinReelDistance>("MinReelDistance");
-    field<&Self::GrappleForce>("GrappleForce");
-    field<&Self::GrappleForceMode>("GrappleForceMode");
-    field<&Self::GrappleLayers>("GrappleLayers");
-    field<&Self::MuzzleTransform>("MuzzleTransform");
-    field<&Self::HitTargetPrefab>("HitTargetPrefab");
-    field<&Self::GrappleLine>("GrappleLine");
-    field<&Self::HelperLine>("HelperLine");
-    field<&Self::GrappleShotSound>("GrappleShotSound");
-    field<&Self::ClimbHelper>("ClimbHelper");
+    FIELDS(MaxRange, GrappleReelForce, MinReelDistance, GrappleForce, GrappleForceMode, GrappleLayers, MuzzleTransform,
+           HitTargetPrefab, GrappleLine, HelperLine, GrappleShotSound, ClimbHelper);
     field<&Self::currentGrappleDistance>("currentGrappleDistance").isStored = false;
-    method<&Self::dropGrapple>("dropGrapple");
+    METHODS(dropGrapple);
 }

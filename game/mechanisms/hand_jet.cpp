@@ -66,8 +66,4 @@ void HandJet::stopJet() {
 }
 
 using namespace Hestan;
-DESCRIBE(Hestan::HandJet, Hestan::GrabbableEvents) {
-    field<&Self::JetForce>("JetForce");
-    field<&Self::JetFX>("JetFX");
-    field<&Self::DisableGravityWhileHeld>("DisableGravityWhileHeld");
-}
+DESCRIBE(Hestan::HandJet, Hestan::GrabbableEvents) { FIELDS(JetForce, JetFX, DisableGravityWhileHeld); }

@@ -87,23 +87,9 @@ void LiquidWobble::onFrame() {
 
 using namespace Hestan;
 DESCRIBE(Hestan::LaserSword, Hestan::GrabbableEvents) {
-    field<&Self::BladeTransform>("BladeTransform");
-    field<&Self::RaycastTransform>("RaycastTransform");
-    field<&Self::LaserCollision>("LaserCollision");
-    field<&Self::CollisionParticle>("CollisionParticle");
-    field<&Self::BladeEnabled>("BladeEnabled");
-    field<&Self::SaberSwitchOn>("SaberSwitchOn");
-    field<&Self::LaserLength>("LaserLength");
-    field<&Self::LaserActivateSpeed>("LaserActivateSpeed");
-    field<&Self::CollisionAudio>("CollisionAudio");
+    FIELDS(BladeTransform, RaycastTransform, LaserCollision, CollisionParticle, BladeEnabled, SaberSwitchOn,
+           LaserLength, LaserActivateSpeed, CollisionAudio);
     field<&Self::Colliding>("Colliding").isStored = false;
 }
-DESCRIBE(Hestan::Flashlight, Hestan::GrabbableEvents) {
-    field<&Self::SpotLight>("SpotLight");
-    field<&Self::LightSwitch>("LightSwitch");
-}
-DESCRIBE(Hestan::LiquidWobble, Component) {
-    field<&Self::MaxWobble>("MaxWobble");
-    field<&Self::WobbleSpeed>("WobbleSpeed");
-    field<&Self::Recovery>("Recovery");
-}
+DESCRIBE(Hestan::Flashlight, Hestan::GrabbableEvents) { FIELDS(SpotLight, LightSwitch); }
+DESCRIBE(Hestan::LiquidWobble, Component) { FIELDS(MaxWobble, WobbleSpeed, Recovery); }

@@ -35,23 +35,11 @@ using namespace Hestan;
 DESCRIBE(Hestan::HandOffsetData, Record) {
     constructor<>();
     constructor<XRInputSource, const Vector3&, const Vector3&>();
-    field<&Self::inputSource>("inputSource");
-    field<&Self::positionOffset>("positionOffset");
-    field<&Self::rotationOffset>("rotationOffset");
+    FIELDS(inputSource, positionOffset, rotationOffset);
 }
-DESCRIBE(Hestan::HandOffset, Component) {
-    field<&Self::HandOffsets>("HandOffsets");
-    field<&Self::attachto>("attachto");
-    field<&Self::inputBridge>("inputBridge");
-    field<&Self::debug>("debug");
-}
+DESCRIBE(Hestan::HandOffset, Component) { FIELDS(HandOffsets, attachto, inputBridge, debug); }
 DESCRIBE(Hestan::CorvaneGrabpointUpdater, Component) {
-    field<&Self::PriorModelOffsetRightPosition>("PriorModelOffsetRightPosition");
-    field<&Self::NewModelOffsetRightPosition>("NewModelOffsetRightPosition");
-    field<&Self::PriorModelOffsetRightRotation>("PriorModelOffsetRightRotation");
-    field<&Self::NewModelOffsetRightRotation>("NewModelOffsetRightRotation");
-    field<&Self::PriorModelOffsetLeftPosition>("PriorModelOffsetLeftPosition");
-    field<&Self::NewModelOffsetLeftPosition>("NewModelOffsetLeftPosition");
-    field<&Self::PriorModelOffsetLeftRotation>("PriorModelOffsetLeftRotation");
-    field<&Self::NewModelOffsetLeftRotation>("NewModelOffsetLeftRotation");
+    FIELDS(PriorModelOffsetRightPosition, NewModelOffsetRightPosition, PriorModelOffsetRightRotation,
+           NewModelOffsetRightRotation, PriorModelOffsetLeftPosition, NewModelOffsetLeftPosition,
+           PriorModelOffsetLeftRotation, NewModelOffsetLeftRotation);
 }

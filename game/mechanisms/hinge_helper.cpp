@@ -45,13 +45,6 @@ void HingeHelper::OnRelease() {
 
 using namespace Hestan;
 DESCRIBE(Hestan::HingeHelper, Hestan::GrabbableEvents) {
-    field<&Self::SnapToDegrees>("SnapToDegrees");
-    field<&Self::SnapDegrees>("SnapDegrees");
-    field<&Self::SnapGraphics>("SnapGraphics");
-    field<&Self::SnapSound>("SnapSound");
-    field<&Self::RandomizePitch>("RandomizePitch");
-    field<&Self::SnapHaptics>("SnapHaptics");
-    field<&Self::LabelToUpdate>("LabelToUpdate");
-    event<&Self::onHingeChange>("onHingeChange");
-    event<&Self::onHingeSnapChange>("onHingeSnapChange");
+    FIELDS(SnapToDegrees, SnapDegrees, SnapGraphics, SnapSound, RandomizePitch, SnapHaptics, LabelToUpdate);
+    EVENTS(onHingeChange, onHingeSnapChange);
 }

@@ -101,32 +101,17 @@ void JoystickVehicleControl::CallJoystickEvents() {
 
 using namespace Hestan;
 DESCRIBE(Hestan::JoystickControl, Component) {
-    field<&Self::DeadZone>("DeadZone");
-    field<&Self::MinDegrees>("MinDegrees");
-    field<&Self::MaxDegrees>("MaxDegrees");
+    FIELDS(DeadZone, MinDegrees, MaxDegrees);
     field<&Self::LeverPercentageX>("LeverPercentageX").isStored = false;
     field<&Self::LeverPercentageY>("LeverPercentageY").isStored = false;
     field<&Self::LeverVector>("LeverVector").isStored = false;
-    field<&Self::UseSmoothLook>("UseSmoothLook");
-    field<&Self::SmoothLookSpeed>("SmoothLookSpeed");
-    field<&Self::KinematicWhileInactive>("KinematicWhileInactive");
-    event<&Self::onJoystickChange>("onJoystickChange");
-    event<&Self::onJoystickVectorChange>("onJoystickVectorChange");
+    FIELDS(UseSmoothLook, SmoothLookSpeed, KinematicWhileInactive);
+    EVENTS(onJoystickChange, onJoystickVectorChange);
 }
 DESCRIBE(Hestan::JoystickVehicleControl, Component) {
-    field<&Self::JoystickGrabbable>("JoystickGrabbable");
-    field<&Self::UseSmoothLook>("UseSmoothLook");
-    field<&Self::SmoothLookSpeed>("SmoothLookSpeed");
-    field<&Self::HingeXTransform>("HingeXTransform");
-    field<&Self::MinXAngle>("MinXAngle");
-    field<&Self::MaxXAngle>("MaxXAngle");
-    field<&Self::HingeYTransform>("HingeYTransform");
-    field<&Self::MinYAngle>("MinYAngle");
-    field<&Self::MaxYAngle>("MaxYAngle");
-    field<&Self::ReturnToCenterSpeed>("ReturnToCenterSpeed");
-    field<&Self::DeadZone>("DeadZone");
-    event<&Self::onJoystickChange>("onJoystickChange");
-    event<&Self::onJoystickVectorChange>("onJoystickVectorChange");
+    FIELDS(JoystickGrabbable, UseSmoothLook, SmoothLookSpeed, HingeXTransform, MinXAngle, MaxXAngle, HingeYTransform,
+           MinYAngle, MaxYAngle, ReturnToCenterSpeed, DeadZone);
+    EVENTS(onJoystickChange, onJoystickVectorChange);
     field<&Self::LeverPercentageX>("LeverPercentageX").isStored = false;
     field<&Self::LeverPercentageY>("LeverPercentageY").isStored = false;
     field<&Self::LeverVector>("LeverVector").isStored = false;

@@ -90,23 +90,11 @@ void Lever::switchTo(bool on, AudioClip* sound, Event<>& event) {
 
 using namespace Hestan;
 DESCRIBE(Hestan::Lever, Component) {
-    field<&Self::MinimumXRotation>("MinimumXRotation");
-    field<&Self::MaximumXRotation>("MaximumXRotation");
-    field<&Self::InitialXRotation>("InitialXRotation");
-    field<&Self::SwitchOnSound>("SwitchOnSound");
-    field<&Self::SwitchOffSound>("SwitchOffSound");
-    field<&Self::SwitchTolerance>("SwitchTolerance");
-    field<&Self::UseSmoothLook>("UseSmoothLook");
-    field<&Self::SmoothLookSpeed>("SmoothLookSpeed");
-    field<&Self::AllowPhysicsForces>("AllowPhysicsForces");
-    field<&Self::ReturnToCenter>("ReturnToCenter");
-    field<&Self::ReturnLookSpeed>("ReturnLookSpeed");
-    field<&Self::SnapToGrabber>("SnapToGrabber");
-    field<&Self::DropLeverOnActivation>("DropLeverOnActivation");
+    FIELDS(MinimumXRotation, MaximumXRotation, InitialXRotation, SwitchOnSound, SwitchOffSound, SwitchTolerance,
+           UseSmoothLook, SmoothLookSpeed, AllowPhysicsForces, ReturnToCenter, ReturnLookSpeed, SnapToGrabber,
+           DropLeverOnActivation);
     field<&Self::LeverPercentage>("LeverPercentage").isStored = false;
-    field<&Self::ShowEditorGizmos>("ShowEditorGizmos");
-    event<&Self::onLeverDown>("onLeverDown");
-    event<&Self::onLeverUp>("onLeverUp");
-    event<&Self::onLeverChange>("onLeverChange");
-    method<&Self::SetLeverAngle>("SetLeverAngle");
+    FIELDS(ShowEditorGizmos);
+    EVENTS(onLeverDown, onLeverUp, onLeverChange);
+    METHODS(SetLeverAngle);
 }

@@ -11,7 +11,4 @@ void Hestan::Mall_Avatar_Animator::onFrame() {
 }
 
 using namespace Hestan;
-DESCRIBE(Hestan::Mall_Avatar_Animator, Component) {
-    field<&Self::speed>("speed");
-    field<&Self::range>("range");
-}
+DESCRIBE(Hestan::Mall_Avatar_Animator, Component) { FIELDS(speed, range); }

@@ -90,12 +90,6 @@ void Marker::startPiece(const Vector3& from, const Vector3& to, float width, con
 
 using namespace Hestan;
 DESCRIBE(Hestan::Marker, Hestan::GrabbableEvents) {
-    field<&Self::DrawMaterial>("DrawMaterial");
-    field<&Self::DrawColor>("DrawColor");
-    field<&Self::LineWidth>("LineWidth");
-    field<&Self::RaycastStart>("RaycastStart");
-    field<&Self::DrawingLayers>("DrawingLayers");
-    field<&Self::RaycastLength>("RaycastLength");
-    field<&Self::MinDrawDistance>("MinDrawDistance");
-    field<&Self::ReuseTolerance>("ReuseTolerance");
+    FIELDS(DrawMaterial, DrawColor, LineWidth, RaycastStart, DrawingLayers, RaycastLength, MinDrawDistance,
+           ReuseTolerance);
 }

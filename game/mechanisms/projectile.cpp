@@ -78,22 +78,12 @@ SceneObject* ProjectileLauncher::ShootProjectile(float projectileForce) {
 
 using namespace Hestan;
 DESCRIBE(Hestan::Projectile, Component) {
-    field<&Self::HitFXPrefab>("HitFXPrefab");
-    field<&Self::Damage>("Damage");
-    field<&Self::AddRigidForce>("AddRigidForce");
-    field<&Self::ValidLayers>("ValidLayers");
-    field<&Self::StickToObject>("StickToObject");
-    field<&Self::MinForceHit>("MinForceHit");
-    event<&Self::onDealtDamageEvent>("onDealtDamageEvent");
+    FIELDS(HitFXPrefab, Damage, AddRigidForce, ValidLayers, StickToObject, MinForceHit);
+    EVENTS(onDealtDamageEvent);
 }
 DESCRIBE(Hestan::ProjectileLauncher, Component) {
-    field<&Self::ProjectileObject>("ProjectileObject");
-    field<&Self::ProjectileForce>("ProjectileForce");
-    field<&Self::LaunchSound>("LaunchSound");
-    field<&Self::LaunchParticles>("LaunchParticles");
-    field<&Self::MuzzleTransform>("MuzzleTransform");
+    FIELDS(ProjectileObject, ProjectileForce, LaunchSound, LaunchParticles, MuzzleTransform);
     method<Args<>::of(&Self::ShootProjectile)>("ShootProjectile");
     method<Args<float>::of(&Self::ShootProjectile)>("ShootProjectile");
-    method<&Self::SetForce>("SetForce");
-    method<&Self::GetInitialProjectileForce>("GetInitialProjectileForce");
+    METHODS(SetForce, GetInitialProjectileForce);
 }

@@ -133,8 +133,5 @@ void PunctureCollider::ApplyResistanceForce() {
 
 using namespace Hestan;
 DESCRIBE(Hestan::PunctureCollider, Component) {
-    field<&Self::FRequiredPenetrationForce>("FRequiredPenetrationForce");
-    field<&Self::MinPenetration>("MinPenetration");
-    field<&Self::MaxPenetration>("MaxPenetration");
-    field<&Self::BreakDistance>("BreakDistance");
+    FIELDS(FRequiredPenetrationForce, MinPenetration, MaxPenetration, BreakDistance);
 }

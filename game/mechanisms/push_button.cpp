@@ -93,14 +93,7 @@ void Button::OnButtonUp() {
 
 using namespace Hestan;
 DESCRIBE(Hestan::Button, Component) {
-    field<&Self::MinLocalY>("MinLocalY");
-    field<&Self::MaxLocalY>("MaxLocalY");
-    field<&Self::ClickTolerance>("ClickTolerance");
-    field<&Self::AllowPhysicsForces>("AllowPhysicsForces");
-    field<&Self::ButtonClick>("ButtonClick");
-    field<&Self::ButtonClickUp>("ButtonClickUp");
-    event<&Self::onButtonDown>("onButtonDown");
-    event<&Self::onButtonUp>("onButtonUp");
-    field<&Self::ButtonSpeed>("ButtonSpeed");
-    field<&Self::SpringForce>("SpringForce");
+    FIELDS(MinLocalY, MaxLocalY, ClickTolerance, AllowPhysicsForces, ButtonClick, ButtonClickUp);
+    EVENTS(onButtonDown, onButtonUp);
+    FIELDS(ButtonSpeed, SpringForce);
 }

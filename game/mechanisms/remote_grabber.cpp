@@ -83,18 +83,11 @@ void Slider::onFrame() {
 using namespace Hestan;
 DESCRIBE_ENUM(Hestan::RemoteGrabber::RemoteGrabType, Trigger, Raycast, Spherecast);
 DESCRIBE(Hestan::RemoteGrabber, Component) {
-    field<&Self::PhysicsCheckType>("PhysicsCheckType");
-    field<&Self::TriggerRequiresRaycast>("TriggerRequiresRaycast");
-    field<&Self::RaycastLength>("RaycastLength");
-    field<&Self::SphereCastLength>("SphereCastLength");
-    field<&Self::SphereCastRadius>("SphereCastRadius");
-    field<&Self::RemoteGrabLayers>("RemoteGrabLayers");
-    field<&Self::ParentGrabber>("ParentGrabber");
-    field<&Self::ShowGizmos>("ShowGizmos");
+    FIELDS(PhysicsCheckType, TriggerRequiresRaycast, RaycastLength, SphereCastLength, SphereCastRadius,
+           RemoteGrabLayers, ParentGrabber, ShowGizmos);
 }
 DESCRIBE(Hestan::Slider, Component) {
-    event<&Self::onSliderChange>("onSliderChange");
-    field<&Self::slideRangeLow>("slideRangeLow");
-    field<&Self::slideRangeHigh>("slideRangeHigh");
-    property<&Self::SlidePercentage>("SlidePercentage");
+    EVENTS(onSliderChange);
+    FIELDS(slideRangeLow, slideRangeHigh);
+    PROPERTIES(SlidePercentage);
 }

@@ -52,8 +52,6 @@ Routine SceneLoader::FadeThenLoadScene() {
 using namespace Hestan;
 DESCRIBE_ENUM(Hestan::SceneLoader::LoadSceneMode, Single, Additive);
 DESCRIBE(Hestan::SceneLoader, Component) {
-    field<&Self::loadSceneMode>("loadSceneMode");
-    field<&Self::UseSceenFader>("UseSceenFader");
-    field<&Self::ScreenFadeTime>("ScreenFadeTime");
-    method<&Self::LoadScene>("LoadScene");
+    FIELDS(loadSceneMode, UseSceenFader, ScreenFadeTime);
+    METHODS(LoadScene);
 }

@@ -94,25 +94,14 @@ void DestroyIfPlayMode::onStart() {
 using namespace Hestan;
 DESCRIBE(Hestan::IgnoreColliders, Component) { field<&Self::CollidersToIgnore>("CollidersToIgnore"); }
 DESCRIBE(Hestan::JointBreaker, Component) {
-    field<&Self::BreakDistance>("BreakDistance");
-    field<&Self::DestroyJointOnBreak>("DestroyJointOnBreak");
-    event<&Self::OnBreakEvent>("OnBreakEvent");
+    FIELDS(BreakDistance, DestroyJointOnBreak);
+    EVENTS(OnBreakEvent);
 }
 DESCRIBE(Hestan::JointHelper, Component) {
-    field<&Self::LockXPosition>("LockXPosition");
-    field<&Self::LockYPosition>("LockYPosition");
-    field<&Self::LockZPosition>("LockZPosition");
-    field<&Self::LockXScale>("LockXScale");
-    field<&Self::LockYScale>("LockYScale");
-    field<&Self::LockZScale>("LockZScale");
-    field<&Self::LockXRotation>("LockXRotation");
-    field<&Self::LockYRotation>("LockYRotation");
-    field<&Self::LockZRotation>("LockZRotation");
+    FIELDS(LockXPosition, LockYPosition, LockZPosition, LockXScale, LockYScale, LockZScale, LockXRotation,
+           LockYRotation, LockZRotation);
 }
 DESCRIBE(Hestan::RagdollHelper, Component) {}
 DESCRIBE(Hestan::StaticBatch, Component) { field<&Self::CombineMaterial>("CombineMaterial"); }
-DESCRIBE(Hestan::ScaleMaterialHelper, Component) {
-    field<&Self::Tiling>("Tiling");
-    field<&Self::Offset>("Offset");
-}
+DESCRIBE(Hestan::ScaleMaterialHelper, Component) { FIELDS(Tiling, Offset); }
 DESCRIBE(Hestan::DestroyIfPlayMode, Component) {}

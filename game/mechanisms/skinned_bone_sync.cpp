@@ -214,51 +214,20 @@ void SkinnedBoneSync::syncPair(const BonePair& pair) {
 
 using namespace Hestan::Framework;
 DESCRIBE(Hestan::Framework::HumanBodyBonesReference, Component) {
-    field<&Self::animator>("animator");
-    field<&Self::bones>("bones");
+    FIELDS(animator, bones);
     field<&Self::BoneDictionary>("BoneDictionary").isStored = false;
-    method<&Self::InitBoneDictionary>("InitBoneDictionary");
-    method<&Self::GetBone>("GetBone");
-    method<&Self::BindHumandBones>("BindHumandBones");
+    METHODS(InitBoneDictionary, GetBone, BindHumandBones);
 }
 DESCRIBE(Hestan::Framework::BonePair, Record) {
     constructor<>();
-    field<&Self::sourceBone>("sourceBone");
-    field<&Self::targetBone>("targetBone");
-    field<&Self::syncLocalPosition>("syncLocalPosition");
-    field<&Self::syncLocalRotation>("syncLocalRotation");
-    field<&Self::syncLocalScale>("syncLocalScale");
-    field<&Self::positionSyncSpeed>("positionSyncSpeed");
-    field<&Self::rotationSyncSpeed>("rotationSyncSpeed");
-    field<&Self::scaleSyncTime>("scaleSyncTime");
+    FIELDS(sourceBone, targetBone, syncLocalPosition, syncLocalRotation, syncLocalScale, positionSyncSpeed,
+           rotationSyncSpeed, scaleSyncTime);
 }
 DESCRIBE(Hestan::Framework::SkinnedBoneSync, Component) {
-    field<&Self::sourceHumanBodyBonesReference>("sourceHumanBodyBonesReference");
-    field<&Self::targetHumanBodyBonesReference>("targetHumanBodyBonesReference");
-    field<&Self::sourceRoot>("sourceRoot");
-    field<&Self::targetRoot>("targetRoot");
-    field<&Self::bonePairs>("bonePairs");
-    field<&Self::overrideSyncSettings>("overrideSyncSettings");
-    field<&Self::globalSyncLocalPosition>("globalSyncLocalPosition");
-    field<&Self::globalSyncLocalRotation>("globalSyncLocalRotation");
-    field<&Self::globalSyncLocalScale>("globalSyncLocalScale");
-    field<&Self::globalPositionSpeed>("globalPositionSpeed");
-    field<&Self::globalRotationSpeed>("globalRotationSpeed");
-    field<&Self::globalScaleSyncTime>("globalScaleSyncTime");
-    field<&Self::resetTargetBones>("resetTargetBones");
-    field<&Self::globalEnableSync>("globalEnableSync");
-    field<&Self::showDebugGizmos>("showDebugGizmos");
-    field<&Self::globalScale>("globalScale");
-    field<&Self::UpdateGrabPointComplete>("UpdateGrabPointComplete");
-    field<&Self::UpdateRootTransformComplete>("UpdateRootTransformComplete");
-    field<&Self::ResetSkeletonComplete>("ResetSkeletonComplete");
-    method<&Self::SetupHumanBodyBonesReference>("SetupHumanBodyBonesReference");
-    method<&Self::RebuildBonePairs>("RebuildBonePairs");
-    method<&Self::AddBonePair>("AddBonePair");
-    method<&Self::ClearAllBonePairs>("ClearAllBonePairs");
-    method<&Self::StartRevert>("StartRevert");
-    method<&Self::SetupParent>("SetupParent");
-    method<&Self::SetupGrabPoint>("SetupGrabPoint");
-    method<&Self::ResetGrabPoint>("ResetGrabPoint");
-    method<&Self::FindChildRecursive>("FindChildRecursive");
+    FIELDS(sourceHumanBodyBonesReference, targetHumanBodyBonesReference, sourceRoot, targetRoot, bonePairs,
+           overrideSyncSettings, globalSyncLocalPosition, globalSyncLocalRotation, globalSyncLocalScale,
+           globalPositionSpeed, globalRotationSpeed, globalScaleSyncTime, resetTargetBones, globalEnableSync,
+           showDebugGizmos, globalScale, UpdateGrabPointComplete, UpdateRootTransformComplete, ResetSkeletonComplete);
+    METHODS(SetupHumanBodyBonesReference, RebuildBonePairs, AddBonePair, ClearAllBonePairs, StartRevert, SetupParent,
+            SetupGrabPoint, ResetGrabPoint, FindChildRecursive);
 }

@@ -82,20 +82,9 @@ void SteeringWheel::UpdatePreviewText() {
 
 using namespace Hestan;
 DESCRIBE(Hestan::SteeringWheel, Hestan::GrabbableEvents) {
-    field<&Self::MinAngle>("MinAngle");
-    field<&Self::MaxAngle>("MaxAngle");
-    field<&Self::RotatorObject>("RotatorObject");
-    field<&Self::RotationSpeed>("RotationSpeed");
-    field<&Self::AllowTwoHanded>("AllowTwoHanded");
-    field<&Self::ReturnToCenter>("ReturnToCenter");
-    field<&Self::ReturnToCenterSpeed>("ReturnToCenterSpeed");
-    field<&Self::DebugText>("DebugText");
-    event<&Self::onAngleChange>("onAngleChange");
-    event<&Self::onValueChange>("onValueChange");
-    field<&Self::ShowEditorGizmos>("ShowEditorGizmos");
-    property<&Self::Angle>("Angle");
-    property<&Self::RawAngle>("RawAngle");
-    property<&Self::ScaleValue>("ScaleValue");
-    property<&Self::AngleInverted>("AngleInverted");
-    property<&Self::ScaleValueInverted>("ScaleValueInverted");
+    FIELDS(MinAngle, MaxAngle, RotatorObject, RotationSpeed, AllowTwoHanded, ReturnToCenter, ReturnToCenterSpeed,
+           DebugText);
+    EVENTS(onAngleChange, onValueChange);
+    FIELDS(ShowEditorGizmos);
+    PROPERTIES(Angle, RawAngle, ScaleValue, AngleInverted, ScaleValueInverted);
 }

@@ -84,15 +84,8 @@ void TimeController::onDisable() {
 
 using namespace Hestan;
 DESCRIBE(Hestan::TimeController, Component) {
-    field<&Self::SlowTimeScale>("SlowTimeScale");
-    field<&Self::YKeySlowsTime>("YKeySlowsTime");
-    field<&Self::SlowTimeAction>("SlowTimeAction");
-    field<&Self::SlowTimeClip>("SlowTimeClip");
-    field<&Self::SpeedupTimeClip>("SpeedupTimeClip");
-    field<&Self::SetFixedDelta>("SetFixedDelta");
-    field<&Self::CheckInput>("CheckInput");
-    field<&Self::ForceTimeScale>("ForceTimeScale");
-    property<&Self::TimeSlowing>("TimeSlowing");
-    method<&Self::SlowTime>("SlowTime");
-    method<&Self::ResumeTime>("ResumeTime");
+    FIELDS(SlowTimeScale, YKeySlowsTime, SlowTimeAction, SlowTimeClip, SpeedupTimeClip, SetFixedDelta, CheckInput,
+           ForceTimeScale);
+    PROPERTIES(TimeSlowing);
+    METHODS(SlowTime, ResumeTime);
 }

@@ -102,28 +102,13 @@ void VehicleController::onContactBegin(const Contact& contact) {
 using namespace Hestan;
 DESCRIBE(Hestan::WheelObject, Record) {
     constructor<>();
-    field<&Self::Wheel>("Wheel");
-    field<&Self::WheelVisual>("WheelVisual");
-    field<&Self::ApplyTorque>("ApplyTorque");
-    field<&Self::ApplySteering>("ApplySteering");
+    FIELDS(Wheel, WheelVisual, ApplyTorque, ApplySteering);
 }
 DESCRIBE(Hestan::VehicleController, Component) {
-    field<&Self::MotorTorque>("MotorTorque");
-    field<&Self::MaxSpeed>("MaxSpeed");
-    field<&Self::MaxSteeringAngle>("MaxSteeringAngle");
-    field<&Self::CheckTriggerInput>("CheckTriggerInput");
-    field<&Self::SteeringGrabbable>("SteeringGrabbable");
-    field<&Self::EngineOn>("EngineOn");
-    field<&Self::CrankTime>("CrankTime");
-    field<&Self::SpeedLabel>("SpeedLabel");
-    field<&Self::EngineAudio>("EngineAudio");
-    field<&Self::IdleSound>("IdleSound");
-    field<&Self::CrankSound>("CrankSound");
-    field<&Self::CollisionSound>("CollisionSound");
-    field<&Self::SteeringAngle>("SteeringAngle");
-    field<&Self::MotorInput>("MotorInput");
+    FIELDS(MotorTorque, MaxSpeed, MaxSteeringAngle, CheckTriggerInput, SteeringGrabbable, EngineOn, CrankTime,
+           SpeedLabel, EngineAudio, IdleSound, CrankSound, CollisionSound, SteeringAngle, MotorInput);
     field<&Self::CurrentSpeed>("CurrentSpeed").isStored = false;
-    field<&Self::Wheels>("Wheels");
+    FIELDS(Wheels);
     method<Args<float>::of(&Self::SetSteeringAngle)>("SetSteeringAngle");
     method<Args<Vector2>::of(&Self::SetSteeringAngle)>("SetSteeringAngle");
     method<Args<float>::of(&Self::SetSteeringAngleInverted)>("SetSteeringAngleInverted");
@@ -132,5 +117,5 @@ DESCRIBE(Hestan::VehicleController, Component) {
     method<Args<Vector2>::of(&Self::SetMotorTorqueInput)>("SetMotorTorqueInput");
     method<Args<float>::of(&Self::SetMotorTorqueInputInverted)>("SetMotorTorqueInputInverted");
     method<Args<Vector2>::of(&Self::SetMotorTorqueInputInverted)>("SetMotorTorqueInputInverted");
-    method<&Self::CrankEngine>("CrankEngine");
+    METHODS(CrankEngine);
 }

@@ -52,8 +52,5 @@ void Zipline::onFrame() {
 
 using namespace Hestan;
 DESCRIBE(Hestan::Zipline, Hestan::GrabbableEvents) {
-    field<&Self::ZiplineStart>("ZiplineStart");
-    field<&Self::ZiplineEnd>("ZiplineEnd");
-    field<&Self::ZiplineSpeed>("ZiplineSpeed");
-    field<&Self::UseLinearMovement>("UseLinearMovement");
+    FIELDS(ZiplineStart, ZiplineEnd, ZiplineSpeed, UseLinearMovement);
 }

@@ -127,12 +127,5 @@ double PelmAES::forluatime() {
 }
 
 DESCRIBE(PelmAES, Record) {
-    method<&Self::crc16>("crc16");
-    method<&Self::recEncypt>("recEncypt");
-    method<&Self::AESCFBEncrypt>("AESCFBEncrypt");
-    method<&Self::AESencode>("AESencode");
-    method<&Self::AESCFBDecrypt>("AESCFBDecrypt");
-    method<&Self::AESCFBDecryptBk>("AESCFBDecryptBk");
-    method<&Self::decode>("decode");
-    method<&Self::forluatime>("forluatime");
+    METHODS(crc16, recEncypt, AESCFBEncrypt, AESencode, AESCFBDecrypt, AESCFBDecryptBk, decode, forluatime);
 }

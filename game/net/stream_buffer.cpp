@@ -272,16 +272,13 @@ ByteArray engine::TypeOf<ByteArray>::from(const Value& v) {
 }
 
 DESCRIBE(CustomDataStruct::MemoryStream, Object) {
-    property<&Self::Length>("Length");
+    PROPERTIES(Length);
     property<&Self::Position, &Self::setPosition>("Position");
-    method<&Self::ReadByte>("ReadByte");
-    method<&Self::Read>("Read");
-    method<&Self::Write>("Write");
+    METHODS(ReadByte, Read, Write);
 }
 
 DESCRIBE(CustomDataStruct::BinaryReader, Object) {
-    method<&Self::ReadBoolean>("ReadBoolean");
-    method<&Self::ReadBytes>("ReadBytes");
+    METHODS(ReadBoolean, ReadBytes);
     method<&Self::read<uint8_t>>("ReadByte");
     method<&Self::read<int16_t>>("ReadInt16");
     method<&Self::read<uint16_t>>("ReadUInt16");
@@ -293,8 +290,7 @@ DESCRIBE(CustomDataStruct::BinaryReader, Object) {
 }
 
 DESCRIBE(CustomDataStruct::BinaryWriter, Object) {
-    method<&Self::WriteBoolean>("WriteBoolean");
-    method<&Self::WriteBytes>("WriteBytes");
+    METHODS(WriteBoolean, WriteBytes);
     method<&Self::write<uint8_t>>("WriteByte");
     method<&Self::write<int16_t>>("WriteInt16");
     method<&Self::write<uint16_t>>("WriteUInt16");
@@ -307,30 +303,21 @@ DESCRIBE(CustomDataStruct::BinaryWriter, Object) {
 
 DESCRIBE(CustomDataStruct::StreamBuffer, Object) {
     constructor<int, bool, bool>();
-    method<&Self::SetOperate>("SetOperate");
-    property<&Self::size>("size");
-    method<&Self::GetBuffer>("GetBuffer");
-    property<&Self::memStream>("memStream");
-    property<&Self::binaryReader>("binaryReader");
-    property<&Self::binaryWriter>("binaryWriter");
-    method<&Self::CopyFrom>("CopyFrom");
-    method<&Self::CopyTo>("CopyTo");
+    METHODS(SetOperate);
+    PROPERTIES(size);
+    METHODS(GetBuffer);
+    PROPERTIES(memStream, binaryReader, binaryWriter);
+    METHODS(CopyFrom, CopyTo);
     method<Args<>::of(&Self::ToArray)>("ToArray");
     method<Args<int, int>::of(&Self::ToArray)>("ToArray");
-    method<&Self::Position>("Position");
-    method<&Self::SetPosition>("SetPosition");
-    method<&Self::ResetStream>("ResetStream");
-    method<&Self::ClearBuffer>("ClearBuffer");
-    method<&Self::Dispose>("Dispose");
+    METHODS(Position, SetPosition, ResetStream, ClearBuffer, Dispose);
 }
 
 DESCRIBE(CustomDataStruct::StreamBufferPool, Record) {
     constant("BUFFER_POOL_SIZE", Self::BUFFER_POOL_SIZE);
-    method<&Self::GetStream>("GetStream");
-    method<&Self::RecycleStream>("RecycleStream");
+    METHODS(GetStream, RecycleStream);
     method<Args<int>::of(&Self::GetBuffer)>("GetBuffer");
     method<Args<StreamBuffer&>::of(&Self::GetBuffer)>("GetBuffer");
     method<Args<StreamBuffer&, int, int>::of(&Self::GetBuffer)>("GetBuffer");
-    method<&Self::DeepCopy>("DeepCopy");
-    method<&Self::RecycleBuffer>("RecycleBuffer");
+    METHODS(DeepCopy, RecycleBuffer);
 }

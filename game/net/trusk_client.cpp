@@ -81,9 +81,5 @@ void TruskSender::sendDatagram(ByteView datagram) {
 
 using namespace Varnholt::Framework;
 DESCRIBE(Varnholt::Framework::TruskSender, TruskNetworkBase) {
-    method<&Self::DoConnect>("DoConnect");
-    method<&Self::Dispose>("Dispose");
-    method<&Self::SendMessage>("SendMessage");
-    method<&Self::StartAllThread>("StartAllThread");
-    method<&Self::StopAllThread>("StopAllThread");
+    METHODS(DoConnect, Dispose, SendMessage, StartAllThread, StopAllThread);
 }

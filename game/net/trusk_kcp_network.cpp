@@ -113,8 +113,7 @@ void TruskKcpNetwork::queueMessages() {
 using namespace Varnholt::Framework;
 DESCRIBE(Varnholt::Framework::TruskKcpNetwork, TruskSender) {
     constructor<int, int, bool, bool>();
-    field<&Self::bUDP>("bUDP");
+    FIELDS(bUDP);
     property<&Self::dropPackage, &Self::setDropPackage>("dropPackage");
-    method<&Self::Connect>("Connect");
-    method<&Self::AdjustWindowSize>("AdjustWindowSize");
+    METHODS(Connect, AdjustWindowSize);
 }

@@ -238,9 +238,6 @@ DESCRIBE_ENUM(Varnholt::Framework::SOCKSTAT, CLOSED, CONNECTING, CONNECTED);
 DESCRIBE(Varnholt::Framework::TruskNetworkBase, Object) {
     property<&Self::OnConnect, &Self::setOnConnect>("OnConnect");
     property<&Self::OnClosed, &Self::setOnClosed>("OnClosed");
-    field<&Self::ReceivePkgHandle>("ReceivePkgHandle");
-    method<&Self::SetHostPort>("SetHostPort");
-    method<&Self::IsConnect>("IsConnect");
-    method<&Self::UpdateNetwork>("UpdateNetwork");
-    method<&Self::Close>("Close");
+    FIELDS(ReceivePkgHandle);
+    METHODS(SetHostPort, IsConnect, UpdateNetwork, Close);
 }

@@ -50,5 +50,5 @@ void TruskTcpNetwork::DoReceive(CustomDataStruct::StreamBuffer& stream, int& len
 using namespace Varnholt::Framework;
 DESCRIBE(Varnholt::Framework::TruskTcpNetwork, TruskSender) {
     constructor<int, int>();
-    method<&Self::Connect>("Connect");
+    METHODS(Connect);
 }

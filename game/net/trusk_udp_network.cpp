@@ -55,5 +55,5 @@ void TruskUdpNetwork::ReceiveThread() {
 using namespace Varnholt::Framework;
 DESCRIBE(Varnholt::Framework::TruskUdpNetwork, TruskSender) {
     constructor<int, int>();
-    method<&Self::Connect>("Connect");
+    METHODS(Connect);
 }

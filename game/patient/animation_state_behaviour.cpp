@@ -39,23 +39,10 @@ void SitDownStateBehaviour::onExit(Animator& animator, const StateInfo&, int) {
 
 DESCRIBE_ENUM(AniEventType, OnEnter, OnUpdate, OnExit);
 DESCRIBE(AnimationStateEvent, Record) {
-    field<&Self::eventType>("eventType");
-    field<&Self::paramName>("paramName");
-    field<&Self::paramIntValue>("paramIntValue");
-    field<&Self::paramFloatValue>("paramFloatValue");
-    field<&Self::paramBoolValue>("paramBoolValue");
-    field<&Self::paramTriggerValue>("paramTriggerValue");
-    field<&Self::time>("time");
+    FIELDS(eventType, paramName, paramIntValue, paramFloatValue, paramBoolValue, paramTriggerValue, time);
 }
 DESCRIBE(AnimationStateEnterEvent, AnimationStateEvent) {}
 DESCRIBE(AnimationStateUpdateEvent, AnimationStateEvent) {}
 DESCRIBE(AnimationStateExitEvent, AnimationStateEvent) {}
-DESCRIBE(AnimationStateBehaviour, StateBehaviour) {
-    field<&Self::onEnterEvents>("onEnterEvents");
-    field<&Self::onUpdateEvents>("onUpdateEvents");
-    field<&Self::onExitEvents>("onExitEvents");
-}
-DESCRIBE(SitDownStateBehaviour, StateBehaviour) {
-    field<&Self::finalForward>("finalForward");
-    field<&Self::rotationSpeed>("rotationSpeed");
-}
+DESCRIBE(AnimationStateBehaviour, StateBehaviour) { FIELDS(onEnterEvents, onUpdateEvents, onExitEvents); }
+DESCRIBE(SitDownStateBehaviour, StateBehaviour) { FIELDS(finalForward, rotationSpeed); }

@@ -173,33 +173,18 @@ void MeshColor::UseColorList(const std::vector<Color>& colors, Renderer* target)
 }
 
 DESCRIBE(MeshVertexAlign, Component) {
-    field<&Self::baker>("baker");
-    field<&Self::meshFilter>("meshFilter");
-    field<&Self::skinnedMeshRenderer>("skinnedMeshRenderer");
-    field<&Self::vertexIndexMap>("vertexIndexMap");
-    field<&Self::originMesh>("originMesh");
+    FIELDS(baker, meshFilter, skinnedMeshRenderer, vertexIndexMap, originMesh);
     field<&Self::mesh>("mesh").isStored = false;
-    method<&Self::SetDictionary>("SetDictionary");
-    method<&Self::MyUpdate>("MyUpdate");
+    METHODS(SetDictionary, MyUpdate);
 }
 DESCRIBE(MeshVertexBaker, Component) {
-    field<&Self::body>("body");
-    field<&Self::skinnedMeshRenderer>("skinnedMeshRenderer");
-    field<&Self::aligns>("aligns");
-    method<&Self::CreateIllness>("CreateIllness");
-    method<&Self::Cure>("Cure");
-    method<&Self::GetDirty>("GetDirty");
-    method<&Self::GetDirtyObj>("GetDirtyObj");
-    method<&Self::GetSkinnedMeshRenderer>("GetSkinnedMeshRenderer");
+    FIELDS(body, skinnedMeshRenderer, aligns);
+    METHODS(CreateIllness, Cure, GetDirty, GetDirtyObj, GetSkinnedMeshRenderer);
 }
 DESCRIBE(ColorList, Record) { field<&Self::colors>("colors"); }
-DESCRIBE(MeshColorData, Asset) {
-    field<&Self::unionmaterial>("unionmaterial");
-    field<&Self::materials>("materials");
-    field<&Self::colorlists>("colorlists");
-}
+DESCRIBE(MeshColorData, Asset) { FIELDS(unionmaterial, materials, colorlists); }
 DESCRIBE(MeshColor, Component) {
-    field<&Self::data>("data");
+    FIELDS(data);
     field<&Self::colorlists>("colorlists").isStored = false;
     field<&Self::indexs>("indexs").isStored = false;
     method<Args<const std::vector<Color>&>::of(&Self::UseColorList)>("UseColorList");

@@ -14,9 +14,6 @@ void DressTriggerHelper::onTriggerExit(Collider& other) {
     onTriggerExitDelegate.raise(&other.object());
 }
 
-DESCRIBE(DressTriggerHelper, Component) {
-    event<&Self::onTriggerEnterDelegate>("onTriggerEnterDelegate");
-    event<&Self::onTriggerExitDelegate>("onTriggerExitDelegate");
-}
+DESCRIBE(DressTriggerHelper, Component) { EVENTS(onTriggerEnterDelegate, onTriggerExitDelegate); }
 DESCRIBE(FullBodyMapDevices, Component) {}
 DESCRIBE(TrackerIK, Component) {}

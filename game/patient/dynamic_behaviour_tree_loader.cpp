@@ -23,8 +23,7 @@ Routine DynamicBehaviourTreeLoader::load() {
 
 DESCRIBE(DynamicBehaviourTreeLoader, Component) {
     constructor<>();
-    field<&Self::behaviourTreeAssetPath>("behaviourTreeAssetPath");
-    field<&Self::blackboardAssetPath>("blackboardAssetPath");
-    event<&Self::OnBehaviourTreeLoaded>("OnBehaviourTreeLoaded");
-    method<&Self::LoadBehaviourTree>("LoadBehaviourTree");
+    FIELDS(behaviourTreeAssetPath, blackboardAssetPath);
+    EVENTS(OnBehaviourTreeLoaded);
+    METHODS(LoadBehaviourTree);
 }

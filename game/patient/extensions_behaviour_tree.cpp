@@ -285,66 +285,23 @@ DESCRIBE(ExtensionsBehaviourTree, ScriptedEntity) {
     using Text = const std::string&;
     constructor<>();
     field<&Self::luaObject>("LuaObject");
-    field<&Self::IsPatient>("IsPatient");
-    field<&Self::mouthCenter>("mouthCenter");
-    method<&Self::SetLuaObject>("SetLuaObject");
-    method<&Self::GetLuaObject>("GetLuaObject");
-    method<&Self::GetUID>("GetUID");
-    method<&Self::GetNpcLuaObject>("GetNpcLuaObject");
-    method<&Self::SetBlackboardVariable>("SetBlackboardVariable");
+    FIELDS(IsPatient, mouthCenter);
+    METHODS(SetLuaObject, GetLuaObject, GetUID, GetNpcLuaObject, SetBlackboardVariable);
     method<Args<Text>::of<Value, Self>(&Self::GetBlackboardVariable)>("GetBlackboardVariable");
-    method<&Self::AddBlackboardVariable>("AddBlackboardVariable");
-    method<&Self::AddBodyGuardVar>("AddBodyGuardVar");
-    method<&Self::EnableNpcMoveToDoctor>("EnableNpcMoveToDoctor");
-    method<&Self::IsNpcStartLeave>("IsNpcStartLeave");
-    method<&Self::IsNpcFinishLeave>("IsNpcFinishLeave");
-    method<&Self::BellyOnSnap>("BellyOnSnap");
-    method<&Self::BellyOnDetach>("BellyOnDetach");
-    method<&Self::StartBehaviourTree>("StartBehaviourTree");
-    method<&Self::StopBehaviourTree>("StopBehaviourTree");
-    method<&Self::PauseBehaviourTree>("PauseBehaviourTree");
-    method<&Self::ResumeBehaviourTree>("ResumeBehaviourTree");
-    method<&Self::RestartBehaviourTree>("RestartBehaviourTree");
+    METHODS(AddBlackboardVariable, AddBodyGuardVar, EnableNpcMoveToDoctor, IsNpcStartLeave, IsNpcFinishLeave,
+            BellyOnSnap, BellyOnDetach, StartBehaviourTree, StopBehaviourTree, PauseBehaviourTree, ResumeBehaviourTree,
+            RestartBehaviourTree);
     method<&Self::SendTriggerEvent>("SendTriggerEvent").defaults(nullptr);
-    method<&Self::ManuallyResetComponent>("ManuallyResetComponent");
-    method<&Self::OnNodeStatusChanged>("OnNodeStatusChanged");
+    METHODS(ManuallyResetComponent, OnNodeStatusChanged);
     method<Args<Text, const Value&>::of(&Self::OnBlackboardVariableChanged)>("OnBlackboardVariableChanged");
     method<Args<const Value&>::of(&Self::OnBlackboardVariableChanged)>("OnBlackboardVariableChanged");
-    method<&Self::OnTreeStarted>("OnTreeStarted");
-    method<&Self::NotifyNpcShattered>("NotifyNpcShattered");
-    method<&Self::StartMoveToSeat>("StartMoveToSeat");
-    method<&Self::StartMoveToDoctor>("StartMoveToDoctor");
-    method<&Self::StartLeavingDoctor>("StartLeavingDoctor");
-    method<&Self::NotifyMovementComplete>("NotifyMovementComplete");
-    method<&Self::CallLuaFunc>("CallLuaFunc");
-    method<&Self::NotifyTreatmentComplete>("NotifyTreatmentComplete");
-    method<&Self::NotifyTreatmentStart>("NotifyTreatmentStart");
-    method<&Self::SetNpcBaseValueByIntValue>("SetNpcBaseValueByIntValue");
-    method<&Self::SetNpcBaseValueByFloatValue>("SetNpcBaseValueByFloatValue");
-    method<&Self::SetNpcColdVirusInside>("SetNpcColdVirusInside");
-    method<&Self::PlayGrabbedEffect>("PlayGrabbedEffect");
-    method<&Self::PlayThunderEffect>("PlayThunderEffect");
-    method<&Self::NpcStruckByLightning>("NpcStruckByLightning");
-    method<&Self::NpcStruckByLightningOff>("NpcStruckByLightningOff");
-    method<&Self::NotifyNpcFall>("NotifyNpcFall");
-    method<&Self::NotifyNpcEnablePuppet>("NotifyNpcEnablePuppet");
-    method<&Self::NpcOnPrick>("NpcOnPrick");
-    method<&Self::NpcTummyOnPrick>("NpcTummyOnPrick");
-    method<&Self::OnPropEnterEar>("OnPropEnterEar");
-    method<&Self::OnPropLeaveEar>("OnPropLeaveEar");
-    method<&Self::OnPropEnterBody>("OnPropEnterBody");
-    method<&Self::OnPropLeaveBody>("OnPropLeaveBody");
-    method<&Self::SetNpcTemperature>("SetNpcTemperature");
-    method<&Self::SetNpcBodyInside>("SetNpcBodyInside");
-    method<&Self::NpcIsFrozen>("NpcIsFrozen");
-    method<&Self::OnDestroy>("OnDestroy");
-    method<&Self::OnNpcPunch>("OnNpcPunch");
-    method<&Self::OnHitOtherProp>("OnHitOtherProp");
-    method<&Self::PlayPullSound>("PlayPullSound");
-    method<&Self::NpcStopAnimator>("NpcStopAnimator");
-    method<&Self::NpcPlayAnimator>("NpcPlayAnimator");
-    method<&Self::NpcForceDie>("NpcForceDie");
-    method<&Self::SendCallbackEvent>("SendCallbackEvent");
+    METHODS(OnTreeStarted, NotifyNpcShattered, StartMoveToSeat, StartMoveToDoctor, StartLeavingDoctor,
+            NotifyMovementComplete, CallLuaFunc, NotifyTreatmentComplete, NotifyTreatmentStart,
+            SetNpcBaseValueByIntValue, SetNpcBaseValueByFloatValue, SetNpcColdVirusInside, PlayGrabbedEffect,
+            PlayThunderEffect, NpcStruckByLightning, NpcStruckByLightningOff, NotifyNpcFall, NotifyNpcEnablePuppet,
+            NpcOnPrick, NpcTummyOnPrick, OnPropEnterEar, OnPropLeaveEar, OnPropEnterBody, OnPropLeaveBody,
+            SetNpcTemperature, SetNpcBodyInside, NpcIsFrozen, OnDestroy, OnNpcPunch, OnHitOtherProp, PlayPullSound,
+            NpcStopAnimator, NpcPlayAnimator, NpcForceDie, SendCallbackEvent);
     method<Args<Text, Text, Text, Text, Text, Text, Text>::of<void, Self>(&Self::CallLuaFunction)>("CallLuaFunction")
         .defaults("", "", "", "", "", "");
     method<Args<Text, Collider*>::of<void, Self>(&Self::CallLuaFunction)>("CallLuaFunction");

@@ -212,10 +212,5 @@ void FaceCaptureClient::turnBones(const Json& frame) {
 }
 
 DESCRIBE(FaceCaptureClient, Component) {
-    field<&Self::hostAddress>("hostAddress");
-    field<&Self::port>("port");
-    field<&Self::connectOnStart>("connectOnStart");
-    field<&Self::reconnectOnLostConnection>("reconnectOnLostConnection");
-    field<&Self::dropPackets>("dropPackets");
-    field<&Self::m_ParseAdditionalData>("m_ParseAdditionalData");
+    FIELDS(hostAddress, port, connectOnStart, reconnectOnLostConnection, dropPackets, m_ParseAdditionalData);
 }

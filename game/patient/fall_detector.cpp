@@ -141,32 +141,11 @@ void IgnoreInnerHelper::onCreate() {
 }
 
 DESCRIBE(FallDetector, Component) {
-    field<&Self::enc>("enc");
-    field<&Self::rb>("rb");
-    field<&Self::ground>("ground");
-    field<&Self::realHeight>("realHeight");
-    field<&Self::fallAngle>("fallAngle");
-    field<&Self::fallLast>("fallLast");
-    field<&Self::treatPosition>("treatPosition");
-    field<&Self::returnToTreatDistance>("returnToTreatDistance");
-    field<&Self::farawayLast>("farawayLast");
-    method<&Self::StartTreat>("StartTreat");
-    method<&Self::OnRecoverBalance>("OnRecoverBalance");
-    method<&Self::StartFly>("StartFly");
+    FIELDS(enc, rb, ground, realHeight, fallAngle, fallLast, treatPosition, returnToTreatDistance, farawayLast);
+    METHODS(StartTreat, OnRecoverBalance, StartFly);
 }
 DESCRIBE(ColliderController, Component) {
-    field<&Self::leftHand>("leftHand");
-    field<&Self::rightHand>("rightHand");
-    field<&Self::rigidbody>("rigidbody");
-    field<&Self::fallDetector>("fallDetector");
-    field<&Self::footTransform>("footTransform");
-    field<&Self::groundTransform>("groundTransform");
-    field<&Self::footTouchGroundDistance>("footTouchGroundDistance");
-    field<&Self::maxForce>("maxForce");
-    field<&Self::KnockdownThread>("KnockdownThread");
-    field<&Self::velocityThread>("velocityThread");
-    field<&Self::forceScale>("forceScale");
-    field<&Self::StrikeSpeedScale>("StrikeSpeedScale");
-    field<&Self::strikeInterval>("strikeInterval");
+    FIELDS(leftHand, rightHand, rigidbody, fallDetector, footTransform, groundTransform, footTouchGroundDistance,
+           maxForce, KnockdownThread, velocityThread, forceScale, StrikeSpeedScale, strikeInterval);
 }
 DESCRIBE(IgnoreInnerHelper, Component) {}

@@ -126,24 +126,11 @@ static float adjustDirection(FollowController& robot, const Vector3& direction, 
 }
 
 DESCRIBE(FollowController, Component) {
-    field<&Self::beginFollowDis>("beginFollowDis");
-    field<&Self::endFollowDis>("endFollowDis");
-    field<&Self::curDistance>("curDistance");
-    field<&Self::fov>("fov");
-    field<&Self::moveSpeed>("moveSpeed");
-    field<&Self::moveDirection>("moveDirection");
-    field<&Self::mask>("mask");
-    field<&Self::following>("following");
-    field<&Self::robotui>("robotui");
-    field<&Self::isKinematic_>("isKinematic_");
-    field<&Self::followTarget>("followTarget");
-    field<&Self::followOffset>("followOffset");
-    method<&Self::GetBodyHeight>("GetBodyHeight");
-    method<&Self::StartFollow>("StartFollow");
+    FIELDS(beginFollowDis, endFollowDis, curDistance, fov, moveSpeed, moveDirection, mask, following, robotui,
+           isKinematic_, followTarget, followOffset);
+    METHODS(GetBodyHeight, StartFollow);
     extension<adjustDirection>("AdjustMoveDirection");
-    method<&Self::CheckInViewFov>("CheckInViewFov");
-    method<&Self::GetViewAngle>("GetViewAngle");
-    method<&Self::GetCrossValue>("GetCrossValue");
+    METHODS(CheckInViewFov, GetViewAngle, GetCrossValue);
 }
 DESCRIBE(RobotFollowEvent, Hestan::GrabbableEvents) { field<&Self::Robot>("Robot"); }
 DESCRIBE(RobotController, Component) { method<&Self::UpdateTransform>("UpdateTransform"); }

@@ -44,10 +44,6 @@ void GameDataController::onFrame() {
 }
 
 DESCRIBE(GameDataController, Varnholt::Framework::ServiceBase) {
-    property<&Self::Instance>("Instance");
-    method<&Self::SetNpc>("SetNpc");
-    method<&Self::GetNpc>("GetNpc");
-    method<&Self::Reset>("Reset");
-    method<&Self::IgnoreHeadCollisionQueue>("IgnoreHeadCollisionQueue");
-    method<&Self::IgnoreHeadCollision>("IgnoreHeadCollision");
+    PROPERTIES(Instance);
+    METHODS(SetNpc, GetNpc, Reset, IgnoreHeadCollisionQueue, IgnoreHeadCollision);
 }

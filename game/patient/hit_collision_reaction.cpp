@@ -58,16 +58,8 @@ void HitCollisionReaction::onContactBegin(const Contact& contact) {
                                 speed >= 0.5f * config->velocityThread);
 }
 
-DESCRIBE(HitCollisionReactionConfig, Asset) {
-    field<&Self::velocityThread>("velocityThread");
-    field<&Self::soundVelocityThread>("soundVelocityThread");
-    field<&Self::maxVelocity>("maxVelocity");
-    field<&Self::coolTime>("coolTime");
-}
+DESCRIBE(HitCollisionReactionConfig, Asset) { FIELDS(velocityThread, soundVelocityThread, maxVelocity, coolTime); }
 DESCRIBE(HitCollisionReaction, Component) {
-    field<&Self::ragdollLayer>("ragdollLayer");
-    field<&Self::forceScale>("forceScale");
-    field<&Self::config>("config");
-    field<&Self::velocityTracker>("velocityTracker");
-    event<&Self::onHitReactionCallback>("onHitReactionCallback");
+    FIELDS(ragdollLayer, forceScale, config, velocityTracker);
+    EVENTS(onHitReactionCallback);
 }

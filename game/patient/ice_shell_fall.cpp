@@ -91,16 +91,7 @@ void IceShellFall::onPause() {
 
 DESCRIBE_ENUM(IceShellFall::MoveState, Start, Move, End);
 DESCRIBE(IceShellFall, GraphTask) {
-    field<&Self::splineContainer>("splineContainer");
-    field<&Self::jumpStepSize>("jumpStepSize");
-    field<&Self::resolution>("resolution");
-    field<&Self::moveSpeed>("moveSpeed");
-    field<&Self::rotationSpeed>("rotationSpeed");
-    field<&Self::easeType>("easeType");
-    field<&Self::isLoop>("isLoop");
-    field<&Self::targetForward>("targetForward");
-    field<&Self::destinationDirection>("destinationDirection");
-    field<&Self::taskProgressOutput>("taskProgressOutput");
-    field<&Self::moveState>("moveState");
-    property<&Self::TaskProgress>("TaskProgress");
+    FIELDS(splineContainer, jumpStepSize, resolution, moveSpeed, rotationSpeed, easeType, isLoop, targetForward,
+           destinationDirection, taskProgressOutput, moveState);
+    PROPERTIES(TaskProgress);
 }

@@ -176,20 +176,10 @@ void ManualAnimatorController::diagnose() {
 }
 
 DESCRIBE(ManualAnimatorController, Component) {
-    field<&Self::useManualControl>("useManualControl");
-    field<&Self::updateFrameInterval>("updateFrameInterval");
-    field<&Self::showDebugInfo>("showDebugInfo");
-    field<&Self::enablePerformanceTimer>("enablePerformanceTimer");
-    field<&Self::pauseDuration>("pauseDuration");
-    field<&Self::playDuration>("playDuration");
-    method<&Self::SetManualControl>("SetManualControl");
+    FIELDS(useManualControl, updateFrameInterval, showDebugInfo, enablePerformanceTimer, pauseDuration, playDuration);
+    METHODS(SetManualControl);
     method<Args<const std::string&, float>::of(&Self::SetAnimationParameter)>("SetAnimationParameter");
     method<Args<const std::string&, bool>::of(&Self::SetAnimationParameter)>("SetAnimationParameter");
-    method<&Self::SetLayerWeight>("SetLayerWeight");
-    method<&Self::SetIdleLayerWeight>("SetIdleLayerWeight");
-    method<&Self::SetActiveLayerWeight>("SetActiveLayerWeight");
-    method<&Self::StartPerformanceTimer>("StartPerformanceTimer");
-    method<&Self::StopPerformanceTimer>("StopPerformanceTimer");
-    method<&Self::SetPerformanceTimer>("SetPerformanceTimer");
-    method<&Self::IsPerformanceTimerRunning>("IsPerformanceTimerRunning");
+    METHODS(SetLayerWeight, SetIdleLayerWeight, SetActiveLayerWeight, StartPerformanceTimer, StopPerformanceTimer,
+            SetPerformanceTimer, IsPerformanceTimerRunning);
 }

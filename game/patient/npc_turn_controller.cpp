@@ -116,19 +116,7 @@ Routine NPCTurnController::restore() {
 }
 
 DESCRIBE(NPCTurnController, Component) {
-    field<&Self::npcRoot>("npcRoot");
-    field<&Self::leftShoulderJoint>("leftShoulderJoint");
-    field<&Self::rightShoulderJoint>("rightShoulderJoint");
-    field<&Self::leftGrabHandle>("leftGrabHandle");
-    field<&Self::rightGrabHandle>("rightGrabHandle");
-    field<&Self::turnThresholdAngle>("turnThresholdAngle");
-    field<&Self::turnSpeed>("turnSpeed");
-    field<&Self::turnCooldown>("turnCooldown");
-    field<&Self::showDebugLines>("showDebugLines");
-    field<&Self::initAngle>("initAngle");
-    field<&Self::restoreDuration>("restoreDuration");
-    method<&Self::SetTurnParameters>("SetTurnParameters");
-    method<&Self::ForceTurn>("ForceTurn");
-    method<&Self::RestoreInitialRotation>("RestoreInitialRotation");
-    method<&Self::GetCurrentAngle>("GetCurrentAngle");
+    FIELDS(npcRoot, leftShoulderJoint, rightShoulderJoint, leftGrabHandle, rightGrabHandle, turnThresholdAngle,
+           turnSpeed, turnCooldown, showDebugLines, initAngle, restoreDuration);
+    METHODS(SetTurnParameters, ForceTurn, RestoreInitialRotation, GetCurrentAngle);
 }

@@ -26,7 +26,6 @@ void NpcUpdateHelper::onFrame() {
 }
 
 DESCRIBE(NpcUpdateHelper, Hestan::SnapZoneUpdater) {
-    field<&Self::isEnabled>("isEnabled");
-    method<&Self::RegisterSnapZone>("RegisterSnapZone");
-    method<&Self::UnregisterSnapZone>("UnregisterSnapZone");
+    FIELDS(isEnabled);
+    METHODS(RegisterSnapZone, UnregisterSnapZone);
 }

@@ -259,49 +259,20 @@ void Eyeball::onTriggerEnter(Collider& other) {
 }
 
 DESCRIBE_ENUM(EyeGazeEyelidController::EYEStatue, None, Normal, GazeLeft, GazeRight, GazeBoth, Disable, ForceTarget);
-DESCRIBE(EyeGazeEyelidController::RandRange, Record) {
-    field<&Self::minValue>("minValue");
-    field<&Self::maxValue>("maxValue");
-}
+DESCRIBE(EyeGazeEyelidController::RandRange, Record) { FIELDS(minValue, maxValue); }
 DESCRIBE(EyeGazeEyelidController, Component) {
-    field<&Self::yanpis>("yanpis");
-    field<&Self::yanpipos>("yanpipos");
-    field<&Self::GazePlayerSingle>("GazePlayerSingle");
-    field<&Self::GazeHandSingle>("GazeHandSingle");
-    field<&Self::GazePlayerBoth>("GazePlayerBoth");
-    field<&Self::GazeHandBoth>("GazeHandBoth");
-    property<&Self::CurrentEyeStatue>("CurrentEyeStatue");
-    method<&Self::SetStatue>("SetStatue");
-    method<&Self::SetTargetPlayer>("SetTargetPlayer");
-    method<&Self::ForceSetTarget>("ForceSetTarget");
-    method<&Self::EnableHead>("EnableHead");
-    method<&Self::EnableEye>("EnableEye");
-    method<&Self::EnableBlink>("EnableBlink");
-    method<&Self::EnableAll>("EnableAll");
-    method<&Self::onOpenCloseEye>("onOpenCloseEye");
-    method<&Self::CloseLeftEye>("CloseLeftEye");
-    method<&Self::CloseRightEye>("CloseRightEye");
-    method<&Self::grabItem>("grabItem");
-    method<&Self::releaseItem>("releaseItem");
+    FIELDS(yanpis, yanpipos, GazePlayerSingle, GazeHandSingle, GazePlayerBoth, GazeHandBoth);
+    PROPERTIES(CurrentEyeStatue);
+    METHODS(SetStatue, SetTargetPlayer, ForceSetTarget, EnableHead, EnableEye, EnableBlink, EnableAll, onOpenCloseEye,
+            CloseLeftEye, CloseRightEye, grabItem, releaseItem);
 }
 DESCRIBE(EyelidController, Component) {
-    field<&Self::targets>("targets");
-    field<&Self::distanceThreshold>("distanceThreshold");
-    field<&Self::closeSpeed>("closeSpeed");
-    field<&Self::coneAngle>("coneAngle");
-    field<&Self::drawGizmos>("drawGizmos");
-    method<&Self::SetTargetTransform>("SetTargetTransform");
-    method<&Self::SetTargetNull>("SetTargetNull");
+    FIELDS(targets, distanceThreshold, closeSpeed, coneAngle, drawGizmos);
+    METHODS(SetTargetTransform, SetTargetNull);
 }
 DESCRIBE(EyeGazeController, Component) {
-    field<&Self::color_speed>("color_speed");
-    field<&Self::drawGizmos>("drawGizmos");
-    method<&Self::RedEye>("RedEye");
-    method<&Self::ResetEye>("ResetEye");
-    method<&Self::SetLeftEyeTexture>("SetLeftEyeTexture");
-    method<&Self::SetRightEyeTexture>("SetRightEyeTexture");
-    method<&Self::GetLeftEyeTexture>("GetLeftEyeTexture");
-    method<&Self::GetRightEyeTexture>("GetRightEyeTexture");
+    FIELDS(color_speed, drawGizmos);
+    METHODS(RedEye, ResetEye, SetLeftEyeTexture, SetRightEyeTexture, GetLeftEyeTexture, GetRightEyeTexture);
 }
 DESCRIBE(PupilController, Component) { field<&Self::GrabbableComp>("GrabbableComp"); }
 DESCRIBE(Eyeball, Component) {}

@@ -133,23 +133,14 @@ bool MuscleCollisionBroadcaster::isFatal(const Vector3& force, bool forcedHit) {
 }
 
 DESCRIBE(PatientRagdoll, RagdollController) {
-    field<&Self::hit_time>("hit_time");
-    event<&Self::OnHitEvent>("OnHitEvent");
-    method<&Self::bHitCD>("bHitCD");
-    method<&Self::OnHit>("OnHit");
+    FIELDS(hit_time);
+    EVENTS(OnHitEvent);
+    METHODS(bHitCD, OnHit);
 }
 DESCRIBE(MuscleCollisionBroadcaster, MuscleRelay) {
-    field<&Self::deathThreshold>("deathThreshold");
-    field<&Self::forceScale>("forceScale");
-    field<&Self::unPinScale>("unPinScale");
-    field<&Self::lockPinWeight>("lockPinWeight");
-    field<&Self::otherBroadcaster>("otherBroadcaster");
-    field<&Self::connectDistance>("connectDistance");
-    event<&Self::OnHitCallback>("OnHitCallback");
-    field<&Self::_cumulativeForce>("_cumulativeForce");
-    field<&Self::_cumulativeTimes>("_cumulativeTimes");
-    field<&Self::_cumulativeMulti>("_cumulativeMulti");
-    field<&Self::debugCumulative>("debugCumulative");
+    FIELDS(deathThreshold, forceScale, unPinScale, lockPinWeight, otherBroadcaster, connectDistance);
+    EVENTS(OnHitCallback);
+    FIELDS(_cumulativeForce, _cumulativeTimes, _cumulativeMulti, debugCumulative);
     method<&Self::Hit>("Hit").defaults(false, true, false);
-    method<&Self::RandomForce>("RandomForce");
+    METHODS(RandomForce);
 }

@@ -280,56 +280,23 @@ static Muscle* applyOne(RagdollMuscleHelper& helper, const Value& setting) {
     return helper.ApplyMuscleProp(inPlace(setting, copy));
 }
 
-DESCRIBE(OnGrabMuscleProp, Record) {
-    field<&Self::name>("name");
-    field<&Self::muscleWeight>("muscleWeight");
-    field<&Self::muscle>("muscle");
-}
+DESCRIBE(OnGrabMuscleProp, Record) { FIELDS(name, muscleWeight, muscle); }
 DESCRIBE(MuscleCollisionSetting, Record) {
     constructor<float>();
-    field<&Self::name>("name");
-    field<&Self::deathThreshold>("deathThreshold");
-    field<&Self::forceScale>("forceScale");
-    field<&Self::unPinScale>("unPinScale");
-    field<&Self::collisonUnpinScale>("collisonUnpinScale");
-    field<&Self::muscleWeight>("muscleWeight");
-    field<&Self::muscleDamper>("muscleDamper");
-    field<&Self::maxForce>("maxForce");
-    field<&Self::angularPinning>("angularPinning");
-    field<&Self::customTarget>("customTarget");
-    field<&Self::onGrabMuscleProps>("onGrabMuscleProps");
-    field<&Self::muscle>("muscle");
+    FIELDS(name, deathThreshold, forceScale, unPinScale, collisonUnpinScale, muscleWeight, muscleDamper, maxForce,
+           angularPinning, customTarget, onGrabMuscleProps, muscle);
 }
 DESCRIBE(RagdollMuscleHelper, LimbBody) {
-    field<&Self::characterLayers>("characterLayers");
-    field<&Self::ragdollLayers>("ragdollLayers");
-    field<&Self::muscleSpring>("muscleSpring");
-    field<&Self::muscleDamper>("muscleDamper");
-    field<&Self::recoverDelta>("recoverDelta");
-    field<&Self::massScale>("massScale");
-    field<&Self::grabTime>("grabTime");
-    field<&Self::Lhand>("Lhand");
-    field<&Self::Rhand>("Rhand");
-    field<&Self::muscleProps>("muscleProps");
-    field<&Self::originMuscleProps>("originMuscleProps");
-    field<&Self::rigidGrabs>("rigidGrabs");
-    field<&Self::comesUpToHand>("comesUpToHand");
-    field<&Self::staysAtHand>("staysAtHand");
-    field<&Self::hasCustomTarget>("hasCustomTarget");
-    field<&Self::muscleStack>("muscleStack");
-    event<&Self::OnDragGrabEvent>("OnDragGrabEvent");
-    event<&Self::OnDragReleaseEvent>("OnDragReleaseEvent");
-    event<&Self::OnPulledOff>("OnPulledOff");
-    method<&Self::InitMuscleProps>("InitMuscleProps");
-    method<&Self::InitOriginMuscleProps>("InitOriginMuscleProps");
+    FIELDS(characterLayers, ragdollLayers, muscleSpring, muscleDamper, recoverDelta, massScale, grabTime, Lhand, Rhand,
+           muscleProps, originMuscleProps, rigidGrabs, comesUpToHand, staysAtHand, hasCustomTarget, muscleStack);
+    EVENTS(OnDragGrabEvent, OnDragReleaseEvent, OnPulledOff);
+    METHODS(InitMuscleProps, InitOriginMuscleProps);
     extension<applyAll>("ApplyMuscleProps");
     extension<applyOne>("ApplyMuscleProp");
-    method<&Self::SetCustomTarget>("SetCustomTarget");
+    METHODS(SetCustomTarget);
     method<Args<Muscle*, SceneObject*>::of(&Self::OnGrabbedEvent)>("OnGrabbedEvent");
     method<Args<Muscle*>::of(&Self::OnReleaseEvent)>("OnReleaseEvent");
-    method<&Self::RegisterPulledOffEvent>("RegisterPulledOffEvent");
-    method<&Self::UnregisterPulledOffEvent>("UnregisterPulledOffEvent");
+    METHODS(RegisterPulledOffEvent, UnregisterPulledOffEvent);
     method<Args<RigidGrab*, SceneObject*, Hestan::Grabber*>::of(&Self::OnDisPulledOff)>("OnDisPulledOff");
-    method<&Self::ReleaseAllGrab>("ReleaseAllGrab");
-    method<&Self::IsRigidBeGrab>("IsRigidBeGrab");
+    METHODS(ReleaseAllGrab, IsRigidBeGrab);
 }

@@ -162,15 +162,7 @@ void TongueController::TryAutoAttach(Grabber* grabber) {
 }
 
 DESCRIBE(TongueController, Component) {
-    field<&Self::extensionsBehaviourTree>("extensionsBehaviourTree");
-    field<&Self::shetouGrabbable>("shetouGrabbable");
-    field<&Self::attachDistance>("attachDistance");
-    field<&Self::detachDistance>("detachDistance");
-    field<&Self::isCanRelease>("isCanRelease");
-    field<&Self::minX>("minX");
-    field<&Self::maxX>("maxX");
-    field<&Self::minY>("minY");
-    field<&Self::maxY>("maxY");
-    method<&Self::CheckForNearbyGrabbers>("CheckForNearbyGrabbers");
-    method<&Self::TryAutoAttach>("TryAutoAttach");
+    FIELDS(extensionsBehaviourTree, shetouGrabbable, attachDistance, detachDistance, isCanRelease, minX, maxX, minY,
+           maxY);
+    METHODS(CheckForNearbyGrabbers, TryAutoAttach);
 }

@@ -98,16 +98,9 @@ void AutoFitBackgroundSize::onFrame() {
 
 using namespace Palmvane::UI;
 DESCRIBE(Palmvane::UI::AutoFitBackgroundSize, Component) {
-    field<&Self::fitToScreenHeight>("fitToScreenHeight");
-    field<&Self::centerBackground>("centerBackground");
-    field<&Self::useImageAspectRatio>("useImageAspectRatio");
-    field<&Self::customAspectRatio>("customAspectRatio");
-    field<&Self::showDebugInfo>("showDebugInfo");
-    method<&Self::FitBackgroundToScreen>("FitBackgroundToScreen");
+    FIELDS(fitToScreenHeight, centerBackground, useImageAspectRatio, customAspectRatio, showDebugInfo);
+    METHODS(FitBackgroundToScreen);
     method<&Self::FitBackgroundToScreen>("ManualFit");
-    method<&Self::SetCustomAspectRatio>("SetCustomAspectRatio");
-    method<&Self::SetFitToScreenHeight>("SetFitToScreenHeight");
-    method<&Self::SetCenterBackground>("SetCenterBackground");
-    method<&Self::GetCurrentAspectRatio>("GetCurrentAspectRatio");
-    method<&Self::GetCurrentBackgroundSize>("GetCurrentBackgroundSize");
+    METHODS(SetCustomAspectRatio, SetFitToScreenHeight, SetCenterBackground, GetCurrentAspectRatio,
+            GetCurrentBackgroundSize);
 }

@@ -196,40 +196,25 @@ void AttachNodeOffset::UpdatePositionAndRotation(const std::string& attachNodeNa
 using namespace Hestan;
 DESCRIBE(Hestan::IKReference, Record) {
     constructor<>();
-    field<&Self::name>("name");
-    field<&Self::target>("target");
+    FIELDS(name, target);
 }
 DESCRIBE(Hestan::IKTargetReference, Component) {
-    field<&Self::ikTargets>("ikTargets");
-    field<&Self::_buttonName>("_buttonName");
-    field<&Self::_regexPattern>("_regexPattern");
-    method<&Self::FindAllIkTargets>("FindAllIkTargets");
-    method<&Self::GetIKTarget>("GetIKTarget");
+    FIELDS(ikTargets, _buttonName, _regexPattern);
+    METHODS(FindAllIkTargets, GetIKTarget);
 }
 DESCRIBE(Hestan::DummyController, Component) {}
 DESCRIBE(Hestan::PlayerSkinBindingHelper, Component) {
-    field<&Self::reference>("reference");
-    field<&Self::dummyReference>("dummyReference");
-    field<&Self::offset>("offset");
+    FIELDS(reference, dummyReference, offset);
     field<&Self::dummyControllers>("dummyControllers").isStored = false;
-    method<&Self::StartBind>("StartBind");
-    method<&Self::AddDummyAvatar>("AddDummyAvatar");
+    METHODS(StartBind, AddDummyAvatar);
     method<&Self::CreateDummyAvatar>("CreateDummyAvatar").defaults(nullptr);
-    method<&Self::RemoveDummyAvatar>("RemoveDummyAvatar");
-    method<&Self::OnPostUpdate>("OnPostUpdate");
+    METHODS(RemoveDummyAvatar, OnPostUpdate);
 }
 DESCRIBE(Hestan::DressIKDummy, Component) {
-    field<&Self::ThisEyeBone>("ThisEyeBone");
-    field<&Self::PlayerTransform>("PlayerTransform");
-    field<&Self::HeadFollow>("HeadFollow");
-    field<&Self::LeftHandFollow>("LeftHandFollow");
-    field<&Self::RightHandFollow>("RightHandFollow");
-    field<&Self::LeftHandsOffset>("LeftHandsOffset");
-    field<&Self::RightHandsOffset>("RightHandsOffset");
+    FIELDS(ThisEyeBone, PlayerTransform, HeadFollow, LeftHandFollow, RightHandFollow, LeftHandsOffset,
+           RightHandsOffset);
 }
 DESCRIBE(Hestan::AttachNodeOffset, Component) {
-    field<&Self::_attachNodeNames>("_attachNodeNames");
-    field<&Self::_offsetLocalPositions>("_offsetLocalPositions");
-    field<&Self::_offsetLocalRotations>("_offsetLocalRotations");
+    FIELDS(_attachNodeNames, _offsetLocalPositions, _offsetLocalRotations);
     method<&Self::UpdatePositionAndRotation>("UpdatePositionAndRotation").defaults(nullptr);
 }

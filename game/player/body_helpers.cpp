@@ -111,34 +111,14 @@ void PlayerScaler::onFrame() {
 
 using namespace Hestan;
 DESCRIBE_ENUM(Hestan::XRInputCondition::TriggerType, OnPressed, OnReleased);
-DESCRIBE(Hestan::XRInputCondition, TriggerCondition) {
-    field<&Self::MetAction>("MetAction");
-    field<&Self::triggerType>("triggerType");
-    field<&Self::triggerBox>("triggerBox");
-}
-DESCRIBE(Hestan::ToggleActiveOnInputAction, Component) {
-    field<&Self::InputAction>("InputAction");
-    field<&Self::ToggleObject>("ToggleObject");
-}
+DESCRIBE(Hestan::XRInputCondition, TriggerCondition) { FIELDS(MetAction, triggerType, triggerBox); }
+DESCRIBE(Hestan::ToggleActiveOnInputAction, Component) { FIELDS(InputAction, ToggleObject); }
 DESCRIBE(Hestan::ArmSwingLocomotion, Component) {
-    field<&Self::characterController>("characterController");
-    field<&Self::SpeedModifier>("SpeedModifier");
-    field<&Self::ForwardDirection>("ForwardDirection");
-    field<&Self::MinInput>("MinInput");
-    field<&Self::MustBeHoldingLeftTrigger>("MustBeHoldingLeftTrigger");
-    field<&Self::MustBeHoldingRightTrigger>("MustBeHoldingRightTrigger");
-    field<&Self::MustBeHoldingLeftGrip>("MustBeHoldingLeftGrip");
-    field<&Self::MustBeHoldingRightGrip>("MustBeHoldingRightGrip");
+    FIELDS(characterController, SpeedModifier, ForwardDirection, MinInput, MustBeHoldingLeftTrigger,
+           MustBeHoldingRightTrigger, MustBeHoldingLeftGrip, MustBeHoldingRightGrip);
 }
 DESCRIBE(Hestan::CalibratePlayerHeight, Component) {
-    field<&Self::DesiredPlayerHeight>("DesiredPlayerHeight");
-    field<&Self::PlayerController>("PlayerController");
-    field<&Self::CalibrateOnStart>("CalibrateOnStart");
-    field<&Self::CalibrateHeightAction>("CalibrateHeightAction");
+    FIELDS(DesiredPlayerHeight, PlayerController, CalibrateOnStart, CalibrateHeightAction);
 }
-DESCRIBE(Hestan::PlayerScaler, Component) {
-    field<&Self::ScaleObjects>("ScaleObjects");
-    field<&Self::Scale>("Scale");
-    field<&Self::scaleSpeed>("scaleSpeed");
-}
+DESCRIBE(Hestan::PlayerScaler, Component) { FIELDS(ScaleObjects, Scale, scaleSpeed); }
 DESCRIBE(Hestan::Seat, Component) { field<&Self::index>("index"); }

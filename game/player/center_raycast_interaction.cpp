@@ -82,28 +82,11 @@ std::optional<Vector3> CenterRaycastInteraction::GetAssistantHitPoint(Object* ob
 
 DESCRIBE(Palmvane::Interaction::CenterRaycastInteraction, engine::Component) {
     readOnly<&Self::Instance>("Instance");
-    field<&Self::raycastHits>("raycastHits");
-    field<&Self::interactLayerMask>("interactLayerMask");
-    field<&Self::assistantLayerMask>("assistantLayerMask");
-    field<&Self::ragdollLayerMask>("ragdollLayerMask");
-    field<&Self::lastRayDirection>("lastRayDirection");
-    field<&Self::maxDistance>("maxDistance");
-    field<&Self::debugDrawRay>("debugDrawRay");
-    field<&Self::debugLogHitInfo>("debugLogHitInfo");
-    field<&Self::debugUseBtn>("debugUseBtn");
-    field<&Self::debugStopUseBtn>("debugStopUseBtn");
-    event<&Self::OnCenterHit>("OnCenterHit");
-    event<&Self::OnCenterMiss>("OnCenterMiss");
-    event<&Self::OnCheckRaycast>("OnCheckRaycast");
-    field<&Self::LastHit>("LastHit");
-    field<&Self::lastHasHit>("lastHasHit");
-    field<&Self::AssistantHitObject>("AssistantHitObject");
-    field<&Self::RagdollHitObject>("RagdollHitObject");
-    field<&Self::referenceRectTransform>("referenceRectTransform");
-    property<&Self::LastHitObject>("LastHitObject");
-    method<&Self::SetAssistantLayerMask>("SetAssistantLayerMask");
-    method<&Self::AddAssistantLayers>("AddAssistantLayers");
-    method<&Self::ResetAssistantLayerMask>("ResetAssistantLayerMask");
-    method<&Self::GetAssistantHitObjects>("GetAssistantHitObjects");
-    method<&Self::GetAssistantHitPoint>("GetAssistantHitPoint");
+    FIELDS(raycastHits, interactLayerMask, assistantLayerMask, ragdollLayerMask, lastRayDirection, maxDistance,
+           debugDrawRay, debugLogHitInfo, debugUseBtn, debugStopUseBtn);
+    EVENTS(OnCenterHit, OnCenterMiss, OnCheckRaycast);
+    FIELDS(LastHit, lastHasHit, AssistantHitObject, RagdollHitObject, referenceRectTransform);
+    PROPERTIES(LastHitObject);
+    METHODS(SetAssistantLayerMask, AddAssistantLayers, ResetAssistantLayerMask, GetAssistantHitObjects,
+            GetAssistantHitPoint);
 }

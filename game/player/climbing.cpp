@@ -185,10 +185,6 @@ void PlayerClimbing::DoPhysicalClimbing() {
 using namespace Hestan;
 DESCRIBE(Hestan::Climbable, Hestan::Grabbable) {}
 DESCRIBE(Hestan::PlayerClimbing, Hestan::ClimbingBody) {
-    field<&Self::LeftControllerTransform>("LeftControllerTransform");
-    field<&Self::RightControllerTransform>("RightControllerTransform");
-    field<&Self::ApplyHapticsOnGrab>("ApplyHapticsOnGrab");
-    field<&Self::VibrateFrequency>("VibrateFrequency");
-    field<&Self::VibrateAmplitude>("VibrateAmplitude");
-    field<&Self::VibrateDuration>("VibrateDuration");
+    FIELDS(LeftControllerTransform, RightControllerTransform, ApplyHapticsOnGrab, VibrateFrequency, VibrateAmplitude,
+           VibrateDuration);
 }

@@ -56,32 +56,14 @@ void RopeDebugger::onFrame() {
 void ShowForwardDir::onFrame() { debugRay(object().position(), object().forward() * 2.0f, {0, 0, 1, 1}); }
 
 DESCRIBE(DebugPanelInfo, Component) {
-    field<&Self::headPosition>("headPosition");
-    field<&Self::headRotation>("headRotation");
-    field<&Self::leftHandPosition>("leftHandPosition");
-    field<&Self::leftHandRotation>("leftHandRotation");
-    field<&Self::rightHandPosition>("rightHandPosition");
-    field<&Self::rightHandRotation>("rightHandRotation");
-    field<&Self::root>("root");
+    FIELDS(headPosition, headRotation, leftHandPosition, leftHandRotation, rightHandPosition, rightHandRotation, root);
 }
 DESCRIBE(CheckDebugBuild, Component) { field<&Self::checkRenderer>("checkRenderer"); }
 DESCRIBE(MirrorManager, Component) {
-    field<&Self::oldMirror>("oldMirror");
-    field<&Self::newMirror>("newMirror");
-    field<&Self::keycode0>("keycode0");
-    field<&Self::keycode1>("keycode1");
-    field<&Self::keycode2>("keycode2");
-    field<&Self::ButtonInput0>("ButtonInput0");
-    field<&Self::ButtonInput1>("ButtonInput1");
-    field<&Self::ButtonInput2>("ButtonInput2");
+    FIELDS(oldMirror, newMirror, keycode0, keycode1, keycode2, ButtonInput0, ButtonInput1, ButtonInput2);
 }
 DESCRIBE(RopeDebugger, Component) {
-    field<&Self::ropeJoints>("ropeJoints");
-    field<&Self::angularDamper>("angularDamper");
-    field<&Self::angularDrag>("angularDrag");
-    field<&Self::verticalSpring>("verticalSpring");
-    field<&Self::verticalDamper>("verticalDamper");
-    field<&Self::mass>("mass");
+    FIELDS(ropeJoints, angularDamper, angularDrag, verticalSpring, verticalDamper, mass);
 }
 DESCRIBE(ShowForwardDir, Component) {}
 DESCRIBE(SceneDebug, Component) {}

@@ -38,11 +38,6 @@ void GestureInteractionMono::notify(const OnTouch& listener, Collider& other) {
 
 DESCRIBE_ENUM(GestureInteractionType, RightHandPlam, LeftHandPlam, RightHandBack, LeftHandBack);
 DESCRIBE(GestureInteractionMono, engine::Component) {
-    field<&Self::gestureInteractionType>("gestureInteractionType");
-    field<&Self::playerInfo>("playerInfo");
-    method<&Self::Start>("Start");
-    method<&Self::InitCallBack>("InitCallBack");
-    method<&Self::ReleaseCallBack>("ReleaseCallBack");
-    method<&Self::OnTriggerEnter>("OnTriggerEnter");
-    method<&Self::OnTriggerExit>("OnTriggerExit");
+    FIELDS(gestureInteractionType, playerInfo);
+    METHODS(Start, InitCallBack, ReleaseCallBack, OnTriggerEnter, OnTriggerExit);
 }

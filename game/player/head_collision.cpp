@@ -117,19 +117,9 @@ bool HeadFollower::isFree(const Vector3& position) const {
 using namespace Hestan;
 DESCRIBE(Hestan::HeadCollisionFade, Component) {
     field<&Self::FadeDistance>("FadeDistance").isStored = false;
-    field<&Self::FadeOutDistance>("FadeOutDistance");
-    field<&Self::MinFade>("MinFade");
-    field<&Self::MaxFade>("MaxFade");
-    field<&Self::FadeSpeed>("FadeSpeed");
-    field<&Self::CheckOnlyIfHMDActive>("CheckOnlyIfHMDActive");
-    field<&Self::IgnoreHeldGrabbables>("IgnoreHeldGrabbables");
-    field<&Self::DistanceTransform>("DistanceTransform");
+    FIELDS(FadeOutDistance, MinFade, MaxFade, FadeSpeed, CheckOnlyIfHMDActive, IgnoreHeldGrabbables, DistanceTransform);
 }
 DESCRIBE(Hestan::HeadCollisionMove, Component) {
-    field<&Self::CollisionEnabled>("CollisionEnabled");
-    field<&Self::OnlyCollideAgainstWorld>("OnlyCollideAgainstWorld");
-    field<&Self::worldTag>("worldTag");
-    field<&Self::cameraRig>("cameraRig");
-    field<&Self::centerEyeAnchor>("centerEyeAnchor");
+    FIELDS(CollisionEnabled, OnlyCollideAgainstWorld, worldTag, cameraRig, centerEyeAnchor);
 }
 DESCRIBE(Hestan::HeadFollower, Component) { field<&Self::head>("head"); }

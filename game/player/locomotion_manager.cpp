@@ -75,17 +75,9 @@ void LocomotionManager::UpdateTeleportStatus() {
 using namespace Hestan;
 DESCRIBE_ENUM(Hestan::LocomotionType, Teleport, SmoothLocomotion, None);
 DESCRIBE(Hestan::LocomotionManager, Component) {
-    field<&Self::DefaultLocomotion>("DefaultLocomotion");
-    field<&Self::selectedLocomotion>("selectedLocomotion");
-    field<&Self::LoadLocomotionFromPrefs>("LoadLocomotionFromPrefs");
-    field<&Self::locomotionToggleInput>("locomotionToggleInput");
-    field<&Self::LocomotionToggleAction>("LocomotionToggleAction");
-    property<&Self::SelectedLocomotion>("SelectedLocomotion");
-    method<&Self::CheckControllerToggleInput>("CheckControllerToggleInput");
-    method<&Self::OnLocomotionToggle>("OnLocomotionToggle");
-    method<&Self::LocomotionToggle>("LocomotionToggle");
-    method<&Self::UpdateTeleportStatus>("UpdateTeleportStatus");
-    method<&Self::ChangeLocomotion>("ChangeLocomotion");
-    method<&Self::ChangeLocomotionType>("ChangeLocomotionType");
-    method<&Self::ToggleLocomotionType>("ToggleLocomotionType");
+    FIELDS(DefaultLocomotion, selectedLocomotion, LoadLocomotionFromPrefs, locomotionToggleInput,
+           LocomotionToggleAction);
+    PROPERTIES(SelectedLocomotion);
+    METHODS(CheckControllerToggleInput, OnLocomotionToggle, LocomotionToggle, UpdateTeleportStatus, ChangeLocomotion,
+            ChangeLocomotionType, ToggleLocomotionType);
 }

@@ -56,13 +56,7 @@ void MovingPlatform::onDisable() {
 DESCRIBE_ENUM(MovingPlatformMethod, ParentToPlatform, PositionDifference);
 DESCRIBE(Waypoint, Component) { field<&Self::Destination>("Destination"); }
 DESCRIBE(MoveToWaypoint, Component) {
-    field<&Self::IsActive>("IsActive");
-    field<&Self::Destination>("Destination");
-    field<&Self::MovementSpeed>("MovementSpeed");
-    field<&Self::ReachedDestination>("ReachedDestination");
-    field<&Self::StartDelay>("StartDelay");
-    field<&Self::MoveInUpdate>("MoveInUpdate");
-    field<&Self::MoveInFixedUpdate>("MoveInFixedUpdate");
-    method<&Self::resetDelayStatus>("resetDelayStatus");
+    FIELDS(IsActive, Destination, MovementSpeed, ReachedDestination, StartDelay, MoveInUpdate, MoveInFixedUpdate);
+    METHODS(resetDelayStatus);
 }
 DESCRIBE(MovingPlatform, Component) { field<&Self::MovementMethod>("MovementMethod"); }

@@ -285,71 +285,19 @@ void HestanPlayerController::SetAllowUIInput(bool allow) {
 
 using namespace Hestan;
 DESCRIBE_ENUM(Hestan::PlayerControllerType, CharacterController, Rigidbody);
-DESCRIBE(Hestan::ClimbingBody, Component) {
-    field<&Self::ClimbingCapsuleHeight>("ClimbingCapsuleHeight");
-    field<&Self::ClimbingCapsuleCenter>("ClimbingCapsuleCenter");
-}
+DESCRIBE(Hestan::ClimbingBody, Component) { FIELDS(ClimbingCapsuleHeight, ClimbingCapsuleCenter); }
 DESCRIBE(Hestan::HestanPlayerController, Hestan::PlayerRig) {
-    field<&Self::ScalePlayerInput>("ScalePlayerInput");
-    field<&Self::armSpanToHeight>("armSpanToHeight");
-    field<&Self::playerHeight>("playerHeight");
-    field<&Self::modelStandHeight>("modelStandHeight");
-    field<&Self::modelCurrentHeight>("modelCurrentHeight");
-    field<&Self::rotationHorizontal>("rotationHorizontal");
-    field<&Self::rotationVertical>("rotationVertical");
-    field<&Self::allowPlayerHeightAdjust>("allowPlayerHeightAdjust");
-    field<&Self::MoveCharacterWithCamera>("MoveCharacterWithCamera");
-    field<&Self::RotateCharacterWithCamera>("RotateCharacterWithCamera");
-    field<&Self::ResizeCharacterHeightWithCamera>("ResizeCharacterHeightWithCamera");
-    field<&Self::TrackingSpace>("TrackingSpace");
-    field<&Self::CameraRig>("CameraRig");
-    field<&Self::CenterEyeAnchor>("CenterEyeAnchor");
-    field<&Self::GroundedLayers>("GroundedLayers");
-    field<&Self::DistanceFromGround>("DistanceFromGround");
-    field<&Self::DistanceFromGroundOffset>("DistanceFromGroundOffset");
-    field<&Self::MinimumCapsuleHeight>("MinimumCapsuleHeight");
-    field<&Self::MaximumCapsuleHeight>("MaximumCapsuleHeight");
-    field<&Self::LastTeleportTime>("LastTeleportTime");
-    field<&Self::CharacterControllerYOffset>("CharacterControllerYOffset");
-    field<&Self::CameraHeight>("CameraHeight");
-    field<&Self::leftHandPhysics>("leftHandPhysics");
-    field<&Self::rightHandPhysics>("rightHandPhysics");
-    field<&Self::ElevateCameraIfNoHMDPresent>("ElevateCameraIfNoHMDPresent");
-    field<&Self::EnableResetPlayerHeight>("EnableResetPlayerHeight");
-    field<&Self::ElevateCameraHeight>("ElevateCameraHeight");
-    field<&Self::MinElevation>("MinElevation");
-    field<&Self::MaxElevation>("MaxElevation");
-    field<&Self::LastPlayerMoveTime>("LastPlayerMoveTime");
-    field<&Self::bornPosition>("bornPosition");
-    field<&Self::bornRotation>("bornRotation");
-    field<&Self::groundHit>("groundHit");
-    field<&Self::Destination>("Destination");
-    field<&Self::rigScaleSmoothList>("rigScaleSmoothList");
-    field<&Self::camRigScaleSmoothGroupSize>("camRigScaleSmoothGroupSize");
-    field<&Self::camRigScaleValue>("camRigScaleValue");
-    field<&Self::playerScaleUpdate>("playerScaleUpdate");
-    field<&Self::PlayerID>("PlayerID");
-    field<&Self::PlayerCount>("PlayerCount");
-    field<&Self::PlayerControllers>("PlayerControllers");
-    field<&Self::SphereColliderRadius>("SphereColliderRadius");
-    field<&Self::cameraDelta>("cameraDelta");
-    method<&Self::GetPlayerController>("GetPlayerController");
-    method<&Self::OnSetCameraRigPos>("OnSetCameraRigPos");
-    method<&Self::OnSetCameraRigPosRecenter>("OnSetCameraRigPosRecenter");
-    method<&Self::GetPlayerHeight>("GetPlayerHeight");
-    method<&Self::GetPlayerHandLength>("GetPlayerHandLength");
-    method<&Self::UpdatePlayerHeight>("UpdatePlayerHeight");
-    method<&Self::UpdateCameraRigScale>("UpdateCameraRigScale");
-    method<&Self::UpdateDistanceFromGround>("UpdateDistanceFromGround");
-    method<&Self::UpdateCameraRigPosition>("UpdateCameraRigPosition");
-    method<&Self::UpdateCharacterHeight>("UpdateCharacterHeight");
-    method<&Self::UpdateCameraHeight>("UpdateCameraHeight");
-    method<&Self::CheckCharacterCollisionMove>("CheckCharacterCollisionMove");
-    method<&Self::RotateTrackingSpaceToCamera>("RotateTrackingSpaceToCamera");
-    method<&Self::CheckPlayerElevationRespawn>("CheckPlayerElevationRespawn");
-    method<&Self::OnClimbingChange>("OnClimbingChange");
-    method<&Self::CheckRigidbodyCapsuleMove>("CheckRigidbodyCapsuleMove");
-    method<&Self::IsGrounded>("IsGrounded");
-    method<&Self::SetPlayerBornPosition>("SetPlayerBornPosition");
-    method<&Self::SetAllowUIInput>("SetAllowUIInput");
+    FIELDS(ScalePlayerInput, armSpanToHeight, playerHeight, modelStandHeight, modelCurrentHeight, rotationHorizontal,
+           rotationVertical, allowPlayerHeightAdjust, MoveCharacterWithCamera, RotateCharacterWithCamera,
+           ResizeCharacterHeightWithCamera, TrackingSpace, CameraRig, CenterEyeAnchor, GroundedLayers,
+           DistanceFromGround, DistanceFromGroundOffset, MinimumCapsuleHeight, MaximumCapsuleHeight, LastTeleportTime,
+           CharacterControllerYOffset, CameraHeight, leftHandPhysics, rightHandPhysics, ElevateCameraIfNoHMDPresent,
+           EnableResetPlayerHeight, ElevateCameraHeight, MinElevation, MaxElevation, LastPlayerMoveTime, bornPosition,
+           bornRotation, groundHit, Destination, rigScaleSmoothList, camRigScaleSmoothGroupSize, camRigScaleValue,
+           playerScaleUpdate, PlayerID, PlayerCount, PlayerControllers, SphereColliderRadius, cameraDelta);
+    METHODS(GetPlayerController, OnSetCameraRigPos, OnSetCameraRigPosRecenter, GetPlayerHeight, GetPlayerHandLength,
+            UpdatePlayerHeight, UpdateCameraRigScale, UpdateDistanceFromGround, UpdateCameraRigPosition,
+            UpdateCharacterHeight, UpdateCameraHeight, CheckCharacterCollisionMove, RotateTrackingSpaceToCamera,
+            CheckPlayerElevationRespawn, OnClimbingChange, CheckRigidbodyCapsuleMove, IsGrounded, SetPlayerBornPosition,
+            SetAllowUIInput);
 }

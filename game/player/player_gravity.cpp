@@ -194,8 +194,5 @@ void PlayerMovingPlatformSupport::StepOff() {
 using namespace Hestan;
 DESCRIBE(Hestan::CharacterConstraint, Component) {}
 DESCRIBE(Hestan::CharacterYOffset, Component) {}
-DESCRIBE(Hestan::PlayerGravity, Component) {
-    field<&Self::GravityEnabled>("GravityEnabled");
-    field<&Self::Gravity>("Gravity");
-}
+DESCRIBE(Hestan::PlayerGravity, Component) { FIELDS(GravityEnabled, Gravity); }
 DESCRIBE(Hestan::PlayerMovingPlatformSupport, Component) { field<&Self::GroundedLayers>("GroundedLayers"); }

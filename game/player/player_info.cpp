@@ -6,7 +6,6 @@ void PlayerInfo::SetPlayerid(int id) {
 }
 
 DESCRIBE(PlayerInfo, engine::Component) {
-    field<&Self::playerId>("playerId");
-    field<&Self::master>("master");
-    method<&Self::SetPlayerid>("SetPlayerid");
+    FIELDS(playerId, master);
+    METHODS(SetPlayerid);
 }

@@ -61,22 +61,10 @@ void PlayerRotation::DoSmoothRotation(float xInput) {
 using namespace Hestan;
 DESCRIBE_ENUM(Hestan::RotationMechanic, Snap, Smooth);
 DESCRIBE(Hestan::PlayerRotation, Component) {
-    field<&Self::AllowInput>("AllowInput");
-    field<&Self::inputAxis>("inputAxis");
-    field<&Self::RotateAction>("RotateAction");
-    field<&Self::RotationType>("RotationType");
-    field<&Self::SnapRotationAmount>("SnapRotationAmount");
-    field<&Self::SnapInputAmount>("SnapInputAmount");
-    field<&Self::SmoothTurnSpeed>("SmoothTurnSpeed");
-    field<&Self::SmoothTurnMinInput>("SmoothTurnMinInput");
-    field<&Self::uirobotmanager>("uirobotmanager");
-    field<&Self::dirpos>("dirpos");
-    event<&Self::beforeRotateAction>("beforeRotateAction");
-    event<&Self::afterRotateAction>("afterRotateAction");
+    FIELDS(AllowInput, inputAxis, RotateAction, RotationType, SnapRotationAmount, SnapInputAmount, SmoothTurnSpeed,
+           SmoothTurnMinInput, uirobotmanager, dirpos);
+    EVENTS(beforeRotateAction, afterRotateAction);
     event<&PlayerMovement::beforeTurn>("OnBeforeRotate");
     event<&PlayerMovement::afterTurn>("OnAfterRotate");
-    method<&Self::GetAxisInput>("GetAxisInput");
-    method<&Self::DoSnapRotation>("DoSnapRotation");
-    method<&Self::RecentlySnapTurned>("RecentlySnapTurned");
-    method<&Self::DoSmoothRotation>("DoSmoothRotation");
+    METHODS(GetAxisInput, DoSnapRotation, RecentlySnapTurned, DoSmoothRotation);
 }

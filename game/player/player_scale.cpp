@@ -65,10 +65,6 @@ void PlayerScale::onAfterFrame() {
 
 using namespace Hestan;
 DESCRIBE(Hestan::PlayerScale, Hestan::HestanIKPlayerScale) {
-    field<&Self::standBodyHeight>("standBodyHeight");
-    field<&Self::stageOffset>("stageOffset");
-    field<&Self::resetPosition>("resetPosition");
-    field<&Self::ikScaleMlp>("ikScaleMlp");
-    field<&Self::SmoothGroupSize>("SmoothGroupSize");
-    method<&Self::SetScaleMulp>("SetScaleMulp");
+    FIELDS(standBodyHeight, stageOffset, resetPosition, ikScaleMlp, SmoothGroupSize);
+    METHODS(SetScaleMulp);
 }

@@ -426,57 +426,22 @@ Routine PlayerTeleport::moveRig(Vector3 position, Quaternion rotation, bool turn
 using namespace Hestan;
 DESCRIBE_ENUM(Hestan::TeleportControls, ThumbstickRotate, ThumbstickDown, BButton, None);
 DESCRIBE(Hestan::TeleportDestination, Component) {
-    field<&Self::DestinationTransform>("DestinationTransform");
-    field<&Self::ForcePlayerRotation>("ForcePlayerRotation");
-    event<&Self::OnPlayerTeleported>("OnPlayerTeleported");
+    FIELDS(DestinationTransform, ForcePlayerRotation);
+    EVENTS(OnPlayerTeleported);
 }
 DESCRIBE(Hestan::InvalidTeleportArea, Component) {}
 DESCRIBE(Hestan::TeleportPlayerOnEnter, Component) { field<&Self::TeleportDestination>("TeleportDestination"); }
 DESCRIBE(Hestan::PlayerTeleport, Component) {
-    field<&Self::TeleportLine>("TeleportLine");
-    field<&Self::ValidTeleport>("ValidTeleport");
-    field<&Self::InvalidTeleport>("InvalidTeleport");
-    field<&Self::HandSide>("HandSide");
-    field<&Self::TeleportBeginTransform>("TeleportBeginTransform");
-    field<&Self::TeleportBeginTransformAlt>("TeleportBeginTransformAlt");
-    field<&Self::TeleportDestination>("TeleportDestination");
-    field<&Self::DestinationObject>("DestinationObject");
-    field<&Self::TeleportMarker>("TeleportMarker");
-    field<&Self::DirectionIndicator>("DirectionIndicator");
-    field<&Self::MaxRange>("MaxRange");
-    field<&Self::SegmentCount>("SegmentCount");
-    field<&Self::SimulationVelocity>("SimulationVelocity");
-    field<&Self::SegmentScale>("SegmentScale");
-    field<&Self::CollisionLayers>("CollisionLayers");
-    field<&Self::ValidLayers>("ValidLayers");
-    field<&Self::ControlType>("ControlType");
-    field<&Self::InitiateTeleportAction>("InitiateTeleportAction");
-    field<&Self::AllowTeleportRotation>("AllowTeleportRotation");
-    field<&Self::ForceStraightArrow>("ForceStraightArrow");
-    field<&Self::UpdateMovement>("UpdateMovement");
-    field<&Self::MaxSlope>("MaxSlope");
-    field<&Self::TeleportYOffset>("TeleportYOffset");
-    field<&Self::FadeScreenOnTeleport>("FadeScreenOnTeleport");
-    field<&Self::TeleportFadeSpeed>("TeleportFadeSpeed");
-    field<&Self::TeleportDelay>("TeleportDelay");
-    field<&Self::FrictionMaterial>("FrictionMaterial");
-    field<&Self::vRUISystem>("vRUISystem");
-    property<&Self::AimingTeleport>("AimingTeleport");
-    event<&Self::OnBeforeTeleportFade>("OnBeforeTeleportFade");
+    FIELDS(TeleportLine, ValidTeleport, InvalidTeleport, HandSide, TeleportBeginTransform, TeleportBeginTransformAlt,
+           TeleportDestination, DestinationObject, TeleportMarker, DirectionIndicator, MaxRange, SegmentCount,
+           SimulationVelocity, SegmentScale, CollisionLayers, ValidLayers, ControlType, InitiateTeleportAction,
+           AllowTeleportRotation, ForceStraightArrow, UpdateMovement, MaxSlope, TeleportYOffset, FadeScreenOnTeleport,
+           TeleportFadeSpeed, TeleportDelay, FrictionMaterial, vRUISystem);
+    PROPERTIES(AimingTeleport);
+    EVENTS(OnBeforeTeleportFade);
     event<&PlayerMovement::beforeTeleport>("OnBeforeTeleport");
     event<&PlayerMovement::afterTeleport>("OnAfterTeleport");
-    method<&Self::DoCheckTeleport>("DoCheckTeleport");
-    method<&Self::TryOrHideTeleport>("TryOrHideTeleport");
-    method<&Self::EnableTeleportation>("EnableTeleportation");
-    method<&Self::DisableTeleportation>("DisableTeleportation");
-    method<&Self::BeforeTeleportFade>("BeforeTeleportFade");
-    method<&Self::BeforeTeleport>("BeforeTeleport");
-    method<&Self::BeforeTeleportNoAuto>("BeforeTeleportNoAuto");
-    method<&Self::AfterTeleport>("AfterTeleport");
-    method<&Self::AfterTeleportNoAuto>("AfterTeleportNoAuto");
-    method<&Self::TeleportPlayer>("TeleportPlayer");
-    method<&Self::TeleportPlayerNoAuto>("TeleportPlayerNoAuto");
-    method<&Self::TeleportPlayerToTransform>("TeleportPlayerToTransform");
-    method<&Self::KeyDownForTeleport>("KeyDownForTeleport");
-    method<&Self::KeyUpFromTeleport>("KeyUpFromTeleport");
+    METHODS(DoCheckTeleport, TryOrHideTeleport, EnableTeleportation, DisableTeleportation, BeforeTeleportFade,
+            BeforeTeleport, BeforeTeleportNoAuto, AfterTeleport, AfterTeleportNoAuto, TeleportPlayer,
+            TeleportPlayerNoAuto, TeleportPlayerToTransform, KeyDownForTeleport, KeyUpFromTeleport);
 }

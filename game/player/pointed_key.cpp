@@ -43,7 +43,4 @@ void PointedKey::play(const std::string& sound) {
 
 }
 
-DESCRIBE(Hestan::PointedKey, Component) {
-    field<&Self::rectTransform>("rectTransform");
-    field<&Self::objectStateManager>("objectStateManager");
-}
+DESCRIBE(Hestan::PointedKey, Component) { FIELDS(rectTransform, objectStateManager); }

@@ -261,22 +261,12 @@ void RichVRKeyboard::showBoxes(const std::string& text) {
 using namespace Hestan;
 DESCRIBE_ENUM(RichInputFieldType, common, account, password, code, num);
 DESCRIBE_ENUM(RichVRKeyboardTips, InputMoreThanMaxNum, OnlyInputNumber);
-DESCRIBE(Hestan::RichVRKeyboardKey, Hestan::PointedKey) {
-    field<&Self::thisButtonText>("thisButtonText");
-    field<&Self::Keycode>("Keycode");
-    field<&Self::KeycodeCaps>("KeycodeCaps");
-}
+DESCRIBE(Hestan::RichVRKeyboardKey, Hestan::PointedKey) { FIELDS(thisButtonText, Keycode, KeycodeCaps); }
 DESCRIBE(Hestan::RichVRKeyboardRow, Component) {}
 DESCRIBE(Hestan::RichVRKeyboard, Component) {
-    field<&Self::AttachedInputField>("AttachedInputField");
-    field<&Self::CodeInputField>("CodeInputField");
-    field<&Self::num>("num");
+    FIELDS(AttachedInputField, CodeInputField, num);
     field<&Self::UseShift>("UseShift").isStored = false;
-    field<&Self::KeyPressSound>("KeyPressSound");
-    field<&Self::KeyEnterSound>("KeyEnterSound");
-    field<&Self::SpecialKeys>("SpecialKeys");
-    field<&Self::rectTransform>("rectTransform");
-    field<&Self::vrUISystem>("vrUISystem");
+    FIELDS(KeyPressSound, KeyEnterSound, SpecialKeys, rectTransform, vrUISystem);
     field<&Self::hoveredKey>("hoveredKey").isStored = false;
     field<&Self::pressedKey>("pressedKey").isStored = false;
     field<&Self::RayLocalPoint>("RayLocalPoint").isStored = false;
@@ -284,33 +274,17 @@ DESCRIBE(Hestan::RichVRKeyboard, Component) {
     field<&Self::caretAtEnd>("caretAtEnd").isStored = false;
     field<&Self::caretPosition>("caretPosition").isStored = false;
     field<&Self::textLength>("textLength").isStored = false;
-    field<&Self::inputFieldType>("inputFieldType");
+    FIELDS(inputFieldType);
     field<&Self::iscompleted>("iscompleted").isStored = false;
     field<&Self::selectionStart>("selectionStart").isStored = false;
     field<&Self::selectionEnd>("selectionEnd").isStored = false;
     field<&Self::selectedCharacterCount>("selectedCharacterCount").isStored = false;
-    field<&Self::instance>("instance");
-    field<&Self::debugInfo>("debugInfo");
-    field<&Self::textLengthText>("textLengthText");
-    field<&Self::caretPositionText>("caretPositionText");
-    field<&Self::selectionStartText>("selectionStartText");
-    field<&Self::selectionEndText>("selectionEndText");
-    field<&Self::textTypeText>("textTypeText");
-    field<&Self::inputKeyText>("inputKeyText");
-    event<&Self::OnInputEvent>("OnInputEvent");
-    event<&Self::OnInputEventTip2>("OnInputEventTip2");
-    method<&Self::PressKey>("PressKey");
-    method<&Self::UpdateInputField>("UpdateInputField");
-    method<&Self::PlayClickSound>("PlayClickSound");
-    method<&Self::MoveCaretUp>("MoveCaretUp");
-    method<&Self::MoveCaretBack>("MoveCaretBack");
-    method<&Self::SetCaretPosition>("SetCaretPosition");
-    method<&Self::ToggleShift>("ToggleShift");
+    FIELDS(instance, debugInfo, textLengthText, caretPositionText, selectionStartText, selectionEndText, textTypeText,
+           inputKeyText);
+    EVENTS(OnInputEvent, OnInputEventTip2);
+    METHODS(PressKey, UpdateInputField, PlayClickSound, MoveCaretUp, MoveCaretBack, SetCaretPosition, ToggleShift);
     method<&Self::OnPressDownKeyBorder>("OnPressDownKeyBorder").defaults(nullptr);
-    method<&Self::OnPressUpKeyBorder>("OnPressUpKeyBorder");
+    METHODS(OnPressUpKeyBorder);
     method<&Self::OnEnterKeyBorder>("OnEnterKeyBorder").defaults(nullptr);
-    method<&Self::OnExitKeyBorder>("OnExitKeyBorder");
-    method<&Self::OnMoveKeyBorder>("OnMoveKeyBorder");
-    method<&Self::AttachToInputField>("AttachToInputField");
-    method<&Self::AttachToCodeInputField>("AttachToCodeInputField");
+    METHODS(OnExitKeyBorder, OnMoveKeyBorder, AttachToInputField, AttachToCodeInputField);
 }

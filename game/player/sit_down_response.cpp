@@ -101,19 +101,8 @@ void SitDownResponse::onDisable() { standUp(); }
 using namespace Hestan;
 DESCRIBE_ENUM(Hestan::SitDownResponse::ReferenceType, ObjectReference, ObjectName, CollisionObject);
 DESCRIBE(Hestan::SitDownResponse, TriggerResponse) {
-    field<&Self::animationTarget>("animationTarget");
-    field<&Self::targetObjectName>("targetObjectName");
-    field<&Self::animatorParameter>("animatorParameter");
-    field<&Self::animatorParameterValue>("animatorParameterValue");
-    field<&Self::stopAnim>("stopAnim");
-    field<&Self::animationClip>("animationClip");
-    field<&Self::referenceType>("referenceType");
-    field<&Self::startAction>("startAction");
-    field<&Self::endAction>("endAction");
-    field<&Self::sitPositionOffset>("sitPositionOffset");
-    field<&Self::directorEuler>("directorEuler");
-    field<&Self::sitRadiusOffset>("sitRadiusOffset");
-    field<&Self::zoneAngle>("zoneAngle");
-    field<&Self::trackingYOffset>("trackingYOffset");
+    FIELDS(animationTarget, targetObjectName, animatorParameter, animatorParameterValue, stopAnim, animationClip,
+           referenceType, startAction, endAction, sitPositionOffset, directorEuler, sitRadiusOffset, zoneAngle,
+           trackingYOffset);
     field<&Self::isStand>("isStand").isStored = false;
 }

@@ -280,71 +280,22 @@ using namespace Hestan;
 using Motion = engine::Vector3;
 DESCRIBE(Hestan::PlayerBound, Component) {}
 DESCRIBE(Hestan::SmoothLocomotion, Component) {
-    field<&Self::ControllerType>("ControllerType");
-    field<&Self::WalkSpeed>("WalkSpeed");
-    field<&Self::RunSpeed>("RunSpeed");
-    field<&Self::MovementForce>("MovementForce");
-    field<&Self::MaxHorizontalVelocity>("MaxHorizontalVelocity");
-    field<&Self::MaxVerticalVelocity>("MaxVerticalVelocity");
-    field<&Self::StepHeight>("StepHeight");
-    field<&Self::MaxSlopeAngle>("MaxSlopeAngle");
-    field<&Self::MovementMaterial>("MovementMaterial");
-    field<&Self::FrictionMaterial>("FrictionMaterial");
-    field<&Self::MovementDrag>("MovementDrag");
-    field<&Self::StaticDrag>("StaticDrag");
-    field<&Self::AirDrag>("AirDrag");
-    field<&Self::ForwardDirection>("ForwardDirection");
-    field<&Self::AllowInput>("AllowInput");
-    field<&Self::UpdateMovement>("UpdateMovement");
-    field<&Self::UpdateJump>("UpdateJump");
-    field<&Self::inputAxis>("inputAxis");
-    field<&Self::switchRunBindings>("switchRunBindings");
-    field<&Self::MoveAction>("MoveAction");
-    field<&Self::SwitchRunAction>("SwitchRunAction");
-    field<&Self::RequireAppFocus>("RequireAppFocus");
-    field<&Self::SprintSpeed>("SprintSpeed");
-    field<&Self::SprintInput>("SprintInput");
-    field<&Self::SprintAction>("SprintAction");
-    field<&Self::VirtualJoystick>("VirtualJoystick");
-    field<&Self::AutoFindVirtualJoystick>("AutoFindVirtualJoystick");
-    field<&Self::VirtualJoystickTag>("VirtualJoystickTag");
-    field<&Self::StrafeSpeed>("StrafeSpeed");
-    field<&Self::StrafeSprintSpeed>("StrafeSprintSpeed");
-    field<&Self::JumpForce>("JumpForce");
-    field<&Self::JumpInput>("JumpInput");
-    field<&Self::JumpAction>("JumpAction");
-    field<&Self::AirControl>("AirControl");
-    field<&Self::AirControlSpeed>("AirControlSpeed");
-    field<&Self::BoxBound>("BoxBound");
-    event<&Self::beforeMoveAction>("beforeMoveAction");
-    event<&Self::afterMoveAction>("afterMoveAction");
-    field<&Self::Magnitude>("Magnitude");
-    field<&Self::GroundContacts>("GroundContacts");
-    field<&Self::SurfaceAngle>("SurfaceAngle");
-    field<&Self::SurfaceHeight>("SurfaceHeight");
+    FIELDS(ControllerType, WalkSpeed, RunSpeed, MovementForce, MaxHorizontalVelocity, MaxVerticalVelocity, StepHeight,
+           MaxSlopeAngle, MovementMaterial, FrictionMaterial, MovementDrag, StaticDrag, AirDrag, ForwardDirection,
+           AllowInput, UpdateMovement, UpdateJump, inputAxis, switchRunBindings, MoveAction, SwitchRunAction,
+           RequireAppFocus, SprintSpeed, SprintInput, SprintAction, VirtualJoystick, AutoFindVirtualJoystick,
+           VirtualJoystickTag, StrafeSpeed, StrafeSprintSpeed, JumpForce, JumpInput, JumpAction, AirControl,
+           AirControlSpeed, BoxBound);
+    EVENTS(beforeMoveAction, afterMoveAction);
+    FIELDS(Magnitude, GroundContacts, SurfaceAngle, SurfaceHeight);
     event<&PlayerMovement::beforeMove>("OnBeforeMove");
     event<&PlayerMovement::afterMove>("OnAfterMove");
-    method<&Self::Update>("Update");
-    method<&Self::FixedUpdate>("FixedUpdate");
-    method<&Self::CheckControllerReferences>("CheckControllerReferences");
-    method<&Self::UpdateInputs>("UpdateInputs");
-    method<&Self::DoRigidBodyJump>("DoRigidBodyJump");
-    method<&Self::GetMovementAxis>("GetMovementAxis");
-    method<&Self::GetVirtualJoystickInput>("GetVirtualJoystickInput");
-    method<&Self::FindVirtualJoystick>("FindVirtualJoystick");
-    method<&Self::SetVirtualJoystick>("SetVirtualJoystick");
-    method<&Self::ClearVirtualJoystick>("ClearVirtualJoystick");
-    method<&Self::WhetherSwitchToRun>("WhetherSwitchToRun");
+    METHODS(Update, FixedUpdate, CheckControllerReferences, UpdateInputs, DoRigidBodyJump, GetMovementAxis,
+            GetVirtualJoystickInput, FindVirtualJoystick, SetVirtualJoystick, ClearVirtualJoystick, WhetherSwitchToRun);
     method<static_cast<void (Self::*)()>(&Self::MoveCharacter)>("MoveCharacter");
     method<static_cast<void (Self::*)(Motion)>(&Self::MoveCharacter)>("MoveCharacter");
     method<static_cast<void (Self::*)(const Motion&)>(&Self::MoveRigidCharacter)>("MoveRigidCharacter");
     method<static_cast<void (Self::*)()>(&Self::MoveRigidCharacter)>("MoveRigidCharacter");
-    method<&Self::CheckJump>("CheckJump");
-    method<&Self::CheckSprint>("CheckSprint");
-    method<&Self::IsGrounded>("IsGrounded");
-    method<&Self::SetupCharacterController>("SetupCharacterController");
-    method<&Self::SetupRigidbodyPlayer>("SetupRigidbodyPlayer");
-    method<&Self::EnableMovement>("EnableMovement");
-    method<&Self::DisableMovement>("DisableMovement");
-    method<&Self::IfInputMovement>("IfInputMovement");
+    METHODS(CheckJump, CheckSprint, IsGrounded, SetupCharacterController, SetupRigidbodyPlayer, EnableMovement,
+            DisableMovement, IfInputMovement);
 }

@@ -86,8 +86,4 @@ void SpeechFader::updateVignetteIntensity(float value) {
 }
 
 using namespace Hestan;
-DESCRIBE(Hestan::SpeechFader, Component) {
-    field<&Self::FadeInSpeed>("FadeInSpeed");
-    field<&Self::FadeOutSpeed>("FadeOutSpeed");
-    field<&Self::indensityRange>("indensityRange");
-}
+DESCRIBE(Hestan::SpeechFader, Component) { FIELDS(FadeInSpeed, FadeOutSpeed, indensityRange); }

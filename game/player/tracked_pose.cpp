@@ -118,16 +118,10 @@ void ControllerModelSelector::EnableChildController(int childIndex) {
 DESCRIBE_ENUM(Hestan::TrackableXRDevice, HMD, LeftController, RightController);
 DESCRIBE(Hestan::TrackedPose, engine::Component) {}
 DESCRIBE(Hestan::XRTrackedPoseDriver, Hestan::TrackedPose) {
-    field<&Self::Device>("Device");
-    method<&Self::GetHMDLocalPosition>("GetHMDLocalPosition");
-    method<&Self::GetHMDLocalRotation>("GetHMDLocalRotation");
-    method<&Self::GetControllerLocalPosition>("GetControllerLocalPosition");
-    method<&Self::GetControllerLocalRotation>("GetControllerLocalRotation");
+    FIELDS(Device);
+    METHODS(GetHMDLocalPosition, GetHMDLocalRotation, GetControllerLocalPosition, GetControllerLocalRotation);
 }
 DESCRIBE(Hestan::TrackedDevice, Hestan::TrackedPose) {
-    field<&Self::Device>("Device");
-    field<&Self::RotationDeadzoneX>("RotationDeadzoneX");
-    field<&Self::RotationDeadzoneY>("RotationDeadzoneY");
-    field<&Self::RotationDeadzoneZ>("RotationDeadzoneZ");
+    FIELDS(Device, RotationDeadzoneX, RotationDeadzoneY, RotationDeadzoneZ);
 }
 DESCRIBE(Hestan::ControllerModelSelector, engine::Component) {}

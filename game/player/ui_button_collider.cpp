@@ -74,14 +74,9 @@ void UICanvasGroup::ActivateCanvas(int CanvasIndex) {
 
 DESCRIBE(Hestan::UITrigger, Component) {}
 DESCRIBE(Hestan::UIButtonCollider, Component) {
-    field<&Self::CanBeHeldDown>("CanBeHeldDown");
-    field<&Self::InitialHoldDownDelay>("InitialHoldDownDelay");
-    field<&Self::HoldDownDelay>("HoldDownDelay");
-    field<&Self::AnimateKey>("AnimateKey");
-    field<&Self::PressedInZValue>("PressedInZValue");
-    field<&Self::PressInSpeed>("PressInSpeed");
+    FIELDS(CanBeHeldDown, InitialHoldDownDelay, HoldDownDelay, AnimateKey, PressedInZValue, PressInSpeed);
 }
 DESCRIBE(Hestan::UICanvasGroup, Component) {
-    field<&Self::CanvasObjects>("CanvasObjects");
-    method<&Self::ActivateCanvas>("ActivateCanvas");
+    FIELDS(CanvasObjects);
+    METHODS(ActivateCanvas);
 }

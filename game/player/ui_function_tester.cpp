@@ -141,8 +141,5 @@ void UIFunctionTester::onGui() {
 }
 
 DESCRIBE(Palmvane::Testing::UIFunctionTester, Component) {
-    field<&Self::autoRunTests>("autoRunTests");
-    field<&Self::testInterval>("testInterval");
-    field<&Self::verboseLogging>("verboseLogging");
-    field<&Self::resultDisplay>("resultDisplay");
+    FIELDS(autoRunTests, testInterval, verboseLogging, resultDisplay);
 }

@@ -431,46 +431,14 @@ void RPCEmulator::ResetAll() {
 }
 
 DESCRIBE(Hestan::VREmulator, engine::Component) {
-    field<&Self::EmulatorEnabled>("EmulatorEnabled");
-    field<&Self::EditorOnly>("EditorOnly");
-    field<&Self::RequireGameFocus>("RequireGameFocus");
-    field<&Self::EmulatorActionSet>("EmulatorActionSet");
-    field<&Self::ForceStraightTeleportRotation>("ForceStraightTeleportRotation");
-    field<&Self::AllowUpDownControls>("AllowUpDownControls");
-    field<&Self::PlayerUpAction>("PlayerUpAction");
-    field<&Self::PlayerDownAction>("PlayerDownAction");
-    field<&Self::MinPlayerHeight>("MinPlayerHeight");
-    field<&Self::MaxPlayerHeight>("MaxPlayerHeight");
-    field<&Self::LockCameraAction>("LockCameraAction");
-    field<&Self::CameraLookAction>("CameraLookAction");
-    field<&Self::CameraLookSensitivityX>("CameraLookSensitivityX");
-    field<&Self::CameraLookSensitivityY>("CameraLookSensitivityY");
-    field<&Self::MinimumCameraY>("MinimumCameraY");
-    field<&Self::MaximumCameraY>("MaximumCameraY");
-    field<&Self::LeftGripAction>("LeftGripAction");
-    field<&Self::LeftTriggerAction>("LeftTriggerAction");
-    field<&Self::LeftThumbNearAction>("LeftThumbNearAction");
-    field<&Self::RightGripAction>("RightGripAction");
-    field<&Self::RightTriggerAction>("RightTriggerAction");
-    field<&Self::RightThumbNearAction>("RightThumbNearAction");
-    field<&Self::EnableMobileInput>("EnableMobileInput");
-    field<&Self::MobileCameraSensitivityX>("MobileCameraSensitivityX");
-    field<&Self::MobileCameraSensitivityY>("MobileCameraSensitivityY");
-    field<&Self::EnableMobileSmoothing>("EnableMobileSmoothing");
-    field<&Self::MobileSmoothingFactor>("MobileSmoothingFactor");
-    field<&Self::MaxRotationSpeedPerFrame>("MaxRotationSpeedPerFrame");
-    field<&Self::InputDeadzone>("InputDeadzone");
-    field<&Self::InputDecayRate>("InputDecayRate");
-    field<&Self::leastAspect>("leastAspect");
-    field<&Self::HMDIsActive>("HMDIsActive");
-    field<&Self::LeftControllerPosition>("LeftControllerPosition");
-    field<&Self::RightControllerPosition>("RightControllerPosition");
+    FIELDS(EmulatorEnabled, EditorOnly, RequireGameFocus, EmulatorActionSet, ForceStraightTeleportRotation,
+           AllowUpDownControls, PlayerUpAction, PlayerDownAction, MinPlayerHeight, MaxPlayerHeight, LockCameraAction,
+           CameraLookAction, CameraLookSensitivityX, CameraLookSensitivityY, MinimumCameraY, MaximumCameraY,
+           LeftGripAction, LeftTriggerAction, LeftThumbNearAction, RightGripAction, RightTriggerAction,
+           RightThumbNearAction, EnableMobileInput, MobileCameraSensitivityX, MobileCameraSensitivityY,
+           EnableMobileSmoothing, MobileSmoothingFactor, MaxRotationSpeedPerFrame, InputDeadzone, InputDecayRate,
+           leastAspect, HMDIsActive, LeftControllerPosition, RightControllerPosition);
     property<&Self::MouseRotationY, &Self::SetMouseRotationY>("mouseRotationY");
-    field<&Self::player>("player");
-    field<&Self::smoothLocomotion>("smoothLocomotion");
-    field<&Self::playerTeleport>("playerTeleport");
+    FIELDS(player, smoothLocomotion, playerTeleport);
 }
-DESCRIBE(Hestan::RPCEmulator, engine::Component) {
-    field<&Self::LeftControllerPosition>("LeftControllerPosition");
-    field<&Self::RightControllerPosition>("RightControllerPosition");
-}
+DESCRIBE(Hestan::RPCEmulator, engine::Component) { FIELDS(LeftControllerPosition, RightControllerPosition); }

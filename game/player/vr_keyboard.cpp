@@ -107,16 +107,8 @@ void VRTextInput::OnInputDeselect() {
 }
 
 using namespace Hestan;
-DESCRIBE(Hestan::VRKeyboard, Component) {
-    field<&Self::AttachedInputField>("AttachedInputField");
-    field<&Self::KeyPressSound>("KeyPressSound");
-}
-DESCRIBE(Hestan::VRKeyboardKey, Component) {
-    field<&Self::Keycode>("Keycode");
-    field<&Self::KeycodeShift>("KeycodeShift");
-}
+DESCRIBE(Hestan::VRKeyboard, Component) { FIELDS(AttachedInputField, KeyPressSound); }
+DESCRIBE(Hestan::VRKeyboardKey, Component) { FIELDS(Keycode, KeycodeShift); }
 DESCRIBE(Hestan::VRTextInput, Component) {
-    field<&Self::ActivateKeyboardOnSelect>("ActivateKeyboardOnSelect");
-    field<&Self::DeactivateKeyboardOnDeselect>("DeactivateKeyboardOnDeselect");
-    field<&Self::AttachedKeyboard>("AttachedKeyboard");
+    FIELDS(ActivateKeyboardOnSelect, DeactivateKeyboardOnDeselect, AttachedKeyboard);
 }

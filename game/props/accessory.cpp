@@ -91,20 +91,12 @@ void AccessoryController::OnGrab(Grabber* grabber) {
 void AccessoryController::OnRelease() { handAndPatient.end(); }
 
 DESCRIBE(AccessoryDetectPoint, Component) {
-    field<&Self::_attachObjectName>("_attachObjectName");
-    field<&Self::RingOnValidPickup>("RingOnValidPickup");
-    field<&Self::RingHelperOffset>("RingHelperOffset");
-    field<&Self::RingHelperRot>("RingHelperRot");
-    field<&Self::rh>("rh");
+    FIELDS(_attachObjectName, RingOnValidPickup, RingHelperOffset, RingHelperRot, rh);
     property<Args<>::of(&Self::ShowRingHelper), Args<bool>::of(&Self::ShowRingHelper)>("ShowRingHelper");
     property<Args<>::of(&Self::UseUpdate), Args<bool>::of(&Self::UseUpdate)>("UseUpdate");
-    method<&Self::ShowCanvas>("ShowCanvas");
-    method<&Self::SetText>("SetText");
-    method<&Self::EnableRaycastHit>("EnableRaycastHit");
+    METHODS(ShowCanvas, SetText, EnableRaycastHit);
 }
 DESCRIBE(AccessoryController, Component) {
-    event<&Self::OnAttachToNpc>("OnAttachToNpc");
-    method<&Self::OnPutOn>("OnPutOn");
-    method<&Self::OnGrab>("OnGrab");
-    method<&Self::OnRelease>("OnRelease");
+    EVENTS(OnAttachToNpc);
+    METHODS(OnPutOn, OnGrab, OnRelease);
 }

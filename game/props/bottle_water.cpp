@@ -141,30 +141,12 @@ void SkinnedMeshColliderHelper::onFrame() {
 }
 
 DESCRIBE(bottlewater, Component) {
-    field<&Self::material>("material");
-    field<&Self::height>("height");
-    field<&Self::full>("full");
-    field<&Self::minheight>("minheight");
-    field<&Self::maxheight>("maxheight");
-    field<&Self::MaxWobble>("MaxWobble");
-    field<&Self::WobbleSpeed>("WobbleSpeed");
-    field<&Self::Recovery>("Recovery");
-    method<&Self::Moved>("Moved");
+    FIELDS(material, height, full, minheight, maxheight, MaxWobble, WobbleSpeed, Recovery);
+    METHODS(Moved);
 }
-DESCRIBE(Scene_Mirror_VFX, Component) {
-    field<&Self::StartTime>("StartTime");
-    field<&Self::HoldTime>("HoldTime");
-    field<&Self::MirrorEnableTime>("MirrorEnableTime");
-    field<&Self::isOn>("isOn");
-    field<&Self::mirror>("mirror");
-    field<&Self::targetRenderer>("targetRenderer");
-}
+DESCRIBE(Scene_Mirror_VFX, Component) { FIELDS(StartTime, HoldTime, MirrorEnableTime, isOn, mirror, targetRenderer); }
 DESCRIBE(SwitchXRay, Component) {
-    field<&Self::showEyeglassWhenWear>("showEyeglassWhenWear");
-    field<&Self::eyeglassRenderers>("eyeglassRenderers");
-    field<&Self::xray>("xray");
-    field<&Self::outline>("outline");
-    method<&Self::OpenXRay>("OpenXRay");
-    method<&Self::CloseXRay>("CloseXRay");
+    FIELDS(showEyeglassWhenWear, eyeglassRenderers, xray, outline);
+    METHODS(OpenXRay, CloseXRay);
 }
 DESCRIBE(SkinnedMeshColliderHelper, Component) { field<&Self::skinnedMeshRenderer>("skinnedMeshRenderer"); }

@@ -202,25 +202,12 @@ DESCRIBE_ENUM(BpMonitorController::GrabPointState, None, Monitor, MonitorAndCuff
 DESCRIBE(BpData, Record) {
     constructor<>();
     constructor<float, float>();
-    field<&Self::DeathRate>("DeathRate");
-    field<&Self::Bp>("Bp");
+    FIELDS(DeathRate, Bp);
 }
 DESCRIBE(BpMonitorController, Component) {
-    field<&Self::_pointer>("_pointer");
-    field<&Self::_offsetAnglePerSqueeze>("_offsetAnglePerSqueeze");
-    field<&Self::_squeezedCuffScale>("_squeezedCuffScale");
-    field<&Self::LuaObject>("LuaObject");
-    field<&Self::LuaGetBpData>("LuaGetBpData");
-    field<&Self::LuaOnPullOff>("LuaOnPullOff");
+    FIELDS(_pointer, _offsetAnglePerSqueeze, _squeezedCuffScale, LuaObject, LuaGetBpData, LuaOnPullOff);
     property<Args<>::of(&Self::IsLeftArm), Args<bool>::of(&Self::IsLeftArm)>("IsLeftArm");
-    property<&Self::NpcRoot>("NpcRoot");
-    property<&Self::State>("State");
+    PROPERTIES(NpcRoot, State);
     property<Args<>::of(&Self::GPState), Args<AnyNumber<Self::GrabPointState>>::of(&Self::GPState)>("GPState");
-    method<&Self::OnPutOn>("OnPutOn");
-    method<&Self::OnGrab>("OnGrab");
-    method<&Self::OnRelease>("OnRelease");
-    method<&Self::OnPullOff>("OnPullOff");
-    method<&Self::UpdateTriggerInMeasuring>("UpdateTriggerInMeasuring");
-    method<&Self::EnableTeleportGrab>("EnableTeleportGrab");
-    method<&Self::MovePointer>("MovePointer");
+    METHODS(OnPutOn, OnGrab, OnRelease, OnPullOff, UpdateTriggerInMeasuring, EnableTeleportGrab, MovePointer);
 }

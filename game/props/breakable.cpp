@@ -185,20 +185,13 @@ void DamageHelper::shatter(SceneObject& other, const Vector3& point, bool callPr
 }
 
 DESCRIBE(Breakable, Component) {
-    field<&Self::pieces>("pieces");
-    field<&Self::pieceLifeTime>("pieceLifeTime");
-    field<&Self::spread>("spread");
-    field<&Self::damageEnabled>("damageEnabled");
-    field<&Self::maxDamage>("maxDamage");
-    field<&Self::currentDamage>("currentDamage");
-    event<&Self::OnDemolished>("OnDemolished");
-    method<&Self::ApplyDamage>("ApplyDamage");
-    method<&Self::Demolish>("Demolish");
+    FIELDS(pieces, pieceLifeTime, spread, damageEnabled, maxDamage, currentDamage);
+    EVENTS(OnDemolished);
+    METHODS(ApplyDamage, Demolish);
 }
 DESCRIBE(DamageHelper, Component) {
-    field<&Self::damageValue>("damageValue");
-    field<&Self::damageRadius>("damageRadius");
-    method<&Self::tryShatterOther>("tryShatterOther");
+    FIELDS(damageValue, damageRadius);
+    METHODS(tryShatterOther);
     method<&Self::onTriggerEnter>("OnTriggerEnter");
     method<&Self::onContactBegin>("OnContactBegin");
 }

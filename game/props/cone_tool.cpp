@@ -99,18 +99,10 @@ std::vector<Vector3> ConeTool::GetCircularConePoints() const {
 }
 
 DESCRIBE(ConeTool, Component) {
-    field<&Self::vertex>("vertex");
-    field<&Self::fovAngle>("fovAngle");
-    field<&Self::fovRange>("fovRange");
-    field<&Self::resolution>("resolution");
-    field<&Self::detectionTypes>("detectionTypes");
-    field<&Self::detectionLayers>("detectionLayers");
-    field<&Self::triggerTransform>("triggerTransform");
-    field<&Self::maxValue>("maxValue");
-    field<&Self::drawGizmos>("drawGizmos");
-    field<&Self::detectionItems>("detectionItems");
+    FIELDS(vertex, fovAngle, fovRange, resolution, detectionTypes, detectionLayers, triggerTransform, maxValue,
+           drawGizmos, detectionItems);
     property<&Self::isHeld>("grabing");
     property<&Self::isSpraying>("useing");
-    property<&Self::handside>("handside");
-    method<&Self::GetCircularConePoints>("GetCircularConePoints");
+    PROPERTIES(handside);
+    METHODS(GetCircularConePoints);
 }

@@ -127,43 +127,19 @@ bool CuppingRaycast::RaycastToColliderSurface(const Vector3& origin, Collider* o
 }
 
 DESCRIBE(DecalBase, Component) {
-    field<&Self::DecalObj>("DecalObj");
-    field<&Self::Layers>("Layers");
-    field<&Self::Delay>("Delay");
-    field<&Self::TriggerOnCollision>("TriggerOnCollision");
-    field<&Self::HitCollider>("HitCollider");
-    field<&Self::Anglez>("Anglez");
-    field<&Self::NoDelay>("NoDelay");
-    field<&Self::DrawGizmos>("DrawGizmos");
-    field<&Self::IsSetLayer>("IsSetLayer");
-    field<&Self::LayerMaskIndex>("LayerMaskIndex");
-    field<&Self::MaxNum>("MaxNum");
-    field<&Self::UseGlobalMaxNum>("UseGlobalMaxNum");
-    field<&Self::ProjectableWhiteList>("ProjectableWhiteList");
-    field<&Self::WhitListProjectDepths>("WhitListProjectDepths");
-    event<&Self::OnHitCallBack>("OnHitCallBack");
-    method<&Self::CalculateCrossSection>("CalculateCrossSection");
-    method<&Self::CreateCrossSection>("CreateCrossSection");
-    method<&Self::ShowHitObj>("ShowHitObj");
+    FIELDS(DecalObj, Layers, Delay, TriggerOnCollision, HitCollider, Anglez, NoDelay, DrawGizmos, IsSetLayer,
+           LayerMaskIndex, MaxNum, UseGlobalMaxNum, ProjectableWhiteList, WhitListProjectDepths);
+    EVENTS(OnHitCallBack);
+    METHODS(CalculateCrossSection, CreateCrossSection, ShowHitObj);
 }
 DESCRIBE(DecalSticker, DecalBase) {}
 DESCRIBE(DecalSticker::DecalStickerCountLimitService, Record) {
-    field<&Self::GlobalMaxNum>("GlobalMaxNum");
-    method<&Self::LimitCount>("LimitCount");
+    FIELDS(GlobalMaxNum);
+    METHODS(LimitCount);
 }
 DESCRIBE(DecalBandaid, DecalBase) {}
 DESCRIBE(CuppingRaycast, Component) { method<&Self::RaycastToColliderSurface>("RaycastToColliderSurface"); }
 DESCRIBE(PenlightDecalHelper, Component) {
-    field<&Self::maxScale>("maxScale");
-    field<&Self::minScale>("minScale");
-    field<&Self::maxAlpha>("maxAlpha");
-    field<&Self::minAlpha>("minAlpha");
-    field<&Self::maxDistance>("maxDistance");
-    field<&Self::projectionDepth>("projectionDepth");
-    property<&Self::MaxScale>("MaxScale");
-    property<&Self::MinScale>("MinScale");
-    property<&Self::MaxAlpha>("MaxAlpha");
-    property<&Self::MinAlpha>("MinAlpha");
-    property<&Self::MaxDistance>("MaxDistance");
-    property<&Self::ProjectionDepth>("ProjectionDepth");
+    FIELDS(maxScale, minScale, maxAlpha, minAlpha, maxDistance, projectionDepth);
+    PROPERTIES(MaxScale, MinScale, MaxAlpha, MinAlpha, MaxDistance, ProjectionDepth);
 }

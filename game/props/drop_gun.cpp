@@ -231,51 +231,21 @@ void WaterGun::fire() {
 }
 
 DESCRIBE(WaterDrop, Component) {
-    field<&Self::rigidbody>("rigidbody");
-    field<&Self::sphereCollider>("sphereCollider");
-    field<&Self::width>("width");
-    field<&Self::lifeTime>("lifeTime");
-    field<&Self::pool>("pool");
-    field<&Self::waterLine>("waterLine");
-    method<&Self::OnUpdate>("OnUpdate");
-    method<&Self::SetLinearVelocity>("SetLinearVelocity");
+    FIELDS(rigidbody, sphereCollider, width, lifeTime, pool, waterLine);
+    METHODS(OnUpdate, SetLinearVelocity);
 }
-DESCRIBE(WaterDropPool, Object) {
-    method<&Self::Get>("Get");
-    method<&Self::Release>("Release");
-}
+DESCRIBE(WaterDropPool, Object) { METHODS(Get, Release); }
 DESCRIBE(WaterLine, Component) {
-    field<&Self::waterDrops>("waterDrops");
-    field<&Self::pool>("pool");
-    field<&Self::lineRenderer>("lineRenderer");
-    field<&Self::needUpdate>("needUpdate");
-    field<&Self::bFiring>("bFiring");
-    field<&Self::bHasLastPoint>("bHasLastPoint");
-    field<&Self::startPoint>("startPoint");
-    field<&Self::firePoint>("firePoint");
-    field<&Self::waterSplashParticle>("waterSplashParticle");
-    method<&Self::AddDrop>("AddDrop");
-    method<&Self::RemoveDrop>("RemoveDrop");
-    method<&Self::SetLastPoint>("SetLastPoint");
-    method<&Self::removeLastPoint>("removeLastPoint");
+    FIELDS(waterDrops, pool, lineRenderer, needUpdate, bFiring, bHasLastPoint, startPoint, firePoint,
+           waterSplashParticle);
+    METHODS(AddDrop, RemoveDrop, SetLastPoint, removeLastPoint);
 }
 DESCRIBE(WaterLinePool, Object) {
-    field<&Self::startPoint>("startPoint");
-    method<&Self::Get>("Get");
-    method<&Self::Release>("Release");
+    FIELDS(startPoint);
+    METHODS(Get, Release);
 }
 DESCRIBE(WaterGun, Hestan::GrabbableEvents) {
-    field<&Self::waterDropTemplate>("waterDropTemplate");
-    field<&Self::firePoint>("firePoint");
-    field<&Self::fireForce>("fireForce");
-    field<&Self::fireRate>("fireRate");
-    field<&Self::maxDropLifeTime>("maxDropLifeTime");
-    field<&Self::minWidth>("minWidth");
-    field<&Self::maxWidth>("maxWidth");
-    field<&Self::waterSplashParticle>("waterSplashParticle");
-    field<&Self::waterDropPool>("waterDropPool");
-    field<&Self::waterLinePool>("waterLinePool");
-    field<&Self::TriggerTransform>("TriggerTransform");
-    field<&Self::currentWaterLine>("currentWaterLine");
+    FIELDS(waterDropTemplate, firePoint, fireForce, fireRate, maxDropLifeTime, minWidth, maxWidth, waterSplashParticle,
+           waterDropPool, waterLinePool, TriggerTransform, currentWaterLine);
 }
 DESCRIBE(WaterGunWater, Component) {}

@@ -150,23 +150,9 @@ void FeedController::OnReputOnCabinet() {
 }
 
 DESCRIBE(FeedController, Component) {
-    field<&Self::npc>("npc");
-    field<&Self::mouthCenter>("mouthCenter");
-    field<&Self::openMouthDistance>("openMouthDistance");
-    field<&Self::closeMouthDistance>("closeMouthDistance");
-    field<&Self::chewDistance>("chewDistance");
-    field<&Self::trueDistance>("trueDistance");
-    event<&Self::OnMouthOpened>("OnMouthOpened");
-    event<&Self::OnMouthClosed>("OnMouthClosed");
-    event<&Self::OnChewingStarted>("OnChewingStarted");
-    field<&Self::SetActiveChewing>("SetActiveChewing");
-    field<&Self::flyDuration>("flyDuration");
-    field<&Self::flyEaseType>("flyEaseType");
-    property<&Self::BGrabing>("BGrabing");
-    method<&Self::InitCallBack>("InitCallBack");
-    method<&Self::RemoveAllInityCallBack>("RemoveAllInityCallBack");
-    method<&Self::FlyToMouthAndEat>("FlyToMouthAndEat");
-    method<&Self::Recover>("Recover");
-    method<&Self::OnReputOnCabinet>("OnReputOnCabinet");
-    method<&Self::BreakFixjoint>("BreakFixjoint");
+    FIELDS(npc, mouthCenter, openMouthDistance, closeMouthDistance, chewDistance, trueDistance);
+    EVENTS(OnMouthOpened, OnMouthClosed, OnChewingStarted);
+    FIELDS(SetActiveChewing, flyDuration, flyEaseType);
+    PROPERTIES(BGrabing);
+    METHODS(InitCallBack, RemoveAllInityCallBack, FlyToMouthAndEat, Recover, OnReputOnCabinet, BreakFixjoint);
 }

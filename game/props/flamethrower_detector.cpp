@@ -58,14 +58,7 @@ void FlamethrowerDetector::moveTrigger(float value) {
 }
 
 DESCRIBE(FlamethrowerDetector, ConeTool) {
-    field<&Self::maxPos>("maxPos");
-    field<&Self::iceShellItems>("iceShellItems");
-    field<&Self::firingNpc>("firingNpc");
-    event<&Self::onFireNpc>("onFireNpc");
-    event<&Self::ondetectionItems>("ondetectionItems");
-    event<&Self::onFlameIceShellAction>("onFlameIceShellAction");
-    method<&Self::InitCallBack>("InitCallBack");
-    method<&Self::RemoveCallBack>("RemoveCallBack");
-    method<&Self::Fire>("Fire");
-    method<&Self::UpdateDetectionArea>("UpdateDetectionArea");
+    FIELDS(maxPos, iceShellItems, firingNpc);
+    EVENTS(onFireNpc, ondetectionItems, onFlameIceShellAction);
+    METHODS(InitCallBack, RemoveCallBack, Fire, UpdateDetectionArea);
 }

@@ -59,35 +59,21 @@ void ChoppedUpController::onTriggerEnter(Collider& other) {
 }
 
 DESCRIBE(ShatterHit, Component) {
-    field<&Self::enc>("enc");
-    field<&Self::grabbale>("grabbale");
-    field<&Self::hitTrigger>("hitTrigger");
-    field<&Self::hitLayerMask>("hitLayerMask");
-    field<&Self::velocityTracker>("velocityTracker");
-    field<&Self::hitTags>("hitTags");
-    field<&Self::speedThreshold>("speedThreshold");
-    field<&Self::IsEnableHit>("IsEnableHit");
-    method<&Self::AfterGrab>("AfterGrab");
+    FIELDS(enc, grabbale, hitTrigger, hitLayerMask, velocityTracker, hitTags, speedThreshold, IsEnableHit);
+    METHODS(AfterGrab);
 }
 DESCRIBE(ItemCollisionTrigger, Component) {
-    field<&Self::triggerCollider>("triggerCollider");
-    event<&Self::triggerEnter>("triggerEnter");
-    event<&Self::triggerExit>("triggerExit");
-    event<&Self::triggerStay>("triggerStay");
-    event<&Self::colliderEnter>("colliderEnter");
-    event<&Self::colliderExit>("colliderExit");
-    event<&Self::colliderStay>("colliderStay");
+    FIELDS(triggerCollider);
+    EVENTS(triggerEnter, triggerExit, triggerStay, colliderEnter, colliderExit, colliderStay);
     method<&Self::onTriggerEnter>("OnTriggerEnter");
     method<&Self::onTriggerExit>("OnTriggerExit");
     method<&Self::onContactBegin>("OnContactBegin");
     method<&Self::onContactEnd>("OnContactEnd");
-    method<&Self::ClearAllListeners>("ClearAllListeners");
+    METHODS(ClearAllListeners);
 }
 DESCRIBE(ChoppedUpController, Component) {
-    field<&Self::detectionLayers>("detectionLayers");
-    field<&Self::detectionTypes>("detectionTypes");
+    FIELDS(detectionLayers, detectionTypes);
     field<&Self::layerValue>("layerValue").isStored = false;
-    event<&Self::onChoppedUpCallBack>("onChoppedUpCallBack");
-    method<&Self::InitCallBack>("InitCallBack");
-    method<&Self::RemoveCallBack>("RemoveCallBack");
+    EVENTS(onChoppedUpCallBack);
+    METHODS(InitCallBack, RemoveCallBack);
 }

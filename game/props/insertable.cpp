@@ -155,35 +155,12 @@ void InsertIntoEarHelper::onTriggerEnter(Collider& collider) {
 }
 
 DESCRIBE(Insertable, Component) {
-    field<&Self::AttachThreshold>("AttachThreshold");
-    field<&Self::DetachThreshold>("DetachThreshold");
-    field<&Self::VibrationFrequency>("VibrationFrequency");
-    field<&Self::VibrationAmplitude>("VibrationAmplitude");
-    property<&Self::IsAttached>("IsAttached");
-    property<&Self::InInsertingProgress>("InInsertingProgress");
-    property<&Self::InRemovalProgress>("InRemovalProgress");
-    field<&Self::LuaObject>("LuaObject");
-    field<&Self::LuaOnStartInsert>("LuaOnStartInsert");
-    field<&Self::LuaOnInsertProgress>("LuaOnInsertProgress");
-    field<&Self::LuaOnAttachTarget>("LuaOnAttachTarget");
-    field<&Self::LuaOnStartRemoval>("LuaOnStartRemoval");
-    field<&Self::LuaOnRemovalProgress>("LuaOnRemovalProgress");
-    field<&Self::LuaOnDetachTarget>("LuaOnDetachTarget");
-    method<&Self::StartInsert>("StartInsert");
-    method<&Self::StartRemoval>("StartRemoval");
-    method<&Self::EndProgress>("EndProgress");
-    method<&Self::AttachTarget>("AttachTarget");
-    method<&Self::DetachTarget>("DetachTarget");
-    method<&Self::DisableCollision>("DisableCollision");
-    method<&Self::EnableCollision>("EnableCollision");
-    method<&Self::OnInsertorGrabbed>("OnInsertorGrabbed");
-    method<&Self::OnInsertorReleased>("OnInsertorReleased");
+    FIELDS(AttachThreshold, DetachThreshold, VibrationFrequency, VibrationAmplitude);
+    PROPERTIES(IsAttached, InInsertingProgress, InRemovalProgress);
+    FIELDS(LuaObject, LuaOnStartInsert, LuaOnInsertProgress, LuaOnAttachTarget, LuaOnStartRemoval, LuaOnRemovalProgress,
+           LuaOnDetachTarget);
+    METHODS(StartInsert, StartRemoval, EndProgress, AttachTarget, DetachTarget, DisableCollision, EnableCollision,
+            OnInsertorGrabbed, OnInsertorReleased);
 }
-DESCRIBE(Insertor, Component) {
-    field<&Self::AttachPoint>("AttachPoint");
-    field<&Self::GrabbableComp>("GrabbableComp");
-}
-DESCRIBE(InsertIntoEarHelper, Component) {
-    field<&Self::enc>("enc");
-    field<&Self::fixJoint>("fixJoint");
-}
+DESCRIBE(Insertor, Component) { FIELDS(AttachPoint, GrabbableComp); }
+DESCRIBE(InsertIntoEarHelper, Component) { FIELDS(enc, fixJoint); }

@@ -95,37 +95,19 @@ void VelocityTrackerDebug::onFrame() {
 }
 
 DESCRIBE(JointHelperButton, Component) {
-    field<&Self::move>("move");
-    field<&Self::LockXPosition>("LockXPosition");
-    field<&Self::LockYPosition>("LockYPosition");
-    field<&Self::LockZPosition>("LockZPosition");
-    field<&Self::LockXScale>("LockXScale");
-    field<&Self::LockYScale>("LockYScale");
-    field<&Self::LockZScale>("LockZScale");
-    field<&Self::LockXRotation>("LockXRotation");
-    field<&Self::LockYRotation>("LockYRotation");
-    field<&Self::LockZRotation>("LockZRotation");
+    FIELDS(move, LockXPosition, LockYPosition, LockZPosition, LockXScale, LockYScale, LockZScale, LockXRotation,
+           LockYRotation, LockZRotation);
     field<&Self::initialPosition>("initialPosition").isStored = false;
     field<&Self::initialRotation>("initialRotation").isStored = false;
     field<&Self::initialScale>("initialScale").isStored = false;
-    method<&Self::lockPosition>("lockPosition");
+    METHODS(lockPosition);
 }
 DESCRIBE(JointHelperSpine, Component) {
-    field<&Self::LockXRotation>("LockXRotation");
-    field<&Self::LockYRotation>("LockYRotation");
-    field<&Self::LockZRotation>("LockZRotation");
-    field<&Self::initialRotation>("initialRotation");
-    method<&Self::lockPosition>("lockPosition");
+    FIELDS(LockXRotation, LockYRotation, LockZRotation, initialRotation);
+    METHODS(lockPosition);
 }
 DESCRIBE(ClothGrabbableRef, Component) {
-    field<&Self::TargetGrabbable>("TargetGrabbable");
-    method<&Self::SetGrabbable>("SetGrabbable");
-    method<&Self::UpdateLayer>("UpdateLayer");
-    method<&Self::UpdateOutline>("UpdateOutline");
+    FIELDS(TargetGrabbable);
+    METHODS(SetGrabbable, UpdateLayer, UpdateOutline);
 }
-DESCRIBE(VelocityTrackerDebug, Component) {
-    field<&Self::leftHand>("leftHand");
-    field<&Self::rightHand>("rightHand");
-    field<&Self::leftHandSpeedText>("leftHandSpeedText");
-    field<&Self::rightHandSpeedText>("rightHandSpeedText");
-}
+DESCRIBE(VelocityTrackerDebug, Component) { FIELDS(leftHand, rightHand, leftHandSpeedText, rightHandSpeedText); }

@@ -65,9 +65,6 @@ void MagnifierController::onBeforeRender() {
 
 DESCRIBE(MagnifierOpaqueTexture, RenderFeature) { property<&Self::IsEnabled, &Self::SetIsEnabled>("IsEnabled"); }
 DESCRIBE(MagnifierController, Component) {
-    field<&Self::targetWorldPoint>("targetWorldPoint");
-    field<&Self::magnifierMaterial>("magnifierMaterial");
-    field<&Self::xrCamera>("xrCamera");
-    method<&Self::EnableMagnifierOpaqueTexture>("EnableMagnifierOpaqueTexture");
-    method<&Self::DisableMagnifierOpaqueTexture>("DisableMagnifierOpaqueTexture");
+    FIELDS(targetWorldPoint, magnifierMaterial, xrCamera);
+    METHODS(EnableMagnifierOpaqueTexture, DisableMagnifierOpaqueTexture);
 }

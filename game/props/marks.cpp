@@ -58,9 +58,6 @@ SceneObject& Stamp::put() const {
 }
 
 DESCRIBE(SectionHit, Record) {
-    field<&Self::point>("point");
-    field<&Self::rotation>("rotation");
-    field<&Self::transform>("transform");
-    field<&Self::angle>("angle");
+    FIELDS(point, rotation, transform, angle);
     constructor<const Vector3&, const Quaternion&, Ref<SceneObject>, float>();
 }

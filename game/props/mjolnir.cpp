@@ -95,19 +95,8 @@ void CoinTest::onTriggerEnter(Collider& other) {
 }
 
 DESCRIBE(MjolnirHelper, Component) {
-    field<&Self::enc>("enc");
-    field<&Self::grabbable>("grabbable");
-    field<&Self::grabbableHaptics>("grabbableHaptics");
-    field<&Self::MinAmplitude>("MinAmplitude");
-    field<&Self::AmplitudeStep>("AmplitudeStep");
-    field<&Self::FinalAmplitude>("FinalAmplitude");
-    field<&Self::DurationAfterCharging>("DurationAfterCharging");
-    field<&Self::PlayerHead>("PlayerHead");
-    field<&Self::OverHeadHeight>("OverHeadHeight");
-    field<&Self::ChargingDuration>("ChargingDuration");
-    field<&Self::PowerDuration>("PowerDuration");
-    field<&Self::ThunderPoint>("ThunderPoint");
-    field<&Self::ThunderSurroundEffect>("ThunderSurroundEffect");
-    field<&Self::IsElectric>("IsElectric");
+    FIELDS(enc, grabbable, grabbableHaptics, MinAmplitude, AmplitudeStep, FinalAmplitude, DurationAfterCharging,
+           PlayerHead, OverHeadHeight, ChargingDuration, PowerDuration, ThunderPoint, ThunderSurroundEffect,
+           IsElectric);
 }
 DESCRIBE(CoinTest, Component) {}

@@ -74,24 +74,18 @@ void SplineContainerHelper::RenormalizeSplineContainer() {
 }
 
 DESCRIBE(RigidMoveHelper, Component) {
-    field<&Self::rb>("rb");
-    field<&Self::target>("target");
-    field<&Self::moveStep>("moveStep");
-    field<&Self::initialState>("initialState");
-    field<&Self::finishMove>("finishMove");
-    field<&Self::initPosition>("initPosition");
-    event<&Self::afterMove>("afterMove");
-    method<&Self::MoveTo>("MoveTo");
-    method<&Self::Recover>("Recover");
+    FIELDS(rb, target, moveStep, initialState, finishMove, initPosition);
+    EVENTS(afterMove);
+    METHODS(MoveTo, Recover);
 }
 DESCRIBE(TriggerEvent, Component) {
     event<&Self::onTriggerEnterCallback>("onTriggerEnter");
     event<&Self::onTriggerExitCallback>("onTriggerExit");
 }
 DESCRIBE(SplineContainerHelper, Component) {
-    field<&Self::splineContainers>("splineContainers");
-    method<&Self::InitSplineContainer>("InitSplineContainer");
+    FIELDS(splineContainers);
+    METHODS(InitSplineContainer);
     method<Args<const std::string&>::of(&Self::GetSplineContainer)>("GetSplineContainer");
     method<Args<int>::of(&Self::GetSplineContainer)>("GetSplineContainer");
-    method<&Self::RenormalizeSplineContainer>("RenormalizeSplineContainer");
+    METHODS(RenormalizeSplineContainer);
 }

@@ -131,19 +131,8 @@ void NasalSwabController::OnPullOff(Grabbable*) {
 }
 
 DESCRIBE(NasalSwabController, Component) {
-    field<&Self::swabTip>("swabTip");
-    field<&Self::attachDepth>("attachDepth");
-    field<&Self::disattachDistance>("disattachDistance");
-    field<&Self::insertDepth>("insertDepth");
-    field<&Self::initValue>("initValue");
-    field<&Self::luaObject>("luaObject");
-    field<&Self::luaOnSwabAttach>("luaOnSwabAttach");
-    field<&Self::nostrilCollider>("nostrilCollider");
-    field<&Self::swabCollider>("swabCollider");
-    field<&Self::_springController>("_springController");
-    property<&Self::isGrabbed>("isGrabbed");
-    property<&Self::wasInsert>("wasInsert");
-    method<&Self::TextTriggerEnter>("TextTriggerEnter");
-    method<&Self::FixJointBreak>("FixJointBreak");
-    method<&Self::Reset>("Reset");
+    FIELDS(swabTip, attachDepth, disattachDistance, insertDepth, initValue, luaObject, luaOnSwabAttach, nostrilCollider,
+           swabCollider, _springController);
+    PROPERTIES(isGrabbed, wasInsert);
+    METHODS(TextTriggerEnter, FixJointBreak, Reset);
 }

@@ -289,45 +289,17 @@ DESCRIBE_ENUM(OximeterController::OximeterState, None, Preparing, Prepared, Runn
 DESCRIBE(OximeterData, Record) {
     constructor<>();
     constructor<float, float, bool>();
-    field<&Self::DeathRate>("DeathRate");
-    field<&Self::BloodOxygenValue>("BloodOxygenValue");
-    field<&Self::IsVampire>("IsVampire");
+    FIELDS(DeathRate, BloodOxygenValue, IsVampire);
 }
 DESCRIBE(OximeterController, Component) {
-    field<&Self::_screenCanvas>("_screenCanvas");
-    field<&Self::_spoText>("_spoText");
-    field<&Self::_maxSpoText>("_maxSpoText");
-    field<&Self::_cellImages>("_cellImages");
-    field<&Self::_lowRiskColor>("_lowRiskColor");
-    field<&Self::_midiumRiskColor>("_midiumRiskColor");
-    field<&Self::_highRiskColor>("_highRiskColor");
-    field<&Self::LuaObject>("LuaObject");
-    field<&Self::LuaGetOximeterData>("LuaGetOximeterData");
-    field<&Self::LuaCheckIsAttachable>("LuaCheckIsAttachable");
-    field<&Self::LuaOnPutOn>("LuaOnPutOn");
-    property<&Self::IsAttachFinger>("IsAttachFinger");
-    property<&Self::State>("State");
-    method<&Self::OnPutOn>("OnPutOn");
-    method<&Self::OnPutOnPhone>("OnPutOnPhone");
-    method<&Self::OnGrab>("OnGrab");
-    method<&Self::OnRelease>("OnRelease");
-    method<&Self::OnPullOff>("OnPullOff");
-    method<&Self::Startup>("Startup");
-    method<&Self::ShutDown>("ShutDown");
-    method<&Self::SetDisplayColor>("SetDisplayColor");
-    method<&Self::PlayBeepSound>("PlayBeepSound");
-    method<&Self::ShowSpoText>("ShowSpoText");
-    method<&Self::HideSpoText>("HideSpoText");
-    method<&Self::ShowMaxSpoText>("ShowMaxSpoText");
-    method<&Self::HideMaxSpoText>("HideMaxSpoText");
-    method<&Self::ShowCellBar>("ShowCellBar");
-    method<&Self::HideCellBar>("HideCellBar");
-    method<&Self::ShowStartupScreen>("ShowStartupScreen");
-    method<&Self::HideStartupDecorations>("HideStartupDecorations");
-    method<&Self::PlayFillBarAnimation>("PlayFillBarAnimation");
+    FIELDS(_screenCanvas, _spoText, _maxSpoText, _cellImages, _lowRiskColor, _midiumRiskColor, _highRiskColor,
+           LuaObject, LuaGetOximeterData, LuaCheckIsAttachable, LuaOnPutOn);
+    PROPERTIES(IsAttachFinger, State);
+    METHODS(OnPutOn, OnPutOnPhone, OnGrab, OnRelease, OnPullOff, Startup, ShutDown, SetDisplayColor, PlayBeepSound,
+            ShowSpoText, HideSpoText, ShowMaxSpoText, HideMaxSpoText, ShowCellBar, HideCellBar, ShowStartupScreen,
+            HideStartupDecorations, PlayFillBarAnimation);
 }
 DESCRIBE(OximeterDetectPoint, Component) {
-    field<&Self::_snapZone>("_snapZone");
-    method<&Self::OnSnap>("OnSnap");
-    method<&Self::OnDetach>("OnDetach");
+    FIELDS(_snapZone);
+    METHODS(OnSnap, OnDetach);
 }

@@ -96,15 +96,7 @@ void OxygenCylinderController::OnPullOff() {
 
 DESCRIBE_ENUM(OxygenCylinderController::OxygenCylinderState, None, Using, Idle);
 DESCRIBE(OxygenCylinderController, Component) {
-    field<&Self::LuaObject>("LuaObject");
-    field<&Self::LuaStartUsing>("LuaStartUsing");
-    field<&Self::LuaStopUsing>("LuaStopUsing");
-    property<&Self::State>("State");
-    property<&Self::IsAttached>("IsAttached");
-    method<&Self::OnPutOn>("OnPutOn");
-    method<&Self::OnPullOff>("OnPullOff");
-    method<&Self::StartUsing>("StartUsing");
-    method<&Self::StopUsing>("StopUsing");
-    method<&Self::ReattachToNPC>("ReattachToNPC");
-    method<&Self::DetachFromNPC>("DetachFromNPC");
+    FIELDS(LuaObject, LuaStartUsing, LuaStopUsing);
+    PROPERTIES(State, IsAttached);
+    METHODS(OnPutOn, OnPullOff, StartUsing, StopUsing, ReattachToNPC, DetachFromNPC);
 }

@@ -114,39 +114,18 @@ void PaperHelper::onFrame() {
 }
 
 DESCRIBE(TipPainter, Component) {
-    field<&Self::from>("from");
-    field<&Self::to>("to");
-    field<&Self::color>("color");
-    field<&Self::radius>("radius");
-    field<&Self::layers>("layers");
-    event<&Self::onHit>("onHit");
-    event<&Self::onNotHit>("onNotHit");
+    FIELDS(from, to, color, radius, layers);
+    EVENTS(onHit, onNotHit);
 }
 DESCRIBE(PenHelper, Component) {
-    field<&Self::InitPositionOffset>("InitPositionOffset");
-    field<&Self::InitRotationOffset>("InitRotationOffset");
-    field<&Self::TipPainter>("TipPainter");
-    field<&Self::rd>("rd");
-    field<&Self::grabbable>("grabbable");
-    field<&Self::grabedBy>("grabedBy");
-    field<&Self::_soundEvent>("_soundEvent");
-    property<&Self::AlreadySigned>("AlreadySigned");
-    method<&Self::AddFinishSignEvent>("AddFinishSignEvent");
-    method<&Self::FinishSign>("FinishSign");
-    method<&Self::ForceFinishSign>("ForceFinishSign");
-    method<&Self::OnPenHit>("OnPenHit");
-    method<&Self::OnPenNotWrite>("OnPenNotWrite");
-    method<&Self::OnGrab>("OnGrab");
-    method<&Self::OnRelease>("OnRelease");
-    method<&Self::IgnoreCollisionWithGrabber>("IgnoreCollisionWithGrabber");
-    method<&Self::SoundControl>("SoundControl");
+    FIELDS(InitPositionOffset, InitRotationOffset, TipPainter, rd, grabbable, grabedBy, _soundEvent);
+    PROPERTIES(AlreadySigned);
+    METHODS(AddFinishSignEvent, FinishSign, ForceFinishSign, OnPenHit, OnPenNotWrite, OnGrab, OnRelease,
+            IgnoreCollisionWithGrabber, SoundControl);
 }
 DESCRIBE(PaperHelper, Component) {
-    field<&Self::InitPositionOffset>("InitPositionOffset");
-    field<&Self::InitRotationOffset>("InitRotationOffset");
+    FIELDS(InitPositionOffset, InitRotationOffset);
     field<&Self::MeshRenderers>("MeshRenderers").isStored = false;
-    field<&Self::smokeEffect>("smokeEffect");
-    field<&Self::CoinText>("CoinText");
-    method<&Self::ShowCoin>("ShowCoin");
-    method<&Self::Disappear>("Disappear");
+    FIELDS(smokeEffect, CoinText);
+    METHODS(ShowCoin, Disappear);
 }

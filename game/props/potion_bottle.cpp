@@ -46,19 +46,9 @@ void FluidFillController::onFrame() {
 }
 
 DESCRIBE(PotionBottle, Component) {
-    field<&Self::TargetPosition>("TargetPosition");
-    field<&Self::TargetEulerAngles>("TargetEulerAngles");
-    field<&Self::GrabbaleTarget>("GrabbaleTarget");
-    field<&Self::luaObject>("luaObject");
-    field<&Self::luaFuncOnAttachedAmmo>("luaFuncOnAttachedAmmo");
-    field<&Self::luaFuncOnDetachedAmmo>("luaFuncOnDetachedAmmo");
-    property<&Self::RB>("RB");
-    method<&Self::OnAttachSyringe>("OnAttachSyringe");
-    method<&Self::OnDetachSyringe>("OnDetachSyringe");
-    method<&Self::ResetLocalPosition>("ResetLocalPosition");
-    method<&Self::DisableGrabbable>("DisableGrabbable");
-    method<&Self::EnableGrabbable>("EnableGrabbable");
-    method<&Self::EnableAllCollider>("EnableAllCollider");
+    FIELDS(TargetPosition, TargetEulerAngles, GrabbaleTarget, luaObject, luaFuncOnAttachedAmmo, luaFuncOnDetachedAmmo);
+    PROPERTIES(RB);
+    METHODS(OnAttachSyringe, OnDetachSyringe, ResetLocalPosition, DisableGrabbable, EnableGrabbable, EnableAllCollider);
 }
 
 static void registerOnClear(FluidFillController& liquid, Keep<Function> callback) {
@@ -69,17 +59,10 @@ static void unregisterOnClear(FluidFillController& liquid, Keep<Function> callba
     leave(liquid._onClearLiquidEvent, callback);
 }
 DESCRIBE(FluidFillController, Component) {
-    field<&Self::liquidRenderer>("liquidRenderer");
-    field<&Self::speed>("speed");
-    field<&Self::fullLevel>("fullLevel");
-    field<&Self::finalLevel>("finalLevel");
-    field<&Self::minRange>("minRange");
-    field<&Self::maxRange>("maxRange");
+    FIELDS(liquidRenderer, speed, fullLevel, finalLevel, minRange, maxRange);
     event<&Self::_onClearLiquidEvent>("OnClearLiquid");
-    event<&Self::OnFinishEvent>("OnFinishEvent");
-    method<&Self::SetLiquidLevel>("SetLiquidLevel");
-    method<&Self::ClearLiquid>("ClearLiquid");
-    method<&Self::RecoverLiquid>("RecoverLiquid");
+    EVENTS(OnFinishEvent);
+    METHODS(SetLiquidLevel, ClearLiquid, RecoverLiquid);
     extension<registerOnClear>("RegisterOnClearEvent");
     extension<unregisterOnClear>("UnregisterOnClearEvent");
 }

@@ -227,54 +227,27 @@ void ProjectionDecalBase::placeOn(const Hit& hit) {
 }
 
 DESCRIBE(ProjectorSharedCountLimitServiceBase, Object) {
-    field<&Self::IsDestroyByLua>("IsDestroyByLua");
-    field<&Self::LuaObject>("LuaObject");
-    field<&Self::LuaDestroyProjector>("LuaDestroyProjector");
-    method<&Self::AddProjectorWithCountLimit>("AddProjectorWithCountLimit");
+    FIELDS(IsDestroyByLua, LuaObject, LuaDestroyProjector);
+    METHODS(AddProjectorWithCountLimit);
 }
 DESCRIBE(ProjectorSharedCountLimitService, ProjectorSharedCountLimitServiceBase) { field<&Self::MaxCount>("MaxCount"); }
 DESCRIBE(ProjectionDecalBase::GlobalProjectorSharedCountLimitService, Record) {
-    field<&Self::MaxCount>("MaxCount");
-    field<&Self::IsDestroyByLua>("IsDestroyByLua");
-    field<&Self::LuaObject>("LuaObject");
-    field<&Self::LuaDestroyProjector>("LuaDestroyProjector");
-    property<&Self::CurrentCount>("CurrentCount");
-    method<&Self::CheckGlobalCountLimit>("CheckGlobalCountLimit");
+    FIELDS(MaxCount, IsDestroyByLua, LuaObject, LuaDestroyProjector);
+    PROPERTIES(CurrentCount);
+    METHODS(CheckGlobalCountLimit);
 }
 DESCRIBE_ENUM(ProjectionDecalBase::RayDirection, Forward, Backward, Up, Down, Left, Right, FB, UD, LR, FBUD, FBLR, UDLR,
               All);
 DESCRIBE(ProjectionDecalBase, Component) {
-    field<&Self::_rayDirection>("_rayDirection");
-    field<&Self::_rayDistance>("_rayDistance");
-    field<&Self::_layerMask>("_layerMask");
-    field<&Self::_updateInterval>("_updateInterval");
-    field<&Self::_enableUpdateOnStart>("_enableUpdateOnStart");
-    field<&Self::_projectorTemplate>("_projectorTemplate");
-    field<&Self::_projectionDepthOffset>("_projectionDepthOffset");
-    field<&Self::_projectionRotationOffset>("_projectionRotationOffset");
-    field<&Self::_freeRotation>("_freeRotation");
-    field<&Self::_mirrorProjection>("_mirrorProjection");
-    field<&Self::_maxCount>("_maxCount");
-    field<&Self::_enableSharedCountLimit>("_enableSharedCountLimit");
-    field<&Self::_setRenderingLayer>("_setRenderingLayer");
-    field<&Self::_projectableNodeNames>("_projectableNodeNames");
-    field<&Self::_isDestroyByLua>("_isDestroyByLua");
-    field<&Self::_showDebugRays>("_showDebugRays");
-    field<&Self::_rayColor>("_rayColor");
-    field<&Self::LuaObject>("LuaObject");
-    field<&Self::LuaOnProjectionCallBack>("LuaOnProjectionCallBack");
-    field<&Self::LuaDestroyProjector>("LuaDestroyProjector");
-    property<&Self::SharedCountLimitService>("SharedCountLimitService");
-    property<&Self::RayLayerMask>("RayLayerMask");
+    FIELDS(_rayDirection, _rayDistance, _layerMask, _updateInterval, _enableUpdateOnStart, _projectorTemplate,
+           _projectionDepthOffset, _projectionRotationOffset, _freeRotation, _mirrorProjection, _maxCount,
+           _enableSharedCountLimit, _setRenderingLayer, _projectableNodeNames, _isDestroyByLua, _showDebugRays,
+           _rayColor, LuaObject, LuaOnProjectionCallBack, LuaDestroyProjector);
+    PROPERTIES(SharedCountLimitService, RayLayerMask);
     property<&Self::RenderingLayerMaskIndex, &Self::SetRenderingLayerMaskIndex>("RenderingLayerMaskIndex");
     readOnly<&Self::_generatedProjectors>("GeneratedProjectors");
-    method<&Self::EnableProjection>("EnableProjection");
-    method<&Self::DisableProjection>("DisableProjection");
-    method<&Self::DoProjection>("DoProjection");
-    method<&Self::DoProjectionOnDirection>("DoProjectionOnDirection");
-    method<&Self::ClearProjectors>("ClearProjectors");
-    method<&Self::SetRayDistance>("SetRayDistance");
-    method<&Self::CanProjectOnObject>("CanProjectOnObject");
+    METHODS(EnableProjection, DisableProjection, DoProjection, DoProjectionOnDirection, ClearProjectors, SetRayDistance,
+            CanProjectOnObject);
 }
 DESCRIBE(ProjectionDecalBandaid, ProjectionDecalBase) {}
 DESCRIBE(ProjectionDecalCupping, ProjectionDecalBase) {}

@@ -62,28 +62,9 @@ void PropDecal::ShowHitObj() {
 }
 
 DESCRIBE(PropDecal, Component) {
-    field<&Self::decalObj>("decalObj");
-    field<&Self::layers>("layers");
-    field<&Self::delay>("delay");
-    field<&Self::maxNum>("maxNum");
-    field<&Self::useExtend>("useExtend");
-    field<&Self::hitCollider>("hitCollider");
-    field<&Self::anglez>("anglez");
-    field<&Self::noDelay>("noDelay");
-    field<&Self::drawGizmos>("drawGizmos");
-    field<&Self::useGlobalMaxNum>("useGlobalMaxNum");
-    event<&Self::OnHitCallBack>("OnHitCallBack");
-    event<&Self::OnDestroyCallBack>("OnDestroyCallBack");
-    field<&Self::lua_destroy>("lua_destroy");
-    field<&Self::issetlayer>("issetlayer");
-    field<&Self::LayerMaskIndex>("LayerMaskIndex");
-    field<&Self::GlobalDecals>("GlobalDecals");
-    field<&Self::GlobalMaxNum>("GlobalMaxNum");
-    method<&Self::InitCallBack>("InitCallBack");
-    method<&Self::RemoveCallBack>("RemoveCallBack");
-    method<&Self::CalculateCrossSection>("CalculateCrossSection");
-    method<&Self::CreateCrossSection>("CreateCrossSection");
-    method<&Self::ShowHitObj>("ShowHitObj");
-    method<&Self::Update>("Update");
-    method<&Self::OnCollisionEnter>("OnCollisionEnter");
+    FIELDS(decalObj, layers, delay, maxNum, useExtend, hitCollider, anglez, noDelay, drawGizmos, useGlobalMaxNum);
+    EVENTS(OnHitCallBack, OnDestroyCallBack);
+    FIELDS(lua_destroy, issetlayer, LayerMaskIndex, GlobalDecals, GlobalMaxNum);
+    METHODS(InitCallBack, RemoveCallBack, CalculateCrossSection, CreateCrossSection, ShowHitObj, Update,
+            OnCollisionEnter);
 }

@@ -438,51 +438,21 @@ void PunctureController::ReleasePuncture() {
 }
 
 DESCRIBE(PuncturableCollider, Component) {
-    event<&Self::OnEnterAction>("OnEnterAction");
-    event<&Self::OnEnterForBrokenAction>("OnEnterForBrokenAction");
-    event<&Self::OnExitAction>("OnExitAction");
-    field<&Self::excludePropItemTypes>("excludePropItemTypes");
+    EVENTS(OnEnterAction, OnEnterForBrokenAction, OnExitAction);
+    FIELDS(excludePropItemTypes);
 }
 DESCRIBE(PuncturableSpringCollider, Component) {
-    event<&Self::OnStayAction>("OnStayAction");
-    event<&Self::OnEnterAction>("OnEnterAction");
-    field<&Self::CD>("CD");
-    field<&Self::bGrab>("bGrab");
+    EVENTS(OnStayAction, OnEnterAction);
+    FIELDS(CD, bGrab);
 }
 DESCRIBE(PunctureController, Hestan::OutlineVeto) {
-    field<&Self::isMoveForward>("isMoveForward");
-    field<&Self::puncturePushDepth>("puncturePushDepth");
-    field<&Self::puncturePullDepth>("puncturePullDepth");
-    field<&Self::lockPositionX>("lockPositionX");
-    field<&Self::lockPositionY>("lockPositionY");
-    field<&Self::lockPositionZ>("lockPositionZ");
-    field<&Self::bSingleDirection>("bSingleDirection");
-    field<&Self::coldingTime>("coldingTime");
-    field<&Self::lastPunctureTime>("lastPunctureTime");
-    field<&Self::puncturableCollider>("puncturableCollider");
-    field<&Self::puncturableSpringCollider>("puncturableSpringCollider");
-    field<&Self::punctureType>("punctureType");
-    field<&Self::_thisgrabbable>("_thisgrabbable");
-    field<&Self::_puncturedRb>("_puncturedRb");
-    event<&Self::OnBreakEvent>("OnBreakEvent");
-    event<&Self::OnJointEvent>("OnJointEvent");
-    field<&Self::force_joint>("force_joint");
-    field<&Self::SpringTransform>("SpringTransform");
-    property<&Self::PunctureJoint>("PunctureJoint");
-    property<&Self::IsPunctured>("IsPunctured");
-    property<&Self::bNearPullOffPuncture>("bNearPullOffPuncture");
-    property<&Self::IsShowOutline>("IsShowOutline");
-    property<&Self::NeedReleaseJoint>("NeedReleaseJoint");
-    method<&Self::InitializePuncture>("InitializePuncture");
-    method<&Self::InitializePunctureCollider>("InitializePunctureCollider");
-    method<&Self::PushInGrabble>("PushInGrabble");
-    method<&Self::SetPunctureJoint>("SetPunctureJoint");
-    method<&Self::SetPunctureType>("SetPunctureType");
-    method<&Self::SetPuncturedGrabble>("SetPuncturedGrabble");
-    method<&Self::SetAsPunctured>("SetAsPunctured");
-    method<&Self::ClearPunctureState>("ClearPunctureState");
-    method<&Self::ForceReleasePuncture>("ForceReleasePuncture");
-    method<&Self::GetPointer>("GetPointer");
-    method<&Self::GetPotionParticlePointer>("GetPotionParticlePointer");
-    method<&Self::onGrabEvent>("onGrabEvent");
+    FIELDS(isMoveForward, puncturePushDepth, puncturePullDepth, lockPositionX, lockPositionY, lockPositionZ,
+           bSingleDirection, coldingTime, lastPunctureTime, puncturableCollider, puncturableSpringCollider,
+           punctureType, _thisgrabbable, _puncturedRb);
+    EVENTS(OnBreakEvent, OnJointEvent);
+    FIELDS(force_joint, SpringTransform);
+    PROPERTIES(PunctureJoint, IsPunctured, bNearPullOffPuncture, IsShowOutline, NeedReleaseJoint);
+    METHODS(InitializePuncture, InitializePunctureCollider, PushInGrabble, SetPunctureJoint, SetPunctureType,
+            SetPuncturedGrabble, SetAsPunctured, ClearPunctureState, ForceReleasePuncture, GetPointer,
+            GetPotionParticlePointer, onGrabEvent);
 }

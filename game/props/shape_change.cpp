@@ -63,26 +63,14 @@ void ShapeChangeProxy::closestClampableOnDestroy() {
 }
 
 DESCRIBE(ShapeChangeController, Component) {
-    field<&Self::enc>("enc");
-    field<&Self::animator>("animator");
-    field<&Self::stateName>("stateName");
+    FIELDS(enc, animator, stateName);
     field<&Self::afterInit>("afterInit").isStored = false;
-    field<&Self::end>("end");
-    field<&Self::speed>("speed");
+    FIELDS(end, speed);
     field<&Self::normalizedTime>("normalizedTime").isStored = false;
-    field<&Self::shapeChangeInterval>("shapeChangeInterval");
-    field<&Self::setSpeedTimes>("setSpeedTimes");
-    field<&Self::alreadyDestroyed>("alreadyDestroyed");
-    method<&Self::SetExtensionsBehaviourTree>("SetExtensionsBehaviourTree");
-    method<&Self::ChangeShape>("ChangeShape");
-    method<&Self::setSpeed>("setSpeed");
+    FIELDS(shapeChangeInterval, setSpeedTimes, alreadyDestroyed);
+    METHODS(SetExtensionsBehaviourTree, ChangeShape, setSpeed);
 }
 DESCRIBE(ShapeChangeProxy, Component) {
-    field<&Self::propItem>("propItem");
-    field<&Self::controller>("controller");
-    field<&Self::closestClampable>("closestClampable");
-    method<&Self::SetClosestClampable>("SetClosestClampable");
-    method<&Self::RemoveClosestClampable>("RemoveClosestClampable");
-    method<&Self::ShapeChange>("ShapeChange");
-    method<&Self::closestClampableOnDestroy>("closestClampableOnDestroy");
+    FIELDS(propItem, controller, closestClampable);
+    METHODS(SetClosestClampable, RemoveClosestClampable, ShapeChange, closestClampableOnDestroy);
 }

@@ -66,33 +66,14 @@ void SnivelControll::onFrame() {
     if (enc) enc->tell("on_pull_down");
 }
 
-DESCRIBE(SleepyBubble, Component) {
-    field<&Self::breakForce>("breakForce");
-    field<&Self::bHitForce>("bHitForce");
-}
+DESCRIBE(SleepyBubble, Component) { FIELDS(breakForce, bHitForce); }
 DESCRIBE(SleepyBubbleBroken, Component) {
-    field<&Self::breakForce>("breakForce");
-    field<&Self::headRigid>("headRigid");
-    field<&Self::pos>("pos");
-    field<&Self::dir>("dir");
-    field<&Self::riseTime>("riseTime");
-    field<&Self::fallTime>("fallTime");
-    field<&Self::forceMultiplier>("forceMultiplier");
-    field<&Self::maxForcePerFrame>("maxForcePerFrame");
-    field<&Self::leftShoulderRigid>("leftShoulderRigid");
-    field<&Self::rightShoulderRigid>("rightShoulderRigid");
-    field<&Self::torsoRigid>("torsoRigid");
+    FIELDS(breakForce, headRigid, pos, dir, riseTime, fallTime, forceMultiplier, maxForcePerFrame, leftShoulderRigid,
+           rightShoulderRigid, torsoRigid);
 }
 DESCRIBE(SnivelControll, Component) {
-    field<&Self::HeadGrabbable>("HeadGrabbable");
-    field<&Self::TailGrabbable>("TailGrabbable");
-    field<&Self::MaxLength>("MaxLength");
-    field<&Self::StartTransform>("StartTransform");
-    field<&Self::EndTransform>("EndTransform");
-    field<&Self::BoneRoot>("BoneRoot");
-    field<&Self::enc>("enc");
-    field<&Self::IsAttach>("IsAttach");
-    field<&Self::SelfCollider>("SelfCollider");
+    FIELDS(HeadGrabbable, TailGrabbable, MaxLength, StartTransform, EndTransform, BoneRoot, enc, IsAttach,
+           SelfCollider);
     field<&Self::isHold>("isHold").isStored = false;
-    method<&Self::IgnoreCollisionWithHead>("IgnoreCollisionWithHead");
+    METHODS(IgnoreCollisionWithHead);
 }

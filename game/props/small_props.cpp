@@ -30,19 +30,13 @@ void RecordGrabbablepos::OnReset() {
 }
 
 DESCRIBE(AutoCar, Component) {
-    field<&Self::points>("points");
-    field<&Self::speed>("speed");
-    field<&Self::currentPointIndex>("currentPointIndex");
+    FIELDS(points, speed, currentPointIndex);
     field<&Self::targetPoint>("targetPoint").isStored = false;
 }
 DESCRIBE(ParticleStopped, Component) { method<&Self::OnParticleSystemStopped>("OnParticleSystemStopped"); }
 DESCRIBE(RecordGrabbablepos, Component) {
     field<&Self::pos>("pos").isStored = false;
     field<&Self::rotion>("rotion").isStored = false;
-    method<&Self::OnReset>("OnReset");
+    METHODS(OnReset);
 }
-DESCRIBE(RigidbodyHeavyCenter, Component) {
-    field<&Self::gizmoColor>("gizmoColor");
-    field<&Self::sphereSize>("sphereSize");
-    field<&Self::axisLength>("axisLength");
-}
+DESCRIBE(RigidbodyHeavyCenter, Component) { FIELDS(gizmoColor, sphereSize, axisLength); }

@@ -78,21 +78,8 @@ void SnapZoneEvent::OnDogEat(Collider* collider) {
 }
 
 DESCRIBE(SnapZoneEvent, Component) {
-    field<&Self::enc>("enc");
-    field<&Self::prop>("prop");
-    field<&Self::issendstart>("issendstart");
-    method<&Self::PlayerWearXRayGlasses>("PlayerWearXRayGlasses");
-    method<&Self::PlayerTakeOffXRayGlasses>("PlayerTakeOffXRayGlasses");
-    method<&Self::PlayerWearStethoscope>("PlayerWearStethoscope");
-    method<&Self::PlayerTakeOffStethoscope>("PlayerTakeOffStethoscope");
-    method<&Self::OnPropSnapEvent>("OnPropSnapEvent");
-    method<&Self::OnPropDetachEvent>("OnPropDetachEvent");
-    method<&Self::OnPropEnterEar>("OnPropEnterEar");
-    method<&Self::OnPropLeaveEar>("OnPropLeaveEar");
-    method<&Self::PlayPullSound>("PlayPullSound");
-    method<&Self::CallLuaAttachFunction>("CallLuaAttachFunction");
-    method<&Self::CancelKinematic>("CancelKinematic");
-    method<&Self::CallLuaDeactivate>("CallLuaDeactivate");
-    method<&Self::OnStartEventDIS>("OnStartEventDIS");
-    method<&Self::OnDogEat>("OnDogEat");
+    FIELDS(enc, prop, issendstart);
+    METHODS(PlayerWearXRayGlasses, PlayerTakeOffXRayGlasses, PlayerWearStethoscope, PlayerTakeOffStethoscope,
+            OnPropSnapEvent, OnPropDetachEvent, OnPropEnterEar, OnPropLeaveEar, PlayPullSound, CallLuaAttachFunction,
+            CancelKinematic, CallLuaDeactivate, OnStartEventDIS, OnDogEat);
 }

@@ -52,14 +52,7 @@ void SprayDetector::moveTrigger(float value) {
 
 DESCRIBE_ENUM(SprayDetector::TriggerTransformType, Rotation, MoveXDirection, MoveYDirection, MoveZDirection);
 DESCRIBE(SprayDetector, ConeTool) {
-    field<&Self::plantFovDist>("plantFovDist");
-    field<&Self::tinyDist>("tinyDist");
-    field<&Self::maxAngle>("maxAngle");
-    field<&Self::triggerTransformType>("triggerTransformType");
-    field<&Self::maxMoveRange>("maxMoveRange");
-    event<&Self::ondetectionItems>("ondetectionItems");
-    method<&Self::InitCallBack>("InitCallBack");
-    method<&Self::RemoveCallBack>("RemoveCallBack");
-    method<&Self::StartSpray>("StartSpray");
-    method<&Self::StopSpray>("StopSpray");
+    FIELDS(plantFovDist, tinyDist, maxAngle, triggerTransformType, maxMoveRange);
+    EVENTS(ondetectionItems);
+    METHODS(InitCallBack, RemoveCallBack, StartSpray, StopSpray);
 }

@@ -394,85 +394,29 @@ void EarPiecesController::onDisable() {
 }
 
 DESCRIBE(TriggerMap, Component) {
-    field<&Self::rightHand>("rightHand");
-    event<&Self::onTrigger>("onTrigger");
+    FIELDS(rightHand);
+    EVENTS(onTrigger);
 }
 DESCRIBE(StethoscopeHeadController, Component) {
-    field<&Self::stethoscopeController>("stethoscopeController");
-    field<&Self::grabbable>("grabbable");
-    field<&Self::GrabHand>("GrabHand");
-    field<&Self::HeartTag>("HeartTag");
-    field<&Self::LungTag>("LungTag");
-    field<&Self::BellyTag>("BellyTag");
-    field<&Self::AssTag>("AssTag");
-    field<&Self::HeartSoundEvent>("HeartSoundEvent");
-    field<&Self::LungSoundEvent>("LungSoundEvent");
-    field<&Self::BellySoundEvent>("BellySoundEvent");
-    field<&Self::AssSoundEvent>("AssSoundEvent");
-    method<&Self::AfterGrab>("AfterGrab");
-    method<&Self::AfterDrop>("AfterDrop");
-    method<&Self::StopPlay>("StopPlay");
+    FIELDS(stethoscopeController, grabbable, GrabHand, HeartTag, LungTag, BellyTag, AssTag, HeartSoundEvent,
+           LungSoundEvent, BellySoundEvent, AssSoundEvent);
+    METHODS(AfterGrab, AfterDrop, StopPlay);
 }
 DESCRIBE(StethoscopeController, Component) {
-    field<&Self::BeingUsed>("BeingUsed");
-    field<&Self::stethoscopeHeadController>("stethoscopeHeadController");
-    field<&Self::LeftTriggerMap>("LeftTriggerMap");
-    field<&Self::RightTriggerMap>("RightTriggerMap");
-    field<&Self::TouchGroundState>("TouchGroundState");
-    field<&Self::enc>("enc");
-    field<&Self::rope>("rope");
-    field<&Self::ropeStart>("ropeStart");
-    field<&Self::ropeEnd>("ropeEnd");
-    field<&Self::ropeStartRigidBody>("ropeStartRigidBody");
-    field<&Self::ropeEndRigidBody>("ropeEndRigidBody");
-    field<&Self::ropeStartGrabbable>("ropeStartGrabbable");
-    field<&Self::ropeEndGrabbable>("ropeEndGrabbable");
-    field<&Self::ropeLength>("ropeLength");
-    field<&Self::ropePointSegmentCount>("ropePointSegmentCount");
-    field<&Self::ropeTotalSegmentCount>("ropeTotalSegmentCount");
-    method<&Self::UseThis>("UseThis");
-    method<&Self::UseThisEnd>("UseThisEnd");
-    method<&Self::AfterGrab>("AfterGrab");
-    method<&Self::AfterRelease>("AfterRelease");
-    method<&Self::ResetChildTransforms>("ResetChildTransforms");
-    method<&Self::GetHandPhysics>("GetHandPhysics");
-    method<&Self::GetRope>("GetRope");
-    method<&Self::OnTriggerOver>("OnTriggerOver");
+    FIELDS(BeingUsed, stethoscopeHeadController, LeftTriggerMap, RightTriggerMap, TouchGroundState, enc, rope,
+           ropeStart, ropeEnd, ropeStartRigidBody, ropeEndRigidBody, ropeStartGrabbable, ropeEndGrabbable, ropeLength,
+           ropePointSegmentCount, ropeTotalSegmentCount);
+    METHODS(UseThis, UseThisEnd, AfterGrab, AfterRelease, ResetChildTransforms, GetHandPhysics, GetRope, OnTriggerOver);
 }
-DESCRIBE(RopePoint, Component) {
-    field<&Self::OtherPoint>("OtherPoint");
-    field<&Self::rb>("rb");
-    field<&Self::stethoscopeController>("stethoscopeController");
-    field<&Self::ropeLength>("ropeLength");
-    field<&Self::ropeWarningLength>("ropeWarningLength");
-}
+DESCRIBE(RopePoint, Component) { FIELDS(OtherPoint, rb, stethoscopeController, ropeLength, ropeWarningLength); }
 DESCRIBE_ENUM(ChestType, None, Heart, Lung, Belly, Ass, Vampire);
 DESCRIBE(EarPiecesController, Component) {
-    field<&Self::enc>("enc");
-    field<&Self::HeartSoundEvent>("HeartSoundEvent");
-    field<&Self::LungSoundEvent>("LungSoundEvent");
-    field<&Self::BellySoundEvent>("BellySoundEvent");
-    field<&Self::AssSoundEvent>("AssSoundEvent");
-    field<&Self::VampirePlayInterval>("VampirePlayInterval");
-    event<&Self::OnStethoscopeHeadTouchVampire>("OnStethoscopeHeadTouchVampire");
-    method<&Self::ChestPieceTouchNpc>("ChestPieceTouchNpc");
-    method<&Self::ChestPieceLeaveNpc>("ChestPieceLeaveNpc");
-    method<&Self::StopPlay>("StopPlay");
-    method<&Self::ForceStopPlay>("ForceStopPlay");
-    method<&Self::TypeToEvent>("TypeToEvent");
+    FIELDS(enc, HeartSoundEvent, LungSoundEvent, BellySoundEvent, AssSoundEvent, VampirePlayInterval);
+    EVENTS(OnStethoscopeHeadTouchVampire);
+    METHODS(ChestPieceTouchNpc, ChestPieceLeaveNpc, StopPlay, ForceStopPlay, TypeToEvent);
 }
 DESCRIBE(ChestPieceController, Component) {
-    field<&Self::HeartTag>("HeartTag");
-    field<&Self::LungTag>("LungTag");
-    field<&Self::BellyTag>("BellyTag");
-    field<&Self::AssTag>("AssTag");
-    field<&Self::VampireTag>("VampireTag");
-    field<&Self::EarPieces>("EarPieces");
-    field<&Self::listenTrigger>("listenTrigger");
-    method<&Self::StartUse>("StartUse");
-    method<&Self::StopUse>("StopUse");
-    method<&Self::TagToType>("TagToType");
-    method<&Self::OnListenMgrTriggerEnter>("OnListenMgrTriggerEnter");
-    method<&Self::OnListenMgrTriggerExit>("OnListenMgrTriggerExit");
+    FIELDS(HeartTag, LungTag, BellyTag, AssTag, VampireTag, EarPieces, listenTrigger);
+    METHODS(StartUse, StopUse, TagToType, OnListenMgrTriggerEnter, OnListenMgrTriggerExit);
 }
 DESCRIBE(StethoscopeListenManager, Component) { field<&Self::ChestPiece>("ChestPiece"); }

@@ -224,48 +224,23 @@ void SyringPotionParticle::ChangeFillColor(const std::string& hex) {
 }
 
 DESCRIBE(SyringeControll, Hestan::RaycastWeapon) {
-    field<&Self::emptyTip>("emptyTip");
-    field<&Self::tipTimes>("tipTimes");
-    field<&Self::tipSpanSecond>("tipSpanSecond");
+    FIELDS(emptyTip, tipTimes, tipSpanSecond);
     field<&Self::HitFXPrefab>("HitFXTemplate");
-    field<&Self::potionSnapZone>("potionSnapZone");
+    FIELDS(potionSnapZone);
     field<&Self::bEmptyAmmo>("bEmptyAmmo").isStored = false;
-    field<&Self::hitNpcTr>("hitNpcTr");
-    field<&Self::HitRadio>("HitRadio");
-    field<&Self::HitIndentity>("HitIndentity");
-    field<&Self::luaObject>("luaObject");
-    field<&Self::luaFunctionOnRaycastHit>("luaFunctionOnRaycastHit");
-    field<&Self::luaFunctionPlayerAudio>("luaFunctionPlayerAudio");
-    field<&Self::luaOnShootNoPlug>("luaOnShootNoPlug");
-    property<&Self::PotionSnapZone>("PotionSnapZone");
-    property<&Self::HeldBottle>("HeldBottle");
-    property<&Self::HoldingBottle>("HoldingBottle");
-    property<&Self::bPlug>("bPlug");
-    method<&Self::OnTrigger>("OnTrigger");
-    method<&Self::CheckReloadInput>("CheckReloadInput");
-    method<&Self::ApplyRecoil>("ApplyRecoil");
-    method<&Self::OnAttachedAmmo>("OnAttachedAmmo");
-    method<&Self::OnDetachedAmmo>("OnDetachedAmmo");
-    method<&Self::RemoveBullet>("RemoveBullet");
-    method<&Self::OnWeaponCharged>("OnWeaponCharged");
-    method<&Self::OnFire>("OnFire");
-    method<&Self::onSyringGrab>("onSyringGrab");
-    method<&Self::onNpcGone>("onNpcGone");
-    method<&Self::OnPunctureBreak>("OnPunctureBreak");
-    method<&Self::onSyringRelease>("onSyringRelease");
-    method<&Self::GetPotionParticlePointer>("GetPotionParticlePointer");
+    FIELDS(hitNpcTr, HitRadio, HitIndentity, luaObject, luaFunctionOnRaycastHit, luaFunctionPlayerAudio,
+           luaOnShootNoPlug);
+    PROPERTIES(PotionSnapZone, HeldBottle, HoldingBottle, bPlug);
+    METHODS(OnTrigger, CheckReloadInput, ApplyRecoil, OnAttachedAmmo, OnDetachedAmmo, RemoveBullet, OnWeaponCharged,
+            OnFire, onSyringGrab, onNpcGone, OnPunctureBreak, onSyringRelease, GetPotionParticlePointer);
 }
 DESCRIBE(SyringeNeedle, Component) {
-    field<&Self::syringeControll>("syringeControll");
-    field<&Self::syringNeddleSpring>("syringNeddleSpring");
-    property<&Self::bPluginNpc>("bPluginNpc");
-    property<&Self::bCanPluginNpc>("bCanPluginNpc");
-    method<&Self::FixJoinTheTrigger>("FixJoinTheTrigger");
-    method<&Self::ReleaseFixJoinTheTrigger>("ReleaseFixJoinTheTrigger");
+    FIELDS(syringeControll, syringNeddleSpring);
+    PROPERTIES(bPluginNpc, bCanPluginNpc);
+    METHODS(FixJoinTheTrigger, ReleaseFixJoinTheTrigger);
 }
 DESCRIBE(SyringPotionParticle, Component) {
-    field<&Self::fillColorProperty>("fillColorProperty");
-    field<&Self::fillColorIntensityProperty>("fillColorIntensityProperty");
+    FIELDS(fillColorProperty, fillColorIntensityProperty);
     method<Args<Color>::of(&Self::ChangeFillColor)>("ChangeFillColor");
     method<Args<const std::string&>::of(&Self::ChangeFillColor)>("ChangeFillColor");
 }

@@ -178,40 +178,12 @@ void ThermometerController::PlayWarningSound(WarningLevel level) {
 
 DESCRIBE_ENUM(ThermometerController::WarningLevel, Normal, Fever, SeriousFever);
 DESCRIBE(ThermometerController, Component) {
-    field<&Self::screenIntegerText>("screenIntegerText");
-    field<&Self::screenDecimalText>("screenDecimalText");
-    field<&Self::screenUnitText>("screenUnitText");
-    field<&Self::isActive>("isActive");
-    field<&Self::defaultTemperature>("defaultTemperature");
-    field<&Self::temperatureStep>("temperatureStep");
-    field<&Self::maxThermometryDistance>("maxThermometryDistance");
-    field<&Self::maxExactDistance>("maxExactDistance");
-    field<&Self::stableThreshold>("stableThreshold");
-    field<&Self::grabbable>("grabbable");
-    field<&Self::screenCanvas>("screenCanvas");
-    field<&Self::line>("line");
-    field<&Self::laserStart>("laserStart");
-    field<&Self::laserEnd>("laserEnd");
-    field<&Self::lineFadePercentage>("lineFadePercentage");
-    field<&Self::validLayers>("validLayers");
-    field<&Self::triggerTransform>("triggerTransform");
-    field<&Self::minAngle>("minAngle");
-    field<&Self::maxAngle>("maxAngle");
-    field<&Self::currentTemperature>("currentTemperature");
-    field<&Self::trueTemperature>("trueTemperature");
-    field<&Self::thermometryState>("thermometryState");
-    field<&Self::_patienName>("_patienName");
-    field<&Self::LuaObject>("LuaObject");
-    field<&Self::luaFunctionGetTemperatureState>("luaFunctionGetTemperatureState");
-    method<&Self::Activate>("Activate");
-    method<&Self::Deactivate>("Deactivate");
-    method<&Self::OpenLine>("OpenLine");
-    method<&Self::SetHitId>("SetHitId");
-    method<&Self::ShowTemperature>("ShowTemperature");
-    method<&Self::ChangeTextColor>("ChangeTextColor");
-    method<&Self::UpdateTextColor>("UpdateTextColor");
-    method<&Self::PlayWarningSound>("PlayWarningSound");
-    method<&Self::setLine>("setLine");
+    FIELDS(screenIntegerText, screenDecimalText, screenUnitText, isActive, defaultTemperature, temperatureStep,
+           maxThermometryDistance, maxExactDistance, stableThreshold, grabbable, screenCanvas, line, laserStart,
+           laserEnd, lineFadePercentage, validLayers, triggerTransform, minAngle, maxAngle, currentTemperature,
+           trueTemperature, thermometryState, _patienName, LuaObject, luaFunctionGetTemperatureState);
+    METHODS(Activate, Deactivate, OpenLine, SetHitId, ShowTemperature, ChangeTextColor, UpdateTextColor,
+            PlayWarningSound, setLine);
     method<&Self::onEnable>("OnEnable");
     method<&Self::onDisable>("OnDisable");
 }

@@ -205,44 +205,21 @@ void Clampable::onDestroy() {
 }
 
 DESCRIBE(TweezerPullableController, Component) {
-    field<&Self::_vibrateFrequency>("_vibrateFrequency");
-    field<&Self::_vibrateAmplitude>("_vibrateAmplitude");
-    field<&Self::LuaObject>("LuaObject");
-    field<&Self::LuaPullOutCallback>("LuaPullOutCallback");
-    field<&Self::LuaOnPulling>("LuaOnPulling");
-    event<&Self::OnFroceDropCallback>("OnFroceDropCallback");
-    event<&Self::OnInitCallback>("OnInitCallback");
-    event<&Self::OnPullOutCallback>("OnPullOutCallback");
-    field<&Self::_attachPoint>("_attachPoint");
-    field<&Self::_grabbable>("_grabbable");
-    field<&Self::_clampAngleOffset>("_clampAngleOffset");
+    FIELDS(_vibrateFrequency, _vibrateAmplitude, LuaObject, LuaPullOutCallback, LuaOnPulling);
+    EVENTS(OnFroceDropCallback, OnInitCallback, OnPullOutCallback);
+    FIELDS(_attachPoint, _grabbable, _clampAngleOffset);
     field<&Self::_isPulling>("IsPulling").isStored = false;
     field<&Self::_isPulledOut>("IsPulledOut").isStored = false;
-    property<&Self::AttachPoint>("AttachPoint");
-    method<&Self::PullItem>("PullItem");
-    method<&Self::ReleasePull>("ReleasePull");
-    method<&Self::ForcePullOut>("ForcePullOut");
-    method<&Self::ForceDrop>("ForceDrop");
-    method<&Self::IgnoreCollisions>("IgnoreCollisions");
-    method<&Self::RestoreCollisions>("RestoreCollisions");
+    PROPERTIES(AttachPoint);
+    METHODS(PullItem, ReleasePull, ForcePullOut, ForceDrop, IgnoreCollisions, RestoreCollisions);
 }
 DESCRIBE(Clampable, Component) {
     field<&Self::ClampedBy>("ClampedBy").isStored = false;
     field<&Self::ClampedByGrabbable>("ClampedByGrabbable").isStored = false;
     field<&Self::JudgeRef>("JudgeRef").isStored = false;
     field<&Self::MoveRef>("MoveRef").isStored = false;
-    field<&Self::ForceMultiplier>("ForceMultiplier");
-    field<&Self::OtherPoint>("OtherPoint");
-    field<&Self::MaxDistance>("MaxDistance");
-    field<&Self::BreakDistance>("BreakDistance");
-    field<&Self::headRigidGrab>("headRigidGrab");
-    field<&Self::hitUnPin>("hitUnPin");
-    event<&Self::AfterClamp>("AfterClamp");
-    event<&Self::AfterRelease>("AfterRelease");
-    property<&Self::BeingClamped>("BeingClamped");
-    method<&Self::ClampItem>("ClampItem");
-    method<&Self::ReleaseItem>("ReleaseItem");
-    method<&Self::GetMoveRef>("GetMoveRef");
-    method<&Self::HitNpc>("HitNpc");
-    method<&Self::CutOff>("CutOff");
+    FIELDS(ForceMultiplier, OtherPoint, MaxDistance, BreakDistance, headRigidGrab, hitUnPin);
+    EVENTS(AfterClamp, AfterRelease);
+    PROPERTIES(BeingClamped);
+    METHODS(ClampItem, ReleaseItem, GetMoveRef, HitNpc, CutOff);
 }

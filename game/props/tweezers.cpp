@@ -345,63 +345,25 @@ void ClampRaycaster::DisableClampRaycaster() {
 }
 
 DESCRIBE(ClampRaycaster, Component) {
-    field<&Self::_tweezersController>("_tweezersController");
-    field<&Self::_grabber>("_grabber");
-    field<&Self::_grabDistance>("_grabDistance");
-    field<&Self::_grabbableLayers>("_grabbableLayers");
-    field<&Self::_snapToTarget>("_snapToTarget");
+    FIELDS(_tweezersController, _grabber, _grabDistance, _grabbableLayers, _snapToTarget);
     field<&Self::HoveredGrabbable>("HoveredGrabbable").isStored = false;
     field<&Self::_isEnabled>("IsEnabled");
-    property<&Self::IsGrabbing>("IsGrabbing");
-    method<&Self::TryGrab>("TryGrab");
-    method<&Self::TryClamp>("TryClamp");
-    method<&Self::TryPullOut>("TryPullOut");
-    method<&Self::TryReleasePull>("TryReleasePull");
-    method<&Self::EnableClampRaycaster>("EnableClampRaycaster");
-    method<&Self::DisableClampRaycaster>("DisableClampRaycaster");
+    PROPERTIES(IsGrabbing);
+    METHODS(TryGrab, TryClamp, TryPullOut, TryReleasePull, EnableClampRaycaster, DisableClampRaycaster);
 }
 DESCRIBE_ENUM(TweezersController::ActionType, None, Clamp, Release);
 DESCRIBE(TweezersController, Component) {
     constant("POOP_VOLUME_EXTRACT_AMOUNT", Self::POOP_VOLUME_EXTRACT_AMOUNT);
     constant("POOP_SMALL_SCALE_FACTOR", Self::POOP_SMALL_SCALE_FACTOR);
     constant("POOP_MIN_SCALE", Self::POOP_MIN_SCALE);
-    field<&Self::enc>("enc");
-    field<&Self::bodyRigidbody>("bodyRigidbody");
-    field<&Self::propItem>("propItem");
-    field<&Self::selfGrabbable>("selfGrabbable");
-    field<&Self::clampGrabber>("clampGrabber");
-    field<&Self::clampRaycaster>("clampRaycaster");
-    field<&Self::leftClampArm>("leftClampArm");
-    field<&Self::rightClampArm>("rightClampArm");
-    field<&Self::leftMinAngle>("leftMinAngle");
-    field<&Self::rightMinAngle>("rightMinAngle");
-    field<&Self::clampPoint>("clampPoint");
-    field<&Self::allowGrabbableNames>("allowGrabbableNames");
-    field<&Self::_generatingNoseHair>("_generatingNoseHair");
-    field<&Self::shapeChangeProxy>("shapeChangeProxy");
-    field<&Self::inClampingValue>("inClampingValue");
-    field<&Self::_clampingLimb>("_clampingLimb");
-    field<&Self::IsMouthOpen>("IsMouthOpen");
-    field<&Self::KeepMouseOpen>("KeepMouseOpen");
-    field<&Self::IsRaycasterClamping>("IsRaycasterClamping");
-    field<&Self::TargetClampOffset>("TargetClampOffset");
+    FIELDS(enc, bodyRigidbody, propItem, selfGrabbable, clampGrabber, clampRaycaster, leftClampArm, rightClampArm,
+           leftMinAngle, rightMinAngle, clampPoint, allowGrabbableNames, _generatingNoseHair, shapeChangeProxy,
+           inClampingValue, _clampingLimb, IsMouthOpen, KeepMouseOpen, IsRaycasterClamping, TargetClampOffset);
     field<&Self::_actionType>("_actionType").isStored = false;
-    field<&Self::clampWait>("clampWait");
-    field<&Self::clampAnimationLast>("clampAnimationLast");
+    FIELDS(clampWait, clampAnimationLast);
     property<&Self::ExactClampValue, &Self::setExactClampValue>("ExactClampValue");
-    property<&Self::InUsed>("InUsed");
-    property<&Self::ClampGrabber>("ClampGrabber");
-    property<&Self::DroppingGrabbable>("DroppingGrabbable");
-    method<&Self::OnGrab>("OnGrab");
-    method<&Self::OnRelease>("OnRelease");
-    method<&Self::UpdateClampingValue>("UpdateClampingValue");
-    method<&Self::TryReleaseByGrabber>("TryReleaseByGrabber");
-    method<&Self::SwitchGrabMode>("SwitchGrabMode");
-    method<&Self::ClampGrabbableByUI>("ClampGrabbableByUI");
-    method<&Self::EndClampGrabbableByUI>("EndClampGrabbableByUI");
-    method<&Self::TryExtractPoopPortion>("TryExtractPoopPortion");
-    method<&Self::ClampGrabbableFromLua>("ClampGrabbableFromLua");
-    method<&Self::AdjustClampValueByCollider>("AdjustClampValueByCollider");
-    method<&Self::DetachAndGrabItem>("DetachAndGrabItem");
-    method<&Self::SnapToGrab>("SnapToGrab");
+    PROPERTIES(InUsed, ClampGrabber, DroppingGrabbable);
+    METHODS(OnGrab, OnRelease, UpdateClampingValue, TryReleaseByGrabber, SwitchGrabMode, ClampGrabbableByUI,
+            EndClampGrabbableByUI, TryExtractPoopPortion, ClampGrabbableFromLua, AdjustClampValueByCollider,
+            DetachAndGrabItem, SnapToGrab);
 }

@@ -41,13 +41,9 @@ static void unregisterEvent(VisionStickController& stick, Keep<Function> callbac
     leave(stick.OnCheckSuccess, callback);
 }
 DESCRIBE(VisionStickController, Component) {
-    field<&Self::BoxBounds>("BoxBounds");
-    field<&Self::IsStartCheck>("IsStartCheck");
-    field<&Self::targetTransform>("targetTransform");
-    field<&Self::CheckInterval>("CheckInterval");
-    event<&Self::OnCheckSuccess>("OnCheckSuccess");
+    FIELDS(BoxBounds, IsStartCheck, targetTransform, CheckInterval);
+    EVENTS(OnCheckSuccess);
     extension<registerEvent>("RegisterCheckSuccessEvent");
     extension<unregisterEvent>("UnregisterCheckSuccessEvent");
-    method<&Self::OnGrab>("OnGrab");
-    method<&Self::OnRelease>("OnRelease");
+    METHODS(OnGrab, OnRelease);
 }

@@ -149,17 +149,8 @@ void WatergunCollider::OnParticleCollision(SceneObject* other) {
 
 DESCRIBE_ENUM(WaterGunV2::TriggerMoveType, X, Y, Z);
 DESCRIBE(WaterGunV2, Hestan::GrabbableEvents) {
-    field<&Self::waterShotParticle>("waterShotParticle");
-    field<&Self::triggerTransform>("triggerTransform");
-    field<&Self::triggerMoveType>("triggerMoveType");
-    field<&Self::triggerSensitivity>("triggerSensitivity");
-    field<&Self::triggerValueThreshold>("triggerValueThreshold");
-    field<&Self::detectionTypes>("detectionTypes");
-    field<&Self::waterPointTransform>("waterPointTransform");
-    field<&Self::waterDetectLayer>("waterDetectLayer");
-    field<&Self::vibrationIntensity>("vibrationIntensity");
-    field<&Self::forceUse>("forceUse");
-    method<&Self::PullTrigger>("PullTrigger");
-    method<&Self::ForceStopFire>("ForceStopFire");
+    FIELDS(waterShotParticle, triggerTransform, triggerMoveType, triggerSensitivity, triggerValueThreshold,
+           detectionTypes, waterPointTransform, waterDetectLayer, vibrationIntensity, forceUse);
+    METHODS(PullTrigger, ForceStopFire);
 }
 DESCRIBE(WatergunCollider, Component) { method<&Self::OnParticleCollision>("OnParticleCollision"); }

@@ -34,7 +34,4 @@ void CustomFXAA::addPasses(PassList& passes, Camera& camera) {
 void CustomFXAA::dispose() { material = nullptr, pass = nullptr; }
 
 DESCRIBE_ENUM(CustomFXAA::FXAATime, None, Once, Twice);
-DESCRIBE(CustomFXAA, RenderFeature) {
-    field<&Self::m_Shader>("m_Shader");
-    field<&Self::s_FXAATime>("s_FXAATime");
-}
+DESCRIBE(CustomFXAA, RenderFeature) { FIELDS(m_Shader, s_FXAATime); }

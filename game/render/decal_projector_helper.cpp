@@ -109,27 +109,17 @@ void DecalProjectorHelper::onHitByWaterGun() {
 
 DESCRIBE_ENUM(FadeMode, None, Linear, Curve);
 DESCRIBE(DecalProjectorHelper, Component) {
-    field<&Self::destroyOnFadeout>("destroyOnFadeout");
-    field<&Self::fadeoutOnStart>("fadeoutOnStart");
-    field<&Self::isFading>("isFading");
-    field<&Self::fadeMode>("fadeMode");
-    field<&Self::fadeDelta>("fadeDelta");
-    field<&Self::animationCurve>("animationCurve");
-    field<&Self::accumulatedTime>("accumulatedTime");
-    field<&Self::projector>("projector");
+    FIELDS(destroyOnFadeout, fadeoutOnStart, isFading, fadeMode, fadeDelta, animationCurve, accumulatedTime, projector);
     field<&Self::_renderOrder>("_renderOrder").isStored = false; // each copy gets its own value
     field<&Self::_priority>("_priority").isStored = false;
     property<Args<>::of(&Self::RenderOrder), Args<int>::of(&Self::RenderOrder)>("RenderOrder");
     property<Args<>::of(&Self::Priority), Args<int>::of(&Self::Priority)>("Priority");
-    property<&Self::AllDecalCount>("AllDecalCount");
-    method<&Self::RemoveFirstDecal>("RemoveFirstDecal");
+    PROPERTIES(AllDecalCount);
+    METHODS(RemoveFirstDecal);
     method<Args<const Vector3&, const Vector3&, const Vector3&, const Vector2&, float>::of(&Self::ProjectDecal)>(
         "ProjectDecal");
     method<Args<const Vector3&, const Quaternion&, const Vector2&, float>::of(&Self::ProjectDecal)>("ProjectDecal");
     method<Args<const Vector3&, const Vector3&, const Vector3&>::of(&Self::ProjectDecalDefault)>("ProjectDecalDefault");
     method<Args<const Vector3&, const Quaternion&>::of(&Self::ProjectDecalDefault)>("ProjectDecalDefault");
-    method<&Self::StartFadeout>("StartFadeout");
-    method<&Self::FadeOutLinear>("FadeOutLinear");
-    method<&Self::FadeOutCurve>("FadeOutCurve");
-    method<&Self::onHitByWaterGun>("onHitByWaterGun");
+    METHODS(StartFadeout, FadeOutLinear, FadeOutCurve, onHitByWaterGun);
 }

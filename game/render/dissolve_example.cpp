@@ -46,11 +46,6 @@ public:
     void onEnable() override { SwitchMaterialInvisible::MakeRendererInVisible(object(), "_SKIN"); }
 };
 
-DESCRIBE(DissolveExample, Component) {
-    field<&Self::target>("target");
-    field<&Self::fadetime>("fadetime");
-    field<&Self::highest>("highest");
-    field<&Self::lowest>("lowest");
-}
+DESCRIBE(DissolveExample, Component) { FIELDS(target, fadetime, highest, lowest); }
 
 DESCRIBE(TestwitchMaterialInvisible, Component) {}

@@ -151,24 +151,10 @@ void AdaptiveFFRManager::EnableDynamicResolution(bool enable) {
 
 DESCRIBE(DynamicResolution, Component) {}
 DESCRIBE(AdaptiveFFRManager, Component) {
-    field<&Self::appPerfRate>("appPerfRate");
-    field<&Self::targetFrameRate>("targetFrameRate");
-    field<&Self::frameRateCheckInterval>("frameRateCheckInterval");
-    field<&Self::frameRateSamples>("frameRateSamples");
-    field<&Self::enableAdaptiveFoveation>("enableAdaptiveFoveation");
-    field<&Self::performanceThresholdLow>("performanceThresholdLow");
-    field<&Self::performanceThresholdHigh>("performanceThresholdHigh");
-    field<&Self::enableDynamicResolution>("enableDynamicResolution");
-    field<&Self::maxResolutionScale>("maxResolutionScale");
-    field<&Self::minResolutionScale>("minResolutionScale");
-    field<&Self::resolutionAdjustAmount>("resolutionAdjustAmount");
-    field<&Self::lowFrameRateThreshold>("lowFrameRateThreshold");
-    field<&Self::highFrameRateThreshold>("highFrameRateThreshold");
-    property<&Self::Instance>("Instance");
-    method<&Self::SetResolutionScale>("SetResolutionScale");
-    method<&Self::ManualSetResolutionScale>("ManualSetResolutionScale");
-    method<&Self::SetPefreshRate>("SetPefreshRate");
-    method<&Self::EnableAdaptiveFoveation>("EnableAdaptiveFoveation");
-    method<&Self::EnableDynamicResolution>("EnableDynamicResolution");
-    method<&Self::GetCurrentResolutionScale>("GetCurrentResolutionScale");
+    FIELDS(appPerfRate, targetFrameRate, frameRateCheckInterval, frameRateSamples, enableAdaptiveFoveation,
+           performanceThresholdLow, performanceThresholdHigh, enableDynamicResolution, maxResolutionScale,
+           minResolutionScale, resolutionAdjustAmount, lowFrameRateThreshold, highFrameRateThreshold);
+    PROPERTIES(Instance);
+    METHODS(SetResolutionScale, ManualSetResolutionScale, SetPefreshRate, EnableAdaptiveFoveation,
+            EnableDynamicResolution, GetCurrentResolutionScale);
 }

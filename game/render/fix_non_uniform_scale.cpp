@@ -34,5 +34,5 @@ void FixNonUniformScale::MakeUniform() {
 DESCRIBE(FixNonUniformScale, Component) {
     readOnly<&Self::running>("running");
     method<&Self::Run>("OnDrawGizmosSelected");
-    method<&Self::MakeUniform>("MakeUniform");
+    METHODS(MakeUniform);
 }

@@ -173,32 +173,17 @@ void GameObjectDissolveController::SetMaterialMesh(SkinnedMeshRenderer* skin) {
 
 DESCRIBE_ENUM(GameObjectDissolveController::DissolveType, Verticle, Vertex);
 DESCRIBE(GameObjectDissolveController, Component) {
-    field<&Self::visualEffect>("visualEffect");
+    FIELDS(visualEffect);
     field<&Self::dissolveIndex>("dissolveIndex").isStored = false; // each copy gets its own value
-    field<&Self::initOnEnable>("initOnEnable");
+    FIELDS(initOnEnable);
     field<&Self::hasCollectMaterial>("hasCollectMaterial").isStored = false;
-    field<&Self::createMaterial>("createMaterial");
-    field<&Self::showDelay>("showDelay");
-    field<&Self::targets>("targets");
-    field<&Self::type>("type");
+    FIELDS(createMaterial, showDelay, targets, type);
     field<&Self::type>("dissolveType"); // in content "type" names the class
-    field<&Self::dissolveReverce>("dissolveReverce");
-    field<&Self::noiseTexture2D>("noiseTexture2D");
-    field<&Self::dissolveColor>("dissolveColor");
-    field<&Self::dissolveST>("dissolveST");
-    field<&Self::currentHeight>("currentHeight");
-    field<&Self::dissolveLerpDistance>("dissolveLerpDistance");
-    field<&Self::dissolveVertexPower>("dissolveVertexPower");
-    field<&Self::currentColorIncrement>("currentColorIncrement");
-    field<&Self::maxColorIncrement>("maxColorIncrement");
-    field<&Self::currrentVFXParticleEdge>("currrentVFXParticleEdge");
-    field<&Self::allControllers>("allControllers");
-    field<&Self::currentDissolveIndex>("currentDissolveIndex");
+    FIELDS(dissolveReverce, noiseTexture2D, dissolveColor, dissolveST, currentHeight, dissolveLerpDistance,
+           dissolveVertexPower, currentColorIncrement, maxColorIncrement, currrentVFXParticleEdge, allControllers,
+           currentDissolveIndex);
     method<&Self::ShowSelf>("ShowSelf").defaults(Value());
-    method<&Self::ShowSelfNow>("ShowSelfNow");
+    METHODS(ShowSelfNow);
     method<&Self::ShowVFXEffect>("ShowVFXEffect").defaults(Value());
-    method<&Self::SendVFXEvent>("SendVFXEvent");
-    method<&Self::SetMaterialMesh>("SetMaterialMesh");
-    method<&Self::CollectMaterials>("CollectMaterials");
-    method<&Self::StartDissolve>("StartDissolve");
+    METHODS(SendVFXEvent, SetMaterialMesh, CollectMaterials, StartDissolve);
 }

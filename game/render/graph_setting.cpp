@@ -176,25 +176,12 @@ std::string GraphSetting::GetDeviceType() {
 }
 
 using namespace Varnholt::Framework;
-DESCRIBE(Varnholt::Framework::GraphSetting::TextureStatus, engine::Record) {
-    field<&Self::depth>("depth");
-    field<&Self::opaque>("opaque");
-}
+DESCRIBE(Varnholt::Framework::GraphSetting::TextureStatus, engine::Record) { FIELDS(depth, opaque); }
 
 DESCRIBE(Varnholt::Framework::GraphSetting, Varnholt::Framework::ServiceBase) {
-    field<&Self::_enableDepth>("_enableDepth");
-    field<&Self::_enableOpaque>("_enableOpaque");
-    field<&Self::_enableScriptableRenderPipelineBatching>("_enableScriptableRenderPipelineBatching");
-    field<&Self::_enableDynamicBatching>("_enableDynamicBatching");
-    field<&Self::_closeLog>("_closeLog");
-    field<&Self::hignRenderPipelineAsset>("hignRenderPipelineAsset");
-    field<&Self::midRenderPipelineAsset>("midRenderPipelineAsset");
-    field<&Self::lowRenderPipelineAsset>("lowRenderPipelineAsset");
-    field<&Self::dynamicResolution>("dynamicResolution");
-    field<&Self::qualityLevelKey>("qualityLevelKey");
-    property<&Self::Instance>("Instance");
-    property<&Self::CameraData>("CameraData");
-    property<&Self::IsInitialized>("IsInitialized");
+    FIELDS(_enableDepth, _enableOpaque, _enableScriptableRenderPipelineBatching, _enableDynamicBatching, _closeLog,
+           hignRenderPipelineAsset, midRenderPipelineAsset, lowRenderPipelineAsset, dynamicResolution, qualityLevelKey);
+    PROPERTIES(Instance, CameraData, IsInitialized);
     property<static_cast<bool (Self::*)()>(&Self::EnableDepthTexture),
              static_cast<void (Self::*)(bool)>(&Self::EnableDepthTexture)>("EnableDepthTexture");
     property<static_cast<bool (Self::*)()>(&Self::EnableOpaqueTexture),
@@ -204,52 +191,16 @@ DESCRIBE(Varnholt::Framework::GraphSetting, Varnholt::Framework::ServiceBase) {
         "EnableScriptableRenderPipelineBatching");
     property<static_cast<bool (Self::*)()>(&Self::EnableDynamicBatching),
              static_cast<void (Self::*)(bool)>(&Self::EnableDynamicBatching)>("EnableDynamicBatching");
-    property<&Self::qualityLevel>("qualityLevel");
-    method<&Self::Startup>("Startup");
-    method<&Self::GetQualityLevel>("GetQualityLevel");
-    method<&Self::SaveQualityLevel>("SaveQualityLevel");
-    method<&Self::SetQualityLevel>("SetQualityLevel");
-    method<&Self::SynchroAA>("SynchroAA");
-    method<&Self::SetMsaaSampleCount>("SetMsaaSampleCount");
-    method<&Self::SetShaderLODLevel>("SetShaderLODLevel");
-    method<&Self::SetDynamicResolution>("SetDynamicResolution");
-    method<&Self::GetDeviceModel>("GetDeviceModel");
-    method<&Self::GetDeviceName>("GetDeviceName");
-    method<&Self::GetDeviceType>("GetDeviceType");
-    method<&Self::SetCameraDepthTexture>("SetCameraDepthTexture");
-    method<&Self::SetCameraDepthNormalsTexture>("SetCameraDepthNormalsTexture");
-    method<&Self::SetCameraMotionVectors>("SetCameraMotionVectors");
-    method<&Self::GetCameraDepthTextureMode>("GetCameraDepthTextureMode");
-    method<&Self::CheckCameraDepthStatus>("CheckCameraDepthStatus");
-    method<&Self::SetCameraPerformanceMode>("SetCameraPerformanceMode");
-    method<&Self::SetCameraQualityMode>("SetCameraQualityMode");
-    method<&Self::ToggleDepthTexture>("ToggleDepthTexture");
-    method<&Self::ToggleOpaqueTexture>("ToggleOpaqueTexture");
-    method<&Self::EnableDepthTextureRuntime>("EnableDepthTextureRuntime");
-    method<&Self::DisableDepthTextureRuntime>("DisableDepthTextureRuntime");
-    method<&Self::EnableOpaqueTextureRuntime>("EnableOpaqueTextureRuntime");
-    method<&Self::DisableOpaqueTextureRuntime>("DisableOpaqueTextureRuntime");
-    method<&Self::SetDepthTexture>("SetDepthTexture");
-    method<&Self::SetOpaqueTexture>("SetOpaqueTexture");
-    method<&Self::ConfigureCameraTextures>("ConfigureCameraTextures");
-    method<&Self::SetPerformanceMode>("SetPerformanceMode");
-    method<&Self::SetQualityMode>("SetQualityMode");
-    method<&Self::ApplyToAllCameras>("ApplyToAllCameras");
-    method<&Self::ForceSyncDepthTexture>("ForceSyncDepthTexture");
-    method<&Self::CheckDepthTextureStatus>("CheckDepthTextureStatus");
-    method<&Self::GetCameraTextureStatus>("GetCameraTextureStatus");
-    method<&Self::SetMainCameraDepthTexture>("SetMainCameraDepthTexture");
-    method<&Self::SetMainCameraDepthNormals>("SetMainCameraDepthNormals");
-    method<&Self::SetMainCameraMotionVectors>("SetMainCameraMotionVectors");
-    method<&Self::GetDepthTextureEnabled>("GetDepthTextureEnabled");
-    method<&Self::GetOpaqueTextureEnabled>("GetOpaqueTextureEnabled");
-    method<&Self::GetMainCameraDepthMode>("GetMainCameraDepthMode");
-    method<&Self::ToggleDepthTextureLua>("ToggleDepthTextureLua");
-    method<&Self::ToggleOpaqueTextureLua>("ToggleOpaqueTextureLua");
-    method<&Self::SetCameraPerformanceModeFromLua>("SetCameraPerformanceModeFromLua");
-    method<&Self::SetCameraQualityModeFromLua>("SetCameraQualityModeFromLua");
-    method<&Self::ConfigureCameraTexturesFromLua>("ConfigureCameraTexturesFromLua");
-    method<&Self::AutoConfigureCameraTextures>("AutoConfigureCameraTextures");
-    method<&Self::SmartAutoConfigureCameraTextures>("SmartAutoConfigureCameraTextures");
-    method<&Self::StartPerformanceMonitoring>("StartPerformanceMonitoring");
+    PROPERTIES(qualityLevel);
+    METHODS(Startup, GetQualityLevel, SaveQualityLevel, SetQualityLevel, SynchroAA, SetMsaaSampleCount,
+            SetShaderLODLevel, SetDynamicResolution, GetDeviceModel, GetDeviceName, GetDeviceType,
+            SetCameraDepthTexture, SetCameraDepthNormalsTexture, SetCameraMotionVectors, GetCameraDepthTextureMode,
+            CheckCameraDepthStatus, SetCameraPerformanceMode, SetCameraQualityMode, ToggleDepthTexture,
+            ToggleOpaqueTexture, EnableDepthTextureRuntime, DisableDepthTextureRuntime, EnableOpaqueTextureRuntime,
+            DisableOpaqueTextureRuntime, SetDepthTexture, SetOpaqueTexture, ConfigureCameraTextures, SetPerformanceMode,
+            SetQualityMode, ApplyToAllCameras, ForceSyncDepthTexture, CheckDepthTextureStatus, GetCameraTextureStatus,
+            SetMainCameraDepthTexture, SetMainCameraDepthNormals, SetMainCameraMotionVectors, GetDepthTextureEnabled,
+            GetOpaqueTextureEnabled, GetMainCameraDepthMode, ToggleDepthTextureLua, ToggleOpaqueTextureLua,
+            SetCameraPerformanceModeFromLua, SetCameraQualityModeFromLua, ConfigureCameraTexturesFromLua,
+            AutoConfigureCameraTextures, SmartAutoConfigureCameraTextures, StartPerformanceMonitoring);
 }

@@ -123,16 +123,6 @@ void HairMaterial::SetTexture(Property nameId, Texture* texture) {
 DESCRIBE(HairMaterial, Asset) {
     constructor<>();
     readOnly<&Self::hairMaterials>("hairMaterials");
-    method<&Self::IsHairShader>("IsHairShader");
-    method<&Self::Collect>("Collect");
-    method<&Self::HasMaterials>("HasMaterials");
-    method<&Self::EnableKeyword>("EnableKeyword");
-    method<&Self::DisableKeyword>("DisableKeyword");
-    method<&Self::GetFloat>("GetFloat");
-    method<&Self::SetFloat>("SetFloat");
-    method<&Self::GetColor>("GetColor");
-    method<&Self::SetColor>("SetColor");
-    method<&Self::GetTexture>("GetTexture");
-    method<&Self::SetTexture>("SetTexture");
-    method<&Self::Revert>("Revert");
+    METHODS(IsHairShader, Collect, HasMaterials, EnableKeyword, DisableKeyword, GetFloat, SetFloat, GetColor, SetColor,
+            GetTexture, SetTexture, Revert);
 }

@@ -33,21 +33,8 @@ void HairRenderFeature::addPasses(PassList& passes, Camera&) {
 }
 
 DESCRIBE_ENUM(HairRenderFeature::QueueType, Opaque, Transparent);
-DESCRIBE(HairRenderFeature::FilterSettings, Record) {
-    field<&Self::RenderQueueType>("RenderQueueType");
-    field<&Self::LayerMask>("LayerMask");
-    field<&Self::PassNames>("PassNames");
-}
+DESCRIBE(HairRenderFeature::FilterSettings, Record) { FIELDS(RenderQueueType, LayerMask, PassNames); }
 
-DESCRIBE(HairRenderFeature::PassSettings, Record) {
-    field<&Self::passTag>("passTag");
-    field<&Self::PassEvent>("PassEvent");
-    field<&Self::QueueMin>("QueueMin");
-    field<&Self::QueueMax>("QueueMax");
-    field<&Self::filterSettings>("filterSettings");
-}
+DESCRIBE(HairRenderFeature::PassSettings, Record) { FIELDS(passTag, PassEvent, QueueMin, QueueMax, filterSettings); }
 
-DESCRIBE(HairRenderFeature, RenderFeature) {
-    field<&Self::settings>("settings");
-    field<&Self::instance>("instance");
-}
+DESCRIBE(HairRenderFeature, RenderFeature) { FIELDS(settings, instance); }

@@ -65,10 +65,6 @@ void LODGroupRecombine::EnableLod(bool enable) {
 }
 
 DESCRIBE(Varnholt::GamePlay::LODGroupRecombine, Component) {
-    field<&Self::lODGroup>("lODGroup");
-    field<&Self::Lod0TransitionHeight>("Lod0TransitionHeight");
-    field<&Self::Lod1TransitionHeight>("Lod1TransitionHeight");
-    field<&Self::Lod2TransitionHeight>("Lod2TransitionHeight");
-    method<&Self::Recombine>("Recombine");
-    method<&Self::EnableLod>("EnableLod");
+    FIELDS(lODGroup, Lod0TransitionHeight, Lod1TransitionHeight, Lod2TransitionHeight);
+    METHODS(Recombine, EnableLod);
 }

@@ -268,89 +268,36 @@ using namespace MaterialMonitor;
 DESCRIBE_ENUM(MaterialMonitor::MaterialIssueType, None, Optimization, Performance, Warning, Critical);
 DESCRIBE(MaterialMonitor::MaterialUsageData, Asset) {
     constructor<Material*>();
-    field<&Self::material>("material");
-    field<&Self::materialName>("materialName");
-    field<&Self::shaderName>("shaderName");
-    field<&Self::usageCount>("usageCount");
-    field<&Self::usingObjects>("usingObjects");
-    field<&Self::usingRenderers>("usingRenderers");
-    field<&Self::textureCount>("textureCount");
-    field<&Self::estimatedMemoryUsage>("estimatedMemoryUsage");
-    field<&Self::hasTransparency>("hasTransparency");
-    field<&Self::isInstanced>("isInstanced");
-    field<&Self::issueType>("issueType");
-    field<&Self::issueDescription>("issueDescription");
-    field<&Self::renderQueue>("renderQueue");
-    field<&Self::surfaceType>("surfaceType");
-    field<&Self::cullMode>("cullMode");
-    field<&Self::zWrite>("zWrite");
-    field<&Self::hasEmission>("hasEmission");
-    field<&Self::hasNormalMap>("hasNormalMap");
-    field<&Self::hasAlphaClip>("hasAlphaClip");
-    field<&Self::workflowMode>("workflowMode");
-    field<&Self::smoothness>("smoothness");
-    method<&Self::GetSurfaceTypeText>("GetSurfaceTypeText");
-    method<&Self::GetCullModeText>("GetCullModeText");
-    method<&Self::GetZWriteText>("GetZWriteText");
-    method<&Self::GetRenderQueueText>("GetRenderQueueText");
-    method<&Self::GetRenderQueueValue>("GetRenderQueueValue");
-    method<&Self::GetEmissionText>("GetEmissionText");
-    method<&Self::GetNormalMapText>("GetNormalMapText");
-    method<&Self::GetAlphaClipText>("GetAlphaClipText");
-    method<&Self::GetWorkflowModeText>("GetWorkflowModeText");
-    method<&Self::GetSmoothnessText>("GetSmoothnessText");
-    method<&Self::FormatBytes>("FormatBytes");
+    FIELDS(material, materialName, shaderName, usageCount, usingObjects, usingRenderers, textureCount,
+           estimatedMemoryUsage, hasTransparency, isInstanced, issueType, issueDescription, renderQueue, surfaceType,
+           cullMode, zWrite, hasEmission, hasNormalMap, hasAlphaClip, workflowMode, smoothness);
+    METHODS(GetSurfaceTypeText, GetCullModeText, GetZWriteText, GetRenderQueueText, GetRenderQueueValue,
+            GetEmissionText, GetNormalMapText, GetAlphaClipText, GetWorkflowModeText, GetSmoothnessText, FormatBytes);
 }
 
 DESCRIBE(MaterialMonitor::MaterialStatistics, Record) {
-    field<&Self::totalMaterials>("totalMaterials");
-    field<&Self::transparentMaterials>("transparentMaterials");
-    field<&Self::instancedMaterials>("instancedMaterials");
-    field<&Self::totalTextureCount>("totalTextureCount");
-    field<&Self::totalMemoryUsage>("totalMemoryUsage");
-    field<&Self::criticalIssues>("criticalIssues");
-    field<&Self::warnings>("warnings");
-    field<&Self::performanceIssues>("performanceIssues");
-    field<&Self::optimizationSuggestions>("optimizationSuggestions");
-    method<&Self::Reset>("Reset");
+    FIELDS(totalMaterials, transparentMaterials, instancedMaterials, totalTextureCount, totalMemoryUsage,
+           criticalIssues, warnings, performanceIssues, optimizationSuggestions);
+    METHODS(Reset);
 }
 
 DESCRIBE(MaterialMonitor::MaterialMonitorReport, Asset) {
-    field<&Self::sceneName>("sceneName");
-    field<&Self::scanTime>("scanTime");
-    field<&Self::materialUsages>("materialUsages");
-    field<&Self::totalMaterials>("totalMaterials");
-    field<&Self::totalRenderers>("totalRenderers");
-    field<&Self::totalMemoryUsage>("totalMemoryUsage");
-    field<&Self::issueCount>("issueCount");
-    field<&Self::statistics>("statistics");
-    method<&Self::CalculateStatistics>("CalculateStatistics");
+    FIELDS(sceneName, scanTime, materialUsages, totalMaterials, totalRenderers, totalMemoryUsage, issueCount,
+           statistics);
+    METHODS(CalculateStatistics);
 }
 
 DESCRIBE(MaterialMonitor::SceneMaterialMonitor, Asset) {
     constructor<>();
-    method<&Self::ScanCurrentScene>("ScanCurrentScene");
-    method<&Self::ScanScene>("ScanScene");
-    method<&Self::GetMaterialUsage>("GetMaterialUsage");
-    method<&Self::GetAllMaterialUsages>("GetAllMaterialUsages");
-    method<&Self::GetProblematicMaterials>("GetProblematicMaterials");
-    method<&Self::GetHighUsageMaterials>("GetHighUsageMaterials");
-    method<&Self::GetTransparentMaterials>("GetTransparentMaterials");
-    method<&Self::GetNonInstancedHighUsageMaterials>("GetNonInstancedHighUsageMaterials");
-    method<&Self::Clear>("Clear");
+    METHODS(ScanCurrentScene, ScanScene, GetMaterialUsage, GetAllMaterialUsages, GetProblematicMaterials,
+            GetHighUsageMaterials, GetTransparentMaterials, GetNonInstancedHighUsageMaterials, Clear);
 }
 
 DESCRIBE(MaterialMonitor::MaterialMonitorManager, Component) {
-    field<&Self::enableAutoMonitoring>("enableAutoMonitoring");
-    field<&Self::monitoringInterval>("monitoringInterval");
-    field<&Self::reports>("reports");
+    FIELDS(enableAutoMonitoring, monitoringInterval, reports);
     readOnly<&Self::monitor>("monitor");
     readOnly<&Self::lastScanTime>("lastScanTime");
-    event<&Self::OnReportGenerated>("OnReportGenerated");
-    property<&Self::Instance>("Instance");
-    method<&Self::ScanCurrentScene>("ScanCurrentScene");
-    method<&Self::GetLatestReport>("GetLatestReport");
-    method<&Self::GetAllReports>("GetAllReports");
-    method<&Self::ClearReports>("ClearReports");
-    method<&Self::SetAutoMonitoring>("SetAutoMonitoring");
+    EVENTS(OnReportGenerated);
+    PROPERTIES(Instance);
+    METHODS(ScanCurrentScene, GetLatestReport, GetAllReports, ClearReports, SetAutoMonitoring);
 }

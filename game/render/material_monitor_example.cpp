@@ -102,13 +102,6 @@ private:
 }
 
 DESCRIBE(MaterialMonitor::Examples::MaterialMonitorExample, Component) {
-    field<&Self::enableAutoMonitoring>("enableAutoMonitoring");
-    field<&Self::monitorInterval>("monitorInterval");
-    field<&Self::showReportInConsole>("showReportInConsole");
-    field<&Self::showOnlyProblems>("showOnlyProblems");
-    field<&Self::manager>("manager");
-    method<&Self::ScanScene>("ScanScene");
-    method<&Self::GetLastReport>("GetLastReport");
-    method<&Self::GetMaterialUsage>("GetMaterialUsage");
-    method<&Self::HasMaterialIssues>("HasMaterialIssues");
+    FIELDS(enableAutoMonitoring, monitorInterval, showReportInConsole, showOnlyProblems, manager);
+    METHODS(ScanScene, GetLastReport, GetMaterialUsage, HasMaterialIssues);
 }

@@ -187,24 +187,11 @@ private:
 
 using namespace MaterialMonitor::Examples;
 DESCRIBE(MaterialMonitor::Examples::MaterialOptimizationExample, Component) {
-    field<&Self::autoOptimizeOnStart>("autoOptimizeOnStart");
-    field<&Self::showOptimizationReport>("showOptimizationReport");
-    field<&Self::optimizeKey>("optimizeKey");
-    field<&Self::restoreKey>("restoreKey");
-    field<&Self::materialOptimizer>("materialOptimizer");
-    method<&Self::OptimizeMaterials>("OptimizeMaterials");
-    method<&Self::RestoreMaterials>("RestoreMaterials");
-    method<&Self::GetOptimizationInfo>("GetOptimizationInfo");
-    method<&Self::IsOptimized>("IsOptimized");
+    FIELDS(autoOptimizeOnStart, showOptimizationReport, optimizeKey, restoreKey, materialOptimizer);
+    METHODS(OptimizeMaterials, RestoreMaterials, GetOptimizationInfo, IsOptimized);
 }
 
 DESCRIBE(MaterialMonitor::Examples::RuntimeMaterialOptimizationExample, Component) {
-    field<&Self::autoOptimizeOnStart>("autoOptimizeOnStart");
-    field<&Self::usePersistedData>("usePersistedData");
-    field<&Self::delayBeforeOptimization>("delayBeforeOptimization");
-    field<&Self::enablePerformanceLogging>("enablePerformanceLogging");
-    field<&Self::materialManager>("materialManager");
-    method<&Self::ForceReoptimize>("ForceReoptimize");
-    method<&Self::RestoreOriginals>("RestoreOriginals");
-    method<&Self::ShowOptimizationStatus>("ShowOptimizationStatus");
+    FIELDS(autoOptimizeOnStart, usePersistedData, delayBeforeOptimization, enablePerformanceLogging, materialManager);
+    METHODS(ForceReoptimize, RestoreOriginals, ShowOptimizationStatus);
 }

@@ -217,26 +217,16 @@ static void hide(Outline& outline) { outline.DestroyOutlineRenderer(); }
 
 DESCRIBE_ENUM(Outline::Mode, OutlineAll, OutlineVisible, OutlineHidden, OutlineAndSilhouette, SilhouetteOnly);
 DESCRIBE(Outline, Component) {
-    field<&Self::outlineMode>("outlineMode");
-    field<&Self::outlineColor>("outlineColor");
-    field<&Self::outlineWidth>("outlineWidth");
-    field<&Self::outlineRenderQueue>("outlineRenderQueue");
-    field<&Self::outlineMaskMaterial>("outlineMaskMaterial");
-    field<&Self::outlineFillMaterial>("outlineFillMaterial");
-    field<&Self::debugStack>("debugStack");
-    field<&Self::needsUpdate>("needsUpdate");
+    FIELDS(outlineMode, outlineColor, outlineWidth, outlineRenderQueue, outlineMaskMaterial, outlineFillMaterial,
+           debugStack, needsUpdate);
     property<Args<>::of(&Self::OutlineMode), Args<Self::Mode>::of(&Self::OutlineMode)>("OutlineMode");
     property<Args<>::of(&Self::OutlineColor), Args<const Color&>::of(&Self::OutlineColor)>("OutlineColor");
     property<Args<>::of(&Self::OutlineWidth), Args<float>::of(&Self::OutlineWidth)>("OutlineWidth");
     property<Args<>::of(&Self::OutlineRenderQueue), Args<int>::of(&Self::OutlineRenderQueue)>("OutlineRenderQueue");
     property<Args<>::of(&Self::NeedsUpdate), Args<bool>::of(&Self::NeedsUpdate)>("NeedsUpdate");
     extension<companionsOf>("GetOutlineObjects");
-    method<&Self::CreateOutlineRenderer>("CreateOutlineRenderer");
+    METHODS(CreateOutlineRenderer);
     extension<hide>("DestroyOutlineRenderer");
-    method<&Self::DestroyOutlineRenderer>("DestroyOutlineRenderer");
-    method<&Self::InitOutlineMaterials>("InitOutlineMaterials");
-    method<&Self::UpdateRenderQueue>("UpdateRenderQueue");
-    method<&Self::UpdateMaterialProperties>("UpdateMaterialProperties");
-    method<&Self::UpdateOutlineProperties>("UpdateOutlineProperties");
-    method<&Self::SetOutlineProperties>("SetOutlineProperties");
+    METHODS(DestroyOutlineRenderer, InitOutlineMaterials, UpdateRenderQueue, UpdateMaterialProperties,
+            UpdateOutlineProperties, SetOutlineProperties);
 }

@@ -171,16 +171,8 @@ void OutputSubMesh::CombineMesh(SceneObject* target) {
 class OutputHDRTexture : public Component {};
 
 DESCRIBE(OutputSubMesh, Component) {
-    field<&Self::meshFilter>("meshFilter");
-    field<&Self::albedoMapName>("albedoMapName");
-    field<&Self::colorName>("colorName");
-    field<&Self::emissionMapName>("emissionMapName");
-    field<&Self::emissionColorName>("emissionColorName");
-    field<&Self::emissionIntensity>("emissionIntensity");
-    field<&Self::supportHDR>("supportHDR");
-    field<&Self::packTextureSize>("packTextureSize");
-    method<&Self::SeparateMesh>("SeparateMesh");
-    method<&Self::CombineMesh>("CombineMesh");
-    method<&Self::OnePixel>("OnePixel");
+    FIELDS(meshFilter, albedoMapName, colorName, emissionMapName, emissionColorName, emissionIntensity, supportHDR,
+           packTextureSize);
+    METHODS(SeparateMesh, CombineMesh, OnePixel);
 }
 DESCRIBE(OutputHDRTexture, Component) {}

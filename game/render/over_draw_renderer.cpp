@@ -26,7 +26,4 @@ void OverDrawRendererData::addPasses(PassList& passes, Camera&) {
     renderer->Setup(passes);
 }
 
-DESCRIBE(OverDrawRendererData, CameraRenderer) {
-    field<&Self::overDrawQuad>("overDrawQuad");
-    field<&Self::overDrawTransparent>("overDrawTransparent");
-}
+DESCRIBE(OverDrawRendererData, CameraRenderer) { FIELDS(overDrawQuad, overDrawTransparent); }

@@ -102,16 +102,7 @@ void ScreenFader::OnSceneLoaded(SceneObject&) {
 }
 
 DESCRIBE(Hestan::ScreenFader, Component) {
-    field<&Self::FadeOnSceneLoaded>("FadeOnSceneLoaded");
-    field<&Self::FadeColor>("FadeColor");
-    field<&Self::FadeInSpeed>("FadeInSpeed");
-    field<&Self::FadeOutSpeed>("FadeOutSpeed");
-    field<&Self::bAutoFadeToWhite>("bAutoFadeToWhite");
-    field<&Self::SceneFadeInDelay>("SceneFadeInDelay");
-    field<&Self::faderName>("faderName");
-    field<&Self::luaOnFadeInCmp>("luaOnFadeInCmp");
-    method<&Self::DoFadeIn>("DoFadeIn");
-    method<&Self::DoFadeOut>("DoFadeOut");
-    method<&Self::SetFadeLevel>("SetFadeLevel");
-    method<&Self::SetSceneAlpha>("SetSceneAlpha");
+    FIELDS(FadeOnSceneLoaded, FadeColor, FadeInSpeed, FadeOutSpeed, bAutoFadeToWhite, SceneFadeInDelay, faderName,
+           luaOnFadeInCmp);
+    METHODS(DoFadeIn, DoFadeOut, SetFadeLevel, SetSceneAlpha);
 }

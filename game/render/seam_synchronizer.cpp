@@ -63,23 +63,15 @@ static int vertexAt(SeamInfo& seam, int index) { return seam[index]; }
 
 DESCRIBE(SeamInfo, Record) {
     constructor<int, int>();
-    field<&Self::_vertex0>("_vertex0");
-    field<&Self::_vertex1>("_vertex1");
+    FIELDS(_vertex0, _vertex1);
     property<Args<>::of(&Self::Vertex0), Args<int>::of(&Self::Vertex0)>("Vertex0");
     property<Args<>::of(&Self::Vertex1), Args<int>::of(&Self::Vertex1)>("Vertex1");
     extension<vertexAt>("Get");
-    method<&Self::GetHashCode>("GetHashCode");
+    METHODS(GetHashCode);
 }
 
 DESCRIBE(SeamSynchronizer, Component) {
-    field<&Self::_sourceRenderer>("_sourceRenderer");
-    field<&Self::_autoRegisterSeams>("_autoRegisterSeams");
-    field<&Self::_seamClosingDistance>("_seamClosingDistance");
-    field<&Self::_modelVertices>("_modelVertices");
-    field<&Self::_seams>("_seams");
-    field<&Self::_timer>("_timer");
-    method<&Self::InitModelVertices>("InitModelVertices");
-    method<&Self::RegisterSeams>("RegisterSeams");
-    method<&Self::TryCloseSeams>("TryCloseSeams");
+    FIELDS(_sourceRenderer, _autoRegisterSeams, _seamClosingDistance, _modelVertices, _seams, _timer);
+    METHODS(InitModelVertices, RegisterSeams, TryCloseSeams);
     method<&Self::onFrame>("Update");
 }

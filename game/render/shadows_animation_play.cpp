@@ -19,9 +19,6 @@ void ShadowsAnimationPlay::showPose() {
 }
 
 DESCRIBE(ShadowsAnimationPlay, Component) {
-    field<&Self::shadowGOs>("shadowGOs");
-    field<&Self::randomPose>("randomPose");
-    field<&Self::timeStep>("timeStep");
-    field<&Self::startPosIndex>("startPosIndex");
+    FIELDS(shadowGOs, randomPose, timeStep, startPosIndex);
     readOnly<&Self::m_currentPoseIndex>("m_currentPoseIndex");
 }

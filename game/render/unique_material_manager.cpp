@@ -270,85 +270,44 @@ std::string UniqueMaterialManager::GetStatusSummary() const {
 
 using namespace MaterialMonitor;
 DESCRIBE(MaterialMonitor::MaterialSignature, Record) {
-    field<&Self::shaderName>("shaderName");
-    field<&Self::renderQueue>("renderQueue");
-    field<&Self::surface>("surface");
-    field<&Self::cull>("cull");
-    field<&Self::zWrite>("zWrite");
-    field<&Self::hasEmission>("hasEmission");
-    method<&Self::ToString>("ToString");
-    method<&Self::GetHashCode>("GetHashCode");
+    FIELDS(shaderName, renderQueue, surface, cull, zWrite, hasEmission);
+    METHODS(ToString, GetHashCode);
 }
 
 DESCRIBE(MaterialMonitor::UniqueMaterialGroup, Asset) {
-    field<&Self::signature>("signature");
+    FIELDS(signature);
     readOnly<&Self::uniqueMaterial>("uniqueMaterial");
     readOnly<&Self::originalMaterials>("originalMaterials");
     readOnly<&Self::originalMaterialCount>("originalMaterialCount");
-    method<&Self::GetRendererStatistics>("GetRendererStatistics");
-    method<&Self::GetUsingObjects>("GetUsingObjects");
-    method<&Self::GetPropertyVariations>("GetPropertyVariations");
+    METHODS(GetRendererStatistics, GetUsingObjects, GetPropertyVariations);
 }
 
 DESCRIBE(MaterialMonitor::UniqueMaterialOptimizationReport, Asset) {
-    field<&Self::sceneName>("sceneName");
-    field<&Self::analysisTime>("analysisTime");
-    field<&Self::totalRenderers>("totalRenderers");
-    field<&Self::originalMaterialCount>("originalMaterialCount");
-    field<&Self::uniqueMaterialCount>("uniqueMaterialCount");
-    field<&Self::savedMaterialCount>("savedMaterialCount");
-    field<&Self::optimizationRatio>("optimizationRatio");
-    field<&Self::optimizationGroups>("optimizationGroups");
-    method<&Self::GetSummary>("GetSummary");
+    FIELDS(sceneName, analysisTime, totalRenderers, originalMaterialCount, uniqueMaterialCount, savedMaterialCount,
+           optimizationRatio, optimizationGroups);
+    METHODS(GetSummary);
 }
 
 DESCRIBE(MaterialMonitor::SerializableRendererMaterialInfo, Record) {
-    field<&Self::rendererPath>("rendererPath");
-    field<&Self::materialIndex>("materialIndex");
-    field<&Self::originalMaterialGUID>("originalMaterialGUID");
-    field<&Self::baseColor>("baseColor");
-    field<&Self::baseMapGUID>("baseMapGUID");
-    field<&Self::emissionColor>("emissionColor");
-    field<&Self::emissionMapGUID>("emissionMapGUID");
-    field<&Self::mainColor>("mainColor");
-    field<&Self::mainTextureGUID>("mainTextureGUID");
+    FIELDS(rendererPath, materialIndex, originalMaterialGUID, baseColor, baseMapGUID, emissionColor, emissionMapGUID,
+           mainColor, mainTextureGUID);
 }
 
 DESCRIBE(MaterialMonitor::SerializableUniqueMaterialGroup, Record) {
-    field<&Self::signature>("signature");
-    field<&Self::uniqueMaterialGUID>("uniqueMaterialGUID");
-    field<&Self::rendererInfos>("rendererInfos");
-    field<&Self::originalMaterialGUIDs>("originalMaterialGUIDs");
-    field<&Self::originalMaterialCount>("originalMaterialCount");
+    FIELDS(signature, uniqueMaterialGUID, rendererInfos, originalMaterialGUIDs, originalMaterialCount);
 }
 
 DESCRIBE(MaterialMonitor::UniqueMaterialManager, Component) {
-    field<&Self::autoOptimizeOnStart>("autoOptimizeOnStart");
-    field<&Self::debugMode>("debugMode");
-    field<&Self::enablePersistence>("enablePersistence");
+    FIELDS(autoOptimizeOnStart, debugMode, enablePersistence);
     property<&Self::IsOptimized, &Self::wasOptimized>("isOptimized");
     property<&Self::TotalGroups, &Self::hadCount>("totalGroups");
     property<&Self::SavedMaterials, &Self::hadCount>("savedMaterials");
-    field<&Self::serializedGroups>("serializedGroups");
-    field<&Self::lastSceneName>("lastSceneName");
-    field<&Self::lastAnalysisTime>("lastAnalysisTime");
-    event<&Self::OnOptimizationCompleted>("OnOptimizationCompleted");
-    property<&Self::IsOptimized>("IsOptimized");
-    property<&Self::TotalGroups>("TotalGroups");
-    property<&Self::SavedMaterials>("SavedMaterials");
-    property<&Self::LastReport>("LastReport");
-    method<&Self::GetOrCreateInstance>("GetOrCreateInstance");
-    method<&Self::AnalyzeCurrentScene>("AnalyzeCurrentScene");
-    method<&Self::AnalyzeScene>("AnalyzeScene");
-    method<&Self::RefreshAnalysis>("RefreshAnalysis");
-    method<&Self::ApplyOptimization>("ApplyOptimization");
-    method<&Self::RestoreOriginalMaterials>("RestoreOriginalMaterials");
-    method<&Self::Clear>("Clear");
-    method<&Self::GetOptimizationGroups>("GetOptimizationGroups");
-    method<&Self::GetStatusSummary>("GetStatusSummary");
-    method<&Self::GetPersistenceInfo>("GetPersistenceInfo");
-    method<&Self::CleanPersistedData>("CleanPersistedData");
-    method<&Self::ForceSaveData>("ForceSaveData");
+    FIELDS(serializedGroups, lastSceneName, lastAnalysisTime);
+    EVENTS(OnOptimizationCompleted);
+    PROPERTIES(IsOptimized, TotalGroups, SavedMaterials, LastReport);
+    METHODS(GetOrCreateInstance, AnalyzeCurrentScene, AnalyzeScene, RefreshAnalysis, ApplyOptimization,
+            RestoreOriginalMaterials, Clear, GetOptimizationGroups, GetStatusSummary, GetPersistenceInfo,
+            CleanPersistedData, ForceSaveData);
     method<&Self::AnalyzeCurrentScene>("AnalyzeFromContextMenu"); // aliases for the editor
     method<&Self::ApplyOptimization>("ApplyOptimizationFromContextMenu");
     method<&Self::RestoreOriginalMaterials>("RestoreFromContextMenu");

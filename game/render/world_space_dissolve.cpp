@@ -79,24 +79,12 @@ void WorldSpaceDissolveController::onDisable() {
 }
 
 DESCRIBE(WorldSpaceDissolveRenderFeature::PassSettings, Record) {
-    field<&Self::enable>("enable");
-    field<&Self::dissolveCenter>("dissolveCenter");
-    field<&Self::dissolveDistance>("dissolveDistance");
-    field<&Self::dissolveLerp>("dissolveLerp");
-    field<&Self::backgroundColor>("backgroundColor");
-    field<&Self::dissolveColor>("dissolveColor");
-    field<&Self::passTag>("passTag");
-    field<&Self::passEvent>("passEvent");
-    field<&Self::worldDissolveShader>("worldDissolveShader");
-    field<&Self::noiseTexture2D>("noiseTexture2D");
-    field<&Self::noiseTilling>("noiseTilling");
-    field<&Self::noiseIntensity>("noiseIntensity");
+    FIELDS(enable, dissolveCenter, dissolveDistance, dissolveLerp, backgroundColor, dissolveColor, passTag, passEvent,
+           worldDissolveShader, noiseTexture2D, noiseTilling, noiseIntensity);
 }
 
 DESCRIBE(WorldSpaceDissolveRenderFeature, RenderFeature) { field<&Self::settings>("settings"); }
 DESCRIBE(WorldSpaceDissolveController, Component) {
-    field<&Self::dissolveCenter>("dissolveCenter");
-    field<&Self::dissolveDistance>("dissolveDistance");
-    field<&Self::dissolveLerp>("dissolveLerp");
+    FIELDS(dissolveCenter, dissolveDistance, dissolveLerp);
     readOnly<&Self::originDepthEnable>("originDepthEnable");
 }

@@ -262,30 +262,11 @@ Done DataManager::RemoveNpcAttachItemDataAsync(int item_id) {
 Done DataManager::RemoveEarliestItem() { return run("RemoveEarliestItem: ", {}, dropOldest); }
 
 DESCRIBE(DataManager, Component) {
-    method<&Self::InitDatabase>("InitDatabase");
-    method<&Self::GetMainPlayerInfoAsync>("GetMainPlayerInfoAsync");
-    method<&Self::SaveMainPlayerInfoAsync>("SaveMainPlayerInfoAsync");
-    method<&Self::CreateDefaultPlayerAsync>("CreateDefaultPlayerAsync");
-    method<&Self::ClearMainPlayerData>("ClearMainPlayerData");
-    method<&Self::AddReputationData>("AddReputationData");
-    method<&Self::GetTaskStatisticDataAsync>("GetTaskStatisticDataAsync");
-    method<&Self::GetSignEventDataAsync>("GetSignEventDataAsync");
-    method<&Self::GetUnlockItemDataAsync>("GetUnlockItemDataAsync");
-    method<&Self::GetGridDayLimitDataAsync>("GetGridDayLimitDataAsync");
-    method<&Self::GetAchievementTypeAsync>("GetAchievementTypeAsync");
-    method<&Self::GetAchievementListAsync>("GetAchievementListAsync");
-    method<&Self::GetNpcAttachItemDataAsync>("GetNpcAttachItemDataAsync");
-    method<&Self::SaveTaskStatisticDataAsync>("SaveTaskStatisticDataAsync");
-    method<&Self::SaveSignEventDataAsync>("SaveSignEventDataAsync");
-    method<&Self::SaveUnlockItemDataAsync>("SaveUnlockItemDataAsync");
-    method<&Self::SaveGridDayLimitDataAsync>("SaveGridDayLimitDataAsync");
-    method<&Self::SaveAchievementTypeAsync>("SaveAchievementTypeAsync");
-    method<&Self::ClearSignEventData>("ClearSignEventData");
-    method<&Self::ClearUnlockItemData>("ClearUnlockItemData");
-    method<&Self::ClearNpcAttachData>("ClearNpcAttachData");
-    method<&Self::InsertAchievementListAsync>("InsertAchievementListAsync");
-    method<&Self::CheckAchievementAsync>("CheckAchievementAsync");
-    method<&Self::SaveNpcAttachItemDataAsync>("SaveNpcAttachItemDataAsync");
-    method<&Self::RemoveNpcAttachItemDataAsync>("RemoveNpcAttachItemDataAsync");
-    method<&Self::RemoveEarliestItem>("RemoveEarliestItem");
+    METHODS(InitDatabase, GetMainPlayerInfoAsync, SaveMainPlayerInfoAsync, CreateDefaultPlayerAsync,
+            ClearMainPlayerData, AddReputationData, GetTaskStatisticDataAsync, GetSignEventDataAsync,
+            GetUnlockItemDataAsync, GetGridDayLimitDataAsync, GetAchievementTypeAsync, GetAchievementListAsync,
+            GetNpcAttachItemDataAsync, SaveTaskStatisticDataAsync, SaveSignEventDataAsync, SaveUnlockItemDataAsync,
+            SaveGridDayLimitDataAsync, SaveAchievementTypeAsync, ClearSignEventData, ClearUnlockItemData,
+            ClearNpcAttachData, InsertAchievementListAsync, CheckAchievementAsync, SaveNpcAttachItemDataAsync,
+            RemoveNpcAttachItemDataAsync, RemoveEarliestItem);
 }

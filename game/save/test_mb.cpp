@@ -35,7 +35,7 @@ public:
 DESCRIBE(Player, Record) {
     Field& id = field<&Self::Id>("Id");
     id.isKey = id.isAutomatic = true;
-    field<&Self::Name>("Name");
+    FIELDS(Name);
 }
 
 DESCRIBE(TestMB, Component) {}

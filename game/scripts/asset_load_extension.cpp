@@ -203,42 +203,20 @@ void DontDestroyObject::onCreate() {
 }
 
 DESCRIBE(AssetLoadExtension, Record) {
-    field<&Self::UseSceenFader>("UseSceenFader");
-    field<&Self::sf>("sf");
-    field<&Self::ScreenFadeTime>("ScreenFadeTime");
-    method<&Self::LoadAOCAssetAsync>("LoadAOCAssetAsync");
-    method<&Self::LoadAssetAsync>("LoadAssetAsync");
-    method<&Self::LoadAnimationClipAsync>("LoadAnimationClipAsync");
-    method<&Self::LoadSpriteAsync>("LoadSpriteAsync");
-    method<&Self::LoadSpriteAtlasAsync>("LoadSpriteAtlasAsync");
-    method<&Self::LoadTexture2DAsync>("LoadTexture2DAsync");
-    method<&Self::LoadGameObjectAsync>("LoadGameObjectAsync");
-    method<&Self::LoadMaterialAsync>("LoadMaterialAsync");
-    method<&Self::LoadDressSlotDataAssetAsync>("LoadDressSlotDataAssetAsync");
-    method<&Self::LoadHandPoseDataAssetAsync>("LoadHandPoseDataAssetAsync");
-    method<&Self::LoadOverlayDataAssetAsync>("LoadOverlayDataAssetAsync");
-    method<&Self::LoadBakeVerticesAsync>("LoadBakeVerticesAsync");
-    method<&Self::LoadPlastrelTextureDataAsync>("LoadPlastrelTextureDataAsync");
-    method<&Self::LoadBehaviourTreeAsync>("LoadBehaviourTreeAsync");
-    method<&Self::LoadBlackboardAsync>("LoadBlackboardAsync");
-    method<&Self::LoadAnimatorControllerAsync>("LoadAnimatorControllerAsync");
-    method<&Self::LoadRichFontAssetAsync>("LoadRichFontAssetAsync");
+    FIELDS(UseSceenFader, sf, ScreenFadeTime);
+    METHODS(LoadAOCAssetAsync, LoadAssetAsync, LoadAnimationClipAsync, LoadSpriteAsync, LoadSpriteAtlasAsync,
+            LoadTexture2DAsync, LoadGameObjectAsync, LoadMaterialAsync, LoadDressSlotDataAssetAsync,
+            LoadHandPoseDataAssetAsync, LoadOverlayDataAssetAsync, LoadBakeVerticesAsync, LoadPlastrelTextureDataAsync,
+            LoadBehaviourTreeAsync, LoadBlackboardAsync, LoadAnimatorControllerAsync, LoadRichFontAssetAsync);
     method<&Self::LoadAsset>("LoadAsset").defaults(nullptr);
-    method<&Self::LoadByResource>("LoadByResource");
-    method<&Self::Release>("Release");
-    method<&Self::LoadSceneSync>("LoadSceneSync");
-    method<&Self::LoadSceneAsync>("LoadSceneAsync");
-    method<&Self::FadeThenLoadScene>("FadeThenLoadScene");
+    METHODS(LoadByResource, Release, LoadSceneSync, LoadSceneAsync, FadeThenLoadScene);
 }
 
-DESCRIBE(AssetObjectLoader, Component) {
-    field<&Self::addressableObjectName>("addressableObjectName");
-    field<&Self::instantiateName>("instantiateName");
-}
+DESCRIBE(AssetObjectLoader, Component) { FIELDS(addressableObjectName, instantiateName); }
 
 DESCRIBE(DontDestroyObject, Component) {}
 
 DESCRIBE(SceneLoader, Component) {
     readOnly<&Self::Instance>("Instance");
-    method<&Self::LoadScene>("LoadScene");
+    METHODS(LoadScene);
 }

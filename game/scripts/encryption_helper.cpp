@@ -10,7 +10,7 @@ Bytes EncryptionHelper::Decrypt(const std::string& text) { return decryptScript(
 std::string EncryptionHelper::DecryptToString(const std::string& text) { return std::string(textOf(Decrypt(text))); }
 
 DESCRIBE(EncryptionHelper, Record) {
-    method<&Self::Encrypt>("Encrypt");
+    METHODS(Encrypt);
     method<&Self::DecryptToString>("Decrypt"); // scripts get bytes as a string
-    method<&Self::DecryptToString>("DecryptToString");
+    METHODS(DecryptToString);
 }

@@ -386,88 +386,44 @@ float EnumerableExtension::Sum(const std::vector<float>& source) {
 using MaybeTexts = std::optional<std::vector<std::string>>;
 DESCRIBE(GameUtility, Record) {
     constructor<>();
-    field<&Self::originSimulationMode>("originSimulationMode");
-    method<&Self::SafeWriteAllBytes>("SafeWriteAllBytes");
-    method<&Self::SafeWriteAllLines>("SafeWriteAllLines");
-    method<&Self::SafeWriteAllText>("SafeWriteAllText");
-    method<&Self::SafeReadAllBytes>("SafeReadAllBytes");
-    method<&Self::SafeReadAllLines>("SafeReadAllLines");
-    method<&Self::SafeReadAllText>("SafeReadAllText");
-    method<&Self::SafeClearDir>("SafeClearDir");
-    method<&Self::SafeDeleteDir>("SafeDeleteDir");
-    method<&Self::SafeDeleteFile>("SafeDeleteFile");
-    method<&Self::SafeRenameFile>("SafeRenameFile");
-    method<&Self::SafeCopyFile>("SafeCopyFile");
-    method<&Self::DeleteDirectory>("DeleteDirectory");
-    method<&Self::CheckFileAndCreateDirWhenNeeded>("CheckFileAndCreateDirWhenNeeded");
-    method<&Self::CheckDirAndCreateWhenNeeded>("CheckDirAndCreateWhenNeeded");
+    FIELDS(originSimulationMode);
+    METHODS(SafeWriteAllBytes, SafeWriteAllLines, SafeWriteAllText, SafeReadAllBytes, SafeReadAllLines, SafeReadAllText,
+            SafeClearDir, SafeDeleteDir, SafeDeleteFile, SafeRenameFile, SafeCopyFile, DeleteDirectory,
+            CheckFileAndCreateDirWhenNeeded, CheckDirAndCreateWhenNeeded);
     method<Args<const std::string&, const MaybeTexts&, bool>::of(&Self::GetSpecifyFilesInFolder)>(
         "GetSpecifyFilesInFolder")
         .defaults(nullptr, false);
     method<Args<const std::string&, const std::string&>::of(&Self::GetSpecifyFilesInFolder)>("GetSpecifyFilesInFolder");
-    method<&Self::GetAllFilesInFolder>("GetAllFilesInFolder");
-    method<&Self::GetAllDirsInFolder>("GetAllDirsInFolder");
-    method<&Self::GetFileExtension>("GetFileExtension");
-    method<&Self::FormatToEnginePath>("FormatToEnginePath");
-    method<&Self::FormatToSysFilePath>("FormatToSysFilePath");
-    method<&Self::FullPathToAssetPath>("FullPathToAssetPath");
-    method<&Self::GetMD5Hash>("GetMD5Hash");
-    method<&Self::GetFileMD5Hash>("GetFileMD5Hash");
-    method<&Self::GetPosition>("GetPosition");
-    method<&Self::SetPosition>("SetPosition");
-    method<&Self::GetRotation>("GetRotation");
-    method<&Self::SetRotation>("SetRotation");
+    METHODS(GetAllFilesInFolder, GetAllDirsInFolder, GetFileExtension, FormatToEnginePath, FormatToSysFilePath,
+            FullPathToAssetPath, GetMD5Hash, GetFileMD5Hash, GetPosition, SetPosition, GetRotation, SetRotation);
     method<&Self::GetLocalPosition>("GetLocalPosition").defaults(nullptr);
-    method<&Self::SetLocalPosition>("SetLocalPosition");
+    METHODS(SetLocalPosition);
     method<&Self::GetLocalRotation>("GetLocalRotation").defaults(nullptr);
-    method<&Self::SetLocalRotation>("SetLocalRotation");
-    method<&Self::GetLocalScale>("GetLocalScale");
-    method<&Self::SetLocalScale>("SetLocalScale");
-    method<&Self::GetEulerAngles>("GetEulerAngles");
-    method<&Self::SetEulerAngles>("SetEulerAngles");
+    METHODS(SetLocalRotation, GetLocalScale, SetLocalScale, GetEulerAngles, SetEulerAngles);
     method<&Self::GetLocalEulerAngles>("GetLocalEulerAngles").defaults(nullptr);
-    method<&Self::QuaternionToEulerAngles>("QuaternionToEulerAngles");
-    method<&Self::CreateVector3>("CreateVector3");
-    method<&Self::CreateVector2>("CreateVector2");
-    method<&Self::CreateQuaternionEuler>("CreateQuaternionEuler");
-    method<&Self::DistanceBetweenPoints>("DistanceBetweenPoints");
-    method<&Self::GetCSTime>("GetCSTime");
-    method<&Self::IsNull>("IsNull");
-    method<&Self::Destroy>("Destroy");
-    method<&Self::FindObjectOfType>("FindObjectOfType");
-    method<&Self::GetTopmostParent>("GetTopmostParent");
-    method<&Self::FindGameObjectInParents>("FindGameObjectInParents");
-    method<&Self::RecursiveSearchChildren>("RecursiveSearchChildren");
+    METHODS(QuaternionToEulerAngles, CreateVector3, CreateVector2, CreateQuaternionEuler, DistanceBetweenPoints,
+            GetCSTime, IsNull, Destroy, FindObjectOfType, GetTopmostParent, FindGameObjectInParents,
+            RecursiveSearchChildren);
     method<&Self::SetGameObjectLayer>("SetGameObjectLayer").defaults(true);
-    method<&Self::RecordLayers>("RecordLayers");
-    method<&Self::RestoreLayers>("RestoreLayers");
-    method<&Self::RemoveComponentIfExits>("RemoveComponentIfExits");
-    method<&Self::RemoveComponentsIfExits>("RemoveComponentsIfExits");
+    METHODS(RecordLayers, RestoreLayers, RemoveComponentIfExits, RemoveComponentsIfExits);
     method<Args<Ref<SceneObject>, const Class&>::of(&Self::RemoveComponentImmediateIfExists)>(
         "RemoveComponentImmediateIfExists");
     method<Args<Ref<SceneObject>, const Class&>::of(&Self::RemoveComponentsImmediateIfExists)>(
         "RemoveComponentsImmediateIfExists");
-    method<&Self::OnRangeSliderValueChangeCallBack>("OnRangeSliderValueChangeCallBack");
+    METHODS(OnRangeSliderValueChangeCallBack);
     method<&Self::RayCastUtil>("RayCastUtil").defaults(0);
-    method<&Self::Raycast>("Raycast");
+    METHODS(Raycast);
     method<Args<Ref<SceneObject>, Ref<SceneObject>, bool, bool>::of(&Self::IgnoreCollision)>("IgnoreCollision")
         .defaults(false);
     method<Args<Ref<SceneObject>, Ref<Collider>, bool, bool>::of(&Self::IgnoreCollision)>("IgnoreCollision")
         .defaults(false);
     method<&Self::IgnoreCollision2>("IgnoreCollision2").defaults(true);
     method<&Self::IgnoreSelfCollision>("IgnoreSelfCollision").defaults(false);
-    method<&Self::IgnoreLayerCollision>("IgnoreLayerCollision");
-    method<&Self::PausePhysics>("PausePhysics");
-    method<&Self::PauseGame>("PauseGame");
-    method<&Self::ResumeGame>("ResumeGame");
+    METHODS(IgnoreLayerCollision, PausePhysics, PauseGame, ResumeGame);
     method<Args<Ref<SceneObject>, Ref<Shader>>::of(&Self::MakeShaderInvisible)>("MakeShaderInvisible");
     method<Args<Ref<SceneObject>, const std::string&>::of(&Self::MakeShaderInvisible)>("MakeShaderInvisible");
-    method<&Self::CloneMaterials>("CloneMaterials");
-    method<&Self::CloneMaterial>("CloneMaterial");
+    METHODS(CloneMaterials, CloneMaterial);
     method<&Self::GetMaterialPropertyBlock>("GetMaterialPropertyBlock").defaults(0);
     method<&Self::SetMaterialPropertyBlock>("SetMaterialPropertyBlock").defaults(0);
-    method<&Self::IsColorApproximatelyEqual>("IsColorApproximatelyEqual");
-    method<&Self::IsVectorsApproximatelyEqual>("IsVectorsApproximatelyEqual");
-    method<&Self::HexToColor>("HexToColor");
-    method<&Self::ModifyKnotPosition>("ModifyKnotPosition");
+    METHODS(IsColorApproximatelyEqual, IsVectorsApproximatelyEqual, HexToColor, ModifyKnotPosition);
 }

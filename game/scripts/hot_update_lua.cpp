@@ -41,9 +41,7 @@ Routine HotUpdateLua::UpdateLua(std::string label) {
 
 using namespace Varnholt;
 DESCRIBE(Varnholt::HotUpdateLua, Varnholt::Framework::ServiceBase) {
-    property<&Self::Instance>("Instance");
-    property<&Self::IsInitialized>("IsInitialized");
-    field<&Self::_updateKeys>("_updateKeys");
-    field<&Self::DownloadComplete>("DownloadComplete");
-    method<&Self::Startup>("Startup");
+    PROPERTIES(Instance, IsInitialized);
+    FIELDS(_updateKeys, DownloadComplete);
+    METHODS(Startup);
 }

@@ -372,19 +372,14 @@ using namespace Varnholt::Framework;
 DESCRIBE(Varnholt::Framework::LuaDebugger, Object) {
     readOnly<&Self::Instance>("Instance");
     property<&Self::Open, &Self::SetOpen>("Open");
-    method<&Self::Tick>("Tick");
+    METHODS(Tick);
     method<&Self::wait>("Wait");
-    method<&Self::IsConnected>("IsConnected");
-    method<&Self::Output>("Output");
+    METHODS(IsConnected, Output);
     method<&Self::OnBreak>("OnBreak").defaults("");
-    method<&Self::MD5>("MD5");
+    METHODS(MD5);
 }
 
 DESCRIBE(Varnholt::Framework::LuaDebugger::Logger, Record) {
-    event<&Self::LogDelegate>("LogDelegate");
-    event<&Self::WarningDelegate>("WarningDelegate");
-    event<&Self::ErrorDelegate>("ErrorDelegate");
-    method<&Self::Log>("Log");
-    method<&Self::Warning>("Warning");
-    method<&Self::Error>("Error");
+    EVENTS(LogDelegate, WarningDelegate, ErrorDelegate);
+    METHODS(Log, Warning, Error);
 }

@@ -270,28 +270,17 @@ static std::string loadText(std::string path) { return LuaManager::CustomLoader(
 
 using namespace Varnholt;
 DESCRIBE(Varnholt::LuaManager, Varnholt::Framework::ServiceBase) {
-    property<&Self::Instance>("Instance");
-    property<&Self::IsInitialized>("IsInitialized");
+    PROPERTIES(Instance, IsInitialized);
     property<&openMachine>("LuaEnv");
     property<&texts, &setTexts>("frameTextContents");
     readOnly<&Self::HasGameStart>("HasGameStart");
     readOnly<&Self::AssetbundleName>("AssetbundleName");
-    field<&Self::isStartApp>("isStartApp");
-    method<&Self::GetCurrentTimestamp>("GetCurrentTimestamp");
-    method<&Self::IsDebugMode>("IsDebugMode");
+    FIELDS(isStartApp);
+    METHODS(GetCurrentTimestamp, IsDebugMode);
     method<&loadText>("CustomLoader");
-    method<&Self::Startup>("Startup");
+    METHODS(Startup);
     extension<machineOf>("GetLuaEnv");
     extension<setTextsOf>("SetLuaScript");
-    method<&Self::GetLuaTable>("GetLuaTable");
-    method<&Self::GetClassTable>("GetClassTable");
-    method<&Self::GetLuaFunction>("GetLuaFunction");
-    method<&Self::CallLuaFunction>("CallLuaFunction");
-    method<&Self::SafeDoString>("SafeDoString");
-    method<&Self::StartHotfix>("StartHotfix");
-    method<&Self::StopHotfix>("StopHotfix");
-    method<&Self::ReloadScript>("ReloadScript");
-    method<&Self::StartApp>("StartApp");
-    method<&Self::StartGame>("StartGame");
-    method<&Self::Restart>("Restart");
+    METHODS(GetLuaTable, GetClassTable, GetLuaFunction, CallLuaFunction, SafeDoString, StartHotfix, StopHotfix,
+            ReloadScript, StartApp, StartGame, Restart);
 }

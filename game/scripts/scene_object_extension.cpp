@@ -34,11 +34,9 @@ static Component& getOrAdd(SceneObject& object, const Class& type) {
 
 DESCRIBE(SceneObjectExtension, engine::Record) {
     method<&getOrAdd>("GetOrAddComponent");
-    method<&Self::InScene>("InScene");
-    method<&Self::SetLayerRecursively>("SetLayerRecursively");
-    method<&Self::ToVector2>("ToVector2");
+    METHODS(InScene, SetLayerRecursively, ToVector2);
     method<&Self::ToVector3>("ToVector3").defaults(0.0f);
-    method<&Self::LookAt2D>("LookAt2D");
+    METHODS(LookAt2D);
 #define DESCRIBE_PARTS(Place)                       \
     method<&Self::Set##Place##X>("Set" #Place "X"); \
     method<&Self::Set##Place##Y>("Set" #Place "Y"); \

@@ -120,10 +120,6 @@ void Plastrel_BakeHeightmap::ReleaseResources() {
 }
 
 DESCRIBE(Plastrel_BakeHeightmap, Component) {
-    field<&Self::renderer>("renderer");
-    field<&Self::heightmapTexture>("heightmapTexture");
-    field<&Self::textureSize>("textureSize");
-    field<&Self::maxDeformation>("maxDeformation");
-    field<&Self::mode>("mode");
+    FIELDS(renderer, heightmapTexture, textureSize, maxDeformation, mode);
     readOnly<&Self::heightmap>("heightmap");
 }

@@ -30,14 +30,8 @@ bool BlackAndBlue::GenHurt(int idx) {
                                            intensity, false);
 }
 
-DESCRIBE(BlackAndBlue::HurtPair, Record) {
-    field<&Self::target>("target");
-    field<&Self::RayTarget>("RayTarget");
-}
+DESCRIBE(BlackAndBlue::HurtPair, Record) { FIELDS(target, RayTarget); }
 DESCRIBE(BlackAndBlue, Component) {
-    field<&Self::HitRadioMinMax>("HitRadioMinMax");
-    field<&Self::HitIndentityMinMax>("HitIndentityMinMax");
-    field<&Self::HurtPairs>("HurtPairs");
-    method<&Self::getHurtCount>("getHurtCount");
-    method<&Self::GenHurt>("GenHurt");
+    FIELDS(HitRadioMinMax, HitIndentityMinMax, HurtPairs);
+    METHODS(getHurtCount, GenHurt);
 }

@@ -81,21 +81,11 @@ void Plastrel_CollisionDeformation::ApplyForceToModel(float force, Vector3 start
 }
 
 DESCRIBE(PlastrelCollisionDeformationConfig, Asset) {
-    field<&Self::maxDistance>("maxDistance");
-    field<&Self::sculptingRadiusScale>("sculptingRadiusScale");
-    field<&Self::sculptingIndentity>("sculptingIndentity");
-    field<&Self::raiseBrush>("raiseBrush");
-    field<&Self::maxRadius>("maxRadius");
-    field<&Self::maxIndentity>("maxIndentity");
-    field<&Self::unPinScale>("unPinScale");
-    field<&Self::maxUnpin>("maxUnpin");
+    FIELDS(maxDistance, sculptingRadiusScale, sculptingIndentity, raiseBrush, maxRadius, maxIndentity, unPinScale,
+           maxUnpin);
 }
 DESCRIBE(Plastrel_CollisionDeformation, Component) {
-    field<&Self::plastrel_Realtime>("plastrel_Realtime");
-    field<&Self::hitCollisionReaction>("hitCollisionReaction");
-    field<&Self::config>("config");
-    field<&Self::hitForce>("hitForce");
+    FIELDS(plastrel_Realtime, hitCollisionReaction, config, hitForce);
     readOnly<&Self::hitPos>("hitPos");
-    method<&Self::ApplyForceToModel>("ApplyForceToModel");
-    method<&Self::OnHitReactionCallback>("OnHitReactionCallback");
+    METHODS(ApplyForceToModel, OnHitReactionCallback);
 }

@@ -146,46 +146,17 @@ public:
 }
 
 DESCRIBE(KdExampleCustomHeightmapSculpting, Component) {
-    field<&Self::realtimeSculpting>("realtimeSculpting");
-    field<&Self::mainCam>("mainCam");
-    field<&Self::sampleBrush>("sampleBrush");
-    field<&Self::targetModel>("targetModel");
-    field<&Self::customRadius>("customRadius");
-    field<&Self::customIntensity>("customIntensity");
-    field<&Self::customHeightmapRotation>("customHeightmapRotation");
-    field<&Self::heightmapBrushObject>("heightmapBrushObject");
+    FIELDS(realtimeSculpting, mainCam, sampleBrush, targetModel, customRadius, customIntensity, customHeightmapRotation,
+           heightmapBrushObject);
 }
 DESCRIBE(KdExampleCustomSculpting, Component) {
-    field<&Self::realtimeSculpting>("realtimeSculpting");
-    field<&Self::sampleObject>("sampleObject");
-    field<&Self::targetModel>("targetModel");
-    field<&Self::customRadius>("customRadius");
-    field<&Self::customIntensity>("customIntensity");
-    field<&Self::lowerBrush>("lowerBrush");
-    field<&Self::sampleObjectHeight>("sampleObjectHeight");
+    FIELDS(realtimeSculpting, sampleObject, targetModel, customRadius, customIntensity, lowerBrush, sampleObjectHeight);
 }
 DESCRIBE(KdExampleFirstPersonController, Component) {}
 DESCRIBE(KdExampleOrbitalCamera, Component) {
-    field<&Self::mainCamera>("mainCamera");
-    field<&Self::orbitalTarget>("orbitalTarget");
-    field<&Self::distance>("distance");
-    field<&Self::xSpeed>("xSpeed");
-    field<&Self::ySpeed>("ySpeed");
-    field<&Self::yMinLimit>("yMinLimit");
-    field<&Self::yMaxLimit>("yMaxLimit");
-    field<&Self::distanceMin>("distanceMin");
-    field<&Self::distanceMax>("distanceMax");
-    field<&Self::smoothSpeed>("smoothSpeed");
-    field<&Self::useInputToMove>("useInputToMove");
-    field<&Self::MoveInput>("MoveInput");
+    FIELDS(mainCamera, orbitalTarget, distance, xSpeed, ySpeed, yMinLimit, yMaxLimit, distanceMin, distanceMax,
+           smoothSpeed, useInputToMove, MoveInput);
 }
 DESCRIBE(KdExampleUIHandler, Component) {
-    field<&Self::realtimeTarget>("realtimeTarget");
-    field<&Self::radiusTxt>("radiusTxt");
-    field<&Self::intensityTxt>("intensityTxt");
-    field<&Self::meshInfoTxt>("meshInfoTxt");
-    field<&Self::radius>("radius");
-    field<&Self::intensity>("intensity");
-    field<&Self::rotation>("rotation");
-    field<&Self::tools>("tools");
+    FIELDS(realtimeTarget, radiusTxt, intensityTxt, meshInfoTxt, radius, intensity, rotation, tools);
 }

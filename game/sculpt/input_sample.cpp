@@ -85,38 +85,23 @@ void Plastrel_SelectionHelper::GlobalReceiver_SetControlInput(bool pressed) {
         if (element.requiredName == name) element.targetEvent.raise();
 }
 
-DESCRIBE(Plastrel_InputSample::InputEvents, Record) {
-    event<&Self::OnDownEvent>("OnDownEvent");
-    event<&Self::OnHoldEvent>("OnHoldEvent");
-    event<&Self::OnUpEvent>("OnUpEvent");
-}
-DESCRIBE(Plastrel_InputSample::PCKeyEvents, Record) {
-    field<&Self::eventName>("eventName");
-    field<&Self::eventInput>("eventInput");
-    field<&Self::inputEvents>("inputEvents");
-}
+DESCRIBE(Plastrel_InputSample::InputEvents, Record) { EVENTS(OnDownEvent, OnHoldEvent, OnUpEvent); }
+DESCRIBE(Plastrel_InputSample::PCKeyEvents, Record) { FIELDS(eventName, eventInput, inputEvents); }
 DESCRIBE(Plastrel_InputSample, Component) {
-    field<&Self::controller>("controller");
-    field<&Self::sendInputEvents>("sendInputEvents");
+    FIELDS(controller, sendInputEvents);
     property<&Self::pcMainInput, &Self::setPcMainInput>("pcMainInput").isStored = true;
-    field<&Self::pcInputKeyEvents>("pcInputKeyEvents");
+    FIELDS(pcInputKeyEvents);
 }
 DESCRIBE(Plastrel_InputVR_CorvaneR, Component) {
-    field<&Self::targetDevice>("targetDevice");
-    field<&Self::inputButton>("inputButton");
-    field<&Self::UIInputAction>("UIInputAction");
-    field<&Self::updateInputEveryFrame>("updateInputEveryFrame");
+    FIELDS(targetDevice, inputButton, UIInputAction, updateInputEveryFrame);
     readOnly<&Self::inputState>("inputState");
-    method<&Self::InputVR_SendInput>("InputVR_SendInput");
-    method<&Self::InputVR_GetInputState>("InputVR_GetInputState");
+    METHODS(InputVR_SendInput, InputVR_GetInputState);
 }
 DESCRIBE(Plastrel_SelectionHelper::EventElement, Record) {
-    field<&Self::requiredName>("requiredName");
-    event<&Self::targetEvent>("targetEvent");
+    FIELDS(requiredName);
+    EVENTS(targetEvent);
 }
 DESCRIBE(Plastrel_SelectionHelper, Component) {
-    field<&Self::eventElements>("eventElements");
-    field<&Self::targetLineRenderer>("targetLineRenderer");
-    field<&Self::raycastMask>("raycastMask");
-    method<&Self::GlobalReceiver_SetControlInput>("GlobalReceiver_SetControlInput");
+    FIELDS(eventElements, targetLineRenderer, raycastMask);
+    METHODS(GlobalReceiver_SetControlInput);
 }

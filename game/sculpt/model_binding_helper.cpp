@@ -96,25 +96,13 @@ void Plastrel_ModelBindingHelper::configureModel() {
 }
 
 DESCRIBE(SculptingModelHelper, Component) {
-    field<&Self::hairTriggerDistance>("hairTriggerDistance");
-    field<&Self::InitExtended>("InitExtended");
+    FIELDS(hairTriggerDistance, InitExtended);
     readOnly<&Self::modelBindingHelpers>("modelBindingHelpers");
-    event<&Self::OnAllModelBindingHelpersInitialized>("OnAllModelBindingHelpersInitialized");
+    EVENTS(OnAllModelBindingHelpersInitialized);
 }
 DESCRIBE(Plastrel_ModelBindingHelper, Component) {
-    field<&Self::model>("model");
-    field<&Self::modelPivot>("modelPivot");
-    field<&Self::modelObject>("modelObject");
-    field<&Self::deformatonGradient>("deformatonGradient");
-    field<&Self::deformationLimit>("deformationLimit");
-    field<&Self::createCollider>("createCollider");
-    field<&Self::recalculateNormals>("recalculateNormals");
-    field<&Self::useBakeVertices>("useBakeVertices");
-    field<&Self::colliderIntensity>("colliderIntensity");
+    FIELDS(model, modelPivot, modelObject, deformatonGradient, deformationLimit, createCollider, recalculateNormals,
+           useBakeVertices, colliderIntensity);
     readOnly<&Self::isRunInitFinish>("isRunInitFinish");
-    field<&Self::vertexObjects>("vertexObjects");
-    field<&Self::sculptingModelHelper>("sculptingModelHelper");
-    field<&Self::sculptingWeights>("sculptingWeights");
-    field<&Self::subMeshList>("subMeshList");
-    field<&Self::NoAssignment>("NoAssignment");
+    FIELDS(vertexObjects, sculptingModelHelper, sculptingWeights, subMeshList, NoAssignment);
 }

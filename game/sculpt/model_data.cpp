@@ -102,26 +102,15 @@ Color BilinearSampler(const Texture& tex, const Vector2& uv) {
     return BilinearSampler(tex.pixels(), uv, tex.width(), tex.height());
 }
 
-DESCRIBE(SeamPair, Record) {
-    field<&Self::x>("x");
-    field<&Self::y>("y");
-}
+DESCRIBE(SeamPair, Record) { FIELDS(x, y); }
 DESCRIBE(ModelData, Object) {
-    field<&Self::m_set>("m_set");
-    field<&Self::m_name>("m_name");
+    FIELDS(m_set, m_name);
     field<&Self::m_vertices>("m_vertices").type = &workedList<Vertices>();
-    field<&Self::m_seams>("m_seams");
-    field<&Self::m_triangles>("m_triangles");
+    FIELDS(m_seams, m_triangles);
     field<&Self::m_normals>("m_normals").type = &workedList<Vertices>();
-    field<&Self::m_uvs>("m_uvs");
-    field<&Self::m_uvs2>("m_uvs2");
-    field<&Self::m_uvs3>("m_uvs3");
+    FIELDS(m_uvs, m_uvs2, m_uvs3);
     field<&Self::m_colors>("m_colors").type = &workedList<std::vector<Color>>();
     field<&Self::m_vertColIncreases>("m_vertColIncreases").type = &workedList<std::vector<float>>();
-    method<&Self::Copy>("Copy");
+    METHODS(Copy);
 }
-DESCRIBE(TransformModelData, Record) {
-    field<&Self::pos>("pos");
-    field<&Self::rot>("rot");
-    field<&Self::sca>("sca");
-}
+DESCRIBE(TransformModelData, Record) { FIELDS(pos, rot, sca); }

@@ -276,7 +276,7 @@ DESCRIBE(Plastrel_Model::SubMesh, Record) {
     list.set = [](void* self, const Value& value) {
         static_cast<SubMesh*>(self)->vertexIndices = TypeOf<std::optional<Indices>>::from(value);
     };
-    method<&Self::IsContains>("IsContains");
+    METHODS(IsContains);
 }
 DESCRIBE_ENUM(Plastrel_Model::MaskChannel, All, ChannelR, ChannelG, ChannelB, ChannelA, OneMinusChannelR,
               OneMinusChannelG, OneMinusChannelB, OneMinusChannelA);
@@ -285,13 +285,7 @@ DESCRIBE(Plastrel_Model::SeamThread, Object) {
     property<&Self::isRunning>("isActive");
     property<&Self::percent>("progress");
 }
-DESCRIBE(Plastrel_Model::HistoryRecord, Record) {
-    field<&Self::vertices>("vertices");
-    field<&Self::triangles>("triangles");
-    field<&Self::normals>("normals");
-    field<&Self::uvs>("uvs");
-    field<&Self::restore>("restore");
-}
+DESCRIBE(Plastrel_Model::HistoryRecord, Record) { FIELDS(vertices, triangles, normals, uvs, restore); }
 
 // Lets scripts change the offsets in place. Empty offsets are null for them.
 template <Vertices Plastrel_Model::*offsets> static void readInPlace(Field& field) {
@@ -303,66 +297,32 @@ template <Vertices Plastrel_Model::*offsets> static void readInPlace(Field& fiel
     };
 }
 DESCRIBE(Plastrel_Model, Component) {
-    field<&Self::workingModelData>("workingModelData");
+    FIELDS(workingModelData);
     readInPlace<&Self::hairModelData>(field<&Self::hairModelData>("hairModelData"));
     readInPlace<&Self::backupHairModelData>(field<&Self::backupHairModelData>("backupHairModelData"));
-    field<&Self::storedModelData>("storedModelData");
-    field<&Self::initialModelData>("initialModelData");
-    field<&Self::bakeOriVerticesData>("bakeOriVerticesData");
-    field<&Self::bakeModelNormalData>("bakeModelNormalData");
-    field<&Self::bakeHeightmapComp>("bakeHeightmapComp");
-    field<&Self::raiseLimitCollider>("raiseLimitCollider");
-    field<&Self::lowerLimitCollider>("lowerLimitCollider");
-    field<&Self::enableRaiseLimit>("enableRaiseLimit");
-    field<&Self::enableLowerLimit>("enableLowerLimit");
-    field<&Self::is_sculpting>("is_sculpting");
-    field<&Self::highMap>("highMap");
-    field<&Self::highMapScale>("highMapScale");
-    field<&Self::maskTex>("maskTex");
-    field<&Self::channelMask>("channelMask");
-    field<&Self::maskArea>("maskArea");
-    field<&Self::subMeshes>("subMeshes");
-    field<&Self::sculptingWeights>("sculptingWeights");
-    field<&Self::subMeshList>("subMeshList");
-    field<&Self::subMeshMask>("subMeshMask");
+    FIELDS(storedModelData, initialModelData, bakeOriVerticesData, bakeModelNormalData, bakeHeightmapComp,
+           raiseLimitCollider, lowerLimitCollider, enableRaiseLimit, enableLowerLimit, is_sculpting, highMap,
+           highMapScale, maskTex, channelMask, maskArea, subMeshes, sculptingWeights, subMeshList, subMeshMask);
     field<&Self::verticesMask>("verticesMask").type = &workedList<std::vector<bool>>();
-    field<&Self::limitLower>("limitLower");
-    field<&Self::pivot>("pivot");
+    FIELDS(limitLower, pivot);
     field<&Self::historyRecords>("historyRecords").isStored = false;
-    field<&Self::meshFilter>("meshFilter");
-    field<&Self::skinnedMeshRenderer>("skinnedMeshRenderer");
+    FIELDS(meshFilter, skinnedMeshRenderer);
     field<&Self::bakeVertices>("bakeVertices").type = &workedList<Vertices>();
-    field<&Self::bakeNormals>("bakeNormals");
-    field<&Self::bindBone>("bindBone");
-    field<&Self::meshCollider>("meshCollider");
-    field<&Self::recalculateNormals>("recalculateNormals");
-    field<&Self::alternativeNormalsRecalculation>("alternativeNormalsRecalculation");
-    field<&Self::normalsAngle>("normalsAngle");
-    field<&Self::createNewReference>("createNewReference");
-    field<&Self::registerSeams>("registerSeams");
-    field<&Self::deepSeamsHandler>("deepSeamsHandler");
-    field<&Self::hasMaskTex>("hasMaskTex");
-    field<&Self::ragdollRoot>("ragdollRoot");
-    field<&Self::ignoreRagdollCollision>("ignoreRagdollCollision");
-    field<&Self::deformationGradient>("deformationGradient");
-    field<&Self::hitDeformationLimit>("hitDeformationLimit");
-    field<&Self::storedDeformationLimit>("storedDeformationLimit");
-    field<&Self::createCollider>("createCollider");
-    field<&Self::colliderIntensity>("colliderIntensity");
-    field<&Self::useBakeVertices>("useBakeVertices");
-    field<&Self::isInitialized>("isInitialized");
-    event<&Self::OnModelInitialized>("OnModelInitialized");
+    FIELDS(bakeNormals, bindBone, meshCollider, recalculateNormals, alternativeNormalsRecalculation, normalsAngle,
+           createNewReference, registerSeams, deepSeamsHandler, hasMaskTex, ragdollRoot, ignoreRagdollCollision,
+           deformationGradient, hitDeformationLimit, storedDeformationLimit, createCollider, colliderIntensity,
+           useBakeVertices, isInitialized);
+    EVENTS(OnModelInitialized);
     readInPlace<&Self::deformationData>(field<&Self::deformationData>("deformationData"));
     readInPlace<&Self::backupDeformationData>(field<&Self::backupDeformationData>("backupDeformationData"));
     readOnly<&Self::seamThreadWorker>("seamThreadWorker").isStored = false;
-    event<&Self::UpdateVertices>("UpdateVertices");
-    field<&Self::isBakingDeformation>("isBakingDeformation");
-    method<&Self::RegisterRagdollHelper>("RegisterRagdollHelper");
-    method<&Self::SampleSculptingWeights>("SampleSculptingWeights");
+    EVENTS(UpdateVertices);
+    FIELDS(isBakingDeformation);
+    METHODS(RegisterRagdollHelper, SampleSculptingWeights);
     field<&Self::TextureDataToPower>("TextureDataToPower").isStored = false;
     method<&Self::DivideMeshesByMask>("DivideMeshesByMask").defaults(MaskChannel::All);
     method<&Self::DivideMeshByMask>("DivideMeshByMask").defaults(MaskChannel::All, MaskArea::Positive);
-    method<&Self::ExchangeHightMap2BakeVertices>("ExchangeHightMap2BakeVertices");
+    METHODS(ExchangeHightMap2BakeVertices);
     method<&Self::ExchangeHightMap2BakeVerticesAsync>("ExchangeHightMap2BakeVerticesAsync").defaults(nullptr);
     method<&Self::ExchangeHightMaps2BakeVerticesListAsync>("ExchangeHightMaps2BakeVerticesListAsync").defaults(nullptr);
     method<&Self::ExchangeTextureData2BakeVerticesListAsync>("ExchangeTextureData2BakeVerticesListAsync")
@@ -370,35 +330,19 @@ DESCRIBE(Plastrel_Model, Component) {
     method<&Self::ExchangeTextureData2BakeVerticesListWithMaskAsync>(
         "ExchangeTextureData2BakeVerticesListWithMaskAsync")
         .defaults(nullptr);
-    method<&Self::TestApplyHighMapAsync>("TestApplyHighMapAsync");
-    method<&Self::LoadBakeVertices>("LoadBakeVertices");
-    method<&Self::LoadBakeVerticesList>("LoadBakeVerticesList");
+    METHODS(TestApplyHighMapAsync, LoadBakeVertices, LoadBakeVerticesList);
     method<&Self::ApplyHigMapAsync>("ApplyHigMapAsync").defaults(1.0f, nullptr);
     method<&Self::ApplyHighMap>("ApplyHighMap").defaults(1.0f);
     method<&Self::ApplyHighMapJop>("ApplyHighMapJop").defaults(1.0f);
-    method<&Self::SaveDeformationMap>("SaveDeformationMap");
-    method<&Self::FreshFiredHairLength>("FreshFiredHairLength");
-    method<&Self::ClearHairKeepDeformation>("ClearHairKeepDeformation");
-    method<&Self::ApplyHairOnly>("ApplyHairOnly");
-    method<&Self::IsSubMeshHasDeformation>("IsSubMeshHasDeformation");
-    method<&Self::DivideMeshByMaskAsync>("DivideMeshByMaskAsync");
-    method<&Self::UpdateBakeVertices>("UpdateBakeVertices");
-    method<&Self::ManuallyResetComponent>("ManuallyResetComponent");
+    METHODS(SaveDeformationMap, FreshFiredHairLength, ClearHairKeepDeformation, ApplyHairOnly, IsSubMeshHasDeformation,
+            DivideMeshByMaskAsync, UpdateBakeVertices, ManuallyResetComponent);
     method<&Self::RegisterModel>("RegisterModel").defaults(false);
     method<&Self::RegisterModelAsync>("RegisterModelAsync").defaults(false);
     method<&Self::RegisterSeams>("RegisterSeams").defaults(false);
     method<&Self::RecordHistory>("RecordHistory").defaults(false, false);
-    method<&Self::UndoHistory>("UndoHistory");
-    method<&Self::ClearHistory>("ClearHistory");
-    method<&Self::RefreshVertices>("RefreshVertices");
-    method<&Self::RecalculateBounds>("RecalculateBounds");
+    METHODS(UndoHistory, ClearHistory, RefreshVertices, RecalculateBounds);
     method<&Self::RecalculateNormals>("RecalculateNormals").defaults(false);
     method<&Self::RefreshEntireMesh>("RefreshEntireMesh").defaults(true);
-    method<&Self::RefreshMeshCollider>("RefreshMeshCollider");
-    method<&Self::RestoreOriginalMesh>("RestoreOriginalMesh");
-    method<&Self::CombineMesh>("CombineMesh");
-    method<&Self::CombineSkinnedMesh>("CombineSkinnedMesh");
-    method<&Self::BakeDeformation>("BakeDeformation");
-    method<&Self::BakeDeformationAsync>("BakeDeformationAsync");
-    method<&Self::SetSubmeshMask>("SetSubmeshMask");
+    METHODS(RefreshMeshCollider, RestoreOriginalMesh, CombineMesh, CombineSkinnedMesh, BakeDeformation,
+            BakeDeformationAsync, SetSubmeshMask);
 }

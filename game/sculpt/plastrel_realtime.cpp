@@ -465,61 +465,23 @@ DESCRIBE_ENUM(Plastrel_Thread::RadiusType, Expontential, Linear);
 DESCRIBE_ENUM(Plastrel_Thread::SmoothingType, LaplacianFilter, HCFilter);
 DESCRIBE_ENUM(Plastrel_Thread::NoiseDirections, XYZ, XZ, XY, YZ, Z, Y, X, Centrical, VertexNormal);
 DESCRIBE(AdditionalParams, Object) {
-    field<&Self::brushState>("brushState");
-    field<&Self::sculptType>("sculptType");
-    field<&Self::vertexNormalType>("vertexNormalType");
-    field<&Self::customDirObj>("customDirObj");
-    field<&Self::customDir>("customDir");
-    field<&Self::radiusType>("radiusType");
-    field<&Self::targetHeight>("targetHeight");
-    field<&Self::noiseDirections>("noiseDirections");
-    field<&Self::smoothingType>("smoothingType");
-    field<&Self::heightmapBrush>("heightmapBrush");
-    field<&Self::distanceLimit>("distanceLimit");
-    field<&Self::distanceLimitUnits>("distanceLimitUnits");
+    FIELDS(brushState, sculptType, vertexNormalType, customDirObj, customDir, radiusType, targetHeight, noiseDirections,
+           smoothingType, heightmapBrush, distanceLimit, distanceLimitUnits);
 }
 DESCRIBE(SculptingInputData, Object) {
     field<&Self::keepRefreshing>("KeepRefreshing").isStored = false;
-    field<&Self::autoCloseSeams>("autoCloseSeams");
-    field<&Self::radius>("radius");
-    field<&Self::intensity>("intensity");
-    field<&Self::worldPoint>("worldPoint");
-    field<&Self::normalVector>("normalVector");
-    field<&Self::modelInput>("modelInput");
-    field<&Self::addParams>("addParams");
-    field<&Self::enableMirror>("enableMirror");
-    field<&Self::processedVertexCount>("processedVertexCount");
-    field<&Self::affectedVertexCount>("affectedVertexCount");
-    field<&Self::maxColorIncrease>("maxColorIncrease");
-    field<&Self::avgDeformation>("avgDeformation");
+    FIELDS(autoCloseSeams, radius, intensity, worldPoint, normalVector, modelInput, addParams, enableMirror,
+           processedVertexCount, affectedVertexCount, maxColorIncrease, avgDeformation);
 }
 DESCRIBE_ENUM(Plastrel_Realtime::TargetPlatform, PC, Mobile, VR);
 DESCRIBE(Plastrel_Realtime, Component) {
-    field<&Self::instance>("instance");
-    field<&Self::sid>("sid");
-    field<&Self::targetPlatform>("targetPlatform");
-    field<&Self::autoSetupRealtimeSculpting>("autoSetupRealtimeSculpting");
-    field<&Self::customSculpting>("customSculpting");
-    field<&Self::useMultithreading>("useMultithreading");
-    field<&Self::threadOperationProgress>("threadOperationProgress");
-    field<&Self::threadOperationProgressMessage>("threadOperationProgressMessage");
-    field<&Self::mainCamera>("mainCamera");
-    field<&Self::mainController>("mainController");
-    field<&Self::targetBrush>("targetBrush");
-    field<&Self::targetHeightmapBrush>("targetHeightmapBrush");
-    field<&Self::allowedLayers>("allowedLayers");
-    field<&Self::allowedTag>("allowedTag");
-    field<&Self::ignoreUI>("ignoreUI");
-    field<&Self::rayDistance>("rayDistance");
-    field<&Self::raycastFromCursor>("raycastFromCursor");
-    field<&Self::lockedSculpting>("lockedSculpting");
-    field<&Self::lockedModelTarget>("lockedModelTarget");
-    field<&Self::tryAutoCloseSeams>("tryAutoCloseSeams");
+    FIELDS(instance, sid, targetPlatform, autoSetupRealtimeSculpting, customSculpting, useMultithreading,
+           threadOperationProgress, threadOperationProgressMessage, mainCamera, mainController, targetBrush,
+           targetHeightmapBrush, allowedLayers, allowedTag, ignoreUI, rayDistance, raycastFromCursor, lockedSculpting,
+           lockedModelTarget, tryAutoCloseSeams);
     readOnly<&Self::casting>("casting");
     method<&Self::Kdt_Setup>("Kdt_Setup").defaults(true, false);
-    method<&Self::Kdt_CheckThread>("Kdt_CheckThread");
-    method<&Self::Kdt_OnProcessSculpting>("Kdt_OnProcessSculpting");
-    method<&Self::Kdt_OnStopSculpting>("Kdt_OnStopSculpting");
+    METHODS(Kdt_CheckThread, Kdt_OnProcessSculpting, Kdt_OnStopSculpting);
     method<&Self::Kdt_OnCustomHitSculpting>("Kdt_OnCustomHitSculpting").defaults(true);
     method<&Self::Ktd_OnCustomShapeSculpting>("Ktd_OnCustomShapeSculpting").defaults(true);
     method<Args<Plastrel_Model*, Vector3, Vector3, bool, float, float, bool, SculptType, VertextNormalType>::of(
@@ -529,29 +491,11 @@ DESCRIBE(Plastrel_Realtime, Component) {
         &Self::Kdt_OnCustomSculpting)>("Kdt_OnCustomSculpting")
         .defaults(true);
     method<Args<SculptingInputData*, bool>::of(&Self::Kdt_OnCustomSculpting)>("Kdt_OnCustomSculpting").defaults(true);
-    method<&Self::Kdt_RestoreShapeSculpting>("Kdt_RestoreShapeSculpting");
-    method<&Self::Kdt_OnEnableDisableSculpting>("Kdt_OnEnableDisableSculpting");
-    method<&Self::Kdt_ChangeRadius>("Kdt_ChangeRadius");
-    method<&Self::Kdt_ChangeRadius_Add>("Kdt_ChangeRadius_Add");
-    method<&Self::Kdt_ChangeRadius_Sub>("Kdt_ChangeRadius_Sub");
-    method<&Self::Kdt_ChangeIntensity>("Kdt_ChangeIntensity");
-    method<&Self::Kdt_ChangeIntensity_Add>("Kdt_ChangeIntensity_Add");
-    method<&Self::Kdt_ChangeIntensity_Sub>("Kdt_ChangeIntensity_Sub");
-    method<&Self::Kdt_ChangeBrushState>("Kdt_ChangeBrushState");
-    method<&Self::Kdt_ChangeSculptingType>("Kdt_ChangeSculptingType");
-    method<&Self::Kdt_ChangeNoiseDirection>("Kdt_ChangeNoiseDirection");
-    method<&Self::Kdt_ChangeSmoothingType>("Kdt_ChangeSmoothingType");
-    method<&Self::Kdt_ChangeRadiusType>("Kdt_ChangeRadiusType");
-    method<&Self::Kdt_EnableDisableDistanceLimit>("Kdt_EnableDisableDistanceLimit");
-    method<&Self::Kdt_ChangeDistanceLimit>("Kdt_ChangeDistanceLimit");
-    method<&Self::Kdt_ChangeSetHeightYValue>("Kdt_ChangeSetHeightYValue");
-    method<&Self::Kdt_ChangeHeightmapBrush>("Kdt_ChangeHeightmapBrush");
-    method<&Self::Kdt_ChangeHeightmapBrushRotationOffset>("Kdt_ChangeHeightmapBrushRotationOffset");
-    method<&Self::Kdt_OnUndo>("Kdt_OnUndo");
-    method<&Self::Kdt_OnRestoreTarget>("Kdt_OnRestoreTarget");
-    method<&Self::Kdt_SubdivideTarget>("Kdt_SubdivideTarget");
-    method<&Self::Kdt_SmoothTarget>("Kdt_SmoothTarget");
-    method<&Self::Kdt_FlipTarget>("Kdt_FlipTarget");
-    method<&Self::Kdt_TryCloseSeamsTarget>("Kdt_TryCloseSeamsTarget");
-    method<&Self::Kdt_TryAutoCloseSeamsTarget>("Kdt_TryAutoCloseSeamsTarget");
+    METHODS(Kdt_RestoreShapeSculpting, Kdt_OnEnableDisableSculpting, Kdt_ChangeRadius, Kdt_ChangeRadius_Add,
+            Kdt_ChangeRadius_Sub, Kdt_ChangeIntensity, Kdt_ChangeIntensity_Add, Kdt_ChangeIntensity_Sub,
+            Kdt_ChangeBrushState, Kdt_ChangeSculptingType, Kdt_ChangeNoiseDirection, Kdt_ChangeSmoothingType,
+            Kdt_ChangeRadiusType, Kdt_EnableDisableDistanceLimit, Kdt_ChangeDistanceLimit, Kdt_ChangeSetHeightYValue,
+            Kdt_ChangeHeightmapBrush, Kdt_ChangeHeightmapBrushRotationOffset, Kdt_OnUndo, Kdt_OnRestoreTarget,
+            Kdt_SubdivideTarget, Kdt_SmoothTarget, Kdt_FlipTarget, Kdt_TryCloseSeamsTarget,
+            Kdt_TryAutoCloseSeamsTarget);
 }

@@ -362,7 +362,6 @@ void Plastrel_Thread::Kd_ResetAllVerticestoOriginal(Plastrel_Model* model) {
 }
 
 DESCRIBE(Plastrel_Thread, Component) {
-    field<&Self::useMultithreading>("useMultithreading");
-    field<&Self::sculptingInputData>("sculptingInputData");
-    method<&Self::Kd_UndoGlobalHistory>("Kd_UndoGlobalHistory");
+    FIELDS(useMultithreading, sculptingInputData);
+    METHODS(Kd_UndoGlobalHistory);
 }

@@ -226,29 +226,10 @@ SceneObject& Plastrel_ProceduralPrimitives::generate() {
 
 DESCRIBE_ENUM(Plastrel_ProceduralPrimitives::PrimitiveType, Plane, Cube, Sphere, Torus, Cone);
 DESCRIBE(Plastrel_ProceduralPrimitives, Component) {
-    field<&Self::primitiveType>("primitiveType");
-    field<&Self::updateEveryFrame>("updateEveryFrame");
-    field<&Self::model>("model");
-    field<&Self::priv_planeLength>("priv_planeLength");
-    field<&Self::priv_planeWidth>("priv_planeWidth");
-    field<&Self::priv_planeRes>("priv_planeRes");
-    field<&Self::priv_cubeLength>("priv_cubeLength");
-    field<&Self::priv_cubeWidth>("priv_cubeWidth");
-    field<&Self::priv_cubeHeight>("priv_cubeHeight");
-    field<&Self::priv_cubeRes>("priv_cubeRes");
-    field<&Self::priv_sphereRadius>("priv_sphereRadius");
-    field<&Self::priv_sphereSegments>("priv_sphereSegments");
-    field<&Self::priv_sphereStack>("priv_sphereStack");
-    field<&Self::priv_sphereHorizSlice>("priv_sphereHorizSlice");
-    field<&Self::priv_sphereVertSlice>("priv_sphereVertSlice");
-    field<&Self::priv_torusThickness>("priv_torusThickness");
-    field<&Self::priv_torusRadius>("priv_torusRadius");
-    field<&Self::priv_torusSegments>("priv_torusSegments");
-    field<&Self::priv_torusStack>("priv_torusStack");
-    field<&Self::priv_coneHeight>("priv_coneHeight");
-    field<&Self::priv_coneTopRadius>("priv_coneTopRadius");
-    field<&Self::priv_coneBotRadius>("priv_coneBotRadius");
-    field<&Self::priv_coneResolution>("priv_coneResolution");
-    method<&Self::ProceduralPrimitives_Generate>("ProceduralPrimitives_Generate");
+    FIELDS(primitiveType, updateEveryFrame, model, priv_planeLength, priv_planeWidth, priv_planeRes, priv_cubeLength,
+           priv_cubeWidth, priv_cubeHeight, priv_cubeRes, priv_sphereRadius, priv_sphereSegments, priv_sphereStack,
+           priv_sphereHorizSlice, priv_sphereVertSlice, priv_torusThickness, priv_torusRadius, priv_torusSegments,
+           priv_torusStack, priv_coneHeight, priv_coneTopRadius, priv_coneBotRadius, priv_coneResolution);
+    METHODS(ProceduralPrimitives_Generate);
     method<&Self::generate>("ProceduralPrimitives_Generate");
 }

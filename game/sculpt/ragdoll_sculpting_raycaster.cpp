@@ -69,17 +69,8 @@ Keep<SculptingInputData> RagdollSculptingRaycaster::GetSculptingInputFromRay(Ray
 }
 
 DESCRIBE(RagdollSculptingRaycaster, Component) {
-    field<&Self::ragdollLayer>("ragdollLayer");
-    field<&Self::defaultRadius>("defaultRadius");
-    field<&Self::defaultIntensity>("defaultIntensity");
-    field<&Self::defaultRange>("defaultRange");
-    field<&Self::vertex>("vertex");
-    field<&Self::brushState>("brushState");
-    field<&Self::smoothingType>("smoothingType");
+    FIELDS(ragdollLayer, defaultRadius, defaultIntensity, defaultRange, vertex, brushState, smoothingType);
     readOnly<&Self::grabing>("grabing");
-    field<&Self::useing>("useing");
-    method<&Self::OnTriggerDown>("OnTriggerDown");
-    method<&Self::OnTriggerUp>("OnTriggerUp");
-    method<&Self::CheckTriggerState>("CheckTriggerState");
-    method<&Self::CheckRay>("CheckRay");
+    FIELDS(useing);
+    METHODS(OnTriggerDown, OnTriggerUp, CheckTriggerState, CheckRay);
 }

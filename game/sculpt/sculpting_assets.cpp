@@ -78,43 +78,23 @@ void Plastrel_HeightmapBrushSrc::HeightmapBrushSrc_CalculateHeightmapPixelData()
 }
 
 DESCRIBE(Plastrel_SculptingWeights, StoredAsset) {
-    field<&Self::weights>("weights");
-    field<&Self::isReversed>("isReversed");
-    field<&Self::maskTex>("maskTex");
-    field<&Self::model>("model");
-    method<&Self::ApplyMask>("ApplyMask");
+    FIELDS(weights, isReversed, maskTex, model);
+    METHODS(ApplyMask);
 }
 DESCRIBE(Plastrel_SubMesh, StoredAsset) {
-    field<&Self::subname>("subname");
-    field<&Self::index>("index");
-    field<&Self::maskTex>("maskTex");
-    field<&Self::channelMask>("channelMask");
-    field<&Self::maskArea>("maskArea");
-    field<&Self::subMesh>("subMesh");
-    field<&Self::model>("model");
-    method<&Self::ApplyMask>("ApplyMask");
+    FIELDS(subname, index, maskTex, channelMask, maskArea, subMesh, model);
+    METHODS(ApplyMask);
 }
-DESCRIBE(VertexData, Record) {
-    field<&Self::vertexIndex>("vertexIndex");
-    field<&Self::vertexPosition>("vertexPosition");
-    field<&Self::vertexNormal>("vertexNormal");
-}
+DESCRIBE(VertexData, Record) { FIELDS(vertexIndex, vertexPosition, vertexNormal); }
 DESCRIBE(Plastrel_BakeVertices, StoredAsset) {
-    field<&Self::m_vertices>("m_vertices");
+    FIELDS(m_vertices);
     method<Args<Plastrel_Model*>::of(&Self::SetVerticesData)>("SetVerticesData");
     method<Args<const Indices&, const Vertices&, const Vertices&>::of(&Self::SetVerticesData)>("SetVerticesData");
-    method<&Self::Merge>("Merge");
+    METHODS(Merge);
 }
 DESCRIBE(Plastrel_BakeModelNormals, StoredAsset) { field<&Self::m_normals>("m_normals"); }
-DESCRIBE(HeightmapPixelData, Record) {
-    field<&Self::lightness>("lightness");
-    field<&Self::pos>("pos");
-}
+DESCRIBE(HeightmapPixelData, Record) { FIELDS(lightness, pos); }
 DESCRIBE(Plastrel_HeightmapBrushSrc, StoredAsset) {
-    field<&Self::heightmapTexture>("heightmapTexture");
-    field<&Self::inverseHeightmap>("inverseHeightmap");
-    field<&Self::registeredHeightmap>("registeredHeightmap");
-    field<&Self::registeredInverseHeightmap>("registeredInverseHeightmap");
-    field<&Self::pixelData>("pixelData");
-    method<&Self::HeightmapBrushSrc_CalculateHeightmapPixelData>("HeightmapBrushSrc_CalculateHeightmapPixelData");
+    FIELDS(heightmapTexture, inverseHeightmap, registeredHeightmap, registeredInverseHeightmap, pixelData);
+    METHODS(HeightmapBrushSrc_CalculateHeightmapPixelData);
 }

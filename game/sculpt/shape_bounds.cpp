@@ -85,44 +85,30 @@ Vector3 Plastrel_MonoCapsuleBound::GetClosesPoint(const Vector3& point) {
     return closest(*this, CapsuleBound, point, "CapsuleBound");
 }
 
-DESCRIBE(ShapeBoundBase, Object) {
-    method<&Self::IsInside>("IsInside");
-    method<&Self::GetClosesPoint>("GetClosesPoint");
-}
+DESCRIBE(ShapeBoundBase, Object) { METHODS(IsInside, GetClosesPoint); }
 DESCRIBE(SphereBound, ShapeBoundBase) {
     constructor<const Vector3&, float>();
-    field<&Self::center>("center");
-    field<&Self::radius>("radius");
+    FIELDS(center, radius);
 }
 DESCRIBE_ENUM(BoxBound::BoxBoundPlane, Top, Bottom, Left, Right, Front, Back);
 DESCRIBE(BoxBound, ShapeBoundBase) {
     constructor<const Vector3&, const Vector3&>();
-    field<&Self::center>("center");
-    field<&Self::size>("size");
-    method<&Self::GetClosestPointOnPlane>("GetClosestPointOnPlane");
+    FIELDS(center, size);
+    METHODS(GetClosestPointOnPlane);
 }
 DESCRIBE(CapsuleBound, ShapeBoundBase) {
     constructor<const Vector3&, float, float>();
-    field<&Self::center>("center");
-    field<&Self::radius>("radius");
-    field<&Self::height>("height");
+    FIELDS(center, radius, height);
 }
 DESCRIBE(Plastrel_MonoSphereBound, Component) {
-    field<&Self::SphereBound>("SphereBound");
-    field<&Self::ShowGizmo>("ShowGizmo");
-    method<&Self::IsInside>("IsInside");
-    method<&Self::GetClosesPoint>("GetClosesPoint");
+    FIELDS(SphereBound, ShowGizmo);
+    METHODS(IsInside, GetClosesPoint);
 }
 DESCRIBE(Plastrel_MonoBoxBound, Hestan::PlayerBound) {
-    field<&Self::BoxBound>("BoxBound");
-    field<&Self::ShowGizmo>("ShowGizmo");
-    method<&Self::IsInside>("IsInside");
-    method<&Self::GetClosesPoint>("GetClosesPoint");
-    method<&Self::GetClosestPointOnPlane>("GetClosestPointOnPlane");
+    FIELDS(BoxBound, ShowGizmo);
+    METHODS(IsInside, GetClosesPoint, GetClosestPointOnPlane);
 }
 DESCRIBE(Plastrel_MonoCapsuleBound, Component) {
-    field<&Self::CapsuleBound>("CapsuleBound");
-    field<&Self::ShowGizmo>("ShowGizmo");
-    method<&Self::IsInside>("IsInside");
-    method<&Self::GetClosesPoint>("GetClosesPoint");
+    FIELDS(CapsuleBound, ShowGizmo);
+    METHODS(IsInside, GetClosesPoint);
 }

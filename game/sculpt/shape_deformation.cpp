@@ -71,23 +71,8 @@ void Plastrel_ShapeDeformation::onFrame() {
 }
 
 DESCRIBE(Plastrel_ShapeDeformation, Component) {
-    field<&Self::plastrel_Realtime>("plastrel_Realtime");
-    field<&Self::plastrel_Model>("plastrel_Model");
-    field<&Self::autoTrigger>("autoTrigger");
-    field<&Self::triggerDistance>("triggerDistance");
-    field<&Self::coolingTime>("coolingTime");
-    field<&Self::_coolingTime>("_coolingTime");
-    field<&Self::boundShape>("boundShape");
-    field<&Self::is_sculpting>("is_sculpting");
-    field<&Self::onChangeState>("onChangeState");
-    field<&Self::_boxBound>("_boxBound");
-    field<&Self::_sphereBound>("_sphereBound");
-    field<&Self::_capsuleBound>("_capsuleBound");
-    field<&Self::showGizmo>("showGizmo");
-    property<&Self::shapeBound>("shapeBound");
-    method<&Self::InitCallBack>("InitCallBack");
-    method<&Self::RemoveCallBack>("RemoveCallBack");
-    method<&Self::DeformHairLength>("DeformHairLength");
-    method<&Self::DeformHairLengthEditor>("DeformHairLengthEditor");
-    method<&Self::RestoreHairLength>("RestoreHairLength");
+    FIELDS(plastrel_Realtime, plastrel_Model, autoTrigger, triggerDistance, coolingTime, _coolingTime, boundShape,
+           is_sculpting, onChangeState, _boxBound, _sphereBound, _capsuleBound, showGizmo);
+    PROPERTIES(shapeBound);
+    METHODS(InitCallBack, RemoveCallBack, DeformHairLength, DeformHairLengthEditor, RestoreHairLength);
 }

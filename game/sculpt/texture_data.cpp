@@ -270,53 +270,25 @@ std::vector<Utility::Data> Utility::FindAllTextureDataAssets() {
 }
 
 DESCRIBE(CompressionStats, Record) {
-    field<&Self::originalPixelCount>("originalPixelCount");
-    field<&Self::uniqueColorCount>("uniqueColorCount");
-    field<&Self::compressionRatio>("compressionRatio");
-    field<&Self::memoryReduction>("memoryReduction");
-    method<&Self::ToString>("ToString");
+    FIELDS(originalPixelCount, uniqueColorCount, compressionRatio, memoryReduction);
+    METHODS(ToString);
 }
-DESCRIBE(FrequentColor, Record) {
-    field<&Self::color>("color");
-    field<&Self::count>("count");
-    field<&Self::percentage>("percentage");
-}
+DESCRIBE(FrequentColor, Record) { FIELDS(color, count, percentage); }
 DESCRIBE(Plastrel_TextureData, StoredAsset) {
-    field<&Self::originalTextureName>("originalTextureName");
-    field<&Self::width>("width");
-    field<&Self::height>("height");
-    field<&Self::format>("format");
-    field<&Self::uniqueColors>("uniqueColors");
-    field<&Self::pixelIndices>("pixelIndices");
-    field<&Self::originalPixelCount>("originalPixelCount");
-    field<&Self::uniqueColorCount>("uniqueColorCount");
-    field<&Self::compressionRatio>("compressionRatio");
-    field<&Self::creationTime>("creationTime");
-    field<&Self::sourceFilePath>("sourceFilePath");
-    property<&Self::PixelData>("PixelData");
-    property<&Self::UniqueColors>("UniqueColors");
-    property<&Self::PixelIndices>("PixelIndices");
-    method<&Self::SetTextureData>("SetTextureData");
-    method<&Self::ClearData>("ClearData");
-    method<&Self::IsDataValid>("IsDataValid");
-    method<&Self::GetPixel>("GetPixel");
-    method<&Self::GetPixelUV>("GetPixelUV");
-    method<&Self::BilinearSample>("BilinearSample");
-    method<&Self::GetPixelBilinear>("GetPixelBilinear");
-    method<&Self::CreateTexture>("CreateTexture");
+    FIELDS(originalTextureName, width, height, format, uniqueColors, pixelIndices, originalPixelCount, uniqueColorCount,
+           compressionRatio, creationTime, sourceFilePath);
+    PROPERTIES(PixelData, UniqueColors, PixelIndices);
+    METHODS(SetTextureData, ClearData, IsDataValid, GetPixel, GetPixelUV, BilinearSample, GetPixelBilinear,
+            CreateTexture);
     method<&Self::CreatePaletteTexture>("CreatePaletteTexture").defaults(256, 16);
-    method<&Self::GetInfo>("GetInfo");
-    method<&Self::GetMemoryInfo>("GetMemoryInfo");
-    method<&Self::GetCompressionStats>("GetCompressionStats");
+    METHODS(GetInfo, GetMemoryInfo, GetCompressionStats);
     method<&Self::GetMostFrequentColors>("GetMostFrequentColors").defaults(5);
 }
 DESCRIBE(Plastrel_TextureDataUtility, Record) {
     method<&Self::CreateTextureData>("CreateTextureData").defaults("");
-    method<&Self::LoadTextureData>("LoadTextureData");
+    METHODS(LoadTextureData);
     method<&Self::CreateTextureDataBatch>("CreateTextureDataBatch").defaults("");
-    method<&Self::MergeTextureData>("MergeTextureData");
-    method<&Self::ResizePixels>("ResizePixels");
+    METHODS(MergeTextureData, ResizePixels);
     method<&Self::ExtractFromHeightMap>("ExtractFromHeightMap").defaults(0.5f);
-    method<&Self::ConvertToChannelMask>("ConvertToChannelMask");
-    method<&Self::FindAllTextureDataAssets>("FindAllTextureDataAssets");
+    METHODS(ConvertToChannelMask, FindAllTextureDataAssets);
 }

@@ -193,31 +193,15 @@ void Plastrel_TextureDataExample::onGui() {
 }
 
 DESCRIBE(Plastrel_TextureDataCompressionTest, Component) {
-    field<&Self::testTexture>("testTexture");
-    field<&Self::runTestOnStart>("runTestOnStart");
-    field<&Self::showGUI>("showGUI");
-    field<&Self::guiRect>("guiRect");
-    field<&Self::compressedData>("compressedData");
-    field<&Self::testResults>("testResults");
-    method<&Self::RunCompressionTest>("RunCompressionTest");
-    method<&Self::GenerateTestResults>("GenerateTestResults");
-    method<&Self::TestImageQuality>("TestImageQuality");
+    FIELDS(testTexture, runTestOnStart, showGUI, guiRect, compressedData, testResults);
+    METHODS(RunCompressionTest, GenerateTestResults, TestImageQuality);
     method<&Self::ColorsEqual>("ColorsEqual").defaults(0.001f);
-    method<&Self::ColorToString>("ColorToString");
-    method<&Self::CreatePaletteTexture>("CreatePaletteTexture");
+    METHODS(ColorToString, CreatePaletteTexture);
 }
 DESCRIBE(Plastrel_TextureDataExample, Component) {
-    field<&Self::sourceTexture>("sourceTexture");
-    field<&Self::textureDataAsset>("textureDataAsset");
-    field<&Self::targetRenderer>("targetRenderer");
-    field<&Self::autoCreateOnStart>("autoCreateOnStart");
-    field<&Self::showGUI>("showGUI");
-    field<&Self::previewMaterial>("previewMaterial");
-    field<&Self::runtimeTextureData>("runtimeTextureData");
-    method<&Self::CreateTextureDataFromSource>("CreateTextureDataFromSource");
-    method<&Self::LoadTextureDataFromAsset>("LoadTextureDataFromAsset");
-    method<&Self::ApplyToTargetRenderer>("ApplyToTargetRenderer");
-    method<&Self::SamplePixelAtUV>("SamplePixelAtUV");
+    FIELDS(sourceTexture, textureDataAsset, targetRenderer, autoCreateOnStart, showGUI, previewMaterial,
+           runtimeTextureData);
+    METHODS(CreateTextureDataFromSource, LoadTextureDataFromAsset, ApplyToTargetRenderer, SamplePixelAtUV);
     method<&Self::CreateHeightMask>("CreateHeightMask").defaults(0.5f);
-    method<&Self::BatchProcessExample>("BatchProcessExample");
+    METHODS(BatchProcessExample);
 }

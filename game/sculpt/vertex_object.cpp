@@ -77,19 +77,7 @@ void VertexObject::LateUpdate() {
 }
 
 DESCRIBE(VertexObject, Component) {
-    field<&Self::face>("face");
-    field<&Self::ragdollMuscles>("ragdollMuscles");
-    field<&Self::vertexIDs>("vertexIDs");
-    field<&Self::vertexObject>("vertexObject");
-    field<&Self::create>("create");
-    field<&Self::sizerange>("sizerange");
-    field<&Self::numrange>("numrange");
-    field<&Self::deathsize>("deathsize");
-    field<&Self::vertexIndexMap>("vertexIndexMap");
-    field<&Self::originMesh>("originMesh");
-    field<&Self::created>("created");
-    method<&Self::SetDictionary>("SetDictionary");
-    method<&Self::CreatObjects>("CreatObjects");
-    method<&Self::CureIndexObj>("CureIndexObj");
-    method<&Self::LateUpdate>("LateUpdate");
+    FIELDS(face, ragdollMuscles, vertexIDs, vertexObject, create, sizerange, numrange, deathsize, vertexIndexMap,
+           originMesh, created);
+    METHODS(SetDictionary, CreatObjects, CureIndexObj, LateUpdate);
 }

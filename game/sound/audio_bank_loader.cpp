@@ -17,8 +17,4 @@ void AudioBankLoader::Unload() {
     held.clear();
 }
 
-DESCRIBE(AudioBankLoader, Component) {
-    field<&Self::Banks>("Banks");
-    field<&Self::playOnAwake>("playOnAwake");
-    field<&Self::eventEmitter>("eventEmitter");
-}
+DESCRIBE(AudioBankLoader, Component) { FIELDS(Banks, playOnAwake, eventEmitter); }

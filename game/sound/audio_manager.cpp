@@ -439,34 +439,17 @@ static void setListener(Ref<engine::AudioListener> to) { *AudioManager::AudioLis
 static void muteByFlag(AudioManager& manager, const std::string& path, bool on) { manager.SetMuteByBus(path, on); }
 
 DESCRIBE_ENUM(AudioManager::PlayMode, Single, Loop);
-DESCRIBE(SoundInfo, Record) {
-    field<&Self::sound>("sound");
-    field<&Self::channel>("channel");
-    field<&Self::group>("group");
-}
+DESCRIBE(SoundInfo, Record) { FIELDS(sound, channel, group); }
 DESCRIBE(EventInstanceCache, Record) {
-    field<&Self::isProgrammerSound>("isProgrammerSound");
-    field<&Self::instance>("instance");
-    field<&Self::soundInfo>("soundInfo");
-    field<&Self::mode>("mode");
-    method<&Self::Release>("Release");
+    FIELDS(isProgrammerSound, instance, soundInfo, mode);
+    METHODS(Release);
 }
 DESCRIBE(AudioManager, Framework::ServiceBase) {
-    property<&Self::Instance>("Instance");
-    property<&Self::IsInitialized>("IsInitialized");
+    PROPERTIES(Instance, IsInitialized);
     property<listener, setListener>("AudioListener");
-    field<&Self::EventName>("EventName");
-    field<&Self::bankAddressablePaths>("bankAddressablePaths");
-    field<&Self::musicVolume>("musicVolume");
-    field<&Self::musicMute>("musicMute");
-    field<&Self::showVisualizer>("showVisualizer");
-    field<&Self::audioVisualizer>("audioVisualizer");
-    field<&Self::visualizerCount>("visualizerCount");
+    FIELDS(EventName, bankAddressablePaths, musicVolume, musicMute, showVisualizer, audioVisualizer, visualizerCount);
 
-    method<&Self::SetAudioListener>("SetAudioListener");
-    method<&Self::Startup>("Startup");
-    method<&Self::StartupTask>("StartupTask");
-    method<&Self::isBankLoaded>("isBankLoaded");
+    METHODS(SetAudioListener, Startup, StartupTask, isBankLoaded);
     method<&Self::LoadBank>("LoadBank").defaults(nullptr);
     method<&Self::LoadBanksync>("LoadBanksync").defaults(nullptr);
     method<&Self::LoadAllBank>("LoadAllBank").defaults(nullptr);
@@ -475,28 +458,17 @@ DESCRIBE(AudioManager, Framework::ServiceBase) {
     method<&Self::SetTimelinePositionAndPlay>("SetTimelinePositionAndPlay").defaults(nullptr, int(AudioPlayMode::Loop));
     method<&Self::PlayAtPosition>("PlayAtPosition").defaults(int(AudioPlayMode::Loop));
     method<&Self::PlayAudioClip>("PlayAudioClip").defaults(nullptr, int(AudioPlayMode::Loop));
-    method<&Self::GetMusicLength>("GetMusicLength");
+    METHODS(GetMusicLength);
     method<&Self::Stop>("Stop").defaults(1);
-    method<&Self::StopAllEvents>("StopAllEvents");
-    method<&Self::Pause>("Pause");
-    method<&Self::Resume>("Resume");
-    method<&Self::SetPitch>("SetPitch");
-    method<&Self::SetVolume>("SetVolume");
-    method<&Self::SetParameter>("SetParameter");
-    method<&Self::SetPlayerMode>("SetPlayerMode");
-    method<&Self::SetSoundRange>("SetSoundRange");
-    method<&Self::SetTimelinePosition>("SetTimelinePosition");
-    method<&Self::GetPlayingTime>("GetPlayingTime");
-    method<&Self::GetEventInstanceCache>("GetEventInstanceCache");
+    METHODS(StopAllEvents, Pause, Resume, SetPitch, SetVolume, SetParameter, SetPlayerMode, SetSoundRange,
+            SetTimelinePosition, GetPlayingTime, GetEventInstanceCache);
     method<Args<const std::string&, SceneObject&>::of(&Self::Set3DAttributes)>("Set3DAttributes");
     method<Args<const std::string&, const Vector3&>::of(&Self::Set3DAttributes)>("Set3DAttributes");
     method<Args<const std::string&, SceneObject&, const Vector3&>::of(&Self::Set3DAttributes)>("Set3DAttributes");
     method<Args<const std::string&, SceneObject&, Component&>::of(&Self::Set3DAttributes)>("Set3DAttributes");
-    method<&Self::SetVolumeByBus>("SetVolumeByBus");
-    method<&Self::SetVolumeByVCA>("SetVolumeByVCA");
-    method<&Self::SetMuteByBus>("SetMuteByBus");
+    METHODS(SetVolumeByBus, SetVolumeByVCA, SetMuteByBus);
     extension<muteByFlag>("SetMuteByBus");
-    method<&Self::SetBusVolume>("SetBusVolume");
+    METHODS(SetBusVolume);
     method<Args<SceneObject&>::of(&Self::ShowPosition)>("ShowPosition");
     method<Args<const Vector3&>::of(&Self::ShowPosition)>("ShowPosition");
 }

@@ -40,7 +40,6 @@ void LipSyncAudioBridge::onDestroy() {
 }
 
 DESCRIBE(LipSyncAudioBridge, SoundEmitter) {
-    field<&Self::multiple>("multiple");
-    field<&Self::SpectrumNum>("SpectrumNum");
+    FIELDS(multiple, SpectrumNum);
     method<&Self::PlayAudio>("PlayAudio").defaults("bank:/voice/npc/1", "event:/voice/npc/1/1");
 }

@@ -103,25 +103,11 @@ void AudienceController::onEnter(Animator& animator, const StateInfo&, int) {
 }
 
 DESCRIBE(AudienceBehavior, Record) {
-    field<&Self::id>("id");
-    field<&Self::name>("name");
-    field<&Self::time>("time");
-    field<&Self::animationRate>("animationRate");
-    field<&Self::soundEvent>("soundEvent");
-    method<&Self::StartBehavior>("StartBehavior");
+    FIELDS(id, name, time, animationRate, soundEvent);
+    METHODS(StartBehavior);
 }
 DESCRIBE(AudienceBehaviorController, Component) {
-    field<&Self::Instance>("Instance");
-    field<&Self::debug>("debug");
-    field<&Self::animationRate>("animationRate");
-    field<&Self::totalRate>("totalRate");
-    field<&Self::audienceBehaviors>("audienceBehaviors");
-    field<&Self::playing>("playing");
-    field<&Self::animators>("animators");
-    field<&Self::stateMachine>("stateMachine");
-    field<&Self::level>("level");
-    method<&Self::StartBehavior>("StartBehavior");
-    method<&Self::GetBehaviour>("GetBehaviour");
-    method<&Self::GetPlayingBehaviorName>("GetPlayingBehaviorName");
+    FIELDS(Instance, debug, animationRate, totalRate, audienceBehaviors, playing, animators, stateMachine, level);
+    METHODS(StartBehavior, GetBehaviour, GetPlayingBehaviorName);
 }
 DESCRIBE(AudienceController, StateBehaviour) { field<&Self::m_parametersName>("m_parametersName"); }

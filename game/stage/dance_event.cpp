@@ -56,22 +56,11 @@ void MapChange::onFrame() {
 }
 
 DESCRIBE(DanceEvent, Component) {
-    field<&Self::isover>("isover");
-    field<&Self::anim>("anim");
-    field<&Self::timer>("timer");
-    field<&Self::isreturnscene>("isreturnscene");
-    field<&Self::isruntime>("isruntime");
-    event<&Self::showscore>("showscore");
-    method<&Self::ShowActionEvent>("ShowActionEvent");
+    FIELDS(isover, anim, timer, isreturnscene, isruntime);
+    EVENTS(showscore);
+    METHODS(ShowActionEvent);
 }
 DESCRIBE(MapChange, Component) {
-    field<&Self::ischange>("ischange");
-    field<&Self::screen_sec>("screen_sec");
-    field<&Self::pingmu>("pingmu");
-    field<&Self::materials>("materials");
-    field<&Self::newmaterials>("newmaterials");
-    field<&Self::silderpanel>("silderpanel");
-    field<&Self::timer>("timer");
-    field<&Self::currentIndex>("currentIndex");
-    method<&Self::OnShowScore>("OnShowScore");
+    FIELDS(ischange, screen_sec, pingmu, materials, newmaterials, silderpanel, timer, currentIndex);
+    METHODS(OnShowScore);
 }

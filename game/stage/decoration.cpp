@@ -74,35 +74,8 @@ void AnimationPlayController::onStep() {
     anim->play(clip->name);
 }
 
-DESCRIBE(ChangeAplan, Component) {
-    field<&Self::timer>("timer");
-    field<&Self::aplan>("aplan");
-    field<&Self::material>("material");
-}
-DESCRIBE(WaterRegime, Component) {
-    field<&Self::worldYAxis>("worldYAxis");
-    field<&Self::particle>("particle");
-    field<&Self::meshRenderer>("meshRenderer");
-    field<&Self::material>("material");
-    field<&Self::water>("water");
-    field<&Self::timer>("timer");
-}
-DESCRIBE(WaveObject, Component) {
-    field<&Self::fromV3>("fromV3");
-    field<&Self::toV3>("toV3");
-    field<&Self::useTime>("useTime");
-    field<&Self::waveRate>("waveRate");
-    field<&Self::random>("random");
-}
-DESCRIBE(AnimationPlayController::AnimationSet, Record) {
-    field<&Self::clip>("clip");
-    field<&Self::weight>("weight");
-    field<&Self::limit>("limit");
-}
-DESCRIBE(AnimationPlayController, Component) {
-    field<&Self::anim>("anim");
-    field<&Self::isRandom>("isRandom");
-    field<&Self::animationSets>("animationSets");
-    field<&Self::clip>("clip");
-    field<&Self::totalweight>("totalweight");
-}
+DESCRIBE(ChangeAplan, Component) { FIELDS(timer, aplan, material); }
+DESCRIBE(WaterRegime, Component) { FIELDS(worldYAxis, particle, meshRenderer, material, water, timer); }
+DESCRIBE(WaveObject, Component) { FIELDS(fromV3, toV3, useTime, waveRate, random); }
+DESCRIBE(AnimationPlayController::AnimationSet, Record) { FIELDS(clip, weight, limit); }
+DESCRIBE(AnimationPlayController, Component) { FIELDS(anim, isRandom, animationSets, clip, totalweight); }

@@ -127,138 +127,51 @@ DESCRIBE_ENUM(TransformMode, Swing, Round, Wave, Stop, SingleRound, HeavyBeat);
 DESCRIBE_ENUM(BeamMode, SetBeam);
 DESCRIBE_ENUM(FollowMode, Follow, Stop, FollowWithColor);
 
-DESCRIBE(CameraSwitchData, Record) {
-    field<&Self::lookat>("lookat");
-    field<&Self::camera>("camera");
-}
+DESCRIBE(CameraSwitchData, Record) { FIELDS(lookat, camera); }
 
 static void describeCurve(Field& field) { // by reference, so that changes by scripts also appear in the copies
     field.type = &typeOf<Curve>();
     field.isStored = true;
 }
 DESCRIBE(CameraMoveData, Object) {
-    field<&Self::type>("type");
-    field<&Self::isOneWay>("isOneWay");
-    field<&Self::speed>("speed");
-    field<&Self::limit>("limit");
-    field<&Self::time>("time");
+    FIELDS(type, isOneWay, speed, limit, time);
     describeCurve(property<&Self::getCurve, &Self::setCurve>("curve"));
-    method<&Self::Copy>("Copy");
+    METHODS(Copy);
 }
 DESCRIBE(CameraRotateData, Object) {
-    field<&Self::isOneWay>("isOneWay");
-    field<&Self::speed>("speed");
-    field<&Self::limitAngle>("limitAngle");
-    field<&Self::rotatetime>("rotatetime");
+    FIELDS(isOneWay, speed, limitAngle, rotatetime);
     describeCurve(property<&Self::getCurve, &Self::setCurve>("rotatecurve"));
-    method<&Self::Copy>("Copy");
+    METHODS(Copy);
 }
 DESCRIBE(Flash, Object) {
-    field<&Self::flashMode>("flashMode");
-    field<&Self::flashTime>("flashTime");
-    field<&Self::flashBetween>("flashBetween");
-    field<&Self::lightTime>("lightTime");
-    field<&Self::lightNum>("lightNum");
-    field<&Self::lightList>("lightList");
-    field<&Self::pulseGap>("pulseGap");
-    field<&Self::pulseSpeed>("pulseSpeed");
-    field<&Self::pulseTime>("pulseTime");
-    field<&Self::overLight>("overLight");
-    field<&Self::pulseInTime>("pulseInTime");
-    field<&Self::pulseOutTime>("pulseOutTime");
-    field<&Self::pulseInCurve>("pulseInCurve");
-    field<&Self::pulseOutCurve>("pulseOutCurve");
-    field<&Self::goback>("goback");
+    FIELDS(flashMode, flashTime, flashBetween, lightTime, lightNum, lightList, pulseGap, pulseSpeed, pulseTime,
+           overLight, pulseInTime, pulseOutTime, pulseInCurve, pulseOutCurve, goback);
 }
 DESCRIBE(S_Color, Object) {
-    field<&Self::colorlist>("colorlist");
-    field<&Self::random>("random");
-    field<&Self::colorMode>("colorMode");
-    field<&Self::colorHold>("colorHold");
-    field<&Self::colorBetween>("colorBetween");
-    field<&Self::pulseGap>("pulseGap");
-    field<&Self::pulseSpeed>("pulseSpeed");
-    field<&Self::pulseTime>("pulseTime");
-    field<&Self::pulseInTime>("pulseInTime");
-    field<&Self::pulseOutTime>("pulseOutTime");
-    field<&Self::pulseInCurve>("pulseInCurve");
-    field<&Self::pulseOutCurve>("pulseOutCurve");
-    field<&Self::goback>("goback");
-    field<&Self::color>("color");
-    field<&Self::emission>("emission");
+    FIELDS(colorlist, random, colorMode, colorHold, colorBetween, pulseGap, pulseSpeed, pulseTime, pulseInTime,
+           pulseOutTime, pulseInCurve, pulseOutCurve, goback, color, emission);
 }
-DESCRIBE(Laser, Object) {
-    field<&Self::laserMode>("laserMode");
-    field<&Self::angleRange>("angleRange");
-    field<&Self::angleSpeed>("angleSpeed");
-    field<&Self::rotateLimit>("rotateLimit");
-    field<&Self::rotateSpeed>("rotateSpeed");
-    field<&Self::goback>("goback");
-    field<&Self::fadeoutspeed>("fadeoutspeed");
-}
+DESCRIBE(Laser, Object) { FIELDS(laserMode, angleRange, angleSpeed, rotateLimit, rotateSpeed, goback, fadeoutspeed); }
 DESCRIBE(Transformation, Object) {
-    field<&Self::transMode>("transMode");
-    field<&Self::goback>("goback");
-    field<&Self::startEulerAngle>("startEulerAngle");
-    field<&Self::endEulerAngle>("endEulerAngle");
-    field<&Self::midStartEulerAngle>("midStartEulerAngle");
-    field<&Self::midEndEulerAngle>("midEndEulerAngle");
-    field<&Self::swingTime>("swingTime");
-    field<&Self::curve>("curve");
-    field<&Self::angle>("angle");
-    field<&Self::roundSpeed>("roundSpeed");
-    field<&Self::roundTime>("roundTime");
-    field<&Self::gapTime>("gapTime");
-    field<&Self::offset>("offset");
-    field<&Self::offset_mid>("offset_mid");
-    field<&Self::reverse>("reverse");
-    field<&Self::waveAngle>("waveAngle");
-    field<&Self::angleSpeed>("angleSpeed");
-    field<&Self::waveSpeed>("waveSpeed");
+    FIELDS(transMode, goback, startEulerAngle, endEulerAngle, midStartEulerAngle, midEndEulerAngle, swingTime, curve,
+           angle, roundSpeed, roundTime, gapTime, offset, offset_mid, reverse, waveAngle, angleSpeed, waveSpeed);
 }
-DESCRIBE(Beam, Object) {
-    field<&Self::beamMode>("beamMode");
-    field<&Self::angle>("angle");
-    field<&Self::range>("range");
-}
-DESCRIBE(Follow, Object) {
-    field<&Self::followMode>("followMode");
-    field<&Self::followTime>("followTime");
-    field<&Self::followColor>("followColor");
-    field<&Self::setBaseColor>("setBaseColor");
-}
+DESCRIBE(Beam, Object) { FIELDS(beamMode, angle, range); }
+DESCRIBE(Follow, Object) { FIELDS(followMode, followTime, followColor, setBaseColor); }
 
 DESCRIBE(CameraPayload, MusicPayload) {
-    field<&Self::mSwitch>("mSwitch");
-    field<&Self::mMove>("mMove");
-    field<&Self::mRotate>("mRotate");
-    field<&Self::hasSwitchCamera>("hasSwitchCamera");
-    field<&Self::hasMove>("hasMove");
-    field<&Self::hasRotate>("hasRotate");
-    field<&Self::presetName>("presetName");
+    FIELDS(mSwitch, mMove, mRotate, hasSwitchCamera, hasMove, hasRotate, presetName);
     field<&Self::mSwitch>("ISwitch").isStored = false;
     field<&Self::mMove>("IMove").isStored = false;
     field<&Self::mRotate>("IRotate").isStored = false;
 }
 DESCRIBE(EmotePayload, MusicPayload) {
-    field<&Self::mSwitch>("mSwitch");
+    FIELDS(mSwitch);
     field<&Self::mSwitch>("ISwitch").isStored = false;
 }
 DESCRIBE(LightPayload, MusicPayload) {
-    field<&Self::mFlash>("mFlash");
-    field<&Self::mColor>("mColor");
-    field<&Self::mLaser>("mLaser");
-    field<&Self::mTransform>("mTransform");
-    field<&Self::mFollow>("mFollow");
-    field<&Self::mBeam>("mBeam");
-    field<&Self::hasFlash>("hasFlash");
-    field<&Self::hasColor>("hasColor");
-    field<&Self::hasLaser>("hasLaser");
-    field<&Self::hasTransform>("hasTransform");
-    field<&Self::hasFollow>("hasFollow");
-    field<&Self::hasBeam>("hasBeam");
-    field<&Self::notBeat>("notBeat");
-    field<&Self::presetName>("presetName");
+    FIELDS(mFlash, mColor, mLaser, mTransform, mFollow, mBeam, hasFlash, hasColor, hasLaser, hasTransform, hasFollow,
+           hasBeam, notBeat, presetName);
     field<&Self::mFlash>("IFlash").isStored = false;
     field<&Self::mColor>("IColor").isStored = false;
     field<&Self::mLaser>("ILaser").isStored = false;
@@ -268,61 +181,29 @@ DESCRIBE(LightPayload, MusicPayload) {
 }
 
 DESCRIBE(CameraPayloadEventExtensions, Record) {
-    method<&Self::HasCameraPayload>("HasCameraPayload");
-    method<&Self::HasCameraSwitchPayload>("HasCameraSwitchPayload");
-    method<&Self::HasCameraMovePayload>("HasCameraMovePayload");
-    method<&Self::HasCameraRotatePayload>("HasCameraRotatePayload");
-    method<&Self::GetCameraMoveValue>("GetCameraMoveValue");
-    method<&Self::GetCameraRotateValue>("GetCameraRotateValue");
-    method<&Self::GetCameraSwitchValue>("GetCameraSwitchValue");
+    METHODS(HasCameraPayload, HasCameraSwitchPayload, HasCameraMovePayload, HasCameraRotatePayload, GetCameraMoveValue,
+            GetCameraRotateValue, GetCameraSwitchValue);
 }
-DESCRIBE(EmotePayloadEventExtensions, Record) {
-    method<&Self::HasEmotePayload>("HasEmotePayload");
-    method<&Self::GetEmoteSwitchValue>("GetEmoteSwitchValue");
-}
+DESCRIBE(EmotePayloadEventExtensions, Record) { METHODS(HasEmotePayload, GetEmoteSwitchValue); }
 DESCRIBE(LightPayloadEventExtensions, Record) {
-    method<&Self::HasLightPayload>("HasLightPayload");
-    method<&Self::NotBeatPayload>("NotBeatPayload");
-    method<&Self::HasLightFlashPayload>("HasLightFlashPayload");
-    method<&Self::HasLightColorPayload>("HasLightColorPayload");
-    method<&Self::HasLightTransformPayload>("HasLightTransformPayload");
-    method<&Self::HasLightLaserPayload>("HasLightLaserPayload");
-    method<&Self::HasLightFollowPayload>("HasLightFollowPayload");
-    method<&Self::HasLightBeamPayload>("HasLightBeamPayload");
-    method<&Self::GetLightFlashValue>("GetLightFlashValue");
-    method<&Self::GetLightColorValue>("GetLightColorValue");
-    method<&Self::GetLightTransformValue>("GetLightTransformValue");
-    method<&Self::GetLightLaserValue>("GetLightLaserValue");
-    method<&Self::GetLightFollowValue>("GetLightFollowValue");
-    method<&Self::GetLightBeamValue>("GetLightBeamValue");
+    METHODS(HasLightPayload, NotBeatPayload, HasLightFlashPayload, HasLightColorPayload, HasLightTransformPayload,
+            HasLightLaserPayload, HasLightFollowPayload, HasLightBeamPayload, GetLightFlashValue, GetLightColorValue,
+            GetLightTransformValue, GetLightLaserValue, GetLightFollowValue, GetLightBeamValue);
 }
 
-DESCRIBE(CameraPayloadPresetStruct, Record) {
-    field<&Self::presetName>("presetName");
-    field<&Self::cameraPayload>("cameraPayload");
-}
-DESCRIBE(LightPayloadPresetStruct, Record) {
-    field<&Self::presetName>("presetName");
-    field<&Self::lightPayload>("lightPayload");
-}
-DESCRIBE(PayloadPreset, Asset) {
-    method<&Self::GetPresetNames>("GetPresetNames");
-    method<&Self::GetPresetName>("GetPresetName");
-    method<&Self::GetPresetIndex>("GetPresetIndex");
-}
+DESCRIBE(CameraPayloadPresetStruct, Record) { FIELDS(presetName, cameraPayload); }
+DESCRIBE(LightPayloadPresetStruct, Record) { FIELDS(presetName, lightPayload); }
+DESCRIBE(PayloadPreset, Asset) { METHODS(GetPresetNames, GetPresetName, GetPresetIndex); }
 DESCRIBE(CameraPayloadPreset, PayloadPreset) {
-    field<&Self::cameraPayloadPresets>("cameraPayloadPresets");
-    method<&Self::GetCameraPayload>("GetCameraPayload");
+    FIELDS(cameraPayloadPresets);
+    METHODS(GetCameraPayload);
 }
 DESCRIBE(LightPayloadPreset, PayloadPreset) {
-    field<&Self::lightPayloadPresets>("lightPayloadPresets");
-    method<&Self::GetLightPayload>("GetLightPayload");
+    FIELDS(lightPayloadPresets);
+    METHODS(GetLightPayload);
 }
-DESCRIBE(Emote, Record) {
-    field<&Self::emoteName>("emoteName");
-    field<&Self::random>("random");
-}
+DESCRIBE(Emote, Record) { FIELDS(emoteName, random); }
 DESCRIBE(EmotePayloadPreset, Asset) {
-    field<&Self::emotes>("emotes");
-    property<&Self::emoteNames>("emoteNames");
+    FIELDS(emotes);
+    PROPERTIES(emoteNames);
 }

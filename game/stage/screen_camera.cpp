@@ -77,24 +77,10 @@ void ScreenCameraController::OnTimelineStopped(TimelinePlayer*) {
 }
 
 DESCRIBE(ScreenCameraSet, Record) {
-    field<&Self::id>("id");
-    field<&Self::name>("name");
-    field<&Self::timelineAsset>("timelineAsset");
-    field<&Self::playerCamera>("playerCamera");
-    field<&Self::randomPool>("randomPool");
-    method<&Self::StartCamera>("StartCamera");
+    FIELDS(id, name, timelineAsset, playerCamera, randomPool);
+    METHODS(StartCamera);
 }
 DESCRIBE(ScreenCameraController, Component) {
-    field<&Self::Instance>("Instance");
-    field<&Self::debug>("debug");
-    field<&Self::playableDirector>("playableDirector");
-    field<&Self::screenCameraSets>("screenCameraSets");
-    field<&Self::playerPositions>("playerPositions");
-    field<&Self::playerCamera>("playerCamera");
-    field<&Self::playing>("playing");
-    field<&Self::lastPlay>("lastPlay");
-    method<&Self::StartCamera>("StartCamera");
-    method<&Self::NextCamera>("NextCamera");
-    method<&Self::GetPlayingCameraName>("GetPlayingCameraName");
-    method<&Self::OnTimelineStopped>("OnTimelineStopped");
+    FIELDS(Instance, debug, playableDirector, screenCameraSets, playerPositions, playerCamera, playing, lastPlay);
+    METHODS(StartCamera, NextCamera, GetPlayingCameraName, OnTimelineStopped);
 }

@@ -111,24 +111,11 @@ using namespace Varnholt::ObjectStateManager;
 DESCRIBE_ENUM(Varnholt::ObjectStateManager::MainPropertyType, RenderType, ProjectionType, Rendering, Stack, Environment,
               Output);
 DESCRIBE(Varnholt::ObjectStateManager::MainProperty, Record) {
-    field<&Self::type>("type");
-    field<&Self::subType>("subType");
-    field<&Self::thirdType>("thirdType");
-    field<&Self::intValue>("intValue");
-    field<&Self::floatValue>("floatValue");
-    field<&Self::boolValue>("boolValue");
-    field<&Self::colorValue>("colorValue");
-    field<&Self::transformValue>("transformValue");
-    field<&Self::renderTextureValue>("renderTextureValue");
-    field<&Self::scriptableObjectValue>("scriptableObjectValue");
-    field<&Self::rectValue>("rectValue");
+    FIELDS(type, subType, thirdType, intValue, floatValue, boolValue, colorValue, transformValue, renderTextureValue,
+           scriptableObjectValue, rectValue);
 }
 DESCRIBE(Varnholt::ObjectStateManager::CameraState, BaseObjectState) {
     constructor<>();
-    field<&Self::camera>("camera");
-    field<&Self::enable>("enable");
-    field<&Self::mainPropertyType>("mainPropertyType");
-    field<&Self::mainProperties>("mainProperties");
-    field<&Self::isOrthographic>("isOrthographic");
-    method<&Self::CreateCameraProperty>("CreateCameraProperty");
+    FIELDS(camera, enable, mainPropertyType, mainProperties, isOrthographic);
+    METHODS(CreateCameraProperty);
 }

@@ -101,45 +101,18 @@ void MonoBehaviorState::GetMonoBehaviourProperties() {
 }
 
 using namespace Varnholt::ObjectStateManager;
-DESCRIBE(Varnholt::ObjectStateManager::Color32, Record) {
-    field<&Self::r>("r");
-    field<&Self::g>("g");
-    field<&Self::b>("b");
-    field<&Self::a>("a");
-}
+DESCRIBE(Varnholt::ObjectStateManager::Color32, Record) { FIELDS(r, g, b, a); }
 DESCRIBE_ENUM(Varnholt::ObjectStateManager::FieldKind, None, Int, Float, String, Bool, Vector3, Quaternion, Color,
               Color32, GameObject, Transform, Material, Mesh, Texture, Texture2D, AudioClip, Sprite, ScriptableObject,
               Animator, MonoBehaviour, AnimationClip, Other);
 DESCRIBE(Varnholt::ObjectStateManager::MonoBehaviourProperty, Record) {
-    field<&Self::propertyName>("propertyName");
-    field<&Self::propertyType>("propertyType");
-    field<&Self::intValue>("intValue");
-    field<&Self::floatValue>("floatValue");
-    field<&Self::stringValue>("stringValue");
-    field<&Self::boolValue>("boolValue");
-    field<&Self::vector3Value>("vector3Value");
-    field<&Self::quaternionValue>("quaternionValue");
-    field<&Self::colorValue>("colorValue");
-    field<&Self::color32Value>("color32Value");
-    field<&Self::gameObjectValue>("gameObjectValue");
-    field<&Self::transformValue>("transformValue");
-    field<&Self::materialValue>("materialValue");
-    field<&Self::meshValue>("meshValue");
-    field<&Self::textureValue>("textureValue");
-    field<&Self::texture2dValue>("texture2dValue");
-    field<&Self::audioClipValue>("audioClipValue");
-    field<&Self::spriteValue>("spriteValue");
-    field<&Self::scriptableObjectValue>("scriptableObjectValue");
-    field<&Self::animatorValue>("animatorValue");
-    field<&Self::monoBehavorValue>("monoBehavorValue");
-    field<&Self::animationClipValue>("animationClipValue");
+    FIELDS(propertyName, propertyType, intValue, floatValue, stringValue, boolValue, vector3Value, quaternionValue,
+           colorValue, color32Value, gameObjectValue, transformValue, materialValue, meshValue, textureValue,
+           texture2dValue, audioClipValue, spriteValue, scriptableObjectValue, animatorValue, monoBehavorValue,
+           animationClipValue);
 }
 DESCRIBE(Varnholt::ObjectStateManager::MonoBehaviorState, BaseObjectState) {
     constructor<>();
-    field<&Self::monoBehaviour>("monoBehaviour");
-    field<&Self::oldMonoBehaviour>("oldMonoBehaviour");
-    field<&Self::enable>("enable");
-    field<&Self::isShow>("isShow");
-    field<&Self::properties>("properties");
-    method<&Self::FreshProperties>("FreshProperties");
+    FIELDS(monoBehaviour, oldMonoBehaviour, enable, isShow, properties);
+    METHODS(FreshProperties);
 }

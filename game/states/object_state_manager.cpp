@@ -106,26 +106,11 @@ using namespace Varnholt;
 DESCRIBE(Varnholt::ObjectStateManager::BaseObjectState, Object) { method<&Self::EnterState>("EnterState"); }
 DESCRIBE(Varnholt::ObjectStateManager::StateGroup, Object) {
     constructor<std::string>();
-    field<&Self::name>("name");
-    field<&Self::isExpanded>("isExpanded");
-    field<&Self::selectedStateIndex>("selectedStateIndex");
-    field<&Self::states>("states");
-    field<&Self::objectStateManagers>("objectStateManagers");
-    field<&Self::objectStateDefaultNames>("objectStateDefaultNames");
-    method<&Self::EnterState>("EnterState");
-    method<&Self::AddState>("AddState");
+    FIELDS(name, isExpanded, selectedStateIndex, states, objectStateManagers, objectStateDefaultNames);
+    METHODS(EnterState, AddState);
 }
 DESCRIBE(Varnholt::ObjectStateManager::ObjectStateManager, Component) {
-    field<&Self::hasInit>("hasInit");
-    field<&Self::defaultStateGroup>("defaultStateGroup");
-    field<&Self::currentState>("currentState");
-    field<&Self::stateGroups>("stateGroups");
-    field<&Self::name>("name");
-    field<&Self::objectStateManagerDic>("objectStateManagerDic");
-    method<&Self::GetObjectStateManager>("GetObjectStateManager");
-    method<&Self::GetObjectStateManagers>("GetObjectStateManagers");
-    method<&Self::InitGroups>("InitGroups");
-    method<&Self::EnterState>("EnterState");
-    method<&Self::GetAllStateGroupNames>("GetAllStateGroupNames");
-    method<&Self::GetStateIndex>("GetStateIndex");
+    FIELDS(hasInit, defaultStateGroup, currentState, stateGroups, name, objectStateManagerDic);
+    METHODS(GetObjectStateManager, GetObjectStateManagers, InitGroups, EnterState, GetAllStateGroupNames,
+            GetStateIndex);
 }

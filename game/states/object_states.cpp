@@ -76,70 +76,41 @@ void AnimatorState::EnterState() {
 using namespace Varnholt::ObjectStateManager;
 DESCRIBE(Varnholt::ObjectStateManager::GameObjectState, BaseObjectState) {
     constructor<>();
-    field<&Self::gameObject>("gameObject");
-    field<&Self::isVisuable>("isVisuable");
+    FIELDS(gameObject, isVisuable);
 }
 
 DESCRIBE_ENUM(Varnholt::ObjectStateManager::TransformObjectState::ValueType, Position, Rotation, Scale);
 DESCRIBE(Varnholt::ObjectStateManager::TransformObjectState, BaseObjectState) {
     constructor<>();
-    field<&Self::transform>("transform");
-    field<&Self::valueType>("valueType");
-    field<&Self::localPosition>("localPosition");
-    field<&Self::localRotation>("localRotation");
-    field<&Self::localScale>("localScale");
+    FIELDS(transform, valueType, localPosition, localRotation, localScale);
 }
 
 DESCRIBE_ENUM(Varnholt::ObjectStateManager::RectTransformObjectState::ValueType, AnchoredPosition, Width, Height, Pivot,
               Size);
 DESCRIBE(Varnholt::ObjectStateManager::RectTransformObjectState, BaseObjectState) {
     constructor<>();
-    field<&Self::rectTransform>("rectTransform");
-    field<&Self::valueType>("valueType");
-    field<&Self::anchoredPosition>("anchoredPosition");
-    field<&Self::width>("width");
-    field<&Self::height>("height");
-    field<&Self::pivot>("pivot");
-    field<&Self::size>("size");
+    FIELDS(rectTransform, valueType, anchoredPosition, width, height, pivot, size);
 }
 
 DESCRIBE(Varnholt::ObjectStateManager::ImageState, BaseObjectState) {
     constructor<>();
-    field<&Self::image>("image");
-    field<&Self::sprite>("sprite");
-    field<&Self::material>("material");
-    field<&Self::color>("color");
-    field<&Self::raycastTarget>("raycastTarget");
+    FIELDS(image, sprite, material, color, raycastTarget);
 }
 
 DESCRIBE_ENUM(Varnholt::ObjectStateManager::PropType, Color, Vector, Float, Range, Texture, Int);
 DESCRIBE(Varnholt::ObjectStateManager::MateiralPropertyValue, Record) {
-    field<&Self::propertyName>("propertyName");
-    field<&Self::propertyType>("propertyType");
-    field<&Self::colorValue>("colorValue");
-    field<&Self::vectorValue>("vectorValue");
-    field<&Self::floatValue>("floatValue");
-    field<&Self::textureValue>("textureValue");
-    field<&Self::intValue>("intValue");
+    FIELDS(propertyName, propertyType, colorValue, vectorValue, floatValue, textureValue, intValue);
 }
 DESCRIBE(Varnholt::ObjectStateManager::MaterialState, BaseObjectState) {
     constructor<>();
-    field<&Self::material>("material");
-    field<&Self::selectedPropertyIndex>("selectedPropertyIndex");
-    field<&Self::properties>("properties");
+    FIELDS(material, selectedPropertyIndex, properties);
 }
 
 DESCRIBE_ENUM(Varnholt::ObjectStateManager::AnimatorStateType, Bool, Trigger, Int, Float);
 DESCRIBE(Varnholt::ObjectStateManager::AnimatorStateValue, Record) {
-    field<&Self::name>("name");
-    field<&Self::type>("type");
-    field<&Self::boolValue>("boolValue");
-    field<&Self::triggerValue>("triggerValue");
-    field<&Self::intValue>("intValue");
-    field<&Self::floatValue>("floatValue");
+    FIELDS(name, type, boolValue, triggerValue, intValue, floatValue);
 }
 DESCRIBE(Varnholt::ObjectStateManager::AnimatorState, BaseObjectState) {
     constructor<>();
-    field<&Self::animator>("animator");
-    field<&Self::stateValues>("stateValues");
+    FIELDS(animator, stateValues);
 }

@@ -87,24 +87,10 @@ void GestureRecognizer::followTwo(const Touch& first, const Touch& second) {
 
 DESCRIBE(Palmvane::GestureRecognizer, engine::Component) {
     readOnly<&Self::Instance>("Instance");
-    event<&Self::OnPinchGesture>("OnPinchGesture");
-    event<&Self::OnRotationGesture>("OnRotationGesture");
-    event<&Self::OnSwipeGesture>("OnSwipeGesture");
-    event<&Self::OnDoubleTap>("OnDoubleTap");
-    event<&Self::OnTwoFingerPan>("OnTwoFingerPan");
-    field<&Self::pinchSensitivity>("pinchSensitivity");
-    field<&Self::rotationSensitivity>("rotationSensitivity");
-    field<&Self::swipeThreshold>("swipeThreshold");
-    field<&Self::doubleTapTimeWindow>("doubleTapTimeWindow");
-    field<&Self::doubleTapDistanceThreshold>("doubleTapDistanceThreshold");
-    field<&Self::debugGestures>("debugGestures");
-    method<&Self::ConfigurePinchSensitivity>("ConfigurePinchSensitivity");
-    method<&Self::ConfigureRotationSensitivity>("ConfigureRotationSensitivity");
-    method<&Self::ConfigureSwipeThreshold>("ConfigureSwipeThreshold");
-    method<&Self::ConfigureDoubleTapSettings>("ConfigureDoubleTapSettings");
-    method<&Self::SetDebugMode>("SetDebugMode");
-    method<&Self::GetPinchSensitivity>("GetPinchSensitivity");
-    method<&Self::GetRotationSensitivity>("GetRotationSensitivity");
-    method<&Self::GetSwipeThreshold>("GetSwipeThreshold");
-    method<&Self::IsDebugEnabled>("IsDebugEnabled");
+    EVENTS(OnPinchGesture, OnRotationGesture, OnSwipeGesture, OnDoubleTap, OnTwoFingerPan);
+    FIELDS(pinchSensitivity, rotationSensitivity, swipeThreshold, doubleTapTimeWindow, doubleTapDistanceThreshold,
+           debugGestures);
+    METHODS(ConfigurePinchSensitivity, ConfigureRotationSensitivity, ConfigureSwipeThreshold,
+            ConfigureDoubleTapSettings, SetDebugMode, GetPinchSensitivity, GetRotationSensitivity, GetSwipeThreshold,
+            IsDebugEnabled);
 }

@@ -115,15 +115,7 @@ void InputSystemConfigurator::ResetToDefaults() {
 }
 
 DESCRIBE(Palmvane::InputSystemConfigurator, engine::Component) {
-    field<&Self::autoConfigureOnStart>("autoConfigureOnStart");
-    field<&Self::enableEnhancedTouch>("enableEnhancedTouch");
-    field<&Self::enableTouchSimulate>("enableTouchSimulate");
-    field<&Self::dontDestroyOnLoad>("dontDestroyOnLoad");
-    field<&Self::touchSensitivity>("touchSensitivity");
-    field<&Self::gestureSensitivity>("gestureSensitivity");
-    field<&Self::enableTouchVisualization>("enableTouchVisualization");
-    field<&Self::maxTouchCount>("maxTouchCount");
-    field<&Self::enableTouchHistory>("enableTouchHistory");
-    field<&Self::touchHistorySize>("touchHistorySize");
-    field<&Self::enableDebugMode>("enableDebugMode");
+    FIELDS(autoConfigureOnStart, enableEnhancedTouch, enableTouchSimulate, dontDestroyOnLoad, touchSensitivity,
+           gestureSensitivity, enableTouchVisualization, maxTouchCount, enableTouchHistory, touchHistorySize,
+           enableDebugMode);
 }

@@ -328,86 +328,26 @@ void MobileInputManager::SetTouchHistory(bool enabled, int historySize) {
 }
 
 DESCRIBE(Palmvane::TouchInfo, engine::Record) {
-    field<&Self::fingerId>("fingerId");
-    field<&Self::position>("position");
-    field<&Self::deltaPosition>("deltaPosition");
-    field<&Self::phase>("phase");
-    field<&Self::pressure>("pressure");
-    field<&Self::startTime>("startTime");
-    field<&Self::startPosition>("startPosition");
-    field<&Self::isOverUI>("isOverUI");
+    FIELDS(fingerId, position, deltaPosition, phase, pressure, startTime, startPosition, isOverUI);
 }
 
-DESCRIBE(Palmvane::TouchHistoryEntry, engine::Record) {
-    field<&Self::position>("position");
-    field<&Self::timestamp>("timestamp");
-    field<&Self::fingerId>("fingerId");
-    field<&Self::phase>("phase");
-}
+DESCRIBE(Palmvane::TouchHistoryEntry, engine::Record) { FIELDS(position, timestamp, fingerId, phase); }
 
 DESCRIBE(Palmvane::MobileInputManager, engine::Component) {
     readOnly<&Self::Instance>("Instance");
-    event<&Self::OnTouchBegan>("OnTouchBegan");
-    event<&Self::OnTouchMoved>("OnTouchMoved");
-    event<&Self::OnTouchEnded>("OnTouchEnded");
-    event<&Self::OnUITouch>("OnUITouch");
-    event<&Self::OnWorldTouch>("OnWorldTouch");
-    event<&Self::OnSingleTap>("OnSingleTap");
-    event<&Self::OnLongPressStart>("OnLongPressStart");
-    event<&Self::OnLongPressEnd>("OnLongPressEnd");
-    event<&Self::OnDragStart>("OnDragStart");
-    event<&Self::OnDrag>("OnDrag");
-    event<&Self::OnDragEnd>("OnDragEnd");
-    event<&Self::OnPinchStart>("OnPinchStart");
-    event<&Self::OnPinch>("OnPinch");
-    event<&Self::OnPinchEnd>("OnPinchEnd");
-    event<&Self::OnMultiTouch>("OnMultiTouch");
+    EVENTS(OnTouchBegan, OnTouchMoved, OnTouchEnded, OnUITouch, OnWorldTouch, OnSingleTap, OnLongPressStart,
+           OnLongPressEnd, OnDragStart, OnDrag, OnDragEnd, OnPinchStart, OnPinch, OnPinchEnd, OnMultiTouch);
 
-    field<&Self::dontDestroyOnLoad>("dontDestroyOnLoad");
-    field<&Self::longPressDuration>("longPressDuration");
-    field<&Self::dragThreshold>("dragThreshold");
-    field<&Self::pinchThreshold>("pinchThreshold");
-    field<&Self::tapTimeout>("tapTimeout");
-    field<&Self::enableEventLimiting>("enableEventLimiting");
-    field<&Self::maxEventsPerFrame>("maxEventsPerFrame");
-    field<&Self::maxEventsPerSecond>("maxEventsPerSecond");
-    field<&Self::eventCooldown>("eventCooldown");
-    field<&Self::maxTouchCount>("maxTouchCount");
-    field<&Self::enableTouchHistory>("enableTouchHistory");
-    field<&Self::touchHistorySize>("touchHistorySize");
-    field<&Self::enableDebugMode>("enableDebugMode");
-    field<&Self::showTouchVisualization>("showTouchVisualization");
-    field<&Self::enableUIDetection>("enableUIDetection");
-    field<&Self::ignoreUITouches>("ignoreUITouches");
+    FIELDS(dontDestroyOnLoad, longPressDuration, dragThreshold, pinchThreshold, tapTimeout, enableEventLimiting,
+           maxEventsPerFrame, maxEventsPerSecond, eventCooldown, maxTouchCount, enableTouchHistory, touchHistorySize,
+           enableDebugMode, showTouchVisualization, enableUIDetection, ignoreUITouches);
 
-    method<&Self::GetActiveTouchCount>("GetActiveTouchCount");
-    method<&Self::GetTouchInfo>("GetTouchInfo");
-    method<&Self::GetAllTouchInfo>("GetAllTouchInfo");
-    method<&Self::IsPinching>("IsPinching");
-    method<&Self::GetPinchScale>("GetPinchScale");
-    method<&Self::GetPinchCenter>("GetPinchCenter");
-    method<&Self::IsValidData>("IsValidData");
-    method<&Self::ClearInputState>("ClearInputState");
-    method<&Self::SetLongPressDuration>("SetLongPressDuration");
-    method<&Self::SetDragThreshold>("SetDragThreshold");
-    method<&Self::SetPinchThreshold>("SetPinchThreshold");
-    method<&Self::SetTapTimeout>("SetTapTimeout");
-    method<&Self::SetEventLimiting>("SetEventLimiting");
-    method<&Self::SetMaxTouchCount>("SetMaxTouchCount");
-    method<&Self::SetTouchHistory>("SetTouchHistory");
-    method<&Self::SetDebugMode>("SetDebugMode");
-    method<&Self::SetTouchVisualization>("SetTouchVisualization");
-    method<&Self::SetUIDetection>("SetUIDetection");
-    method<&Self::SetIgnoreUITouches>("SetIgnoreUITouches");
-    method<&Self::IsUIDetectionEnabled>("IsUIDetectionEnabled");
-    method<&Self::IsIgnoreUITouchesEnabled>("IsIgnoreUITouchesEnabled");
-    method<&Self::IsEventLimitingEnabled>("IsEventLimitingEnabled");
-    method<&Self::IsDebugEnabled>("IsDebugEnabled");
-    method<&Self::IsTouchVisualizationEnabled>("IsTouchVisualizationEnabled");
-    method<&Self::GetEventStats>("GetEventStats");
+    METHODS(GetActiveTouchCount, GetTouchInfo, GetAllTouchInfo, IsPinching, GetPinchScale, GetPinchCenter, IsValidData,
+            ClearInputState, SetLongPressDuration, SetDragThreshold, SetPinchThreshold, SetTapTimeout, SetEventLimiting,
+            SetMaxTouchCount, SetTouchHistory, SetDebugMode, SetTouchVisualization, SetUIDetection, SetIgnoreUITouches,
+            IsUIDetectionEnabled, IsIgnoreUITouchesEnabled, IsEventLimitingEnabled, IsDebugEnabled,
+            IsTouchVisualizationEnabled, GetEventStats);
     method<Args<>::of(&Self::GetTouchHistory)>("GetTouchHistory");
     method<Args<int>::of(&Self::GetTouchHistory)>("GetTouchHistory");
-    method<&Self::IsPointerOverUI>("IsPointerOverUI");
-    method<&Self::IsFingerOverUI>("IsFingerOverUI");
-    method<&Self::GetUIElementsUnderPointer>("GetUIElementsUnderPointer");
+    METHODS(IsPointerOverUI, IsFingerOverUI, GetUIElementsUnderPointer);
 }

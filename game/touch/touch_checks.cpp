@@ -400,36 +400,16 @@ void TestObjectController::attach() {
 }
 
 using namespace Palmvane;
-DESCRIBE(Palmvane::PalmvaneValidator, Component) {
-    field<&Self::autoValidateOnStart>("autoValidateOnStart");
-    field<&Self::showDetailedLogs>("showDetailedLogs");
-    field<&Self::testInputEvents>("testInputEvents");
-}
+DESCRIBE(Palmvane::PalmvaneValidator, Component) { FIELDS(autoValidateOnStart, showDetailedLogs, testInputEvents); }
 
-DESCRIBE(Palmvane::InputSystemValidator, Component) {
-    field<&Self::enableValidation>("enableValidation");
-    field<&Self::showDebugInfo>("showDebugInfo");
-}
+DESCRIBE(Palmvane::InputSystemValidator, Component) { FIELDS(enableValidation, showDebugInfo); }
 
 DESCRIBE(Palmvane::InputTester, Component) {
-    field<&Self::enableTouchTesting>("enableTouchTesting");
-    field<&Self::enableGestureTesting>("enableGestureTesting");
-    field<&Self::showOnScreenDebug>("showOnScreenDebug");
-    field<&Self::logToConsole>("logToConsole");
-    field<&Self::showTouchCount>("showTouchCount");
-    field<&Self::showLastGesture>("showLastGesture");
-    field<&Self::showPerformanceInfo>("showPerformanceInfo");
+    FIELDS(enableTouchTesting, enableGestureTesting, showOnScreenDebug, logToConsole, showTouchCount, showLastGesture,
+           showPerformanceInfo);
 }
 
 DESCRIBE(Palmvane::TestObjectController, Component) {
-    field<&Self::respondToTouch>("respondToTouch");
-    field<&Self::respondToGestures>("respondToGestures");
-    field<&Self::showVisualFeedback>("showVisualFeedback");
-    field<&Self::moveSpeed>("moveSpeed");
-    field<&Self::rotationSpeed>("rotationSpeed");
-    field<&Self::scaleSpeed>("scaleSpeed");
-    field<&Self::normalColor>("normalColor");
-    field<&Self::touchColor>("touchColor");
-    field<&Self::gestureColor>("gestureColor");
-    field<&Self::debugMode>("debugMode");
+    FIELDS(respondToTouch, respondToGestures, showVisualFeedback, moveSpeed, rotationSpeed, scaleSpeed, normalColor,
+           touchColor, gestureColor, debugMode);
 }

@@ -515,48 +515,23 @@ void VirtualJoystickMultiTouchTest::onGui() {
 
 using namespace Palmvane::Examples;
 DESCRIBE(Palmvane::Examples::MobileInputAdvancedExample, Component) {
-    field<&Self::enableEventLimitingDemo>("enableEventLimitingDemo");
-    field<&Self::enableTouchHistoryDemo>("enableTouchHistoryDemo");
-    field<&Self::enableConfiguratorDemo>("enableConfiguratorDemo");
-    field<&Self::maxEventsPerFrame>("maxEventsPerFrame");
-    field<&Self::maxEventsPerSecond>("maxEventsPerSecond");
-    field<&Self::eventCooldown>("eventCooldown");
-    field<&Self::showDebugInfo>("showDebugInfo");
+    FIELDS(enableEventLimitingDemo, enableTouchHistoryDemo, enableConfiguratorDemo, maxEventsPerFrame,
+           maxEventsPerSecond, eventCooldown, showDebugInfo);
 }
 
 DESCRIBE(Palmvane::Examples::UIExampleController, Component) {
-    field<&Self::normalButton>("normalButton");
-    field<&Self::longPressButton>("longPressButton");
-    field<&Self::doubleClickButton>("doubleClickButton");
-    field<&Self::dragButton>("dragButton");
-    field<&Self::fullInteractionButton>("fullInteractionButton");
-    field<&Self::feedbackText>("feedbackText");
-    field<&Self::dragTarget>("dragTarget");
-    field<&Self::interactionConfig>("interactionConfig");
+    FIELDS(normalButton, longPressButton, doubleClickButton, dragButton, fullInteractionButton, feedbackText,
+           dragTarget, interactionConfig);
 }
 
 DESCRIBE(Palmvane::Examples::UIDetectionExample, Component) {
-    field<&Self::logUITouches>("logUITouches");
-    field<&Self::logWorldTouches>("logWorldTouches");
-    field<&Self::showTouchInfo>("showTouchInfo");
-    field<&Self::feedbackText>("feedbackText");
+    FIELDS(logUITouches, logWorldTouches, showTouchInfo, feedbackText);
 }
 
 DESCRIBE(Palmvane::Examples::VirtualJoystickExampleController, Component) {
-    field<&Self::moveSpeed>("moveSpeed");
-    field<&Self::rotationSpeed>("rotationSpeed");
-    field<&Self::use3DMovement>("use3DMovement");
-    field<&Self::createTestCube>("createTestCube");
-    field<&Self::showDebugInfo>("showDebugInfo");
-    field<&Self::targetObject>("targetObject");
-    field<&Self::debugText>("debugText");
+    FIELDS(moveSpeed, rotationSpeed, use3DMovement, createTestCube, showDebugInfo, targetObject, debugText);
 }
 
 DESCRIBE(Palmvane::Examples::VirtualJoystickMultiTouchTest, Component) {
-    field<&Self::leftJoystick>("leftJoystick");
-    field<&Self::rightJoystick>("rightJoystick");
-    field<&Self::debugText>("debugText");
-    field<&Self::showDebugInfo>("showDebugInfo");
-    field<&Self::simulateConflicts>("simulateConflicts");
-    field<&Self::conflictTestInterval>("conflictTestInterval");
+    FIELDS(leftJoystick, rightJoystick, debugText, showDebugInfo, simulateConflicts, conflictTestInterval);
 }

@@ -228,23 +228,10 @@ void QuickSetup::ToggleDebugUI() {
 using namespace Palmvane;
 DESCRIBE_ENUM(Palmvane::SetupPreset, LowLatency, HighPrecision, Balanced, Gesture);
 DESCRIBE(Palmvane::MobileInputSetup, Component) {
-    field<&Self::createInputManager>("createInputManager");
-    field<&Self::createGestureRecognizer>("createGestureRecognizer");
-    field<&Self::createConfigurator>("createConfigurator");
-    field<&Self::createTestObjects>("createTestObjects");
-    field<&Self::enableDebugMode>("enableDebugMode");
-    field<&Self::enableTouchVisualization>("enableTouchVisualization");
-    field<&Self::autoValidateSetup>("autoValidateSetup");
+    FIELDS(createInputManager, createGestureRecognizer, createConfigurator, createTestObjects, enableDebugMode,
+           enableTouchVisualization, autoValidateSetup);
 }
 
-DESCRIBE(Palmvane::QuickSetup, Component) {
-    field<&Self::autoSetupOnStart>("autoSetupOnStart");
-    field<&Self::createTestScene>("createTestScene");
-    field<&Self::enableDebugUI>("enableDebugUI");
-    field<&Self::preset>("preset");
-}
+DESCRIBE(Palmvane::QuickSetup, Component) { FIELDS(autoSetupOnStart, createTestScene, enableDebugUI, preset); }
 
-DESCRIBE(Palmvane::SimpleRotator, Component) {
-    field<&Self::rotationSpeed>("rotationSpeed");
-    field<&Self::rotateInLocalSpace>("rotateInLocalSpace");
-}
+DESCRIBE(Palmvane::SimpleRotator, Component) { FIELDS(rotationSpeed, rotateInLocalSpace); }

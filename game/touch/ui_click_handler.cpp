@@ -136,32 +136,10 @@ Routine UIClickHandler::blend(Vector3 fromScale, Color fromColor, Vector3 scale,
 
 using namespace Palmvane::UI;
 DESCRIBE(Palmvane::UI::UIClickHandler, Component) {
-    field<&Self::longPressThreshold>("longPressThreshold");
-    field<&Self::doubleTapWindow>("doubleTapWindow");
-    field<&Self::dragThreshold>("dragThreshold");
-    field<&Self::enableVisualFeedback>("enableVisualFeedback");
-    field<&Self::pressedScale>("pressedScale");
-    field<&Self::pressedColor>("pressedColor");
-    field<&Self::feedbackDuration>("feedbackDuration");
-    event<&Self::OnClick>("OnClick");
-    event<&Self::OnDoubleClick>("OnDoubleClick");
-    event<&Self::OnLongPress>("OnLongPress");
-    event<&Self::OnLongPressEnd>("OnLongPressEnd");
-    event<&Self::OnDragStart>("OnDragStart");
-    event<&Self::OnDragUpdate>("OnDragUpdate");
-    event<&Self::OnDragEnd>("OnDragEnd");
-    method<&Self::OnPointerDown>("OnPointerDown");
-    method<&Self::OnPointerUp>("OnPointerUp");
-    method<&Self::OnPointerClick>("OnPointerClick");
-    method<&Self::OnDrag>("OnDrag");
-    method<&Self::OnBeginDrag>("OnBeginDrag");
-    method<&Self::OnEndDrag>("OnEndDrag");
-    method<&Self::SetLongPressThreshold>("SetLongPressThreshold");
-    method<&Self::SetDoubleTapWindow>("SetDoubleTapWindow");
-    method<&Self::SetDragThreshold>("SetDragThreshold");
-    method<&Self::SetVisualFeedback>("SetVisualFeedback");
-    method<&Self::SimulateClick>("SimulateClick");
-    property<&Self::IsPressed>("IsPressed");
-    property<&Self::IsLongPressed>("IsLongPressed");
-    property<&Self::IsDragging>("IsDragging");
+    FIELDS(longPressThreshold, doubleTapWindow, dragThreshold, enableVisualFeedback, pressedScale, pressedColor,
+           feedbackDuration);
+    EVENTS(OnClick, OnDoubleClick, OnLongPress, OnLongPressEnd, OnDragStart, OnDragUpdate, OnDragEnd);
+    METHODS(OnPointerDown, OnPointerUp, OnPointerClick, OnDrag, OnBeginDrag, OnEndDrag, SetLongPressThreshold,
+            SetDoubleTapWindow, SetDragThreshold, SetVisualFeedback, SimulateClick);
+    PROPERTIES(IsPressed, IsLongPressed, IsDragging);
 }

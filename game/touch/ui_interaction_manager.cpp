@@ -236,49 +236,18 @@ EXTEND(engine::Button, engine::Selectable) {
     extension<&UIExtensions::AddFullInteraction>("AddFullInteraction").defaults(nullptr, nullptr, nullptr);
 }
 
-DESCRIBE(Palmvane::UI::InteractionRecord, Record) {
-    field<&Self::elementName>("elementName");
-    field<&Self::interactionType>("interactionType");
-    field<&Self::timestamp>("timestamp");
-    field<&Self::position>("position");
-}
+DESCRIBE(Palmvane::UI::InteractionRecord, Record) { FIELDS(elementName, interactionType, timestamp, position); }
 
 DESCRIBE(Palmvane::UI::UIInteractionConfig, Object) {
-    field<&Self::longPressThreshold>("longPressThreshold");
-    field<&Self::doubleTapWindow>("doubleTapWindow");
-    field<&Self::dragThreshold>("dragThreshold");
-    field<&Self::enableVisualFeedback>("enableVisualFeedback");
-    field<&Self::pressedScale>("pressedScale");
-    field<&Self::pressedColor>("pressedColor");
-    field<&Self::feedbackDuration>("feedbackDuration");
+    FIELDS(longPressThreshold, doubleTapWindow, dragThreshold, enableVisualFeedback, pressedScale, pressedColor,
+           feedbackDuration);
 }
 
 DESCRIBE(Palmvane::UI::UIInteractionManager, Component) {
-    field<&Self::Instance>("Instance");
-    field<&Self::enableGlobalTracking>("enableGlobalTracking");
-    field<&Self::enableUIDebug>("enableUIDebug");
-    field<&Self::maxInteractionHistory>("maxInteractionHistory");
-    event<&Self::OnAnyUIClick>("OnAnyUIClick");
-    event<&Self::OnAnyUILongPress>("OnAnyUILongPress");
-    event<&Self::OnAnyUIDoubleClick>("OnAnyUIDoubleClick");
-    event<&Self::OnAnyUIDrag>("OnAnyUIDrag");
-    property<&Self::TotalClicks>("TotalClicks");
-    property<&Self::TotalLongPresses>("TotalLongPresses");
-    property<&Self::TotalDoubleClicks>("TotalDoubleClicks");
-    property<&Self::TotalDrags>("TotalDrags");
-    method<&Self::RegisterHandler>("RegisterHandler");
-    method<&Self::UnregisterHandler>("UnregisterHandler");
-    method<&Self::RegisterAllHandlers>("RegisterAllHandlers");
-    method<&Self::GetInteractionHistory>("GetInteractionHistory");
-    method<&Self::GetElementHistory>("GetElementHistory");
-    method<&Self::ClearHistory>("ClearHistory");
-    method<&Self::ResetStatistics>("ResetStatistics");
-    method<&Self::GetStatisticsReport>("GetStatisticsReport");
-    method<&Self::GetHandler>("GetHandler");
-    method<&Self::IsRegistered>("IsRegistered");
-    method<&Self::GetRegisteredElementNames>("GetRegisteredElementNames");
-    method<&Self::SimulateClick>("SimulateClick");
-    method<&Self::SetGlobalLongPressThreshold>("SetGlobalLongPressThreshold");
-    method<&Self::SetGlobalDoubleTapWindow>("SetGlobalDoubleTapWindow");
-    method<&Self::SetGlobalVisualFeedback>("SetGlobalVisualFeedback");
+    FIELDS(Instance, enableGlobalTracking, enableUIDebug, maxInteractionHistory);
+    EVENTS(OnAnyUIClick, OnAnyUILongPress, OnAnyUIDoubleClick, OnAnyUIDrag);
+    PROPERTIES(TotalClicks, TotalLongPresses, TotalDoubleClicks, TotalDrags);
+    METHODS(RegisterHandler, UnregisterHandler, RegisterAllHandlers, GetInteractionHistory, GetElementHistory,
+            ClearHistory, ResetStatistics, GetStatisticsReport, GetHandler, IsRegistered, GetRegisteredElementNames,
+            SimulateClick, SetGlobalLongPressThreshold, SetGlobalDoubleTapWindow, SetGlobalVisualFeedback);
 }

@@ -171,35 +171,10 @@ bool VirtualJoystick::isInTriggerArea(Vector2 screenPosition) const {
 }
 
 DESCRIBE(Palmvane::UI::VirtualJoystick, engine::Component) {
-    field<&Self::handle>("handle");
-    field<&Self::background>("background");
-    field<&Self::movementRange>("movementRange");
-    field<&Self::hideWhenIdle>("hideWhenIdle");
-    field<&Self::useFixedPosition>("useFixedPosition");
-    field<&Self::useCustomTriggerArea>("useCustomTriggerArea");
-    field<&Self::triggerAreaRect>("triggerAreaRect");
-    field<&Self::enableMultiTouchProtection>("enableMultiTouchProtection");
-    field<&Self::pointerTimeoutDuration>("pointerTimeoutDuration");
-    field<&Self::fadeSpeed>("fadeSpeed");
-    field<&Self::returnSpeed>("returnSpeed");
-    event<&Self::OnValueChanged>("OnValueChanged");
-    event<&Self::OnJoystickPressed>("OnJoystickPressed");
-    event<&Self::OnJoystickReleased>("OnJoystickReleased");
-    event<&Self::OnJoystickShown>("OnJoystickShown");
-    event<&Self::OnJoystickHidden>("OnJoystickHidden");
-    property<&Self::Value>("Value");
-    property<&Self::IsDragging>("IsDragging");
-    property<&Self::IsVisible>("IsVisible");
-    property<&Self::ControllingPointerId>("ControllingPointerId");
-    property<&Self::IsPointerLocked>("IsPointerLocked");
-    method<&Self::OnPointerDown>("OnPointerDown");
-    method<&Self::OnPointerUp>("OnPointerUp");
-    method<&Self::OnDrag>("OnDrag");
-    method<&Self::Show>("Show");
-    method<&Self::Hide>("Hide");
-    method<&Self::ResetJoystick>("ResetJoystick");
-    method<&Self::SetJoystickPosition>("SetJoystickPosition");
-    method<&Self::SetTriggerArea>("SetTriggerArea");
-    method<&Self::GetTriggerArea>("GetTriggerArea");
-    method<&Self::ForceReleasePointer>("ForceReleasePointer");
+    FIELDS(handle, background, movementRange, hideWhenIdle, useFixedPosition, useCustomTriggerArea, triggerAreaRect,
+           enableMultiTouchProtection, pointerTimeoutDuration, fadeSpeed, returnSpeed);
+    EVENTS(OnValueChanged, OnJoystickPressed, OnJoystickReleased, OnJoystickShown, OnJoystickHidden);
+    PROPERTIES(Value, IsDragging, IsVisible, ControllingPointerId, IsPointerLocked);
+    METHODS(OnPointerDown, OnPointerUp, OnDrag, Show, Hide, ResetJoystick, SetJoystickPosition, SetTriggerArea,
+            GetTriggerArea, ForceReleasePointer);
 }

@@ -164,54 +164,22 @@ void AchievementPanel::UpdateIllness(int id, const std::string& text, int count,
         achievementListView->SetCount(int(book.list.size()));
 }
 
-DESCRIBE(AchievementInfo, Record) {
-    field<&Self::id>("id");
-    field<&Self::text>("text");
-    field<&Self::count>("count");
-    field<&Self::time>("time");
-    field<&Self::title>("title");
-    field<&Self::isRed>("isRed");
-    field<&Self::order>("order");
-    field<&Self::typeId>("typeId");
-    field<&Self::display_time>("display_time");
-}
+DESCRIBE(AchievementInfo, Record) { FIELDS(id, text, count, time, title, isRed, order, typeId, display_time); }
 
 DESCRIBE(AchievementItem, Component) {
-    field<&Self::firstitem>("firstitem");
-    field<&Self::seconditem>("seconditem");
-    field<&Self::f_icon>("f_icon");
-    field<&Self::f_tagtext>("f_tagtext");
-    field<&Self::f_infotext>("f_infotext");
-    field<&Self::f_daytext>("f_daytext");
-    field<&Self::s_icon>("s_icon");
-    field<&Self::s_tagtext>("s_tagtext");
-    field<&Self::s_infotext>("s_infotext");
-    field<&Self::s_daytext>("s_daytext");
-    field<&Self::completehealingcount_sprite>("completehealingcount_sprite");
-    field<&Self::completedhealingcount_sprite>("completedhealingcount_sprite");
-    field<&Self::notcompletillnesscount_sprite>("notcompletillnesscount_sprite");
-    field<&Self::dyingcount_sprite>("dyingcount_sprite");
-    method<&Self::SetData>("SetData");
-    method<&Self::SetRed>("SetRed");
+    FIELDS(firstitem, seconditem, f_icon, f_tagtext, f_infotext, f_daytext, s_icon, s_tagtext, s_infotext, s_daytext,
+           completehealingcount_sprite, completedhealingcount_sprite, notcompletillnesscount_sprite, dyingcount_sprite);
+    METHODS(SetData, SetRed);
 }
 
 DESCRIBE(AchievementController, Component) {
-    field<&Self::IllnessListView>("IllnessListView");
-    field<&Self::collider_scroll>("collider_scroll");
-    field<&Self::Left_imgar>("Left_imgar");
-    field<&Self::Right_imgar>("Right_imgar");
-    field<&Self::New_image>("New_image");
-    property<&Self::achievementInfoList>("achievementInfoList");
-    method<&Self::UpdateIllness>("UpdateIllness");
-    method<&Self::SetNewtag>("SetNewtag");
-    method<&Self::OnStartViewingAchievements>("OnStartViewingAchievements");
-    method<&Self::OnStopViewingAchievements>("OnStopViewingAchievements");
-    method<&Self::HasNewAchievement>("HasNewAchievement");
-    method<&Self::IsViewingAchievements>("IsViewingAchievements");
-    method<&Self::RefreshNewImageStatus>("RefreshNewImageStatus");
+    FIELDS(IllnessListView, collider_scroll, Left_imgar, Right_imgar, New_image);
+    PROPERTIES(achievementInfoList);
+    METHODS(UpdateIllness, SetNewtag, OnStartViewingAchievements, OnStopViewingAchievements, HasNewAchievement,
+            IsViewingAchievements, RefreshNewImageStatus);
 }
 
 DESCRIBE(AchievementPanel, Component) {
-    field<&Self::achievementListView>("achievementListView");
-    method<&Self::UpdateIllness>("UpdateIllness");
+    FIELDS(achievementListView);
+    METHODS(UpdateIllness);
 }

@@ -26,13 +26,13 @@ using namespace Orvane::UiAdapter;
 DESCRIBE(Orvane::AdapterBase, Component) { field<&Self::BindTo>("BindTo"); }
 DESCRIBE(Orvane::UiAdapter::ButtonAdapter, Orvane::AdapterBase) {
     property<&Self::target, &Self::setTarget>("Target").isStored = true;
-    field<&Self::OnAction>("OnAction");
+    FIELDS(OnAction);
 }
 
 DESCRIBE(Orvane::UiAdapter::DropdownAdapter, Orvane::AdapterBase) {
     property<&Self::target, &Self::setTarget>("Target").isStored = true;
     property<&Self::unread, &Self::setValue>("Value");
-    field<&Self::OnValueChange>("OnValueChange");
+    FIELDS(OnValueChange);
 }
 
 DESCRIBE(Orvane::UiAdapter::DropdownOptionsAdapter, Orvane::AdapterBase) {
@@ -43,7 +43,7 @@ DESCRIBE(Orvane::UiAdapter::DropdownOptionsAdapter, Orvane::AdapterBase) {
 DESCRIBE(Orvane::UiAdapter::InputFieldAdapter, Orvane::AdapterBase) {
     property<&Self::target, &Self::setTarget>("Target").isStored = true;
     property<&Self::unread, &Self::setValue>("Value");
-    field<&Self::OnValueChange>("OnValueChange");
+    FIELDS(OnValueChange);
 }
 
 DESCRIBE(Orvane::UiAdapter::TextAdapter, Orvane::AdapterBase) {

@@ -27,23 +27,11 @@ void networkinfo::show(const Ref<SceneObject>& shown) {
         if (*picture) (*picture)->setActive(picture == &shown);
 }
 
-DESCRIBE(ButtonEvent, engine::Component) {
-    method<&Self::OnOpenSetting>("OnOpenSetting");
-    method<&Self::OnOpenHistory>("OnOpenHistory");
-    method<&Self::OnOpenAchievement>("OnOpenAchievement");
-    method<&Self::OnPracticeRoom>("OnPracticeRoom");
-}
+DESCRIBE(ButtonEvent, engine::Component) { METHODS(OnOpenSetting, OnOpenHistory, OnOpenAchievement, OnPracticeRoom); }
 
 DESCRIBE(MirrorClose, engine::Component) {
-    field<&Self::close_action>("close_action");
-    field<&Self::obj_npc>("obj_npc");
-    method<&Self::Init>("Init");
-    method<&Self::OnClose>("OnClose");
-    method<&Self::OnCreatNpc>("OnCreatNpc");
+    FIELDS(close_action, obj_npc);
+    METHODS(Init, OnClose, OnCreatNpc);
 }
 
-DESCRIBE(networkinfo, engine::Component) {
-    field<&Self::full>("full");
-    field<&Self::mid>("mid");
-    field<&Self::low>("low");
-}
+DESCRIBE(networkinfo, engine::Component) { FIELDS(full, mid, low); }

@@ -37,15 +37,10 @@ void ButtonShowState::onFrame() {
     send<PointerUpHandler>(&object(), *event);
 }
 
-DESCRIBE(ButtonHelper, Component) {
-    field<&Self::button>("button");
-    field<&Self::detal_time>("detal_time");
-}
+DESCRIBE(ButtonHelper, Component) { FIELDS(button, detal_time); }
 
 DESCRIBE(ButtonNormal, Component) {
-    field<&Self::graphicList>("graphicList");
-    field<&Self::normalColor>("normalColor");
-    field<&Self::selectColor>("selectColor");
+    FIELDS(graphicList, normalColor, selectColor);
     field<&Self::isSelected>("isSelected").isStored = false;
 }
 

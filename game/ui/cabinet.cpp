@@ -191,52 +191,20 @@ void Cabinet::HideGridTips(int gridIndex) {
     if (grid(gridIndex)) grid(gridIndex)->HideButton();
 }
 
-DESCRIBE(GlassCover, Component) {
-    method<&Self::BreakGlass>("BreakGlass");
-    method<&Self::RecoverGlass>("RecoverGlass");
-}
+DESCRIBE(GlassCover, Component) { METHODS(BreakGlass, RecoverGlass); }
 
 DESCRIBE(CabinetGrid, Component) {
-    field<&Self::snapZone>("snapZone");
-    field<&Self::buttonRoot>("buttonRoot");
-    field<&Self::button>("button");
-    field<&Self::glass>("glass");
-    field<&Self::unlockTips>("unlockTips");
-    field<&Self::pushHelper>("pushHelper");
-    property<&Self::IsGlassBroken>("IsGlassBroken");
-    method<&Self::BreakGrid>("BreakGrid");
-    method<&Self::RecoverGrid>("RecoverGrid");
-    method<&Self::GrabItem>("GrabItem");
-    method<&Self::SetTip>("SetTip");
-    method<&Self::ShowButton>("ShowButton");
-    method<&Self::HideButton>("HideButton");
+    FIELDS(snapZone, buttonRoot, button, glass, unlockTips, pushHelper);
+    PROPERTIES(IsGlassBroken);
+    METHODS(BreakGrid, RecoverGrid, GrabItem, SetTip, ShowButton, HideButton);
 }
 
 DESCRIBE(Cabinet, Component) {
-    field<&Self::cabinetGrids>("cabinetGrids");
-    field<&Self::propLevelButtons>("propLevelButtons");
-    field<&Self::cabinetCollider>("cabinetCollider");
-    field<&Self::connectedRb>("connectedRb");
-    field<&Self::gridPressLimit>("gridPressLimit");
-    field<&Self::reputationPressLimit>("reputationPressLimit");
-    field<&Self::pressBounciness>("pressBounciness");
-    field<&Self::pressSpring>("pressSpring");
-    field<&Self::pressDamper>("pressDamper");
-    field<&Self::jointMaxForce>("jointMaxForce");
-    field<&Self::buttonMass>("buttonMass");
-    field<&Self::ReputationIcons>("ReputationIcons");
-    field<&Self::bothEndsGap>("bothEndsGap");
-    field<&Self::middleGap>("middleGap");
-    field<&Self::starsLimit>("starsLimit");
-    event<&Self::AfterGridButtonPressed>("AfterGridButtonPressed");
+    FIELDS(cabinetGrids, propLevelButtons, cabinetCollider, connectedRb, gridPressLimit, reputationPressLimit,
+           pressBounciness, pressSpring, pressDamper, jointMaxForce, buttonMass, ReputationIcons, bothEndsGap,
+           middleGap, starsLimit);
+    EVENTS(AfterGridButtonPressed);
     property<&Self::Reputation, &Self::setReputation>("Reputation").isStored = false;
-    method<&Self::IsGridShow>("IsGridShow");
-    method<&Self::HideGrid>("HideGrid");
-    method<&Self::ShowGrid>("ShowGrid");
-    method<&Self::ReputationButtonSimulatePress>("ReputationButtonSimulatePress");
-    method<&Self::OnReputationButtonPressed>("OnReputationButtonPressed");
-    method<&Self::GridSnapItems>("GridSnapItems");
-    method<&Self::SetGridTips>("SetGridTips");
-    method<&Self::ShowGridTips>("ShowGridTips");
-    method<&Self::HideGridTips>("HideGridTips");
+    METHODS(IsGridShow, HideGrid, ShowGrid, ReputationButtonSimulatePress, OnReputationButtonPressed, GridSnapItems,
+            SetGridTips, ShowGridTips, HideGridTips);
 }

@@ -60,15 +60,8 @@ void CircularArranger::SetOrientationParams(OrientationMode mode, Vector3 fixedE
 
 DESCRIBE_ENUM(CircularArranger::OrientationMode, FaceCenter, FixedDirection);
 DESCRIBE(CircularArranger, engine::Component) {
-    field<&Self::itemTemplate>("itemTemplate");
-    field<&Self::radius>("radius");
-    field<&Self::angleInterval>("angleInterval");
-    field<&Self::clockwise>("clockwise");
-    field<&Self::startAngle>("startAngle");
-    field<&Self::orientationMode>("orientationMode");
-    field<&Self::fixedEulerAngles>("fixedEulerAngles");
-    method<&Self::ArrangeChildren>("ArrangeChildren");
+    FIELDS(itemTemplate, radius, angleInterval, clockwise, startAngle, orientationMode, fixedEulerAngles);
+    METHODS(ArrangeChildren);
     method<&Self::AddChildren>("AddChildren").defaults(nullptr);
-    method<&Self::SetArrangeParams>("SetArrangeParams");
-    method<&Self::SetOrientationParams>("SetOrientationParams");
+    METHODS(SetArrangeParams, SetOrientationParams);
 }

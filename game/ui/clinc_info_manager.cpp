@@ -146,39 +146,14 @@ void ClincInfoManager::OnUnfoldButtonClick() {
 
 DESCRIBE_ENUM(IllnessState, Init, New, Cure, Best);
 DESCRIBE(IllnessItem, Component) {
-    field<&Self::Background>("Background");
-    field<&Self::IllIcon>("IllIcon");
-    field<&Self::StateIcon>("StateIcon");
-    field<&Self::NameText>("NameText");
-    field<&Self::BestCureTipText>("BestCureTipText");
-    field<&Self::CoinText>("CoinText");
-    field<&Self::ReputationText>("ReputationText");
-    method<&Self::SetData>("SetData");
+    FIELDS(Background, IllIcon, StateIcon, NameText, BestCureTipText, CoinText, ReputationText);
+    METHODS(SetData);
 }
 
 DESCRIBE(ClincInfoManager, Component) {
-    field<&Self::infoRect>("infoRect");
-    field<&Self::unfoldButtonRect>("unfoldButtonRect");
-    field<&Self::itemRect>("itemRect");
-    field<&Self::illnessListView>("illnessListView");
-    field<&Self::untreatedText>("untreatedText");
-    field<&Self::totalCoinText>("totalCoinText");
-    field<&Self::totalReputationText>("totalReputationText");
-    field<&Self::deathPointer>("deathPointer");
-    field<&Self::illStateInit>("illStateInit");
-    field<&Self::illStateNew>("illStateNew");
-    field<&Self::illStateCure>("illStateCure");
-    field<&Self::illStateBest>("illStateBest");
-    field<&Self::illItemBackSick>("illItemBackSick");
-    field<&Self::illItemBackCure>("illItemBackCure");
-    field<&Self::illItemBackBest>("illItemBackBest");
-    field<&Self::achievementNewTag>("achievementNewTag");
-    method<&Self::AddIllness>("AddIllness");
-    method<&Self::UpdateIllness>("UpdateIllness");
-    method<&Self::RemoveIllness>("RemoveIllness");
-    method<&Self::ClearIllnessList>("ClearIllnessList");
-    method<&Self::UpdateDeath>("UpdateDeath");
-    method<&Self::GetIllnessName>("GetIllnessName");
-    method<&Self::GetIllnessIcon>("GetIllnessIcon");
-    method<&Self::OnUnfoldButtonClick>("OnUnfoldButtonClick");
+    FIELDS(infoRect, unfoldButtonRect, itemRect, illnessListView, untreatedText, totalCoinText, totalReputationText,
+           deathPointer, illStateInit, illStateNew, illStateCure, illStateBest, illItemBackSick, illItemBackCure,
+           illItemBackBest, achievementNewTag);
+    METHODS(AddIllness, UpdateIllness, RemoveIllness, ClearIllnessList, UpdateDeath, GetIllnessName, GetIllnessIcon,
+            OnUnfoldButtonClick);
 }

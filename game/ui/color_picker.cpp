@@ -167,29 +167,17 @@ void ColorBoard::OnEndDrag(PointerEvent&) {
 }
 
 DESCRIBE(ColorHue, Component) {
-    event<&Self::OnDrageEvent>("OnDrageEvent");
-    event<&Self::OnEndDrageEvent>("OnEndDrageEvent");
-    method<&Self::GetColorBySliderValue>("GetColorBySliderValue");
-    method<&Self::GetSliderValueByColor>("GetSliderValueByColor");
-    method<&Self::CalcArrayColor>("CalcArrayColor");
+    EVENTS(OnDrageEvent, OnEndDrageEvent);
+    METHODS(GetColorBySliderValue, GetSliderValueByColor, CalcArrayColor);
     extension<&pointerCall<Self, &Self::OnDrag>>("OnDrag").defaults(nullptr);
     extension<&pointerCall<Self, &Self::OnEndDrag>>("OnEndDrag").defaults(nullptr);
 }
 
 DESCRIBE(ColorBoard, Component) {
-    field<&Self::sliderCRGB>("sliderCRGB");
-    field<&Self::colorHue>("colorHue");
-    field<&Self::circleRect>("circleRect");
-    field<&Self::coldTime>("coldTime");
+    FIELDS(sliderCRGB, colorHue, circleRect, coldTime);
     field<&Self::lastTime>("lastTime").isStored = false;
-    event<&Self::OnColorChanged>("OnColorChanged");
-    event<&Self::OnDrageEvent>("OnDrageEvent");
-    event<&Self::OnEndDrageEvent>("OnEndDrageEvent");
-    method<&Self::SetColorPanel>("SetColorPanel");
-    method<&Self::SetPanelHSV>("SetPanelHSV");
-    method<&Self::GetColorByPosition>("GetColorByPosition");
-    method<&Self::GetClampPosition>("GetClampPosition");
-    method<&Self::GetBoardColor>("GetBoardColor");
+    EVENTS(OnColorChanged, OnDrageEvent, OnEndDrageEvent);
+    METHODS(SetColorPanel, SetPanelHSV, GetColorByPosition, GetClampPosition, GetBoardColor);
     extension<&pointerCall<Self, &Self::OnPointerClick>>("OnPointerClick").defaults(nullptr);
     extension<&pointerCall<Self, &Self::OnDrag>>("OnDrag").defaults(nullptr);
     extension<&pointerCall<Self, &Self::OnEndDrag>>("OnEndDrag").defaults(nullptr);

@@ -195,10 +195,9 @@ DESCRIBE(Orvane::Context, engine::Object) {
     constructor<std::string, Context::Env>().defaults(nullptr);
     constructor<Keep<Function>, Context::Env>().defaults(nullptr);
     readOnly<&Self::options>("options");
-    method<&Self::Compile>("Compile");
+    METHODS(Compile);
     method<&Self::Attach>("Attach").defaults(false);
     method<&Self::Detach>("Detach").defaults(false);
     method<&Self::ReloadModule>("ReloadModule").defaults(false);
-    method<&Self::AddCompiledModule>("AddCompiledModule");
-    method<&Self::Dispose>("Dispose");
+    METHODS(AddCompiledModule, Dispose);
 }

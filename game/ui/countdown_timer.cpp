@@ -44,13 +44,8 @@ void CountdownTimer::onFrame() {
 }
 
 DESCRIBE(CountdownTimer, Component) {
-    field<&Self::countdownText>("countdownText");
-    field<&Self::titleText>("titleText");
+    FIELDS(countdownText, titleText);
     field<&Self::bRun>("bRun").isStored = false;
-    field<&Self::luaTable>("luaTable");
-    field<&Self::LuaFunctionOnCmp>("LuaFunctionOnCmp");
-    field<&Self::broadcast>("broadcast");
-    field<&Self::broadcastcountdowntime>("broadcastcountdowntime");
-    method<&Self::SetTotalSecond>("SetTotalSecond");
-    method<&Self::SetTextColor>("SetTextColor");
+    FIELDS(luaTable, LuaFunctionOnCmp, broadcast, broadcastcountdowntime);
+    METHODS(SetTotalSecond, SetTextColor);
 }

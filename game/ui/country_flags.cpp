@@ -123,29 +123,21 @@ void CountryFlagsPanel::OnPressUpKeyBorder() {
     if (released && released == hoveredItem) released->EnterState("Highlighted");
 }
 
-DESCRIBE(CountryFlagsItem, Hestan::PointedKey) {
-    field<&Self::panel>("panel");
-    field<&Self::Keycode>("Keycode");
-}
+DESCRIBE(CountryFlagsItem, Hestan::PointedKey) { FIELDS(panel, Keycode); }
 
 DESCRIBE(CountryFlagsRow, Component) {}
 DESCRIBE(CountryFlagsPanel, Component) {
-    field<&Self::instance>("instance");
-    field<&Self::KeyPressSound>("KeyPressSound");
-    field<&Self::KeyEnterSound>("KeyEnterSound");
+    FIELDS(instance, KeyPressSound, KeyEnterSound);
     field<&Self::inHover>("inHover").isStored = false;
-    event<&Self::OnPress>("OnPress");
+    EVENTS(OnPress);
     field<&Self::RayLocalPoint>("RayLocalPoint").isStored = false;
-    field<&Self::vrUISystem>("vrUISystem");
-    field<&Self::rectTransform>("rectTransform");
+    FIELDS(vrUISystem, rectTransform);
     field<&Self::hoveredItem>("hoveredItem").isStored = false;
     field<&Self::pressedItem>("pressedItem").isStored = false;
     field<&Self::lastPressedItem>("lastPressedItem").isStored = false;
-    method<&Self::Init>("Init");
-    method<&Self::PressKey>("PressKey");
+    METHODS(Init, PressKey);
     method<&Self::OnEnterKeyBorder>("OnEnterKeyBorder").defaults(nullptr);
-    method<&Self::OnExitKeyBorder>("OnExitKeyBorder");
-    method<&Self::OnMoveKeyBorder>("OnMoveKeyBorder");
+    METHODS(OnExitKeyBorder, OnMoveKeyBorder);
     method<&Self::OnPressDownKeyBorder>("OnPressDownKeyBorder").defaults(nullptr);
-    method<&Self::OnPressUpKeyBorder>("OnPressUpKeyBorder");
+    METHODS(OnPressUpKeyBorder);
 }

@@ -53,12 +53,4 @@ Routine DragHandle::fadeImage(float from, float to) {
     show(to);
 }
 
-DESCRIBE(DragHandle, Component) {
-    field<&Self::showbg>("showbg");
-    field<&Self::childImage>("childImage");
-    field<&Self::duration>("duration");
-    field<&Self::eventsystem>("eventsystem");
-    field<&Self::mainCamera>("mainCamera");
-    field<&Self::uprotate>("uprotate");
-    field<&Self::downrotate>("downrotate");
-}
+DESCRIBE(DragHandle, Component) { FIELDS(showbg, childImage, duration, eventsystem, mainCamera, uprotate, downrotate); }

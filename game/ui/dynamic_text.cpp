@@ -21,10 +21,7 @@ void dynamictext::onFrame() {
 }
 
 DESCRIBE(dynamictext, engine::Component) {
-    field<&Self::label>("label");
-    field<&Self::jumpHeight>("jumpHeight");
-    field<&Self::jumpDuration>("jumpDuration");
-    field<&Self::delayBetweenJumps>("delayBetweenJumps");
+    FIELDS(label, jumpHeight, jumpDuration, delayBetweenJumps);
     field<&Self::timer>("timer").isStored = false;
-    field<&Self::loopAnimation>("loopAnimation");
+    FIELDS(loopAnimation);
 }

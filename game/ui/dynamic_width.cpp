@@ -58,11 +58,6 @@ void DynamicWidth::UpdateSize() {
 }
 
 DESCRIBE(DynamicWidth, engine::Component) {
-    field<&Self::padding>("padding");
-    field<&Self::maxWidth>("maxWidth");
-    field<&Self::minWidth>("minWidth");
-    field<&Self::blackList>("blackList");
-    method<&Self::UpdateWidth>("UpdateWidth");
-    method<&Self::UpdateHeight>("UpdateHeight");
-    method<&Self::UpdateSize>("UpdateSize");
+    FIELDS(padding, maxWidth, minWidth, blackList);
+    METHODS(UpdateWidth, UpdateHeight, UpdateSize);
 }

@@ -137,30 +137,21 @@ void GrabbableOnGrab::onStart() {
 
 using namespace Orvane::EventTrigger;
 DESCRIBE(Orvane::EventTrigger::RawEventTrigger, Component) {
-    field<&Self::eventName>("eventName");
-    field<&Self::codeTime>("codeTime");
+    FIELDS(eventName, codeTime);
     field<&Self::lastTime>("lastTime").isStored = false;
-    field<&Self::OnAction>("OnAction");
-    field<&Self::OnGrab>("OnGrab");
+    FIELDS(OnAction, OnGrab);
 }
 
 DESCRIBE(Orvane::EventTrigger::ButtonTrigger, RawEventTrigger) { field<&Self::button>("button").isStored = false; }
-DESCRIBE(Orvane::EventTrigger::PointerClickEvent, ButtonTrigger) {
-    field<&Self::hovereventName>("hovereventName");
-    field<&Self::eventPath>("eventPath");
-}
+DESCRIBE(Orvane::EventTrigger::PointerClickEvent, ButtonTrigger) { FIELDS(hovereventName, eventPath); }
 
 DESCRIBE(Orvane::EventTrigger::PointerDoubleClickEvent, ButtonTrigger) {
     property<&Self::GetDoubleTabWindow, &Self::SetDoubleTabWindow>("doubleTabWindow").isStored = true;
-    field<&Self::hovereventName>("hovereventName");
-    field<&Self::eventPath>("eventPath");
+    FIELDS(hovereventName, eventPath);
     field<&Self::lastClickTime>("lastClickTime").isStored = false;
     field<&Self::clickCount>("clickCount").isStored = false;
     field<&Self::isWaitingForDoubleClick>("isWaitingForDoubleClick").isStored = false;
-    method<&Self::SetDoubleTabWindow>("SetDoubleTabWindow");
-    method<&Self::GetDoubleTabWindow>("GetDoubleTabWindow");
-    method<&Self::IsWaitingForDoubleClick>("IsWaitingForDoubleClick");
-    method<&Self::ResetDoubleClickState>("ResetDoubleClickState");
+    METHODS(SetDoubleTabWindow, GetDoubleTabWindow, IsWaitingForDoubleClick, ResetDoubleClickState);
 }
 
 DESCRIBE(Orvane::EventTrigger::PointerDownEvent, ButtonTrigger) {}
@@ -170,11 +161,6 @@ DESCRIBE(Orvane::EventTrigger::PointerExitEvent, RawEventTrigger) {}
 DESCRIBE(Orvane::EventTrigger::PointerDragEvent, RawEventTrigger) {}
 DESCRIBE(Orvane::EventTrigger::PointerBeginDragEvent, RawEventTrigger) {}
 DESCRIBE(Orvane::EventTrigger::PointerEndDragEvent, RawEventTrigger) { method<&Self::OnEndDrag>("OnEndDrag"); }
-DESCRIBE(Orvane::EventTrigger::ButtonVibrateEvent, RawEventTrigger) {
-    field<&Self::frequency>("frequency");
-    field<&Self::amplitude>("amplitude");
-    field<&Self::duration>("duration");
-    field<&Self::reset>("reset");
-}
+DESCRIBE(Orvane::EventTrigger::ButtonVibrateEvent, RawEventTrigger) { FIELDS(frequency, amplitude, duration, reset); }
 
 DESCRIBE(Orvane::EventTrigger::GrabbableOnGrab, RawEventTrigger) {}

@@ -248,15 +248,12 @@ void ExpandableView::SetPoolsButtonObj(SceneObject* header) {
 }
 
 DESCRIBE(Varnholt::UI::ExpandableView, Varnholt::UI::RecycleView) {
-    field<&Self::m_ExpandButton>("m_ExpandButton");
-    field<&Self::m_BackgroundMargin>("m_BackgroundMargin");
-    field<&Self::m_IsExpand>("m_IsExpand");
+    FIELDS(m_ExpandButton, m_BackgroundMargin, m_IsExpand);
     method<Args<Self::FillGroup>::of(&Self::Init)>("Init");
     method<Args<Self::FillGroup, Self::FillGroup>::of(&Self::Init)>("Init");
-    method<&Self::InitOverride>("InitOverride");
+    METHODS(InitOverride);
     method<Args<const std::string&>::of(&Self::ShowList)>("ShowList");
-    method<&Self::OnClickCell>("OnClickCell");
-    method<&Self::OnClickExpandSelectButton>("OnClickExpandSelectButton");
+    METHODS(OnClickCell, OnClickExpandSelectButton);
     method<Args<SceneObject*>::of(&Self::OnClickExpand)>("OnClickExpand");
     method<Args<int>::of(&Self::OnClickExpand)>("OnClickExpand");
 }

@@ -79,12 +79,7 @@ void FadeController::TransitionToScene(const std::string& sceneName) {
 }
 
 DESCRIBE(FadeController, Component) {
-    field<&Self::fadeDuration>("fadeDuration");
-    field<&Self::fadIngDuration>("fadIngDuration");
-    field<&Self::canvasDistance>("canvasDistance");
-    field<&Self::followHeadRotation>("followHeadRotation");
-    field<&Self::fadeImage>("fadeImage");
-    field<&Self::canvas>("canvas");
+    FIELDS(fadeDuration, fadIngDuration, canvasDistance, followHeadRotation, fadeImage, canvas);
     method<&Self::StartFade>("StartFade").defaults(nullptr);
-    method<&Self::TransitionToScene>("TransitionToScene");
+    METHODS(TransitionToScene);
 }

@@ -130,41 +130,14 @@ DESCRIBE_ENUM(FeedbackSmileFaceLv, None, Bad, Poor, Okay, Good, Great);
 DESCRIBE_ENUM(FeedbackState, Inactive, Active, Finish);
 DESCRIBE_ENUM(FeedbackPlatform, Community, Store);
 DESCRIBE(FeedbackFaceClick, Component) {
-    field<&Self::feedbackLevel>("feedbackLevel");
-    field<&Self::faceImage>("faceImage");
-    field<&Self::feedbackManager>("feedbackManager");
-    method<&Self::OnSelect>("OnSelect");
-    method<&Self::CancelSelect>("CancelSelect");
+    FIELDS(feedbackLevel, faceImage, feedbackManager);
+    METHODS(OnSelect, CancelSelect);
 }
 
-DESCRIBE(FeedbackClick, Component) {
-    field<&Self::feedbackManager>("feedbackManager");
-    field<&Self::confirm>("confirm");
-    field<&Self::redirect>("redirect");
-}
+DESCRIBE(FeedbackClick, Component) { FIELDS(feedbackManager, confirm, redirect); }
 
 DESCRIBE(FeedbackManager, Component) {
-    field<&Self::enc>("enc");
-    field<&Self::canvas>("canvas");
-    field<&Self::activateInterface>("activateInterface");
-    field<&Self::communityInterface>("communityInterface");
-    field<&Self::storeInterface>("storeInterface");
-    field<&Self::awardInterface>("awardInterface");
-    field<&Self::feedbackFaces>("feedbackFaces");
-    field<&Self::shakeEffect>("shakeEffect");
-    field<&Self::shakeAnimator>("shakeAnimator");
-    field<&Self::tipEffect>("tipEffect");
-    field<&Self::tipAnimator>("tipAnimator");
-    field<&Self::_state>("_state");
-    field<&Self::feedbackOk>("feedbackOk");
-    field<&Self::pressInterval>("pressInterval");
-    field<&Self::tipPosInJoinPage>("tipPosInJoinPage");
-    method<&Self::SetActive>("SetActive");
-    method<&Self::SetInactive>("SetInactive");
-    method<&Self::ShowAward>("ShowAward");
-    method<&Self::HideEffect>("HideEffect");
-    method<&Self::Shake>("Shake");
-    method<&Self::OnConfirmClick>("OnConfirmClick");
-    method<&Self::OnRedirect>("OnRedirect");
-    method<&Self::OnSmileFaceClick>("OnSmileFaceClick");
+    FIELDS(enc, canvas, activateInterface, communityInterface, storeInterface, awardInterface, feedbackFaces,
+           shakeEffect, shakeAnimator, tipEffect, tipAnimator, _state, feedbackOk, pressInterval, tipPosInJoinPage);
+    METHODS(SetActive, SetInactive, ShowAward, HideEffect, Shake, OnConfirmClick, OnRedirect, OnSmileFaceClick);
 }

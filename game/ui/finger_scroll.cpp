@@ -139,27 +139,14 @@ void HorizontalScrollHelper::turnTo(int page) {
 }
 
 DESCRIBE(FingerScroll, Component) {
-    field<&Self::ScrollContent>("ScrollContent");
-    field<&Self::ScrollViewport>("ScrollViewport");
-    field<&Self::scrollSensitivity>("scrollSensitivity");
-    field<&Self::minScrollThreshold>("minScrollThreshold");
-    field<&Self::useSmoothing>("useSmoothing");
-    field<&Self::smoothingFactor>("smoothingFactor");
-    field<&Self::velocityDecay>("velocityDecay");
-    field<&Self::maxScrollSpeed>("maxScrollSpeed");
-    field<&Self::scrollInterval>("scrollInterval");
+    FIELDS(ScrollContent, ScrollViewport, scrollSensitivity, minScrollThreshold, useSmoothing, smoothingFactor,
+           velocityDecay, maxScrollSpeed, scrollInterval);
     property<&Self::targetScrollPosition, &Self::setTargetScrollPosition>("targetScrollPosition").isStored = false;
-    method<&Self::IsHandSideTouching>("IsHandSideTouching");
+    METHODS(IsHandSideTouching);
 }
 
 DESCRIBE(ScrollHelper, FingerScroll) {}
 DESCRIBE(HorizontalScrollHelper, FingerScroll) {
-    field<&Self::achievementController>("achievementController");
-    field<&Self::Left_imgar>("Left_imgar");
-    field<&Self::Right_imgar>("Right_imgar");
-    field<&Self::CurrentIndex>("CurrentIndex");
-    field<&Self::itemWidth>("itemWidth");
-    field<&Self::itemSpacing>("itemSpacing");
-    field<&Self::minSnapDistance>("minSnapDistance");
-    method<&Self::JumpToTargetachievement>("JumpToTargetachievement");
+    FIELDS(achievementController, Left_imgar, Right_imgar, CurrentIndex, itemWidth, itemSpacing, minSnapDistance);
+    METHODS(JumpToTargetachievement);
 }

@@ -83,29 +83,16 @@ void GraphicInteractExtend::removeHighlight() {
 
 DESCRIBE_ENUM(GraphicInteractExtend::HighlightedMode, Color, Brightness, Animator, Material);
 DESCRIBE(GraphicInteractExtend, engine::Component) {
-    field<&Self::highlightedMode>("highlightedMode");
-    field<&Self::highlightedColor>("highlightedColor");
-    field<&Self::highlightedBrightness>("highlightedBrightness");
-    field<&Self::highlightedMaterial>("highlightedMaterial");
-    field<&Self::highlightedTexture>("highlightedTexture");
-    field<&Self::selectedTexture>("selectedTexture");
-    field<&Self::normalTexture>("normalTexture");
-    field<&Self::highlightedSprite>("highlightedSprite");
-    field<&Self::selectedSprite>("selectedSprite");
-    field<&Self::normalSprite>("normalSprite");
+    FIELDS(highlightedMode, highlightedColor, highlightedBrightness, highlightedMaterial, highlightedTexture,
+           selectedTexture, normalTexture, highlightedSprite, selectedSprite, normalSprite);
     field<&Self::normalColor>("normalColor").isStored = false;
     field<&Self::normalMaterial>("normalMaterial").isStored = false;
-    field<&Self::selectobj>("selectobj");
+    FIELDS(selectobj);
     field<&Self::selectishave>("selectishave").isStored = false;
     field<&Self::selectImage>("selectImage").isStored = false;
     field<&Self::selectColor>("selectColor").isStored = false;
-    field<&Self::enterGameobj>("enterGameobj");
-    field<&Self::targetImage>("targetImage");
-    field<&Self::startColor>("startColor");
-    field<&Self::endColor>("endColor");
-    field<&Self::transitionDuration>("transitionDuration");
-    method<&Self::SetNormalColor>("SetNormalColor");
-    method<&Self::OnEnable>("OnEnable");
+    FIELDS(enterGameobj, targetImage, startColor, endColor, transitionDuration);
+    METHODS(SetNormalColor, OnEnable);
     extension<&pointerCall<Self, &Self::OnPointerEnter>>("OnPointerEnter").defaults(nullptr);
     extension<&pointerCall<Self, &Self::OnPointerExit>>("OnPointerExit").defaults(nullptr);
 }

@@ -59,18 +59,13 @@ void InputFieldSateControl::onFrame() {
 }
 
 DESCRIBE(HidePlaceholder, engine::Component) {
-    field<&Self::placeholder>("placeholder");
-    field<&Self::placeholderText>("placeholderText");
+    FIELDS(placeholder, placeholderText);
     field<&Self::text>("text").isStored = false;
-    field<&Self::input>("input");
-    field<&Self::isshowkeyboard>("isshowkeyboard");
+    FIELDS(input, isshowkeyboard);
 }
 
 DESCRIBE(InputFieldSateControl, engine::Component) {
-    field<&Self::keyboardname>("keyboardname");
-    field<&Self::inputField>("inputField");
+    FIELDS(keyboardname, inputField);
     field<&Self::isFocused>("isFocused").isStored = false;
-    field<&Self::normalTextColor>("normalTextColor");
-    field<&Self::highlightTextColor>("highlightTextColor");
-    field<&Self::selectedTextColor>("selectedTextColor");
+    FIELDS(normalTextColor, highlightTextColor, selectedTextColor);
 }

@@ -39,15 +39,10 @@ void LanguageFontSetting::RefrashRichText() {
 }
 
 DESCRIBE(LanguageFontSetting, Varnholt::Framework::ServiceBase) {
-    property<&Self::Instance>("Instance");
-    field<&Self::regular>("regular");
-    field<&Self::bold>("bold");
-    field<&Self::regularFont>("regularFont");
-    field<&Self::blodFont>("blodFont");
-    method<&Self::InitFontAsset>("InitFontAsset");
+    PROPERTIES(Instance);
+    FIELDS(regular, bold, regularFont, blodFont);
+    METHODS(InitFontAsset);
     method<Args<>::of(&Self::SetFont)>("SetFont");
     method<Args<Font*, const std::string&>::of(&Self::SetFont)>("SetFont");
-    method<&Self::SetRichText>("SetRichText");
-    method<&Self::RefrashRichText>("RefrashRichText");
-    method<&Self::GetFont>("GetFont");
+    METHODS(SetRichText, RefrashRichText, GetFont);
 }

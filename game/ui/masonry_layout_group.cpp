@@ -42,8 +42,4 @@ void MasonryLayoutGroup::SetLayout() {
     }
 }
 
-DESCRIBE(MasonryLayoutGroup, engine::LayoutGroup) {
-    field<&Self::TargetCellsWide>("TargetCellsWide");
-    field<&Self::TargetCellAspect>("TargetCellAspect");
-    field<&Self::Spacing>("Spacing");
-}
+DESCRIBE(MasonryLayoutGroup, engine::LayoutGroup) { FIELDS(TargetCellsWide, TargetCellAspect, Spacing); }

@@ -162,12 +162,10 @@ std::string MultiLangManager::translate(const std::string& text) {
 DESCRIBE_ENUM(MultiLangData::MultiLang, English, French, Spanish, German, Japanese, ChineseSimplified,
               ChineseTraditional);
 DESCRIBE(MultiLangManager, Varnholt::Framework::ServiceBase) {
-    property<&Self::Instance>("Instance");
-    field<&Self::multiLangJsonFileNames>("multiLangJsonFileNames");
-    method<&Self::LoadMultiLang>("LoadMultiLang");
-    method<&Self::GetMultiLangValue>("GetMultiLangValue");
+    PROPERTIES(Instance);
+    FIELDS(multiLangJsonFileNames);
+    METHODS(LoadMultiLang, GetMultiLangValue);
     property<&Self::language, &Self::setLanguage>("language");
-    property<&Self::languages>("languages");
-    method<&Self::nameOf>("nameOf");
-    method<&Self::translate>("translate");
+    PROPERTIES(languages);
+    METHODS(nameOf, translate);
 }

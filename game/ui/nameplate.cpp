@@ -97,42 +97,19 @@ void economyUI::onDisable() {
 }
 
 DESCRIBE(NameplateController, Component) {
-    field<&Self::ReputationIcon>("ReputationIcon");
-    field<&Self::ReputationText1>("ReputationText1");
-    field<&Self::ReputationText2>("ReputationText2");
-    field<&Self::ReputationAnimator>("ReputationAnimator");
-    field<&Self::BothEndsGap>("BothEndsGap");
-    field<&Self::MiddleGap>("MiddleGap");
+    FIELDS(ReputationIcon, ReputationText1, ReputationText2, ReputationAnimator, BothEndsGap, MiddleGap);
     field<&Self::SmileFaceGap>("SmileFaceGap").isStored = false;
-    field<&Self::StarsLimit>("StarsLimit");
-    field<&Self::GoldCoinText1>("GoldCoinText1");
-    field<&Self::GoldCoinText2>("GoldCoinText2");
-    field<&Self::GoldCoinAnimator>("GoldCoinAnimator");
-    field<&Self::MaxUpdateDuration>("MaxUpdateDuration");
-    field<&Self::MinUpdateStep>("MinUpdateStep");
+    FIELDS(StarsLimit, GoldCoinText1, GoldCoinText2, GoldCoinAnimator, MaxUpdateDuration, MinUpdateStep);
     property<&Self::Reputation, &Self::setReputation>("Reputation").isStored = false;
     property<&Self::GoldCoin, &Self::setGoldCoin>("GoldCoin").isStored = false;
     property<&Self::ShowReputation, &Self::setShowReputation>("ShowReputation").isStored = false;
     property<&Self::ShowGoldCoin, &Self::setShowGoldCoin>("ShowGoldCoin").isStored = false;
-    method<&Self::SetReputation>("SetReputation");
-    method<&Self::SetGoldCoin>("SetGoldCoin");
-    method<&Self::RefreshGoldCoinAndReputation>("RefreshGoldCoinAndReputation");
+    METHODS(SetReputation, SetGoldCoin, RefreshGoldCoinAndReputation);
 }
 
 DESCRIBE(economyUI, Component) {
-    field<&Self::coinEffectNumber>("coinEffectNumber");
-    field<&Self::coinEffectNumberTop>("coinEffectNumberTop");
-    field<&Self::coinEffectNumberBase>("coinEffectNumberBase");
-    field<&Self::coinTrueNumber>("coinTrueNumber");
-    field<&Self::coinAnimator>("coinAnimator");
-    field<&Self::reputationEffectNumber>("reputationEffectNumber");
-    field<&Self::reputationEffectNumberTop>("reputationEffectNumberTop");
-    field<&Self::reputationEffectNumberBase>("reputationEffectNumberBase");
-    field<&Self::reputationTrueNumber>("reputationTrueNumber");
-    field<&Self::reputationAnimator>("reputationAnimator");
-    field<&Self::varyDuration>("varyDuration");
-    method<&Self::StartCoinEffect>("StartCoinEffect");
-    method<&Self::StartReputationEffect>("StartReputationEffect");
-    method<&Self::StopCoinEffect>("StopCoinEffect");
-    method<&Self::StopReputationEffect>("StopReputationEffect");
+    FIELDS(coinEffectNumber, coinEffectNumberTop, coinEffectNumberBase, coinTrueNumber, coinAnimator,
+           reputationEffectNumber, reputationEffectNumberTop, reputationEffectNumberBase, reputationTrueNumber,
+           reputationAnimator, varyDuration);
+    METHODS(StartCoinEffect, StartReputationEffect, StopCoinEffect, StopReputationEffect);
 }

@@ -72,19 +72,12 @@ void PhysicsGadgetButton::onContactBegin(const Contact& contact) {
 }
 
 DESCRIBE(PhysicsGadgetConfigurableLimitReader, Component) {
-    field<&Self::invertValue>("invertValue");
-    field<&Self::playRange>("playRange");
-    method<&Self::GetValue>("GetValue");
-    method<&Self::GetJoint>("GetJoint");
+    FIELDS(invertValue, playRange);
+    METHODS(GetValue, GetJoint);
 }
 
 DESCRIBE(PhysicsGadgetButton, PhysicsGadgetConfigurableLimitReader) {
-    field<&Self::threshold>("threshold");
-    field<&Self::lockOnPressed>("lockOnPressed");
-    field<&Self::buttonCollider>("buttonCollider");
-    event<&Self::OnPressed>("OnPressed");
-    event<&Self::OnUnpressed>("OnUnpressed");
-    method<&Self::Pressed>("Pressed");
-    method<&Self::TriggerPressByUI>("TriggerPressByUI");
-    method<&Self::Unlock>("Unlock");
+    FIELDS(threshold, lockOnPressed, buttonCollider);
+    EVENTS(OnPressed, OnUnpressed);
+    METHODS(Pressed, TriggerPressByUI, Unlock);
 }

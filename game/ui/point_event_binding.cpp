@@ -38,25 +38,16 @@ DESCRIBE_ENUM(Varnholt::Framework::EventType, None, Click, Down, Up, Enter, Exit
               CollisionStay);
 DESCRIBE(Varnholt::Framework::GameObjectBinding, engine::Record) {
     constructor<std::string, Ref<SceneObject>, EventType, std::string, bool>();
-    field<&Self::Name>("Name");
-    field<&Self::Object>("Object");
-    field<&Self::Type>("Type");
-    field<&Self::BindTo>("BindTo");
-    field<&Self::Vibrable>("Vibrable");
+    FIELDS(Name, Object, Type, BindTo, Vibrable);
 }
 
 DESCRIBE(Varnholt::Framework::PointEventTriggerInfo, engine::Object) {
-    field<&Self::name>("name");
-    field<&Self::obj>("obj");
-    field<&Self::type>("type");
-    field<&Self::bindTo>("bindTo");
-    field<&Self::vibrable>("vibrable");
-    method<&Self::ToString>("ToString");
+    FIELDS(name, obj, type, bindTo, vibrable);
+    METHODS(ToString);
 }
 
 DESCRIBE(Varnholt::Framework::PointEventBinding, engine::Component) {
-    field<&Self::objectBindings>("objectBindings");
+    FIELDS(objectBindings);
     readOnly<&Self::cacheObjects>("cacheObjects");
-    method<&Self::GetBindGameObjectBindings>("GetBindGameObjectBindings");
-    method<&Self::CollectObjectBinding>("CollectObjectBinding");
+    METHODS(GetBindGameObjectBindings, CollectObjectBinding);
 }

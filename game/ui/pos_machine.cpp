@@ -114,43 +114,14 @@ void PosMachine::CancelShake() {
 
 DESCRIBE_ENUM(PosMachineState, None, Charging, Success, Failure);
 DESCRIBE(PosMachine, Component) {
-    field<&Self::_state>("_state");
-    field<&Self::_currentRate>("_currentRate");
+    FIELDS(_state, _currentRate);
     property<&Self::State, &Self::setState>("State").isStored = false;
     property<&Self::CurrentRate, &Self::setCurrentRate>("CurrentRate").isStored = false;
     field<&Self::ChargeSuccessProbability>("_chargeSuccessProbability"); // the name in scenes; scripts use the next one
     field<&Self::ChargeSuccessProbability>("ChargeSuccessProbability").isStored = false;
-    field<&Self::Coin>("Coin");
-    field<&Self::NpcType>("NpcType");
-    field<&Self::NpcWealth>("NpcWealth");
-    field<&Self::NpcIndex>("NpcIndex");
-    field<&Self::NpcAllTreated>("NpcAllTreated");
-    field<&Self::connectedRb>("connectedRb");
-    field<&Self::pressLimit>("pressLimit");
-    field<&Self::pressBounciness>("pressBounciness");
-    field<&Self::pressSpring>("pressSpring");
-    field<&Self::pressDamper>("pressDamper");
-    field<&Self::jointMaxForce>("jointMaxForce");
-    field<&Self::buttonMass>("buttonMass");
-    field<&Self::failureText>("failureText");
-    field<&Self::successText>("successText");
-    field<&Self::failureColor>("failureColor");
-    field<&Self::successColor>("successColor");
-    field<&Self::beepSound>("beepSound");
-    field<&Self::successSound>("successSound");
-    field<&Self::failureSound>("failureSound");
-    field<&Self::tips>("tips");
-    field<&Self::enc>("enc");
-    field<&Self::rd>("rd");
-    field<&Self::animator>("animator");
-    field<&Self::particle>("particle");
-    field<&Self::grabbable>("grabbable");
-    method<&Self::ResetButton>("ResetButton");
-    method<&Self::OnButtonPress>("OnButtonPress");
-    method<&Self::TriggerPressByUI>("TriggerPressByUI");
-    method<&Self::ResetButtonPressState>("ResetButtonPressState");
-    method<&Self::ShowTips>("ShowTips");
-    method<&Self::HideTips>("HideTips");
-    method<&Self::Shake>("Shake");
-    method<&Self::CancelShake>("CancelShake");
+    FIELDS(Coin, NpcType, NpcWealth, NpcIndex, NpcAllTreated, connectedRb, pressLimit, pressBounciness, pressSpring,
+           pressDamper, jointMaxForce, buttonMass, failureText, successText, failureColor, successColor, beepSound,
+           successSound, failureSound, tips, enc, rd, animator, particle, grabbable);
+    METHODS(ResetButton, OnButtonPress, TriggerPressByUI, ResetButtonPressState, ShowTips, HideTips, Shake,
+            CancelShake);
 }

@@ -148,24 +148,9 @@ void PressableButton::TriggerPressByUI(int) {
 
 DESCRIBE_ENUM(PressableButtonState, Normal, Success, Fail);
 DESCRIBE(PressableButton, Component) {
-    field<&Self::index>("index");
-    field<&Self::value>("value");
-    field<&Self::pressPercent>("pressPercent");
-    field<&Self::invert>("invert");
-    field<&Self::enableRecover>("enableRecover");
-    field<&Self::recoverInitInterval>("recoverInitInterval");
-    field<&Self::playOnFirstPress>("playOnFirstPress");
-    field<&Self::setKinematicAfterPress>("setKinematicAfterPress");
-    field<&Self::isReputationButton>("isReputationButton");
-    field<&Self::forceFixPositionAfterPress>("forceFixPositionAfterPress");
-    field<&Self::haptics>("haptics");
-    field<&Self::animator>("animator");
-    field<&Self::pressCollider>("pressCollider");
-    event<&Self::AfterPress>("AfterPress");
-    property<&Self::isPressed>("isPressed");
-    method<&Self::SetButtonState>("SetButtonState");
-    method<&Self::SimulatePress>("SimulatePress");
-    method<&Self::CanPress>("CanPress");
-    method<&Self::TriggerPressByUI>("TriggerPressByUI");
-    method<&Self::SetRigidbodyToKinematic>("SetRigidbodyToKinematic");
+    FIELDS(index, value, pressPercent, invert, enableRecover, recoverInitInterval, playOnFirstPress,
+           setKinematicAfterPress, isReputationButton, forceFixPositionAfterPress, haptics, animator, pressCollider);
+    EVENTS(AfterPress);
+    PROPERTIES(isPressed);
+    METHODS(SetButtonState, SimulatePress, CanPress, TriggerPressByUI, SetRigidbodyToKinematic);
 }

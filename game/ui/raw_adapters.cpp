@@ -64,12 +64,7 @@ void RawToolkitToggleAdapter::notify(bool isOn) {
 }
 
 using namespace Orvane::UiAdapter;
-DESCRIBE(Orvane::RawAdapterBase, Object) {
-    field<&Self::name>("name");
-    field<&Self::bindTo>("bindTo");
-    field<&Self::staticID>("staticID");
-    field<&Self::eventName>("eventName");
-}
+DESCRIBE(Orvane::RawAdapterBase, Object) { FIELDS(name, bindTo, staticID, eventName); }
 #define DESCRIBE_TEXT(T)                                   \
     DESCRIBE(T, Orvane::RawAdapterBase) {                  \
         field<&Self::target>("target");                    \

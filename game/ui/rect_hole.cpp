@@ -58,9 +58,8 @@ DESCRIBE(RectHole2D, engine::Component) {
     property<&Self::padding, &Self::setPadding>("padding").isStored = true;
     property<&Self::softness, &Self::setSoftness>("softness").isStored = true;
     property<&Self::cornerRadius, &Self::setCornerRadius>("cornerRadius").isStored = true;
-    property<&Self::rectTransform>("rectTransform");
-    property<&Self::defaultMaterial>("defaultMaterial");
-    method<&Self::IsRaycastLocationValid>("IsRaycastLocationValid");
+    PROPERTIES(rectTransform, defaultMaterial);
+    METHODS(IsRaycastLocationValid);
 }
 
 DESCRIBE(RaycastOnly, engine::Image) {}

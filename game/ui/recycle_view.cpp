@@ -387,57 +387,20 @@ void RecycleView::SortChild() {
 
 using namespace Varnholt::UI;
 DESCRIBE_ENUM(Varnholt::UI::E_Direction, Horizontal, Vertical);
-DESCRIBE(Varnholt::UI::RecycleView::CellInfo, Record) {
-    field<&Self::pos>("pos");
-    field<&Self::obj>("obj");
-}
+DESCRIBE(Varnholt::UI::RecycleView::CellInfo, Record) { FIELDS(pos, obj); }
 
 DESCRIBE(Varnholt::UI::RecycleView, Component) {
-    field<&Self::firstArrow>("firstArrow");
-    field<&Self::endArrow>("endArrow");
-    field<&Self::dir>("dir");
-    field<&Self::isShowArrow>("isShowArrow");
-    field<&Self::lines>("lines");
-    field<&Self::squareSpacing>("squareSpacing");
-    field<&Self::cell>("cell");
-    field<&Self::Spacing>("Spacing");
-    field<&Self::row>("row");
-    field<&Self::col>("col");
-    field<&Self::paddingTop>("paddingTop");
-    field<&Self::paddingLeft>("paddingLeft");
-    field<&Self::special>("special");
-    field<&Self::isSort>("isSort");
-    field<&Self::scrol_listener>("scrol_listener");
-    field<&Self::custon_hight>("custon_hight");
-    field<&Self::custon_width>("custon_width");
-    field<&Self::custon_toppadding>("custon_toppadding");
+    FIELDS(firstArrow, endArrow, dir, isShowArrow, lines, squareSpacing, cell, Spacing, row, col, paddingTop,
+           paddingLeft, special, isSort, scrol_listener, custon_hight, custon_width, custon_toppadding);
     field<&Self::cellInfos>("cellInfos").isStored = false;
-    method<&Self::GetInstance>("GetInstance");
-    method<&Self::InitBase>("InitBase");
+    METHODS(GetInstance, InitBase);
     method<Args<Self::Fill>::of(&Self::Init)>("Init");
     method<Args<Self::Fill, Self::Fill>::of(&Self::Init)>("Init");
     method<Args<Self::Fill, Self::Fill, Self::Header>::of(&Self::Init)>("Init");
     method<Args<int>::of(&Self::ShowList)>("ShowList");
     method<Args<const std::string&>::of(&Self::ShowList)>("ShowList");
-    method<&Self::ShowListInt>("ShowListInt");
-    method<&Self::ChangeisClearList>("ChangeisClearList");
-    method<&Self::UpdateList>("UpdateList");
-    method<&Self::UpdateCell>("UpdateCell");
-    method<&Self::GetCellGameObject>("GetCellGameObject");
-    method<&Self::GetCellIndex>("GetCellIndex");
-    method<&Self::GoToCellPos>("GoToCellPos");
-    method<&Self::GoToOneLine>("GoToOneLine");
-    method<&Self::UpdateSize>("UpdateSize");
-    method<&Self::OnLuaUpdateCheck>("OnLuaUpdateCheck");
-    method<&Self::OnChangeScrollRectListener>("OnChangeScrollRectListener");
-    method<&Self::OnSetLength>("OnSetLength");
-    method<&Self::SortChild>("SortChild");
-    method<&Self::SetPoolsObjLua>("SetPoolsObjLua");
-    method<&Self::DisposeAll>("DisposeAll");
-    method<&Self::OnClickCell>("OnClickCell");
-    method<&Self::OnClickExpand>("OnClickExpand");
-    method<&Self::SetToPageIndex>("SetToPageIndex");
-    method<&Self::SetInfo>("SetInfo");
-    method<&Self::SetSortFlag>("SetSortFlag");
-    method<&Self::LogRecycleView>("LogRecycleView");
+    METHODS(ShowListInt, ChangeisClearList, UpdateList, UpdateCell, GetCellGameObject, GetCellIndex, GoToCellPos,
+            GoToOneLine, UpdateSize, OnLuaUpdateCheck, OnChangeScrollRectListener, OnSetLength, SortChild,
+            SetPoolsObjLua, DisposeAll, OnClickCell, OnClickExpand, SetToPageIndex, SetInfo, SetSortFlag,
+            LogRecycleView);
 }

@@ -44,11 +44,5 @@ void RecycleViewTest::onStart() {
 }
 
 DESCRIBE(Varnholt::UI::RecycleViewTest, Component) {
-    field<&Self::VerticalScrollView>("VerticalScrollView");
-    field<&Self::HorizontalScrollView>("HorizontalScrollView");
-    field<&Self::ExpandView>("ExpandView");
-    field<&Self::gotoButton>("gotoButton");
-    field<&Self::logButton>("logButton");
-    field<&Self::ListCount>("ListCount");
-    field<&Self::gotoIndex>("gotoIndex");
+    FIELDS(VerticalScrollView, HorizontalScrollView, ExpandView, gotoButton, logButton, ListCount, gotoIndex);
 }

@@ -36,10 +36,4 @@ void RingProgressBar::show() {
     put(Iocn, 105);
 }
 
-DESCRIBE(RingProgressBar, engine::Component) {
-    field<&Self::HeadCircle>("HeadCircle");
-    field<&Self::EndCircle>("EndCircle");
-    field<&Self::Iocn>("Iocn");
-    field<&Self::value>("value");
-    field<&Self::PI>("PI");
-}
+DESCRIBE(RingProgressBar, engine::Component) { FIELDS(HeadCircle, EndCircle, Iocn, value, PI); }

@@ -173,31 +173,13 @@ void RotaryList::onDisable() { // a disabled list isn't notified when the drag e
 
 using namespace Varnholt;
 DESCRIBE_ENUM(Varnholt::RotaryList::RotaryType, Horizontal, Vertical);
-DESCRIBE(Varnholt::RotaryList::ListItemData, Object) {
-    field<&Self::index>("index");
-    field<&Self::go>("go");
-    field<&Self::targetValue>("targetValue");
-    field<&Self::tempValue>("tempValue");
-}
+DESCRIBE(Varnholt::RotaryList::ListItemData, Object) { FIELDS(index, go, targetValue, tempValue); }
 
 DESCRIBE(Varnholt::RotaryList, Component) {
-    field<&Self::rotaryType>("rotaryType");
-    field<&Self::spacing>("spacing");
-    field<&Self::maxScale>("maxScale");
-    field<&Self::minScale>("minScale");
-    field<&Self::t>("t");
-    field<&Self::isDraggable>("isDraggable");
-    event<&Self::OnSetItem>("OnSetItem");
-    event<&Self::OnDragBegin>("OnDragBegin");
-    event<&Self::OnDragging>("OnDragging");
-    event<&Self::OnDragEnd>("OnDragEnd");
-    property<&Self::CenterIndex>("CenterIndex");
-    method<&Self::SetData>("SetData");
-    method<&Self::SetList>("SetList");
-    method<&Self::MoveToIndex>("MoveToIndex");
-    method<&Self::GetCenterItemIndex>("GetCenterItemIndex");
-    method<&Self::GetListItemData>("GetListItemData");
-    method<&Self::Dispose>("Dispose");
+    FIELDS(rotaryType, spacing, maxScale, minScale, t, isDraggable);
+    EVENTS(OnSetItem, OnDragBegin, OnDragging, OnDragEnd);
+    PROPERTIES(CenterIndex);
+    METHODS(SetData, SetList, MoveToIndex, GetCenterItemIndex, GetListItemData, Dispose);
     extension<&pointerCall<Self, &Self::OnBeginDrag>>("OnBeginDrag").defaults(nullptr);
     extension<&pointerCall<Self, &Self::OnDrag>>("OnDrag").defaults(nullptr);
     extension<&pointerCall<Self, &Self::OnEndDrag>>("OnEndDrag").defaults(nullptr);

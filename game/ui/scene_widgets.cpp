@@ -40,27 +40,14 @@ void InventoFirst::onStart() {
     for (SceneObject* child : toggleGroup->object().children()) toggles.push_back(child->get<Toggle>());
 }
 
-DESCRIBE(MainRobot, Component) {
-    field<&Self::mainbtns>("mainbtns");
-    field<&Self::panels>("panels");
-}
+DESCRIBE(MainRobot, Component) { FIELDS(mainbtns, panels); }
 
-DESCRIBE(RobotUI, Component) {
-    field<&Self::robotobj>("robotobj");
-    field<&Self::target>("target");
-    field<&Self::camer>("camer");
-    field<&Self::followOffset>("followOffset");
-}
+DESCRIBE(RobotUI, Component) { FIELDS(robotobj, target, camer, followOffset); }
 
 DESCRIBE(TurntableController, Component) {
-    field<&Self::turntable>("turntable");
-    field<&Self::rotationEase>("rotationEase");
-    event<&Self::OnRotateFinishedEvent>("OnRotateFinishedEvent");
-    method<&Self::RotateTurntable>("RotateTurntable");
+    FIELDS(turntable, rotationEase);
+    EVENTS(OnRotateFinishedEvent);
+    METHODS(RotateTurntable);
 }
 
-DESCRIBE(InventoFirst, Component) {
-    field<&Self::toggleGroup>("toggleGroup");
-    field<&Self::toggles>("toggles");
-    field<&Self::content>("content");
-}
+DESCRIBE(InventoFirst, Component) { FIELDS(toggleGroup, toggles, content); }

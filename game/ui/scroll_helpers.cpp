@@ -144,33 +144,21 @@ void TextScroll::SetTextDirection() {
 }
 
 DESCRIBE(ScrollViewNevigation, Component) {
-    field<&Self::scrollRect>("scrollRect");
-    field<&Self::viewport>("viewport");
-    field<&Self::content>("content");
-    field<&Self::targetPort>("targetPort");
-    field<&Self::pos>("pos");
-    method<&Self::Nevigate>("Nevigate");
+    FIELDS(scrollRect, viewport, content, targetPort, pos);
+    METHODS(Nevigate);
 }
 
 DESCRIBE(ScrollViewSlider, Component) {
-    field<&Self::scrollbar>("scrollbar");
-    field<&Self::slider>("slider");
-    method<&Self::setScrollView>("setScrollView");
-    method<&Self::setSliderValue>("setSliderValue");
+    FIELDS(scrollbar, slider);
+    METHODS(setScrollView, setSliderValue);
 }
 
 DESCRIBE(ScrollTextEffect, Component) {
-    field<&Self::parentRectTransform>("parentRectTransform");
-    field<&Self::textRectTransform>("textRectTransform");
-    field<&Self::speed>("speed");
-    field<&Self::duration>("duration");
-    method<&Self::RepeatScroll>("RepeatScroll");
-    method<&Self::GetDuration>("GetDuration");
+    FIELDS(parentRectTransform, textRectTransform, speed, duration);
+    METHODS(RepeatScroll, GetDuration);
 }
 
 DESCRIBE(TextScroll, Component) {
-    field<&Self::softness>("softness");
-    field<&Self::curve>("curve");
-    method<&Self::TextReset>("TextReset");
-    method<&Self::SetTextDirection>("SetTextDirection");
+    FIELDS(softness, curve);
+    METHODS(TextReset, SetTextDirection);
 }

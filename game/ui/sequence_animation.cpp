@@ -188,26 +188,8 @@ DESCRIBE_ENUM(AnimationKind, Move, MoveX, MoveY, MoveZ, LocalMove, LocalMoveX, L
               Fade, CanvasGroupFade, FillAmount, FlexibleSize, MinSize, PreferredSize, SizeDelta, Value);
 DESCRIBE_ENUM(AddType, Append, Join);
 DESCRIBE(SequenceAnimation, engine::Record) {
-    field<&Self::AddType>("AddType");
-    field<&Self::AnimationType>("AnimationType");
-    field<&Self::Target>("Target");
-    field<&Self::ToValue>("ToValue");
-    field<&Self::UseToTarget>("UseToTarget");
-    field<&Self::ToTarget>("ToTarget");
-    field<&Self::UseFromValue>("UseFromValue");
-    field<&Self::FromValue>("FromValue");
-    field<&Self::SpeedBased>("SpeedBased");
-    field<&Self::DurationOrSpeed>("DurationOrSpeed");
-    field<&Self::Delay>("Delay");
-    field<&Self::UpdateType>("UpdateType");
-    field<&Self::CustomEase>("CustomEase");
-    field<&Self::EaseCurve>("EaseCurve");
-    field<&Self::Ease>("Ease");
-    field<&Self::Loops>("Loops");
-    field<&Self::LoopType>("LoopType");
-    field<&Self::Snapping>("Snapping");
-    event<&Self::OnPlay>("OnPlay");
-    event<&Self::OnUpdate>("OnUpdate");
-    event<&Self::OnComplete>("OnComplete");
-    method<&Self::GetEulerAnglesAngle>("GetEulerAnglesAngle");
+    FIELDS(AddType, AnimationType, Target, ToValue, UseToTarget, ToTarget, UseFromValue, FromValue, SpeedBased,
+           DurationOrSpeed, Delay, UpdateType, CustomEase, EaseCurve, Ease, Loops, LoopType, Snapping);
+    EVENTS(OnPlay, OnUpdate, OnComplete);
+    METHODS(GetEulerAnglesAngle);
 }

@@ -185,53 +185,30 @@ void SliderJoystick::set(float value) {
 }
 
 DESCRIBE(Switch, Component) {
-    field<&Self::canclick>("canclick");
-    field<&Self::off>("off");
-    field<&Self::offnormalcolor>("offnormalcolor");
-    field<&Self::offselectcolor>("offselectcolor");
-    field<&Self::on>("on");
-    field<&Self::onnormalcolor>("onnormalcolor");
-    field<&Self::onselectcolor>("onselectcolor");
-    field<&Self::bgimg>("bgimg");
-    field<&Self::offcolor>("offcolor");
-    field<&Self::oncolor>("oncolor");
-    field<&Self::isOn>("isOn");
+    FIELDS(canclick, off, offnormalcolor, offselectcolor, on, onnormalcolor, onselectcolor, bgimg, offcolor, oncolor,
+           isOn);
     field<&Self::isAnimating>("isAnimating").isStored = false;
-    method<&Self::SetSwitch>("SetSwitch");
-    method<&Self::Toggle>("Toggle");
+    METHODS(SetSwitch, Toggle);
 }
 
 DESCRIBE_ENUM(ToggleExtend::ToggleState, Normal, Highlighted, Pressed, Selected);
 DESCRIBE(ToggleExtend, Component) {
-    field<&Self::text>("text");
-    field<&Self::image>("image");
-    field<&Self::checktextColor>("checktextColor");
-    field<&Self::normalcolor>("normalcolor");
-    field<&Self::state>("state");
-    event<&Self::onValueChanged>("onValueChanged");
-    method<&Self::OnSelectClicked>("OnSelectClicked");
-    method<&Self::OnChangeIsOnFasle>("OnChangeIsOnFasle");
-    method<&Self::SetTrigger>("SetTrigger");
+    FIELDS(text, image, checktextColor, normalcolor, state);
+    EVENTS(onValueChanged);
+    METHODS(OnSelectClicked, OnChangeIsOnFasle, SetTrigger);
     extension<&pointerCall<Self, &Self::OnPointerEnter>>("OnPointerEnter").defaults(nullptr);
     extension<&pointerCall<Self, &Self::OnPointerExit>>("OnPointerExit").defaults(nullptr);
     extension<&pointerCall<Self, &Self::OnPointerDown>>("OnPointerDown").defaults(nullptr);
     extension<&pointerCall<Self, &Self::OnPointerUp>>("OnPointerUp").defaults(nullptr);
-    method<&Self::Awake>("Awake");
+    METHODS(Awake);
 }
 
 DESCRIBE(ToggleImage, Component) {
-    field<&Self::sprites>("sprites");
-    field<&Self::image>("image");
-    field<&Self::index>("index");
-    field<&Self::codeTime>("codeTime");
-    method<&Self::Switch>("Switch");
-    method<&Self::Init>("Init");
+    FIELDS(sprites, image, index, codeTime);
+    METHODS(Switch, Init);
 }
 
-DESCRIBE(ToggleAnimatorTrigger, Component) {
-    field<&Self::m_OnTrigger>("m_OnTrigger");
-    field<&Self::m_OffTrigger>("m_OffTrigger");
-}
+DESCRIBE(ToggleAnimatorTrigger, Component) { FIELDS(m_OnTrigger, m_OffTrigger); }
 
 DESCRIBE(CustomSlider, Component) {}
 DESCRIBE(SliderJoystick, Component) { field<&Self::speed>("speed"); }

@@ -69,21 +69,8 @@ void TweenSequence::Kill() {
 
 DESCRIBE_ENUM(PlayType, None, OnCreate, OnPointerEnter, OnPointExit, OnPointDown, OnPointUp);
 DESCRIBE(TweenSequence, engine::Component) {
-    field<&Self::m_Sequence>("m_Sequence");
-    field<&Self::m_SequenceName>("m_SequenceName");
-    field<&Self::m_PlayType>("m_PlayType");
-    field<&Self::m_Delay>("m_Delay");
-    field<&Self::m_Ease>("m_Ease");
-    field<&Self::m_Loops>("m_Loops");
-    field<&Self::m_LoopType>("m_LoopType");
-    field<&Self::m_UpdateType>("m_UpdateType");
-    field<&Self::m_IgnoreTimeScale>("m_IgnoreTimeScale");
-    event<&Self::m_OnPlay>("m_OnPlay");
-    event<&Self::m_OnUpdate>("m_OnUpdate");
-    event<&Self::m_OnComplete>("m_OnComplete");
-    method<&Self::PlayForward>("PlayForward");
-    method<&Self::PlayReversed>("PlayReversed");
-    method<&Self::Play>("Play");
-    method<&Self::Complete>("Complete");
-    method<&Self::Kill>("Kill");
+    FIELDS(m_Sequence, m_SequenceName, m_PlayType, m_Delay, m_Ease, m_Loops, m_LoopType, m_UpdateType,
+           m_IgnoreTimeScale);
+    EVENTS(m_OnPlay, m_OnUpdate, m_OnComplete);
+    METHODS(PlayForward, PlayReversed, Play, Complete, Kill);
 }

@@ -113,25 +113,10 @@ void UIMovement::onFrame() {
 
 DESCRIBE_ENUM(UIController::UIControllerType, None, Follow, HUD, FrontCenter);
 DESCRIBE(UIController, Component) {
-    field<&Self::followTarget>("followTarget");
-    field<&Self::offset>("offset");
-    field<&Self::curFloowTarget>("curFloowTarget");
-    field<&Self::isFloow>("isFloow");
-    field<&Self::uiControllerType>("uiControllerType");
-    field<&Self::SmoothGroupSize>("SmoothGroupSize");
-    field<&Self::defautDistance>("defautDistance");
-    field<&Self::recenterAngleThreshold>("recenterAngleThreshold");
-    field<&Self::transitionDuration>("transitionDuration");
-    method<&Self::Update>("Update");
-    method<&Self::OnAfterMove>("OnAfterMove");
-    method<&Self::ForceFrontCenter>("ForceFrontCenter");
-    method<&Self::SetCurDir>("SetCurDir");
-    method<&Self::SetFollowTargetForward>("SetFollowTargetForward");
-    method<&Self::SetFloowFlag>("SetFloowFlag");
-    method<&Self::SetFrontCenterFlag>("SetFrontCenterFlag");
-    method<&Self::SetHUDFlag>("SetHUDFlag");
-    method<&Self::SetUIControllerType>("SetUIControllerType");
-    method<&Self::SetFloowTransform>("SetFloowTransform");
+    FIELDS(followTarget, offset, curFloowTarget, isFloow, uiControllerType, SmoothGroupSize, defautDistance,
+           recenterAngleThreshold, transitionDuration);
+    METHODS(Update, OnAfterMove, ForceFrontCenter, SetCurDir, SetFollowTargetForward, SetFloowFlag, SetFrontCenterFlag,
+            SetHUDFlag, SetUIControllerType, SetFloowTransform);
 }
 
 DESCRIBE(UILookCamer, Component) { field<&Self::mainCamera>("mainCamera"); }

@@ -148,11 +148,6 @@ Routine UIMove::recenter() {
 }
 
 DESCRIBE(UIMove, DragHandle) {
-    field<&Self::DragRoot>("DragRoot");
-    field<&Self::UIRoot>("UIRoot");
-    field<&Self::smoothGroupSize>("smoothGroupSize");
-    field<&Self::defaultDistance>("defaultDistance");
-    field<&Self::maxDistance>("maxDistance");
-    field<&Self::objectStateManager>("objectStateManager");
-    method<&Self::SetCurDir>("SetCurDir");
+    FIELDS(DragRoot, UIRoot, smoothGroupSize, defaultDistance, maxDistance, objectStateManager);
+    METHODS(SetCurDir);
 }

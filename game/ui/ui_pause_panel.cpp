@@ -19,14 +19,8 @@ void UIPausePanel::showDebugButton() {
 void UIQuitPanel::OnQuitClick() { world().quit(); }
 
 DESCRIBE(UIPausePanel, Component) {
-    field<&Self::_debugButtonGo>("_debugButtonGo");
-    field<&Self::OnResumeClickCallBack>("OnResumeClickCallBack");
-    field<&Self::OnDiscordClickCallBack>("OnDiscordClickCallBack");
-    method<&Self::InitCallBack>("InitCallBack");
-    method<&Self::RemoveCallBack>("RemoveCallBack");
-    method<&Self::OnResumeClick>("OnResumeClick");
-    method<&Self::OnDiscordClick>("OnDiscordClick");
-    method<&Self::OnDebugClick>("OnDebugClick");
+    FIELDS(_debugButtonGo, OnResumeClickCallBack, OnDiscordClickCallBack);
+    METHODS(InitCallBack, RemoveCallBack, OnResumeClick, OnDiscordClick, OnDebugClick);
 }
 
 DESCRIBE(UIQuitPanel, Component) { method<&Self::OnQuitClick>("OnQuitClick"); }

@@ -33,8 +33,4 @@ Routine UISafeMessage::FadeOutCanvasGroup() {
     if (auto& launcher = *Varnholt::Launcher::running) launcher->BeginEnterGame();
 }
 
-DESCRIBE(UISafeMessage, Component) {
-    field<&Self::loging>("loging");
-    field<&Self::cg>("cg");
-    field<&Self::controllerHint>("controllerHint");
-}
+DESCRIBE(UISafeMessage, Component) { FIELDS(loging, cg, controllerHint); }

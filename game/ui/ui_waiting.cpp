@@ -41,10 +41,6 @@ void UIWaiting::StopRotate() {
 
 DESCRIBE(UIWaiting, Component) {
     readOnly<&Self::Instance>("Instance");
-    field<&Self::_root>("_root");
-    field<&Self::_circle>("_circle");
-    field<&Self::_isClockwise>("_isClockwise");
-    field<&Self::_rotateSpeed>("_rotateSpeed");
-    method<&Self::StartRotate>("StartRotate");
-    method<&Self::StopRotate>("StopRotate");
+    FIELDS(_root, _circle, _isClockwise, _rotateSpeed);
+    METHODS(StartRotate, StopRotate);
 }

@@ -90,44 +90,22 @@ DESCRIBE_ENUM(Orvane::UiAdapter::ComponentType, Text, InputField, Dropdown, Scro
 DESCRIBE_ENUM(Orvane::UiAdapter::EventType, None, Click, DoubleClick, Down, Up, Enter, Exit, Drag, BeginDrag, EndDrag,
               LongPress, LongPressEnd);
 DESCRIBE(Orvane::UiAdapter::UIBinding, engine::Record) {
-    field<&Self::Name>("Name");
-    field<&Self::Type>("Type");
-    field<&Self::Component>("Component");
-    field<&Self::BindTo>("BindTo");
-    field<&Self::EventName>("EventName");
-    field<&Self::StaticID>("StaticID");
-    field<&Self::ActiveFlag>("ActiveFlag");
+    FIELDS(Name, Type, Component, BindTo, EventName, StaticID, ActiveFlag);
 }
 
 DESCRIBE(Orvane::UiAdapter::GameObjectBinding, engine::Record) {
-    field<&Self::Name>("Name");
-    field<&Self::Object>("Object");
-    field<&Self::Type>("Type");
-    field<&Self::EventName>("EventName");
-    field<&Self::BindTo>("BindTo");
-    field<&Self::Vibration>("Vibration");
+    FIELDS(Name, Object, Type, EventName, BindTo, Vibration);
 }
 
 DESCRIBE(Orvane::EventTrigger::RawEventTriggerInfo, engine::Object) {
-    field<&Self::name>("name");
-    field<&Self::obj>("obj");
-    field<&Self::type>("type");
-    field<&Self::bindTo>("bindTo");
-    field<&Self::eventName>("eventName");
-    field<&Self::vibration>("vibration");
+    FIELDS(name, obj, type, bindTo, eventName, vibration);
 }
 
 DESCRIBE(Orvane::UiAdapter::ViewBinding, engine::Component) {
-    field<&Self::objectBindings>("objectBindings");
-    field<&Self::uiBindings>("uiBindings");
+    FIELDS(objectBindings, uiBindings);
     readOnly<&Self::cacheAdapters>("cacheAdapters");
     readOnly<&Self::cacheObjects>("cacheObjects");
-    method<&Self::GetAdapters>("GetAdapters");
-    method<&Self::GetBindGameObjectBindings>("GetBindGameObjectBindings");
-    method<&Self::createAdapter>("createAdapter");
+    METHODS(GetAdapters, GetBindGameObjectBindings, createAdapter);
 }
 
-DESCRIBE(Orvane::UiAdapter::Collector, engine::Record) {
-    method<&Self::Collect>("Collect");
-    method<&Self::CollectObjectBinding>("CollectObjectBinding");
-}
+DESCRIBE(Orvane::UiAdapter::Collector, engine::Record) { METHODS(Collect, CollectObjectBinding); }

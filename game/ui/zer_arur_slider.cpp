@@ -97,16 +97,14 @@ void ZerArurSliderAnimator::onFrame() {
 }
 
 DESCRIBE(ZerArurSlider, engine::SliderBase) {
-    field<&Self::leftFill>("leftFill");
-    field<&Self::rightFill>("rightFill");
-    property<&Self::stepSize>("stepSize");
-    method<&Self::SetDirection>("SetDirection");
+    FIELDS(leftFill, rightFill);
+    PROPERTIES(stepSize);
+    METHODS(SetDirection);
 }
 
 DESCRIBE(ZerArurSliderAnimator, engine::Component) {
-    field<&Self::Handle>("Handle");
-    field<&Self::rectTransform>("rectTransform");
+    FIELDS(Handle, rectTransform);
     field<&Self::isdragging>("isdragging").isStored = false;
-    field<&Self::vRUISystem>("vRUISystem");
+    FIELDS(vRUISystem);
     field<&Self::releasObj>("releasObj").isStored = false;
 }

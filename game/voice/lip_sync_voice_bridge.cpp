@@ -35,12 +35,11 @@ float LipSyncVoiceBridge::ExternalAnalysis() {
 }
 
 DESCRIBE(LipSyncVoiceBridge, Component) {
-    field<&Self::lipSync>("lipSync");
+    FIELDS(lipSync);
     readOnly<&Self::voiceParticipant>("voiceParticipant"); // for a script that analyses the voice itself
-    field<&Self::multiple>("multiple");
+    FIELDS(multiple);
     readOnly<&Self::SpectrumNum>("SpectrumNum");
     readOnly<&Self::isSpeaking>("isSpeaking");
-    field<&Self::PlayerID>("PlayerID");
-    method<&Self::OnSpeaking>("OnSpeaking");
-    method<&Self::ExternalAnalysis>("ExternalAnalysis");
+    FIELDS(PlayerID);
+    METHODS(OnSpeaking, ExternalAnalysis);
 }

@@ -286,37 +286,14 @@ VoiceChatManager::Device VoiceChatManager::GetEffectiveOutputDevice() {
 using namespace Varnholt::VoiceChat;
 DESCRIBE_ENUM(Varnholt::VoiceChat::JoinChannelState, Joining, Joined, Failed);
 DESCRIBE(Varnholt::VoiceChat::VoiceChatManager, Varnholt::Framework::ServiceBase) {
-    property<&Self::Instance>("Instance");
-    property<&Self::IsInitialized>("IsInitialized");
-    field<&Self::showDebug>("showDebug");
-    field<&Self::SpeakingCallback>("SpeakingCallback");
-    method<&Self::Startup>("Startup");
-    method<&Self::InitializeClient>("InitializeClient");
-    method<&Self::Dispose>("Dispose");
-    method<&Self::Login>("Login");
-    method<&Self::Logout>("Logout");
+    PROPERTIES(Instance, IsInitialized);
+    FIELDS(showDebug, SpeakingCallback);
+    METHODS(Startup, InitializeClient, Dispose, Login, Logout);
     method<&Self::JoinChannel>("JoinChannel").defaults(VoiceChannelOptions());
-    method<&Self::LeaveChannel>("LeaveChannel");
-    method<&Self::LeaveAllChannels>("LeaveAllChannels");
-    method<&Self::SendMessageToChannel>("SendMessageToChannel");
-    method<&Self::SubmitTTSMessage>("SubmitTTSMessage");
-    method<&Self::Set3DPosition>("Set3DPosition");
-    method<&Self::AdjustLocalUserVolume>("AdjustLocalUserVolume");
-    method<&Self::AdjustRemoteUserVolume>("AdjustRemoteUserVolume");
-    method<&Self::UpdateParticipantMuteState>("UpdateParticipantMuteState");
-    method<&Self::UpdateAllParticipantsMuteState>("UpdateAllParticipantsMuteState");
-    method<&Self::SetParticipantVolume>("SetParticipantVolume");
-    method<&Self::GetParticipantsInChannel>("GetParticipantsInChannel");
-    method<&Self::GetParticipantInChannel>("GetParticipantInChannel");
-    method<&Self::GetLocalParticipantInChannel>("GetLocalParticipantInChannel");
-    method<&Self::GetAllInputDevices>("GetAllInputDevices");
-    method<&Self::GetAllOutputDevices>("GetAllOutputDevices");
-    method<&Self::GetInputDevice>("GetInputDevice");
-    method<&Self::GetOutputDevice>("GetOutputDevice");
-    method<&Self::GetEffectiveInputDevice>("GetEffectiveInputDevice");
-    method<&Self::GetEffectiveOutputDevice>("GetEffectiveOutputDevice");
-    method<&Self::SubscribeToVoiceEvents>("SubscribeToVoiceEvents");
-    method<&Self::UnsubscribeToVoiceEvents>("UnsubscribeToVoiceEvents");
-    method<&Self::RegisterParticipantEvents>("RegisterParticipantEvents");
-    method<&Self::UnregisterParticipantEvents>("UnregisterParticipantEvents");
+    METHODS(LeaveChannel, LeaveAllChannels, SendMessageToChannel, SubmitTTSMessage, Set3DPosition,
+            AdjustLocalUserVolume, AdjustRemoteUserVolume, UpdateParticipantMuteState, UpdateAllParticipantsMuteState,
+            SetParticipantVolume, GetParticipantsInChannel, GetParticipantInChannel, GetLocalParticipantInChannel,
+            GetAllInputDevices, GetAllOutputDevices, GetInputDevice, GetOutputDevice, GetEffectiveInputDevice,
+            GetEffectiveOutputDevice, SubscribeToVoiceEvents, UnsubscribeToVoiceEvents, RegisterParticipantEvents,
+            UnregisterParticipantEvents);
 }

@@ -47,10 +47,6 @@ bool VoiceChatUtilities::IsValidChannelOrUserName(const std::string& nameToFilte
 }
 
 DESCRIBE(Varnholt::VoiceChat::Utilities::VoiceChatUtilities, Record) {
-    method<&Self::IsMicPermissionGranted>("IsMicPermissionGranted");
-    method<&Self::RequestAndroidMicPermission>("RequestAndroidMicPermission");
-    method<&Self::RequestIOSMicrophoneAccess>("RequestIOSMicrophoneAccess");
-    method<&Self::IsAndroid12AndUp>("IsAndroid12AndUp");
-    method<&Self::GetBluetoothConnectPermissionCode>("GetBluetoothConnectPermissionCode");
-    method<&Self::IsValidChannelOrUserName>("IsValidChannelOrUserName");
+    METHODS(IsMicPermissionGranted, RequestAndroidMicPermission, RequestIOSMicrophoneAccess, IsAndroid12AndUp,
+            GetBluetoothConnectPermissionCode, IsValidChannelOrUserName);
 }

@@ -24,27 +24,10 @@ VoiceDistance VoiceSettings::distance() const {
 }
 
 DESCRIBE(Varnholt::VoiceChat::VoiceSettings, Asset) {
-    field<&Self::TTSVoiceDropdown>("TTSVoiceDropdown");
-    field<&Self::LogDirectMessages>("LogDirectMessages");
-    field<&Self::LogChannelMessages>("LogChannelMessages");
-    field<&Self::LogParticipantProperties>("LogParticipantProperties");
-    field<&Self::LogLoginMessages>("LogLoginMessages");
-    field<&Self::LogConnectionMessages>("LogConnectionMessages");
-    field<&Self::LogEffectiveDeviceMessages>("LogEffectiveDeviceMessages");
-    field<&Self::LogAvailableDeviceMessages>("LogAvailableDeviceMessages");
-    field<&Self::ParticipantUpdateFrequency>("ParticipantUpdateFrequency");
-    field<&Self::VoiceAPIEndpoint>("VoiceAPIEndpoint");
-    field<&Self::VoiceDomain>("VoiceDomain");
-    field<&Self::VoiceIssuer>("VoiceIssuer");
+    FIELDS(TTSVoiceDropdown, LogDirectMessages, LogChannelMessages, LogParticipantProperties, LogLoginMessages,
+           LogConnectionMessages, LogEffectiveDeviceMessages, LogAvailableDeviceMessages, ParticipantUpdateFrequency,
+           VoiceAPIEndpoint, VoiceDomain, VoiceIssuer);
     property<&Self::VoiceSecretKey, &Self::setVoiceSecretKey>("VoiceSecretKey");
-    field<&Self::hangoverTime>("hangoverTime");
-    field<&Self::noiseFloor>("noiseFloor");
-    field<&Self::sensitivity>("sensitivity");
-    field<&Self::InputVolume>("InputVolume");
-    field<&Self::ChannelVolume>("ChannelVolume");
-    field<&Self::AudibleDistance>("AudibleDistance");
-    field<&Self::ConversationalDistance>("ConversationalDistance");
-    field<&Self::AudioFadeIntensityByDistance>("AudioFadeIntensityByDistance");
-    field<&Self::AudioFadeModel>("AudioFadeModel");
-    field<&Self::AxisMappingChoices>("AxisMappingChoices");
+    FIELDS(hangoverTime, noiseFloor, sensitivity, InputVolume, ChannelVolume, AudibleDistance, ConversationalDistance,
+           AudioFadeIntensityByDistance, AudioFadeModel, AxisMappingChoices);
 }

@@ -94,27 +94,10 @@ void AmmoDisplay::onGui() {
 
 using namespace Hestan;
 DESCRIBE(Hestan::Bullet, Component) {}
-DESCRIBE(Hestan::BulletInsert, Component) {
-    field<&Self::Weapon>("Weapon");
-    field<&Self::AcceptBulletName>("AcceptBulletName");
-    field<&Self::InsertSound>("InsertSound");
-}
+DESCRIBE(Hestan::BulletInsert, Component) { FIELDS(Weapon, AcceptBulletName, InsertSound); }
 DESCRIBE(Hestan::AmmoDispenser, Component) {
-    field<&Self::LeftGrabber>("LeftGrabber");
-    field<&Self::RightGrabber>("RightGrabber");
-    field<&Self::AmmoDispenserObject>("AmmoDispenserObject");
-    field<&Self::PistolClip>("PistolClip");
-    field<&Self::ShotgunShell>("ShotgunShell");
-    field<&Self::RifleClip>("RifleClip");
-    field<&Self::CurrentPistolClips>("CurrentPistolClips");
-    field<&Self::CurrentRifleClips>("CurrentRifleClips");
-    field<&Self::CurrentShotgunShells>("CurrentShotgunShells");
-    method<&Self::grabberHasWeapon>("grabberHasWeapon");
-    method<&Self::GetAmmo>("GetAmmo");
-    method<&Self::GrabAmmo>("GrabAmmo");
-    method<&Self::AddAmmo>("AddAmmo");
+    FIELDS(LeftGrabber, RightGrabber, AmmoDispenserObject, PistolClip, ShotgunShell, RifleClip, CurrentPistolClips,
+           CurrentRifleClips, CurrentShotgunShells);
+    METHODS(grabberHasWeapon, GetAmmo, GrabAmmo, AddAmmo);
 }
-DESCRIBE(Hestan::AmmoDisplay, Component) {
-    field<&Self::Weapon>("Weapon");
-    field<&Self::AmmoLabel>("AmmoLabel");
-}
+DESCRIBE(Hestan::AmmoDisplay, Component) { FIELDS(Weapon, AmmoLabel); }

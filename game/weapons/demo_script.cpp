@@ -79,27 +79,11 @@ void DemoScript::ShootLauncher() {
 
 using namespace Hestan;
 DESCRIBE(Hestan::DemoCube, Component) {
-    field<&Self::HighlightMaterial>("HighlightMaterial");
-    field<&Self::ActiveMaterial>("ActiveMaterial");
-    method<&Self::SetActive>("SetActive");
-    method<&Self::SetInactive>("SetInactive");
-    method<&Self::SetHovering>("SetHovering");
-    method<&Self::ResetHovering>("ResetHovering");
+    FIELDS(HighlightMaterial, ActiveMaterial);
+    METHODS(SetActive, SetInactive, SetHovering, ResetHovering);
 }
 DESCRIBE(Hestan::DemoScript, Component) {
-    field<&Self::LabelToUpdate>("LabelToUpdate");
-    field<&Self::JoystickText>("JoystickText");
-    field<&Self::DemoLauncher>("DemoLauncher");
-    field<&Self::MaxLaunchedObjects>("MaxLaunchedObjects");
-    field<&Self::AmmoObject>("AmmoObject");
-    field<&Self::ItemsHolder>("ItemsHolder");
-    field<&Self::rotateX>("rotateX");
-    field<&Self::rotateY>("rotateY");
-    field<&Self::rotateZ>("rotateZ");
-    field<&Self::rotateXYX>("rotateXYX");
-    method<&Self::UpdateSliderText>("UpdateSliderText");
-    method<&Self::UpdateJoystickText>("UpdateJoystickText");
-    method<&Self::ResetGrabbables>("ResetGrabbables");
-    method<&Self::GrabAmmo>("GrabAmmo");
-    method<&Self::ShootLauncher>("ShootLauncher");
+    FIELDS(LabelToUpdate, JoystickText, DemoLauncher, MaxLaunchedObjects, AmmoObject, ItemsHolder, rotateX, rotateY,
+           rotateZ, rotateXYX);
+    METHODS(UpdateSliderText, UpdateJoystickText, ResetGrabbables, GrabAmmo, ShootLauncher);
 }

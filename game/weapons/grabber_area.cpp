@@ -40,7 +40,7 @@ template <class Gone> void GrabberArea::remove(Gone&& isGone) {
 
 using namespace Hestan;
 DESCRIBE(Hestan::GrabberArea, Component) {
-    field<&Self::magazineSlide>("magazineSlide");
+    FIELDS(magazineSlide);
     field<&Self::InArea>("InArea").isStored = false;
-    method<&Self::GetOpenGrabber>("GetOpenGrabber");
+    METHODS(GetOpenGrabber);
 }

@@ -182,12 +182,8 @@ void MagazineSlide::makeToolGrabbable() {
 
 using namespace Hestan;
 DESCRIBE(Hestan::MagazineSlide, Component) {
-    field<&Self::AttachedWeapon>("AttachedWeapon");
-    field<&Self::ClipSnapDistance>("ClipSnapDistance");
-    field<&Self::ClipUnsnapDistance>("ClipUnsnapDistance");
-    field<&Self::EjectForce>("EjectForce");
-    field<&Self::HeldMagazine>("HeldMagazine");
+    FIELDS(AttachedWeapon, ClipSnapDistance, ClipUnsnapDistance, EjectForce, HeldMagazine);
     field<&Self::magazineInPlace>("magazineInPlace").isStored = false;
     method<&Self::AttachGrabbableMagazine>("AttachGrabbableMagazine").defaults(nullptr);
-    method<&Self::EjectMagazine>("EjectMagazine");
+    METHODS(EjectMagazine);
 }

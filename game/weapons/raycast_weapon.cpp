@@ -288,55 +288,14 @@ using namespace Hestan;
 DESCRIBE_ENUM(Hestan::FiringType, Semi, Automatic);
 DESCRIBE_ENUM(Hestan::ReloadType, InfiniteAmmo, ManualClip, InternalAmmo);
 DESCRIBE(Hestan::RaycastWeapon, Hestan::GrabbableEvents) {
-    field<&Self::MaxRange>("MaxRange");
-    field<&Self::Damage>("Damage");
-    field<&Self::FiringMethod>("FiringMethod");
-    field<&Self::ReloadMethod>("ReloadMethod");
-    field<&Self::FiringRate>("FiringRate");
-    field<&Self::BulletImpactForce>("BulletImpactForce");
-    field<&Self::InternalAmmo>("InternalAmmo");
-    field<&Self::MaxInternalAmmo>("MaxInternalAmmo");
-    field<&Self::AutoChamberRounds>("AutoChamberRounds");
-    field<&Self::MustChamberRounds>("MustChamberRounds");
-    field<&Self::AlwaysFireProjectile>("AlwaysFireProjectile");
-    field<&Self::FireProjectileInSlowMo>("FireProjectileInSlowMo");
-    field<&Self::SlowMoRateOfFire>("SlowMoRateOfFire");
-    field<&Self::ShotForce>("ShotForce");
-    field<&Self::BulletCasingForce>("BulletCasingForce");
-    field<&Self::RecoilForce>("RecoilForce");
-    field<&Self::RecoilDuration>("RecoilDuration");
-    field<&Self::ValidLayers>("ValidLayers");
-    field<&Self::TriggerTransform>("TriggerTransform");
-    field<&Self::SlideTransform>("SlideTransform");
-    field<&Self::MuzzlePointTransform>("MuzzlePointTransform");
-    field<&Self::EjectPointTransform>("EjectPointTransform");
-    field<&Self::ChamberedBullet>("ChamberedBullet");
-    field<&Self::MuzzleFlashObject>("MuzzleFlashObject");
-    field<&Self::BulletCasingPrefab>("BulletCasingPrefab");
-    field<&Self::ProjectilePrefab>("ProjectilePrefab");
-    field<&Self::HitFXPrefab>("HitFXPrefab");
-    field<&Self::GunShotSound>("GunShotSound");
-    field<&Self::GunShotVolume>("GunShotVolume");
-    field<&Self::EmptySound>("EmptySound");
-    field<&Self::EmptySoundVolume>("EmptySoundVolume");
-    field<&Self::SlideDistance>("SlideDistance");
-    field<&Self::ForceSlideBackOnLastShot>("ForceSlideBackOnLastShot");
-    field<&Self::slideSpeed>("slideSpeed");
-    field<&Self::minSlideDistance>("minSlideDistance");
-    field<&Self::EjectInput>("EjectInput");
-    field<&Self::ReleaseSlideInput>("ReleaseSlideInput");
-    field<&Self::ReloadInput>("ReloadInput");
-    field<&Self::BulletInChamber>("BulletInChamber");
-    field<&Self::EmptyBulletInChamber>("EmptyBulletInChamber");
-    event<&Self::onShootEvent>("onShootEvent");
-    event<&Self::onAttachedAmmoEvent>("onAttachedAmmoEvent");
-    event<&Self::onDetachedAmmoEvent>("onDetachedAmmoEvent");
-    event<&Self::onWeaponChargedEvent>("onWeaponChargedEvent");
-    event<&Self::onDealtDamageEvent>("onDealtDamageEvent");
-    event<&Self::onRaycastHitEvent>("onRaycastHitEvent");
-    method<&Self::Shoot>("Shoot");
-    method<&Self::Reload>("Reload");
-    method<&Self::EjectMagazine>("EjectMagazine");
-    method<&Self::UnlockSlide>("UnlockSlide");
-    method<&Self::GetBulletCount>("GetBulletCount");
+    FIELDS(MaxRange, Damage, FiringMethod, ReloadMethod, FiringRate, BulletImpactForce, InternalAmmo, MaxInternalAmmo,
+           AutoChamberRounds, MustChamberRounds, AlwaysFireProjectile, FireProjectileInSlowMo, SlowMoRateOfFire,
+           ShotForce, BulletCasingForce, RecoilForce, RecoilDuration, ValidLayers, TriggerTransform, SlideTransform,
+           MuzzlePointTransform, EjectPointTransform, ChamberedBullet, MuzzleFlashObject, BulletCasingPrefab,
+           ProjectilePrefab, HitFXPrefab, GunShotSound, GunShotVolume, EmptySound, EmptySoundVolume, SlideDistance,
+           ForceSlideBackOnLastShot, slideSpeed, minSlideDistance, EjectInput, ReleaseSlideInput, ReloadInput,
+           BulletInChamber, EmptyBulletInChamber);
+    EVENTS(onShootEvent, onAttachedAmmoEvent, onDetachedAmmoEvent, onWeaponChargedEvent, onDealtDamageEvent,
+           onRaycastHitEvent);
+    METHODS(Shoot, Reload, EjectMagazine, UnlockSlide, GetBulletCount);
 }

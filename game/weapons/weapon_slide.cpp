@@ -152,12 +152,6 @@ void WeaponSlide::playSoundInterval(float from, float to, float volume) {
 
 using namespace Hestan;
 DESCRIBE(Hestan::WeaponSlide, Component) {
-    field<&Self::MinLocalZ>("MinLocalZ");
-    field<&Self::MaxLocalZ>("MaxLocalZ");
-    field<&Self::LockedBack>("LockedBack");
-    field<&Self::SlideReleaseSound>("SlideReleaseSound");
-    field<&Self::LockedBackSound>("LockedBackSound");
-    field<&Self::ZeroMassWhenNotHeld>("ZeroMassWhenNotHeld");
-    method<&Self::LockBack>("LockBack");
-    method<&Self::UnlockBack>("UnlockBack");
+    FIELDS(MinLocalZ, MaxLocalZ, LockedBack, SlideReleaseSound, LockedBackSound, ZeroMassWhenNotHeld);
+    METHODS(LockBack, UnlockBack);
 }

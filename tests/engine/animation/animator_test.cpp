@@ -58,9 +58,8 @@ const char* walker = R"({
       "fromAny": [{"to": "Wave", "conditions": [{"parameter": "wave"}], "duration": 0}]}]})";
 }
 DESCRIBE(Bell, Component) {
-    field<&Bell::loudness>("loudness");
-    method<&Bell::Ring>("Ring");
-    method<&Bell::Stop>("Stop");
+    FIELDS(loudness);
+    METHODS(Ring, Stop);
 }
 DESCRIBE(Diarist, StateBehaviour) { field<&Diarist::id>("id"); }
 

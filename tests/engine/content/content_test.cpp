@@ -70,14 +70,7 @@ struct ContentTest : testing::Test {
     }
 };
 }
-DESCRIBE(GripSettings, StoredAsset) {
-    field<&Self::force>("force");
-    field<&Self::fingers>("fingers");
-    field<&Self::note>("note");
-    field<&Self::next>("next");
-    field<&Self::asset>("asset");
-    field<&Self::type>("type");
-}
+DESCRIBE(GripSettings, StoredAsset) { FIELDS(force, fingers, note, next, asset, type); }
 
 TEST_F(ContentTest, PackerListsMissingTranslations) {
     writeSmallGame();

@@ -53,10 +53,7 @@ struct Patient {
 };
 }
 DESCRIBE(Visitor, Component) { method<&Visitor::Say>("Say"); }
-DESCRIBE(CountTask, GraphTask) {
-    field<&CountTask::goal>("goal");
-    field<&CountTask::reached>("reached");
-}
+DESCRIBE(CountTask, GraphTask) { FIELDS(goal, reached); }
 DESCRIBE(BrokenTask, GraphTask) {}
 
 TEST(Graph, WaitsForItsEventThenActs) {

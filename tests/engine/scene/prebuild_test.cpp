@@ -60,10 +60,7 @@ std::vector<std::string> observe(int frames) {
     return std::exchange(lines, {});
 }
 }
-DESCRIBE(Guest, Component) {
-    field<&Guest::id>("id");
-    field<&Guest::host>("host");
-}
+DESCRIBE(Guest, Component) { FIELDS(id, host); }
 
 TEST(Prebuild, PrebuiltObjectsBehaveLikeNewOnes) {
     auto atOnce = observe(0);

@@ -35,14 +35,8 @@ std::vector<std::string> takeLines() { return std::exchange(Diary::lines, {}); }
 using Lines = std::vector<std::string>;
 }
 DESCRIBE(Diary, Component) {
-    field<&Diary::id>("id");
-    field<&Diary::warmth>("warmth");
-    field<&Diary::friendly>("friendly");
-    field<&Diary::partner>("partner");
-    field<&Diary::group>("group");
-    field<&Diary::byName>("byName");
-    field<&Diary::onWarm>("onWarm");
-    method<&Diary::SetWarmth>("SetWarmth");
+    FIELDS(id, warmth, friendly, partner, group, byName, onWarm);
+    METHODS(SetWarmth);
 }
 DESCRIBE(Faulty, Component) {}
 

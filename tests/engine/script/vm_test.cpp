@@ -60,40 +60,16 @@ private:
 }
 using namespace Hestan;
 DESCRIBE_ENUM(Hestan::Side, Left, Right);
-DESCRIBE(Hestan::Reading, Record) {
-    field<&Reading::value>("value");
-    field<&Reading::risk>("risk");
-}
+DESCRIBE(Hestan::Reading, Record) { FIELDS(value, risk); }
 DESCRIBE(Hestan::Oximeter, Component) {
-    field<&Self::beepVolume>("beepVolume");
-    field<&Self::steps>("steps");
-    field<&Self::layers>("layers");
-    field<&Self::running>("running");
-    field<&Self::label>("label");
-    field<&Self::side>("side");
-    field<&Self::offset>("offset");
-    field<&Self::history>("history");
-    field<&Self::readings>("readings");
-    field<&Self::places>("places");
-    field<&Self::limits>("limits");
-    field<&Self::last>("last");
-    field<&Self::twin>("twin");
-    field<&Self::secret>("secret");
-    field<&Self::made>("made");
-    field<&Self::LuaObject>("LuaObject");
-    event<&Self::OnRead>("OnRead");
-    event<&Self::CheckCan>("CheckCan");
-    method<&Self::PutOn>("PutOn");
+    FIELDS(beepVolume, steps, layers, running, label, side, offset, history, readings, places, limits, last, twin,
+           secret, made, LuaObject);
+    EVENTS(OnRead, CheckCan);
+    METHODS(PutOn);
     method<Args<int>::of(&Self::ShowList)>("ShowList");
     method<Args<const std::string&>::of(&Self::ShowList)>("ShowList");
     method<&Self::Mix>("Mix").defaults(2.0f, false);
-    method<&Self::Raycast>("Raycast");
-    method<&Self::Self>("Self");
-    method<&Self::History>("History");
-    method<&Self::Fail>("Fail");
-    method<&Self::Say>("Say");
-    method<&Self::Each>("Each");
-    method<&Self::StartGame>("StartGame");
+    METHODS(Raycast, Self, History, Fail, Say, Each, StartGame);
 }
 
 struct ScriptTest : testing::Test {

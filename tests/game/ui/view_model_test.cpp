@@ -21,11 +21,7 @@ public:
     void Close() { sold += "closed"; }
 };
 }
-DESCRIBE(Shop, Component) {
-    method<&Self::Buy>("Buy");
-    method<&Self::Price>("Price");
-    method<&Self::Close>("Close");
-}
+DESCRIBE(Shop, Component) { METHODS(Buy, Price, Close); }
 static const CommandAttribute buys(typeid(Shop), "Buy");
 static const ExportAttribute prices(typeid(Shop), "Price");
 
