@@ -251,7 +251,7 @@ void RagdollMuscleHelper::updateSprings(const Pose& movement) {
         if (!spring) continue;
         if (isLimp() || getsUp || staysAtHand)
             spring->controlStiffness = std::min(spring->controlStiffness, spring->springStiffness);
-        if (getsUp) spring->pullFrom(held->animatedPosition());
+        if (getsUp) spring->setGrabPosition(held->animatedPosition());
         else if (!isLimp()) spring->moveAlong(movement);
     }
 }

@@ -94,7 +94,7 @@ TEST_F(Surgery, AStuckItemComesOutWhenTheHandHasPulledFarEnough) {
 }
 
 TEST_F(Surgery, WalkingOrTurningAwayPullsToo) {
-    for (Vector2 FullHands::*stick : {&FullHands::walks, &FullHands::turns}) {
+    for (Vector2 FullHands::*stick : {&FullHands::leftStick, &FullHands::rightStick}) {
         auto& pullable = stuck("splinter");
         tweezers.clampRaycaster->TryPullOut();
         player.run(0.5);
