@@ -27,7 +27,7 @@ struct PropsTable : FullHands {
         });
         return all;
     }
-    size_t soundCount() const { return const_cast<GameWorld&>(world).part<Audio>().heard.size(); }
+    size_t soundCount() const { return const_cast<GameWorld&>(world).part<Audio>().startedSounds.size(); }
     void reach(Side& side, Vector3 place) { side.device->set(Pose{place}); }
 };
 constexpr float rates[] = {30, 72, 120};
