@@ -193,9 +193,8 @@ void FixJoint::slide(const Vector3& step) {
         if (bDistanceBreak && past && punctureType != PunctureType::None) BreakJoint();
         return;
     }
-    Ref<FixJoint> self(this);
     onTinyItemPullPush(length(localPullOffset));
-    if (!self || punctureType == PunctureType::None) return;
+    if (!isAlive() || punctureType == PunctureType::None) return;
     limitPull(punctureType == PunctureType::Item ? std::abs(minimum) : maximum);
 }
 
@@ -228,9 +227,8 @@ void FixJoint::OnPunctureRelease() {
 }
 
 void FixJoint::notifyPullOutEnd() {
-    Ref<FixJoint> self(this);
     if (auto* bridge = entity()) bridge->tell("pull_out_end");
-    if (!self) return;
+    if (!isAlive()) return;
     if (auto* prop = object().get<PropItem>(); prop && prop->luaPullOutEnd) prop->luaPullOutEnd->call(prop->luaObject);
 }
 
@@ -242,15 +240,14 @@ void FixJoint::BreakJoint() {
     bCanBreak = false;
     hasBroken = true;
     localPullOffset = Vector3(0);
-    Ref<FixJoint> self(this);
     Ref<Hestan::Grabbable> item = object().get<Hestan::Grabbable>(), from = item ? item->attachToGrabbable : nullptr;
     bool cameOut = isAutoPulling && autoPullEnabled;
     if (cameOut && isActive()) start(addPullOffForce(GetAutoPullDirection(), item && item->isInZone()));
     isAutoPulling = autoPullEnabled = false;
     OnBreakEvent.raise();
-    if (self) notifyPullOutEnd();
+    if (isAlive()) notifyPullOutEnd();
     // Detach the item, or it would hang in mid-air. A listener may already have moved it elsewhere.
-    if (self && cameOut && item && from && item->attachToGrabbable == from && !targetPosition)
+    if (isAlive() && cameOut && item && from && item->attachToGrabbable == from && !targetPosition)
         item->DetachFromGrabbable(true);
 }
 

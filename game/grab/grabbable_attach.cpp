@@ -86,21 +86,21 @@ void Grabbable::SubscribeRigidGrabEvents(Grabber* grabbedBy) {
 void Grabbable::DetachFromGrabbable(bool resumeCollider) {
     if (detaching) return; // called again by a listener of the joint's `OnBreakEvent`
     detaching = true;
-    Ref<Grabbable> self(this), from = attachToGrabbable;
+    Ref<Grabbable> from = attachToGrabbable;
     Ref<FixJoint> joint = hasFixJoint ? object().get<FixJoint>() : nullptr;
     bool wasBroken = joint && joint->isBroken();
     int attachment = attachCount;
     UnsubscribeRigidGrabEvents();
     notifyListeners(events, [&](GrabbableEvents& listener) { listener.OnPullOff(from); });
-    if (!self) return;
+    if (!isAlive()) return;
     OnPullOffEvent.raise(from.get());
-    if (!self) return;
+    if (!isAlive()) return;
     originalParent = nullptr;
     if (resumeCollider && from && attachCount == attachment) ignoreAttached(*from, false);
     if (joint) {
         logInfo("[Grabbable] {0} Detaching from {1} with FixJoint", object().name(), from ? from->object().name() : "");
         if (!wasBroken && !joint->isBroken()) joint->OnBreakEvent.raise();
-        if (!self) return;
+        if (!isAlive()) return;
     }
     if (attachCount != attachment) return void(detaching = false); // a listener has attached it again
     if (joint) {

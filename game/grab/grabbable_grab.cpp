@@ -16,22 +16,20 @@ void Grabbable::GrabItem(Grabber& grabbedBy, bool forceEnable, GrabPoint* specif
         if (grabbedBy.HeldGrabbable) return;
         grabbedBy.HeldGrabbable = this;
     }
-    Ref<Grabbable> self(this);
     Ref<Grabber> by(grabbedBy);
     take(grabbedBy, forceEnable, specifiedPoint);
-    if (!self) return;
+    if (!isAlive()) return;
     updateCarriedBy();
     if (by && isHeldBy(*by) && std::find(heldByGrabbers.begin(), heldByGrabbers.end(), by) == heldByGrabbers.end())
         by->HeldGrabbable = nullptr; // a listener gave the item to another hand
 }
 
 void Grabbable::take(Grabber& grabbedBy, bool forceEnable, GrabPoint* specifiedPoint) {
-    Ref<Grabbable> self(this);
     Ref<Grabber> by(grabbedBy);
     bool wasInZone = isInZone();
     OnGrabBeforeEvent.raise(&grabbedBy);
     // A listener may have moved the item elsewhere.
-    if (!self || !by || !isHeldBy(grabbedBy) || (isInZone() && !wasInZone)) return;
+    if (!isAlive() || !by || !isHeldBy(grabbedBy) || (isInZone() && !wasInZone)) return;
     if (attachToGrabbable) SwitchToDrag();
     forceEnableGrabTrans = forceEnable;
 
@@ -41,7 +39,7 @@ void Grabbable::take(Grabber& grabbedBy, bool forceEnable, GrabPoint* specifiedP
         bool isFullRelease = !forceEnable && disableGrabTrans;
         Grabber* former = GetPrimaryGrabber();
         DropItem(former, isFullRelease, true, !isFullRelease);
-        if (!self || !by || !isHeldBy(grabbedBy) || GetPrimaryGrabber()) return;
+        if (!isAlive() || !by || !isHeldBy(grabbedBy) || GetPrimaryGrabber()) return;
     }
     bool wasHeld = GetPrimaryGrabber();
     if (!wasHeld) OldParent = object().parent();
@@ -54,7 +52,7 @@ void Grabbable::take(Grabber& grabbedBy, bool forceEnable, GrabPoint* specifiedP
     } else if (dual) {
         grabWithSecondHand(grabbedBy);
     }
-    if (!self || !by || !isHeldBy(grabbedBy)) return;
+    if (!isAlive() || !by || !isHeldBy(grabbedBy)) return;
     if (HideHandGraphics) grabbedBy.HideHandGraphics();
     journeyLength = distance(grabPosition(), grabbedBy.object().position());
     validGrabbers.clear();
@@ -82,12 +80,11 @@ void Grabbable::grabWithFirstHand(Grabber& by, GrabPoint* specifiedPoint, bool h
     setupGrab(by);
     stopBody();
 
-    Ref<Grabbable> self(this);
     Ref<Grabber> alive(by);
     notifyListeners(events, [&](GrabbableEvents& listener) { listener.OnGrab(alive); });
-    if (!self) return;
+    if (!isAlive()) return;
     OnGrabEvent.raise(alive.get());
-    if (!self || !alive || !isHeldBy(by)) return;
+    if (!isAlive() || !alive || !isHeldBy(by)) return;
     checkParentHands(&by);
     placeHandModel(by);
     SubscribeRigidGrabEvents(&by);
@@ -218,7 +215,6 @@ void Grabbable::DropItem(Grabber* droppedBy, bool resetVelocity, bool resetParen
         if (auto* limb = object().get<LimbGrabbableCondition>())
             (droppedBy->HandSide == ControllerHand::Right ? limb->canRightGrabbed : limb->canLeftGrabbed) = false;
 
-    Ref<Grabbable> self(this);
     bool wasHeld = BeingHeld;
     if (droppedBy == GetPrimaryGrabber()) {
         releasePrimary(*droppedBy, resetVelocity, resetParent, switchHand);
@@ -227,7 +223,7 @@ void Grabbable::DropItem(Grabber* droppedBy, bool resetVelocity, bool resetParen
         secondaryGrabOffset = nullptr;
         droppedBy->DidDrop();
     }
-    if (!self) return;
+    if (!isAlive()) return;
     updateCarriedBy();
     BeingHeld = !heldByGrabbers.empty();
     if (BeingHeld || !wasHeld) return;
@@ -254,7 +250,6 @@ void Grabbable::detachFromHand() {
 }
 
 void Grabbable::releasePrimary(Grabber& by, bool resetVelocity, bool resetParent, bool switchHand) {
-    Ref<Grabbable> self(this);
     Ref<Grabber> hand(by);
     bool withTwo = BeingHeldWithTwoHands();
     removeGrabber(&by);
@@ -265,20 +260,20 @@ void Grabbable::releasePrimary(Grabber& by, bool resetVelocity, bool resetParent
     detachFromHand();
     int hold = grabCount;
     by.DidDrop();
-    if (!self || grabCount != hold) return; // a listener has made a hand grab it again
+    if (!isAlive() || grabCount != hold) return; // a listener has made a hand grab it again
     primaryGrabOffset = nullptr;
 
     bool passedOn = withTwo && otherHolds && TwoHandedDropBehavior == TwoHandedDropMechanic::Transfer;
     if (withTwo && TwoHandedDropBehavior == TwoHandedDropMechanic::Drop) dropSecondHand();
-    if (!self || grabCount != hold) return; // grabbed again
+    if (!isAlive() || grabCount != hold) return; // grabbed again
     if (passedOn && transferToOtherHand()) return;
-    if (!self) return;
+    if (!isAlive()) return;
 
     BeingHeld = BeingHeldByProp = false;
     LastDropTime = world().clock.time;
     restoreBody();
     notifyRelease(*this, events, hand);
-    if (!self || !heldByGrabbers.empty()) return; // grabbed again
+    if (!isAlive() || !heldByGrabbers.empty()) return; // grabbed again
     useHandPoseOf(nullptr);
     if (resetVelocity && hand) throwFrom(*hand);
     auto letGo = [](SceneObject& of, bool switched) {
@@ -298,15 +293,14 @@ void Grabbable::removeGrabber(Grabber* grabber) {
 
 // Hands the item over to the other hand. Listeners are notified of a release and a grab.
 bool Grabbable::transferToOtherHand() {
-    Ref<Grabbable> self(this);
     Ref<Grabber> next = heldByGrabbers.empty() ? nullptr : heldByGrabbers.front();
     if (!next) return false;
     bool keepsModel = ParentHandModel && GrabMechanic == GrabType::Precise && next->HandsGraphics;
     Pose model = keepsModel ? object().pose().inverse() * next->HandsGraphics->pose() : Pose{};
     DropItem(next);
-    if (!self || !next) return true;
+    if (!isAlive() || !next) return true;
     next->GrabGrabbable(this, false, nullptr);
-    if (self && next && keepsModel && next->HandsGraphics) next->HandsGraphics->setPose(object().pose() * model);
+    if (isAlive() && next && keepsModel && next->HandsGraphics) next->HandsGraphics->setPose(object().pose() * model);
     return true;
 }
 
@@ -388,9 +382,8 @@ void Grabbable::ResetGrabbing() {
 void Grabbable::ReGrab() {
     Ref<Grabber> by = GetPrimaryGrabber();
     if (!by) return;
-    Ref<Grabbable> self(this);
     DropItem(by);
-    if (self && by) by->GrabGrabbable(this, false, nullptr);
+    if (isAlive() && by) by->GrabGrabbable(this, false, nullptr);
 }
 
 // --- each frame
@@ -411,15 +404,13 @@ void Grabbable::Update() {
     else timeWithoutCollision = 0, lastCollisionTime = now;
     if (distance(object().position(), previousPosition) > 0.1f) lastItemTeleportTime = now;
 
-    Ref<Grabbable> self(this);
     auto holders = heldByGrabbers;
     for (auto& holder : holders) {
         if (!holder || !isHeldBy(*holder)) continue;
         if (dropIfTooFar(*holder)) break;
         callEvents(*holder);
-        if (!self) break;
     }
-    if (!self) return;
+    if (!isAlive()) return;
     Grabber* first = GetPrimaryGrabber();
     if (ParentHandModel && !didParentHands) checkParentHands(first);
     if (ParentHandModel && didParentHands && GrabMechanic == GrabType::Snap && first && first->HandsGraphics)
@@ -428,7 +419,7 @@ void Grabbable::Update() {
         checkSecondaryLook();
     showInHand();
     previousPosition = object().position();
-    if (CheckCanbePulledOff() && self)
+    if (CheckCanbePulledOff() && isAlive())
         for (auto& holder : std::vector<Ref<Grabber>>(heldByGrabbers))
             if (holder) holder->PullDownGrabbable();
 }

@@ -8,9 +8,8 @@ using namespace engine;
 namespace Hestan {
 
 void Grabbable::GrabRemoteItem(Grabber& grabbedBy) {
-    Ref<Grabbable> self(this);
     if (attachToGrabbable) DetachFromGrabbable(true); // otherwise a needle would stay in the patient
-    if (!self) return;
+    if (!isAlive()) return;
     flyingTo = grabbedBy;
     SceneObject& carrier = grabTransform();
     carrier.setParent(&grabbedBy.GrabbableParent());

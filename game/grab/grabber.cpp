@@ -283,14 +283,13 @@ void Grabber::resetFlyingGrabbable() {
 
 void Grabber::GrabGrabbable(Grabbable* given, bool forceEnableGrabTrans, GrabPoint* specifiedPoint) {
     Ref<Grabbable> item(given);
-    Ref<Grabber> self(this);
     Ref<GrabPoint> point(specifiedPoint);
     if (!item || !mayGrab(*item) || !item->isEnabled() || (flyingGrabbable && flyingGrabbable != item)) return;
     if (HeldGrabbable == item) return;
     flyingGrabbable = nullptr;
     flyingTime = 0;
     if (HeldGrabbable) TryRelease();
-    if (!self || !item) return;
+    if (!isAlive() || !item) return;
     if (HeldGrabbable) { // still holds an item that can't be dropped
         if (item->FlyingToGrabber() == this) item->ResetGrabbing();
         return;
@@ -299,18 +298,17 @@ void Grabber::GrabGrabbable(Grabbable* given, bool forceEnableGrabTrans, GrabPoi
     FreshGrip = waitsForRelease = false;
     bool wasInZone = item->isInZone();
     onGrabEvent.raise(item.get());
-    if (self && item && HeldGrabbable == item && item->isInZone() && !wasInZone)
-        HeldGrabbable = nullptr; // a listener has put it into a snap zone
-    if (!self || !item || HeldGrabbable != item) return;
+    if (!isAlive() || !item || HeldGrabbable != item) return;
+    if (item->isInZone() && !wasInZone) return void(HeldGrabbable = nullptr); // a listener has put it into a snap zone
     if (auto points = item->GetGrabPoints(HandSide); !points.empty() && points[0]->IsDynamic && HandsGraphics)
         points[0]->object().setPose(HandsGraphics->position(), object().rotation());
     item->GrabItem(*this, forceEnableGrabTrans, point);
-    if (!self) return;
+    if (!isAlive()) return;
     if (!item || (HeldGrabbable == item && !item->BeingHeld))
         HeldGrabbable = nullptr; // the item refused the grab or was destroyed
     if (!item || HeldGrabbable != item) return;
     onAfterGrabEvent.raise(item.get());
-    if (item && self) item->OnGrabFinalEvent.raise(this);
+    if (item && isAlive()) item->OnGrabFinalEvent.raise(this);
 }
 
 void Grabber::TeleportGrab(Grabbable* grabbable, GrabPoint* specifiedPoint) {
@@ -330,7 +328,6 @@ void Grabber::returnToOrigin() {
 void Grabber::OnRestPositon() { returnToOrigin(); }
 
 void Grabber::DidDrop() {
-    Ref<Grabber> self(this);
     Ref<Grabbable> item = std::exchange(HeldGrabbable, nullptr);
     if (item && squeeze(GetGrabButton(item)) > ReleaseGripAmount) waitsForRelease = true;
     object().setLocalEulerAngles(Vector3(0));
@@ -342,9 +339,8 @@ void Grabber::DidDrop() {
 
 void Grabber::TryRelease() {
     if (isSnapToParent) return;
-    Ref<Grabber> self(this);
     if (HeldGrabbable && HeldGrabbable->CanBeDropped) HeldGrabbable->DropItem(this);
-    if (!self) return;
+    if (!isAlive()) return;
     returnToOrigin();
     resetFlyingGrabbable();
 }

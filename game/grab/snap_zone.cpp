@@ -160,20 +160,19 @@ Grabbable* SnapZone::getClosestGrabbable() {
 
 void SnapZone::GrabGrabbable(Grabbable* given, bool sendevent) {
     Ref<Grabbable> item(given);
-    Ref<SnapZone> self(this);
     if (!item) return;
     if (SceneObject* parent = item->object().parent(); parent && parent->get<SnapZone>()) return;
     if (CheckCanSnap && !CheckCanSnap(item)) return;
-    if (!item || !self) return;
+    if (!item || !isAlive()) return;
     double now = world().clock.time;
     if (auto* rest = item->object().get<SnapZoneCoolDown>()) {
         if (now - rest->LastSnapTime < rest->CoolDownTime) return;
         rest->LastSnapTime = now;
     }
     if (HeldItem) ReleaseAll();
-    if (item && self && !HeldItem) clearHands(*item);
+    if (item && isAlive() && !HeldItem) clearHands(*item);
     // A listener may have moved the item elsewhere or filled the zone.
-    if (!item || !self || HeldItem || item->BeingHeld || item->isInZone()) return;
+    if (!item || !isAlive() || HeldItem || item->BeingHeld || item->isInZone()) return;
     HeldItem = item;
     item->snappedInto = this;
     lastHeldItem = nullptr;
@@ -191,12 +190,12 @@ void SnapZone::GrabGrabbable(Grabbable* given, bool sendevent) {
     addNotifications(*item, true);
     if (sendevent) {
         OnSnapEvent.raise(item.get());
-        if (self) playSound(SoundOnSnap);
+        if (isAlive()) playSound(SoundOnSnap);
     } else {
         SnappedEvent.raise();
-        if (self) OnSnapEvent.raise(item.get());
+        if (isAlive()) OnSnapEvent.raise(item.get());
     }
-    if (self) sendNotifications();
+    if (isAlive()) sendNotifications();
 }
 
 void SnapZone::addNotifications(Grabbable& item, bool isIn) {
@@ -204,16 +203,16 @@ void SnapZone::addNotifications(Grabbable& item, bool isIn) {
 }
 
 void SnapZone::sendNotifications() {
-    Ref<SnapZone> self(this);
     guarded("a grab listener", [&] {
-        while (self && !notifications.empty()) {
+        while (isAlive() && !notifications.empty()) {
             auto [to, isIn] = notifications.front();
             notifications.erase(notifications.begin());
             if (to) isIn ? to->OnSnapZoneEnter() : to->OnSnapZoneExit();
-            if (to) isIn ? to->OnSnapZoneGetIn(self) : to->OnSnapZoneGetOut(self);
+            SnapZone* zone = isAlive() ? this : nullptr;
+            if (to) isIn ? to->OnSnapZoneGetIn(zone) : to->OnSnapZoneGetOut(zone);
         }
     });
-    if (self) notifications.clear(); // a listener that throws skips the remaining ones
+    notifications.clear(); // a listener that throws skips the remaining ones
 }
 
 void SnapZone::clearHands(Grabbable& given) {
@@ -250,7 +249,6 @@ void SnapZone::onStep() {
 
 Grabbable* SnapZone::ReleaseAll() {
     Ref<Grabbable> item = HeldItem;
-    Ref<SnapZone> self(this);
     if (!item) {
         HeldItem = nullptr;
         return nullptr;
@@ -271,7 +269,7 @@ Grabbable* SnapZone::ReleaseAll() {
     if (gZone) gZone->RemoveNearbyGrabbable(item);
     addNotifications(*item, false);
     OnDetachEvent.raise(item.get());
-    if (self) sendNotifications();
+    if (isAlive()) sendNotifications();
     return item && !item->isInZone() ? item.get() : nullptr;
 }
 

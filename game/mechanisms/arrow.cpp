@@ -140,7 +140,6 @@ void Arrow::onContactBegin(const Contact& contact) {
 
 void Arrow::strike(Collider& hit, const Vector3& point, const Vector3& normal) {
     if (!rb || rb->isKinematic() || std::abs(ZVel) <= minSpeed) return;
-    Ref<Arrow> self(this);
     Ref<Collider> struck(hit);
     Ref<Body> body = hit.body();
     Ref<SceneObject> target = body ? body->object() : hit.object();
@@ -152,7 +151,7 @@ void Arrow::strike(Collider& hit, const Vector3& point, const Vector3& normal) {
         victim->DealDamage(arrowDamage, &point, &normal, true, &object(), &hit.object());
         willStick = alive && alive->Health > 0;
     }
-    if (!self || !Flying) return;
+    if (!isAlive() || !Flying) return;
     if (willStick && struck && target) {
         moveTipTo(point);
         tryStickArrow(*target, body);

@@ -21,47 +21,45 @@ void Damageable::DealDamage(float damageAmount) {
 
 void Damageable::DealDamage(float damageAmount, const Vector3*, const Vector3*, bool, SceneObject*, SceneObject*) {
     if (destroyed) return;
-    Ref<Damageable> self(this);
     Health -= damageAmount;
     onDamaged.raise(damageAmount);
-    if (self && !destroyed && Health <= 0) DestroyThis();
+    if (isAlive() && !destroyed && Health <= 0) DestroyThis();
 }
 
 void Damageable::showBroken(bool broken) {
-    Ref<Damageable> self(this);
     auto all = [&](auto objects, bool active) { // takes a copy, because activated objects may change the lists
         for (auto& o : objects)
             if (o) o->setActive(active);
     };
     all(ActivateGameObjectsOnDeath, broken);
-    if (self) all(DeactivateGameObjectsOnDeath, !broken);
-    if (!self) return;
+    if (!isAlive()) return;
+    all(DeactivateGameObjectsOnDeath, !broken);
+    if (!isAlive()) return;
     for (auto& collider : DeactivateCollidersOnDeath)
         if (collider) collider->setEnabled(!broken);
 }
 
 void Damageable::DestroyThis() {
     if (destroyed) return;
-    Ref<Damageable> self(this);
     Health = 0;
     destroyed = true;
     showBroken(true);
-    if (!self) return;
+    if (!isAlive()) return;
     if (SpawnOnDeath) {
         spawned = SpawnOnDeath->instantiate(world());
         spawned->setPose(object().pose());
     }
     if (rigid) rigid->setKinematic(true);
     onDestroyed.raise();
-    if (!self) return;
+    if (!isAlive()) return;
     if (DestroyOnDeath) object().destroyAfter(DestroyDelay);
     else if (Respawn) callAfter(RespawnTime, [this] { respawn(); }); // unlike a routine, runs even while deactivated
     auto* item = object().get<Grabbable>();
     if (DropOnDeath && item && item->BeingHeld) {
         item->DropItem(false, true, false);
-        if (self && rigid) rigid->setKinematic(true); // dropping it has restored its state before the grab
+        if (isAlive() && rigid) rigid->setKinematic(true); // dropping it has restored its state before the grab
     }
-    if (self && RemoveBulletHolesOnDeath) removeDecals();
+    if (isAlive() && RemoveBulletHolesOnDeath) removeDecals();
 }
 
 void Damageable::removeDecals() {
@@ -75,15 +73,14 @@ void Damageable::removeDecals() {
 }
 
 void Damageable::respawn() {
-    Ref<Damageable> self(this);
     destroyed = false;
     Health = startingHealth;
     showBroken(false);
-    if (!self) return;
+    if (!isAlive()) return;
     if (rigid) rigid->setKinematic(initialWasKinematic);
     onRespawn.raise();
-    if (self && OnRespawn) guarded("a respawn listener", OnRespawn);
-    if (self && spawned) spawned->destroyAfter(3);
+    if (isAlive() && OnRespawn) guarded("a respawn listener", OnRespawn);
+    if (isAlive() && spawned) spawned->destroyAfter(3);
 }
 
 // --- damage from collisions
@@ -95,9 +92,8 @@ void DamageCollider::onStart() {
 
 void DamageCollider::onContactBegin(const Contact& contact) {
     if (!isActive()) return;
-    Ref<DamageCollider> self(this);
     OnCollisionEvent(contact);
-    if (self) OnCollisionCheck(contact);
+    if (isAlive()) OnCollisionCheck(contact);
 }
 
 void DamageCollider::hurt(Damageable& victim, float amount, const Contact& collision) {

@@ -7,10 +7,9 @@ using namespace engine;
 namespace Hestan {
 
 void DetachableLimb::DoDismemberment(Grabber* grabbedBy) {
-    Ref<DetachableLimb> self(this);
     if (Ref<Grabber> hand(grabbedBy); hand && ReplaceGrabbableWith) {
         if (hand->HeldGrabbable) hand->HeldGrabbable->DropItem(hand, true, true, false);
-        if (!self) return;
+        if (!isAlive()) return;
         if (ReplaceGrabbableWith) ReplaceGrabbableWith->setActive(true);
         if (auto* copy = ReplaceGrabbableWith ? ReplaceGrabbableWith->get<Grabbable>() : nullptr; copy && hand) {
             copy->object().setParent(nullptr);
@@ -19,7 +18,7 @@ void DetachableLimb::DoDismemberment(Grabber* grabbedBy) {
             hand->GrabGrabbable(copy, false, nullptr);
         }
     }
-    if (!self) return;
+    if (!isAlive()) return;
     if (ShrinkBone) {
         ShrinkBone->setLocalScale(Vector3(0));
         ShrinkBone->setActive(false);

@@ -38,10 +38,9 @@ void ReturnToSnapZone::stopGliding() { // also called when the zone is occupied;
 void GrabAction::OnGrab(Grabber* grabber) {
     if (!g) g = object().get<Grabbable>();
     if (!grabber) return;
-    Ref<GrabAction> self(this);
     Ref<Grabber> hand(grabber);
     if (g) g->DropItem(grabber, false, false, false);
-    if (!self || !hand || hand->RemoteGrabbingItem() || hand->HoldingItem()) return;
+    if (!isAlive() || !hand || hand->RemoteGrabbingItem() || hand->HoldingItem()) return;
     double now = world().clock.time;
     if (now - lastGrabTime < minTimeBetweenGrabs) return;
     lastGrabTime = now;

@@ -14,12 +14,11 @@ void HingeHelper::onStart() { rigid = object().get<Body>(); }
 void HingeHelper::onFrame() {
     auto onCircle = [](float degrees) { return degrees >= 360 ? 0 : degrees; };
     float degrees = onCircle(object().localEulerAngles().y);
-    Ref<HingeHelper> self(this);
     if (std::exchange(lastDegrees, degrees) != degrees) OnHingeChange(degrees);
-    if (!self) return;
+    if (!isAlive()) return;
     float snapped = SnapDegrees > 0 ? onCircle(SnapDegrees * float(roundEven(degrees / SnapDegrees))) : degrees;
     if (SnapToDegrees && std::exchange(lastSnapDegrees, snapped) != snapped) OnSnapChange(snapped);
-    if (self && LabelToUpdate) LabelToUpdate->setText(format("{0:n0}", SnapToDegrees ? snapped : degrees));
+    if (isAlive() && LabelToUpdate) LabelToUpdate->setText(format("{0:n0}", SnapToDegrees ? snapped : degrees));
 }
 
 void HingeHelper::OnSnapChange(float yAngle) {

@@ -34,9 +34,8 @@ void JoystickControl::onFrame() {
     float fractionX = fractionOf(angleY, MinDegrees, MaxDegrees),
           fractionY = fractionOf(angleX, MinDegrees, MaxDegrees);
     LeverPercentageX = fractionX * 100, LeverPercentageY = fractionY * 100;
-    Ref<JoystickControl> self(this);
     OnJoystickChange(LeverPercentageX, LeverPercentageY);
-    if (!self) return;
+    if (!isAlive()) return;
     LeverVector = {toStickAxis(fractionX, DeadZone), toStickAxis(fractionY, DeadZone)};
     OnJoystickChange(LeverVector);
 }
@@ -90,9 +89,8 @@ void JoystickVehicleControl::CallJoystickEvents() {
     angleY = signedDegrees(HingeYTransform->localEulerAngles().y);
     float fractionX = fractionOf(angleY, MinYAngle, MaxYAngle), fractionY = fractionOf(angleX, MinXAngle, MaxXAngle);
     LeverPercentageX = fractionX * 100, LeverPercentageY = fractionY * 100;
-    Ref<JoystickVehicleControl> self(this);
     OnJoystickChange(LeverPercentageX, LeverPercentageY);
-    if (!self) return;
+    if (!isAlive()) return;
     LeverVector = {toStickAxis(fractionX, DeadZone), toStickAxis(fractionY, DeadZone)};
     OnJoystickChange(LeverVector);
 }

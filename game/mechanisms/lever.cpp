@@ -81,9 +81,8 @@ void Lever::switchTo(bool on, AudioClip* sound, Event<>& event) {
         audioSource->clip = sound;
         audioSource->play();
     }
-    Ref<Lever> self(this);
     event.raise();
-    if (self && DropLeverOnActivation && grab && grab->BeingHeld) grab->DropItem(false, false, false);
+    if (isAlive() && DropLeverOnActivation && grab && grab->BeingHeld) grab->DropItem(false, false, false);
 }
 
 }

@@ -29,15 +29,15 @@ void Projectile::OnCollisionEvent(const Contact& collision) {
     bool isTooSlow =
         rigid && MinForceHit != 0 && std::abs(object().directionToLocal(velocityBeforeStep).z) < MinForceHit;
     if (isTooSlow) return;
-    Ref<Projectile> self(this);
     Ref<Collider> hit = collision.collider;
     Vector3 point = collision.points[0].position, normal = collision.points[0].normal;
     DoHitFX(point, fromTo(forward, normal), hit);
-    if (auto* victim = self && hit ? damageableOf(*hit) : nullptr) {
+    if (!isAlive()) return;
+    if (auto* victim = hit ? damageableOf(*hit) : nullptr) {
         victim->DealDamage(Damage, &point, &normal, true, &object(), &hit->object());
-        if (self) onDealtDamageEvent.raise();
+        if (isAlive()) onDealtDamageEvent.raise();
     }
-    if (self && !StickToObject) object().destroy();
+    if (isAlive() && !StickToObject) object().destroy();
 }
 
 void Projectile::DoHitFX(const Vector3& position, const Quaternion& rotation, Collider* col) {

@@ -78,10 +78,9 @@ SceneObject* SkinnedBoneSync::FindChildRecursive(Transform* parent, const std::s
 }
 
 void SkinnedBoneSync::onAfterFrame() {
-    Ref<SkinnedBoneSync> self(this);
     if (updatesGrabPoint && grabbable && grabbable->BeingHeld) grip();
-    if (self && updatesRoot && !(grabbable && grabbable->BeingHeld)) settle();
-    if (self) syncSkeleton();
+    if (isAlive() && updatesRoot && !(grabbable && grabbable->BeingHeld)) settle();
+    if (isAlive()) syncSkeleton();
 }
 
 // --- held by a certain bone

@@ -27,9 +27,8 @@ void SteeringWheel::onFrame() {
     if (grab && grab->BeingHeld) UpdateAngleCalculations();
     else if (ReturnToCenter) ReturnToCenterAngle();
     ApplyAngleToSteeringWheel(Angle());
-    Ref<SteeringWheel> self(this);
     CallEvents();
-    if (!self) return;
+    if (!isAlive()) return;
     UpdatePreviewText();
     UpdatePreviousAngle(targetAngle);
 }
@@ -69,9 +68,8 @@ float SteeringWheel::GetScaledValue(float value, float min, float max) {
 }
 
 void SteeringWheel::CallEvents() {
-    Ref<SteeringWheel> self(this);
     if (targetAngle != previousTargetAngle) onAngleChange.raise(targetAngle);
-    if (self) onValueChange.raise(ScaleValue());
+    if (isAlive()) onValueChange.raise(ScaleValue());
 }
 
 void SteeringWheel::UpdatePreviewText() {

@@ -49,11 +49,10 @@ void AccessoryController::onStart() {
 }
 
 void AccessoryController::OnPutOn(SnapZone* snapZone) {
-    Ref<AccessoryController> self(this);
     Ref<SnapZone> zone(snapZone);
     if (!zone || !item) return;
     zone->ReleaseAll();
-    if (!self || !zone) return;
+    if (!isAlive() || !zone) return;
     SceneObject& place = zone->object();
     auto* other = place.inChildren<AccessoryController>(true);
     if (other && other != this) return; // the point is occupied

@@ -59,11 +59,10 @@ void BpMonitorController::GPState(GrabPointState state) {
 // --- attaching to an arm, and coming off
 
 void BpMonitorController::OnPutOn(SnapZone* snapZone) {
-    Ref<BpMonitorController> self(this);
     Ref<SnapZone> zone(snapZone);
     if (!zone || !item) return;
     zone->ReleaseAll();
-    if (!self || !zone) return;
+    if (!isAlive() || !zone) return;
     SceneObject& arm = zone->object();
     bool isLeft = arm.name().find("bpmonitor_node_l") != std::string::npos;
     const char* bone = isLeft ? "Bip001 L Forearm" : "Bip001 R Forearm";
@@ -183,9 +182,8 @@ void BpMonitorController::onFrame() {
 }
 
 void BpMonitorController::readValue() {
-    Ref<BpMonitorController> self(this);
     Keep<Table> reading = callIfSet(LuaGetBpData, LuaObject, toValue(lastReading)).table();
-    if (!self) return;
+    if (!isAlive()) return;
     if (!reading) {
         if (!std::exchange(isMissingLogged, true))
             logError("获取 BP 数据失败"); // logged only once, because this runs each frame

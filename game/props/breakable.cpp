@@ -134,10 +134,10 @@ void Breakable::Demolish(const Vector3& point) {
         own->setVelocity((body ? body->velocityAt(center) : Vector3(0)) + normalized(center - point) * spread);
         if (body) own->setAngularVelocity(body->angularVelocity());
     }
-    Ref<Breakable> self(this);
     OnDemolished.raise();
-    if (self) detachAll();
-    if (self) object().setActive(false);
+    if (!isAlive()) return;
+    detachAll();
+    if (isAlive()) object().setActive(false);
 }
 
 // Makes hands and attached items let go of the broken object.

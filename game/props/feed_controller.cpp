@@ -91,17 +91,16 @@ void FeedController::onFrame() {
 
 void FeedController::watchMouth() {
     if (isEaten || !findMouth()) return;
-    Ref<FeedController> self(this); // the callbacks may destroy this
     float away = distance(object().position(), mouthCenter->position());
     if (!isNearMouth && away <= openMouthDistance) {
         isNearMouth = true;
         OnMouthOpened();
-        if (!self || !isNearMouth) return;
+        if (!isAlive() || !isNearMouth) return;
     }
     if (isNearMouth && away > closeMouthDistance) {
         isNearMouth = false;
         OnMouthClosed();
-        if (!self || !isNearMouth) return;
+        if (!isAlive() || !isNearMouth) return;
     }
     if (isEaten || isFlying || chewDistance == 0 || away > chewDistance) return;
     isEaten = true;
@@ -114,10 +113,10 @@ void FeedController::FlyToMouthAndEat() {
     if (!findMouth()) return logWarning("无法飞到嘴边：NPC 或嘴巴位置未设置");
     isFlying = true;
     Vector3 mouth = mouthCenter->position();
-    Ref<FeedController> self(this);
     if (joint) joint->BreakJoint();
-    if (self) leaveHands(grabbable);
-    if (!self) return;
+    if (!isAlive()) return;
+    leaveHands(grabbable);
+    if (!isAlive()) return;
     if (auto* body = object().get<Body>()) body->setKinematic(true), body->setUsesGravity(false);
     for (auto& collider : colliders)
         if (collider) collider->setEnabled(false);
@@ -126,9 +125,8 @@ void FeedController::FlyToMouthAndEat() {
     flight->ease = flyEaseType;
     flight->onComplete.add(*this, [this] {
         isEaten = true, isNearMouth = false;
-        Ref<FeedController> self(this);
         OnChewingStarted(SetActiveChewing);
-        if (!self) return;
+        if (!isAlive()) return;
         isFlying = false;
         if (!SetActiveChewing) object().setActive(false);
     });

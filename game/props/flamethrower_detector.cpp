@@ -47,10 +47,9 @@ void FlamethrowerDetector::detect() {
 }
 
 void FlamethrowerDetector::affect() {
-    Ref<FlamethrowerDetector> self(this); // scripts may destroy this
     if (!detectionItems.empty()) ondetectionItems({detectionItems, *this});
-    if (self && !iceShellItems.empty()) onFlameIceShellAction({iceShellItems, *this});
-    if (self && firingNpc) onFireNpc();
+    if (isAlive() && !iceShellItems.empty()) onFlameIceShellAction({iceShellItems, *this});
+    if (isAlive() && firingNpc) onFireNpc();
 }
 
 void FlamethrowerDetector::moveTrigger(float value) {

@@ -36,9 +36,8 @@ void Insertable::StartInsert(Insertor* insertor) {
 void Insertable::onFrame() {
     if (isLockedToSocket && attachPoint) object().setLocalPose(Vector3(0), noRotation);
     if (!targetInsertor || !attachPoint || (isAttached ? !isRemoving : !isInserting)) return;
-    Ref<Insertable> self(this);
     callIfSet(isAttached ? LuaOnRemovalProgress : LuaOnInsertProgress);
-    if (!self || !attachPoint) return;
+    if (!isAlive() || !attachPoint) return;
     float gap = distance(object().position(), attachPoint->position());
     if (isAttached && isRemoving && gap >= DetachThreshold) DetachTarget();
     else if (!isAttached && isInserting && gap <= AttachThreshold) AttachTarget();
@@ -47,12 +46,11 @@ void Insertable::onFrame() {
 
 void Insertable::AttachTarget() {
     if (!attachPoint) return;
-    Ref<Insertable> self(this);
     bool wasAttached = std::exchange(isAttached, true); // true if it was released halfway out
     isInserting = isRemoving = false;
     isLockedToSocket = true;
     if (Grabber* hand = item ? item->GetPrimaryGrabber() : nullptr) item->DropItem(hand);
-    if (!self || !isAttached || !attachPoint) return;
+    if (!isAlive() || !isAttached || !attachPoint) return;
     if (!wasAttached) {
         formerParent = object().parent();
         if (body) wasKinematic = body->isKinematic(), usedGravity = body->usesGravity();

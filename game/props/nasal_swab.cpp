@@ -41,13 +41,12 @@ void NasalSwabController::TextTriggerEnter() {
 
 void NasalSwabController::onTriggerEnter(Collider& collider) {
     if (!isGrabbed() || isEntered || collider.object().tag() != "Nostril") return;
-    Ref<NasalSwabController> self(this);
     isEntered = true;
     thisGrabbable->updateGrabbable = false;
     targetNostril = collider.object();
     Ref<Grabber> hand = thisGrabbable->GetPrimaryGrabber();
     if (hand) attach(hand);
-    if (!self || !isEntered || !targetNostril) return;
+    if (!isAlive() || !isEntered || !targetNostril) return;
     insertionDirection = targetNostril->up();
     object().setRotation(lookRotation(cross(insertionDirection, object().right()), -insertionDirection));
     object().setPosition(targetNostril->position() + object().up() * tipDistance);
@@ -55,7 +54,6 @@ void NasalSwabController::onTriggerEnter(Collider& collider) {
 }
 
 void NasalSwabController::attach(Grabber* given) {
-    Ref<NasalSwabController> self(this);
     Ref<Grabber> hand(given);
     logInfo("<color=green>---------进入鼻孔: {0}</color>", targetNostril->name());
     SceneObject& patient = patientRoot(*targetNostril);
@@ -67,8 +65,8 @@ void NasalSwabController::attach(Grabber* given) {
         wasAttach = true;
     }
     thisGrabbable->DropItem(hand);
-    if (self && thisGrabbable && hand) hand->GrabGrabbable(thisGrabbable, false, nullptr);
-    if (self) callIfSet(luaOnSwabAttach, luaObject, hand);
+    if (isAlive() && thisGrabbable && hand) hand->GrabGrabbable(thisGrabbable, false, nullptr);
+    if (isAlive()) callIfSet(luaOnSwabAttach, luaObject, hand);
 }
 
 void NasalSwabController::pin(Grabber* hand) {
@@ -114,10 +112,9 @@ void NasalSwabController::unpin() {
 }
 
 void NasalSwabController::OnFixJointBreak() {
-    Ref<NasalSwabController> self(this);
     unpin();
     thisGrabbable->DetachFromGrabbable(false);
-    if (self && thisGrabbable) backToHand(*thisGrabbable);
+    if (isAlive() && thisGrabbable) backToHand(*thisGrabbable);
 }
 
 void NasalSwabController::Reset() {

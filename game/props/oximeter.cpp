@@ -40,14 +40,13 @@ void OximeterController::onDisable() {
 // --- onto a finger
 
 void OximeterController::OnPutOn(SnapZone* snapZone) {
-    Ref<OximeterController> self(this);
     Ref<SnapZone> zone(snapZone);
     if (!zone || !item) return;
     if (isOnFinger && object().parent() == &zone->object()) return; // the event came twice
     zone->ReleaseAll();
-    if (!self) return;
+    if (!isAlive()) return;
     bool refused = callIfSet(LuaCheckIsAttachable, LuaObject) == Value(false);
-    if (!self || !zone) return;
+    if (!isAlive() || !zone) return;
 
     SceneObject& finger = zone->object();
     bool isLeft = finger.name().find("pinch_l_virtual") != std::string::npos;
@@ -60,10 +59,9 @@ void OximeterController::OnPutOn(SnapZone* snapZone) {
 
 void OximeterController::OnPutOnPhone(SnapZone* snapZone) {
     Ref<SnapZone> zone(snapZone);
-    Ref<OximeterController> self(this);
     if (!zone) return;
     zone->GrabGrabbable(item, false);
-    if (self) OnPutOn(zone);
+    if (isAlive()) OnPutOn(zone);
 }
 
 // --- in the player's hand
@@ -90,7 +88,6 @@ void OximeterController::OnRelease() {
 }
 
 void OximeterController::OnPullOff() {
-    Ref<OximeterController> self(this);
     isOnFinger = false;
     if (item) body.comeOff(*item);
     play("event:/gameplay/pull");
@@ -193,9 +190,8 @@ void OximeterController::onFrame() {
 }
 
 void OximeterController::readValue() {
-    Ref<OximeterController> self(this);
     Value answer = callIfSet(LuaGetOximeterData, LuaObject, toValue(lastReading));
-    if (!self) return;
+    if (!isAlive()) return;
     Keep<Table> reading = answer.table();
     if (!reading) return logError("获取血氧数据失败");
     auto number = [&](const char* key) { return float(reading->get(key).number()); };

@@ -36,11 +36,10 @@ void OxygenCylinderController::onDisable() {
 }
 
 void OxygenCylinderController::OnPutOn(SnapZone* snapZone) {
-    Ref<OxygenCylinderController> self(this);
     Ref<SnapZone> zone(snapZone);
     if (!zone || !item) return;
     zone->ReleaseAll();
-    if (!self || !zone) return;
+    if (!isAlive() || !zone) return;
     SceneObject& mouth = zone->object();
     if (isMouthTaken(patientRoot(mouth)) || !body.putOn(*item, mouth, "Bip001 Head"))
         return object().setParent(nullptr);

@@ -217,12 +217,11 @@ void ProjectionDecalBase::placeOn(const Hit& hit) {
     projector->size.z = depth;
     if (_setRenderingLayer) projector->renderingLayers = std::exchange(renderingLayers, 1);
 
-    Ref<ProjectionDecalBase> self(this); // scripts may destroy this
     auto* service = _enableSharedCountLimit ? SharedCountLimitService() : nullptr;
     if (service) service->AddProjectorWithCountLimit(this, projector);
     else limitOwn(*projector);
-    GlobalProjectorSharedCountLimitService::CheckGlobalCountLimit(self, projector);
-    if (self && projector) callIfSet(LuaOnProjectionCallBack, LuaObject, &projector->object());
+    GlobalProjectorSharedCountLimitService::CheckGlobalCountLimit(this, projector);
+    if (isAlive() && projector) callIfSet(LuaOnProjectionCallBack, LuaObject, &projector->object());
     logInfo("Generated projector at {0} with diameter {1}", hit.point, depth);
 }
 

@@ -24,11 +24,10 @@ static SceneObject* objectOf(const Collider& collider) {
 void PuncturableCollider::onTriggerEnter(Collider& collider) {
     SceneObject* found = objectOf(collider);
     if (!found || !found->get<Body>() || !found->get<Grabbable>()) return;
-    Ref<PuncturableCollider> self(this);
     Ref<Collider> touched(collider);
     Ref<PropItem> item = found->get<PropItem>();
     if (item && item->Broken) OnEnterForBrokenAction(item);
-    if (!self || !touched) return;
+    if (!isAlive() || !touched) return;
     bool isExcluded = item && std::count(excludePropItemTypes.begin(), excludePropItemTypes.end(), item->propType);
     if (!item || (item->Spiked && !isExcluded)) OnEnterAction(touched);
 }
@@ -64,9 +63,8 @@ void PuncturableSpringCollider::onStep() {
         float depth = distance(p.from, p.item->object().position());
         due.emplace_back(p.item, depth > 0.00001f ? clamp01(depth / p.item->TinyItemMaxDepth) : 0);
     }
-    Ref<PuncturableSpringCollider> self(this);
     for (auto& [item, ratio] : due)
-        if (self && item) OnStayAction(item, ratio);
+        if (isAlive() && item) OnStayAction(item, ratio);
 }
 
 void PuncturableSpringCollider::onDisable() { pushed.clear(); }
@@ -172,7 +170,6 @@ void PunctureController::InitializePuncture(SceneObject* other, bool bTinyItem, 
     auto* pierced = other->get<Grabbable>();
     if (!pierced || pierced == _thisgrabbable || world().clock.time - lastPunctureTime < coldingTime) return;
 
-    Ref<PunctureController> self(this);
     punctureType = kindOf(*other, bTinyItem);
     _puncturedRb = body;
     puncturedItem = pierced;
@@ -184,10 +181,8 @@ void PunctureController::InitializePuncture(SceneObject* other, bool bTinyItem, 
     }
     leaving.end();
     passing = PassThrough(object(), *other);
-    bool isJoined = CreatePunctureJoint();
-    if (!self) return;
-    if (!isJoined) {
-        if (force_joint) cancelPuncture();
+    if (!CreatePunctureJoint()) {
+        if (isAlive() && force_joint) cancelPuncture();
         return;
     }
     if (!isPunctured || !punctureJoint) return; // a listener has already ended the puncture
@@ -213,28 +208,26 @@ void PunctureController::cancelPuncture() {
 }
 
 bool PunctureController::CreatePunctureJoint() {
-    Ref<PunctureController> self(this);
     Ref<SceneObject> pierced = puncturedItem->object();
     if (!force_joint) {
         OnJointEvent.raise(pierced);
-        if (self && pierced) OnBreakEvent.raise(pierced);
+        if (isAlive() && pierced) OnBreakEvent.raise(pierced);
         return false;
     }
     if (!puncturedItem->couldBePunctured) return false;
     bool isIn = punctureType == PunctureType::Item ? skewer() : enter();
-    if (!self || !isIn) return false;
+    if (!isIn) return false;
     if (punctureJoint) punctureJoint->punctureType = punctureType;
     OnJointEvent.raise(pierced);
-    if (self) ApplyHapticFeedback(0.2f);
-    return bool(self);
+    if (isAlive()) ApplyHapticFeedback(0.2f);
+    return isAlive();
 }
 
 // Attaches the pierced item to the tool.
 bool PunctureController::skewer() {
-    Ref<PunctureController> self(this);
     Ref<Grabbable> item = puncturedItem;
     if (Grabber* hand = item->GetPrimaryGrabber()) item->DropItem(hand);
-    if (!self || !item) return false;
+    if (!isAlive() || !item) return false;
     FixJoint* joint =
         item->AttachToGrabbable(_thisgrabbable, Hestan::ControllerHand::None, 1, true, nullptr, PunctureType::Npc);
     if (!joint) return false;
@@ -244,21 +237,20 @@ bool PunctureController::skewer() {
     isPunctured = true;
     RefreshJointConfig(true);
     if (puncturedProp) puncturedProp->OnFixJoint2Grabbable(&object());
-    return self && isPunctured;
+    return isAlive() && isPunctured;
 }
 
 // Attaches the tool to the pierced object.
 bool PunctureController::enter() {
-    Ref<PunctureController> self(this);
     Ref<Grabbable> tool = _thisgrabbable, into = puncturedItem;
     if (punctureType == PunctureType::Npc && punctureJoint && tool->BAttachToGrabbable())
         tool->DetachFromGrabbable(true);
-    if (!self || !tool || !into) return false;
+    if (!isAlive() || !tool || !into) return false;
     Ref<Grabber> hand = tool->GetPrimaryGrabber();
     FixJoint* made = nullptr;
     if (hand) hand->PushIntoGrabbable(into, made);
     else made = PushIntoGrabbableBySelf(into);
-    if (!self || !tool || !into || !made || !tool->BAttachToGrabbable()) return false;
+    if (!isAlive() || !tool || !into || !made || !tool->BAttachToGrabbable()) return false;
     punctureJoint = made;
     isPunctured = true;
     RefreshJointConfig(true);
@@ -266,11 +258,11 @@ bool PunctureController::enter() {
     listenTo(tool, true);
     if (punctureType == PunctureType::TinyItem) {
         if (puncturedProp) puncturedProp->RunEnterExitExtrusionHandle(&object(), true);
-        return self && isPunctured;
+    } else {
+        passing = PassThrough(object(), patientRoot(into->object()));
+        reportPrick(into->object(), true);
     }
-    passing = PassThrough(object(), patientRoot(into->object()));
-    reportPrick(into->object(), true);
-    return self && isPunctured;
+    return isAlive() && isPunctured;
 }
 
 FixJoint* PunctureController::PushIntoGrabbableBySelf(Grabbable* into) {
@@ -301,12 +293,11 @@ void PunctureController::RefreshJointConfig(bool registerBreakEvent) {
 void PunctureController::PushInGrabble(Grabber* grabber, Grabbable* intoGrabbable, Grabbable* grabbable,
                                        FixJoint* joint) {
     if (!grabber || !grabbable || std::exchange(isInitialized, true)) return;
-    Ref<PunctureController> self(this);
     Ref<Grabber> hand(grabber);
     Ref<Grabbable> pierced(grabbable);
     Ref<FixJoint> pin(joint);
     hand->RefreshSpingController(intoGrabbable, joint);
-    if (!self || !pierced) return;
+    if (!isAlive() || !pierced) return;
     SetPunctureType();
     SetPuncturedGrabble(pierced);
     SetPunctureJoint(pin);
@@ -315,7 +306,7 @@ void PunctureController::PushInGrabble(Grabber* grabber, Grabbable* intoGrabbabl
         pin->punctureType = PunctureType::Npc;
     }
     reportPrick(pierced->object(), true);
-    if (!self) return;
+    if (!isAlive()) return;
     ApplyHapticFeedback(0.2f);
     isPunctured = true;
 }
@@ -353,9 +344,8 @@ void PunctureController::OnEnterForBroken(PropItem* item) {
 }
 
 void PunctureController::OnSpringTriggerStayAction(PropItem* item, float ratio) {
-    Ref<PunctureController> self(this);
     if (item) item->RunExtrusionHandle(&object(), ratio);
-    if (self && ratio > 0.99f && puncturedItem && punctureJoint) punctureJoint->BreakJoint();
+    if (isAlive() && ratio > 0.99f && puncturedItem && punctureJoint) punctureJoint->BreakJoint();
 }
 
 void PunctureController::LockOnSpringTriggerStayAction(float length) {
@@ -393,14 +383,13 @@ void PunctureController::OnTinyItemNpcGrabReleaseEvent(Grabber*) {
 // --- coming out
 
 void PunctureController::OnFixJointBreak() {
-    Ref<PunctureController> self(this);
     if (Ref<SceneObject> left = _puncturedRb ? &_puncturedRb->object() : nullptr) {
         OnBreakEvent.raise(left);
-        if (self && left && punctureType != PunctureType::Item) reportPrick(*left, false);
+        if (isAlive() && left && punctureType != PunctureType::Item) reportPrick(*left, false);
     }
-    if (!self) return;
+    if (!isAlive()) return;
     ReleasePuncture();
-    if (!self) return;
+    if (!isAlive()) return;
     auto joint = std::exchange(punctureJoint, nullptr);
     auto* pinned = joint ? joint->object().get<Grabbable>() : nullptr;
     if (joint && !(pinned && pinned->BAttachToGrabbable())) { // a listener may have attached it elsewhere
@@ -413,7 +402,6 @@ void PunctureController::OnFixJointBreak() {
 void PunctureController::ReleasePuncture() {
     if (!std::exchange(isPunctured, false)) return;
     lastPunctureTime = world().clock.time; // starts the cooldown; otherwise the tool would pierce again at once
-    Ref<PunctureController> self(this);
     Ref<FixJoint> joint = punctureJoint;
     Ref<SceneObject> left = _puncturedRb ? &_puncturedRb->object() : nullptr;
     bool isSkewered = punctureType == PunctureType::Item;
@@ -425,16 +413,16 @@ void PunctureController::ReleasePuncture() {
         squeezed->onKillSelfBeauseExtrusion.clear();
         squeezed->RunEnterExitExtrusionHandle(&object(), false);
     }
-    if (self && item) {
+    if (isAlive() && item) {
         if (isSkewered) item->RemoteGrabbable = wasRemoteGrabbable;
         item->DetachFromGrabbable(true);
         // If the item is still attached, this was called by a listener while it detaches.
-        if (self && item && !item->BAttachToGrabbable()) backToHand(*item);
+        if (isAlive() && item && !item->BAttachToGrabbable()) backToHand(*item);
     }
-    if (self && left && !isSkewered) reportPrick(*left, false);
-    if (!self) return;
+    if (isAlive() && left && !isSkewered) reportPrick(*left, false);
+    if (!isAlive()) return;
     if (joint) joint->OnPunctureRelease();
-    if (self) _puncturedRb = nullptr;
+    _puncturedRb = nullptr;
 }
 
 DESCRIBE(PuncturableCollider, Component) {

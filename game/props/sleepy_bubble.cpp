@@ -7,10 +7,9 @@ using namespace engine;
 
 void SleepyBubble::onTriggerEnter(Collider& other) {
     Ref<Collider> touching(other);
-    Ref<SleepyBubble> self(this);
     if (auto* prop = other.object().inParents<PropItem>(); prop && prop->BrokenAble)
         prop->RunLuaHitSleepyBubble(&object());
-    if (!touching || !self) return; // a script has made the bubble burst
+    if (!touching || !isAlive()) return; // a script has made the bubble burst
     if (auto* finger = touching->object().inParents<Hestan::InteractionFinger>())
         finger->RunLuaOnHitSleepyBubble(&object());
 }

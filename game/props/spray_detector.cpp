@@ -29,9 +29,8 @@ void SprayDetector::detect() {
 }
 
 void SprayDetector::affect() {
-    Ref<SprayDetector> self(this); // scripts may destroy this
     if (!detectionItems.empty()) ondetectionItems({detectionItems, *this});
-    if (!self) return;
+    if (!isAlive()) return; // destroyed by a script
     for (const auto& other : std::vector(otherItems)) {
         if (!other) continue;
         bool isLeft = other->name().find("yanqiu_l_root") != std::string::npos;

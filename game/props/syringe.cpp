@@ -49,14 +49,14 @@ void SyringeControll::Shoot() {
         return playAudio(Sound::Empty);
     }
     if (ws && ws->LockedBack) return playAudio(Sound::Locked);
-    Ref<SyringeControll> self(this);
     playAudio(Sound::Shot);
-    if (self) inject();
-    if (!self) return;
+    if (!isAlive()) return;
+    inject();
+    if (!isAlive()) return;
     ApplyRecoil();
     loadNext();
     OnFire();
-    if (!self) return;
+    if (!isAlive()) return;
     lastShotTime = world().clock.time;
     stopShot();
     if (!AutoChamberRounds && isActive()) shotRoutine = start(doMuzzleFlash());
@@ -134,9 +134,8 @@ void SyringeControll::OnPunctureBreak(Transform* part) {
 
 void SyringeControll::onNpcGone() {
     setLoose();
-    Ref<SyringeControll> self(this);
     if (punctureController) punctureController->ForceReleasePuncture();
-    if (self && grab) grab->RemoteGrabbable = true;
+    if (isAlive() && grab) grab->RemoteGrabbable = true;
 }
 
 // --- the needle
@@ -181,12 +180,11 @@ void SyringeNeedle::FixJoinTheTrigger() {
 }
 
 void SyringeNeedle::ReleaseFixJoinTheTrigger() {
-    Ref<SyringeNeedle> self(this);
     if (Ref<Collider> limb = std::exchange(triggerCollider, nullptr); limb && syringGrab)
         GameUtility::IgnoreCollision(syringGrab->object(), limb->object(), false);
     // Detach the syringe, or its joint would keep it on the limb.
     if (syringGrab && isFixed) syringGrab->DetachFromGrabbable(true);
-    if (!self) return;
+    if (!isAlive()) return;
     if (syringGrab) syringGrab->object().setParent(nullptr);
     setFree(true);
 }

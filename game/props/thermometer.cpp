@@ -70,9 +70,7 @@ void ThermometerController::measure() {
             reading = item->Temperature;
             SetHitId(item->GetId());
         } else {
-            Ref<ThermometerController> self(this);
-            bool isAnswered = measurePatient(found);
-            if (!self || !isAnswered) return;
+            if (!measurePatient(found) || !isAlive()) return;
         }
     }
     if (hitObject || hitPatient) {
@@ -84,9 +82,8 @@ void ThermometerController::measure() {
         trueTemperature = reading = defaultTemperature;
         SetHitId(0);
     }
-    Ref<ThermometerController> self(this);
     callIfSet(luaFunctionGetTemperatureState, LuaObject, double(trueTemperature));
-    if (!self || !isActive) return; // the scripts may have switched it off
+    if (!isAlive() || !isActive) return; // the scripts may have switched it off
     updateDisplay();
     UpdateTextColor();
     ShowTemperature();

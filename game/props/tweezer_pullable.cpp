@@ -71,10 +71,9 @@ Routine TweezerPullableController::vibrate() {
 void TweezerPullableController::onFrame() {
     if (!_isPulling) return;
     if (!_tweezersController) return void(_isPulling = false);
-    Ref<TweezerPullableController> self(this);
     callIfSet(LuaOnPulling, LuaObject);
     constexpr float slack = 0.025f; // metres that the hand can move before the object comes out
-    if (self && _isPulling && distance(handPosition(), startOfPull) > slack) comeOut();
+    if (isAlive() && _isPulling && distance(handPosition(), startOfPull) > slack) comeOut();
 }
 
 // The tweezers stay on the object, however the hand and the patient move.
@@ -96,11 +95,10 @@ void TweezerPullableController::lock() {
 }
 
 void TweezerPullableController::comeOut() {
-    Ref<TweezerPullableController> self(this);
     _isPulling = false;
     Ref<Grabber> clamp = _tweezersController ? _tweezersController->ClampGrabber() : nullptr;
     if (clamp && _grabbable) clamp->GrabGrabbable(_grabbable, false, nullptr);
-    if (!self) return;
+    if (!isAlive()) return;
     if (clamp) object().setPose(clamp->object().pose());
     object().setLocalEulerAngles(object().localEulerAngles() + _clampAngleOffset);
     OnPullOut(false);
@@ -118,9 +116,8 @@ void TweezerPullableController::OnPullOut(bool isHit) {
     if (_tweezersController) _tweezersController->IsRaycasterClamping = false;
     RestoreCollisions();
     _isPulledOut = true;
-    Ref<TweezerPullableController> self(this);
     callIfSet(LuaPullOutCallback, LuaObject, isHit);
-    if (self) OnPullOutCallback();
+    if (isAlive()) OnPullOutCallback();
 }
 
 void TweezerPullableController::ReleasePull() { endPull(); }
@@ -130,11 +127,10 @@ void TweezerPullableController::ForcePullOut(TweezersController* tweezers) {
 }
 
 void TweezerPullableController::ForceDrop(bool isHit) {
-    Ref<TweezerPullableController> self(this);
     endPull();
     object().setParent(nullptr);
     OnFroceDropCallback();
-    if (self) OnPullOut(isHit);
+    if (isAlive()) OnPullOut(isHit);
 }
 
 // --- clamped and dragged

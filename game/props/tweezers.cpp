@@ -74,14 +74,13 @@ void TweezersController::OnRelease() {
 }
 
 void TweezersController::regrip(const std::function<void()>& between) {
-    Ref<TweezersController> self(this);
     Ref<Grabber> hand = selfGrabbable ? selfGrabbable->GetPrimaryGrabber() : nullptr;
     bool wasRegripping = std::exchange(isRegripping, true);
     if (hand) selfGrabbable->DropItem(hand);
-    if (!self) return;
+    if (!isAlive()) return;
     between();
     if (hand && selfGrabbable) hand->GrabGrabbable(selfGrabbable, false, nullptr);
-    if (self) isRegripping = wasRegripping;
+    isRegripping = wasRegripping;
 }
 
 void TweezersController::SwitchGrabMode(bool drag) {
@@ -100,11 +99,10 @@ void TweezersController::UpdateClampingValue(float value) {
 void TweezersController::onFrame() {
     _actionType = ActionType::None;
     if (!InUsed()) return;
-    Ref<TweezersController> self(this);
     if (shapeChangeProxy && clampGrabber && clampGrabber->HeldGrabbable) {
         float squeeze = (inClampingValue - touchValue) / (1 - touchValue);
         shapeChangeProxy->ShapeChange(squeeze > 0.9f ? 1 : std::max(squeeze, 0.0f));
-        if (!self) return;
+        if (!isAlive()) return;
     }
     float opening = std::max(1 - inClampingValue, minOpening);
     auto turn = [&](SceneObject* arm, float closed, float open) {
@@ -143,25 +141,23 @@ void TweezersController::OnLoosenEvent(Grabbable* item) {
 }
 
 void TweezersController::TryReleaseByGrabber() {
-    Ref<TweezersController> self(this);
     if (selfGrabbable) selfGrabbable->ParentHandModel = false;
     if (clampRaycaster && clampRaycaster->IsGrabbing()) {
         clampRaycaster->TryReleasePull();
-        if (!self) return;
+        if (!isAlive()) return;
         regrip([&] {
             if (selfGrabbable) selfGrabbable->ParentHandModel = false;
         });
-        if (!self) return;
+        if (!isAlive()) return;
     }
     if (shapeChangeProxy) shapeChangeProxy->ShapeChange(0);
     // If a squeezed pimple has disappeared with the patient, only `isPimpleClamped` is left.
-    bool holds = self && clampGrabber && (clampGrabber->HeldGrabbable || isPimpleClamped);
-    if (holds) {
+    if (isAlive() && clampGrabber && (clampGrabber->HeldGrabbable || isPimpleClamped)) {
         clampGrabber->TryRelease();
-        if (!self) return;
+        if (!isAlive()) return;
         if (!clampGrabber || !clampGrabber->HeldGrabbable) {
             if (std::exchange(isPimpleClamped, false)) letGoOfPimple();
-            if (!self) return;
+            if (!isAlive()) return;
             touchValue = 0;
             if (auto limb = std::exchange(_clampingLimb, nullptr)) limb->canBeGrabbed = false;
             if (shapeChangeProxy) {
@@ -171,7 +167,7 @@ void TweezersController::TryReleaseByGrabber() {
             isExtractingPoop = false;
         }
     }
-    if (self && clampRaycaster) clampRaycaster->EnableClampRaycaster();
+    if (isAlive() && clampRaycaster) clampRaycaster->EnableClampRaycaster();
 }
 
 void TweezersController::letGoOfPimple() {
@@ -228,9 +224,8 @@ bool TweezersController::ClampGrabbableByUI(Grabbable* item) {
     // The value runs from 0 to 2: the arms are closed at 1, and open again at 2.
     lifting = tweens::value([this] { return inClampingValue; },
                             [this](float value) {
-                                Ref<TweezersController> self(this);
                                 UpdateClampingValue(value);
-                                if (self && isLiftPending && value >= clampWait) lift();
+                                if (isAlive() && isLiftPending && value >= clampWait) lift();
                             },
                             2, clampAnimationLast);
     lifting->target = Ref<Object>(this);
@@ -238,11 +233,10 @@ bool TweezersController::ClampGrabbableByUI(Grabbable* item) {
 }
 
 void TweezersController::lift() {
-    Ref<TweezersController> self(this);
     if (liftedPuncture && liftedPuncture->PunctureJoint()) liftedPuncture->PunctureJoint()->BreakJoint();
-    if (self && liftedSnapZone) liftedSnapZone->ReleaseAll();
-    if (self && liftedPullable) liftedPullable->ForcePullOut(this);
-    if (self) DetachAndGrabItem();
+    if (isAlive() && liftedSnapZone) liftedSnapZone->ReleaseAll();
+    if (isAlive() && liftedPullable) liftedPullable->ForcePullOut(this);
+    if (isAlive()) DetachAndGrabItem();
 }
 
 void TweezersController::DetachAndGrabItem() {
@@ -279,15 +273,14 @@ void TweezersController::TryExtractPoopPortion(Grabbable* poop, PropItem*) {
 
 void TweezersController::takePoopWhole(Grabbable& given, float scale) {
     Ref<Grabbable> poop(given);
-    Ref<TweezersController> self(this);
     guarded("tweezers that take a poop", [&] {
         if (SnapZone* socket = socketOf(poop->object()); socket && socket->HeldItem == poop) socket->ReleaseAll();
-        if (!self || !poop) return;
+        if (!isAlive() || !poop) return;
         if (auto* size = poop->object().get<Hestan::SnapZoneScale>()) size->Scale = scale;
         poop->GrabMechanic = Hestan::GrabType::Precise;
         if (clampGrabber) clampGrabber->GrabGrabbable(poop, false, nullptr);
     });
-    if (self) isExtractingPoop = false;
+    isExtractingPoop = false;
 }
 
 // --- the ray

@@ -85,12 +85,11 @@ void WaterGunV2::onFrame() {
 
 void WaterGunV2::updateJet() {
     if (!waterPointTransform) return;
-    Ref<WaterGunV2> self(this); // scripts may destroy this
     Found found = wetTargets();
-    if (found.body && self && propItem) callIfSet(propItem->luaOnWaterGunHitNpc, propItem->luaObject);
-    if (found.ground && self && propItem)
+    if (found.body && isAlive() && propItem) callIfSet(propItem->luaOnWaterGunHitNpc, propItem->luaObject);
+    if (found.ground && isAlive() && propItem)
         callIfSet(propItem->luaOnWaterGunHitGround, propItem->luaObject, found.groundPoint);
-    if (!self || !isFiring) return;
+    if (!isAlive() || !isFiring) return;
     if (Hestan::Grabber* by = primaryHand(); by && by->HandSide != ControllerHand::None && input)
         input->VibrateController(vibrationIntensity, vibrationIntensity, 0.1f, by->HandSide);
     if (found.hand) shotHandFrameDecay = 3;

@@ -79,21 +79,19 @@ void UIClickHandler::OnEndDrag(PointerEvent& eventData) {
 
 void UIClickHandler::OnPointerUp(PointerEvent& eventData) {
     if (!std::exchange(isPressed, false)) return;
-    Ref<UIClickHandler> self(this);
     stop(longPressWait);
     if (enableVisualFeedback) animate(false);
     bool wasLong = std::exchange(isLongPressed, false), wasDrag = std::exchange(isDragging, false);
     if (wasLong) OnLongPressEnd.raise();
-    if (wasDrag && self) OnDragEnd.raise(eventData.position);
+    if (wasDrag && isAlive()) OnDragEnd.raise(eventData.position);
     if (!wasLong && !wasDrag) tap();
 }
 
 void UIClickHandler::tap() {
     if (clickCount == 1 && now() - lastClickTime <= doubleTapWindow) {
         clickCount = 0;
-        Ref<UIClickHandler> self(this);
         OnDoubleClick.raise();
-        if (self) logEvent("Double Click");
+        if (isAlive()) logEvent("Double Click");
         return;
     }
     lastClickTime = now();

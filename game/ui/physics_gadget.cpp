@@ -41,9 +41,8 @@ void PhysicsGadgetButton::Pressed() {
     pressed = true;
     pressedValue = GetValue();
     pressedPos = object().localPosition();
-    Ref<PhysicsGadgetButton> self(this);
     OnPressed(hand);
-    if (self && lockOnPressed && body) body->setKinematic(true);
+    if (isAlive() && lockOnPressed && body) body->setKinematic(true);
 }
 
 void PhysicsGadgetButton::Released() {

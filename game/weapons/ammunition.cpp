@@ -13,13 +13,12 @@ void BulletInsert::onTriggerEnter(Collider& collider) {
     Ref<Grabbable> round = grabbableOf(collider);
     if (!round || round->object().isBeingDestroyed() || !contains(round->object().name(), AcceptBulletName)) return;
     if (!Weapon || Weapon->GetBulletCount() >= Weapon->MaxInternalAmmo) return;
-    Ref<BulletInsert> self(this);
     round->DropItem(false, true, false);
     if (round) {
         round->object().setParent(nullptr);
         round->object().destroy();
     }
-    if (!self || !Weapon) return;
+    if (!isAlive() || !Weapon) return;
     if (Weapon->ReloadMethod == ReloadType::InternalAmmo) ++Weapon->InternalAmmo; // this kind doesn't count `Bullet`s
     else world().create("Bullet", &Weapon->object()).add<Bullet>();
     VRUtils::Instance().PlaySpatialClipAt(InsertSound, object().position(), 1, 0.5f);

@@ -92,11 +92,10 @@ void MagazineSlide::onAfterFrame() {
 }
 
 void MagazineSlide::attachMagazine() {
-    Ref<MagazineSlide> self(this);
     Ref<Grabbable> magazine = HeldMagazine;
     magazineInPlace = lockedInPlace = true;
     magazine->DropItem(magazine->GetPrimaryGrabber(), false, false, false);
-    if (!self || !magazine || HeldMagazine != magazine) return;
+    if (!isAlive() || !magazine || HeldMagazine != magazine) return;
     if (magazine->object().parent() != &object()) magazine->object().setParent(&object());
     if (auto* body = magazine->object().get<Body>()) body->setEnabled(false);
     magazine->object().setLocalPose(Vector3(0), noRotation);

@@ -26,7 +26,6 @@ void RaycastWeapon::onDisable() { stopShot(); }
 
 void RaycastWeapon::OnTrigger(float triggerValue) {
     if (!isFromPrimaryHand()) return; // the other hand only steadies the weapon
-    Ref<RaycastWeapon> self(this);
     float pull = clamp01(triggerValue);
     if (TriggerTransform) TriggerTransform->setLocalEulerAngles({pull * 15, 0, 0});
     if (pull <= 0.5f) {
@@ -36,10 +35,10 @@ void RaycastWeapon::OnTrigger(float triggerValue) {
     if (pull >= 0.75f && readyToShoot) {
         readyToShoot = FiringMethod == FiringType::Automatic;
         Shoot();
-        if (!self) return;
+        if (!isAlive()) return;
     }
     CheckReloadInput();
-    if (self) updateChamberedBullet();
+    if (isAlive()) updateChamberedBullet();
 }
 
 bool RaycastWeapon::isPressed(const std::vector<GrabbedControllerBinding>& controls) const {
@@ -50,10 +49,9 @@ bool RaycastWeapon::isPressed(const std::vector<GrabbedControllerBinding>& contr
 }
 
 void RaycastWeapon::CheckReloadInput() {
-    Ref<RaycastWeapon> self(this);
     if (isPressed(ReleaseSlideInput)) UnlockSlide();
-    if (self && isPressed(EjectInput)) EjectMagazine();
-    if (self && ReloadMethod == ReloadType::InternalAmmo && isPressed(ReloadInput)) Reload();
+    if (isAlive() && isPressed(EjectInput)) EjectMagazine();
+    if (isAlive() && ReloadMethod == ReloadType::InternalAmmo && isPressed(ReloadInput)) Reload();
 }
 
 void RaycastWeapon::UnlockSlide() {
@@ -73,17 +71,16 @@ void RaycastWeapon::vibrate(float amplitude, float duration) {
 
 void RaycastWeapon::Shoot() {
     if (!canShoot()) return;
-    Ref<RaycastWeapon> self(this);
     VRUtils::Instance().PlaySpatialClipAt(GunShotSound, object().position(), GunShotVolume);
     vibrate(0.2f, 0.1f);
     bool usesProjectile = AlwaysFireProjectile || (FireProjectileInSlowMo && world().clock.scale < 1);
     usesProjectile ? fireProjectile() : fireRay();
-    if (!self) return;
+    if (!isAlive()) return;
     ApplyRecoil();
     loadNext();
     lastShotTime = world().clock.time;
     onShootEvent.raise();
-    if (!self || !isActive()) return;
+    if (!isAlive() || !isActive()) return;
     stopShot();
     shotRoutine = start(AutoChamberRounds ? animateSlideAndEject() : doMuzzleFlash());
 }
@@ -127,15 +124,14 @@ void RaycastWeapon::fireRay() {
 }
 
 void RaycastWeapon::OnRaycastHit(const Hit& hit) {
-    Ref<RaycastWeapon> self(this);
     ApplyParticleFX(hit.point, fromTo(forward, hit.normal), hit.collider);
     if (Body* struck = hit.body(); struck && MuzzlePointTransform)
         struck->addForceAt(MuzzlePointTransform->forward() * BulletImpactForce, hit.point);
     if (Damageable* victim = hit.collider ? damageableOf(*hit.collider) : nullptr) {
         victim->DealDamage(Damage, &hit.point, &hit.normal, true, &object(), hit.object());
-        if (self) onDealtDamageEvent.raise(Damage);
+        if (isAlive()) onDealtDamageEvent.raise(Damage);
     }
-    if (self) onRaycastHitEvent.raise(hit);
+    if (isAlive()) onRaycastHitEvent.raise(hit);
 }
 
 void RaycastWeapon::ApplyParticleFX(const Vector3& position, const Quaternion& rotation, Collider* attachTo) {
@@ -187,7 +183,6 @@ void RaycastWeapon::loadNext() {
 }
 
 void RaycastWeapon::OnWeaponCharged(bool allowCasingEject) {
-    Ref<RaycastWeapon> self(this);
     if (allowCasingEject && (BulletInChamber || EmptyBulletInChamber)) {
         ejectCasing();
         if (!BulletInChamber) EmptyBulletInChamber = false;
@@ -196,7 +191,7 @@ void RaycastWeapon::OnWeaponCharged(bool allowCasingEject) {
     slideForcedBack = false;
     vibrate(0.1f, 0.05f);
     onWeaponChargedEvent.raise();
-    if (self) updateChamberedBullet();
+    if (isAlive()) updateChamberedBullet();
 }
 
 void RaycastWeapon::OnAttachedAmmo() {
