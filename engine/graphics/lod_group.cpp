@@ -25,7 +25,7 @@ void LodGroup::recalculateBounds() {
 int LodGroup::levelAt(float screenHeight) const {
     for (size_t i = 0; i < levels.size(); ++i)
         if (screenHeight >= levels[i].screenHeight) return int(i);
-    return -1;
+    return hidesWhenSmall ? -1 : int(levels.size()) - 1;
 }
 
 int LodGroup::levelFor(const Camera& camera) const {
@@ -47,7 +47,7 @@ DESCRIBE(engine::LodLevel, engine::Record) {
 DESCRIBE(engine::LodGroup, engine::Component) {
     FIELDS(levels, size);
     field<&Self::center>("localReferencePoint");
-    FIELDS(bias);
+    FIELDS(hidesWhenSmall, bias);
     method<&Self::setLevels>("SetLODs");
     method<&Self::recalculateBounds>("RecalculateBounds");
     method<&Self::force>("ForceLOD");

@@ -15,6 +15,7 @@ public:
     std::vector<LodLevel> levels; // most detailed first
     float size = 1;               // largest dimension, metres; computed by `recalculateBounds`
     Vector3 center{0};            // centre of the group, in the object's space
+    bool hidesWhenSmall = true;   // false: the last level is shown even below its screenHeight
     static inline float bias = 1; // above 1 shows detailed levels from further away
 
     void setLevels(std::vector<LodLevel> levels) { this->levels = std::move(levels); }

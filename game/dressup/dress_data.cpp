@@ -340,12 +340,12 @@ void DressData::FreshLODGroup() {
         logInfo("[2]Disable LODGroup: {0}", group->object().name());
         group->setEnabled(false);
     }
-    // The fourth level is shown however small the avatar appears.
     const float heights[] = {Lod0Transition, Lod1Transition, Lod2Transition, 0};
     std::vector<LodLevel> shown;
     for (auto& list : lists)
         if (!list.empty()) shown.push_back({heights[shown.size()], list});
     lodGroup->setLevels(std::move(shown));
+    lodGroup->hidesWhenSmall = false;                // distant avatars stay visible, even with fewer than four levels
     if (ownsLodGroup) lodGroup->recalculateBounds(); // the default size of one metre is too small
 }
 

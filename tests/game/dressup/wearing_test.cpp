@@ -364,6 +364,18 @@ TEST_F(Wearing, AllLevelsOfDetailShareOneAtlas) {
     EXPECT_FALSE(avatar.object.get<LodGroup>()->isEnabled()) << "the group would hide the only level";
 }
 
+TEST_F(Wearing, DistantAvatarsWithOneLevelOfDetailAreVisible) {
+    Avatar avatar(world);
+    avatar.combiner->useLOD = true;
+    for (int l = 1; l < 4; ++l) avatar.combiner->GetGenerator(l)->qualityLevelMask = QualityLevelMask::Low;
+    avatar.wear(SlotType::Top, {item("Shirt")});
+    avatar.combine();
+    avatar.data->FreshLODGroup();
+    auto& group = *avatar.object.get<LodGroup>();
+    ASSERT_EQ(group.levels.size(), 1u);
+    EXPECT_EQ(group.levelAt(0.01f), 0);
+}
+
 TEST_F(Wearing, AllPartsOfTheBodyHaveTheSkinColour) {
     skin->material->name = "body";
     for (bool independent : {false, true}) {
