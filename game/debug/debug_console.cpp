@@ -56,19 +56,19 @@ DebugOption* DebugConsole::find(std::string_view label) const {
 
 // --- the panel
 
-static SceneObject& part(SceneObject& parent, const char* name, Vector2 anchorMin = Vector2(0),
-                         Vector2 anchorMax = Vector2(1)) {
+static SceneObject& addChild(SceneObject& parent, const char* name, Vector2 anchorMin = Vector2(0),
+                             Vector2 anchorMax = Vector2(1)) {
     SceneObject& made = parent.world().create(name, &parent);
     made.setLayer(parent.layer());
     made.setLocalPose(Vector3(0), noRotation);
-    auto& place = made.add<Rectangle>();
-    place.setAnchors(anchorMin, anchorMax);
-    place.setOffsetMin(Vector2(0));
-    place.setOffsetMax(Vector2(0));
+    auto& rectangle = made.add<Rectangle>();
+    rectangle.setAnchors(anchorMin, anchorMax);
+    rectangle.setOffsetMin(Vector2(0));
+    rectangle.setOffsetMax(Vector2(0));
     return made;
 }
 
-static Label& write(SceneObject& object, const std::string& text) {
+static Label& addLabel(SceneObject& object, const std::string& text) {
     auto& label = object.add<Label>();
     label.setRichText(false); // shows tags in log lines as plain text
     label.setFontSize(20);
@@ -78,16 +78,16 @@ static Label& write(SceneObject& object, const std::string& text) {
     return label;
 }
 
-static Image& paint(SceneObject& object, const Color& color) {
+static Image& addImage(SceneObject& object, const Color& color) {
     auto& image = object.add<Image>();
     image.setColor(color);
     return image;
 }
 
 static void addButton(SceneObject& object, const std::string& text, std::function<void()> press) {
-    paint(object, {0.25f, 0.4f, 0.6f, 1});
+    addImage(object, {0.25f, 0.4f, 0.6f, 1});
     object.add<Button>().onClick.add(std::move(press));
-    write(part(object, "Text"), " " + text);
+    addLabel(addChild(object, "Text"), " " + text);
 }
 
 SceneObject& DebugConsole::panel() {
@@ -97,21 +97,21 @@ SceneObject& DebugConsole::panel() {
     root.survivesScenes = true;
     root.setLayer(5);
     root.add<Rectangle>().setSize(Vector2(1024, 475));
-    SceneObject& board = part(root, "Board", Vector2(0.5f), Vector2(0.5f)); // the canvas fills the screen
+    SceneObject& board = addChild(root, "Board", Vector2(0.5f), Vector2(0.5f)); // the canvas fills the screen
     board.add<Canvas>().renderMode = CanvasMode::Overlay;
     board.get<Canvas>()->sortingOrder = 1000;
     board.add<GraphicRaycaster>();
-    paint(part(board, "Background"), {0.1f, 0.1f, 0.12f, 0.95f});
-    addButton(part(board, "Options", {0, 0.9f}, {0.3f, 1}), "Options", [this] { ShowPanel(true); });
-    addButton(part(board, "Log", {0.31f, 0.9f}, {0.6f, 1}), "Log", [this] { ShowPanel(); });
-    addButton(part(board, "Close", {0.85f, 0.9f}, {1, 1}), "Close", [this] { HidePanel(); });
-    SceneObject& view = part(board, "View", {0, 0}, {1, 0.88f});
-    paint(view, {0, 0, 0, 0.01f}); // nearly invisible, but receives the pointer for scrolling
+    addImage(addChild(board, "Background"), {0.1f, 0.1f, 0.12f, 0.95f});
+    addButton(addChild(board, "Options", {0, 0.9f}, {0.3f, 1}), "Options", [this] { ShowPanel(true); });
+    addButton(addChild(board, "Log", {0.31f, 0.9f}, {0.6f, 1}), "Log", [this] { ShowPanel(); });
+    addButton(addChild(board, "Close", {0.85f, 0.9f}, {1, 1}), "Close", [this] { HidePanel(); });
+    SceneObject& view = addChild(board, "View", {0, 0}, {1, 0.88f});
+    addImage(view, {0, 0, 0, 0.01f}); // nearly invisible, but receives the pointer for scrolling
     view.add<RectMask>();
     auto& scroll = view.add<ScrollView>();
     scroll.horizontal = false;
     scroll.scrollSensitivity = rowHeight;
-    SceneObject& list = part(view, "List", {0, 1}, {1, 1});
+    SceneObject& list = addChild(view, "List", {0, 1}, {1, 1});
     list.get<Rectangle>()->setPivot({0.5f, 1});
     auto& column = list.add<VerticalLayout>();
     column.childForceExpandHeight = false;
@@ -123,15 +123,15 @@ SceneObject& DebugConsole::panel() {
 }
 
 void DebugConsole::addRow(SceneObject& list, const Keep<DebugOption>& option) {
-    SceneObject& row = part(list, option->label.c_str());
+    SceneObject& row = addChild(list, option->label.c_str());
     row.add<LayoutElement>().preferredHeight = rowHeight;
     if (option->kind == DebugOption::Kind::Action) return addButton(row, option->label, option->run);
-    write(part(row, "Text", {0, 0}, {0.6f, 1}), " " + option->label);
-    SceneObject& control = part(row, "Value", {0.6f, 0}, {option->kind == DebugOption::Kind::Bool ? 0.65f : 1, 1});
-    paint(control, {0.3f, 0.3f, 0.35f, 1});
+    addLabel(addChild(row, "Text", {0, 0}, {0.6f, 1}), " " + option->label);
+    SceneObject& control = addChild(row, "Value", {0.6f, 0}, {option->kind == DebugOption::Kind::Bool ? 0.65f : 1, 1});
+    addImage(control, {0.3f, 0.3f, 0.35f, 1});
     if (option->kind == DebugOption::Kind::Bool) {
         auto& toggle = control.add<Toggle>();
-        toggle.graphic = paint(part(control, "Tick", {0.2f, 0.2f}, {0.8f, 0.8f}), {0.4f, 0.9f, 0.5f, 1});
+        toggle.graphic = addImage(addChild(control, "Tick", {0.2f, 0.2f}, {0.8f, 0.8f}), {0.4f, 0.9f, 0.5f, 1});
         toggle.SetIsOnWithoutNotify(option->get().flag());
         toggle.setEnabled(false);
         toggle.setEnabled(true); // updates the tick
@@ -139,7 +139,7 @@ void DebugConsole::addRow(SceneObject& list, const Keep<DebugOption>& option) {
         return;
     }
     auto& field = control.add<InputField>();
-    field.textComponent = write(part(control, "Text"), "");
+    field.textComponent = addLabel(addChild(control, "Text"), "");
     if (option->kind == DebugOption::Kind::Int) field.contentType = InputField::ContentType::IntegerNumber;
     if (option->kind == DebugOption::Kind::Float) field.contentType = InputField::ContentType::DecimalNumber;
     auto show = [option, &field] { field.SetTextWithoutNotify(TypeOf<std::string>::from(option->get())); };
@@ -160,15 +160,15 @@ void DebugConsole::fill() {
     if (!showsOptions) {
         std::string text;
         for (auto& line : lines) text += line + "\n";
-        write(part(list, "Lines"), text).setAlignment(Alignment::UpperLeft);
+        addLabel(addChild(list, "Lines"), text).setAlignment(Alignment::UpperLeft);
         return;
     }
     std::string category;
     for (auto& option : options()) {
         if (option->category != category) {
-            SceneObject& title = part(list, "Category");
+            SceneObject& title = addChild(list, "Category");
             title.add<LayoutElement>().preferredHeight = rowHeight;
-            write(title, category = option->category).setColor({1, 0.8f, 0.4f, 1});
+            addLabel(title, category = option->category).setColor({1, 0.8f, 0.4f, 1});
         }
         addRow(list, option);
     }

@@ -25,10 +25,10 @@ Vector3 Rope::pointAt(float at) const {
 
 float Rope::length() const { return links.empty() ? 0 : letOut + linkLength * float(links.size() - 1); }
 
-Body& Rope::addLink(const Vector3& place) {
+Body& Rope::addLink(const Vector3& position) {
     SceneObject& object = world().create("RopeLink");
     object.setLayer(this->object().layer());
-    object.setPosition(place);
+    object.setPosition(position);
     object.add<SphereCollider>().setRadius(linkRadius);
     auto& body = object.add<Body>();
     body.setMass(linkMass);

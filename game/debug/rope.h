@@ -25,7 +25,7 @@ public:
     void onDestroy() override;
 
 private:
-    engine::Body& addLink(const engine::Vector3& place);
+    engine::Body& addLink(const engine::Vector3& position);
     void tie(engine::Body& link, engine::Body* to, float distance);
     void tieFirst();
     engine::Vector3 pointAt(float distance) const;

@@ -72,9 +72,9 @@ void RagdollMouseDrag::onFrame() {
     if (input().mouse.wentDown(MouseButton::Left)) select();
     if (input().mouse.wentUp(MouseButton::Left)) release();
     if (!isDragging || !selectedRigidbody) return;
-    Vector3 place = selectedRigidbody->object().position();
-    targetPosition = place + clampLength(mouseRay().at(selectionDistance) + offset - place, maxDragDistance);
-    dragLine->positions = {place, targetPosition};
+    Vector3 position = selectedRigidbody->object().position();
+    targetPosition = position + clampLength(mouseRay().at(selectionDistance) + offset - position, maxDragDistance);
+    dragLine->positions = {position, targetPosition};
 }
 
 void RagdollMouseDrag::select() {

@@ -38,11 +38,13 @@ SkinnedMeshCombiner::PaintedColors SkinnedMeshCombiner::SyncCurrentMeshColorsToM
     if (!originals || originals->empty()) return painted;
     logInfo("[SyncCurrentMeshColorsToMeshData] 开始同步顶点色，original renderers count: {0}, rendererIndex: {1}",
             originals->size(), rendererIndex);
-    for (auto& made : generated->materials) {
-        if (!made || made->materialFragments.empty() || (rendererIndex >= 0 && made->rendererAsset != asset)) continue;
+    for (auto& material : generated->materials) {
+        if (!material || material->materialFragments.empty() ||
+            (rendererIndex >= 0 && material->rendererAsset != asset))
+            continue;
         logInfo("[SyncCurrentMeshColorsToMeshData] 处理材质: {0}",
-                made->dressMaterial ? made->dressMaterial->name : "");
-        for (auto& fragment : made->materialFragments) {
+                material->dressMaterial ? material->dressMaterial->name : "");
+        for (auto& fragment : material->materialFragments) {
             if (!fragment->dressDataAsset || !fragment->dressDataAsset->meshData) continue;
             const std::string& name = fragment->dressDataAsset->slotName;
             DressMeshData& mesh = *fragment->dressDataAsset->meshData;

@@ -111,7 +111,8 @@ void Dress::ChangeEquipCombine(Template& resgo, Outfit& outfit) const {
         Ref<SceneObject> rootBone = boneOf(renderer->rootBone);
         for (int part = 0; part < renderer->sharedMesh->submeshCount(); ++part) {
             outfit.entries.push_back({renderer->sharedMesh, part, renderer->object().matrix()});
-            for (auto& bone : renderer->bones) { // each submesh adds all bind poses of the mesh
+            for (auto& bone :
+                 renderer->bones) { // all bones again, because Mesh::combine adds all bind poses for each submesh
                 Ref<SceneObject> own = boneOf(bone);
                 outfit.bones.push_back(own ? own : rootBone ? rootBone : avatar);
             }

@@ -84,10 +84,10 @@ void DressData::putOnLenses(OverlayDataAsset& lenses) {
 
 // Index of the eyes in an avatar's tables.
 static constexpr size_t eyeTable = 18;
-static Overlays& layersAt(DressData::Tables& tables, size_t place) {
-    if (place >= tables.size() || tables[place].slotDataAssets.empty() || !tables[place].slotDataAssets.front())
-        throw Error("there is no item in table {0}", place);
-    return tables[place].slotDataAssets.front()->overlayList;
+static Overlays& layersAt(DressData::Tables& tables, size_t index) {
+    if (index >= tables.size() || tables[index].slotDataAssets.empty() || !tables[index].slotDataAssets.front())
+        throw Error("there is no item in table {0}", index);
+    return tables[index].slotDataAssets.front()->overlayList;
 }
 
 void DressData::PutOnContacts(OverlayDataAsset* overlayDataAsset, int) {
@@ -192,10 +192,10 @@ void DressData::PutOnTattoo(OverlayDataAsset* overlayDataAsset, int) {
     wornTattoo = overlayDataAsset;
     for (int l = 0; l < 4; ++l)
         eachBodyMaterial(l, [&](Material& skin) {
-            const Rect& place = overlayDataAsset->rect;
+            const Rect& scaleAndOffset = overlayDataAsset->rect;
             skin.setTexture("_DetailBaseMap", overlayDataAsset->textureList.at(0));
-            skin.setTextureScale("_DetailBaseMap", {place.x, place.y});
-            skin.setTextureOffset("_DetailBaseMap", {place.width, place.height});
+            skin.setTextureScale("_DetailBaseMap", {scaleAndOffset.x, scaleAndOffset.y});
+            skin.setTextureOffset("_DetailBaseMap", {scaleAndOffset.width, scaleAndOffset.height});
             skin.setKeyword("_DETAIL", true);
         });
 }
@@ -245,7 +245,7 @@ Routine DressData::ColorSubMeshes(Keep<Mesh> mesh, std::vector<Color> colors, st
     size_t processed = 0;
     for (int part = 0; part < mesh->submeshCount(); ++part) {
         if (size_t(part) >= colors.size())
-            throw Error("{0} has {1} parts, and there are {2} colours", mesh->name, mesh->submeshCount(),
+            throw Error("{0} has {1} submeshes, but there are only {2} colours", mesh->name, mesh->submeshCount(),
                         colors.size());
         Color target = toLinear(colors[size_t(part)]);
         std::vector<bool> isSeen(working.size());

@@ -97,7 +97,7 @@ DressRendererAsset* DressData::GetRendererAsset(int idx, int lodLevel) const {
     if (!level(lodLevel)) return nullptr;
     auto& assets = level(lodLevel)->rendererAssets;
     if (idx < 0 || size_t(idx) >= assets.size())
-        throw Error("level {0} has {1} renderer assets, there is no {2}", lodLevel, assets.size(), idx);
+        throw Error("level {0} has {1} renderer assets, but no renderer asset {2}", lodLevel, assets.size(), idx);
     return assets[size_t(idx)];
 }
 
@@ -259,20 +259,20 @@ void DressData::CleanMesh(bool destroyRenderer, int lodLevel) {
     }
 }
 
-template <class Call> static void eachAtlas(GeneratedMaterials* record, Call&& call) {
-    if (!record) return;
-    for (auto& made : record->materials)
-        if (made)
-            for (auto& texture : made->resultingAtlasList)
-                if (texture) call(made, texture);
+template <class Call> static void eachAtlas(GeneratedMaterials* generated, Call&& call) {
+    if (!generated) return;
+    for (auto& material : generated->materials)
+        if (material)
+            for (auto& texture : material->resultingAtlasList)
+                if (texture) call(material, texture);
 }
 
 // Levels that share the materials of level 0 have no atlases of their own.
 void DressData::CleanTextures(int lodLevel) {
     if (!level(lodLevel)) throw Error("there is no level {0}", lodLevel);
-    GeneratedMaterials* record = GetGeneratedMaterials(lodLevel);
-    if (lodLevel > 0 && record && record->useSharedMaterials) return;
-    eachAtlas(record,
+    GeneratedMaterials* materials = GetGeneratedMaterials(lodLevel);
+    if (lodLevel > 0 && materials && materials->useSharedMaterials) return;
+    eachAtlas(materials,
               [](auto&, Keep<Texture>& texture) { DressUtils::DestroySceneObject(std::exchange(texture, nullptr)); });
 }
 
@@ -332,7 +332,7 @@ void DressData::FreshLODGroup() {
     for (LodGroup* group : groups) {
         if (group == lodGroup || group->object().name() == object().name()) continue;
         auto parts = partsOf(*group);
-        for (size_t i = 0; i < parts.size(); ++i) { // its renderers join the avatar's levels of detail
+        for (size_t i = 0; i < parts.size(); ++i) { // the item's renderers join the avatar's levels of detail
             bool isShown = i < 4 && !lists[i].empty() && levels[i].renderers;
             parts[i]->object().setActive(isShown);
             if (isShown) lists[i].push_back(parts[i]);
@@ -370,15 +370,15 @@ void DressData::PutOn(Template* asset, const std::string& rootBone, Ref<SceneObj
     SceneObject* point = FindVirtualPoint(rootBone);
     if (!point) return logError("root is null, rootBone: {0}", rootBone);
     if (rootBone == hairPoint) hairColor = {0, 0, 0, 0};
-    SceneObject& made = asset->instantiate(world(), point); // may throw; the previous item is then still worn
+    SceneObject& item = asset->instantiate(world(), point); // may throw; the previous item is then still worn
     std::vector<SceneObject*> previous = point->children();
     for (SceneObject* child : previous)
-        if (child != &made && isWorn(*child)) child->destroyNow();
-    go = made;
-    if (auto* offset = made.get<Hestan::SnapZoneOffset>()) offset->Replace();
-    else made.setLocalPose(Vector3(0), noRotation);
-    if (auto* scale = made.get<Hestan::SnapZoneScale>()) made.setLocalScale(Vector3(scale->Scale));
-    RefreshClothColliders(made);
+        if (child != &item && isWorn(*child)) child->destroyNow();
+    go = item;
+    if (auto* offset = item.get<Hestan::SnapZoneOffset>()) offset->Replace();
+    else item.setLocalPose(Vector3(0), noRotation);
+    if (auto* scale = item.get<Hestan::SnapZoneScale>()) item.setLocalScale(Vector3(scale->Scale));
+    RefreshClothColliders(item);
 }
 
 void DressData::PutOff(const std::string& rootBone) {

@@ -43,7 +43,7 @@ public:
     std::function<void()> OnApplyColorsToSubMeshesFinished;
     engine::Keep<OverlayDataAsset> tattooOverlayDataAsset;
 
-    // --- data of one level of detail, 0 (the finest) to 3; other levels are empty
+    // --- data of one level of detail, 0 (the finest) to 3; other numbers have no data
     int rendererCount() const { return GetRendererCount(0); }
     int GetRendererCount(int lodLevel) const;
     std::optional<Renderers> GetRenderers(int lodLevel) const;
@@ -87,7 +87,7 @@ public:
     // --- loose items at attachment points of the skeleton
     void InitLODGroup();
     void FreshLODGroup();
-    void RestLODGroup(); // disables a LodGroup that InitLODGroup added, because its levels are gone
+    void RestLODGroup(); // disables the LodGroup that InitLODGroup added, because only one level is left
     engine::SceneObject* FindVirtualPoint(const std::string& pointName) const;
     void PutOn(engine::Template* asset, const std::string& rootBone, engine::Ref<engine::SceneObject>& go);
     void PutOff(const std::string& rootBone);

@@ -19,14 +19,14 @@ void DressGenerator::Initialize(DressData& avatar, int level) {
     drawnFor = level;
     dressData = avatar;
     materialOrder = avatar.materialOrder;
-    Keep<GeneratedMaterials> present = avatar.GetGeneratedMaterials(level);
-    if (!present) {
-        present = make<GeneratedMaterials>(level);
-        avatar.SetGeneratedMaterials(present, level);
+    Keep<GeneratedMaterials> generated = avatar.GetGeneratedMaterials(level);
+    if (!generated) {
+        generated = make<GeneratedMaterials>(level);
+        avatar.SetGeneratedMaterials(generated, level);
     }
-    present->rendererAssets = defaultRendererAssets;
-    present->sharedMaterials = sharedMaterials;
-    present->useSharedMaterials = useSharedMaterials;
+    generated->rendererAssets = defaultRendererAssets;
+    generated->sharedMaterials = sharedMaterials;
+    generated->useSharedMaterials = useSharedMaterials;
     bool isLevel = level >= 0 && level < 4;
     backUpTexture = isLevel ? avatar.backUpTextures(level) : std::vector<Keep<Texture>>();
     if (isLevel) avatar.CleanTextures(level);
@@ -36,8 +36,8 @@ void DressGenerator::Initialize(DressData& avatar, int level) {
     if (!worn) return;
     for (auto& slot : *worn)
         if (slot && slot->asset) addItem(*slot);
-    present->rendererAssets = uniqueRenderers;
-    present->materials = generatedMaterials;
+    generated->rendererAssets = uniqueRenderers;
+    generated->materials = generatedMaterials;
     avatar.SetRendererAssets(uniqueRenderers, level);
 }
 
@@ -56,16 +56,16 @@ void DressGenerator::addItem(DressSlotData& slot) {
             logError("overlays.Count == 0, material {0}", definition->material ? definition->material->name : "");
             continue;
         }
-        auto made = FindOrCreateGeneratedMaterial(*definition, slot.rendererAsset);
+        auto material = FindOrCreateGeneratedMaterial(*definition, slot.rendererAsset);
         auto isSame = [&](auto& other) { return other->slotData == &slot && other->dressMaterial == definition; };
-        if (std::any_of(made->materialFragments.begin(), made->materialFragments.end(), isSame))
+        if (std::any_of(material->materialFragments.begin(), material->materialFragments.end(), isSame))
             continue; // already added by another submesh with this material
         auto fragment = fragmentOf(slot, *definition, overlays);
-        for (auto& other : made->materialFragments)
+        for (auto& other : material->materialFragments)
             if (!other->isRectShared && !fragment->isRectShared && scaleOf(*other->slotData) == scaleOf(slot) &&
                 fragment->OverlayDatasEqual(*other))
                 fragment->isRectShared = true, fragment->rectFragment = other.get();
-        made->materialFragments.push_back(fragment);
+        material->materialFragments.push_back(fragment);
     }
 }
 
@@ -127,17 +127,17 @@ Keep<MaterialFragment> DressGenerator::fragmentOf(DressSlotData& slot, DressMate
 Keep<GeneratedMaterial> DressGenerator::FindOrCreateGeneratedMaterial(DressMaterial& definition,
                                                                       DressRendererAsset* rendererAsset) {
     bool isAtlas = definition.materialType == DressMaterial::MaterialType::Atlas;
-    for (auto& made : atlassedMaterials)
-        if (made->rendererAsset == rendererAsset &&
-            (made->dressMaterial == &definition || (isAtlas && definition.Equals(made->dressMaterial))))
-            return made;
-    auto made = make<GeneratedMaterial>();
-    made->rendererAsset = rendererAsset;
-    made->dressMaterial = &definition;
-    made->UpdateMateria();
-    atlassedMaterials.push_back(made);
-    generatedMaterials.push_back(made);
-    return made;
+    for (auto& material : atlassedMaterials)
+        if (material->rendererAsset == rendererAsset &&
+            (material->dressMaterial == &definition || (isAtlas && definition.Equals(material->dressMaterial))))
+            return material;
+    auto material = make<GeneratedMaterial>();
+    material->rendererAsset = rendererAsset;
+    material->dressMaterial = &definition;
+    material->UpdateMateria();
+    atlassedMaterials.push_back(material);
+    generatedMaterials.push_back(material);
+    return material;
 }
 
 // Replaces the slot data in all fragments by the current one of the same slot type. Several items in a slot are matched
@@ -147,8 +147,8 @@ void DressGenerator::FreshSlotDataAsset(DressData& avatar, int level) {
     std::vector<std::pair<Keep<DressSlotData>, Keep<DressSlotData>>> replacements; // (old, new)
     std::vector<Keep<DressSlotData>> taken;
     auto isTaken = [&](auto& slot) { return std::find(taken.begin(), taken.end(), slot) != taken.end(); };
-    for (auto& made : generatedMaterials)
-        for (auto& fragment : made->materialFragments) {
+    for (auto& material : generatedMaterials)
+        for (auto& fragment : material->materialFragments) {
             if (!fragment) {
                 logError("materialFragment is null");
                 continue;
@@ -179,8 +179,8 @@ void DressGenerator::FreshSlotDataAsset(DressData& avatar, int level) {
 
 void DressGenerator::ProcessTexture(DressData& avatar, bool updateMaterialList, int InitialScaleFactor, int level) {
     scaleFactor = std::max(InitialScaleFactor, 1);
-    Keep<GeneratedMaterials> present = avatar.GetGeneratedMaterials(hasInit ? drawnFor : level);
-    if (!present) return;
+    Keep<GeneratedMaterials> generated = avatar.GetGeneratedMaterials(hasInit ? drawnFor : level);
+    if (!generated) return;
     if (!hasInit) {
         GenerateAtlasData();
         OptimizeAtlas();
@@ -194,13 +194,13 @@ void DressGenerator::ProcessTexture(DressData& avatar, bool updateMaterialList, 
         SkinnedMeshRenderer* renderer = avatar.GetRenderer(r, level);
         auto assets = avatar.GetRendererAssets(level);
         if (!renderer || size_t(r) >= assets.size()) continue;
-        std::vector<Keep<Material>> shown(present->materials.size());
+        std::vector<Keep<Material>> shown(generated->materials.size());
         size_t next = 0;
-        for (auto& made : present->materials) {
-            if (made->rendererAsset != assets[size_t(r)]) continue;
-            made->skinnedRenderer = renderer;
-            made->materialIndex = int(next);
-            shown[next++] = made->material;
+        for (auto& material : generated->materials) {
+            if (material->rendererAsset != assets[size_t(r)]) continue;
+            material->skinnedRenderer = renderer;
+            material->materialIndex = int(next);
+            shown[next++] = material->material;
         }
         renderer->setSharedMaterials(std::move(shown));
     }
@@ -216,23 +216,23 @@ void DressGenerator::CleanBackUpTextures() {
 void DressGenerator::GenerateAtlasData() {
     float decrease =
         FitPercentageDecrease >= 1 || FitPercentageDecrease <= 0 ? 0.5f : std::max(FitPercentageDecrease, 0.1f);
-    for (auto& made : atlassedMaterials) {
-        if (made->dressMaterial->IsEmpty()) continue;
-        std::stable_sort(made->materialFragments.begin(), made->materialFragments.end(),
+    for (auto& material : atlassedMaterials) {
+        if (material->dressMaterial->IsEmpty()) continue;
+        std::stable_sort(material->materialFragments.begin(), material->materialFragments.end(),
                          [](auto& a, auto& b) { return MaterialDefinitionComparer().Compare(*a, *b) < 0; });
-        made->resolutionScale = Vector2(1 / float(scaleFactor));
-        made->cropResolution = Vector2(float(atlasResolution));
+        material->resolutionScale = Vector2(1 / float(scaleFactor));
+        material->cropResolution = Vector2(float(atlasResolution));
         if (AtlasOverflowFitMethod == FitMethod::BestFitSquare) {
             Vector2 scale(1);
-            bool grew = CalculateBestFitSquare(atlasResolution, atlasResolution, scale, *made);
-            UpdateSharedRect(*made);
+            bool grew = CalculateBestFitSquare(atlasResolution, atlasResolution, scale, *material);
+            UpdateSharedRect(*material);
             if (!grew) continue;
-            made->resolutionScale *= scale;
-            UpdateAtlasRects(*made, scale);
+            material->resolutionScale *= scale;
+            UpdateAtlasRects(*material, scale);
         } else {
-            while (!CalculateRects(*made, atlasResolution, atlasResolution, 0).success)
-                made->resolutionScale *= decrease;
-            UpdateSharedRect(*made);
+            while (!CalculateRects(*material, atlasResolution, atlasResolution, 0).success)
+                material->resolutionScale *= decrease;
+            UpdateSharedRect(*material);
         }
     }
 }
@@ -306,32 +306,33 @@ void DressGenerator::UpdateSharedRect(GeneratedMaterial& material) {
 }
 
 void DressGenerator::OptimizeAtlas() {
-    for (auto& made : atlassedMaterials) {
-        if (made->dressMaterial->IsEmpty()) continue;
+    for (auto& material : atlassedMaterials) {
+        if (material->dressMaterial->IsEmpty()) continue;
         Vector2 used(0);
-        for (auto& fragment : made->materialFragments) {
+        for (auto& fragment : material->materialFragments) {
             const Rect& r = fragment->atlasRegion;
             used = glm::max(used, Vector2(r.x + r.width, r.y + r.height));
         }
         if (nearlyEqual(used.x, 0) || nearlyEqual(used.y, 0)) {
-            made->cropResolution = Vector2(0);
+            material->cropResolution = Vector2(0);
             continue;
         }
         for (int axis = 0; axis < 2; ++axis)
-            for (float& side = made->cropResolution[axis] = float(atlasResolution); side / 2 >= used[axis];) side /= 2;
+            for (float& side = material->cropResolution[axis] = float(atlasResolution); side / 2 >= used[axis];)
+                side /= 2;
     }
 }
 
 // Scales the regions from the cropped atlas to the full resolution, because texture coordinates are computed from that.
 void DressGenerator::UpdateUV(int level) {
-    Keep<GeneratedMaterials> present = dressData ? dressData->GetGeneratedMaterials(level) : nullptr;
-    if (!present) return;
-    for (auto& made : present->materials) {
-        Vector2 crop = made->cropResolution;
-        if (made->dressMaterial->materialType != DressMaterial::MaterialType::Atlas || crop.x <= 0 || crop.y <= 0)
+    Keep<GeneratedMaterials> generated = dressData ? dressData->GetGeneratedMaterials(level) : nullptr;
+    if (!generated) return;
+    for (auto& material : generated->materials) {
+        Vector2 crop = material->cropResolution;
+        if (material->dressMaterial->materialType != DressMaterial::MaterialType::Atlas || crop.x <= 0 || crop.y <= 0)
             continue;
         Vector2 scale = Vector2(float(atlasResolution)) / crop;
-        for (auto& fragment : made->materialFragments) {
+        for (auto& fragment : material->materialFragments) {
             Rect& r = fragment->atlasRegion;
             r = {r.x * scale.x, r.y * scale.y, r.width * scale.x, r.height * scale.y};
         }

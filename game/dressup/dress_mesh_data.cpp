@@ -86,7 +86,7 @@ void DressMeshData::UpdateBones(SceneObject* start, const std::vector<Ref<SceneO
             at = at->parent();
         }
         if (!at) {
-            logError("{0} is not below {1}: it is left out", bone->name(), rootBoneName);
+            logError("{0} is left out, because it is not below {1}", bone->name(), rootBoneName);
             continue;
         }
         for (SceneObject* link : path) {
@@ -124,18 +124,18 @@ std::string DressMeshData::validationError() const {
     auto fits = [&](size_t size) { return size == 0 || size == count; };
     if (!fits(normals.size()) || !fits(tangents.size()) || !fits(colors32.size()))
         return "its vertex lists differ in length";
-    if (ManagedBonesPerVertex.size() != count) return "some vertices have no number of bones";
+    if (ManagedBonesPerVertex.size() != count) return "the number of bones is missing for some vertices";
     size_t weights = 0;
     for (uint8_t number : ManagedBonesPerVertex) weights += number;
     if (weights != ManagedBoneWeights.size()) return "the number of its bone weights doesn't match its vertices";
     if (boneNameHashes.size() != bindPoses.size()) return "its numbers of bones and bind poses differ";
     for (const BoneWeight& weight : ManagedBoneWeights)
         if (weight.bone < 0 || size_t(weight.bone) >= bindPoses.size())
-            return "it hangs on a bone that it does not have";
+            return "it refers to a bone that it doesn't have";
     if (submeshes.size() != size_t(subMeshCount)) return "the number of its submeshes is wrong";
     for (const SubMeshTriangles& part : submeshes)
         for (uint32_t index : part.triangles)
-            if (index >= count) return "a triangle has a corner that is not there";
+            if (index >= count) return "a triangle refers to a vertex that doesn't exist";
     return "";
 }
 
@@ -162,10 +162,10 @@ Bounds DressMeshData::boundsFor(const Mesh& mesh, const std::string& renderer) c
     size_t next = 0;
     for (size_t v = 0; v < vertices.size(); ++v) {
         size_t count = v < mesh.bonesPerVertex.size() ? mesh.bonesPerVertex[v] : 0;
-        bool counts = count == 0;
+        bool isIncluded = count == 0;
         for (size_t end = std::min(next + count, mesh.boneWeights.size()); next < end; ++next)
-            counts |= mesh.boneWeights[next].weight > 0.001f;
-        if (counts) least = glm::min(least, vertices[v]), most = glm::max(most, vertices[v]);
+            isIncluded |= mesh.boneWeights[next].weight > 0.001f;
+        if (isIncluded) least = glm::min(least, vertices[v]), most = glm::max(most, vertices[v]);
     }
     Bounds whole = least.x <= most.x ? Bounds::between(least, most) : Bounds();
     if (length(whole.extents * 2.0f) > 0.01f) return {whole.center, whole.extents * 1.3f};

@@ -44,8 +44,8 @@ void DressSkeleton::EndSkeletonUpdate() {
 }
 
 DressSkeleton::BoneData* DressSkeleton::find(int nameHash) {
-    auto place = places.find(nameHash);
-    return place == places.end() ? nullptr : &bones[place->second];
+    auto found = indices.find(nameHash);
+    return found == indices.end() ? nullptr : &bones[found->second];
 }
 
 DressSkeleton::BoneData* DressSkeleton::GetBone(int nameHash) {
@@ -55,12 +55,12 @@ DressSkeleton::BoneData* DressSkeleton::GetBone(int nameHash) {
 }
 
 bool DressSkeleton::BoneExists(int nameHash) const {
-    auto place = places.find(nameHash);
-    return place != places.end() && bones[place->second].boneTransform;
+    auto found = indices.find(nameHash);
+    return found != indices.end() && bones[found->second].boneTransform;
 }
 
 void DressSkeleton::add(BoneData bone) {
-    places.emplace(bone.boneNameHash, bones.size());
+    indices.emplace(bone.boneNameHash, bones.size());
     bones.push_back(std::move(bone));
 }
 
@@ -83,9 +83,9 @@ void DressSkeleton::AddBone(const DressTransform& transform) {
 
 void DressSkeleton::RemoveBone(int nameHash) {
     if (!GetBone(nameHash)) return;
-    bones.erase(bones.begin() + ptrdiff_t(places[nameHash]));
-    places.clear();
-    for (size_t i = 0; i < bones.size(); ++i) places.emplace(bones[i].boneNameHash, i);
+    bones.erase(bones.begin() + ptrdiff_t(indices[nameHash]));
+    indices.clear();
+    for (size_t i = 0; i < bones.size(); ++i) indices.emplace(bones[i].boneNameHash, i);
 }
 
 bool DressSkeleton::TryGetBoneTransform(int nameHash, Ref<SceneObject>& boneTransform, bool& transformDirty,
@@ -170,7 +170,7 @@ void AlloSkeleton::InitAlloSkeleton() {
 
 void AlloSkeleton::AllocateSkeleton(SceneObject& root) {
     if (!bones.emplace(root.name(), Ref<SceneObject>(root)).second)
-        throw Error("there is a bone {0} already", root.name());
+        throw Error("there is already a bone {0}", root.name());
     root.visit([&](SceneObject& object) {
         if (object.isActive()) bones.emplace(object.name(), Ref<SceneObject>(object));
     });

@@ -54,7 +54,7 @@ public:
     void EndSkeletonUpdate();
 
     BoneData* GetBone(int nameHash);
-    bool HasBone(int nameHash) const { return places.contains(nameHash); }
+    bool HasBone(int nameHash) const { return indices.contains(nameHash); }
     bool BoneExists(int nameHash) const;
     void AddBone(int parentHash, int hash, engine::SceneObject& bone);
     void AddBone(const DressTransform& transform);
@@ -78,7 +78,7 @@ private:
     void add(BoneData bone);
     BoneData* find(int nameHash);
     std::vector<BoneData> bones;
-    std::unordered_map<int, size_t> places;
+    std::unordered_map<int, size_t> indices; // by name hash
 };
 
 }

@@ -71,7 +71,7 @@ bool DelayedDestruction::add(std::function<void()> destroy) {
 
 void DelayedDestruction::destroyAll() {
     auto all = std::exchange(destroyers, {});
-    current = outer; // objects that these calls destroy in turn are not delayed again
+    current = outer; // so that objects destroyed by these calls are not delayed again
     for (auto& destroy : all) destroy();
     current = this;
 }

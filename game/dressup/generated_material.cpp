@@ -52,10 +52,10 @@ bool MaterialFragment::OverlayDatasEqual(MaterialFragment& other) const {
 std::vector<Keep<Texture>> GeneratedMaterials::GetTextures(DressMaterial* dressMaterial, int textureChannel) const {
     std::vector<Keep<Texture>> found;
     if (!dressMaterial || textureChannel < 0 || size_t(textureChannel) >= dressMaterial->channels.size()) return found;
-    for (auto& made : materials)
-        if (made && dressMaterial->Equals(made->dressMaterial) &&
-            size_t(textureChannel) < made->resultingAtlasList.size())
-            found.push_back(made->resultingAtlasList[size_t(textureChannel)]);
+    for (auto& material : materials)
+        if (material && dressMaterial->Equals(material->dressMaterial) &&
+            size_t(textureChannel) < material->resultingAtlasList.size())
+            found.push_back(material->resultingAtlasList[size_t(textureChannel)]);
     return found;
 }
 

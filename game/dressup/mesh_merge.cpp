@@ -97,7 +97,7 @@ struct Shapes {
 
     void copy(const DressMeshData& from, const BlendShapeSettings& settings, std::vector<DressBlendShape>& to,
               size_t first) const {
-        auto place = [&](const std::vector<Vector3>& deltas, std::vector<Vector3>& all) {
+        auto copyDeltas = [&](const std::vector<Vector3>& deltas, std::vector<Vector3>& all) {
             if (!all.empty()) std::copy(deltas.begin(), deltas.end(), all.begin() + ptrdiff_t(first));
         };
         for (auto& shape : from.blendShapes) {
@@ -108,9 +108,9 @@ struct Shapes {
             if (target.frames.size() != shape.frames.size())
                 return logError("SkinnedMeshCombiner: mesh blendShape frame counts don't match!");
             for (size_t f = 0; f < shape.frames.size(); ++f) {
-                place(shape.frames[f].deltaVertices, target.frames[f].deltaVertices);
-                place(shape.frames[f].deltaNormals, target.frames[f].deltaNormals);
-                place(shape.frames[f].deltaTangents, target.frames[f].deltaTangents);
+                copyDeltas(shape.frames[f].deltaVertices, target.frames[f].deltaVertices);
+                copyDeltas(shape.frames[f].deltaNormals, target.frames[f].deltaNormals);
+                copyDeltas(shape.frames[f].deltaTangents, target.frames[f].deltaTangents);
             }
         }
     }
@@ -120,16 +120,16 @@ struct Shapes {
 
 std::vector<ClothSkinningCoefficient> clothOf(const DressMeshData& whole, const std::vector<CombineInstance>& sources) {
     size_t count = 0, first = 0;
-    auto places = distinctPositions(whole.vertices, count);
+    auto positions = distinctPositions(whole.vertices, count);
     std::vector<ClothSkinningCoefficient> coefficients(count);
     for (auto& source : sources) {
         const DressMeshData& from = *source.meshData;
         if (!from.clothSkinningSerialized.empty()) {
             size_t own = 0, seen = 0;
-            auto numbers = distinctPositions(from.vertices, own);
-            for (size_t v = 0; v < numbers.size() && seen < from.clothSkinningSerialized.size(); ++v)
-                if (numbers[v] == seen)
-                    DressUtils::ConvertData(from.clothSkinningSerialized[seen++], coefficients[places[first + v]]);
+            auto ownPositions = distinctPositions(from.vertices, own);
+            for (size_t v = 0; v < ownPositions.size() && seen < from.clothSkinningSerialized.size(); ++v)
+                if (ownPositions[v] == seen)
+                    DressUtils::ConvertData(from.clothSkinningSerialized[seen++], coefficients[positions[first + v]]);
         }
         first += from.vertices.size();
     }
@@ -146,14 +146,15 @@ static std::vector<DressTransform> merged(const std::vector<DressTransform>& a, 
 
 // Joins a list of all items. If only some items have it, the others get `fallback` for each vertex.
 template <class T, class Get> static void append(std::vector<T>& to, const std::vector<CombineInstance>& sources,
-                                                 size_t count, const T& fallback, Get&& get, bool wantsAll = false) {
+                                                 size_t count, const T& fallback, Get&& get,
+                                                 bool mustBeComplete = false) {
     to.clear();
     if (std::none_of(sources.begin(), sources.end(), [&](auto& source) { return !get(source).empty(); })) return;
     to.reserve(count);
     for (auto& source : sources) {
         const std::vector<T>& from = get(source);
         size_t own = source.meshData->vertices.size();
-        if (from.empty() || (wantsAll && from.size() < own)) to.insert(to.end(), own, fallback);
+        if (from.empty() || (mustBeComplete && from.size() < own)) to.insert(to.end(), own, fallback);
         else to.insert(to.end(), from.begin(), from.begin() + ptrdiff_t(std::min(own, from.size())));
     }
     to.resize(count, fallback);
@@ -204,16 +205,16 @@ void SkinnedMeshCombiner::CombineMeshes(DressMeshData& target, const std::vector
     bonesCollection.clear();
 
     size_t first = 0;
-    std::vector<int> boneNow;
+    std::vector<int> mergedBones; // for each bone of the item, its index in the merged mesh
     for (auto& source : sources) {
         const DressMeshData& mesh = *source.meshData;
-        boneNow.clear();
+        mergedBones.clear();
         for (size_t k = 0; k < mesh.boneNameHashes.size(); ++k)
-            boneNow.push_back(TranslateBoneIndex(mesh.boneNameHashes[k], mesh.bindPoses.at(k), target));
+            mergedBones.push_back(TranslateBoneIndex(mesh.boneNameHashes[k], mesh.bindPoses.at(k), target));
         target.ManagedBonesPerVertex.insert(target.ManagedBonesPerVertex.end(), mesh.ManagedBonesPerVertex.begin(),
                                             mesh.ManagedBonesPerVertex.end());
         for (const BoneWeight& weight : mesh.ManagedBoneWeights)
-            target.ManagedBoneWeights.push_back({boneNow.at(size_t(weight.bone)), weight.weight});
+            target.ManagedBoneWeights.push_back({mergedBones.at(size_t(weight.bone)), weight.weight});
         if (!settings.ignoreBlendShapes) shapes.copy(mesh, settings, target.blendShapes, first);
         if (!mesh.clothSkinningSerialized.empty())
             target.clothDamping = mesh.clothDamping, target.clothGravity = mesh.clothGravity;

@@ -22,7 +22,7 @@ void OverlayDataAsset::afterLoad() { nameHash = DressUtils::StringToHash(overlay
 
 // --- colours
 
-static float* partsOf(Color& color) { return &color.r; }
+static float* componentsOf(Color& color) { return &color.r; }
 
 bool OverlayColorData::isDefault(int channel) const {
     if (channel < 0 || channel >= channelCount()) return false;
@@ -131,20 +131,20 @@ bool OverlayData::Validate(DressMaterial* targetMaterial, bool isBaseOverlay) {
 // The average of all matching adjustments, weighted by their size.
 float OverlayData::GetComponentAdjustmentsForChannel(float inColor, int channel, int component, bool additive) const {
     using enum ColorComponentAdjuster::AdjustmentType;
-    float total = 0, weighed = 0;
+    float total = 0, weighted = 0;
     for (auto& adjuster : colorComponentAdjusters) {
         if (adjuster.channel != channel || adjuster.colorComponent != component || adjuster.Additive() != additive)
             continue;
         bool isRelative = adjuster.adjustmentType == Adjust || adjuster.adjustmentType == AdjustAdditive;
         float delta = isRelative ? adjuster.adjustment : adjuster.adjustment - inColor;
         total += std::abs(delta);
-        weighed += delta * std::abs(delta);
+        weighted += delta * std::abs(delta);
     }
-    return total > 0 ? weighed / total : 0;
+    return total > 0 ? weighted / total : 0;
 }
 
 static Color rounded(Color color) {
-    for (int i = 0; i < 4; ++i) partsOf(color)[i] = float(roundEven(clamp01(partsOf(color)[i]) * 255)) / 255;
+    for (int i = 0; i < 4; ++i) componentsOf(color)[i] = float(roundEven(clamp01(componentsOf(color)[i]) * 255)) / 255;
     return color;
 }
 

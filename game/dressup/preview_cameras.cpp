@@ -13,7 +13,7 @@ void CreateRTAndCamera::onEnable() {
     objectStateManager = object().get<ObjectStateManager::ObjectStateManager>();
     rawImage = object().get<RawImage>();
     zoomType = ZoomType::Normal;
-    if (auto* place = object().get<Rectangle>()) width = int(place->size().x), height = int(place->size().y);
+    if (auto* own = object().get<Rectangle>()) width = int(own->size().x), height = int(own->size().y);
     if (!lookAtTarget) lookAtTarget = world().create("LookAtTarget");
 }
 
@@ -43,7 +43,7 @@ float CreateRTAndCamera::ahead(const SceneObject& of) const {
     return dot(of.position() - object().position(), object().forward());
 }
 
-void CreateRTAndCamera::place(const SceneObject& at, float distance) {
+void CreateRTAndCamera::aimAt(const SceneObject& at, float distance) {
     mirrorCamera->nearClip = zoomType == ZoomType::Zoom ? 0.03f : distance;
     if (!lookAtTarget) return;
     Vector3 point = at.position();
@@ -57,7 +57,7 @@ void CreateRTAndCamera::setTarget(SceneObject* wanted) {
     float distance = posOffsrt + std::abs(ahead(*target));
     mirrorCamera->object().setPosition(object().position() + object().forward() * distance);
     logInfo("distance: {0}", distance);
-    place(*target, distance);
+    aimAt(*target, distance);
 }
 
 void CreateRTAndCamera::ResetCamera() {
@@ -65,7 +65,7 @@ void CreateRTAndCamera::ResetCamera() {
     float distance = posOffsrt + std::abs(ahead(*target));
     mirrorCamera->object().setPosition(object().position() + object().forward() * distance);
     mirrorCamera->object().setForward(-object().forward());
-    place(*target, distance);
+    aimAt(*target, distance);
 }
 
 void CreateRTAndCamera::LookatTarget(SceneObject& at) {
@@ -73,7 +73,7 @@ void CreateRTAndCamera::LookatTarget(SceneObject& at) {
     float distance = std::abs(ahead(at));
     mirrorCamera->object().setPosition(at.position() + object().forward() * distance);
     mirrorCamera->object().setForward(-object().forward());
-    place(at, distance);
+    aimAt(at, distance);
 }
 
 void CreateRTAndCamera::TurnLeft(float angle) {
@@ -94,10 +94,10 @@ Keep<RenderTexture> DressAvatarCamera::newTexture() const {
 }
 
 void DressAvatarCamera::onStart() {
-    SceneObject& place = world().create("RT Camera", &object());
-    place.setForward(-object().forward());
-    place.setLocalPosition({0, cameraHeight, cameraDistance});
-    dressCamera = place.add<Camera>();
+    SceneObject& holder = world().create("RT Camera", &object());
+    holder.setForward(-object().forward());
+    holder.setLocalPosition({0, cameraHeight, cameraDistance});
+    dressCamera = holder.add<Camera>();
     dressCamera->cullingMask = layerMask;
     dressCamera->clearFlags = ClearFlags::Color;
     dressCamera->background = {0, 0, 0, 1};

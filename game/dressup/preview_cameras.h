@@ -41,7 +41,7 @@ public:
 private:
     DESCRIBED;
     float ahead(const engine::SceneObject& of) const; // metres in front of the image's plane
-    void place(const engine::SceneObject& target, float distance);
+    void aimAt(const engine::SceneObject& target, float distance);
     engine::Ref<engine::SceneObject> target, lookAtTarget, cameraAnchor, ownCamera;
     int width = 256, height = 256;
     engine::Keep<engine::RenderTexture> renderTexture;

@@ -12,19 +12,19 @@ void RectPacker::Init(int width, int height, bool rotations) {
     freeRectangles = {{0, 0, float(width), float(height)}};
 }
 
-// Returns the length of the place's border that touches the bin's edge or other rectangles.
-float RectPacker::touching(const Rect& place) const {
+// Returns the length of the rectangle's border that touches the bin's edge or other rectangles.
+float RectPacker::touchingLength(const Rect& rect) const {
     auto shared = [](float a, float aEnd, float b, float bEnd) {
         return std::max(0.0f, std::min(aEnd, bEnd) - std::max(a, b));
     };
-    float right = place.x + place.width, top = place.y + place.height, sum = 0;
-    if (place.x == 0 || right == float(binWidth)) sum += place.height;
-    if (place.y == 0 || top == float(binHeight)) sum += place.width;
+    float right = rect.x + rect.width, top = rect.y + rect.height, sum = 0;
+    if (rect.x == 0 || right == float(binWidth)) sum += rect.height;
+    if (rect.y == 0 || top == float(binHeight)) sum += rect.width;
     for (const Rect& other : usedRectangles) {
-        if (other.x == right || other.x + other.width == place.x)
-            sum += shared(other.y, other.y + other.height, place.y, top);
-        if (other.y == top || other.y + other.height == place.y)
-            sum += shared(other.x, other.x + other.width, place.x, right);
+        if (other.x == right || other.x + other.width == rect.x)
+            sum += shared(other.y, other.y + other.height, rect.y, top);
+        if (other.y == top || other.y + other.height == rect.y)
+            sum += shared(other.x, other.x + other.width, rect.x, right);
     }
     return sum;
 }
@@ -34,20 +34,20 @@ RectPacker::Fit RectPacker::find(float width, float height, RectFitRule method) 
     auto look = [&](float w, float h) {
         for (const Rect& free : freeRectangles) {
             if (free.width < w || free.height < h) continue;
-            float across = free.width - w, up = free.height - h;
+            float spareWidth = free.width - w, spareHeight = free.height - h;
             Fit fit{{free.x, free.y, w, h}};
             switch (method) {
             case RectFitRule::RectBestShortSideFit:
-                fit.first = std::min(across, up), fit.second = std::max(across, up);
+                fit.score = std::min(spareWidth, spareHeight), fit.tieBreaker = std::max(spareWidth, spareHeight);
                 break;
             case RectFitRule::RectBestLongSideFit:
-                fit.first = std::max(across, up), fit.second = 0;
+                fit.score = std::max(spareWidth, spareHeight), fit.tieBreaker = 0;
                 break; // the first of several equal fits is kept
             case RectFitRule::RectBestAreaFit:
-                fit.first = free.width * free.height - w * h, fit.second = std::min(across, up);
+                fit.score = free.width * free.height - w * h, fit.tieBreaker = std::min(spareWidth, spareHeight);
                 break;
-            case RectFitRule::RectBottomLeftRule: fit.first = free.y + h, fit.second = free.x; break;
-            case RectFitRule::RectContactPointRule: fit.first = -touching(fit.place), fit.second = 0; break;
+            case RectFitRule::RectBottomLeftRule: fit.score = free.y + h, fit.tieBreaker = free.x; break;
+            case RectFitRule::RectContactPointRule: fit.score = -touchingLength(fit.rect), fit.tieBreaker = 0; break;
             }
             if (fit.isBetterThan(best)) best = fit;
         }
@@ -58,9 +58,9 @@ RectPacker::Fit RectPacker::find(float width, float height, RectFitRule method) 
 }
 
 Rect RectPacker::Insert(int width, int height, RectFitRule method) {
-    Rect place = find(float(width), float(height), method).place;
-    if (place.height > 0) take(place);
-    return place;
+    Rect rect = find(float(width), float(height), method).rect;
+    if (rect.height > 0) occupy(rect);
+    return rect;
 }
 
 std::vector<Rect> RectPacker::Insert(std::vector<Vector2>& sizes, RectFitRule method) {
@@ -70,27 +70,27 @@ std::vector<Rect> RectPacker::Insert(std::vector<Vector2>& sizes, RectFitRule me
         size_t chosen = 0;
         for (size_t i = 0; i < sizes.size(); ++i)
             if (Fit fit = find(sizes[i].x, sizes[i].y, method); fit.isBetterThan(best)) best = fit, chosen = i;
-        if (best.place.height <= 0) break;
-        take(best.place);
-        placed.push_back(best.place);
+        if (best.rect.height <= 0) break;
+        occupy(best.rect);
+        placed.push_back(best.rect);
         sizes.erase(sizes.begin() + ptrdiff_t(chosen));
     }
     return placed;
 }
 
-void RectPacker::take(const Rect& place) {
-    usedRectangles.push_back(place);
-    float right = place.x + place.width, top = place.y + place.height;
+void RectPacker::occupy(const Rect& rect) {
+    usedRectangles.push_back(rect);
+    float right = rect.x + rect.width, top = rect.y + rect.height;
     std::vector<Rect> left, cut; // untouched free rectangles; remains of the others
     for (const Rect& free : freeRectangles) {
         float freeRight = free.x + free.width, freeTop = free.y + free.height;
-        if (place.x >= freeRight || right <= free.x || place.y >= freeTop || top <= free.y) {
+        if (rect.x >= freeRight || right <= free.x || rect.y >= freeTop || top <= free.y) {
             left.push_back(free);
             continue;
         }
-        if (place.y > free.y) cut.push_back({free.x, free.y, free.width, place.y - free.y});
+        if (rect.y > free.y) cut.push_back({free.x, free.y, free.width, rect.y - free.y});
         if (top < freeTop) cut.push_back({free.x, top, free.width, freeTop - top});
-        if (place.x > free.x) cut.push_back({free.x, free.y, place.x - free.x, free.height});
+        if (rect.x > free.x) cut.push_back({free.x, free.y, rect.x - free.x, free.height});
         if (right < freeRight) cut.push_back({right, free.y, freeRight - right, free.height});
     }
     auto holds = [](const Rect& a, const Rect& b) {

@@ -30,15 +30,15 @@ public:
 
 private:
     struct Fit {
-        engine::Rect place;
-        float first = 1e30f, second = 1e30f; // smaller is better
+        engine::Rect rect;
+        float score = 1e30f, tieBreaker = 1e30f; // smaller is better
         bool isBetterThan(const Fit& other) const {
-            return first < other.first || (first == other.first && second < other.second);
+            return score < other.score || (score == other.score && tieBreaker < other.tieBreaker);
         }
     };
     Fit find(float width, float height, RectFitRule method) const;
-    float touching(const engine::Rect& place) const;
-    void take(const engine::Rect& place);
+    float touchingLength(const engine::Rect& rect) const;
+    void occupy(const engine::Rect& rect);
 };
 
 }

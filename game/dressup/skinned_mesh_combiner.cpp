@@ -86,14 +86,14 @@ struct Outfit {
         Keep<GeneratedMaterial> material;
         std::vector<Keep<Texture>> textures;
     };
-    struct Record {
-        Keep<GeneratedMaterials> record;
-        std::vector<Keep<GeneratedMaterial>> materials;
+    struct Materials {
+        Keep<GeneratedMaterials> generated;
+        std::vector<Keep<GeneratedMaterial>> list;
         DressData::RendererAssets rendererAssets;
     };
     DressData& data;
     DressData::Level levels[4];
-    Record records[4];
+    Materials materials[4];
     std::vector<RendererState> worn;
     std::vector<Atlas> atlases;
 
@@ -102,11 +102,11 @@ struct Outfit {
             levels[l] = data.levels[l];
             for (auto& renderer : levels[l].renderers.value_or(DressData::Renderers()))
                 if (renderer) worn.emplace_back(*renderer);
-            Keep<GeneratedMaterials> record = levels[l].generatedMaterials;
-            if (!record) continue;
-            records[l] = {record, record->materials, record->rendererAssets};
-            for (auto& made : record->materials)
-                if (made) atlases.push_back({made, made->resultingAtlasList});
+            Keep<GeneratedMaterials> generated = levels[l].generatedMaterials;
+            if (!generated) continue;
+            materials[l] = {generated, generated->materials, generated->rendererAssets};
+            for (auto& material : generated->materials)
+                if (material) atlases.push_back({material, material->resultingAtlasList});
         }
     }
 
@@ -122,9 +122,9 @@ struct Outfit {
             now.rendererAssets = levels[l].rendererAssets;
             now.generatedMaterials = levels[l].generatedMaterials;
             now.slotDataList = levels[l].slotDataList;
-            if (Record& previous = records[l]; previous.record) {
-                previous.record->materials = previous.materials;
-                previous.record->rendererAssets = previous.rendererAssets;
+            if (Materials& previous = materials[l]; previous.generated) {
+                previous.generated->materials = previous.list;
+                previous.generated->rendererAssets = previous.rendererAssets;
             }
         }
         for (Atlas& atlas : atlases) atlas.material->resultingAtlasList = atlas.textures;
@@ -169,7 +169,7 @@ static std::string problemOf(const DressSlotData& slot, MaterialOrder order) {
     if (materials.size() < size_t(slot.asset->meshData->subMeshCount)) return "a submesh has no material";
     for (auto& material : materials)
         if (material && !slot.GetOverlays(material).empty()) return "";
-    return "nothing is painted on it";
+    return "none of its materials has an overlay";
 }
 
 // Removes items that can't be worn. Returns false if there were any; an avatar that is already dressed then keeps its
@@ -285,13 +285,13 @@ void SkinnedMeshCombiner::EnsureDressDataSetup(DressData& data, int lodLevel) {
 SkinnedMeshRenderer& SkinnedMeshCombiner::MakeRenderer(int i, SceneObject* root, DressRendererAsset* rendererAsset,
                                                        int lodLevel) {
     SceneObject& avatar = dressData->object();
-    std::string holder = "LOD" + std::to_string(lodLevel), number = i ? " " + std::to_string(i) : "";
-    SceneObject* level = avatar.child(holder);
-    if (!level) level = &world().create(holder, &avatar);
-    SceneObject& place = world().create("DressRenderer" + number, level);
-    newRenderers.push_back(place);
-    place.setLayer(avatar.layer());
-    auto& renderer = place.add<SkinnedMeshRenderer>();
+    std::string levelName = "LOD" + std::to_string(lodLevel), number = i ? " " + std::to_string(i) : "";
+    SceneObject* level = avatar.child(levelName);
+    if (!level) level = &world().create(levelName, &avatar);
+    SceneObject& holder = world().create("DressRenderer" + number, level);
+    newRenderers.push_back(holder);
+    holder.setLayer(avatar.layer());
+    auto& renderer = holder.add<SkinnedMeshRenderer>();
     renderer.setEnabled(false); // until it has something to show
     renderer.sharedMesh = make<Mesh>();
     renderer.sharedMesh->name = "DressMesh" + number;
@@ -324,8 +324,8 @@ static void setMaterials(SkinnedMeshRenderer& renderer, std::vector<Keep<Materia
 }
 
 // Returns the fragment of a generated material for this item and this dress material, or null.
-static MaterialFragment* fragmentOf(GeneratedMaterial& made, DressDataAsset* asset, DressMaterial* definition) {
-    for (auto& fragment : made.materialFragments)
+static MaterialFragment* fragmentOf(GeneratedMaterial& material, DressDataAsset* asset, DressMaterial* definition) {
+    for (auto& fragment : material.materialFragments)
         if (fragment && fragment->dressDataAsset == asset && fragment->dressMaterial == definition) return fragment;
     return nullptr;
 }
@@ -335,8 +335,8 @@ static DressMaterial* definitionOf(const DressDataAsset& asset, int part, Materi
     return size_t(part) < list.size() ? list[size_t(part)].get() : nullptr;
 }
 
-static Rect regionOf(const GeneratedMaterial& made, const MaterialFragment& fragment) {
-    return made.dressMaterial->materialType == DressMaterial::MaterialType::Atlas ? fragment.atlasRegion : Rect{};
+static Rect regionOf(const GeneratedMaterial& material, const MaterialFragment& fragment) {
+    return material.dressMaterial->materialType == DressMaterial::MaterialType::Atlas ? fragment.atlasRegion : Rect{};
 }
 
 // --- one mesh for all items of a renderer asset
@@ -455,9 +455,9 @@ void SkinnedMeshCombiner::BuildIndependentRenderers(DressData& data, GeneratedMa
 
         // The first item of a renderer asset reuses that asset's renderer.
         DressRendererAsset* wanted = first->slotData ? first->slotData->rendererAsset.get() : nullptr;
-        size_t place = size_t(std::find(assets.begin(), assets.end(), wanted) - assets.begin());
+        size_t index = size_t(std::find(assets.begin(), assets.end(), wanted) - assets.begin());
         Ref<SkinnedMeshRenderer> renderer =
-            place < free.size() ? std::exchange(free[place], nullptr) : Ref<SkinnedMeshRenderer>();
+            index < free.size() ? std::exchange(free[index], nullptr) : Ref<SkinnedMeshRenderer>();
         if (!renderer)
             renderer = MakeRenderer(int(k), root, wanted ? wanted : data.defaultRendererAsset.get(), lodLevel);
         show(data, *mesh, *renderer);

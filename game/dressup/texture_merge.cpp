@@ -180,34 +180,34 @@ Keep<RenderTexture> TextureProcess::ResizeRenderTexture(RenderTexture& source, i
     return resized;
 }
 
-static void show(GeneratedMaterial& made, const std::string& property, Texture* texture) {
-    made.propertyBlock.setTexture(
-        made.dressMaterial->translateSRP ? DressUtils::TranslatedSRPTextureName(property) : property, texture);
+static void setTexture(GeneratedMaterial& material, const std::string& property, Texture* texture) {
+    material.propertyBlock.setTexture(
+        material.dressMaterial->translateSRP ? DressUtils::TranslatedSRPTextureName(property) : property, texture);
 }
 
-void TextureProcess::drawChannel(GeneratedMaterial& made, int index, DressGenerator& generator) {
-    const DressMaterial& definition = *made.dressMaterial;
+void TextureProcess::drawChannel(GeneratedMaterial& material, int index, DressGenerator& generator) {
+    const DressMaterial& definition = *material.dressMaterial;
     const DressMaterial::MaterialChannel& channel = definition.channels[size_t(index)];
     TextureMerge& merge = *generator.textureMerge;
     bool fast = fastPath && SupportsRTToTexture2D();
     merge.Reset();
-    for (size_t i = 0; i < made.materialFragments.size(); ++i) merge.SetupModule(made, int(i), index);
-    int width = int(std::floor(made.cropResolution.x)), height = int(std::floor(made.cropResolution.y));
+    for (size_t i = 0; i < material.materialFragments.size(); ++i) merge.SetupModule(material, int(i), index);
+    int width = int(std::floor(material.cropResolution.x)), height = int(std::floor(material.cropResolution.y));
     if (!width || !height) return;
 
-    float part = (channel.DownSample ? 1 / float(channel.DownSample) : 1) * dressData->atlasResolutionScale;
+    float scale = (channel.DownSample ? 1 / float(channel.DownSample) : 1) * dressData->atlasResolutionScale;
     // Colours are stored as sRGB; otherwise dark cloth would show bands.
     bool holdsColors = channel.channelType == ChannelType::DiffuseTexture;
-    destinationTexture = make<RenderTexture>(std::max(1, int(made.cropResolution.x * part)),
-                                             std::max(1, int(made.cropResolution.y * part)), 0, channel.textureFormat,
-                                             !holdsColors, fast && generator.convertMipMaps);
+    destinationTexture = make<RenderTexture>(std::max(1, int(material.cropResolution.x * scale)),
+                                             std::max(1, int(material.cropResolution.y * scale)), 0,
+                                             channel.textureFormat, !holdsColors, fast && generator.convertMipMaps);
     RenderTexture& drawn = *destinationTexture;
     drawn.name = format("{0} Chan {1} frame: {2}", definition.name, index, World::current().clock.frame);
     drawn.filter = FilterMode::Point;
     Color background = DressMaterial::GetBackgroundColor(channel.channelType);
     if (definition.MaskWithCurrentColor && (channel.channelType == ChannelType::Texture || holdsColors)) {
-        Color by = definition.maskMultiplier, now = merge.camBackgroundColor;
-        background = {by.r * now.r, by.g * now.g, by.b * now.b, by.a * now.a};
+        Color multiplier = definition.maskMultiplier, last = merge.camBackgroundColor;
+        background = {multiplier.r * last.r, multiplier.g * last.g, multiplier.b * last.b, multiplier.a * last.a};
     }
     merge.DrawAllRects(drawn, width, height, background, generator.SharperFitTextures);
     merge.PostProcess(drawn, channel.channelType);
@@ -229,24 +229,24 @@ void TextureProcess::drawChannel(GeneratedMaterial& made, int index, DressGenera
     result->setWrap(WrapMode::Repeat);
     resultingTextures[size_t(index)] = result;
     if (channel.NonShaderTexture) return;
-    show(made, channel.materialPropertyName, result);
-    bool wasRead = (generator.convertToTexture || channel.ConvertToTexture) && !fast;
-    if (wasRead) // also set it under the name that the current pipeline uses
-        made.propertyBlock.setTexture(DressUtils::TranslatedSRPTextureName(channel.materialPropertyName), result);
+    setTexture(material, channel.materialPropertyName, result);
+    bool wasReadBack = (generator.convertToTexture || channel.ConvertToTexture) && !fast;
+    if (wasReadBack) // also set it under the name that the current pipeline uses
+        material.propertyBlock.setTexture(DressUtils::TranslatedSRPTextureName(channel.materialPropertyName), result);
 }
 
 // Shows the items' own textures instead of an atlas; if there are several, the last one counts.
-void TextureProcess::takeTextures(GeneratedMaterial& made, bool isShown) {
-    auto& channels = made.dressMaterial->channels;
-    for (auto& fragment : made.materialFragments) {
+void TextureProcess::takeTextures(GeneratedMaterial& material, bool isShown) {
+    auto& channels = material.dressMaterial->channels;
+    for (auto& fragment : material.materialFragments) {
         if (fragment->isRectShared || fragment->isNoTextures || !isShown) continue;
         auto take = [&](const textureData& from) {
             for (size_t i = 0; i < std::min(from.textureList.size(), channels.size()); ++i)
-                if (from.textureList[i]) show(made, channels[i].materialPropertyName, from.textureList[i]);
+                if (from.textureList[i]) setTexture(material, channels[i].materialPropertyName, from.textureList[i]);
         };
         take(fragment->baseOverlay);
         for (auto& overlay : fragment->overlays) take(overlay);
-        made.propertyBlock.setColor("_BaseColor", fragment->baseColor);
+        material.propertyBlock.setColor("_BaseColor", fragment->baseColor);
     }
 }
 
@@ -262,25 +262,25 @@ void TextureProcess::ProcessTexture(DressData& avatar, DressGenerator& generator
     } atLast;
     auto& materials = avatar.GetGeneratedMaterials(lodLevel)->materials;
     for (size_t i = materials.size(); i-- > 0;) {
-        GeneratedMaterial& made = *materials[i];
+        GeneratedMaterial& material = *materials[i];
         int count = 0;
-        for (auto& fragment : made.materialFragments)
+        for (auto& fragment : material.materialFragments)
             if (!fragment->isRectShared && !fragment->isNoTextures) count += int(fragment->overlays.size()) + 1;
         generator.textureMerge->EnsureCapacity(count);
-        resultingTextures.assign(made.dressMaterial->channels.size(), nullptr);
+        resultingTextures.assign(material.dressMaterial->channels.size(), nullptr);
         for (size_t k = resultingTextures.size(); k-- > 0;) {
-            const auto& channel = made.dressMaterial->channels[k];
+            const auto& channel = material.dressMaterial->channels[k];
             if (channel.channelType == ChannelType::MaterialColor) {
-                if (!channel.NonShaderTexture && !made.materialFragments.empty())
-                    made.propertyBlock.setColor(channel.materialPropertyName,
-                                                made.materialFragments.front()->baseColor);
+                if (!channel.NonShaderTexture && !material.materialFragments.empty())
+                    material.propertyBlock.setColor(channel.materialPropertyName,
+                                                    material.materialFragments.front()->baseColor);
             } else if (channel.channelType == ChannelType::TintedTexture) {
-                takeTextures(made, !channel.NonShaderTexture);
+                takeTextures(material, !channel.NonShaderTexture);
             } else {
-                drawChannel(made, int(k), generator);
+                drawChannel(material, int(k), generator);
             }
         }
-        made.resultingAtlasList = resultingTextures;
+        material.resultingAtlasList = resultingTextures;
     }
 }
 

@@ -64,8 +64,8 @@ public:
     bool fastPath = false;
 
 private:
-    void drawChannel(GeneratedMaterial& made, int channel, DressGenerator& generator);
-    void takeTextures(GeneratedMaterial& made, bool isShown);
+    void drawChannel(GeneratedMaterial& material, int channel, DressGenerator& generator);
+    void takeTextures(GeneratedMaterial& material, bool isShown);
 };
 
 }

@@ -60,7 +60,7 @@ private:
     friend class StateGroup;
     void fillDict();
     std::map<std::string, engine::Keep<StateGroup>> stateGroupDict; // by name; the last group of each name
-    std::string key;                                                // its name in the registry
+    std::string key;                                                // name of this manager in the registry
     int entering = 0;
 };
 

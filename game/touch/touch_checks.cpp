@@ -108,9 +108,9 @@ template <class Event, class Call> void InputTester::subscribe(Event& event, Cal
     unsubscribers.push_back(listen(*this, event, call));
 }
 
-void InputTester::say(std::string& where, std::string text, bool isLogged) {
-    where = std::move(text);
-    if (isLogged && logToConsole) logInfo("[InputTester] {0}", where);
+void InputTester::report(std::string& line, std::string text, bool isLogged) {
+    line = std::move(text);
+    if (isLogged && logToConsole) logInfo("[InputTester] {0}", line);
 }
 
 void InputTester::attach() {
@@ -118,25 +118,26 @@ void InputTester::attach() {
     using Manager = MobileInputManager;
     using Gestures = GestureRecognizer;
     auto touch = [this](const char* pattern, bool isLogged = true) {
-        return [=, this](auto... given) { say(lastTouchInfo, format(pattern, given...), isLogged); };
+        return [=, this](auto... given) { report(lastTouchInfo, format(pattern, given...), isLogged); };
     };
     auto gesture = [this](const char* pattern, bool isLogged = true) {
-        return [=, this](auto... given) { say(lastGestureInfo, format(pattern, given...), isLogged); };
+        return [=, this](auto... given) { report(lastGestureInfo, format(pattern, given...), isLogged); };
     };
     if (enableTouchTesting) {
         subscribe(*Manager::OnSingleTap, touch("Single Tap at {0}"));
         subscribe(*Manager::OnTouchBegan, [this](const TouchInfo& info) {
             ++currentTouchCount;
-            say(lastTouchInfo, format("Touch Began: Finger {0} at {1}", info.fingerId, info.position));
+            report(lastTouchInfo, format("Touch Began: Finger {0} at {1}", info.fingerId, info.position));
         });
         subscribe(*Manager::OnTouchMoved, [this](const TouchInfo& info) {
-            say(lastTouchInfo,
+            report(
+                lastTouchInfo,
                 format("Touch Moved: Finger {0} to {1}, Delta: {2}", info.fingerId, info.position, info.deltaPosition),
                 false);
         });
         subscribe(*Manager::OnTouchEnded, [this](const TouchInfo& info) {
             currentTouchCount = std::max(currentTouchCount - 1, 0);
-            say(lastTouchInfo, format("Touch Ended: Finger {0} at {1}", info.fingerId, info.position));
+            report(lastTouchInfo, format("Touch Ended: Finger {0} at {1}", info.fingerId, info.position));
         });
         subscribe(*Manager::OnLongPressStart, touch("Long Press Started at {0}"));
         subscribe(*Manager::OnLongPressEnd, touch("Long Press Ended at {0}"));
@@ -145,7 +146,7 @@ void InputTester::attach() {
         subscribe(*Manager::OnDragEnd, touch("Drag Ended at {0}"));
         subscribe(*Manager::OnMultiTouch, [this](const std::vector<TouchInfo>& touches) {
             currentTouchCount = int(touches.size());
-            say(lastTouchInfo, format("Multi-Touch: {0} fingers", currentTouchCount));
+            report(lastTouchInfo, format("Multi-Touch: {0} fingers", currentTouchCount));
         });
     }
     if (!enableGestureTesting) return;
@@ -368,10 +369,10 @@ void TestObjectController::attach() {
         });
         subscribe(*Manager::OnDrag, [this](Vector2 to, Vector2) {
             if (!isTouched) return;
-            Vector3 place = worldPoint(to);
+            Vector3 point = worldPoint(to);
             object().setPosition(object().position() +
-                                 (place - lastTouchWorldPos) * (moveSpeed * world().clock.frameTime));
-            lastTouchWorldPos = place;
+                                 (point - lastTouchWorldPos) * (moveSpeed * world().clock.frameTime));
+            lastTouchWorldPos = point;
         });
         subscribe(*Manager::OnDragEnd, [this](Vector2 at) { debug("[TestObject] Drag ended at {0}", at); });
     }

@@ -67,7 +67,7 @@ private:
     void attach();
     void detach();
     template <class Event, class Call> void subscribe(Event& event, Call call);
-    void say(std::string& where, std::string text, bool isLogged = true);
+    void report(std::string& line, std::string text, bool isLogged = true);
     std::vector<std::function<void()>> unsubscribers; // each removes one listener
     std::string lastTouchInfo = "No touch detected", lastGestureInfo = "No gesture detected";
     int currentTouchCount = 0, frameCount = 0;

@@ -146,19 +146,19 @@ void UIExampleController::onStart() {
     wireButtons();
     applyConfig();
     wireGlobalEvents();
-    say("准备就绪 - 请测试UI交互功能");
+    showFeedback("准备就绪 - 请测试UI交互功能");
 }
 
 std::function<void()> UIExampleController::feedback(std::string message) {
     return [self = Ref<UIExampleController>(this), message = std::move(message)] {
-        if (self) self->say(message);
+        if (self) self->showFeedback(message);
     };
 }
 
 void UIExampleController::wireButtons() {
     auto positionFeedback = [self = Ref<UIExampleController>(this)](const char* pattern) {
         return [=](Vector2 at) {
-            if (self) self->say(format(pattern, at));
+            if (self) self->showFeedback(format(pattern, at));
         };
     };
     if (normalButton) UIExtensions::AddAdvancedClick(*normalButton)->OnClick.add(*this, feedback("普通按钮被点击"));
@@ -193,7 +193,7 @@ void UIExampleController::wireGlobalEvents() {
                             [](std::string name, Vector2 at) { logInfo("全局UI拖拽事件：{0} at {1}", name, at); });
 }
 
-void UIExampleController::say(const std::string& message) {
+void UIExampleController::showFeedback(const std::string& message) {
     show(feedbackText, message);
     logInfo("UI反馈：{0}", message);
 }
@@ -203,10 +203,10 @@ void UIExampleController::applyConfig() {
     for (UIClickHandler* handler : world().all<UIClickHandler>()) interactionConfig->ApplyTo(handler);
 }
 
-void UIExampleController::use(Keep<UIInteractionConfig> config, const char* said) {
+void UIExampleController::use(Keep<UIInteractionConfig> config, const char* message) {
     interactionConfig = std::move(config);
     applyConfig();
-    say(said);
+    showFeedback(message);
 }
 
 void UIExampleController::TriggerButtonClick(const std::string& buttonName) {
@@ -215,7 +215,7 @@ void UIExampleController::TriggerButtonClick(const std::string& buttonName) {
 
 void UIExampleController::ShowStatistics() {
     if (UIInteractionManager* manager = *UIInteractionManager::Instance)
-        say("统计报告：\n" + manager->GetStatisticsReport());
+        showFeedback("统计报告：\n" + manager->GetStatisticsReport());
 }
 
 void UIExampleController::onGui() {
@@ -234,10 +234,10 @@ void UIDetectionExample::onStart() {
     MobileInputManager::OnWorldTouch->add(*this, &UIDetectionExample::touchedWorld);
     MobileInputManager::OnSingleTap->add(*this, &UIDetectionExample::tapped);
     MobileInputManager::OnTouchBegan->add(*this, &UIDetectionExample::began);
-    say("UI检测示例已启动");
+    showFeedback("UI检测示例已启动");
 }
 
-void UIDetectionExample::say(const std::string& message) { show(feedbackText, message); }
+void UIDetectionExample::showFeedback(const std::string& message) { show(feedbackText, message); }
 
 void UIDetectionExample::touchedUi(Vector2 at) {
     if (!logUITouches) return;
@@ -247,31 +247,31 @@ void UIDetectionExample::touchedUi(Vector2 at) {
         if (element) names += (names.empty() ? "" : ", ") + element->name();
     if (names.empty()) return;
     logInfo("[UI检测] 触摸到的UI元素: {0}", names);
-    say("UI触摸: " + names);
+    showFeedback("UI触摸: " + names);
 }
 
 void UIDetectionExample::touchedWorld(Vector2 at) {
     if (!logWorldTouches) return;
     logInfo("[UI检测] 世界触摸: {0}", at);
     if (!Camera::main()) return;
-    Vector3 place = Camera::main()->screenToWorldPoint({at, 10});
-    logInfo("[UI检测] 世界坐标: {0}", place);
-    say(format("世界触摸: {0}", place));
+    Vector3 point = Camera::main()->screenToWorldPoint({at, 10});
+    logInfo("[UI检测] 世界坐标: {0}", point);
+    showFeedback(format("世界触摸: {0}", point));
 }
 
 void UIDetectionExample::tapped(Vector2 at) {
     if (MobileInputManager::IsPointerOverUI(at)) {
         logInfo("[UI检测] 点击了UI: {0}", at);
-        return say(format("点击UI: {0}", at));
+        return showFeedback(format("点击UI: {0}", at));
     }
     logInfo("[UI检测] 点击了游戏世界: {0}", at);
-    say(format("点击世界: {0}", at));
+    showFeedback(format("点击世界: {0}", at));
     Camera* camera = Camera::main();
     if (!camera) return;
     Vector3 eye = camera->object().position();
     Hit hit = physics().ray(eye, camera->screenToWorldPoint({at, 1}) - eye);
     logInfo("[UI检测] {0}", hit ? "点击了物体: " + hit.object()->name() : "点击了空白区域");
-    say(hit ? "点击物体: " + hit.object()->name() : "点击空白区域");
+    showFeedback(hit ? "点击物体: " + hit.object()->name() : "点击空白区域");
 }
 
 void UIDetectionExample::began(const TouchInfo& touch) {
@@ -286,7 +286,7 @@ void UIDetectionExample::ToggleUIDetection() {
     bool on = !manager->IsUIDetectionEnabled();
     manager->SetUIDetection(on);
     logInfo("[UI检测] UI检测已{0}", chineseSwitch(on));
-    say(std::string("UI检测已") + chineseSwitch(on));
+    showFeedback(std::string("UI检测已") + chineseSwitch(on));
 }
 
 void UIDetectionExample::ToggleIgnoreUITouches() {
@@ -295,7 +295,7 @@ void UIDetectionExample::ToggleIgnoreUITouches() {
     bool on = !manager->IsIgnoreUITouchesEnabled();
     manager->SetIgnoreUITouches(on);
     logInfo("[UI检测] 忽略UI触摸已{0}", chineseSwitch(on));
-    say(std::string("忽略UI触摸已") + chineseSwitch(on));
+    showFeedback(std::string("忽略UI触摸已") + chineseSwitch(on));
 }
 
 void UIDetectionExample::TestUIDetectionAt(Vector2 position) {
@@ -304,7 +304,7 @@ void UIDetectionExample::TestUIDetectionAt(Vector2 position) {
     logInfo("[UI检测] 测试位置 {0}: UI={1}, 元素数量={2}", position, truth(isOver), int(elements.size()));
     for (auto& element : elements)
         if (element) logInfo("[UI检测] - UI元素: {0} ({1})", element->name(), "SceneObject");
-    say(format("测试位置 {0}: UI={1}", position, truth(isOver)));
+    showFeedback(format("测试位置 {0}: UI={1}", position, truth(isOver)));
 }
 
 void UIDetectionExample::TestCenterUIDetection() { TestUIDetectionAt(screenSize() * 0.5f); }
@@ -359,11 +359,11 @@ void VirtualJoystickExampleController::createTestEnvironment() {
     if (!showDebugInfo || debugText || !canvas) return;
     SceneObject& back = world().create("Debug Text", &canvas->object());
     debugPanel = &back;
-    auto& place = back.add<Rectangle>();
-    place.setAnchors({1, 1}, {1, 1});
-    place.setPivot({1, 1});
-    place.setAnchoredPosition({-10, -10});
-    place.setSizeDelta({300, 150});
+    auto& rectangle = back.add<Rectangle>();
+    rectangle.setAnchors({1, 1}, {1, 1});
+    rectangle.setPivot({1, 1});
+    rectangle.setAnchoredPosition({-10, -10});
+    rectangle.setSizeDelta({300, 150});
     back.add<Image>().setColor({0, 0, 0, 0.5f});
     SceneObject& text = world().create("Text", &back);
     text.add<Rectangle>().fillParent();

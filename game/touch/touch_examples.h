@@ -47,9 +47,9 @@ public:
 private:
     void wireButtons();
     void wireGlobalEvents();
-    void use(engine::Keep<UI::UIInteractionConfig> config, const char* said);
+    void use(engine::Keep<UI::UIInteractionConfig> config, const char* message);
     void applyConfig();
-    void say(const std::string& message);
+    void showFeedback(const std::string& message);
     std::function<void()> feedback(std::string message);
 };
 
@@ -67,7 +67,7 @@ public:
     void onGui() override;
 
 private:
-    void say(const std::string& message);
+    void showFeedback(const std::string& message);
     void touchedUi(engine::Vector2 at);
     void touchedWorld(engine::Vector2 at);
     void tapped(engine::Vector2 at);

@@ -9,27 +9,27 @@ using namespace engine;
 
 namespace Palmvane {
 
-SceneObject& testObject(World& world, const char* name, Keep<Mesh> mesh, Vector3 place, Color color,
+SceneObject& testObject(World& world, const char* name, Keep<Mesh> mesh, Vector3 position, Color color,
                         SceneObject* parent) {
-    if (SceneObject* present = world.find(name)) return *present;
+    if (SceneObject* existing = world.find(name)) return *existing;
     SceneObject& made = world.create(name, parent);
-    made.setPosition(place);
+    made.setPosition(position);
     auto& renderer = made.add<MeshRenderer>();
     renderer.setSharedMesh(mesh);
-    Keep<Material> paint = Material::of("DefaultLit");
-    paint->setColor(color);
-    renderer.setSharedMaterial(paint);
+    Keep<Material> material = Material::of("DefaultLit");
+    material->setColor(color);
+    renderer.setSharedMaterial(material);
     made.add<MeshCollider>().setMesh(mesh);
     return made;
 }
 
-static void say(std::initializer_list<std::string_view> lines) {
+static void logLines(std::initializer_list<std::string_view> lines) {
     for (auto& line : lines) logInfo("{0}", line);
 }
 
 static SceneObject& rootObject(World& world, const char* name) {
-    SceneObject* present = world.find(name);
-    return present ? *present : world.create(name);
+    SceneObject* existing = world.find(name);
+    return existing ? *existing : world.create(name);
 }
 
 // --- components
@@ -39,17 +39,17 @@ void MobileInputSetup::onStart() {
 }
 
 void MobileInputSetup::createComponents() {
-    auto take = [this]<class T>(Ref<T>& part, bool mayCreate, const char* name) {
-        part = *T::Instance;
-        if (part || !mayCreate) return;
+    auto findOrCreate = [this]<class T>(Ref<T>& component, bool mayCreate, const char* name) {
+        component = *T::Instance;
+        if (component || !mayCreate) return;
         SceneObject& root = rootObject(world(), "MobileInputSystem");
         root.survivesScenes = true;
-        part = root.add<T>();
+        component = root.add<T>();
         logInfo("[MobileInputSetup] Created {0}", name);
     };
-    take(inputManager, createInputManager, "MobileInputManager");
-    take(gestureRecognizer, createGestureRecognizer, "GestureRecognizer");
-    take(configurator, createConfigurator, "InputSystemConfigurator");
+    findOrCreate(inputManager, createInputManager, "MobileInputManager");
+    findOrCreate(gestureRecognizer, createGestureRecognizer, "GestureRecognizer");
+    findOrCreate(configurator, createConfigurator, "InputSystemConfigurator");
 }
 
 void MobileInputSetup::configure() {
@@ -85,14 +85,14 @@ void MobileInputSetup::SetupMobileInputSystem() {
         return logError("[MobileInputSetup] Setup failed: {0}", failure.what());
     }
     if (!setupCompleted) return;
-    say({"[MobileInputSetup] Mobile input system setup completed successfully!",
-         "=== Mobile Input System Setup Complete ===", "✓ MobileInputManager: Handles touch input and events",
-         "✓ GestureRecognizer: Recognizes pinch, rotation, swipe gestures",
-         "✓ InputSystemConfigurator: Manages runtime configuration", "✓ Test objects created for validation",
-         "==========================================", "Quick Start:",
-         "1. Subscribe to MobileInputManager events for touch input",
-         "2. Subscribe to GestureRecognizer events for gestures", "3. Use InputSystemConfigurator to adjust settings",
-         "4. Test with the TouchTestCube in the scene"});
+    logLines({"[MobileInputSetup] Mobile input system setup completed successfully!",
+              "=== Mobile Input System Setup Complete ===", "✓ MobileInputManager: Handles touch input and events",
+              "✓ GestureRecognizer: Recognizes pinch, rotation, swipe gestures",
+              "✓ InputSystemConfigurator: Manages runtime configuration", "✓ Test objects created for validation",
+              "==========================================", "Quick Start:",
+              "1. Subscribe to MobileInputManager events for touch input",
+              "2. Subscribe to GestureRecognizer events for gestures",
+              "3. Use InputSystemConfigurator to adjust settings", "4. Test with the TouchTestCube in the scene"});
 }
 
 bool MobileInputSetup::ValidateSetup() {
@@ -151,10 +151,10 @@ void QuickSetup::PerformQuickSetup() {
     }
     if (!isSetupComplete) return;
     auto word = [](bool on) { return on ? "True" : "False"; };
-    say({"[QuickSetup] ✓ Quick setup completed successfully!", "=== Mobile Input Quick Setup Complete ===",
-         format("✓ Preset: {0}", nameOf(preset)), format("✓ Test Scene: {0}", word(createTestScene)),
-         format("✓ Debug UI: {0}", word(enableDebugUI)), "==========================================",
-         "Ready to use! Test with touch input on mobile device or simulator."});
+    logLines({"[QuickSetup] ✓ Quick setup completed successfully!", "=== Mobile Input Quick Setup Complete ===",
+              format("✓ Preset: {0}", nameOf(preset)), format("✓ Test Scene: {0}", word(createTestScene)),
+              format("✓ Debug UI: {0}", word(enableDebugUI)), "==========================================",
+              "Ready to use! Test with touch input on mobile device or simulator."});
 }
 
 void QuickSetup::applyPreset() {
@@ -196,15 +196,15 @@ void QuickSetup::createScene() {
     SceneObject& plane = testObject(world(), "MultiTouchPlane", Mesh::plane(), {-3, 0, 0}, {0, 1, 0, 1});
     plane.setLocalScale({0.5f, 1, 0.5f});
     auto* shown = plane.get<Renderer>();
-    if (Material* paint = shown ? shown->sharedMaterial() : nullptr) {
-        paint->setFloat("_Metallic", 0.2f);
-        paint->setFloat("_Smoothness", 0.8f);
+    if (Material* material = shown ? shown->sharedMaterial() : nullptr) {
+        material->setFloat("_Metallic", 0.2f);
+        material->setFloat("_Smoothness", 0.8f);
     }
     for (SceneObject* object : {&cube, &ball, &plane}) object->getOrAdd<TestObjectController>();
-    say({"=== Quick Setup Instructions ===", "• Touch the cyan cube to test single touch",
-         "• Use two fingers on any object for pinch/rotate", "• Swipe to move objects",
-         "• Double-tap for special effects", "• Long press to reset objects",
-         "================================", "[QuickSetup] Test scene created"});
+    logLines({"=== Quick Setup Instructions ===", "• Touch the cyan cube to test single touch",
+              "• Use two fingers on any object for pinch/rotate", "• Swipe to move objects",
+              "• Double-tap for special effects", "• Long press to reset objects",
+              "================================", "[QuickSetup] Test scene created"});
 }
 
 void QuickSetup::showDebugUi() {

@@ -65,6 +65,6 @@ public:
 
 // Creates a coloured object with a mesh collider, or returns the existing object with this name.
 engine::SceneObject& testObject(engine::World& world, const char* name, engine::Keep<engine::Mesh> mesh,
-                                engine::Vector3 place, engine::Color color, engine::SceneObject* parent = nullptr);
+                                engine::Vector3 position, engine::Color color, engine::SceneObject* parent = nullptr);
 
 }

@@ -116,9 +116,9 @@ void UIClickHandler::show(const Vector3& scale, const Color& color) {
 
 void UIClickHandler::animate(bool pressed) {
     stop(animation);
-    Color present = buttonImage ? buttonImage->color() : originalColor;
+    Color current = buttonImage ? buttonImage->color() : originalColor;
     animation = pressed ? start(blend(originalScale, originalColor, originalScale * pressedScale, pressedColor))
-                        : start(blend(object().localScale(), present, originalScale, originalColor));
+                        : start(blend(object().localScale(), current, originalScale, originalColor));
 }
 
 Routine UIClickHandler::blend(Vector3 fromScale, Color fromColor, Vector3 scale, Color color) {

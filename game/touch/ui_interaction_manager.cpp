@@ -35,10 +35,10 @@ void UIInteractionManager::RegisterHandler(UIClickHandler* handler) {
 }
 
 void UIInteractionManager::subscribe(UIClickHandler& handler, const std::string& key) {
-    Subscription& one = subscriptions.emplace_back();
-    one.handler = handler;
+    Subscription& subscription = subscriptions.emplace_back();
+    subscription.handler = handler;
     auto count = [&](Event<>& event, int& total, const char* kind, const char* label, Event<std::string>& forwarded) {
-        one.events.emplace_back(&event, event.add(*this, [this, key, kind, label, &total, &forwarded] {
+        subscription.events.emplace_back(&event, event.add(*this, [this, key, kind, label, &total, &forwarded] {
             ++total;
             record(key, kind);
             forwarded.raise(key);
@@ -49,7 +49,7 @@ void UIInteractionManager::subscribe(UIClickHandler& handler, const std::string&
     count(handler.OnDoubleClick, totalDoubleClicks, "DoubleClick", "Double Click", OnAnyUIDoubleClick);
     count(handler.OnLongPress, totalLongPresses, "LongPress", "Long Press", OnAnyUILongPress);
     auto follow = [&](Event<Vector2>& event, std::function<void(Vector2)> call) {
-        one.dragEvents.emplace_back(&event, event.add(*this, std::move(call)));
+        subscription.dragEvents.emplace_back(&event, event.add(*this, std::move(call)));
     };
     follow(handler.OnDragStart, [this, key](Vector2 at) {
         record(key, "DragStart", at);
@@ -205,8 +205,8 @@ UIClickHandler* UIExtensions::AddDoubleClick(Button& button, Listener onDoubleCl
     return handler;
 }
 
-UIClickHandler* UIExtensions::AddDrag(Button& button, PlaceListener onStart, PlaceListener onUpdate,
-                                      PlaceListener onEnd, float threshold) {
+UIClickHandler* UIExtensions::AddDrag(Button& button, PositionListener onStart, PositionListener onUpdate,
+                                      PositionListener onEnd, float threshold) {
     UIClickHandler* handler = AddAdvancedClick(button);
     handler->dragThreshold = threshold;
     addListener(handler->OnDragStart, onStart);
@@ -216,7 +216,7 @@ UIClickHandler* UIExtensions::AddDrag(Button& button, PlaceListener onStart, Pla
 }
 
 UIClickHandler* UIExtensions::AddFullInteraction(Button& button, Listener onClick, Listener onDoubleClick,
-                                                 Listener onLongPress, PlaceListener onDragStart) {
+                                                 Listener onLongPress, PositionListener onDragStart) {
     UIClickHandler* handler = AddAdvancedClick(button);
     addListener(handler->OnClick, onClick);
     addListener(handler->OnDoubleClick, onDoubleClick);

@@ -89,14 +89,14 @@ private:
 // Methods that scripts can call on each button.
 struct UIExtensions {
     using Listener = engine::Callback<void()>;
-    using PlaceListener = engine::Callback<void(engine::Vector2)>;
+    using PositionListener = engine::Callback<void(engine::Vector2)>;
     static UIClickHandler* AddAdvancedClick(engine::Button& button);
     static UIClickHandler* AddLongPress(engine::Button& button, Listener onLongPress, float threshold);
     static UIClickHandler* AddDoubleClick(engine::Button& button, Listener onDoubleClick, float window);
-    static UIClickHandler* AddDrag(engine::Button& button, PlaceListener onStart, PlaceListener onUpdate,
-                                   PlaceListener onEnd, float threshold);
+    static UIClickHandler* AddDrag(engine::Button& button, PositionListener onStart, PositionListener onUpdate,
+                                   PositionListener onEnd, float threshold);
     static UIClickHandler* AddFullInteraction(engine::Button& button, Listener onClick, Listener onDoubleClick,
-                                              Listener onLongPress, PlaceListener onDragStart);
+                                              Listener onLongPress, PositionListener onDragStart);
 };
 
 }

@@ -13,15 +13,15 @@ static void report(int64_t event, const std::vector<Value>& values = {}) {
 void VoiceChatManager::SubscribeToVoiceEvents() {
     if (serviceEvents) return;
     serviceEvents = make<Subscription>();
-    const Object& by = *serviceEvents;
+    const Object& owner = *serviceEvents;
     VoiceService& voice = service();
     listenToDevices();
-    voice.onLoggedIn.add(by, [this] { onLoggedIn(); });
-    voice.onLoggedOut.add(by, [this] { onLoggedOut(); });
-    voice.onJoined.add(by, [this](const Text& channel) { onJoined(channel); });
-    voice.onLeft.add(by, [this](const Text& channel) { onLeft(channel); });
-    voice.onParticipantAdded.add(by, [this](VoiceParticipant& participant) { onParticipantAdded(participant); });
-    voice.onParticipantRemoved.add(by, [this](VoiceParticipant& participant) { onParticipantRemoved(participant); });
+    voice.onLoggedIn.add(owner, [this] { onLoggedIn(); });
+    voice.onLoggedOut.add(owner, [this] { onLoggedOut(); });
+    voice.onJoined.add(owner, [this](const Text& channel) { onJoined(channel); });
+    voice.onLeft.add(owner, [this](const Text& channel) { onLeft(channel); });
+    voice.onParticipantAdded.add(owner, [this](VoiceParticipant& participant) { onParticipantAdded(participant); });
+    voice.onParticipantRemoved.add(owner, [this](VoiceParticipant& participant) { onParticipantRemoved(participant); });
     listenToMessages();
 }
 
@@ -36,9 +36,9 @@ void VoiceChatManager::Dispose() {
 }
 
 void VoiceChatManager::listenToDevices() {
-    auto log = [this](Event<>& event, bool VoiceSettings::*wanted, const char* text) {
-        event.add(*serviceEvents, [this, wanted, text] {
-            if (settings->*wanted) logInfo("{0}", text);
+    auto log = [this](Event<>& event, bool VoiceSettings::*logSetting, const char* text) {
+        event.add(*serviceEvents, [this, logSetting, text] {
+            if (settings->*logSetting) logInfo("{0}", text);
         });
     };
     VoiceService& voice = service();
@@ -52,19 +52,19 @@ void VoiceChatManager::listenToDevices() {
 }
 
 void VoiceChatManager::listenToMessages() {
-    auto pass = [this](Event<VoiceMessage&>& event, bool VoiceSettings::*wanted, const char* text, int64_t id) {
-        event.add(*serviceEvents, [this, wanted, text, id](VoiceMessage& message) {
-            if (settings->*wanted) logInfo("{0}: {1} - {2}", text, message.senderDisplayName, message.messageText);
+    auto forward = [this](Event<VoiceMessage&>& event, bool VoiceSettings::*logSetting, const char* text, int64_t id) {
+        event.add(*serviceEvents, [this, logSetting, text, id](VoiceMessage& message) {
+            if (settings->*logSetting) logInfo("{0}: {1} - {2}", text, message.senderDisplayName, message.messageText);
             report(id, {message});
         });
     };
     VoiceService& voice = service();
-    pass(voice.onChannelMessage, &VoiceSettings::LogChannelMessages, "Channel Message Received", 8201);
-    pass(voice.onChannelMessageEdited, &VoiceSettings::LogChannelMessages, "Channel Message Edited", 8202);
-    pass(voice.onChannelMessageDeleted, &VoiceSettings::LogChannelMessages, "Channel Message Deleted", 8203);
-    pass(voice.onDirectMessage, &VoiceSettings::LogDirectMessages, "Directed Message Received", 8204);
-    pass(voice.onDirectMessageEdited, &VoiceSettings::LogDirectMessages, "Directed Message Edited", 8205);
-    pass(voice.onDirectMessageDeleted, &VoiceSettings::LogDirectMessages, "Directed Message Deleted", 8206);
+    forward(voice.onChannelMessage, &VoiceSettings::LogChannelMessages, "Channel Message Received", 8201);
+    forward(voice.onChannelMessageEdited, &VoiceSettings::LogChannelMessages, "Channel Message Edited", 8202);
+    forward(voice.onChannelMessageDeleted, &VoiceSettings::LogChannelMessages, "Channel Message Deleted", 8203);
+    forward(voice.onDirectMessage, &VoiceSettings::LogDirectMessages, "Directed Message Received", 8204);
+    forward(voice.onDirectMessageEdited, &VoiceSettings::LogDirectMessages, "Directed Message Edited", 8205);
+    forward(voice.onDirectMessageDeleted, &VoiceSettings::LogDirectMessages, "Directed Message Deleted", 8206);
 }
 
 void VoiceChatManager::onLoggedIn() {
@@ -133,20 +133,20 @@ void VoiceChatManager::onParticipantRemoved(VoiceParticipant& participant) {
 // Reports when the player's own microphone is muted, unmuted, or picks up speech.
 void VoiceChatManager::RegisterParticipantEvents(VoiceParticipant& participant) {
     UnregisterParticipantEvents(participant);
-    auto by = make<Subscription>();
-    by->participant = &participant;
-    localParticipants.push_back(by);
+    auto subscription = make<Subscription>();
+    subscription->participant = &participant;
+    localParticipants.push_back(subscription);
     VoiceParticipant* self = &participant; // valid, because the participant raises these events itself
-    participant.onMuteChanged.add(*by, [this, self] {
+    participant.onMuteChanged.add(*subscription, [this, self] {
         if (settings->LogParticipantProperties) logInfo("Participant Mute State Changed");
         report(self->isMuted ? 8301 : 8302, {self});
     });
-    participant.onSpeakingChanged.add(*by, [this, self] {
+    participant.onSpeakingChanged.add(*subscription, [this, self] {
         if (settings->LogParticipantProperties) logInfo("Participant Speech Detected {0}", self->isSpeaking);
         report(self->isSpeaking ? 8304 : 8303, {self});
     });
-    participant.onSpeakingWhileMuted.add(*by, [self] { report(8304, {self, true}); });
-    participant.onAudioEnergyChanged.add(*by, [this, self] {
+    participant.onSpeakingWhileMuted.add(*subscription, [self] { report(8304, {self, true}); });
+    participant.onAudioEnergyChanged.add(*subscription, [this, self] {
         if (settings->LogParticipantProperties) logInfo("Participant Audio Energy Changed {0}", self->audioEnergy);
         report(8311, {self, self->audioEnergy});
     });

@@ -7,7 +7,7 @@ namespace Varnholt::VoiceChat::Utilities {
 // Checks permissions, and the names of channels and users.
 class VoiceChatUtilities {
 public:
-    static bool IsMicPermissionGranted(); // true outside Android, where the system asks by itself
+    static bool IsMicPermissionGranted(); // true outside Android, because other systems ask the player themselves
     static void RequestAndroidMicPermission();
     static void RequestIOSMicrophoneAccess() {}
     static bool IsAndroid12AndUp();

@@ -16,7 +16,7 @@ public:
     bool LogConnectionMessages = false, LogEffectiveDeviceMessages = false, LogAvailableDeviceMessages = false;
     engine::VoiceUpdates ParticipantUpdateFrequency = engine::VoiceUpdates::FivePerSecond;
     std::string VoiceAPIEndpoint, VoiceDomain; // address of the service
-    std::string VoiceIssuer;                   // the account that uses it
+    std::string VoiceIssuer;                   // the game's account at the service
     int hangoverTime = 2000;                   // milliseconds for which a voice still counts as heard after its end
     int noiseFloor = 1000, sensitivity = 43;
     int InputVolume = 50, ChannelVolume = 50;

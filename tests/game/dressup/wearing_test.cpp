@@ -214,11 +214,11 @@ TEST_F(Wearing, ARejectedItemLeavesTheAvatarUnchanged) {
     };
     const Case cases[] = {
         {"it has no mesh", [](auto& item) { item.asset->meshData = nullptr; }},
-        {"it hangs on a bone that it does not have",
+        {"it refers to a bone that it doesn't have",
          [](auto& item) { item.asset->meshData->ManagedBoneWeights[5].bone = 99; }},
-        {"a triangle has a corner that is not there",
+        {"a triangle refers to a vertex that doesn't exist",
          [](auto& item) { item.asset->meshData->submeshes[0].triangles[0] = 5000; }},
-        {"nothing is painted on it", [](auto& item) { item.overlayList.clear(); }},
+        {"none of its materials has an overlay", [](auto& item) { item.overlayList.clear(); }},
     };
     size_t objects = world.objectCount();
     for (const Case& one : cases) {
