@@ -138,6 +138,7 @@ static bool play(Options options) {
         options.width = int(visit->phone.x);
         options.height = int(visit->phone.y);
     }
+    if (options.rate == 0) options.rate = visit && visit->rate > 0 ? visit->rate : 72;
     if (!std::filesystem::is_directory(options.content))
         throw Error("there is no folder {0}", options.content.string());
     if (!std::filesystem::exists(options.content / "catalog.json") &&
@@ -198,6 +199,7 @@ static bool play(Options options) {
         last = now;
         pictures.takeDue();
         if (watch && seat.recording) try {
+                watch->act();
                 watch->check([](const std::string& news) { std::puts(news.c_str()); });
             } catch (const Error& unmet) {
                 std::fprintf(stderr, "%s\n", unmet.what());

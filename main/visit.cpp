@@ -13,8 +13,12 @@ using namespace engine;
 
 DESCRIBE(Visit::Expectation, engine::Record) { FIELDS(by, from, to, that, lua); }
 
+DESCRIBE(Visit::Action, engine::Record) { FIELDS(at, lua); }
+
 DESCRIBE(Visit, engine::Record) {
-    FIELDS(about, scene, seconds, phone, pictures, expect);
+    FIELDS(about, scene, seconds, rate, phone, pictures);
+    field<&Self::actions>("do");
+    FIELDS(expect);
     METHODS(Find, Counts);
 }
 
@@ -25,6 +29,10 @@ Visit Visit::read(const std::filesystem::path& file) {
     reader.readFields(classOf<Visit>(), &visit, parseJson(files::readText(file), reader.file), {"marks"});
     if (visit.scene.empty() || !(visit.seconds > 0)) reader.fail("wants \"scene\" and \"seconds\"");
     double last = 0;
+    for (auto& action : visit.actions)
+        if (std::exchange(last, action.at) > action.at || action.at > visit.seconds || action.lua.empty())
+            reader.fail("each of \"do\" wants \"at\", in order and within the visit's seconds, and \"lua\"");
+    last = 0;
     for (auto& e : visit.expect) {
         double end = e.isLasting() ? e.to : e.by;
         if (e.that.empty() || e.lua.empty()) reader.fail("each of \"expect\" wants \"that\", in words, and \"lua\"");
@@ -36,26 +44,42 @@ Visit Visit::read(const std::filesystem::path& file) {
     return visit;
 }
 
-// Functions for conditions, in addition to those of all scripts: the("Tray") returns the object, the("Board/Text",
-// engine.Label) its component, or one of its children's; held("Tray") is true while a hand holds it.
+// Functions for conditions and actions, in addition to those of all scripts: the("Tray") returns the object,
+// the("Board/Text", engine.Label) its component, or one of its children's; held("Tray") is true while a hand holds it.
 static constexpr const char* helpers = R"(local function the(path, class)
     local thing = Visit.Find(path) or error("there is no " .. path, 0)
     return class and (thing:GetComponentInChildren(class) or error(path .. " has no " .. tostring(class), 0)) or thing
 end
 local function held(path) return the(path, Hestan.Grabbable).BeingHeld end
-return )";
+)";
+
+static Value run(const std::string& lua, const char* name) {
+    Vm* scripts = Varnholt::LuaManager::LuaEnv();
+    if (!scripts) throw Error("the game's scripts do not run yet");
+    return scripts->run(helpers + lua, name);
+}
+
+void VisitWatch::act() {
+    double now = world.clock.unscaledTime;
+    while (nextAction < visit.actions.size() && now >= visit.actions[nextAction].at) {
+        const std::string& lua = visit.actions[nextAction++].lua;
+        try {
+            run(lua, "do");
+        } catch (const std::exception& error) {
+            throw Error("{0:F1} s: an action failed\n    {1}\n    {2}", now, lua, error.what());
+        }
+    }
+}
 
 bool VisitWatch::holds(const Visit::Expectation& expectation) {
     why.clear();
-    Vm* scripts = Varnholt::LuaManager::LuaEnv();
-    if (!scripts) why = "the game's scripts do not run yet";
-    else try {
-            Value answer = scripts->run(helpers + expectation.lua, "expect");
-            return answer.kind() == Value::Kind::Flag ? answer.flag() : !answer.isNone();
-        } catch (const std::exception& error) {
-            why = error.what();
-        }
-    return false;
+    try {
+        Value answer = run("return " + expectation.lua, "expect");
+        return answer.kind() == Value::Kind::Flag ? answer.flag() : !answer.isNone();
+    } catch (const std::exception& error) {
+        why = error.what();
+        return false;
+    }
 }
 
 void VisitWatch::fail(const Visit::Expectation& expectation) const {

@@ -55,7 +55,6 @@ function days:tidy()
             settings:changed(field, value)
         end
     end
-    return true
 end
 function days:play(name, scene)
     self.visit, self.began, self.next, self.name = visits[name], engine.Time.realTime, 1, name
@@ -67,7 +66,6 @@ function days:play(name, scene)
     app.timers:after(0, function() app:enter(scene) end)
     -- Who leant over something at the last visit's end would stand that far from his place.
     if engine.PlayerScreen.isWorn then app.timers:after(0.1, function() app:place_player() end) end
-    return true
 end
 function days:late_update()
     local now = os.clock()
@@ -110,12 +108,10 @@ function days:count(round)
     for _, missed in ipairs(self.missed) do print("DAYS missed " .. missed) end
     print("DAYS {" .. table.concat(found, ", ") .. "}")
     self:begin()
-    return true
 end
 function days:begin()
     self.met, self.missed = 0, {}
     for i = 1, #self.frames do self.frames[i] = 0 end
-    return true
 end
 days:begin()
 app.parts[#app.parts + 1] = days
@@ -147,15 +143,14 @@ def pack(build, folder, visits):
 
 def combined(visits, hours):
     """Returns one long visit that repeats all of them for so many hours, and its number of rounds."""
-    marks, expect, now, rounds = [], [], START, 0
+    marks, actions, now, rounds = [], [], START, 0
     first = next(iter(visits.values()))
-    whole = {"scene": first["scene"], "about": "days", "marks": marks, "expect": expect}
+    whole = {"scene": first["scene"], "about": "days", "marks": marks, "do": actions}
     if "phone" in first:
         whole["phone"] = first["phone"]
 
-    def does(at, lua):  # runs the code once, in the first frame from this time on
-        once = len(expect)
-        expect.append({"from": at, "to": at + 0.1, "that": lua, "lua": f"(function() if Did == {once} then return true end Did = {once} return {lua} end)()"})
+    def does(at, lua):
+        actions.append({"at": at, "lua": lua})
 
     marks += [mark for mark in first["marks"] if mark["at"] < START - 1]
     does(now, "require('gameplay.days'):begin()")
@@ -168,13 +163,16 @@ def combined(visits, hours):
                 now += 0.1
             does(now + ENTRY, f"require('gameplay.days'):play('{name}', '{visit['scene']}')")
             start = skipped_seconds(visit)
-            for mark in visit["marks"]:
-                at = mark["at"]
-                marks.append(mark | {"at": now + ENTRY * min(at / start, 1) + max(at - start, 0)})
+
+            def moved(each):
+                return each | {"at": now + ENTRY * min(each["at"] / start, 1) + max(each["at"] - start, 0)}
+
+            marks += map(moved, visit["marks"])
+            actions += map(moved, visit.get("do", []))
             now += ENTRY + visit["seconds"] - start + 0.3
-        does(now, f"app:enter('{LAST}') == nil")
+        does(now, f"app:enter('{LAST}')")
         now += REST
-        does(now - 1, "Visit.Counts() ~= nil")  # takes a moment, in which other threads free what the rooms have used
+        does(now - 1, "Visit.Counts()")  # takes a moment, in which other threads free what the rooms have used
         rounds += 1
         does(now, f"require('gameplay.days'):count({rounds})")
         now += 0.1
@@ -227,8 +225,8 @@ def main():
         if name == "ads":
             continue  # not shortened, because the game is paused until its ad is closed
         visit["seconds"] = min(visit["seconds"], skipped_seconds(visit) + options.brief)
-        for kind, moment in ("marks", "at"), ("expect", "by"):
-            visit[kind] = [each for each in visit[kind] if each.get(moment, 0) <= visit["seconds"]]
+        for kind, moment in ("marks", "at"), ("do", "at"), ("expect", "by"):
+            visit[kind] = [each for each in visit.get(kind, []) if each.get(moment, 0) <= visit["seconds"]]
     folder = pathlib.Path(tempfile.mkdtemp(prefix="days-"))
     pack(options.build, folder, visits)
     whole, rounds = combined(visits, options.hours)

@@ -29,7 +29,7 @@ WINDOW_ENVIRONMENT = {"SDL_AUDIODRIVER": "dummy", "ASAN_OPTIONS": "detect_leaks=
 
 # Scripts can do both at any time, so this happens either after the frame or during the update of the app.
 EVENTS = {"restart": "Varnholt.LuaManager.Instance:Restart()", "room": "app:enter('{}')"}
-AFTER_FRAME, IN_UPDATE = "(function() {} return true end)()", "(function() app.timers:after(0, function() {} end) return true end)()"
+AFTER_FRAME, IN_UPDATE = "{}", "app.timers:after(0, function() {} end)"
 
 
 class Server(http.server.ThreadingHTTPServer):
@@ -89,7 +89,7 @@ def frame(chance, begin, end):
 def ending(visit, kind, chance):
     """Adds random events to the visit. Returns the time at which to quit, and the events as texts."""
     end = visit["seconds"]
-    visit |= {"pictures": [], "expect": []}
+    visit |= {"pictures": [], "do": [], "expect": []}
     if kind in ("quit", "update"):
         return frame(chance, 0, end), []
     events, at = [], frame(chance, START, end)
@@ -97,8 +97,7 @@ def ending(visit, kind, chance):
     for _ in range(3):  # the input of the visit continues in the new room
         does = EVENTS[kind].format(chance.choice(rooms))
         events.append(f"{at:.3f} {does}")
-        lua = f"engine.Time.unscaledTime > {at - FRAME / 2:.4f} and " + chance.choice([AFTER_FRAME, IN_UPDATE]).format(does)
-        visit["expect"].append({"by": at + 0.5, "that": "this can be done: " + does, "lua": lua})
+        visit["do"].append({"at": at - FRAME / 2, "lua": chance.choice([AFTER_FRAME, IN_UPDATE]).format(does)})
         at = frame(chance, at + 2 * FRAME, at + 3)
     visit["seconds"] = at + 1
     return at, events
