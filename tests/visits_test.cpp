@@ -65,10 +65,10 @@ TEST_F(VisitFiles, FailuresNameTheExpectationAndTheReason) {
 
 TEST_F(VisitFiles, ActionsRunOnceAndTheirErrorsFailTheVisit) {
     auto playAction = [&](const std::string& lua) {
-        files::write(folder / "some.json", R"({"scene": "scenes/props", "seconds": 14, "marks": [],
-            "do": [{"at": 13, "lua": ")" + lua +
-                                               R"("}],
-            "expect": [{"from": 13, "to": 14, "that": "it ran once", "lua": "app.runs == 1"}]})");
+        std::string visit = R"({"scene": "scenes/props", "seconds": 14, "marks": [],
+            "do": [{"at": 13, "lua": "ACTION"}],
+            "expect": [{"from": 13, "to": 14, "that": "it ran once", "lua": "app.runs == 1"}]})";
+        files::write(folder / "some.json", replaceAll(visit, "ACTION", lua));
         return play(folder / "some.json");
     };
     EXPECT_EQ(playAction("app.runs = (app.runs or 0) + 1"), 0) << output();
