@@ -27,6 +27,11 @@ void ToothController::setSolid(bool solid) {
     body->setUsesGravity(solid);
 }
 
+void ToothController::OnPullOut() {
+    IsPullOut = true;
+    if (condition) condition->canBeGrabbed = true;
+}
+
 void ToothController::OnForceDrop() {
     IsPullOut = true;
     OnRelease();

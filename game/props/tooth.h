@@ -9,7 +9,7 @@ class ToothController : public engine::Component {
 public:
     bool IsPullOut = false;
 
-    void OnPullOut() { IsPullOut = true; }
+    void OnPullOut();
     void OnForceDrop();
     void OnRelease();
 

@@ -326,8 +326,10 @@ void ClampRaycaster::TryPullOut() {
 void ClampRaycaster::TryReleasePull() {
     if (_tweezersController) _tweezersController->IsRaycasterClamping = false;
     if (Ref<Grabbable> held = std::exchange(heldItem, nullptr)) {
-        if (auto* condition = held->object().get<GrabbableCondition>()) condition->canBeGrabbed = false;
-        if (auto* pullable = held->object().get<TweezerPullableController>()) pullable->ReleasePull();
+        auto* pullable = held->object().get<TweezerPullableController>();
+        bool isOut = pullable && pullable->_isPulledOut; // hands can now grab the item, too
+        if (auto* condition = held->object().get<GrabbableCondition>()) condition->canBeGrabbed = isOut;
+        if (pullable) pullable->ReleasePull();
     }
     isGrabbing = false;
 }

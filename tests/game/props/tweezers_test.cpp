@@ -88,6 +88,7 @@ TEST_F(Surgery, AStuckItemComesOutWhenTheHandHasPulledFarEnough) {
         EXPECT_FALSE(item.parent()) << name;
         EXPECT_LT(item.position().y, 0.1f) << name << " lies on the floor";
         EXPECT_GT(item.position().y, -0.05f) << name << " lies on the floor";
+        EXPECT_TRUE(item.get<Grabbable>()->IsGrabbable(false)) << "a hand can pick up the " << name;
         tweezers.UpdateClampingValue(0);
         moveBy({-0.1f, -0.14f, 0}, 0.5f);
     }
