@@ -46,7 +46,7 @@ void LookAtTransform::onAfterFrame() {
 
 void LookAtTransform::look() {
     if (!LookAt) return;
-    if (!UseLerp) return object().lookAt(LookAt->position(), object().forward());
+    if (!UseLerp) return object().lookAt(LookAt->position());
     Vector3 direction = LookAt->position() - object().position();
     if (lengthSquared(direction) > 0)
         object().setRotation(slerp(object().rotation(), lookRotation(direction), world().clock.frameTime * Speed));
