@@ -128,6 +128,7 @@ void WaterLine::onFrame() {
     }
 }
 
+// Only scripts add drops to `waterDrops`; the gun's own line consists of `particles`.
 void WaterLine::RemoveDrop(WaterDrop* waterDrop) {
     if (std::erase(waterDrops, waterDrop)) rebuild();
 }

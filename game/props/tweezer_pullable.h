@@ -12,7 +12,7 @@ class TweezerPullableController : public engine::Component {
 public:
     using Transform = engine::SceneObject;
 
-    float _vibrateFrequency = 0.2f, _vibrateAmplitude = 0.2f;
+    float _vibrateFrequency = 0.2f, _vibrateAmplitude = 0.2f; // only stored: every pull vibrates equally
     engine::Keep<engine::Table> LuaObject;
     engine::Keep<engine::Function> LuaPullOutCallback; // called with `LuaObject` and whether a blow caused it
     engine::Keep<engine::Function> LuaOnPulling;       // called each frame during the pull
