@@ -11,7 +11,8 @@ local WRIST = 4     -- degrees that a dial turns for each degree of the view
 local PULL = 1.2    -- metres per second, on a ladder and towards a touched surface
 local TURN = 60     -- degrees per second that a touching hand turns
 local HASTE = 6     -- added to PULL and TURN for each remaining metre and degree
-local SAME = 0.01   -- metres between two positions of the dot that count as the same place
+local SAME = 0.01   -- metres that the dot may move and still count as being in the same place
+local SWAY = 0.05   -- metres that a touched surface may come nearer or recede from one frame to the next
 local STEP = 0.2    -- metres that the player walks until an inserted needle comes out
 -- Height of the hand relative to the eyes in metres: after pulling the player up, and after letting them down from a rung below
 -- the height FEET.
@@ -143,14 +144,26 @@ function handles:touch(side, hand)
     reach.turn = engine.Quaternion.Inverse(upright) * palm.rotation
     self:start(side, reach)
 end
+-- Returns the place under the dot that the item touches, and updates the surface normal there, `reach.face`. Limbs sway with each
+-- breath, also out from under the dot. As long as the player doesn't move the dot, the item therefore neither turns nor moves on
+-- to what is behind the limb.
+local function touched_place(reach)
+    local range = (aim.spot - aim.eye).length
+    local has_moved = not reach.spot or engine.Vector3.Cross(reach.spot - aim.eye, aim.ahead).length > SAME
+    if has_moved or range < reach.range - SWAY then
+        reach.spot, reach.face, reach.range = aim.spot, aim.face, range
+    elseif range < reach.range + SWAY then
+        reach.range = range
+    end
+    return aim.eye + aim.ahead * reach.range
+end
 function handles:press(side, reach, seconds)
     local wrist = reach.wrist.object
     local rotation = wrist.parent.rotation
     local place = wrist.parent.position + rotation * reach.contact
-    if aim.face then -- halfway between the line of sight and the surface normal, as one holds a pen
-        -- Keep the normal while the dot stays in its place. Where two limbs meet, it would otherwise change with each breath.
-        if not reach.face or (aim.spot - reach.spot).length > SAME then reach.spot, reach.face = aim.spot, aim.face end
-        place, rotation = aim.spot, engine.Quaternion.LookRotation(aim.ahead - reach.face, engine.Camera.main.object.up) * reach.turn
+    local touched = touched_place(reach)
+    if reach.face then -- halfway between the line of sight and the surface normal, as one holds a pen
+        place, rotation = touched, engine.Quaternion.LookRotation(aim.ahead - reach.face, engine.Camera.main.object.up) * reach.turn
     end
     if reach.grip.attachToGrabbable then -- an inserted needle stays in its place, otherwise it would drag the patient off the stool
         local palm, eye = aim.hands[side].handPhysics.object, engine.Camera.main.object.position
