@@ -382,8 +382,8 @@ void Grabbable::moveWithVelocity() {
 void Grabbable::rotateWithVelocity() {
     if (!rigid || rigid->isKinematic()) return;
     // At a limb, a held item gets more inertia, as the hand does; otherwise a thin or small one would rock from edge to
-    // edge.
-    if (followStrength() < 1) setMinInertiaRadius(*rigid, 0.1f);
+    // edge, and a long one would swing about its tip.
+    if (followStrength() < 1) setMinInertiaRadius(*rigid, 0.3f);
     float step = world().clock.step;
     Quaternion target = GetGrabbersAveragedRotation(), current = object().rotation();
     auto turnTo = [&](const Quaternion& rotation) {
