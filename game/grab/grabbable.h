@@ -376,7 +376,6 @@ protected:
     int lockRequests = 0;
     engine::Ref<Transform> priorParent;
     engine::Vector3 lockedPosition{0};
-    engine::Quaternion lockedRotation{1, 0, 0, 0};
     engine::Ref<Grabber> lockingGrabber;
     std::vector<std::pair<engine::Event<>*, engine::ListenerKey>> moveSubscriptions;
     engine::Ref<PlayerRig> player;

@@ -208,8 +208,6 @@ void Grabbable::LockGrabbable(bool lockPosition, bool lockRotation, bool overrid
     if (lockPosition && lockRotation) {
         if (!isCarried) priorParent = carried().parent();
         carried().setParent(&lockingGrabber->GrabbableParent());
-    } else if (lockRotation) {
-        lockedRotation = fromTo(carried().forward(), hand.forward());
     }
     grabbableIsLocked = true;
 }
@@ -224,7 +222,6 @@ void Grabbable::UnlockGrabbable() {
     } else if (LockPos()) {
         // Walking moves the item along, but not through obstacles.
         if (off > 0.0005f) moveAlong(carried(), sweptPosition(carried(), place) - carried().position());
-        if (LockRot()) carried().setRotation(hand.rotation() * lockedRotation);
     }
     // Restore the parent even if `enableLockPos` or `enableLockRot` has changed since the lock.
     if (positionLocked && rotationLocked) carried().setParent(priorParent);
