@@ -270,7 +270,14 @@ const Matrix& SceneObject::matrix() const {
 
 Matrix SceneObject::inverseMatrix() const {
     const Matrix& m = matrix();
-    return std::abs(glm::determinant(glm::mat3(m))) > 1e-20f ? glm::inverse(m) : Matrix(1);
+    if (std::abs(glm::determinant(glm::mat3(m))) > 1e-20f) return glm::inverse(m);
+    // An axis with a scale of 0 has no inverse; the coordinates along it become 0.
+    Vector3 factors(0);
+    for (int axis = 0; axis < 3; ++axis)
+        if (std::abs(scale[axis]) > 1e-9f) factors[axis] = 1 / scale[axis];
+    Quaternion back = inverse(here.rotation);
+    Matrix own = placement(Vector3(0), noRotation, factors) * placement(back * -here.position, back, Vector3(1));
+    return theParent ? own * theParent->inverseMatrix() : own;
 }
 Vector3 SceneObject::toLocal(const Vector3& point) const { return transformPoint(inverseMatrix(), point); }
 Vector3 SceneObject::position() const { return theParent ? Vector3(matrix()[3]) : here.position; }
@@ -295,14 +302,13 @@ void SceneObject::touch(bool written) {
     for (SceneObject* c : theChildren) c->touch(written);
 }
 
-// False if the local position would not be finite; the old one is kept.
+// Changes nothing and returns false if the local position would not be finite.
 bool SceneObject::place(const Vector3& position, const Quaternion& rotation, bool written) {
-    here.rotation = theParent ? normalized(inverse(theParent->rotation()) * rotation) : normalized(rotation);
     Vector3 local = theParent ? theParent->toLocal(position) : position;
-    bool fits = isFinite(local);
-    if (fits) here.position = local;
+    if (!isFinite(local)) return false;
+    here = {local, normalized(theParent ? inverse(theParent->rotation()) * rotation : rotation)};
     touch(written);
-    return fits;
+    return true;
 }
 void SceneObject::setPosition(const Vector3& position) {
     Vector3 local = theParent ? theParent->toLocal(position) : position;

@@ -125,6 +125,28 @@ TEST(World, TransformsFollowTheirParents) {
     EXPECT_THROW(hand.setParent(&tool), Error);
 }
 
+TEST(World, ObjectsCanBePlacedOnFlatParents) {
+    TestWorld world;
+    SceneObject& wall = world.create("Wall");
+    wall.setPose({1, 2, 3}, euler(0, 90, 0));
+    SceneObject& paper = world.create("Paper", &wall);
+    paper.setLocalPose({0.5f, 0, 0}, euler(0, 0, 30));
+    paper.setLocalScale({2, 2, 0});
+    Vector3 onPaper = paper.toWorld({0.3f, 0.1f, 0});
+    SceneObject& pin = world.create("Pin", &paper);
+    pin.setPosition(onPaper);
+    EXPECT_LT(distance(pin.position(), onPaper), 1e-5f);
+    SceneObject& note = world.create("Note");
+    note.setPose(onPaper, euler(0, 45, 0));
+    note.setParent(&paper);
+    EXPECT_LT(distance(note.position(), onPaper), 1e-5f);
+    EXPECT_LT(distance(note.localPosition(), {0.3f, 0.1f, 0}), 1e-5f);
+
+    paper.setLocalScale(Vector3(1e-6f));
+    EXPECT_THROW(note.setPose({1e35f, 0, 0}, noRotation), Error);
+    EXPECT_LT(angle(note.rotation(), euler(0, 45, 0)), 0.1f); // nothing has changed
+}
+
 TEST(World, EulerAnglesReadBackExactly) {
     for (float x : {-80.0f, 0.0f, 35.0f, 89.0f})
         for (float y : {0.0f, 90.0f, 200.0f, 359.0f})
