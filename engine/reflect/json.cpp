@@ -4,6 +4,7 @@
 #include "engine/reflect/types.h"
 
 #include <algorithm>
+#include <charconv>
 
 namespace engine {
 
@@ -187,7 +188,13 @@ void JsonReader::read(const Type& type, void* at, const Json& json) {
                 auto box = element.make();
                 read(element, box.get(), value);
                 Value name(key);
-                if (type.map->key().kind == Type::Kind::Whole) name = Value(int64_t(std::stoll(key)));
+                if (type.map->key().kind == Type::Kind::Whole) {
+                    int64_t number = 0;
+                    const char* end = key.data() + key.size();
+                    auto [readEnd, failure] = std::from_chars(key.data(), end, number);
+                    if (readEnd != end || failure != std::errc()) fail("this name must be a whole number");
+                    name = Value(number);
+                }
                 type.map->set(at, name, element.inPlace() ? placeOf(element, box) : element.read(box.get()));
             }
             return;

@@ -13,6 +13,7 @@ struct Diary : Component { // logs its callbacks
     Ref<Diary> partner;
     std::vector<Ref<Diary>> group;
     std::map<std::string, Ref<Diary>> byName;
+    std::map<int, std::string> pages;
     Event<float> onWarm;
     void note(std::string what) { lines.push_back(id + " " + what); }
     void SetWarmth(float value) { warmth = value; }
@@ -35,7 +36,7 @@ std::vector<std::string> takeLines() { return std::exchange(Diary::lines, {}); }
 using Lines = std::vector<std::string>;
 }
 DESCRIBE(Diary, Component) {
-    FIELDS(id, warmth, friendly, partner, group, byName, onWarm);
+    FIELDS(id, warmth, friendly, partner, group, byName, pages, onWarm);
     METHODS(SetWarmth);
 }
 DESCRIBE(Faulty, Component) {}
@@ -220,6 +221,8 @@ TEST(Template, ErrorsNameTheFileAndTheLocationInIt) {
     } cases[] = {
         {R"({"components": [{"type": "Diary", "warmth": "hot"}]})", "tray, components/0/warmth: wants a number"},
         {R"({"children": [{"template": "props/dish"}]})", "props/dish, components/0/warmth: wants a number"},
+        {R"({"components": [{"type": "Diary", "pages": {"one": "Hello"}}]})",
+         "tray, components/0/pages/one: this name must be a whole number"},
         {R"({"components": [{"type": "Diary", "colour": 1}]})", "components/0/colour: Diary has no such field"},
         {R"({"components": [{"type": "Dairy"}]})", "there is no component Dairy"},
         {R"({"components": [{"type": "Diary", "friendly": "Cup"}]})", "there is no object Cup"},
