@@ -150,6 +150,11 @@ struct Animator::Machine {
         for (auto* list : {&layer.content->fromAny, &from.state->transitions})
             for (auto& transition : *list) {
                 int to = layer.content->find(transition.to);
+                if (to < 0) { // a script has changed the transition
+                    if (complaints.insert(transition.to).second)
+                        logWarning("{0}: a transition leads to an unknown state: {1}", controller->name, transition.to);
+                    continue;
+                }
                 bool toItself = list == &layer.content->fromAny && &layer.content->states[size_t(to)] == from.state;
                 if (toItself || !mayGo(transition, from, loops)) continue;
                 for (auto& condition : transition.conditions)
