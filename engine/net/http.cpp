@@ -259,7 +259,7 @@ void HttpCall::Transfer::finish(CURLcode code) {
             response.result = HttpResult::DataProcessingError;
             response.error = format("cannot write {0}: {1}", request.file.string(), failure.message());
         }
-        if (hadFile) fs::remove(validatorFile(), failure);
+        if (hadFile) dropFile(); // after a successful rename, only the validator is left
     }
     answer();
 }
