@@ -445,6 +445,13 @@ TEST_F(InputFieldTest, CopiesAndPastesThroughTheClipboard) {
     shared = "安";
     chord(Key::V);
     EXPECT_EQ(field.text(), "安");
+    for (auto type : {InputField::ContentType::Password, InputField::ContentType::Pin}) {
+        field.contentType = type;
+        field.setText("2580");
+        chord(Key::A);
+        chord(Key::C);
+        EXPECT_EQ(shared, "安") << "masked texts stay secret";
+    }
 }
 
 TEST_F(InputFieldTest, RefusesInvalidCharacters) {
