@@ -6,6 +6,8 @@
 #include "tests/support/player.h"
 #include "tests/support/scripted_headset.h"
 
+#include <thread>
+
 using namespace engine;
 using Hestan::InputBridge;
 
@@ -20,7 +22,10 @@ struct WornHeadset : testing::Test {
         while (count-- > 0) world.frame(headset.waitForFrame().value_or(0.02f));
     }
     bool frames(int most, const std::function<bool()>& until) {
-        while (!until() && most-- > 0) frames(1);
+        while (!until() && most-- > 0) {
+            frames(1);
+            std::this_thread::sleep_for(std::chrono::milliseconds(1)); // the runtime is started on another thread
+        }
         return until();
     }
     SceneObject& eyesInTheDark() {
