@@ -72,7 +72,7 @@ public:
     void removeAll() { // removes the listeners that were added at run time
         removeWhere([](const Listener& l) { return !l.stored; });
     }
-    void clear() { list.reset(); } // `list` is null before the first listener is destroyed
+    void clear() { list.reset(); } // `list` becomes null first, because destructors of listeners may use it
 
     template <class Call> void eachStored(Call&& call) const {
         if (!list) return;

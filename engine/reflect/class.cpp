@@ -86,8 +86,8 @@ public:
         target.name = r.name;
         target.info = &r.info;
         target.base = base;
-        if (base) target.line = base->line;
-        target.line.push_back(&target);
+        if (base) target.lineage = base->lineage;
+        target.lineage.push_back(&target);
         byType[r.info] = &target;
         r.describe(target);
         for (MoreMembers* more = MoreMembers::first(); more; more = more->next)
@@ -160,7 +160,7 @@ const Method* Class::method(std::string_view wanted) const {
 }
 std::vector<const Field*> Class::allFields() const {
     std::vector<const Field*> list;
-    for (const Class* c : line)
+    for (const Class* c : lineage)
         for (auto& field : c->fields) list.push_back(field.get());
     return list;
 }

@@ -196,10 +196,10 @@ Component& SceneObject::add(const Class& type, const std::function<void(Componen
     c->callbacks = type.callbacks;
     c->rank = theWorld.rankOf(type);
     PrebuiltObjects* prebuilt = PrebuiltObjects::current;
-    c->serial = ++(prebuilt ? prebuilt->components : theWorld.lastSerial);
+    c->serial = ++(prebuilt ? prebuilt->componentCount : theWorld.lastSerial);
     c->life()->description = &type;
     theComponents.push_back(c);
-    for (const Class* base : type.line)
+    for (const Class* base : type.lineage)
         if (!prebuilt) theWorld.byClass[base].push_back(c);
     if (configure) configure(*c);
     if (!building) activate(*c);
@@ -250,7 +250,7 @@ void SceneObject::destroyNow(Component& c) { c.world().destroy(c); }
 // --- transform
 
 static void checkFinite(bool fine, const SceneObject& object) {
-    if (!fine) throw Error("{0} cannot be placed at a value that is no number", object.name());
+    if (!fine) throw Error("the position, rotation and scale of {0} must be finite", object.name());
 }
 
 const Matrix& SceneObject::matrix() const {

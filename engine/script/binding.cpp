@@ -1,7 +1,7 @@
 #include "engine/script/binding.h"
 
 #include "engine/core/log.h"
-#include "engine/reflect/reference.h"
+#include "engine/reflect/help.h"
 #include "engine/scene/component.h"
 #include "engine/ui/label.h"
 
@@ -232,7 +232,7 @@ static int endObject(lua_State* L) {
     auto* box = boxAs<ObjectBox>(L, 1, Box::Kind::Object);
     if (!box) return 0;
     box->magic = 0;
-    if (box->kept && box->life->owners.fetch_sub(1, std::memory_order_acq_rel) == 1) delete box->target;
+    if (box->isCounted && box->life->owners.fetch_sub(1, std::memory_order_acq_rel) == 1) delete box->target;
     box->life->forget();
     return 0;
 }
@@ -744,25 +744,25 @@ static int loadText(lua_State* L) { // only source text, because damaged bytecod
 static int libraryFunction(lua_State* L, int upvalue) { return lua_tocfunction(L, lua_upvalueindex(upvalue))(L); }
 
 // Hides the locals and upvalues of C++ functions from scripts, because they contain raw pointers.
-static int ofScriptsOnly(lua_State* L) { // upvalue: the library's function
+static int inspectScriptsOnly(lua_State* L) { // upvalue: the library's function
     lua_State* thread = lua_isthread(L, 1) ? lua_tothread(L, 1) : L;
     int first = thread == L && !lua_isthread(L, 1) ? 1 : 2;
     lua_Debug info;
-    bool isOurs = lua_iscfunction(L, first);
+    bool isNative = lua_iscfunction(L, first);
     if (lua_isnumber(L, first) && lua_getstack(thread, int(lua_tointeger(L, first)), &info) &&
         lua_getinfo(thread, "S", &info))
-        isOurs |= *info.what == 'C';
-    return isOurs ? 0 : libraryFunction(L, 1);
+        isNative |= *info.what == 'C';
+    return isNative ? 0 : libraryFunction(L, 1);
 }
 
 // Hides C++ functions that only Lua calls, such as metamethods, because unexpected arguments would crash the game.
-static int infoWithoutOurs(lua_State* L) { // upvalue: the library's function
+static int infoWithoutNative(lua_State* L) { // upvalue: the library's function
     int results = libraryFunction(L, 1);
     if (!lua_istable(L, -1)) return results;
     lua_getfield(L, -1, "func");
-    bool isOurs = lua_iscfunction(L, -1);
+    bool isNative = lua_iscfunction(L, -1);
     lua_pop(L, 1);
-    if (isOurs) lua_pushnil(L), lua_setfield(L, -2, "func");
+    if (isNative) lua_pushnil(L), lua_setfield(L, -2, "func");
     return results;
 }
 
@@ -987,8 +987,8 @@ void Binding::open(Vm&, lua_State* L) {
     // internals.
     keepOnly(L, LUA_OSLIBNAME, {"clock", "date", "difftime", "time"});
     keepOnly(L, LUA_DBLIBNAME, {"traceback", "getinfo", "getlocal", "getupvalue", "sethook", "gethook"});
-    for (const char* name : {"getlocal", "getupvalue"}) wrapOver(L, LUA_DBLIBNAME, name, ofScriptsOnly);
-    wrapOver(L, LUA_DBLIBNAME, "getinfo", infoWithoutOurs);
+    for (const char* name : {"getlocal", "getupvalue"}) wrapOver(L, LUA_DBLIBNAME, name, inspectScriptsOnly);
+    wrapOver(L, LUA_DBLIBNAME, "getinfo", infoWithoutNative);
     wrapOver(L, LUA_DBLIBNAME, "sethook", setHook);
     wrapOver(L, LUA_DBLIBNAME, "traceback", traceback);
     for (const char* name : {"resume", "close"}) wrapOver(L, LUA_COLIBNAME, name, runThread);

@@ -1,5 +1,5 @@
 #include "engine/content/preload.h"
-#include "engine/reflect/reference.h"
+#include "engine/reflect/help.h"
 #include "engine/scene/prebuild.h"
 #include "engine/scene/time_stop.h"
 #include "engine/scene/wanted_scene.h"

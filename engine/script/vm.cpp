@@ -12,9 +12,9 @@ namespace engine {
 struct LateReference {
     Life* life;
     Object* target;
-    bool kept, refers;
+    bool isCounted, refers;
     void release() const {
-        if (kept && life->owners.fetch_sub(1, std::memory_order_acq_rel) == 1) delete target;
+        if (isCounted && life->owners.fetch_sub(1, std::memory_order_acq_rel) == 1) delete target;
         if (refers) life->forget();
     }
 };
@@ -223,14 +223,14 @@ void Binding::push(lua_State* L, const Value& value) {
     lua_pop(L, 1);
     auto* box = static_cast<ObjectBox*>(lua_newuserdatauv(L, sizeof(ObjectBox), 0));
     const Class& type = classOf(*object);
-    bool kept = dynamic_cast<Counted*>(object);
-    new (box) ObjectBox{{Box::mark, Box::Kind::Object}, object->life(), object, &type, kept};
+    bool isCounted = dynamic_cast<Counted*>(object);
+    new (box) ObjectBox{{Box::mark, Box::Kind::Object}, object->life(), object, &type, isCounted};
     box->life->refer();
-    if (kept) box->life->owners.fetch_add(1, std::memory_order_relaxed);
-    if (lateReferences) lateReferences->push_back({object->life(), object, kept, true});
+    if (isCounted) box->life->owners.fetch_add(1, std::memory_order_relaxed);
+    if (lateReferences) lateReferences->push_back({object->life(), object, isCounted, true});
     pushObjectMetatable(L, type);
     lua_setmetatable(L, -2);
-    // Scripts can call it like any function.
+    // Wrap native functions, so that scripts can call them like any other.
     if (value.kind() == Value::Kind::Function) lua_pushcclosure(L, guard<callNative>, 1);
     lua_pushvalue(L, -1);
     lua_rawsetp(L, -3, object->life());
