@@ -18,7 +18,7 @@ public:
     void end();
     void updateDevices(Input& input, XrTime time); // connects and disconnects controllers
     void read(Input& input, XrSpace floor, XrTime time);
-    void unplug(Input& input);
+    void disconnect(Input& input);
 
 private:
     struct Hand {
