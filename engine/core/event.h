@@ -90,7 +90,7 @@ protected:
     static bool isOwnerAlive(const Listener& listener) {
         return !listener.owner || listener.owner->object.load(std::memory_order_relaxed);
     }
-    // Keeps the current list unchanged until this raise is over.
+    // The listeners at the start of a raise. Later changes of the list don't affect them.
     class Snapshot {
     public:
         explicit Snapshot(const Listeners& from) : list(from.list) {}

@@ -40,7 +40,7 @@ void MainThread::drain() {
 }
 
 bool MainThread::runTurn() {
-    if (next == running.size()) { // if not, a function of the current turn has called this; continue that turn
+    if (next == running.size()) { // otherwise this call is nested in the current turn, which continues
         running.clear();          // keeps its capacity
         next = 0;
         std::lock_guard lock(mutex);

@@ -81,7 +81,7 @@ public:
         if (auto found = byType.find(r.info); found != byType.end()) return *found->second;
         const Class* base = *r.base == typeid(Record) ? nullptr : find(*r.base);
         if (*r.base != typeid(Record) && !base)
-            throw Error("{0} says that it is a {1}, which is not described", r.name, typeName(*r.base));
+            throw Error("{1}, the base class of {0}, is not described", r.name, typeName(*r.base));
         Class& target = classes.emplace_back();
         target.name = r.name;
         target.info = &r.info;
@@ -267,7 +267,7 @@ void Method::call(Call& call) const {
         if (!best) {
             std::string got;
             for (size_t i = 0; i < call.count; ++i) got += (i ? ", " : "") + call.arguments[i].describe();
-            throw Error("{0} has no form that takes ({1})", name, got);
+            throw Error("{0} does not accept these arguments: ({1})", name, got);
         }
     }
     size_t wanted = chosen->parameters.size();

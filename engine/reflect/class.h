@@ -210,7 +210,7 @@ struct HotfixSlot {
     const char* operation;
     std::atomic<bool> isFilled{false}; // any thread may read this; the rest is for the main thread
     Keep<Function> function;
-    // The objects whose hotfix is running. When it calls the operation itself, it reaches the original.
+    // The objects whose hotfix is running. A hotfix that calls the operation itself reaches the original.
     std::vector<const void*> running;
     HotfixSlot* next;
 };

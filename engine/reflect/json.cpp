@@ -233,8 +233,8 @@ void JsonReader::readFields(const Class& type, void* self, const Json& json,
         if (std::find(known.begin(), known.end(), name) == known.end()) readField(type, self, name, value);
 }
 
-Value JsonReader::reference(const Type&, const Json&) { fail("there is nothing here that it could refer to"); }
-void JsonReader::listeners(const Type&, void*, const Json&) { fail("there is nothing here that could listen"); }
+Value JsonReader::reference(const Type&, const Json&) { fail("references are not supported here"); }
+void JsonReader::listeners(const Type&, void*, const Json&) { fail("listeners are not supported here"); }
 
 Json fieldsToJson(const Class& type, void* self) {
     Json json = Json::object();

@@ -619,7 +619,7 @@ SceneObject& Template::instantiate(World& world, SceneObject* parent, const Pose
     PrebuiltObjects::Scope scope(ahead ? &ahead->prebuilt : nullptr);
     SceneObject* made = ahead ? std::exchange(ahead->made, nullptr) : nullptr;
     try {
-        if (!original && tree().is_null()) throw Error("{0} is gone, and with it what it was made from", name);
+        if (!original && tree().is_null()) throw Error("{0} cannot be copied: the original object is destroyed", name);
         if (hasRoots) throw Error("{0} is a scene, not a template", name);
         if (original) {
             Copier copier(world);
