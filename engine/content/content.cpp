@@ -168,7 +168,7 @@ Keep<Asset> Content::read(const Place& place, const std::string& address, const 
     AssetFile file{address, isJson || isPlain ? read(place) : Bytes(), part};
     if (isPlain) return plainAsset(file, type);
     Json json;
-    const Class* named = nullptr; // the class that the file names, which is more precise than the extension
+    const Class* named = nullptr; // the class in the file's "type", which is more precise than the extension
     if (isJson) {
         auto ready = takePreloadedJson(place.name);
         json = ready ? std::move(*ready) : parseJson(file.text(), address);

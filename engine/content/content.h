@@ -120,7 +120,7 @@ private:
     std::string resolved(const Location& location) const {
         return !location.source.empty() ? location.source : transform ? transform(location) : location.address;
     }
-    void fixSources(const Catalog& catalog) const;
+    void storeSources(const Catalog& catalog) const;
     void checkBundles(const Catalog& catalog) const;
     // A bundle that is being loaded.
     struct Arrival {

@@ -343,8 +343,8 @@ bool Content::knowsBundle(const std::string& hash) const {
             if (!allBundles(*catalog, [&](const Location& bundle) { return bundle.bundle->hash != hash; })) return true;
     return false;
 }
-// Fixes the download addresses of the bundles, because `transform` may change while the catalog is in use.
-void Content::fixSources(const Catalog& catalog) const {
+// Stores the download address of each bundle, because `transform` may change while the catalog is in use.
+void Content::storeSources(const Catalog& catalog) const {
     allBundles(catalog, [this](Location& bundle) {
         bundle.source.clear();
         bundle.source = resolved(bundle);
@@ -390,7 +390,7 @@ Task<std::shared_ptr<Catalog>> Content::newer(std::shared_ptr<Catalog> present, 
         co_return nullptr;
     }
     if (catalog->remote.empty()) catalog->remote = present->remote;
-    fixSources(*catalog);
+    storeSources(*catalog);
     co_return catalog;
 }
 
@@ -429,7 +429,7 @@ Task<void> Content::start(bool isProgramNewer) {
             std::filesystem::remove(catalogFolder / (catalog->id + ".hash"), none); // the stored one is no longer used
         catalog = isFirst ? first : second;
     }
-    for (auto& catalog : theCatalogs) fixSources(*catalog);
+    for (auto& catalog : theCatalogs) storeSources(*catalog);
 
     auto begun = RealClock::now();
     auto present = theCatalogs;

@@ -93,7 +93,7 @@ struct Headset::State {
     }
 
     std::optional<float> waitForFrame() {
-        constexpr double logBegins = 10; // seconds; until then, log messages also appear in the terminal
+        constexpr double logBegins = 10; // seconds; earlier log messages would also appear in the terminal
         if (!pendingReport.empty() && world.clock.unscaledTime > logBegins)
             logInfo("{0}", std::exchange(pendingReport, {}));
         checkAnswer();

@@ -33,7 +33,7 @@ struct AdEvent {
     AdFormat format = AdFormat::Banner;
     AdNews what = AdNews::Loaded;
     std::string unit;
-    int show = 0; // the number that `show` returned; 0 if it isn't about a shown ad
+    int show = 0; // the number that `AdService::show` returned; 0 for events of loading
     AdInfo info, formerInfo;
     std::string error, creativeId, reward;
 };

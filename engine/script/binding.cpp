@@ -343,7 +343,7 @@ static int placeRemove(lua_State* L) {
 static int placeInsert(lua_State* L) {
     PlaceBox& box = placeAt(L, 1);
     const Type& type = box.place->type;
-    if (!type.list) throw Error("only lists take insertions");
+    if (!type.list) throw Error("only lists support insert");
     Value value = converted(type.list->element(), Binding::get(L, 3));
     void* at = box.place->at();
     type.list->insert(at, listIndex(type, at, Binding::get(L, 2), 1), value);
@@ -690,8 +690,7 @@ static void checkCycle(lua_State* L, const std::string& name) {
         std::string reader = *info.source ? info.source + 1 : ""; // without the '@'
         if (reader == name) {
             std::string others = path.empty() ? "" : ", by way of " + path;
-            throw Error("{0} requires itself{1}: let one of them do it within a function, once it is needed", name,
-                        others);
+            throw Error("{0} requires itself{1}: move one of these calls of require into a function", name, others);
         }
         path = path.empty() ? reader : reader + " and " + path;
     }

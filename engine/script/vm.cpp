@@ -7,8 +7,8 @@
 
 namespace engine {
 
-// A reference to a C++ object that a finalizer received while its machine closes. Lua no longer finalizes it, so it is
-// released afterwards.
+// A reference to a C++ object that a script's finalizer receives while the VM closes. Lua no longer finalizes such
+// references, so they are released afterwards.
 struct LateReference {
     Life* life;
     Object* target;
@@ -18,7 +18,7 @@ struct LateReference {
         if (refers) life->forget();
     }
 };
-static thread_local std::vector<LateReference>* lateReferences = nullptr; // set while a machine closes
+static thread_local std::vector<LateReference>* lateReferences = nullptr; // set while a VM closes
 
 // --- C++ references to Lua values
 
@@ -141,7 +141,7 @@ public:
     }
 
     void set(const Value& key, const Value& value) override {
-        if (key.isNone()) throw Error("none is no name for an entry of a table");
+        if (key.isNone()) throw Error("nil cannot be the key of a table's entry");
         lua_State* L = enter();
         KeepTop top(L);
         lua_pushcfunction(L, writeEntry);
@@ -175,7 +175,7 @@ static const char identityKey = 0, objectsKey = 0;
 // Calls the C++ function in the closure's upvalue.
 static int callNative(lua_State* L) {
     Value function = Binding::get(L, lua_upvalueindex(1));
-    if (!function.function()) throw Error("this function of the game is gone");
+    if (!function.function()) throw Error("this function of the game no longer exists");
     std::vector<Value> arguments;
     for (int i = 1, count = lua_gettop(L); i <= count; ++i) arguments.push_back(Binding::get(L, i));
     Value results[6];
