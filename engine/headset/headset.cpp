@@ -13,8 +13,8 @@ using namespace std::chrono_literals;
 
 namespace {
 
-// Silences stderr while it exists. The OpenXR loader and the runtimes print what they miss, which doesn't concern
-// players without a headset; the log reports it once.
+// Silences stderr while it exists. Without a headset, the OpenXR loader and the runtimes print errors that don't
+// concern the player; the log reports the problem once.
 class SilencedErrors {
 public:
     SilencedErrors() {
@@ -67,7 +67,7 @@ struct Headset::State {
     std::optional<double> nextTry; // when to create a session again, or to look for the runtime
     bool isWorn = false, isFocused = true, hasWorked = false;
     std::string lastReport, pendingReport; // for the log
-    float deskRate = 0;
+    float desktopRate = 0;
 
     void report(const std::string& message) {
         if (std::exchange(lastReport, message) != message) pendingReport = message;
@@ -96,7 +96,7 @@ struct Headset::State {
     }
 
     std::optional<float> waitForFrame() {
-        constexpr double logBegins = 10; // seconds; until then, log messages also appear in the terminal
+        constexpr double logBegins = 10; // seconds; earlier log messages would also appear in the terminal
         if (!pendingReport.empty() && world.clock.unscaledTime > logBegins)
             logInfo("{0}", std::exchange(pendingReport, {}));
         checkAnswer();
@@ -129,7 +129,7 @@ struct Headset::State {
         if (!std::exchange(isWorn, true)) {
             hasWorked = true;
             display.setHeadsetSize(session->width, session->height);
-            deskRate = std::exchange(platform.refreshRate, 1 / session->frameLength);
+            desktopRate = std::exchange(platform.refreshRate, 1 / session->frameLength);
             report(format("Headset: {0}, {1} by {2} pixels for each eye, {3} times a second", session->name,
                           session->width, session->height, std::lround(platform.refreshRate)));
             world.setFocus(true);
@@ -144,7 +144,7 @@ struct Headset::State {
     void takeOff() {
         if (!std::exchange(isWorn, false)) return;
         display.setHeadsetSize(0, 0);
-        platform.refreshRate = deskRate;
+        platform.refreshRate = desktopRate;
         if (!isFocused) setFocus(true);
     }
     void leave() {

@@ -84,8 +84,8 @@ void SceneObject::notifySizeChange() {
 
 void SceneObject::setParent(SceneObject* parent, bool keepWorldPose) {
     if (parent == theParent) return;
-    if (parent && parent->isBelow(*this)) throw Error("{0} cannot hang below itself", theName);
-    if (parent && !parent->isAlive()) throw Error("{0} cannot hang below a destroyed object", theName);
+    if (parent && parent->isBelow(*this)) throw Error("{0} cannot be moved below itself", theName);
+    if (parent && !parent->isAlive()) throw Error("{0} cannot be moved below a destroyed object", theName);
     Vector3 position = this->position(), size = worldScale();
     Quaternion rotation = this->rotation();
     if (watchedBelow && theParent) theParent->countWatched(-watchedBelow);
@@ -147,7 +147,7 @@ void SceneObject::updateActive() {
         if (now) {
             c->owner->activate(*c);
         } else {
-            // Only stops routines that `c` has started; those that others have started on it continue.
+            // Stops only the routines that `c` has started. Its routines that other components have started continue.
             if (c->hasRoutines) c->stopRoutines();
             theWorld.disable(*c);
         }
@@ -189,17 +189,17 @@ void SceneObject::destroyNow() { theWorld.destroy(*this); }
 // --- components
 
 Component& SceneObject::add(const Class& type, const std::function<void(Component&)>& configure) {
-    if (!isAlive()) throw Error("{0} is destroyed and takes no {1}", theName, type.name);
+    if (!isAlive()) throw Error("{0} is destroyed, so no {1} can be added", theName, type.name);
     if (!type.isComponent || !type.create) throw Error("{0} is no component that can be added", type.name);
     auto* c = static_cast<Component*>(type.create());
     c->owner = this;
     c->callbacks = type.callbacks;
     c->rank = theWorld.rankOf(type);
     PrebuiltObjects* prebuilt = PrebuiltObjects::current;
-    c->serial = ++(prebuilt ? prebuilt->components : theWorld.lastSerial);
+    c->serial = ++(prebuilt ? prebuilt->componentCount : theWorld.lastSerial);
     c->life()->description = &type;
     theComponents.push_back(c);
-    for (const Class* base : type.line)
+    for (const Class* base : type.lineage)
         if (!prebuilt) theWorld.byClass[base].push_back(c);
     if (configure) configure(*c);
     if (!building) activate(*c);
@@ -250,7 +250,7 @@ void SceneObject::destroyNow(Component& c) { c.world().destroy(c); }
 // --- transform
 
 static void checkFinite(bool fine, const SceneObject& object) {
-    if (!fine) throw Error("{0} cannot be placed at a value that is no number", object.name());
+    if (!fine) throw Error("the position, rotation and scale of {0} must be finite", object.name());
 }
 
 const Matrix& SceneObject::matrix() const {

@@ -229,7 +229,7 @@ TEST(Headset, VulkanOnlyRuntimeIsLoggedAndTheGameStaysOnTheDesktop) {
     for (int i = 0; i < 110; ++i) world.frame(headset.waitForFrame().value_or(0.1f));
     theLog().untap(tap);
     EXPECT_EQ(player.sessions, 0);
-    EXPECT_NE(log.find("No headset: the OpenXR runtime takes no pictures of OpenGL"), std::string::npos) << log;
+    EXPECT_NE(log.find("No headset: the OpenXR runtime doesn't support OpenGL"), std::string::npos) << log;
     player.extensions = {"XR_KHR_vulkan_enable2", XR_KHR_OPENGL_ENABLE_EXTENSION_NAME};
     EXPECT_TRUE(Headset::wantsGlx());
 }
