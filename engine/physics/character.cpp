@@ -187,7 +187,7 @@ struct Walk {
 // overlaps. This looks down from above, and raises the capsule gently, because the displayed ground is up to one step
 // behind its body.
 static bool stepOntoRisen(Walk& walk, float stepOffset) {
-    constexpr float drawnBehind = 0.025f; // metres
+    constexpr float maxDisplayLag = 0.025f; // metres
     btTransform start = walk.transform;
     int touched = walk.touched;
     walk.moveBy({0, stepOffset, 0});
@@ -198,7 +198,7 @@ static bool stepOntoRisen(Walk& walk, float stepOffset) {
     bool stands = ground && sunk > 0.0005f && walk.isWalkable(ground);
     walk.transform = start;
     if (!stands) walk.touched = touched;
-    else walk.transform.getOrigin() += bt(up * (sunk > drawnBehind ? sunk - drawnBehind * 0.9f : sunk * 0.1f));
+    else walk.transform.getOrigin() += bt(up * (sunk > maxDisplayLag ? sunk - maxDisplayLag * 0.9f : sunk * 0.1f));
     return stands;
 }
 

@@ -257,18 +257,18 @@ static Filter staticFilter(const Physics& physics) {
     return filter;
 }
 
-Hit sweepStatic(const Vector3& origin, float radius, const Vector3& way) {
+Hit sweepStatic(const Vector3& origin, float radius, const Vector3& displacement) {
     auto& all = physics();
     all.takeTransforms();
-    return isValid(origin, radius)
-               ? sweep(all.inside(), staticFilter(all), btSphereShape(radius), at(origin), way, length(way))
-               : Hit();
+    return isValid(origin, radius) ? sweep(all.inside(), staticFilter(all), btSphereShape(radius), at(origin),
+                                           displacement, length(displacement))
+                                   : Hit();
 }
 
-bool isStaticNear(const Vector3& place, float radius) {
+bool isStaticNear(const Vector3& center, float radius) {
     auto& all = physics();
     all.takeTransforms();
-    return isValid(place, radius) && any(all.inside(), staticFilter(all), btSphereShape(radius), at(place));
+    return isValid(center, radius) && any(all.inside(), staticFilter(all), btSphereShape(radius), at(center));
 }
 
 }

@@ -76,7 +76,7 @@ void Physics::Inside::step(float length) {
     }
     updateSleep(length);
     for (BodyState* body : activeBodies) { // write the poses to the objects, parents first
-        body->isShown = false;
+        body->isShownAside = false;
         if (body->isDynamic() ? !body->isAsleep || body->depth > 0 : body->wasRequested) show(*body, body->now);
         else if (body->depth > 0 && !body->isDynamic()) body->followParent();
     }
