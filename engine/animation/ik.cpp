@@ -86,16 +86,16 @@ void FullBodyIk::solve() {
 
 // Moves the root when the head leans out too far, and turns it when the head looks past the shoulder.
 void FullBodyIk::followWithRoot() {
-    constexpr float mostLean = 0.2f, mostTurn = 40; // metres, degrees
+    constexpr float maxLean = 0.2f, maxTurn = 40; // metres, degrees
     SceneObject& root = *bones.root;
     Vector3 ahead = projectOnPlane(headTarget->forward(), up);
     if (length(ahead) > 0.3f) { // a head that looks straight up or down has no horizontal direction
         float offset = signedAngle(projectOnPlane(root.forward(), up), ahead, up);
-        float excess = std::abs(offset) - mostTurn;
+        float excess = std::abs(offset) - maxTurn;
         if (excess > 0) root.setRotation(angleAxis(offset > 0 ? excess : -excess, up) * root.rotation());
     }
     Vector3 lean = projectOnPlane(headTarget->position() - root.toWorld(headAtRest), up);
-    float excess = length(lean) - mostLean * scale;
+    float excess = length(lean) - maxLean * scale;
     if (excess > 0) root.setPosition(root.position() + normalized(lean) * excess);
 }
 
