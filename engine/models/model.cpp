@@ -355,7 +355,7 @@ struct Model::Tree {
     explicit Tree(const Gltf& file) : file(file), parents(file.count("nodes"), none) {
         for (size_t i = 0; i < parents.size(); ++i)
             for (size_t child : children(i)) {
-                if (child >= parents.size() || parents[child] != none) file.fail("its nodes are no tree");
+                if (child >= parents.size() || parents[child] != none) file.fail("its nodes don't form a tree");
                 parents[child] = i;
             }
         for (size_t i = 0; i < parents.size(); ++i) {
