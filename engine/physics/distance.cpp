@@ -182,9 +182,9 @@ Gap penetration(const Core& a, const Core& b) {
     eachSide(a,
              [&](const btVector3& normal, const Point& low) { consider(-normal, low, b.support(-of(normal)), true); });
     if (out.distance == -std::numeric_limits<float>::max()) { // two round shapes with the same centre
-        btVector3 way = a.transform.getOrigin() - b.transform.getOrigin();
-        way = way.length2() > 1e-12f ? way.normalized() : btVector3(0, 1, 0);
-        consider(way, a.support(-of(way)), b.support(of(way)), false);
+        btVector3 axis = a.transform.getOrigin() - b.transform.getOrigin();
+        axis = axis.length2() > 1e-12f ? axis.normalized() : btVector3(0, 1, 0);
+        consider(axis, a.support(-of(axis)), b.support(of(axis)), false);
     }
     return out;
 }
