@@ -152,32 +152,33 @@ static void set(float& value, float wanted) {
     value = wanted;
 }
 
-template <class T> static bool changes(T& value, const T& wanted) {
+// Returns false if the value is the same as before.
+template <class T> static bool update(T& value, const T& wanted) {
     if (value == wanted) return false;
     set(value, wanted);
     return true;
 }
 
 void BoxCollider::setCenter(const Vector3& center) {
-    if (changes(theCenter, center)) changeShape();
+    if (update(theCenter, center)) changeShape();
 }
 void BoxCollider::setSize(const Vector3& size) {
-    if (changes(theSize, size)) changeShape();
+    if (update(theSize, size)) changeShape();
 }
 void SphereCollider::setCenter(const Vector3& center) {
-    if (changes(theCenter, center)) changeShape();
+    if (update(theCenter, center)) changeShape();
 }
 void SphereCollider::setRadius(float radius) {
-    if (changes(theRadius, radius)) changeShape();
+    if (update(theRadius, radius)) changeShape();
 }
 void CapsuleCollider::setCenter(const Vector3& center) {
-    if (changes(theCenter, center)) changeShape();
+    if (update(theCenter, center)) changeShape();
 }
 void CapsuleCollider::setRadius(float radius) {
-    if (changes(theRadius, radius)) changeShape();
+    if (update(theRadius, radius)) changeShape();
 }
 void CapsuleCollider::setHeight(float height) {
-    if (changes(theHeight, height)) changeShape();
+    if (update(theHeight, height)) changeShape();
 }
 
 void CapsuleCollider::setDirection(int direction) {

@@ -10,10 +10,11 @@ struct ColliderState;
 // Friction and bounciness of a surface.
 class PhysicsMaterial : public Asset {
 public:
-    enum class Combine { Average, Minimum, Multiply, Maximum }; // if materials differ, the later mode listed applies
-    float friction = 0.6f;                                      // while sliding
-    float staticFriction = 0.6f;                                // while at rest
-    float bounciness = 0;                                       // 0 to 1
+    // If the modes of two materials differ, the one listed later applies.
+    enum class Combine { Average, Minimum, Multiply, Maximum };
+    float friction = 0.6f;       // while sliding
+    float staticFriction = 0.6f; // while at rest
+    float bounciness = 0;        // 0 to 1
     Combine frictionCombine = Combine::Average, bounceCombine = Combine::Average;
 };
 

@@ -130,7 +130,7 @@ struct BodyState {
     bool hasFinishedStep = false; // it has moved for the whole step; others still move in substeps
     bool isEnabled = false, isAsleep = false, massChanged = true, isMoving = false;
     bool movesTo = false, turnsTo = false; // requested by `moveTo` and `turnTo`
-    bool isShown = false;                  // the object is displayed at another pose than `now`
+    bool isShownAside = false;             // the object is displayed at another pose than `now`
     bool wasRequested = false;             // its last motion came from `moveTo` or `turnTo`
     bool isPassing = false;                // passes through solid objects
     Physics::Inside* physics = nullptr;
@@ -174,7 +174,7 @@ struct Physics::Inside {
     void add(BodyState& body);
     void remove(BodyState& body);
     void add(ColliderState& collider);
-    void remove(ColliderState& collider, bool forGood);
+    void remove(ColliderState& collider, bool isDestroyed);
     void attach(ColliderState& collider); // to the next active body above it
     void attachBelow(SceneObject& object);
     void recreateProxy(ColliderState& collider); // in the broad phase, for example when the collider becomes a trigger

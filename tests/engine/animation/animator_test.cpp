@@ -244,7 +244,7 @@ TEST(Animator, ErrorsInContentNameTheirLocation) {
         {R"({"layers": [{"states": [{"name": "A", "behaviours": [{"type": "Diarist", "ink": 1}]}]}]})",
          "Diarist has no such field"},
         {R"({"layers": [{"states": [{"name": "A", "clip": {"asset": "clips/lost"}}]}]})", "clips/lost"},
-        {R"({"layers": [{"states": []}]})", "a layer wants one"},
+        {R"({"layers": [{"states": []}]})", "a layer needs at least one state"},
     };
     for (auto& c : cases) {
         try {
