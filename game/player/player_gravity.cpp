@@ -55,7 +55,8 @@ void PlayerGravity::onAfterFrame() {
     else characterController->move(motion);
     bool hasStood = std::exchange(isStanding, characterController->isGrounded()),
          jumps = smoothLocomotion && smoothLocomotion->IsJumping();
-    // A descending lift leaves the player's feet in each frame. Without this, the player would hop all the way down.
+    // A descending lift leaves the player's feet in each frame. Without `StandStill`, the player would hop all the way
+    // down.
     if (platform && (isStanding || hasStood) && !jumps && platform->StandStill()) isStanding = true;
     if (isStanding) StopFalling();
 }
@@ -131,10 +132,10 @@ MovingPlatform* PlayerMovingPlatformSupport::attachedPlatform() {
 void PlayerMovingPlatformSupport::onStep() {
     UpdateDistanceFromGround();
     MovingPlatform* platform = attachedPlatform();
-    PlayerMovement::simulatedToSeen = platform ? followedPose * platform->object().pose().inverse() : Pose{};
+    PlayerMovement::simulatedToDisplayed = platform ? followedPose * platform->object().pose().inverse() : Pose{};
 }
 
-void PlayerMovingPlatformSupport::onDisable() { PlayerMovement::simulatedToSeen = Pose{}; }
+void PlayerMovingPlatformSupport::onDisable() { PlayerMovement::simulatedToDisplayed = Pose{}; }
 
 // The platform has already moved the player as its child. This repeats the movement from the previous position, so that
 // the hands are notified before they are drawn, and so that a wall holds the player back while the platform moves on.
