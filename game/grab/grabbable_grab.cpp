@@ -74,7 +74,7 @@ void Grabbable::grabWithFirstHand(Grabber& by, GrabPoint* specifiedPoint, bool h
     useHandPoseOf(primaryGrabOffset ? primaryGrabOffset->get<GrabPoint>() : nullptr);
     addOnce(heldByGrabbers, &by);
     carryBy(by);
-    // Release an arrow that is stuck in something.
+    // Detach an arrow that is stuck in another object.
     if (const Class* projectile = Class::find("Hestan.Projectile"); projectile && object().get(*projectile))
         if (auto* stuck = object().get<FixedJoint>()) SceneObject::destroy(*stuck);
     setupGrab(by);
@@ -276,14 +276,14 @@ void Grabbable::releasePrimary(Grabber& by, bool resetVelocity, bool resetParent
     if (!isAlive() || !heldByGrabbers.empty()) return; // grabbed again
     useHandPoseOf(nullptr);
     if (resetVelocity && hand) throwFrom(*hand);
-    auto letGo = [](SceneObject& of, bool switched) {
+    auto releaseLimb = [](SceneObject& of, bool switched) {
         if (auto* limb = of.get<RigidGrab>()) {
             limb->targetTransform = nullptr;
             limb->OnReleaseEvent(switched);
         }
     };
-    letGo(object(), switchHand);
-    if (attachToGrabbable) letGo(attachToGrabbable->object(), false);
+    releaseLimb(object(), switchHand);
+    if (attachToGrabbable) releaseLimb(attachToGrabbable->object(), false);
 }
 
 void Grabbable::removeGrabber(Grabber* grabber) {
