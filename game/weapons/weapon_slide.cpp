@@ -3,8 +3,8 @@
 #include "engine/audio/audio.h"
 #include "game/base/vr_utils.h"
 #include "game/controls/player_movement.h"
-#include "game/weapons/on_tool.h"
 #include "game/weapons/raycast_weapon.h"
+#include "game/weapons/sliding_part.h"
 
 using namespace engine;
 
