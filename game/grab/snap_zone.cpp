@@ -235,7 +235,7 @@ void SnapZone::place(Grabbable& item) {
     placed.setLocalPose(where.position, where.rotation);
     placed.setLocalScale(Vector3(targetScale));
     if (!isRope) return;
-    item.TurnToForceMovePoint(); // `onStep` moves it into the zone
+    item.TurnToForceMovePoint(); // `onStep` moves the rope's end into the zone
     journeyLength = distance(placed.position(), item.object().position());
 }
 
@@ -281,7 +281,7 @@ void SnapZone::disableGrabbable(Grabbable& item) {
 void SnapZone::disableCollider(Grabbable& item) {
     if (!DisableColliders) return;
     for (Collider* collider : item.object().allInChildren<Collider>()) {
-        if (collider->isTrigger() || !collider->isEnabled()) continue; // so that it stays disabled after the release
+        if (collider->isTrigger() || !collider->isEnabled()) continue; // stays disabled after the release
         collider->setEnabled(false);
         addOnce(disabledColliders, collider);
     }
