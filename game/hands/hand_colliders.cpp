@@ -198,7 +198,8 @@ void HandPhysics::ignoreSmallItems() {
     ignoredItems = std::move(stillIgnored);
 }
 
-// A collider's material while a hand holds its item. When two hands hold the item, only the first one changes it.
+// A collider's material while a hand holds its item. When two hands hold the item, only the first hand changes the
+// material.
 struct HeldMaterial : PhysicsMaterial {
     HeldMaterial(const void* owner, const Keep<PhysicsMaterial>& original)
         : PhysicsMaterial(original ? *original : PhysicsMaterial()), owner(owner), original(original) {}

@@ -187,7 +187,7 @@ void HandPhysics::onStep() {
     }
     ignoreSmallItems();
     if (!collisions.empty()) lastTouch = world().clock.time;
-    collisions.clear(); // the contacts of this step fill it again
+    collisions.clear(); // filled again by the contacts of this step
 }
 
 bool HandPhysics::isSlowedByContact() const {
