@@ -61,7 +61,7 @@ void PlayerGravity::onAfterFrame() {
     if (isStanding) StopFalling();
 }
 
-// Returns how far the player may drop in this frame to stay on a slope. Otherwise they would hop down in small falls.
+// Returns how far the player may drop in this frame to stay on a slope; otherwise they would hop down in small falls.
 float PlayerGravity::groundDrop() {
     Vector3 here = object().position(), offset = here - std::exchange(lastPosition, here);
     if (!isStanding || Gravity.y >= 0 || (smoothLocomotion && smoothLocomotion->IsJumping())) return 0;
@@ -137,8 +137,8 @@ void PlayerMovingPlatformSupport::onStep() {
 
 void PlayerMovingPlatformSupport::onDisable() { PlayerMovement::simulatedToDisplayed = Pose{}; }
 
-// The platform has already moved the player as its child. This repeats the movement from the previous position, so that
-// the hands are notified before they are drawn, and so that a wall holds the player back while the platform moves on.
+// The platform has already moved the player as its child. Repeats this movement from the previous position, so that the
+// hands are notified before they are drawn, and so that a wall holds the player back while the platform moves on.
 void PlayerMovingPlatformSupport::followPlatform() {
     MovingPlatform* platform = attachedPlatform();
     if (!platform) return;

@@ -265,7 +265,7 @@ void VREmulator::UpdateInputs() {
     if (!EmulatorEnabled || HMDIsActive || !HasRequiredFocus()) return;
     InputBridge& input = InputBridge::Instance();
     float pressed = input.DownThreshold();
-    auto isConnected = [&](uint32_t hand) { return world().part<Input>().device(hand); }; // even if it isn't tracked
+    auto isConnected = [&](uint32_t hand) { return world().part<Input>().device(hand); }; // tracked or not
     bool isClick = isPanelClicked(world());
     for (Emulated& e : emulated) {
         const Action& action = this->*e.action;
