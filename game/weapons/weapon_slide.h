@@ -14,7 +14,7 @@ class RaycastWeapon;
 class WeaponSlide : public engine::Component {
 public:
     float MinLocalZ = -0.03f; // metres; the rear stop
-    float MaxLocalZ = 0;      // metres; the front stop, where it rests
+    float MaxLocalZ = 0;      // metres; the front stop, where the slide rests
     bool LockedBack = false;
     engine::Keep<engine::AudioClip> SlideReleaseSound, LockedBackSound;
     bool ZeroMassWhenNotHeld = true; // keeps the slide from tipping over a tool that no hand holds
@@ -45,7 +45,7 @@ private:
     engine::Ref<Grabbable> parentGrabbable, thisGrabbable;
     engine::Ref<engine::AudioSource> audioSource; // its clip has 0.2 s for moving back, then 0.15 s for moving forwards
     engine::Ref<engine::Body> rigid, tool;
-    engine::Ref<engine::Joint> joint;               // connects it to the tool; may be null
+    engine::Ref<engine::Joint> joint;               // connects the slide to the tool; may be null
     float initialMass = 1;                          // kilograms
     engine::Pose initial;                           // local
     std::optional<engine::Vector3> pendingPosition; // local; applied by the next physics step
