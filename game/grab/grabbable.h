@@ -166,7 +166,7 @@ public:
     void UpdateOriginalParent() { originalParent = object().parent(); }
     bool WasKinematic() const { return wasKinematic; } // whether the body is kinematic while neither held nor attached
     bool isInZone() const;
-    void leaveZone(const Transform& zone); // unparents the item from the zone, also for later
+    void leaveZone(const Transform& zone); // removes the zone as the item's current and stored parent
     void IgnoreCollisions(Transform* other, bool ignore);
 
     // --- grabbing and releasing

@@ -102,7 +102,7 @@ void Grabbable::DetachFromGrabbable(bool resumeCollider) {
         if (!wasBroken && !joint->isBroken()) joint->OnBreakEvent.raise();
         if (!isAlive()) return;
     }
-    if (attachCount != attachment) return void(detaching = false); // a listener has attached it again
+    if (attachCount != attachment) return void(detaching = false); // a listener has attached the item again
     if (joint) {
         joint->SetTarget(nullptr, false, nullptr, false, nullptr);
         joint->springController = nullptr;
@@ -117,7 +117,7 @@ void Grabbable::DetachFromGrabbable(bool resumeCollider) {
         rigid->setKinematic(wasKinematic || isInZone());
         rigid->setUsesGravity(usedGravity);
     }
-    if (!BeingHeld) restoreBody(); // otherwise the release restores it
+    if (!BeingHeld) restoreBody(); // otherwise the release restores the body
 }
 
 bool Grabbable::CheckCanbePulledOff() {

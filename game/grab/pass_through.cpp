@@ -9,17 +9,17 @@ using namespace engine;
 
 // Returns the colliders of an object. Fingers always belong to their hand, even while they are children of the item
 // that it holds. Items in a snap zone, such as a bottle in a syringe, don't count as parts.
-static std::vector<Collider*> partsOf(SceneObject& thing) {
-    auto parts = thing.allInChildren<Collider>(true);
-    thing.world().each<Hestan::HandBody>([&](Hestan::HandBody& hand) {
+static std::vector<Collider*> partsOf(SceneObject& object) {
+    auto parts = object.allInChildren<Collider>(true);
+    object.world().each<Hestan::HandBody>([&](Hestan::HandBody& hand) {
         for (auto& finger : hand.handColliders) {
-            if (&hand.object() != &thing) std::erase(parts, finger.get());
+            if (&hand.object() != &object) std::erase(parts, finger.get());
             else if (finger) addOnce(parts, finger.get());
         }
     });
     std::erase_if(parts, [&](Collider* part) {
         auto* item = Hestan::grabbableOf(*part);
-        return part->isTrigger() || (item && &item->object() != &thing && item->isInZone());
+        return part->isTrigger() || (item && &item->object() != &object && item->isInZone());
     });
     return parts;
 }

@@ -74,7 +74,7 @@ static Pose targetPoseOf(Grabbable& item, const Grabber* hand) {
             rotation};
 }
 
-// Without this, the displayed item would lag behind a fast hand, and sink into a table that stops the hand.
+// Otherwise the displayed item would lag behind a fast hand, and sink into a table that stops the hand.
 void showItemAtColliders(HandPhysics& hand) {
     Grabbable* held = hand.HoldingObject() ? hand.ThisGrabber->HeldGrabbable.get() : nullptr;
     SceneObject* copies = hand.GrabbableColRoot();
@@ -106,7 +106,7 @@ void HandPhysics::OnGrabbedObject(Grabbable* item) {
 
 void HandPhysics::OnReleasedObject(Grabbable*) {
     if (DisableHandCollidersOnGrab) EnableHandColliders();
-    // The other hand may have released the same item before; this hand then collides with the player again.
+    // The other hand's release of the same item may have restored this hand's collisions with the player.
     start(ignorePlayer());
     // Collisions return after a delay; otherwise the hand would knock the released item away.
     if (heldGrabbable) {
@@ -198,7 +198,8 @@ void HandPhysics::ignoreSmallItems() {
     ignoredItems = std::move(stillIgnored);
 }
 
-// A collider's material while a hand holds its item. When two hands hold the item, only the first one changes it.
+// A collider's material while a hand holds its item. When two hands hold the item, only the first hand changes the
+// material.
 struct HeldMaterial : PhysicsMaterial {
     HeldMaterial(const void* owner, const Keep<PhysicsMaterial>& original)
         : PhysicsMaterial(original ? *original : PhysicsMaterial()), owner(owner), original(original) {}

@@ -138,7 +138,7 @@ private:
     std::vector<engine::Ref<engine::Collider>> disabledColliders; // of the held item, replaced by copies
     engine::Pose trackedPose; // of the controller in the previous frame, relative to the tracking space
     uint64_t targetFrame = 0;
-    float stepsLeft = 0; // physics steps from the current one to the frame's time
+    float stepsLeft = 0; // physics steps until the time of the current frame
 };
 
 }

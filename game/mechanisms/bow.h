@@ -68,7 +68,7 @@ private:
     bool playedDrawSound = false;
 };
 
-// A trigger at the string, on a direct child of the bow. It tells the bow which hand is there.
+// A trigger at the string, on a direct child of the bow. Reports the hand there to the bow.
 class ArrowGrabArea : public engine::Component {
 public:
     void onStart() override;
