@@ -238,7 +238,8 @@ struct Physics::Inside {
 
     // --- pairs that ignore each other
     static uint64_t key(uint32_t a, uint32_t b) { return a < b ? uint64_t(a) << 32 | b : uint64_t(b) << 32 | a; }
-    std::unordered_set<uint64_t> ignored;
+    std::unordered_map<uint64_t, int> ignored;       // number of reasons to ignore the pair, at least 1
+    std::unordered_set<uint64_t> ignoredByScripts;   // one of these reasons
     std::unordered_set<uint32_t> destroyedColliders; // those that had ignored pairs
 
     Physics& physics;

@@ -32,9 +32,11 @@ void Physics::Inside::step(float length) {
     isStepping = true;
     ++stepCount;
     if (!destroyedColliders.empty()) {
-        std::erase_if(ignored, [&](uint64_t pair) {
+        auto isGone = [&](uint64_t pair) {
             return destroyedColliders.contains(uint32_t(pair)) || destroyedColliders.contains(uint32_t(pair >> 32));
-        });
+        };
+        std::erase_if(ignored, [&](auto& pair) { return isGone(pair.first); });
+        std::erase_if(ignoredByScripts, isGone);
         destroyedColliders.clear();
     }
 

@@ -137,7 +137,7 @@ void Grabbable::IgnoreCollisions(SceneObject* other, bool ignore) {
     if (!other) return;
     auto others = other->allInChildren<Collider>();
     for (Collider* own : object().allInChildren<Collider>())
-        for (Collider* one : others) own->ignore(*one, ignore);
+        for (Collider* one : others) own->ignoreForScripts(*one, ignore);
 }
 
 PlayerRig* Grabbable::GetHestanPlayerController() {

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "engine/audio/source.h"
+#include "engine/physics/ignored_collisions.h"
 #include "engine/ui/label.h"
 #include "game/grab/grabbable_events.h"
 
@@ -77,6 +78,7 @@ public:
 
 private:
     engine::Ref<Bow> theBow;
+    engine::IgnoredCollisions passing; // otherwise the fingers at the string would push the bow away
 };
 
 // Rotates a limb of the bow while the string is drawn.
