@@ -27,7 +27,7 @@ void Outline::onCreate() {
     needsUpdate = true;
     eachMesh([](SceneObject& shown, Renderer* source, Mesh* mesh) {
         bool isSkin = dynamic_cast<SkinnedMeshRenderer*>(source);
-        if (mesh && !isOutline(shown)) prepareGrowingCopy(*mesh, isSkin ? Vector3(1) : shown.worldScale());
+        if (mesh && !isOutline(shown)) prepareOutlineMesh(*mesh, isSkin ? Vector3(1) : shown.worldScale());
     });
 }
 
@@ -52,7 +52,7 @@ void Outline::onDestroy() { DestroyOutlineRenderer(true); }
 
 void Outline::CreateOrUpdateOutlineRenderers() {
     if (outlineRenderersCreated) {
-        for (OutlineMesh& companion : companions) {
+        for (Companion& companion : companions) {
             if (!companion.object) continue;
             companion.object->setActive(true);
             followShape(companion, true);
@@ -71,7 +71,7 @@ static void takeBones(SkinnedMeshRenderer& skin, const SkinnedMeshRenderer& from
 
 // Updates the outline's mesh when the source's mesh was replaced. Edits of the same mesh count only when the outline is
 // switched on, because sculpting edits it in every frame.
-void Outline::followShape(OutlineMesh& companion, bool includeEdits) {
+void Outline::followShape(Companion& companion, bool includeEdits) {
     if (!companion.source || !companion.renderer) return;
     auto* from = dynamic_cast<SkinnedMeshRenderer*>(companion.source.get());
     Mesh* present = from ? from->sharedMesh.get() : static_cast<MeshRenderer&>(*companion.source).sharedMesh();
@@ -80,7 +80,7 @@ void Outline::followShape(OutlineMesh& companion, bool includeEdits) {
     if (isSame || (!present && !companion.mesh)) return;
     companion.sourceMesh = Ref<Mesh>(present);
     companion.sourceVersion = present ? present->version() : 0;
-    companion.mesh = present ? growingCopy(*present, companion.scale) : nullptr;
+    companion.mesh = present ? outlineMeshOf(*present, companion.scale) : nullptr;
     if (!from) return static_cast<MeshRenderer&>(*companion.renderer).setSharedMesh(companion.mesh);
     auto& skin = static_cast<SkinnedMeshRenderer&>(*companion.renderer);
     skin.sharedMesh = companion.mesh;
@@ -89,7 +89,7 @@ void Outline::followShape(OutlineMesh& companion, bool includeEdits) {
 
 void Outline::build(SceneObject& shown, Renderer* source, Mesh* mesh) {
     if (!mesh || isOutline(shown) || shown.isBeingDestroyed()) return;
-    for (const OutlineMesh& companion : companions)
+    for (const Companion& companion : companions)
         if (source && companion.source == source) return;
     auto* from = dynamic_cast<SkinnedMeshRenderer*>(source);
 
@@ -98,10 +98,10 @@ void Outline::build(SceneObject& shown, Renderer* source, Mesh* mesh) {
     made.setPose(shown.pose());
     made.setLocalScale(shown.worldScale() / glm::max(glm::abs(object().worldScale()), Vector3(1e-6f)));
     made.setLayer(shown.layer());
-    OutlineMesh companion{made,    source,           nullptr,
-                          mesh,    mesh->version(),  from ? Vector3(1) : shown.worldScale(),
-                          nullptr, source != nullptr};
-    companion.mesh = growingCopy(*mesh, companion.scale);
+    Companion companion{made,    source,           nullptr,
+                        mesh,    mesh->version(),  from ? Vector3(1) : shown.worldScale(),
+                        nullptr, source != nullptr};
+    companion.mesh = outlineMeshOf(*mesh, companion.scale);
     if (from) {
         auto& skin = made.add<CompanionSkin>();
         skin.source = source;
@@ -121,10 +121,10 @@ void Outline::build(SceneObject& shown, Renderer* source, Mesh* mesh) {
 }
 
 void Outline::DestroyOutlineRenderer(bool forceDestroy) {
-    for (OutlineMesh& companion : companions)
+    for (Companion& companion : companions)
         if (companion.object) companion.object->setActive(false);
     if (!forceDestroy) return;
-    for (OutlineMesh& companion : companions)
+    for (Companion& companion : companions)
         if (companion.object) companion.object->destroy();
     companions.clear();
     outlineRenderersCreated = false;
@@ -149,7 +149,7 @@ void Outline::onFrame() {
 
 void Outline::onBeforeRender() {
     if (needsUpdate) applyProperties(); // the first frame may be drawn before onFrame rebuilds the companions
-    for (OutlineMesh& companion : companions) {
+    for (Companion& companion : companions) {
         if (!companion.object) continue;
         if (companion.hasSource && !companion.source) {
             companion.object->setActive(false);
@@ -180,7 +180,7 @@ void Outline::UpdateMaterialProperties() {
 }
 
 void Outline::UpdateOutlineProperties() {
-    for (OutlineMesh& companion : companions) SetOutlineProperties(companion.renderer);
+    for (Companion& companion : companions) SetOutlineProperties(companion.renderer);
 }
 
 void Outline::SetOutlineProperties(Renderer* renderer) {
