@@ -170,20 +170,20 @@ void AssetBundleCacheManager::check(const std::string& key, const BundleOptions&
     if (place(key, options) != file) check(key, options); // a packaged bundle may now be used instead
 }
 
-void AssetBundleCacheManager::SaveAssetBundle(const std::string& url, const std::string& hash, const Path& arrived) {
+void AssetBundleCacheManager::SaveAssetBundle(const std::string& url, const std::string& hash, const Path& downloaded) {
     auto own = pathIn(folder(), url);
     if (!own) throw Error("{0} does not lie below the content root", url);
     fs::create_directories(own->parent_path());
     auto present = cacheInfo.find(fileNameIn(url));
     if (isOnlyCopy() && (present == cacheInfo.end() || present->second == hash || !fs::exists(*own, none))) {
-        fs::rename(arrived, *own);
+        fs::rename(downloaded, *own);
         return UpdateCacheInfo(url, hash);
     }
     // Remove newer versions of this bundle that an unfinished update has left.
     for (auto& file : isOnlyCopy() ? files::list(own->parent_path(), {}, false) : std::vector<Path>())
         if (file.string().starts_with(own->string() + ".") && !content().knowsBundle(hashOf(file)))
             fs::remove(file, none);
-    fs::rename(arrived, newerPath(*own, hash));
+    fs::rename(downloaded, newerPath(*own, hash));
 }
 
 void AssetBundleCacheManager::UpdateCacheInfo(const std::string& url, const std::string& hash) {
