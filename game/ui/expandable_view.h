@@ -51,7 +51,7 @@ private:
     void ClearCell();
     engine::SceneObject* GetPoolsButtonObj();
     void SetPoolsButtonObj(engine::SceneObject* header);
-    template <class Call> void listenOnce(engine::SceneObject& thing, Call call);
+    template <class Call> void listenOnce(engine::SceneObject& target, Call call);
 
     float headerX = 0, headerY = 0, headerWidth = 0, headerHeight = 0;
     engine::Vector2 backgroundSize{0};

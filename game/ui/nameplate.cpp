@@ -12,11 +12,11 @@ void NameplateController::onCreate() {
 }
 
 void NameplateController::setReputation(int value) {
-    reputation.aim(value);
+    reputation.setGoal(value);
     targetFill = StarStages{BothEndsGap, MiddleGap, StarsLimit}.filled(value);
 }
 
-void NameplateController::tell(const char* function, int value) {
+void NameplateController::callScripts(const char* function, int value) {
     if (enc) enc->callRequired(function, value);
 }
 void NameplateController::RefreshGoldCoinAndReputation() {
