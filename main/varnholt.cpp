@@ -148,7 +148,7 @@ static bool play(Options options) {
     deployment().load(options.content / "deployment.json");
     ::umask(077); // only the player may read the files that the game writes
     World world;
-    // In a fast game, delays in real time pass as fast as game time.
+    // With `--fast`, delays in real time follow the game's clock.
     if (options.fast) world.realTime = [&world] { return world.clock.unscaledTime; };
     world.dataFolder = options.data.empty() ? defaultDataFolder() : options.data;
     std::error_code failure; // the game also runs on a full or read-only disk, and reports what it cannot save

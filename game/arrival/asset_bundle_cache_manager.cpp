@@ -57,7 +57,7 @@ void AssetBundleCacheManager::InitManager() {
     Logger::Log("AssetBundleCacheManager initialized");
 }
 
-// Reads a record: parallel lists of names and hashes, the format of other tools.
+// Reads a record. Its names and hashes are parallel lists, because other tools use this format.
 static void read(const fs::path& path, AssetBundleCacheManager::CacheInfo& into) {
     if (!fs::exists(path, none)) return;
     into.clear(); // an unreadable record counts as empty: its bundles are downloaded again
@@ -160,7 +160,7 @@ static bool isLoadedFromServer(const std::string& key) {
 }
 
 // Drops a bundle with a wrong hash: a power failure can damage a file without changing its size. Packaged bundles are
-// only checked if the catalogs load them from the server: then they may be left from an earlier installation.
+// only checked if the catalogs load them from the server, because they may then be left from an earlier installation.
 void AssetBundleCacheManager::check(const std::string& key, const BundleOptions& options) {
     Path file = place(key, options);
     bool isPackaged = file == pathIn(World::current().packagedFolder / "ab", RemoteUrl + key);

@@ -12,7 +12,7 @@ public:
         bool isIPv6 = false;
     };
     static Address getIPType(const std::string& serverIp, const std::string& serverPort);
-    static std::string GetIPv6(const std::string& mHost, const std::string& mPort); // for example "10.0.0.1&&ipv4"
+    static std::string GetIPv6(const std::string& mHost, const std::string& mPort); // returns "10.0.0.1&&ipv4"
 };
 
 }

@@ -52,7 +52,7 @@ void Outline::onDestroy() { DestroyOutlineRenderer(true); }
 
 void Outline::CreateOrUpdateOutlineRenderers() {
     if (outlineRenderersCreated) {
-        for (Companion& companion : companions) {
+        for (OutlineMesh& companion : companions) {
             if (!companion.object) continue;
             companion.object->setActive(true);
             followShape(companion, true);
@@ -71,7 +71,7 @@ static void takeBones(SkinnedMeshRenderer& skin, const SkinnedMeshRenderer& from
 
 // Updates the outline's mesh when the source's mesh was replaced. Edits of the same mesh count only when the outline is
 // switched on, because sculpting edits it in every frame.
-void Outline::followShape(Companion& companion, bool includeEdits) {
+void Outline::followShape(OutlineMesh& companion, bool includeEdits) {
     if (!companion.source || !companion.renderer) return;
     auto* from = dynamic_cast<SkinnedMeshRenderer*>(companion.source.get());
     Mesh* present = from ? from->sharedMesh.get() : static_cast<MeshRenderer&>(*companion.source).sharedMesh();
@@ -89,7 +89,7 @@ void Outline::followShape(Companion& companion, bool includeEdits) {
 
 void Outline::build(SceneObject& shown, Renderer* source, Mesh* mesh) {
     if (!mesh || isOutline(shown) || shown.isBeingDestroyed()) return;
-    for (const Companion& companion : companions)
+    for (const OutlineMesh& companion : companions)
         if (source && companion.source == source) return;
     auto* from = dynamic_cast<SkinnedMeshRenderer*>(source);
 
@@ -98,9 +98,9 @@ void Outline::build(SceneObject& shown, Renderer* source, Mesh* mesh) {
     made.setPose(shown.pose());
     made.setLocalScale(shown.worldScale() / glm::max(glm::abs(object().worldScale()), Vector3(1e-6f)));
     made.setLayer(shown.layer());
-    Companion companion{made,    source,           nullptr,
-                        mesh,    mesh->version(),  from ? Vector3(1) : shown.worldScale(),
-                        nullptr, source != nullptr};
+    OutlineMesh companion{made,    source,           nullptr,
+                          mesh,    mesh->version(),  from ? Vector3(1) : shown.worldScale(),
+                          nullptr, source != nullptr};
     companion.mesh = outlineMeshOf(*mesh, companion.scale);
     if (from) {
         auto& skin = made.add<CompanionSkin>();
@@ -121,10 +121,10 @@ void Outline::build(SceneObject& shown, Renderer* source, Mesh* mesh) {
 }
 
 void Outline::DestroyOutlineRenderer(bool forceDestroy) {
-    for (Companion& companion : companions)
+    for (OutlineMesh& companion : companions)
         if (companion.object) companion.object->setActive(false);
     if (!forceDestroy) return;
-    for (Companion& companion : companions)
+    for (OutlineMesh& companion : companions)
         if (companion.object) companion.object->destroy();
     companions.clear();
     outlineRenderersCreated = false;
@@ -149,7 +149,7 @@ void Outline::onFrame() {
 
 void Outline::onBeforeRender() {
     if (needsUpdate) applyProperties(); // the first frame may be drawn before onFrame rebuilds the companions
-    for (Companion& companion : companions) {
+    for (OutlineMesh& companion : companions) {
         if (!companion.object) continue;
         if (companion.hasSource && !companion.source) {
             companion.object->setActive(false);
@@ -180,7 +180,7 @@ void Outline::UpdateMaterialProperties() {
 }
 
 void Outline::UpdateOutlineProperties() {
-    for (Companion& companion : companions) SetOutlineProperties(companion.renderer);
+    for (OutlineMesh& companion : companions) SetOutlineProperties(companion.renderer);
 }
 
 void Outline::SetOutlineProperties(Renderer* renderer) {

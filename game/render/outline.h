@@ -39,7 +39,7 @@ public:
 
 private:
     DESCRIBED;
-    struct Companion {
+    struct OutlineMesh {
         engine::Ref<engine::SceneObject> object;
         engine::Ref<engine::Renderer> source, renderer;
         engine::Ref<engine::Mesh> sourceMesh;
@@ -52,7 +52,7 @@ private:
     void applyProperties();
     template <class Call> void eachMesh(const Call& call);
     void build(engine::SceneObject& shown, engine::Renderer* source, engine::Mesh* mesh);
-    static void followShape(Companion& companion, bool includeEdits);
+    static void followShape(OutlineMesh& companion, bool includeEdits);
     void logStack(const char* what);
 
     Mode outlineMode = Mode::OutlineAll;
@@ -60,13 +60,13 @@ private:
     float outlineWidth = 2;
     int outlineRenderQueue = 3001; // of the fill material; the mask is drawn one earlier
     engine::Keep<engine::Material> outlineMaskMaterial, outlineFillMaterial;
-    std::vector<Companion> companions;
+    std::vector<OutlineMesh> companions;
     bool outlineRenderersCreated = false;
 };
 
 // Returns a copy of a mesh for its outline. It has one submesh, and its tangents hold the direction in which the shader
 // moves each vertex outwards. Vertices at the same position get the same direction, so that hard edges do not tear.
-// `scale` is the world scale at which it is shown. Calls with the same mesh and scale share the copy.
+// `scale` is the copy's world scale. Calls with the same mesh and scale share the copy.
 engine::Keep<engine::Mesh> outlineMeshOf(const engine::Mesh& source, const engine::Vector3& scale);
 // Prepares outlineMeshOf on another thread, because it takes milliseconds.
 void prepareOutlineMesh(const engine::Mesh& source, const engine::Vector3& scale);

@@ -5,8 +5,8 @@
 namespace Varnholt::UI {
 
 // A list of groups with headers that open and close them. The text "3|2|5|8" describes four groups by their number of
-// cells. Opening a group closes the last one. Scripts receive the numbers of groups and cells, starting at 1; cell -1
-// is the header itself.
+// cells. Opening a group closes the one that was opened before. Scripts receive the numbers of groups and cells,
+// starting at 1; cell -1 is the header itself.
 class ExpandableView : public RecycleView {
 public:
     struct ExpandInfo {
