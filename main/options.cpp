@@ -16,7 +16,7 @@ std::string Options::help() {
 static double number(const std::string& option, const std::string& text) {
     double value = 0;
     if (!engine::parseNumber(text, value) || !(value >= 0 && value < 1e9))
-        throw Error("{0} wants a number of seconds, not \"{1}\"", option, text);
+        throw Error("{0} needs a number of seconds, not \"{1}\"", option, text);
     return value;
 }
 
@@ -24,7 +24,7 @@ static double frameRate(const std::string& text) {
     double value = 0;
     // Below 10, frames would be longer than `World::maxFrameTime`, and the game would lose time.
     if (!engine::parseNumber(text, value) || !(value >= 10 && value <= 1000))
-        throw Error("--rate wants 10 to 1000 frames a second, not \"{0}\"", text);
+        throw Error("--rate needs 10 to 1000 frames per second, not \"{0}\"", text);
     return value;
 }
 
@@ -33,7 +33,7 @@ static void readSize(const std::string& text, Options& options) {
     bool isSize = std::sscanf(text.c_str(), "%dx%d%n", &options.width, &options.height, &read) == 2 &&
                   size_t(read) == text.size();
     if (!isSize || std::min(options.width, options.height) < 1 || std::max(options.width, options.height) > 8192)
-        throw Error("--size wants something like 1280x720, not \"{0}\"", text);
+        throw Error("--size needs width and height, such as 1280x720, not \"{0}\"", text);
 }
 
 // Returns the program's folder if it is a content root. Players start the installed game there, without options.
@@ -71,7 +71,7 @@ Options Options::read(int count, char** words) {
         } else if (word == "--fast") {
             options.fast = true;
         } else if (auto found = valued.find(word); found != valued.end()) {
-            if (++i == count) throw Error("{0} wants a value after it", word);
+            if (++i == count) throw Error("{0} needs a value", word);
             found->second(words[i]);
         } else {
             throw Error("there is no option {0}\n{1}", word, help());
@@ -79,6 +79,7 @@ Options Options::read(int count, char** words) {
     }
     if (options.content.empty()) options.content = contentBesideProgram();
     if (options.content.empty() && !options.describe) throw Error("there is no game beside this program\n{0}", help());
-    if (!options.visit.empty() && !options.devices.empty()) throw Error("a visit brings its own devices");
+    if (!options.visit.empty() && !options.devices.empty())
+        throw Error("--devices cannot be combined with --visit, which has its own devices");
     return options;
 }

@@ -48,22 +48,22 @@ static bool isInside(const fs::path& file, const fs::path& folder) {
 
 static Options readOptions(int count, char** words) {
     Options options;
-    std::vector<std::string> places;
+    std::vector<std::string> folders;
     for (int i = 1; i < count; ++i) {
         std::string word = words[i];
-        if (!word.starts_with("--")) places.push_back(word);
+        if (!word.starts_with("--")) folders.push_back(word);
         else if (i + 1 < count && word == "--remote") options.remote = words[++i];
         else if (i + 1 < count && word == "--version") options.version = words[++i];
         else if (i + 1 < count && word == "--sign") options.key = words[++i];
         else if (i + 1 < count && word == "--encrypt") options.encrypted = split(words[++i], ',');
-        else throw Error("{0} means nothing here\n{1}", word, help);
+        else throw Error("there is no option {0}\n{1}", word, help);
     }
-    if (places.size() != 2) throw Error("wants a source folder and a root\n{0}", help);
-    options.source = places[0];
-    options.root = places[1];
-    if (!fs::is_directory(options.source)) throw Error("there is no folder {0}", places[0]);
+    if (folders.size() != 2) throw Error("a source folder and a root are needed\n{0}", help);
+    options.source = folders[0];
+    options.root = folders[1];
+    if (!fs::is_directory(options.source)) throw Error("there is no folder {0}", folders[0]);
     if (!options.key.empty() && isInside(options.key, options.source))
-        throw Error("{0} lies in {1}: players would get the key", options.key.string(), places[0]);
+        throw Error("{0} lies in {1}: players would get the key", options.key.string(), folders[0]);
     return options;
 }
 
@@ -147,14 +147,14 @@ static void checkJson(const Json& json, const std::string& file, Mistakes& mista
 }
 
 // Collects logged errors as mistakes: the game only logs a damaged picture or material, and shows a placeholder.
-class Complaints : public LogHandler {
+class ErrorCollector : public LogHandler {
 public:
-    Complaints() {
+    ErrorCollector() {
         theLog().setHandler(std::shared_ptr<LogHandler>(this, [](auto*) {}));
     }
-    ~Complaints() override { theLog().setHandler(usual); }
+    ~ErrorCollector() override { theLog().setHandler(previousHandler); }
     void write(const LogLine& line) override {
-        if (line.level == LogLevel::Info || line.level == LogLevel::Warning) return usual->write(line);
+        if (line.level == LogLevel::Info || line.level == LogLevel::Warning) return previousHandler->write(line);
         // A repeated line begins with the first one and ends with "(2 times more)".
         bool isKnown = std::ranges::any_of(lines, [&](auto& known) { return line.text.starts_with(known); });
         if (!isKnown) lines.push_back(line.text);
@@ -162,7 +162,7 @@ public:
     Mistakes lines;
 
 private:
-    std::shared_ptr<LogHandler> usual = theLog().handler();
+    std::shared_ptr<LogHandler> previousHandler = theLog().handler();
 };
 static void check(const fs::path& source, const std::string& name, Mistakes& mistakes) {
     bool isJson = name.ends_with(".json");
@@ -179,7 +179,7 @@ static void check(const fs::path& source, const std::string& name, Mistakes& mis
         checkJson(json, name, mistakes);
         if (json.is_object() && json.value("VoiceSecretKey", Json("")) != "")
             mistakes.push_back(
-                name + ": players would get the VoiceSecretKey; \"voiceSecretKey\" in deployment.json stays here");
+                name + ": players would get the VoiceSecretKey; in deployment.json, \"voiceSecretKey\" isn't released");
     } catch (const Error& error) {
         bool isNamed = isJson || std::string_view(error.what()).starts_with(name);
         mistakes.push_back((isNamed ? "" : name + ": ") + error.what());
@@ -188,20 +188,20 @@ static void check(const fs::path& source, const std::string& name, Mistakes& mis
 
 static Mistakes allMistakes(const fs::path& source, const std::vector<std::string>& names) {
     Mistakes mistakes;
-    Complaints complaints;
+    ErrorCollector errors;
     std::map<std::string, std::string> scripts;
     for (auto& name : names) {
         if (name.ends_with(".lua")) scripts[name] = files::readText(source / name);
         else check(source, name, mistakes);
     }
-    for (auto& list : {complaints.lines, mistakesInScripts(scripts)})
+    for (auto& list : {errors.lines, mistakesInScripts(scripts)})
         mistakes.insert(mistakes.end(), list.begin(), list.end());
     return mistakes;
 }
 
 // --- bundles
 
-struct Group {
+struct Group { // a folder of the source, which becomes one bundle
     std::vector<fs::path> files;
     std::string stamp; // hash that changes with any of the files
 };

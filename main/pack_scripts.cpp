@@ -128,11 +128,12 @@ private:
     }
 
     void checkText(size_t i) {
-        static const std::set<std::string> ofLua = {"string", "table",     "math",    "utf8", "os",
-                                                    "debug",  "coroutine", "package", "_G"};
+        static const std::set<std::string> standardModules = {"string", "table",     "math",    "utf8", "os",
+                                                              "debug",  "coroutine", "package", "_G"};
         const std::string& text = tokens[i].text;
         std::string module = "scripts/" + replaceAll(text, ".", "/") + ".lua";
-        if (isArgumentOf("require", i) && !ofLua.contains(text) && !own->contains(text) && !content().has(module))
+        if (isArgumentOf("require", i) && !standardModules.contains(text) && !own->contains(text) &&
+            !content().has(module))
             tell(tokens[i], "content at " + module);
         bool isAddress = isArgumentOfMember("engine", {"Instantiate", "Load", "EnterScene"}, i) ||
                          isArgumentOfMember("app", {"enter", "prepare"}, i);
@@ -209,9 +210,11 @@ std::vector<std::string> sentencesIn(const std::string& script) {
     Tokenizer tokens(script);
     for (auto& token : tokens.all) {
         size_t end = token.text.find_first_not_of("abcdefghijklmnopqrstuvwxyz'", 1);
-        bool begins = token.kind == token.Text && !token.text.empty() && std::isupper(uint8_t(token.text[0])) &&
-                      end != token.text.npos;
-        if (!begins || !std::strchr(" ,:!", token.text[end]) || token.text.find(' ') >= token.text.size() - 1) continue;
+        bool startsLikeSentence = token.kind == token.Text && !token.text.empty() &&
+                                  std::isupper(uint8_t(token.text[0])) && end != token.text.npos;
+        if (!startsLikeSentence || !std::strchr(" ,:!", token.text[end]) ||
+            token.text.find(' ') >= token.text.size() - 1)
+            continue;
         std::string text = token.text;
         for (size_t at; (at = text.find("\\n")) != text.npos;) text.replace(at, 2, "\n");
         sentences.push_back(text);

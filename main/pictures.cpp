@@ -18,7 +18,7 @@ Pictures::Pictures(World& world, const Options& options, Display* window)
                    .width = options.width, .height = options.height, .twoEyes = options.bothEyes, .everyFrame = false});
     display = offScreen.get();
     if (!options.bothEyes) return;
-    // The field of view of a usual headset, in the picture's aspect ratio.
+    // The field of view of a typical headset, in the picture's aspect ratio.
     float up = 1.1f * float(options.height) / float(options.width);
     eyeView(Eye::Left).tangents = {-1.2f, 1, -up, up};
     eyeView(Eye::Right).tangents = {-1, 1.2f, -up, up};

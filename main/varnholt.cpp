@@ -76,10 +76,10 @@ static void requireNoDisplay() {
             throw Error("the display {0} cannot be opened; with --no-window the game plays without one", display);
 }
 
-// The player's devices: with a display a window, keyboard, mouse, touchscreen and game controllers, and a headset if
-// one is found. If there is a recording, it plays first, until the player takes over.
-struct Seat {
-    Seat(World& world, const Options& options, const std::optional<Visit>& visit) : world(world) {
+// The player's devices. With a display, these are a window, keyboard, mouse, touchscreen and game controllers, and a
+// headset if one is found. A recording plays first, if there is one, until the player takes over.
+struct PlayerDevices {
+    PlayerDevices(World& world, const Options& options, const std::optional<Visit>& visit) : world(world) {
         world.part<Platform>().useThisMachine();
         world.part<AdService>().adTemplate = "ui/ad";
         world.part<AdService>().bannerTemplate = "ui/banner";
@@ -148,7 +148,7 @@ static bool play(Options options) {
     deployment().load(options.content / "deployment.json");
     ::umask(077); // only the player may read the files that the game writes
     World world;
-    // In a fast game, delays in real time pass as fast as game time.
+    // With `--fast`, delays in real time follow the game's clock.
     if (options.fast) world.realTime = [&world] { return world.clock.unscaledTime; };
     world.dataFolder = options.data.empty() ? defaultDataFolder() : options.data;
     std::error_code failure; // the game also runs on a full or read-only disk, and reports what it cannot save
@@ -163,23 +163,23 @@ static bool play(Options options) {
     content().addFolder(options.content);
     world.setRanks(gameRanks());
     BootLoader::chooseContent();
-    Seat seat(world, options, visit);
+    PlayerDevices player(world, options, visit);
     std::optional<VisitWatch> watch;
     if (visit) {
         watch.emplace(world, *visit);
         options.moments.insert(options.moments.end(), visit->pictures.begin(), visit->pictures.end());
-        if (!seat.window && options.seconds == 0) options.seconds = visit->seconds;
+        if (!player.window && options.seconds == 0) options.seconds = visit->seconds;
     }
-    Pictures pictures(world, options, seat.display.get());
+    Pictures pictures(world, options, player.display.get());
     if (options.window) world.part<Audio>().openDevice();
     BootLoader::enter("scenes/boot");
 
     double last = world.realTime();
-    bool hasAsked = false, isAsExpected = true;
+    bool hasRequestedQuit = false, isAsExpected = true;
     while (!world.isOver()) {
         if (!isLocked) isLocked = lockDataFolder(world.dataFolder); // the folder may exist by now
-        world.part<Playing>().isLive = !options.fast && !seat.recording;
-        std::optional<float> headsetTime = seat.waitForHeadset(world);
+        world.part<Playing>().isLive = !options.fast && !player.recording;
+        std::optional<float> headsetTime = player.waitForHeadset(world);
         double now = world.realTime();
         int rate = Quality::current().targetFrameRate;
         float frameLength = 1 / (rate > 0 && !options.fast ? float(rate) : float(options.rate));
@@ -187,9 +187,9 @@ static bool play(Options options) {
             std::this_thread::sleep_for(std::chrono::duration<double>(frameLength - (now - last)));
             now = world.realTime();
         }
-        bool standsStill = !world.isFocused && !world.runsInBackground;
-        float passed = standsStill ? 0 : headsetTime ? *headsetTime : options.fast ? frameLength : float(now - last);
-        if (seat.recording)
+        bool isPaused = !world.isFocused && !world.runsInBackground;
+        float passed = isPaused ? 0 : headsetTime ? *headsetTime : options.fast ? frameLength : float(now - last);
+        if (player.recording)
             passed = std::min(passed, world.maxFrameTime); // slow machines play the recording slower, but skip nothing
         if (options.fast && BootLoader::isLoadingContent(world)) { // otherwise the run could end before the game begins
             std::this_thread::sleep_for(std::chrono::milliseconds(1));
@@ -198,19 +198,19 @@ static bool play(Options options) {
         world.frame(passed);
         last = now;
         pictures.takeDue();
-        if (watch && seat.recording) try {
+        if (watch && player.recording) try {
                 watch->act();
                 watch->check([](const std::string& news) { std::puts(news.c_str()); });
             } catch (const Error& unmet) {
                 std::fprintf(stderr, "%s\n", unmet.what());
                 watch.reset();
                 isAsExpected = false;
-                if (!seat.window) quitRequested = 1;
+                if (!player.window) quitRequested = 1;
             }
-        if (seat.window && visit && world.clock.unscaledTime >= visit->seconds) seat.takeOver();
+        if (player.window && visit && world.clock.unscaledTime >= visit->seconds) player.takeOver();
         bool isTimeUp = options.seconds > 0 && world.clock.unscaledTime >= options.seconds;
-        bool isUnread = *StartMessage::isBlockingStart && !seat.window; // nobody can press the message's button
-        if ((isTimeUp || isUnread) && !std::exchange(hasAsked, true)) quitRequested = 1;
+        bool isUnanswered = *StartMessage::isBlockingStart && !player.window; // nobody can press the message's button
+        if ((isTimeUp || isUnanswered) && !std::exchange(hasRequestedQuit, true)) quitRequested = 1;
         if (!quitRequested) continue;
         quitRequested = 0;
         watch.reset();
@@ -219,7 +219,7 @@ static bool play(Options options) {
     }
     pictures.takeLast();
     if (*StartMessage::isBlockingStart) return false;
-    if (!watch || seat.window) return isAsExpected;
+    if (!watch || player.window) return isAsExpected;
     std::fprintf(stderr, "%.1f s: the game has ended by itself\n", world.clock.unscaledTime);
     return false;
 }

@@ -27,19 +27,19 @@ Visit Visit::read(const std::filesystem::path& file) {
     reader.file = file.filename().string();
     Visit visit;
     reader.readFields(classOf<Visit>(), &visit, parseJson(files::readText(file), reader.file), {"marks"});
-    if (visit.scene.empty() || !(visit.seconds > 0)) reader.fail("wants \"scene\" and \"seconds\"");
+    if (visit.scene.empty() || !(visit.seconds > 0)) reader.fail("needs \"scene\" and \"seconds\"");
     double last = 0;
     for (auto& action : visit.actions)
         if (std::exchange(last, action.at) > action.at || action.at > visit.seconds || action.lua.empty())
-            reader.fail("each of \"do\" wants \"at\", in order and within the visit's seconds, and \"lua\"");
+            reader.fail("each of \"do\" needs \"at\", in order and within the visit's seconds, and \"lua\"");
     last = 0;
     for (auto& e : visit.expect) {
         double end = e.isLasting() ? e.to : e.by;
-        if (e.that.empty() || e.lua.empty()) reader.fail("each of \"expect\" wants \"that\", in words, and \"lua\"");
+        if (e.that.empty() || e.lua.empty()) reader.fail("each of \"expect\" needs \"that\", in words, and \"lua\"");
         if (!(end > e.from && end > 0 && end <= visit.seconds))
-            reader.fail("\"" + e.that + "\" wants \"by\", or \"from\" and \"to\", within the visit's seconds");
+            reader.fail("\"" + e.that + "\" needs \"by\", or \"from\" and \"to\", within the visit's seconds");
         if (!e.isLasting() && std::exchange(last, end) > end)
-            reader.fail("\"" + e.that + "\" is due before what comes ahead of it");
+            reader.fail("\"" + e.that + "\" is due before the expectation above it");
     }
     return visit;
 }
@@ -47,8 +47,8 @@ Visit Visit::read(const std::filesystem::path& file) {
 // Functions for conditions and actions, in addition to those of all scripts: the("Tray") returns the object,
 // the("Board/Text", engine.Label) its component, or one of its children's; held("Tray") is true while a hand holds it.
 static constexpr const char* helpers = R"(local function the(path, class)
-    local thing = Visit.Find(path) or error("there is no " .. path, 0)
-    return class and (thing:GetComponentInChildren(class) or error(path .. " has no " .. tostring(class), 0)) or thing
+    local object = Visit.Find(path) or error("there is no " .. path, 0)
+    return class and (object:GetComponentInChildren(class) or error(path .. " has no " .. tostring(class), 0)) or object
 end
 local function held(path) return the(path, Hestan.Grabbable).BeingHeld end
 )";
@@ -83,8 +83,8 @@ bool VisitWatch::holds(const Visit::Expectation& expectation) {
 }
 
 void VisitWatch::fail(const Visit::Expectation& expectation) const {
-    throw Error("{0:F1} s: it is not so that {1}\n    {2}{3}", world.clock.unscaledTime, expectation.that,
-                expectation.lua, why.empty() ? "" : "\n    " + why);
+    throw Error("{0:F1} s: expected that {1}\n    {2}{3}", world.clock.unscaledTime, expectation.that, expectation.lua,
+                why.empty() ? "" : "\n    " + why);
 }
 
 void VisitWatch::check(const std::function<void(const std::string&)>& tell) {

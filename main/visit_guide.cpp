@@ -31,12 +31,12 @@ public:
     explicit VisitGuide(World& world) : world(world) {}
 
     std::optional<Pose> pose(uint32_t device, const NamedPlace& place, const Pose& now) override {
-        SceneObject* thing = find(world, place.at);
+        SceneObject* target = find(world, place.at);
         auto* player = world.first<Hestan::HestanPlayerController>();
-        if (!thing || !player || !player->TrackingSpace) return {};
+        if (!target || !player || !player->TrackingSpace) return {};
         Pose space = player->TrackingSpace->pose(), present = space * now;
-        auto found = device == InputDevice::Head ? eyes(*thing, place, present)
-                                                 : hand(*thing, place, present, device == InputDevice::LeftHand);
+        auto found = device == InputDevice::Head ? eyes(*target, place, present)
+                                                 : hand(*target, place, present, device == InputDevice::LeftHand);
         if (!found) return {};
         return space.inverse() * *found;
     }
@@ -57,24 +57,25 @@ private:
     // The position to which mouse or finger have to be dragged so that the view turns to the object. With `place.with`,
     // an object that moves with the view points to it instead. `sensitivity` is in degrees per pixel.
     std::optional<Vector2> dragged(const NamedPlace& place, Vector2 now, Vector2 sensitivity) {
-        SceneObject* thing = find(world, place.at);
+        SceneObject* target = find(world, place.at);
         SceneObject* with = place.with.empty() ? nullptr : find(world, place.with);
         Camera* camera = Camera::main();
-        if (!thing || !camera || (!with && !place.with.empty())) return {};
+        if (!target || !camera || (!with && !place.with.empty())) return {};
         const SceneObject& eye = camera->object();
-        Vector3 way = thing->position() + place.offset - eye.position();
-        Vector3 turn = viewTo(way, with && with != &eye ? eye.toLocal(with->position()) : forward) - eye.eulerAngles();
+        Vector3 direction = target->position() + place.offset - eye.position();
+        Vector3 turn =
+            viewTo(direction, with && with != &eye ? eye.toLocal(with->position()) : forward) - eye.eulerAngles();
         return now + Vector2(std::remainder(turn.y, 360.0f), -std::remainder(turn.x, 360.0f)) / sensitivity;
     }
 
     std::optional<Vector2> onScreen(const NamedPlace& place) {
-        SceneObject* thing = find(world, place.at);
-        if (!thing) return {};
-        if (Canvas* canvas = Canvas::above(*thing);
+        SceneObject* target = find(world, place.at);
+        if (!target) return {};
+        if (Canvas* canvas = Canvas::above(*target);
             canvas && canvas->mode() == CanvasMode::Overlay) // positions on an overlay are pixels
-            return Vector2(thing->toWorld(place.offset));
+            return Vector2(target->toWorld(place.offset));
         Vector3 seen =
-            Camera::main() ? Camera::main()->worldToScreenPoint(thing->position() + place.offset) : Vector3(0);
+            Camera::main() ? Camera::main()->worldToScreenPoint(target->position() + place.offset) : Vector3(0);
         if (seen.z <= 0) return {};
         return Vector2(seen);
     }
@@ -89,8 +90,8 @@ private:
         return Vector3(pitch, yaw, 0) * (180 / pi);
     }
 
-    static Pose eyes(SceneObject& thing, const NamedPlace& place, const Pose& now) {
-        Vector3 point = thing.position() + place.offset;
+    static Pose eyes(SceneObject& target, const NamedPlace& place, const Pose& now) {
+        Vector3 point = target.position() + place.offset;
         Vector3 from = place.from ? point + *place.from : now.position;
         return {from, lookRotation(point - from)};
     }
@@ -102,18 +103,18 @@ private:
         return points.empty() ? nullptr : &points.front()->object();
     }
 
-    std::optional<Pose> hand(SceneObject& thing, const NamedPlace& place, const Pose& now, bool isLeft) {
+    std::optional<Pose> hand(SceneObject& target, const NamedPlace& place, const Pose& now, bool isLeft) {
         auto side = isLeft ? Hestan::ControllerHand::Left : Hestan::ControllerHand::Right;
         Hestan::Grabber* grabber = nullptr;
         world.each<Hestan::Grabber>([&](Hestan::Grabber& g) {
             if (g.HandSide == side && !g.IsProp) grabber = &g;
         });
-        Vector3 there = thing.position() + place.offset;
+        Vector3 there = target.position() + place.offset;
         if (place.with.empty()) {
-            auto* item = thing.inParents<Hestan::Grabbable>();
+            auto* item = target.inParents<Hestan::Grabbable>();
             if (item && grabber && grabber->HeldGrabbable == item) return now; // the hand already holds the item
             // The recording may name one of several grab points itself.
-            SceneObject* point = thing.get<Hestan::GrabPoint>() ? &thing : grip(item, side);
+            SceneObject* point = target.get<Hestan::GrabPoint>() ? &target : grip(item, side);
             if (!point) return Pose{there, place.rotation.value_or(now.rotation)};
             Pose held = item->object().pose().inverse() * point->pose();
             Quaternion turned = place.rotation ? *place.rotation * inverse(held.rotation) : item->object().rotation();
@@ -132,7 +133,7 @@ private:
         SceneObject* point = grip(item, side);
         if (!point && !(item && grabber && grabber->HeldGrabbable == item)) return {};
         Pose held = point ? point->pose() : now; // an item without grab points stays in the hand as it was grabbed
-        return Pose{there, place.rotation.value_or(thing.rotation())} * (tool->pose().inverse() * held);
+        return Pose{there, place.rotation.value_or(target.rotation())} * (tool->pose().inverse() * held);
     }
 
     World& world;

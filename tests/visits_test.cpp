@@ -47,10 +47,10 @@ TEST_F(VisitFiles, FailuresNameTheExpectationAndTheReason) {
     struct {
         const char *expect, *says;
     } cases[] = {
-        {R"~({"by": 1, "that": "there is a moon", "lua": "the('moon')"})~", "1.0 s: it is not so that there is a moon"},
+        {R"~({"by": 1, "that": "there is a moon", "lua": "the('moon')"})~", "1.0 s: expected that there is a moon"},
         {R"~({"by": 13, "that": "there is a moon", "lua": "the('moon')"})~", "there is no moon"},
         {R"~({"by": 13, "that": "a pen lies here", "lua": "the('pen')"}, {"from": 13, "to": 14, "that": "the pen flies", "lua": "the('pen').position.y > 2"})~",
-         "a pen lies here\n13.0 s: it is not so that the pen flies"},
+         "a pen lies here\n13.0 s: expected that the pen flies"},
     };
     for (auto& c : cases) {
         files::write(folder / "some.json", R"({"scene": "scenes/props", "seconds": 14, "marks": [], "expect": [)" +

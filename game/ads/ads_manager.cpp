@@ -28,11 +28,11 @@ void AdsManager::InitializeProvider() {
     if (_adsConfig->EnableTestMode) provider->SetTestDiveceIds(_adsConfig->TestDeviceIds);
     isStarting = true;
     provider->Initialize(_adsConfig->GetPlatformAppId(), [self = Ref(this)](bool succeeded) {
-        if (self) self->begin(succeeded);
+        if (self) self->onProviderStarted(succeeded);
     });
 }
 
-void AdsManager::begin(bool succeeded) {
+void AdsManager::onProviderStarted(bool succeeded) {
     isStarting = false;
     if (succeeded) {
         logInfo("[AdsPlugin] 广告SDK初始化成功");

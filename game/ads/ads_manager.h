@@ -37,7 +37,7 @@ public:
 
 private:
     bool isReady() const { return provider && provider->IsInitialized(); }
-    void begin(bool succeeded);
+    void onProviderStarted(bool succeeded);
     void PreloadAds();
 
     engine::Keep<Core::IAdsProvider> provider;

@@ -17,8 +17,8 @@ void AdsManager2::Initialize() {
     }
     provider = make<AdsProviderMediation>();
     RegisterProviderEvents();
-    OnProviderInitialized.remove(*this, &AdsManager2::begin);
-    OnProviderInitialized.add(*this, &AdsManager2::begin);
+    OnProviderInitialized.remove(*this, &AdsManager2::onProviderStarted);
+    OnProviderInitialized.add(*this, &AdsManager2::onProviderStarted);
     isStarting = true;
     provider->Initialize(AppId());
 }
@@ -47,7 +47,7 @@ void AdsManager2::UnregisterProviderEvents() {
     relays.clear();
 }
 
-void AdsManager2::begin(bool succeeded) {
+void AdsManager2::onProviderStarted(bool succeeded) {
     if (succeeded) logInfo("[AdsManager] AdsProvider initialized.");
     else logError("[AdsManager] Failed to initialize AdsProvider.");
     PreloadAds();
@@ -70,19 +70,19 @@ void AdsManager2::PreloadAds() {
 }
 
 // A list for Android takes precedence even if it only contains an empty id, which disables the format there.
-static const std::vector<std::string>& firstOf(const std::vector<std::string>& android,
-                                               const std::vector<std::string>& general) {
+static const std::vector<std::string>& preferAndroid(const std::vector<std::string>& android,
+                                                     const std::vector<std::string>& general) {
     return android.empty() ? general : android;
 }
 
 const std::vector<std::string>& AdsManager2::BannerAdUnitIds() const {
-    return firstOf(_bannerAdUnitIdsAndroid, _bannerAdUnitIds);
+    return preferAndroid(_bannerAdUnitIdsAndroid, _bannerAdUnitIds);
 }
 const std::vector<std::string>& AdsManager2::InterstitialAdUnitIds() const {
-    return firstOf(_interstitialAdUnitIdsAndroid, _interstitialAdUnitIds);
+    return preferAndroid(_interstitialAdUnitIdsAndroid, _interstitialAdUnitIds);
 }
 const std::vector<std::string>& AdsManager2::RewardedAdUnitIds() const {
-    return firstOf(_rewardedAdUnitIdsAndroid, _rewardedAdUnitIds);
+    return preferAndroid(_rewardedAdUnitIdsAndroid, _rewardedAdUnitIds);
 }
 
 bool AdsManager2::isReady(const char* what) const {

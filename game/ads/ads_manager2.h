@@ -44,7 +44,7 @@ private:
     bool isReady(const char* what) const;
     void RegisterProviderEvents();
     void UnregisterProviderEvents();
-    void begin(bool succeeded);
+    void onProviderStarted(bool succeeded);
     void InitPrivacySettings();
     void PreloadAds();
 

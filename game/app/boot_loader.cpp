@@ -137,17 +137,17 @@ Routine BootLoader::DownloadMissing() {
         auto& shown = world().create("StartProgress").add<StartProgress>();
         while (!loading->isDone()) {
             shown.progress = loading->progress();
-            shown.text = format("The game is on its way to you.\n正在下载游戏内容\n{0:F1} / {1:F1} MB",
+            shown.text = format("The game is being downloaded.\n正在下载游戏内容\n{0:F1} / {1:F1} MB",
                                 size * shown.progress, size);
             co_await nextFrame();
         }
         shown.object().destroyNow();
         if (loading->status == LoadStatus::Succeeded) co_return;
-        Logger::LogError("the game's content has not arrived: {0}", loading->failure);
+        Logger::LogError("the game's content could not be downloaded: {0}", loading->failure);
         retryRequested = isLoading = false;
         StartMessage::show(
             world(),
-            "The game could not be downloaded. Is there a network,\nroom on this device, and is its date right?\n游戏下载失败，请检查网络、存储空间和日期。",
+            "The game could not be downloaded. Check the network,\nthe free space and the date of this device.\n游戏下载失败，请检查网络、存储空间和日期。",
             "Try again 重试", [self = Ref<BootLoader>(this)] {
                 if (self) self->retryRequested = self->isLoading = true;
             });
@@ -168,7 +168,7 @@ Routine BootLoader::DownloadNewer() {
         if (download->status != LoadStatus::Succeeded) throw Error("{0}", download->failure);
         AssetBundleCacheManager::Instance()->switchToNewest();
     } catch (const std::exception& error) {
-        logWarning("newer content has not arrived: {0}", error.what());
+        logWarning("newer content could not be downloaded: {0}", error.what());
     }
 }
 

@@ -29,7 +29,7 @@ namespace Varnholt {
 
 using namespace Framework;
 
-template <class T> static T* partAt(World& world, const char* path) {
+template <class T> static T* componentAt(World& world, const char* path) {
     SceneObject* object = world.find(path);
     return object ? object->get<T>() : nullptr;
 }
@@ -99,21 +99,21 @@ Routine GameLaunch::EnterGame() {
 
 Routine GameLaunch::startService(Ref<ServiceBase> service) {
     constexpr double warningInterval = 10, optionalTimeout = 30; // real seconds
-    auto* contract = dynamic_cast<IInitializable*>(service.get());
-    if (!contract) co_return;
+    auto* initializable = dynamic_cast<IInitializable*>(service.get());
+    if (!initializable) co_return;
     std::string name(classOf(*service).shortName());
     double startTime = world().realTime(), lastWarning = startTime;
-    auto attempt = [service, contract] {
+    auto attempt = [service, initializable] {
         service->startupFailure.clear();
         try {
-            contract->Startup();
+            initializable->Startup();
         } catch (const std::exception& failure) {
             logException("the start of a service");
             service->startupFailure = failure.what();
         }
     };
     attempt();
-    while (service && !contract->IsInitialized()) {
+    while (service && !initializable->IsInitialized()) {
         double now = world().realTime();
         if (now - lastWarning >= warningInterval) {
             lastWarning = now;
@@ -154,13 +154,13 @@ void GameLaunch::enterApp() {
 Routine GameLaunch::ShowLogo() {
     co_await nextFrame();
     if (haveHMD) co_await until([] { return Hestan::InputBridge::Instance().HMDActive; });
-    if (auto* rig = partAt<Hestan::HestanPlayerController>(world(), "Boot/MaleContrller/PlayerController")) {
+    if (auto* rig = componentAt<Hestan::HestanPlayerController>(world(), "Boot/MaleContrller/PlayerController")) {
         rig->object().setLocalPosition(Vector3(0));
         rig->OnSetCameraRigPos();
     }
     co_await seconds(0.5);
     if (startLogo && startLogoParent) {
-        if (auto* panels = partAt<UIController>(world(), "Boot/UIRoot")) panels->ForceFrontCenter();
+        if (auto* panels = componentAt<UIController>(world(), "Boot/UIRoot")) panels->ForceFrontCenter();
         shownLogo = startLogo->instantiate(world(), startLogoParent);
         shownLogo->setLocalPose(startLogoPos, noRotation);
         shownLogo->setLocalScale(Vector3(1));

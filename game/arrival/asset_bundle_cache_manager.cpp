@@ -57,7 +57,7 @@ void AssetBundleCacheManager::InitManager() {
     Logger::Log("AssetBundleCacheManager initialized");
 }
 
-// Reads a record: parallel lists of names and hashes, the format of other tools.
+// Reads a record. Its names and hashes are parallel lists, because other tools use this format.
 static void read(const fs::path& path, AssetBundleCacheManager::CacheInfo& into) {
     if (!fs::exists(path, none)) return;
     into.clear(); // an unreadable record counts as empty: its bundles are downloaded again
@@ -160,7 +160,7 @@ static bool isLoadedFromServer(const std::string& key) {
 }
 
 // Drops a bundle with a wrong hash: a power failure can damage a file without changing its size. Packaged bundles are
-// only checked if the catalogs load them from the server: then they may be left from an earlier installation.
+// only checked if the catalogs load them from the server, because they may then be left from an earlier installation.
 void AssetBundleCacheManager::check(const std::string& key, const BundleOptions& options) {
     Path file = place(key, options);
     bool isPackaged = file == pathIn(World::current().packagedFolder / "ab", RemoteUrl + key);
@@ -170,20 +170,20 @@ void AssetBundleCacheManager::check(const std::string& key, const BundleOptions&
     if (place(key, options) != file) check(key, options); // a packaged bundle may now be used instead
 }
 
-void AssetBundleCacheManager::SaveAssetBundle(const std::string& url, const std::string& hash, const Path& arrived) {
+void AssetBundleCacheManager::SaveAssetBundle(const std::string& url, const std::string& hash, const Path& downloaded) {
     auto own = pathIn(folder(), url);
     if (!own) throw Error("{0} does not lie below the content root", url);
     fs::create_directories(own->parent_path());
     auto present = cacheInfo.find(fileNameIn(url));
     if (isOnlyCopy() && (present == cacheInfo.end() || present->second == hash || !fs::exists(*own, none))) {
-        fs::rename(arrived, *own);
+        fs::rename(downloaded, *own);
         return UpdateCacheInfo(url, hash);
     }
     // Remove newer versions of this bundle that an unfinished update has left.
     for (auto& file : isOnlyCopy() ? files::list(own->parent_path(), {}, false) : std::vector<Path>())
         if (file.string().starts_with(own->string() + ".") && !content().knowsBundle(hashOf(file)))
             fs::remove(file, none);
-    fs::rename(arrived, newerPath(*own, hash));
+    fs::rename(downloaded, newerPath(*own, hash));
 }
 
 void AssetBundleCacheManager::UpdateCacheInfo(const std::string& url, const std::string& hash) {

@@ -3,8 +3,8 @@
 #include "engine/content/content.h"
 #include "engine/scene/world.h"
 
-// Stores bundles as plain files: downloaded ones in the persistent folder "ab", packaged ones in the program's. Each
-// folder has a record with the hashes of its files. Encrypted bundles stay encrypted on disk.
+// Stores bundles as plain files: downloaded ones in the data folder's "ab", packaged ones in the program folder's. Each
+// "ab" has a record with the hashes of its files. Encrypted bundles stay encrypted on disk.
 //
 // A newer version of a bundle is stored beside the current file until the game uses it. After an interrupted update,
 // the current version can therefore still be played, also without a network. Several running copies of the game may
@@ -35,7 +35,7 @@ public:
         return !GetCachePath(url, hash).empty();
     }
     Path GetCachePath(const std::string& url, const std::string& hash) const; // empty if the bundle isn't stored
-    void SaveAssetBundle(const std::string& url, const std::string& hash, const Path& arrived);
+    void SaveAssetBundle(const std::string& url, const std::string& hash, const Path& downloaded);
     void UpdateCacheInfo(const std::string& url, const std::string& hash);
     void SaveToJson(const Path& path);
     static void SaveToJson(const Path& path, const CacheInfo& map);
@@ -82,7 +82,7 @@ private:
     bool isOnlyCopy(); // true while no other copy of the game is running
     // Verifies the file's hash. The result is stored until the file changes, because hashing gigabytes takes long.
     bool isIntact(const Path& file, const std::string& hash);
-    static Path verifiedListPath() { return engine::World::current().dataFolder / "sound_bundles"; }
+    static Path verifiedListPath() { return engine::World::current().dataFolder / "sound_bundles"; } // "sound": intact
     std::string verified; // a line for each verified file
     int lock = -1;        // file descriptor; each running copy of the game holds a shared lock
     // Suffix of this copy's unfinished downloads. Empty for the first copy, which resumes those of the last run.

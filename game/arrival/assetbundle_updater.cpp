@@ -149,32 +149,32 @@ static bool isVersion(const std::string& text) {
 
 void AssetbundleUpdater::takeServers(const std::string& answer) {
     Json list = parseJson(answer, "the list of servers");
-    if (!list.is_object()) throw Error("this is no list of servers");
+    if (!list.is_object()) throw Error("the answer is not a list of servers");
     auto text = [&](const char* name) -> std::optional<std::string> {
         auto found = list.find(name);
         if (found == list.end() || found->is_null()) return {};
         return found->is_string() ? found->get<std::string>() : found->dump();
     };
-    auto take = [&](const char* name, std::string& into, bool emptyToo = false) {
+    auto assign = [&](const char* name, std::string& into, bool allowEmpty = false) {
         auto found = text(name);
-        bool counts = found && (emptyToo || !found->empty());
-        if (counts) into = *found;
-        return counts;
+        bool isValid = found && (allowEmpty || !found->empty());
+        if (isValid) into = *found;
+        return isValid;
     };
-    take("serverlist", *URLSetting::SERVER_LIST_URL, true);
-    take("verifying", *URLSetting::LOGIN_URL, true);
-    take("logserver", *URLSetting::REPORT_ERROR_URL, true);
+    assign("serverlist", *URLSetting::SERVER_LIST_URL, true);
+    assign("verifying", *URLSetting::LOGIN_URL, true);
+    assign("logserver", *URLSetting::REPORT_ERROR_URL, true);
     std::string version;
-    if (take("app_version", version)) {
+    if (assign("app_version", version)) {
         if (isVersion(version)) serverAppVersion = version;
-        else Logger::LogError("The server names no version: {0}", version);
+        else Logger::LogError("The server's \"app_version\" is invalid: {0}", version);
     }
-    take("res_version", serverResVersion);
+    assign("res_version", serverResVersion);
     auto& channel = ChannelManager::instance();
-    if (take("notice_version", channel.noticeVersion))
+    if (assign("notice_version", channel.noticeVersion))
         GameUtility::SafeWriteAllText(noticeVersionPath, channel.noticeVersion);
-    take("notice_url", *URLSetting::NOTICE_URL);
-    if (!take("app", *URLSetting::APP_DOWNLOAD_URL)) take("res", *URLSetting::SERVER_RESOURCE_URL);
+    assign("notice_url", *URLSetting::NOTICE_URL);
+    if (!assign("app", *URLSetting::APP_DOWNLOAD_URL)) assign("res", *URLSetting::SERVER_RESOURCE_URL);
 }
 
 // --- the update

@@ -28,13 +28,13 @@ static HttpRequest uncachedRequest(const std::string& url) {
 
 // --- versions
 
-// Throws unless the answer contains all three texts, because a hotel's login page answers any request.
+// Throws unless the answer contains all three texts, because a captive portal answers any request.
 static VersionInfo readVersion(const HttpResponse& response) {
     std::string text = response.text();
     VersionInfo info{VersionExtends::member(text, "appversion"), VersionExtends::member(text, "resversion"),
                      VersionExtends::member(text, "remoteurl")};
     if (info.appversion.empty() || info.resversion.empty() || info.remoteurl.empty())
-        throw Error("the answer is no version record");
+        throw Error("the answer is not a version record");
     return info;
 }
 

@@ -21,7 +21,7 @@ static void unpack(const fs::path& from, const fs::path& to, std::stop_token sto
         std::ofstream file(*place, std::ios::binary);
         while (size_t count = archive.read(buffer.data(), buffer.size())) {
             file.write(reinterpret_cast<char*>(buffer.data()), std::streamsize(count));
-            if (stop.stop_requested()) throw Error("the game ends");
+            if (stop.stop_requested()) throw Error("the game is quitting");
         }
         file.close();
         if (!file) throw Error("cannot write {0}", place->string());

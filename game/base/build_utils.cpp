@@ -13,7 +13,8 @@ static std::array<int, 3> numbers(const std::vector<std::string>& parts) {
     for (size_t i = 0; i < 3; ++i) {
         auto& part = parts[i];
         auto read = std::from_chars(part.data(), part.data() + part.size(), result[i]);
-        if (read.ec != std::errc() || read.ptr != part.data() + part.size()) throw Error("\"{0}\" is no number", part);
+        if (read.ec != std::errc() || read.ptr != part.data() + part.size())
+            throw Error("\"{0}\" is not a number", part);
     }
     return result;
 }

@@ -13,6 +13,6 @@ struct DataUtils {
     }
     static void CopyBytes(engine::Bytes& copyTo, size_t offsetTo, const engine::Bytes& copyFrom, size_t offsetFrom,
                           size_t count);
-    // Parses "a=1&b=2" without decoding it. The first of several equal names counts. Null for an empty text.
+    // Parses a query like "a=1&b=2" without percent-decoding. The first of repeated names counts. Null if empty.
     static std::optional<std::map<std::string, std::string>> HttpGetInfo(const std::string& info);
 };

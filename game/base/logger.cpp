@@ -28,7 +28,7 @@ void Logger::Assert(bool condition, const std::string& message) {
 }
 void Logger::LogStackTrace(const std::string& message) { LogError(message + "\n" + callStack()); }
 
-// While there is no helper, at the game's start and end, the line goes directly to the engine's log.
+// Without a `LoggerHelper`, at the game's start and end, messages go directly to the engine's log.
 static void queue(int type, const std::string& message) {
     if (LoggerHelper* helper = LoggerHelper::reachable()) helper->LogToMainThread(type, message);
     else write(type == 1 ? LogLevel::Error : LogLevel::Info, message);

@@ -13,14 +13,14 @@ std::string VersionExtends::member(const std::string& info, const std::string& n
     return found->is_string() ? found->get<std::string>() : found->dump();
 }
 
-static std::string readable(const std::filesystem::path& folder) {
+static std::string validVersionText(const std::filesystem::path& folder) {
     std::string text = files::tryReadText(folder / "version.bytes").value_or("");
     return VersionExtends::member(text, "resversion").empty() ? "" : text;
 }
 
 std::string VersionExtends::GetVersionInfo() {
     World& world = World::current();
-    std::string persistent = readable(world.dataFolder), packaged = readable(world.packagedFolder);
+    std::string persistent = validVersionText(world.dataFolder), packaged = validVersionText(world.packagedFolder);
     versionInfo = persistent.empty() || isUpdated() ? packaged : persistent;
     if (versionInfo->empty()) throw Error("there is no version.bytes that names the content's version");
     return *versionInfo;
@@ -30,7 +30,7 @@ static std::filesystem::path lastStartedPath() { return World::current().dataFol
 
 bool VersionExtends::isUpdated() {
     World& world = World::current();
-    std::string packaged = readable(world.packagedFolder), persistent = readable(world.dataFolder);
+    std::string packaged = validVersionText(world.packagedFolder), persistent = validVersionText(world.dataFolder);
     if (packaged.empty()) return false;
     // The versions alone aren't enough: the persistent file may already name an application that was installed later.
     return files::tryReadText(lastStartedPath()).value_or(packaged) != packaged ||
@@ -41,7 +41,7 @@ void VersionExtends::noteApplication() {
     World& world = World::current();
     std::error_code none;
     if (isUpdated()) std::filesystem::remove(world.dataFolder / "version.bytes", none);
-    std::string packaged = readable(world.packagedFolder);
+    std::string packaged = validVersionText(world.packagedFolder);
     if (!packaged.empty() && files::tryReadText(lastStartedPath()) != packaged)
         files::write(lastStartedPath(), packaged);
 }

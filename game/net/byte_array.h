@@ -15,7 +15,7 @@ public:
     // The bytes from `start` up to, but not including, `end`. Throws if the array is too short.
     engine::ByteView part(int64_t start, int64_t end) const {
         if (start < 0 || end < start || end > int64_t(size()))
-            throw engine::Error("there are no bytes {0} to {1} in {2}", start, end, size());
+            throw engine::Error("the range {0} to {1} is not within {2} bytes", start, end, size());
         return engine::ByteView(*this).subspan(size_t(start), size_t(end - start));
     }
     std::span<uint8_t> part(int64_t start, int64_t end) {

@@ -16,7 +16,7 @@ constexpr size_t protoIdSize = 2, nonceSize = 4, headSize = lengthSize + checkSi
 static Bytes setting(const char* name) {
     constexpr size_t size = 16;
     std::string text = deployment().text(name);
-    if (text.size() != size) throw Error("the setting {0} wants {1} characters", name, size);
+    if (text.size() != size) throw Error("the setting {0} needs {1} characters", name, size);
     return {text.begin(), text.end()};
 }
 
@@ -76,7 +76,7 @@ ByteArray PelmAES::AESCFBEncrypt(int protoId, const ByteArray& plainText, bool b
         message.insert(message.end(), body.begin(), body.end());
     }
     size_t length = message.size() - headSize;
-    if (length > longestBody) throw Error("a message takes {0} bytes at most, this one has {1}", longestBody, length);
+    if (length > longestBody) throw Error("a message has at most {0} bytes, not {1}", longestBody, length);
     write16(message, length);
     return message;
 }

@@ -22,9 +22,9 @@ public:
     // Returns the body of a received message, plain or encrypted with AES; null if the checksum is wrong.
     static std::optional<ByteArray> AESCFBDecryptBk(const ByteArray& cipherText);
 
-    // Returns 4 zero bytes, the first 4 bytes of the initialisation vector, and the ciphertext.
+    // Returns 4 zero bytes for length and checksum, 4 bytes of the initialisation vector, and the ciphertext.
     static ByteArray AESencode(const ByteArray& src);
-    // Decrypts what `AESencode` has returned. `srcOffset` is the position of the initialisation vector's 4 bytes.
+    // Decrypts the result of `AESencode`. `srcOffset` is the position of the initialisation vector's 4 bytes.
     static ByteArray decode(const ByteArray& src, int srcOffset);
 
     static double forluatime(); // real seconds since the game's start

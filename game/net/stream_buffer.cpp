@@ -13,13 +13,13 @@ namespace CustomDataStruct {
 // --- streams
 
 void MemoryStream::setPosition(int64_t to) {
-    if (to < 0 || to > Length()) throw Error("there is no place {0} in a stream of {1} bytes", to, Length());
+    if (to < 0 || to > Length()) throw Error("the position {0} is outside a stream of {1} bytes", to, Length());
     position = size_t(to);
 }
 
 std::span<uint8_t> MemoryStream::next(size_t count) {
     if (count > buffer.size() - position)
-        throw Error("the stream ends {0} bytes on, not {1}", buffer.size() - position, count);
+        throw Error("the stream has {0} bytes left, not {1}", buffer.size() - position, count);
     position += count;
     return std::span(buffer).subspan(position - count, count);
 }
@@ -27,7 +27,7 @@ std::span<uint8_t> MemoryStream::next(size_t count) {
 int MemoryStream::ReadByte() { return position < buffer.size() ? next(1)[0] : -1; }
 
 ByteArray MemoryStream::Read(int count) {
-    if (count < 0) throw Error("there are no {0} bytes", count);
+    if (count < 0) throw Error("cannot read {0} bytes", count);
     return ByteArray(ByteView(next(std::min(size_t(count), buffer.size() - position))));
 }
 
@@ -47,7 +47,7 @@ StreamBuffer::StreamBuffer(ByteArray buffer, bool canWrite, bool canRead) : mMem
 }
 
 MemoryStream& StreamBuffer::whole() const {
-    if (!mMemStream) throw Error("this stream buffer has gone back to the pool");
+    if (!mMemStream) throw Error("this stream buffer was disposed of");
     return *mMemStream;
 }
 

@@ -11,7 +11,7 @@ namespace Varnholt::Framework {
 // The format of a datagram with KCP: this mark, the checksum of the rest, the encrypted rest.
 constexpr uint8_t mark = 0x55;
 constexpr size_t markSize = 1, headSize = markSize + checkSize;
-constexpr float clockStep = 0.01f; // seconds
+constexpr float updateInterval = 0.01f; // seconds
 
 TruskKcpNetwork::TruskKcpNetwork(int maxBytesOnceSent, int maxReceiveBuffer, bool writeDelay, bool ackNoDelay)
     : TruskClient(maxBytesOnceSent, maxReceiveBuffer), WriteDelay(writeDelay), AckNoDelay(ackNoDelay) {
@@ -82,7 +82,7 @@ void TruskKcpNetwork::ReceiveThread() {
     try {
         Bytes datagram(longestDatagram);
         while (mReceiveWork) {
-            size_t got = read(datagram, mKCP ? clockStep : Socket::forever);
+            size_t got = read(datagram, mKCP ? updateInterval : Socket::forever);
             if (got) KCPDoReceive(std::span(datagram).first(got));
             if (mKCP) mKCP->update();
         }

@@ -20,12 +20,12 @@ public:
     }
 
     void onFrame() override {
-        float part = fadetime > 0 ? float(std::fmod(world().clock.time, fadetime) / fadetime) : 1;
+        float progress = fadetime > 0 ? float(std::fmod(world().clock.time, fadetime) / fadetime) : 1;
         for (auto& material : materials) {
             material->setFloat("_UseDissolve", 1);
             material->setKeyword("_USEDISSOLVE_ON", true);
-            material->setFloat("_DissolveHeight", lerp(highest, lowest, part));
-            material->setFloat("_DissolveVertexColorIncrement", part);
+            material->setFloat("_DissolveHeight", lerp(highest, lowest, progress));
+            material->setFloat("_DissolveVertexColorIncrement", progress);
         }
     }
 

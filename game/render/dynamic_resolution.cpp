@@ -82,7 +82,7 @@ void DynamicResolution::onDestroy() {
     if (shared->SystemEnabled) ResetScale();
 }
 
-// --- by the frame rate
+// --- adapting to the frame rate
 
 void AdaptiveFFRManager::onStart() {
     if (Instance() && Instance() != this) {

@@ -20,7 +20,7 @@ static bool showsNothing(const Renderer& renderer) {
 static Part take(LodGroup& group) {
     Part part;
     for (Renderer* renderer : group.object().allInChildren<Renderer>(true)) {
-        if (isCompanion(*renderer)) continue; // an outline follows its source
+        if (isCompanion(*renderer)) continue; // an outline is shown together with its source
         renderer->setEnabled(false);
         part.push_back(showsNothing(*renderer) ? nullptr : renderer);
     }

@@ -5,8 +5,8 @@
 
 namespace Varnholt::GamePlay {
 
-// Combines the LOD groups of all parts into one group with two levels. The graphics quality determines how fine the
-// first level is.
+// Combines the LOD groups of all child objects into one group with two levels. The graphics quality determines how fine
+// the first level is.
 class LODGroupRecombine : public engine::Component {
 public:
     engine::Ref<engine::LodGroup> lODGroup;

@@ -25,16 +25,16 @@ static bool hasAny(const Material& material, const char* first, const char* seco
 void MaterialUsageData::analyze() {
     if (!material) return AnalyzeIssues();
     const Material& m = *material;
-    auto take = [&](const char* name, float& into) {
+    auto readIfPresent = [&](const char* name, float& into) {
         if (m.has(name)) into = m.getFloat(name);
     };
     renderQueue = m.renderQueue();
-    take("_Surface", surfaceType);
-    take("_Cull", cullMode);
-    take("_ZWrite", zWrite);
-    Color glow = m.getColor("_EmissionColor");
+    readIfPresent("_Surface", surfaceType);
+    readIfPresent("_Cull", cullMode);
+    readIfPresent("_ZWrite", zWrite);
+    Color emission = m.getColor("_EmissionColor");
     hasEmission = m.isKeywordOn("_EMISSION") ||
-                  (m.has("_EmissionColor") && std::max({glow.r, glow.g, glow.b}) > 0.01f) ||
+                  (m.has("_EmissionColor") && std::max({emission.r, emission.g, emission.b}) > 0.01f) ||
                   m.getTexture("_EmissionMap");
     hasNormalMap = hasPicture(m, {"_BumpMap", "_NormalMap", "_DetailNormalMap"}) || m.isKeywordOn("_NORMALMAP");
     hasAlphaClip = m.isKeywordOn("_ALPHATEST_ON");
@@ -78,23 +78,23 @@ void MaterialUsageData::countTextures() {
 void MaterialUsageData::AnalyzeIssues() {
     issueType = MaterialIssueType::None;
     issueDescription.clear();
-    auto find = [&](bool holds, MaterialIssueType type, const std::string& text) {
+    auto addIssueIf = [&](bool holds, MaterialIssueType type, const std::string& text) {
         if (!holds) return;
         issueType = type;
         issueDescription += (issueDescription.empty() ? "" : "; ") + text;
     };
-    find(!material, MaterialIssueType::Critical, "Material is missing or null");
+    addIssueIf(!material, MaterialIssueType::Critical, "Material is missing or null");
     if (!material) return;
-    find(!material->shader(), MaterialIssueType::Critical, "Shader is missing");
+    addIssueIf(!material->shader(), MaterialIssueType::Critical, "Shader is missing");
     if (!material->shader()) return;
     constexpr int64_t muchMemory = 16 << 20;
-    find(estimatedMemoryUsage > muchMemory, MaterialIssueType::Warning,
-         "High memory usage: " + FormatBytes(estimatedMemoryUsage));
-    find(textureCount > 8, MaterialIssueType::Warning, format("Too many textures: {0}", textureCount));
-    find(hasTransparency && usageCount > 100, MaterialIssueType::Performance,
-         "High usage transparent material may cause overdraw");
-    find(!isInstanced && usageCount > 50, MaterialIssueType::Optimization,
-         "Consider enabling GPU Instancing for high usage materials");
+    addIssueIf(estimatedMemoryUsage > muchMemory, MaterialIssueType::Warning,
+               "High memory usage: " + FormatBytes(estimatedMemoryUsage));
+    addIssueIf(textureCount > 8, MaterialIssueType::Warning, format("Too many textures: {0}", textureCount));
+    addIssueIf(hasTransparency && usageCount > 100, MaterialIssueType::Performance,
+               "High usage transparent material may cause overdraw");
+    addIssueIf(!isInstanced && usageCount > 50, MaterialIssueType::Optimization,
+               "Consider enabling GPU Instancing for high usage materials");
 }
 
 std::string MaterialUsageData::GetSurfaceTypeText() const {

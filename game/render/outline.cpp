@@ -27,7 +27,7 @@ void Outline::onCreate() {
     needsUpdate = true;
     eachMesh([](SceneObject& shown, Renderer* source, Mesh* mesh) {
         bool isSkin = dynamic_cast<SkinnedMeshRenderer*>(source);
-        if (mesh && !isOutline(shown)) prepareGrowingCopy(*mesh, isSkin ? Vector3(1) : shown.worldScale());
+        if (mesh && !isOutline(shown)) prepareOutlineMesh(*mesh, isSkin ? Vector3(1) : shown.worldScale());
     });
 }
 
@@ -80,7 +80,7 @@ void Outline::followShape(OutlineMesh& companion, bool includeEdits) {
     if (isSame || (!present && !companion.mesh)) return;
     companion.sourceMesh = Ref<Mesh>(present);
     companion.sourceVersion = present ? present->version() : 0;
-    companion.mesh = present ? growingCopy(*present, companion.scale) : nullptr;
+    companion.mesh = present ? outlineMeshOf(*present, companion.scale) : nullptr;
     if (!from) return static_cast<MeshRenderer&>(*companion.renderer).setSharedMesh(companion.mesh);
     auto& skin = static_cast<SkinnedMeshRenderer&>(*companion.renderer);
     skin.sharedMesh = companion.mesh;
@@ -101,7 +101,7 @@ void Outline::build(SceneObject& shown, Renderer* source, Mesh* mesh) {
     OutlineMesh companion{made,    source,           nullptr,
                           mesh,    mesh->version(),  from ? Vector3(1) : shown.worldScale(),
                           nullptr, source != nullptr};
-    companion.mesh = growingCopy(*mesh, companion.scale);
+    companion.mesh = outlineMeshOf(*mesh, companion.scale);
     if (from) {
         auto& skin = made.add<CompanionSkin>();
         skin.source = source;

@@ -66,7 +66,7 @@ private:
 
 // Returns a copy of a mesh for its outline. It has one submesh, and its tangents hold the direction in which the shader
 // moves each vertex outwards. Vertices at the same position get the same direction, so that hard edges do not tear.
-// `scale` is the world scale at which it is shown. Calls with the same mesh and scale share the copy.
-engine::Keep<engine::Mesh> growingCopy(const engine::Mesh& source, const engine::Vector3& scale);
-// Prepares growingCopy on another thread, because it takes milliseconds.
-void prepareGrowingCopy(const engine::Mesh& source, const engine::Vector3& scale);
+// `scale` is the copy's world scale. Calls with the same mesh and scale share the copy.
+engine::Keep<engine::Mesh> outlineMeshOf(const engine::Mesh& source, const engine::Vector3& scale);
+// Prepares outlineMeshOf on another thread, because it takes milliseconds.
+void prepareOutlineMesh(const engine::Mesh& source, const engine::Vector3& scale);

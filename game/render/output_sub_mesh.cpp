@@ -80,12 +80,14 @@ static void widen(Texture& atlas, const Rect& region) {
                                atlas.pixel(std::clamp(column, x, x + width - 1), std::clamp(row, y, y + height - 1)));
 }
 
-// Makes the emission atlas, which has the same regions.
-Keep<Texture> OutputSubMesh::packGlow(const Texture& atlas, const std::vector<Part>& parts, float maxGlow) const {
-    Keep<Texture> glowing = atlas.copy();
+// Creates the atlas of the emission maps, with the same regions as the albedo atlas.
+Keep<Texture> OutputSubMesh::packEmission(const Texture& atlas, const std::vector<Part>& parts,
+                                          float maxEmission) const {
+    Keep<Texture> emissionAtlas = atlas.copy();
     for (const Part& part : parts) {
-        Color tint = maxGlow > 0 ? Color{part.glow.r / maxGlow, part.glow.g / maxGlow, part.glow.b / maxGlow, 1}
-                                 : Color{0, 0, 0, 1};
+        Color tint = maxEmission > 0 ? Color{part.emission.r / maxEmission, part.emission.g / maxEmission,
+                                             part.emission.b / maxEmission, 1}
+                                     : Color{0, 0, 0, 1};
         Keep<Texture> own = tinted(part.material, emissionMapName, tint);
         int x = int(part.region.x * float(atlas.width())), y = int(part.region.y * float(atlas.height()));
         int width = std::max(int(std::lround(part.region.width * float(atlas.width()))), 1);
@@ -96,10 +98,10 @@ Keep<Texture> OutputSubMesh::packGlow(const Texture& atlas, const std::vector<Pa
             for (int column = 0; column < width; ++column)
                 pixels.push_back(
                     own->sample({(float(column) + 0.5f) / float(width), (float(row) + 0.5f) / float(height)}));
-        glowing->setPixels(x, y, width, height, pixels);
-        widen(*glowing, part.region);
+        emissionAtlas->setPixels(x, y, width, height, pixels);
+        widen(*emissionAtlas, part.region);
     }
-    return glowing;
+    return emissionAtlas;
 }
 
 void OutputSubMesh::CombineMesh(SceneObject* target) {
@@ -125,11 +127,11 @@ void OutputSubMesh::CombineMesh(SceneObject* target) {
     SceneObject& whole = world().create("_Combine_" + target->name());
     whole.setPose(target->pose());
     std::vector<Keep<Texture>> pictures;
-    float maxGlow = 0;
+    float maxEmission = 0;
     for (const Part& part : parts) {
         pictures.push_back(tinted(part.material, albedoMapName,
                                   part.material ? part.material->getColor(colorName) : Color{1, 1, 1, 1}));
-        maxGlow = std::max({maxGlow, part.glow.r, part.glow.g, part.glow.b});
+        maxEmission = std::max({maxEmission, part.emission.r, part.emission.g, part.emission.b});
     }
     int side = std::max(packTextureSize, 1);
     auto atlas = make<Texture>(side, side);
@@ -140,9 +142,9 @@ void OutputSubMesh::CombineMesh(SceneObject* target) {
     Keep<Material> material = parts[0].material ? parts[0].material->copy() : make<Material>();
     material->setTexture(albedoMapName, atlas);
     material->setColor(colorName, {1, 1, 1, 1});
-    material->setTexture(emissionMapName, packGlow(*atlas, parts, maxGlow));
+    material->setTexture(emissionMapName, packEmission(*atlas, parts, maxEmission));
     material->setColor(emissionColorName, {1, 1, 1, 1});
-    material->setFloat(emissionIntensity, maxGlow);
+    material->setFloat(emissionIntensity, maxEmission);
 
     std::vector<Mesh::Part> meshes;
     for (const Part& part : parts) {

@@ -23,11 +23,11 @@ private:
         engine::Ref<engine::MeshFilter> filter;
         engine::Keep<engine::Mesh> mesh; // the part with one material
         engine::Keep<engine::Material> material;
-        engine::Color glow{0, 0, 0, 0};
+        engine::Color emission{0, 0, 0, 0};
         engine::Rect region;
     };
     engine::Keep<engine::Texture> tinted(const engine::Material* material, const std::string& map,
                                          const engine::Color& tint) const;
-    engine::Keep<engine::Texture> packGlow(const engine::Texture& atlas, const std::vector<Part>& parts,
-                                           float maxGlow) const;
+    engine::Keep<engine::Texture> packEmission(const engine::Texture& atlas, const std::vector<Part>& parts,
+                                               float maxEmission) const;
 };

@@ -81,7 +81,7 @@ Routine ScreenFader::fade(float from, float to) {
     fadeRoutine = nullptr;
     if (to < 0.98f) co_return;
     if (auto tell = std::exchange(luaOnFadeInCmp, nullptr)) // if it throws, the view must still be uncovered
-        guarded("a listener of the covered view", [&] { tell->call(); });
+        guarded("the callback of a fade-in", [&] { tell->call(); });
     if (std::exchange(bAutoFadeToWhite, false)) uncovering = start(uncover(0));
 }
 

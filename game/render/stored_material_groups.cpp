@@ -72,7 +72,7 @@ void UniqueMaterialManager::rebuildGroups() {
                     !taken.emplace(from->second, info.materialIndex).second)
                     continue;
                 group->AddRenderer(from->second, info.materialIndex, material);
-                if (!group->uniqueMaterial) group->takeReference(*material);
+                if (!group->uniqueMaterial) group->createUniqueMaterial(*material);
                 break;
             }
         }

@@ -84,10 +84,10 @@ void RendererMaterialInfo::ApplyProperttiesToMaterial(Material& material) const 
 
 UniqueMaterialGroup::UniqueMaterialGroup(MaterialSignature signature, const Material* reference)
     : signature(std::move(signature)) {
-    if (reference) takeReference(*reference);
+    if (reference) createUniqueMaterial(*reference);
 }
 
-void UniqueMaterialGroup::takeReference(const Material& reference) {
+void UniqueMaterialGroup::createUniqueMaterial(const Material& reference) {
     static int last = 0;
     uniqueMaterial = reference.copy();
     std::string shader = reference.shader() ? reference.shader()->name : "";
@@ -299,9 +299,9 @@ DESCRIBE(MaterialMonitor::SerializableUniqueMaterialGroup, Record) {
 
 DESCRIBE(MaterialMonitor::UniqueMaterialManager, Component) {
     FIELDS(autoOptimizeOnStart, debugMode, enablePersistence);
-    property<&Self::IsOptimized, &Self::wasOptimized>("isOptimized");
-    property<&Self::TotalGroups, &Self::hadCount>("totalGroups");
-    property<&Self::SavedMaterials, &Self::hadCount>("savedMaterials");
+    property<&Self::IsOptimized, &Self::ignoreFlag>("isOptimized");
+    property<&Self::TotalGroups, &Self::ignoreCount>("totalGroups");
+    property<&Self::SavedMaterials, &Self::ignoreCount>("savedMaterials");
     FIELDS(serializedGroups, lastSceneName, lastAnalysisTime);
     EVENTS(OnOptimizationCompleted);
     PROPERTIES(IsOptimized, TotalGroups, SavedMaterials, LastReport);

@@ -49,7 +49,7 @@ public:
     std::vector<engine::Keep<engine::Material>> originalMaterials;
     int originalMaterialCount = 0;
 
-    void takeReference(const engine::Material& reference);
+    void createUniqueMaterial(const engine::Material& reference);
     void AddRenderer(engine::Renderer* renderer, int materialIndex, engine::Material* material);
     void ApplyToRenderers();
     void RestoreOriginalMaterials();
@@ -128,9 +128,9 @@ public:
 
 private:
     DESCRIBED;
-    // Ignore stored values: only the state of this run counts.
-    void wasOptimized(bool) {}
-    void hadCount(int) {}
+    // Setters for stored values, which are ignored because they describe an earlier run.
+    void ignoreFlag(bool) {}
+    void ignoreCount(int) {}
     UniqueMaterialGroup& groupFor(const engine::Material& material);
     void SaveData();
     void LoadPersistedData();

@@ -3,7 +3,7 @@
 
 using namespace engine;
 
-// Shows objects that are visible only in x-rays, while it is enabled.
+// While enabled, shows the objects that are visible only in x-rays.
 class XRayEffectController : public Component {
 public:
     void onEnable() override { Shader::setGlobalKeyword("USE_XRAY", true); }

@@ -4,7 +4,7 @@
 
 using namespace engine;
 
-Operation AwaitableSqlConn::describe(OperationType type, std::string query, std::vector<SqlValue> args) {
+Operation AwaitableSqlConn::makeOperation(OperationType type, std::string query, std::vector<SqlValue> args) {
     auto operation = std::make_shared<DatabaseOperation>();
     operation->Type = type;
     operation->Query = std::move(query);
@@ -18,12 +18,12 @@ Task<OperationAnswer> AwaitableSqlConn::issue(const Operation& operation) {
 }
 
 Task<OperationAnswer> AwaitableSqlConn::issue(OperationType type, std::string query, std::vector<SqlValue> args) {
-    return issue(describe(type, std::move(query), std::move(args)));
+    return issue(makeOperation(type, std::move(query), std::move(args)));
 }
 
 Task<OperationAnswer> AwaitableSqlConn::issueRecord(OperationType type, const Class& recordClass,
                                                     std::shared_ptr<void> record) {
-    Operation operation = describe(type, {}, {});
+    Operation operation = makeOperation(type, {}, {});
     operation->Records.push_back({&recordClass, std::move(record)});
     return issue(operation);
 }

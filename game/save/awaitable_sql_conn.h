@@ -9,6 +9,7 @@ enum class CreateTableResult { Created, Migrated };
 // Operations run in the order of the calls, so a read sees all earlier writes.
 class AwaitableSqlConn {
 public:
+    // `openFlags` are SQLite's; 6 opens the file for reading and writing, and creates it if necessary.
     explicit AwaitableSqlConn(const std::string& databasePath, int openFlags = 6, const char* fileSystem = nullptr,
                               DatabaseThread::Prepare prepare = {})
         : thread(databasePath, openFlags, fileSystem, std::move(prepare)) {
@@ -29,7 +30,7 @@ public:
 
     template <class T>
     engine::Task<std::vector<T>> QueryAsync(std::string query, std::vector<engine::SqlValue> args = {}) {
-        Operation operation = describe(OperationType::Query, std::move(query), std::move(args));
+        Operation operation = makeOperation(OperationType::Query, std::move(query), std::move(args));
         operation->ResultType = &engine::classOf<T>();
         operation->NewList = [] {
             auto rows = std::make_shared<std::vector<T>>();
@@ -49,7 +50,7 @@ public:
     }
 
     template <class T> engine::Task<int> InsertAllAsync(std::vector<T> records) {
-        Operation operation = describe(OperationType::InsertAll, {}, {});
+        Operation operation = makeOperation(OperationType::InsertAll, {}, {});
         for (T& one : records)
             operation->Records.push_back({&engine::classOf<T>(), std::make_shared<T>(std::move(one))});
         auto answer = co_await issue(operation);
@@ -69,7 +70,7 @@ public:
     }
 
     template <class T> engine::Task<CreateTableResult> CreateTableAsync() {
-        Operation operation = describe(OperationType::CreateTable, {}, {});
+        Operation operation = makeOperation(OperationType::CreateTable, {}, {});
         operation->TemplateParame1Type = &engine::classOf<T>();
         auto answer = co_await issue(operation);
         co_return CreateTableResult(answer.count);
@@ -77,7 +78,7 @@ public:
 
     // Runs several statements on the worker, without other operations in between.
     template <class T> engine::Task<T> WorkAsync(std::function<T(engine::Database&)> steps) {
-        Operation operation = describe(OperationType::Work, {}, {});
+        Operation operation = makeOperation(OperationType::Work, {}, {});
         operation->Steps = [steps = std::move(steps)](engine::Database& database) -> std::shared_ptr<void> {
             return std::make_shared<T>(steps(database));
         };
@@ -92,7 +93,7 @@ public:
 
 private:
     static void copyAutomaticKey(const engine::Class& type, void* from, void* to);
-    static Operation describe(OperationType type, std::string query, std::vector<engine::SqlValue> args);
+    static Operation makeOperation(OperationType type, std::string query, std::vector<engine::SqlValue> args);
     engine::Task<OperationAnswer> issue(const Operation& operation);
     engine::Task<OperationAnswer> issue(OperationType type, std::string query, std::vector<engine::SqlValue> args);
     engine::Task<OperationAnswer> issueRecord(OperationType type, const engine::Class& recordClass,

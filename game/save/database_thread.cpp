@@ -65,7 +65,7 @@ static void salvage(Database& fresh, const std::string& damaged) {
             }
         } catch (const std::exception& failure) {
             if (isFull(failure)) throw;
-            logWarning("{0} is not whole: {1}", *name, failure.what());
+            logWarning("{0} is incomplete: {1}", *name, failure.what());
         }
     }
     fresh.execute("pragma main.synchronous = full");
@@ -103,7 +103,7 @@ std::unique_ptr<Database> DatabaseThread::openOrRecover() {
             std::filesystem::remove(fresh);
             throw;
         }
-        logError("reading the former progress: {0}", failure.what());
+        logError("copying the damaged progress: {0}", failure.what());
     }
     database.reset();
     std::string aside = DatabasePath + (foreign ? ".foreign-" : ".damaged-") + timeText(unixTime(), "yyyyMMdd_HHmmss");
@@ -125,8 +125,8 @@ Database& DatabaseThread::connection() {
         try {
             prepare(*opened);
         } catch (const std::exception& failure) { // existing tables can still be used
-            logError("{0} could not be made ready: {1}", std::filesystem::path(DatabasePath).filename().string(),
-                     failure.what());
+            logError("the tables of {0} could not be created or updated: {1}",
+                     std::filesystem::path(DatabasePath).filename().string(), failure.what());
             return *opened;
         }
     }

@@ -20,7 +20,7 @@ public:
     template <class T> using Maybe = std::optional<T>;
     using Texts = std::vector<std::string>;
 
-    // --- files; functions named Safe log failures, and then return false or null
+    // --- files; functions whose names begin with "Safe" log failures, and then return false or null
     static bool SafeWriteAllBytes(const std::string& outFile, const Maybe<std::string>& outBytes);
     static bool SafeWriteAllLines(const std::string& outFile, const Maybe<Texts>& outLines);
     static bool SafeWriteAllText(const std::string& outFile, const std::string& text);

@@ -39,8 +39,8 @@ static auto safely(std::string_view failure, const Work& work, const Paths&... p
 
 // Makes the file readable and writable, because copied files may be neither.
 static void clearAttributes(const fs::path& file) {
-    std::error_code notOurs;
-    fs::permissions(file, fs::perms::owner_read | fs::perms::owner_write, fs::perm_options::add, notOurs);
+    std::error_code ignored;
+    fs::permissions(file, fs::perms::owner_read | fs::perms::owner_write, fs::perm_options::add, ignored);
 }
 
 static bool isFile(const std::string& path) {
@@ -74,7 +74,7 @@ static MaybeText readFile(std::string_view failure, const std::string& path) {
         path);
 }
 
-static MaybeText withoutMark(MaybeText text) {
+static MaybeText withoutByteOrderMark(MaybeText text) {
     if (text && text->starts_with("\xEF\xBB\xBF")) text->erase(0, 3);
     return text;
 }
@@ -104,7 +104,7 @@ MaybeText GameUtility::SafeReadAllBytes(const std::string& inFile) {
 
 MaybeTexts GameUtility::SafeReadAllLines(const std::string& inFile) {
     HOTFIX_HERE(MaybeTexts, SafeReadAllLines, inFile);
-    MaybeText text = withoutMark(readFile("SafeReadAllLines failed! path = {0} with err = {1}", inFile));
+    MaybeText text = withoutByteOrderMark(readFile("SafeReadAllLines failed! path = {0} with err = {1}", inFile));
     if (!text) return {};
     auto lines = split(replaceAll(replaceAll(*text, "\r\n", "\n"), "\r", "\n"), '\n');
     if (!lines.empty() && lines.back().empty()) lines.pop_back(); // the empty rest after the last line break
@@ -113,7 +113,7 @@ MaybeTexts GameUtility::SafeReadAllLines(const std::string& inFile) {
 
 MaybeText GameUtility::SafeReadAllText(const std::string& inFile) {
     HOTFIX_HERE(MaybeText, SafeReadAllText, inFile);
-    return withoutMark(readFile("SafeReadAllText failed! path = {0} with err = {1}", inFile));
+    return withoutByteOrderMark(readFile("SafeReadAllText failed! path = {0} with err = {1}", inFile));
 }
 
 bool GameUtility::SafeClearDir(const std::string& folderPath) {

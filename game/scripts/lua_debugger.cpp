@@ -14,7 +14,7 @@ static constexpr float sendTimeout = 1;              // seconds
 // A connection that hasn't sent the password yet. The current client stays connected meanwhile.
 struct Candidate {
     TcpSocket socket;
-    Bytes said;
+    Bytes received;
 };
 static constexpr size_t maxCandidates = 8; // above that, the oldest is closed
 static PerWorld<std::vector<std::shared_ptr<Candidate>>> candidates;
@@ -80,26 +80,26 @@ void LuaDebugger::StartNetLdbDebugOnce() {
 }
 
 static bool receiveUpTo(Candidate& candidate, size_t count) {
-    size_t had = candidate.said.size();
+    size_t had = candidate.received.size();
     if (had >= count) return true;
-    candidate.said.resize(count);
-    auto got = candidate.socket.receive(std::span(candidate.said).subspan(had));
-    if (got.state == Socket::State::Ended) throw Error("a caller has gone");
-    candidate.said.resize(had + (got.state == Socket::State::Got ? got.count : 0));
-    return candidate.said.size() == count;
+    candidate.received.resize(count);
+    auto got = candidate.socket.receive(std::span(candidate.received).subspan(had));
+    if (got.state == Socket::State::Ended) throw Error("the connection was closed");
+    candidate.received.resize(had + (got.state == Socket::State::Got ? got.count : 0));
+    return candidate.received.size() == count;
 }
 
 // Returns the candidate's first message, or null while it is incomplete. Reads no further: a command may follow.
 static std::optional<std::string> firstMessage(Candidate& candidate) {
     if (!receiveUpTo(candidate, 4)) return {};
     size_t length = 0;
-    for (size_t i = 0; i < 4; ++i) length |= size_t(candidate.said[i]) << 8 * i;
-    if (length > 100) throw Error("a caller says too much");
+    for (size_t i = 0; i < 4; ++i) length |= size_t(candidate.received[i]) << 8 * i;
+    if (length > 100) throw Error("the first message is too long for a password");
     if (!receiveUpTo(candidate, 4 + length)) return {};
-    return trimmed(textOf(ByteView(candidate.said).subspan(4)));
+    return trimmed(textOf(ByteView(candidate.received).subspan(4)));
 }
 
-static std::optional<TcpSocket> acceptClient(const std::string& word, const TcpListener& listener) {
+static std::optional<TcpSocket> acceptClient(const std::string& password, const TcpListener& listener) {
     while (auto socket = listener.accept()) {
         candidates->push_back(std::make_shared<Candidate>(Candidate{std::move(*socket), {}}));
         if (candidates->size() > maxCandidates) candidates->erase(candidates->begin());
@@ -108,9 +108,9 @@ static std::optional<TcpSocket> acceptClient(const std::string& word, const TcpL
     std::erase_if(*candidates, [&](auto& candidate) {
         if (developer) return false; // the others are checked in the next frame
         try {
-            auto said = firstMessage(*candidate);
-            if (said == word) developer = std::move(candidate->socket);
-            return said.has_value();
+            auto received = firstMessage(*candidate);
+            if (received == password) developer = std::move(candidate->socket);
+            return received.has_value();
         } catch (const Error&) { // closed without an answer
             return true;
         }
@@ -201,7 +201,7 @@ void LuaDebugger::Tick() {
 bool LuaDebugger::receive(size_t length) {
     auto got = connection.receive(std::span(receiveBuffer).subspan(receivedBytes, length - receivedBytes));
     if (got.state == Socket::State::Ended)
-        throw Error("{0}", got.why.empty() ? "the debugger's client has gone" : got.why);
+        throw Error("{0}", got.why.empty() ? "the debugger's client has disconnected" : got.why);
     if (got.state == Socket::State::Got) receivedBytes += got.count;
     if (receivedBytes < length) return false;
     receivedBytes = 0;
@@ -264,7 +264,7 @@ Keep<Function> LuaDebugger::find(const char* operation) {
 
 std::array<Value, 3> LuaDebugger::ask(const char* operation, std::initializer_list<Value> arguments) {
     Keep<Function> function = find(operation);
-    if (!function) throw Error("the scripts have no debugger that knows \"{0}\"", operation);
+    if (!function) throw Error("the Lua module \"ldb\" has no function \"{0}\"", operation);
     std::array<Value, 4> results; // the first one is the coroutine's state
     // A breakpoint stops scripts in a debug hook, where an endless loop couldn't be ended. A coroutine avoids that.
     if (machine.isRunning()) function->coroutine()->invoke(arguments.begin(), arguments.size(), results.data(), 4);
@@ -278,7 +278,7 @@ bool LuaDebugger::cmdp(const std::string& expression) {
     return answer[0].text() == "True";
 }
 
-// Splits a place such as "main:10:7", without empty parts.
+// Splits a position such as "main:10:7", without empty parts.
 static std::vector<std::string> partsOf(const std::string& place) {
     auto parts = split(place, ':');
     std::erase(parts, "");

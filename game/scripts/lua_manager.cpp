@@ -166,7 +166,7 @@ void LuaManager::StartApp() {
     }
     Observer::Instance().OnInit();
     App = GetLuaTable("app");
-    if (!App) throw Error("\"gameplay.app\" has left no table \"app\"");
+    if (!App) throw Error("\"gameplay.app\" has not created the table \"app\"");
     AppUpdate = GetLuaFunction(App.get(), "update");
     AppLateUpdate = GetLuaFunction(App.get(), "late_update");
     AppInit = GetLuaFunction(App.get(), "init_app");

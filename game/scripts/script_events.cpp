@@ -4,16 +4,16 @@
 
 using namespace engine;
 
-void ScriptEvents::on(Component& owner, int64_t eventId, std::function<void()> heard) {
-    std::function<void()> listener = [alive = Ref<Component>(owner), heard = std::move(heard)] {
-        if (alive) heard();
+void ScriptEvents::on(Component& owner, int64_t eventId, std::function<void()> callback) {
+    std::function<void()> listener = [alive = Ref<Component>(owner), callback = std::move(callback)] {
+        if (alive) callback();
     };
     listeners.push_back({[=] { return Observer::Instance().AddListener(eventId, listener); }, {}});
 }
 
-void ScriptEvents::on(Component& owner, int64_t eventId, std::function<void(bool)> heard) {
-    std::function<void(bool)> listener = [alive = Ref<Component>(owner), heard = std::move(heard)](bool is) {
-        if (alive) heard(is);
+void ScriptEvents::on(Component& owner, int64_t eventId, std::function<void(bool)> callback) {
+    std::function<void(bool)> listener = [alive = Ref<Component>(owner), callback = std::move(callback)](bool is) {
+        if (alive) callback(is);
     };
     listeners.push_back({[=] { return Observer::Instance().AddListener(eventId, listener); }, {}});
 }

@@ -6,9 +6,9 @@
 // after the scripts were restarted.
 class ScriptEvents {
 public:
-    void on(engine::Component& owner, int64_t eventId, std::function<void()> heard);
-    void on(engine::Component& owner, int64_t eventId, std::function<void(bool)> heard); // for an event with a flag
-    void listen();                                                                       // call it each frame
+    void on(engine::Component& owner, int64_t eventId, std::function<void()> callback);
+    void on(engine::Component& owner, int64_t eventId, std::function<void(bool)> callback); // for an event with a flag
+    void listen();                                                                          // call it each frame
     void stop();
 
 private:

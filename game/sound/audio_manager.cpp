@@ -123,7 +123,7 @@ void AudioManager::loadAll(const std::vector<std::string>& addresses, Done callb
     for (auto& address : addresses)
         later([=](AudioManager& self) {
             const Bank& bank = self.banks[address];
-            if (bank.stays || bank.holders) self.createBank(address); // otherwise its holder is already gone
+            if (bank.stays || bank.holders) self.createBank(address); // skips banks that were released meanwhile
             if (--*left == 0) callback();
         });
 }
@@ -334,7 +334,7 @@ void AudioManager::SetPitch(const std::string& eventName, float speed) {
     EventInstanceCache* entry = find(eventName);
     if (!entry) return;
     if (!(speed > 0) || !isFinite(speed)) {
-        Logger::LogError("Audio Sound addDSP failed: {0} is no speed", speed);
+        Logger::LogError("Audio Sound addDSP failed: {0} is not a valid speed", speed);
         return;
     }
     entry->speed = speed;

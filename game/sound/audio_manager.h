@@ -33,14 +33,14 @@ struct DialogInfo : engine::Counted {
     std::string key;
 };
 
-// Plays the game's sounds by event path, one voice per path, from sound banks in content.
+// Plays the game's sounds by event path, one instance per path, from sound banks in content.
 class AudioManager : public Varnholt::Framework::MonoSingleton<AudioManager>,
                      public Varnholt::Framework::IInitializable {
 public:
     using PlayMode = AudioPlayMode;
     using Done = engine::Callback<void()>;
 
-    // The position of sounds without a source.
+    // 3D sounds without a source play at this listener's position.
     static inline engine::PerWorld<engine::Ref<engine::AudioListener>> AudioListener;
     std::string EventName;
     std::vector<std::string> bankAddressablePaths; // loaded at the start, in this order

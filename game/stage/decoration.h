@@ -31,8 +31,8 @@ class WaveObject : public engine::Component {
 public:
     engine::Vector3 fromV3{0}, toV3{0}; // Euler angles in degrees
     float useTime = 2;                  // seconds there and back
-    float waveRate = 1;                 // 1 is linear; below 1 it lingers at the ends, above 1 in the middle
-    float random = 0;                   // seconds by which it is ahead of other objects
+    float waveRate = 1;                 // 1: linear; below 1: slower at the ends; above 1: slower in the middle
+    float random = 0;                   // seconds added to the time, so that objects don't sway in step
     void onFrame() override;
 };
 

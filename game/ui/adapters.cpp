@@ -31,22 +31,22 @@ DESCRIBE(Orvane::UiAdapter::ButtonAdapter, Orvane::AdapterBase) {
 
 DESCRIBE(Orvane::UiAdapter::DropdownAdapter, Orvane::AdapterBase) {
     property<&Self::target, &Self::setTarget>("Target").isStored = true;
-    property<&Self::unread, &Self::setValue>("Value");
+    property<&Self::writeOnly, &Self::setValue>("Value");
     FIELDS(OnValueChange);
 }
 
 DESCRIBE(Orvane::UiAdapter::DropdownOptionsAdapter, Orvane::AdapterBase) {
     property<&Self::target, &Self::setTarget>("Target").isStored = true;
-    property<&Self::unread, &Self::setValue>("Value");
+    property<&Self::writeOnly, &Self::setValue>("Value");
 }
 
 DESCRIBE(Orvane::UiAdapter::InputFieldAdapter, Orvane::AdapterBase) {
     property<&Self::target, &Self::setTarget>("Target").isStored = true;
-    property<&Self::unread, &Self::setValue>("Value");
+    property<&Self::writeOnly, &Self::setValue>("Value");
     FIELDS(OnValueChange);
 }
 
 DESCRIBE(Orvane::UiAdapter::TextAdapter, Orvane::AdapterBase) {
     property<&Self::target, &Self::setTarget>("Target").isStored = true;
-    property<&Self::unread, &Self::setValue>("Value");
+    property<&Self::writeOnly, &Self::setValue>("Value");
 }

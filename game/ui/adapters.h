@@ -36,7 +36,7 @@ private:
     void notify() { OnAction(); }
 };
 
-class DropdownAdapter : public AdapterOn<engine::Dropdown>, public Shows<int>, public Gives<int> {
+class DropdownAdapter : public AdapterOn<engine::Dropdown>, public ConsumerOf<int>, public ProducerOf<int> {
 public:
     void setValue(const int& option) override { target()->setValue(option); }
     void onStart() override;
@@ -46,12 +46,14 @@ private:
 };
 
 // Sets the options of a dropdown from a table of texts.
-class DropdownOptionsAdapter : public AdapterOn<engine::Dropdown>, public Shows<engine::Keep<engine::Table>> {
+class DropdownOptionsAdapter : public AdapterOn<engine::Dropdown>, public ConsumerOf<engine::Keep<engine::Table>> {
 public:
     void setValue(const engine::Keep<engine::Table>& texts) override;
 };
 
-class InputFieldAdapter : public AdapterOn<engine::InputField>, public Shows<std::string>, public Gives<std::string> {
+class InputFieldAdapter : public AdapterOn<engine::InputField>,
+                          public ConsumerOf<std::string>,
+                          public ProducerOf<std::string> {
 public:
     void setValue(const std::string& text) override { target()->setText(text); }
     void onStart() override;
@@ -60,7 +62,7 @@ private:
     void notify(std::string text) { OnValueChange(std::move(text)); }
 };
 
-class TextAdapter : public AdapterOn<engine::Label>, public Shows<std::string> {
+class TextAdapter : public AdapterOn<engine::Label>, public ConsumerOf<std::string> {
 public:
     void setValue(const std::string& text) override { target()->setText(text); }
 };

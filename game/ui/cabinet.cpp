@@ -77,11 +77,11 @@ void CabinetGrid::RecoverGrid() {
 
 void CabinetGrid::GrabItem(SceneObject* t) {
     if (!t || !snapZone) return;
-    Ref<SceneObject> thing(t);
+    Ref<SceneObject> target(t);
     Ref<Hestan::Grabbable> item(t->get<Hestan::Grabbable>());
     for (auto& hand : item ? std::vector(item->HeldByGrabbers()) : std::vector<Ref<Hestan::Grabber>>())
         if (item && hand) item->DropItem(hand); // otherwise the hand would take the item back immediately
-    if (!thing || !snapZone) return;
+    if (!target || !snapZone) return;
     t->setParent(snapZone);
     t->setLocalPose(Vector3(0), noRotation);
 }
@@ -136,7 +136,7 @@ void Cabinet::onFrame() {
 
 // --- reputation
 
-PressableButtonState Cabinet::judge(int index) const {
+PressableButtonState Cabinet::stateOfLevel(int index) const {
     return reputation < starsLimit[size_t(index)] ? PressableButtonState::Fail : PressableButtonState::Success;
 }
 
@@ -144,8 +144,8 @@ void Cabinet::setReputation(int value) {
     reputation = value;
     targetFill = StarStages{bothEndsGap, middleGap, starsLimit}.filled(value);
     if (pressedLevelButton && pressedLevelButton->state() != PressableButtonState::Normal &&
-        pressedLevelButton->state() != judge(pressedLevelButton->index))
-        pressedLevelButton->SetButtonState(judge(pressedLevelButton->index));
+        pressedLevelButton->state() != stateOfLevel(pressedLevelButton->index))
+        pressedLevelButton->SetButtonState(stateOfLevel(pressedLevelButton->index));
 }
 
 void Cabinet::OnReputationButtonPressed(int index, int) {
@@ -154,7 +154,7 @@ void Cabinet::OnReputationButtonPressed(int index, int) {
     for (auto& button : propLevelButtons)
         if (button && button->index != index) button->SetButtonState(PressableButtonState::Normal);
     pressedLevelButton = propLevelButtons[size_t(index)];
-    if (pressedLevelButton) pressedLevelButton->SetButtonState(judge(index));
+    if (pressedLevelButton) pressedLevelButton->SetButtonState(stateOfLevel(index));
     if (enc) enc->callRequired("create_item_in_grid", index);
 }
 

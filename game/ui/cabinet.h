@@ -86,7 +86,7 @@ private:
     CabinetGrid* grid(int index) const; // null if there is no such cell
     void setUp(PressableButton& button, int index, float travel);
     void OnGridButtonPressed(int index, int value);
-    PressableButtonState judge(int index) const;
+    PressableButtonState stateOfLevel(int index) const;
 
     engine::Ref<ExtensionsBehaviourTree> enc;
     engine::Ref<Hestan::GrabbableHaptics> haptics;

@@ -4,7 +4,7 @@
 
 using namespace engine;
 
-static Vector4 parts(const Color& c) { return {c.r, c.g, c.b, c.a}; }
+static Vector4 components(const Color& c) { return {c.r, c.g, c.b, c.a}; }
 
 // --- hue strip
 
@@ -26,10 +26,10 @@ std::vector<Color> ColorHue::CalcArrayColor() const {
     std::vector<Color> row(size_t(width), Color{1, 0, 0, 1});
     for (int x = 0; x < width - 1; ++x) {
         int from = std::min(x / third, 2) * third;
-        float length = float(from == 2 * third ? width - 1 - from : third), part = float(x - from) / length;
+        float length = float(from == 2 * third ? width - 1 - from : third), fraction = float(x - from) / length;
         float colors[3] = {0, 0, 0};
-        colors[from / third] = 1 - part;
-        colors[(from / third + 1) % 3] = part;
+        colors[from / third] = 1 - fraction;
+        colors[(from / third + 1) % 3] = fraction;
         row[size_t(x)] = {colors[0], colors[1], colors[2], 1};
     }
     std::vector<Color> all;
@@ -45,7 +45,7 @@ float ColorHue::GetSliderValueByColor(const Color& targetColor) {
     int found = 0;
     float least = std::numeric_limits<float>::max();
     for (int x = 0; x < width; ++x) {
-        float away = glm::length(parts(strip().pixel(x, 0)) - parts(targetColor));
+        float away = glm::length(components(strip().pixel(x, 0)) - components(targetColor));
         if (away < least) least = away, found = x;
     }
     return float(found) / (width - 1);
@@ -109,8 +109,8 @@ void ColorBoard::SetPanelHSV(const Color& color) {
         else hue = 4 + (color.r - color.g) / range;
         hue = std::fmod(hue / 6 + 1, 1.0f);
     }
-    auto part = [&](float channel) { return range > 0 ? (channel - least) / range : 0; };
-    Color pure = range > 0 ? Color{part(color.r), part(color.g), part(color.b), 1} : Color{1, 0, 0, 1};
+    auto fraction = [&](float channel) { return range > 0 ? (channel - least) / range : 0; };
+    Color pure = range > 0 ? Color{fraction(color.r), fraction(color.g), fraction(color.b), 1} : Color{1, 0, 0, 1};
     float saturation = most > 0 ? range / most : 0;
     if (circleRect)
         circleRect->setAnchoredPosition(

@@ -14,8 +14,8 @@ void dynamictext::onFrame() {
     if (!count) return;
     timer += world().clock.frameTime;
     for (int i = 0; i < count; ++i) {
-        float part = (timer - delayBetweenJumps * float(i)) / jumpDuration;
-        label->moveCharacter(i, {0, part > 0 && part <= 1 ? part * jumpHeight : 0, 0});
+        float progress = (timer - delayBetweenJumps * float(i)) / jumpDuration;
+        label->moveCharacter(i, {0, progress > 0 && progress <= 1 ? progress * jumpHeight : 0, 0});
     }
     if (loopAnimation && timer >= jumpDuration + delayBetweenJumps * float(count)) timer = 0;
 }

@@ -130,7 +130,7 @@ void ButtonVibrateEvent::OnPointerEnter(PointerEvent&) {
 void GrabbableOnGrab::onStart() {
     auto* relay = object().get<Hestan::GrabbableRelayEvents>();
     if (relay) relay->onGrab.add(*this, &GrabbableOnGrab::grabbed);
-    else Logger::Warning("GrabbableOnGrab: " + object().name() + " has no Hestan.GrabbableRelayEvents to hear");
+    else Logger::Warning("GrabbableOnGrab: " + object().name() + " has no Hestan.GrabbableRelayEvents");
 }
 
 }

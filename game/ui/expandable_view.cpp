@@ -10,11 +10,11 @@ using namespace engine;
 namespace Varnholt::UI {
 
 // Returns the group and the cell in an object's name: "2-0" is the first cell of the third group, "2" its header.
-static std::pair<int, int> numbersOf(const SceneObject& thing) {
-    auto parts = split(thing.name(), '-');
+static std::pair<int, int> numbersOf(const SceneObject& target) {
+    auto parts = split(target.name(), '-');
     double group = 0, cell = -1;
     bool areNumbers = parseNumber(parts[0], group) && (parts.size() == 1 || parseNumber(parts[1], cell));
-    if (!areNumbers || parts.size() > 2) throw Error("{0} is not the name of a header or a cell", thing.name());
+    if (!areNumbers || parts.size() > 2) throw Error("{0} is not the name of a header or a cell", target.name());
     return {int(group), int(cell)};
 }
 
@@ -168,13 +168,13 @@ void ExpandableView::callScripts(int group, SceneObject* item, const FillGroup& 
 
 // --- clicks
 
-template <class Call> void ExpandableView::listenOnce(SceneObject& thing, Call call) {
-    auto* button = thing.get<Button>();
-    if (!button || std::find(connectedObjects.begin(), connectedObjects.end(), &thing) != connectedObjects.end())
+template <class Call> void ExpandableView::listenOnce(SceneObject& target, Call call) {
+    auto* button = target.get<Button>();
+    if (!button || std::find(connectedObjects.begin(), connectedObjects.end(), &target) != connectedObjects.end())
         return;
     std::erase_if(connectedObjects, [](auto& known) { return !known; });
-    connectedObjects.push_back(thing);
-    button->onClick.add(*this, [call, clicked = Ref<SceneObject>(thing)] {
+    connectedObjects.push_back(target);
+    button->onClick.add(*this, [call, clicked = Ref<SceneObject>(target)] {
         if (clicked) call(clicked);
     });
 }

@@ -5,8 +5,8 @@
 namespace Varnholt::UI {
 
 // A list of groups with headers that open and close them. The text "3|2|5|8" describes four groups by their number of
-// cells. Opening a group closes the last one. Scripts receive the numbers of groups and cells, starting at 1; cell -1
-// is the header itself.
+// cells. Opening a group closes the one that was opened before. Scripts receive the numbers of groups and cells,
+// starting at 1; cell -1 is the header itself.
 class ExpandableView : public RecycleView {
 public:
     struct ExpandInfo {
@@ -51,7 +51,7 @@ private:
     void ClearCell();
     engine::SceneObject* GetPoolsButtonObj();
     void SetPoolsButtonObj(engine::SceneObject* header);
-    template <class Call> void listenOnce(engine::SceneObject& thing, Call call);
+    template <class Call> void listenOnce(engine::SceneObject& target, Call call);
 
     float headerX = 0, headerY = 0, headerWidth = 0, headerHeight = 0;
     engine::Vector2 backgroundSize{0};

@@ -14,7 +14,7 @@ public:
     engine::Ref<engine::Image> fadeImage;
     engine::Ref<engine::Canvas> canvas;
 
-    // `fadeOut`: the view gets dark, otherwise clear.
+    // Darkens the view if `fadeOut` is true, otherwise clears it.
     void StartFade(bool fadeOut, std::function<void()> onComplete = {});
     void TransitionToScene(const std::string& sceneName);
     void SetAlpha(float alpha);

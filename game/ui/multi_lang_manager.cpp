@@ -30,7 +30,7 @@ static std::string textOf(const std::string& name) {
 
 MultiLangData MultiLangData::read(const std::string& text, const std::string& name) {
     Json rows = parseJson(MultiLangManager::idOf(text), name);
-    if (!rows.is_array()) throw Error("the string table {0} is no list", name);
+    if (!rows.is_array()) throw Error("the string table {0} is not a list", name);
     MultiLangData table;
     for (const Json& row : rows) {
         auto part = [&](const char* key) {
@@ -109,7 +109,7 @@ void MultiLangManager::loadTables() {
             knownLanguages.push_back({name, MultiLangData::read(textOf(name), name)});
         });
     size_t last = indexOf(world().settings->text(setting));
-    auto isSystems = [&](const Language& language) {
+    auto isSystemLanguage = [&](const Language& language) {
         // Each table translates "English" as the name of its own language. The type of this entry is the system's name
         // for the language.
         auto own = language.texts.multiLangItemDict.find("English");
@@ -117,7 +117,7 @@ void MultiLangManager::loadTables() {
     };
     // No language was chosen yet, or its table no longer exists.
     if (last == knownLanguages.size())
-        last = size_t(std::ranges::find_if(knownLanguages, isSystems) - knownLanguages.begin());
+        last = size_t(std::ranges::find_if(knownLanguages, isSystemLanguage) - knownLanguages.begin());
     selectLanguage(last == knownLanguages.size() ? 0 : last);
 }
 
@@ -141,16 +141,16 @@ std::vector<std::string> MultiLangManager::languages() {
 }
 
 std::string MultiLangManager::nameOf(const std::string& language) {
-    size_t place = indexOf(language);
-    auto* own = place < knownLanguages.size() ? knownLanguages[place].texts.find("English") : nullptr;
-    return own ? *own : place == 0 ? "English" : language;
+    size_t index = indexOf(language);
+    auto* own = index < knownLanguages.size() ? knownLanguages[index].texts.find("English") : nullptr;
+    return own ? *own : index == 0 ? "English" : language;
 }
 
 void MultiLangManager::setLanguage(const std::string& name) {
-    size_t place = indexOf(name);
-    if (place == knownLanguages.size()) throw Error("there is no language {0}", name);
+    size_t index = indexOf(name);
+    if (index == knownLanguages.size()) throw Error("there is no language {0}", name);
     world().settings->set(setting, name);
-    selectLanguage(place);
+    selectLanguage(index);
     Startup(); // updates all labels
 }
 

@@ -12,11 +12,11 @@ void NameplateController::onCreate() {
 }
 
 void NameplateController::setReputation(int value) {
-    reputation.aim(value);
+    reputation.setGoal(value);
     targetFill = StarStages{BothEndsGap, MiddleGap, StarsLimit}.filled(value);
 }
 
-void NameplateController::tell(const char* function, int value) {
+void NameplateController::callScripts(const char* function, int value) {
     if (enc) enc->callRequired(function, value);
 }
 void NameplateController::RefreshGoldCoinAndReputation() {
@@ -75,7 +75,7 @@ void economyUI::begin(Effect effect, int from, int to) {
     auto finish = [this, isCoin] { end(isCoin ? coin() : reputation()); };
     auto show = [write, finish, to](float value) {
         write(int(value));
-        if (int(value) == to) finish(); // a small number arrives before the time is over
+        if (int(value) == to) finish(); // small numbers reach their end value early
     };
     auto tween = tweens::value([from] { return float(from); }, show, float(to), from == to ? 0 : varyDuration);
     tween->snapping = true;

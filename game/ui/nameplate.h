@@ -24,14 +24,14 @@ public:
     int Reputation() const { return reputation.goal; }
     void setReputation(int value);
     int GoldCoin() const { return coins.goal; }
-    void setGoldCoin(int value) { coins.aim(value); }
+    void setGoldCoin(int value) { coins.setGoal(value); }
     int ShowReputation() const { return reputation.shown; }
     void setShowReputation(int value) { show(reputation, value); }
     int ShowGoldCoin() const { return coins.shown; }
     void setShowGoldCoin(int value) { show(coins, value); }
     float Process() const { return shownFill; }
-    void SetReputation(int v) { tell("set_reputation", v); }
-    void SetGoldCoin(int v) { tell("set_gold_coin", v); }
+    void SetReputation(int v) { callScripts("set_reputation", v); }
+    void SetGoldCoin(int v) { callScripts("set_gold_coin", v); }
     void RefreshGoldCoinAndReputation();
 
     void onCreate() override;
@@ -43,11 +43,11 @@ private:
         engine::Ref<engine::Animator> NameplateController::*animator;
         int goal = 0, shown = 0, distance = 0;
         bool isWritten = false, isMoving = false;
-        void aim(int value) { goal = value, distance = std::abs(value - shown); }
+        void setGoal(int value) { goal = value, distance = std::abs(value - shown); }
     };
     void count(Count& number);
     void show(Count& number, int value);
-    void tell(const char* function, int value);
+    void callScripts(const char* function, int value);
 
     Count reputation{&NameplateController::ReputationText1, &NameplateController::ReputationText2,
                      &NameplateController::ReputationAnimator};

@@ -65,16 +65,16 @@ void RawToolkitToggleAdapter::notify(bool isOn) {
 
 using namespace Orvane::UiAdapter;
 DESCRIBE(Orvane::RawAdapterBase, Object) { FIELDS(name, bindTo, staticID, eventName); }
-#define DESCRIBE_TEXT(T)                                   \
-    DESCRIBE(T, Orvane::RawAdapterBase) {                  \
-        field<&Self::target>("target");                    \
-        property<&Self::unread, &Self::setValue>("Value"); \
+#define DESCRIBE_TEXT(T)                                      \
+    DESCRIBE(T, Orvane::RawAdapterBase) {                     \
+        field<&Self::target>("target");                       \
+        property<&Self::writeOnly, &Self::setValue>("Value"); \
     }
-#define DESCRIBE_ENTRY(T)                                  \
-    DESCRIBE(T, Orvane::RawAdapterBase) {                  \
-        field<&Self::target>("target");                    \
-        property<&Self::unread, &Self::setValue>("Value"); \
-        field<&Self::OnValueChange>("OnValueChange");      \
+#define DESCRIBE_ENTRY(T)                                     \
+    DESCRIBE(T, Orvane::RawAdapterBase) {                     \
+        field<&Self::target>("target");                       \
+        property<&Self::writeOnly, &Self::setValue>("Value"); \
+        field<&Self::OnValueChange>("OnValueChange");         \
     }
 #define DESCRIBE_ACTION(T)                  \
     DESCRIBE(T, Orvane::RawAdapterBase) {   \

@@ -36,7 +36,7 @@ namespace UiAdapter {
 
 // --- texts and pictures
 
-class LabelAdapter : public RawAdapterFor<engine::Label>, public Shows<std::string> {
+class LabelAdapter : public RawAdapterFor<engine::Label>, public ConsumerOf<std::string> {
 public:
     using RawAdapterFor::RawAdapterFor;
     void setValue(const std::string& text) override { target->setText(text); }
@@ -53,20 +53,22 @@ public:
                            const std::string& staticID);
 };
 
-class RawImageAdapter : public RawAdapterFor<engine::Image>, public Shows<engine::Keep<engine::Sprite>> {
+class RawImageAdapter : public RawAdapterFor<engine::Image>, public ConsumerOf<engine::Keep<engine::Sprite>> {
 public:
     using RawAdapterFor::RawAdapterFor;
     void setValue(const engine::Keep<engine::Sprite>& sprite) override { target->setSprite(sprite); }
 };
-class RawRawImageAdapter : public RawAdapterFor<engine::RawImage>, public Shows<engine::Keep<engine::Texture>> {
+class RawRawImageAdapter : public RawAdapterFor<engine::RawImage>, public ConsumerOf<engine::Keep<engine::Texture>> {
 public:
     using RawAdapterFor::RawAdapterFor;
     void setValue(const engine::Keep<engine::Texture>& texture) override { target->setTexture(texture); }
 };
 
-// --- what the player enters
+// --- values that the player enters
 
-class FieldAdapter : public RawAdapterFor<engine::InputField>, public Shows<std::string>, public Gives<std::string> {
+class FieldAdapter : public RawAdapterFor<engine::InputField>,
+                     public ConsumerOf<std::string>,
+                     public ProducerOf<std::string> {
 public:
     FieldAdapter(const std::string& name, engine::InputField& field, const std::string& bindTo,
                  const std::string& staticID);
@@ -82,7 +84,7 @@ class RichInputFieldAdapter : public FieldAdapter {
     using FieldAdapter::FieldAdapter;
 };
 
-class RawDropdownAdapter : public RawAdapterFor<engine::Dropdown>, public Shows<int>, public Gives<int> {
+class RawDropdownAdapter : public RawAdapterFor<engine::Dropdown>, public ConsumerOf<int>, public ProducerOf<int> {
 public:
     RawDropdownAdapter(const std::string& name, engine::Dropdown& dropdown, const std::string& bindTo,
                        const std::string& staticID);
@@ -92,7 +94,7 @@ private:
     void notify(int option) { OnValueChange(option); }
 };
 
-// --- what the player does
+// --- actions of the player
 
 class RawButtonAdapter : public RawAdapterFor<engine::Button>, public ClickEmitter {
 public:

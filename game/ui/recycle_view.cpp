@@ -127,10 +127,12 @@ void RecycleView::Init(Fill func, Fill click) {
 void RecycleView::CheckAnchor(Rectangle& rectangle) const {
     Vector2 stretched = dir == E_Direction::Vertical ? Vector2(1, 1) : Vector2(0, 0), low = rectangle.anchorMin(),
             high = rectangle.anchorMax();
-    auto are = [&](Vector2 min, Vector2 max) { return distance(low, min) < 1e-5f && distance(high, max) < 1e-5f; };
+    auto hasAnchors = [&](Vector2 min, Vector2 max) {
+        return distance(low, min) < 1e-5f && distance(high, max) < 1e-5f;
+    };
     bool isVertical = dir == E_Direction::Vertical;
     Vector2 min = isVertical ? Vector2(0, 1) : stretched, max = isVertical ? stretched : Vector2(0, 1);
-    if (!are({0, 1}, {0, 1}) && !are(min, max)) rectangle.setAnchors(min, max);
+    if (!hasAnchors({0, 1}, {0, 1}) && !hasAnchors(min, max)) rectangle.setAnchors(min, max);
 }
 
 void RecycleView::SetInfo(E_Direction direction, int side, float square, Vector2 spacing, float left, float top) {
@@ -150,7 +152,7 @@ void RecycleView::DisposeAll() {
     onHeaderClick.clear();
 }
 
-// --- what is in view
+// --- cells in view
 
 Vector2 RecycleView::viewSize() const { return rectTrans ? rectTrans->size() : Vector2(0); }
 
@@ -180,7 +182,7 @@ void RecycleView::recycle(std::vector<CellInfo>& cells, const Range& had, const 
         if (!stay.has(i)) SetPoolsObj(std::exchange(cells[size_t(i)].obj, nullptr));
 }
 
-Vector3 RecycleView::slot(int index) const {
+Vector3 RecycleView::positionOf(int index) const {
     int along = index / side(), across = index % side();
     int x = dir == E_Direction::Vertical ? across : along, y = dir == E_Direction::Vertical ? along : across;
     return {(cellW + row) * float(x) + paddingLeft, -(cellH + col) * float(y) - paddingTop, 0};
@@ -215,7 +217,7 @@ void RecycleView::ShowList(int count) {
     }
     recycle(cellInfos, shown, {0, isClearList ? 0 : count});
     cellInfos.resize(size_t(count));
-    for (int i = 0; i < count; ++i) cellInfos[size_t(i)].pos = slot(i);
+    for (int i = 0; i < count; ++i) cellInfos[size_t(i)].pos = positionOf(i);
     maxCount = count;
     isInited = true;
     Range now = inView(cellInfos);
@@ -251,7 +253,9 @@ void RecycleView::show(int index) {
     fill(index);
 }
 
-void RecycleView::place(SceneObject& thing, const Vector3& position) const { thing.setLocalPose(position, noRotation); }
+void RecycleView::place(SceneObject& target, const Vector3& position) const {
+    target.setLocalPose(position, noRotation);
+}
 
 // Errors of scripts are logged, so that the other cells are still filled.
 void RecycleView::fill(int index) {
@@ -266,20 +270,20 @@ void RecycleView::UpdateList() {
     for (int i = now.from, change = changes; i < now.end && change == changes; ++i) fill(i);
 }
 
-static size_t checked(int index, size_t count) {
+static size_t zeroBased(int index, size_t count) {
     if (index < 1 || size_t(index) > count) throw Error("there is no item {0} among {1}", index, count);
     return size_t(index - 1);
 }
 
 void RecycleView::UpdateCell(int index) {
     HOTFIX(void, UpdateCell, index);
-    size_t item = checked(index, cellInfos.size());
+    size_t item = zeroBased(index, cellInfos.size());
     if (!IsOutRange(cellInfos[item].pos[axis()])) fill(int(item));
 }
 
 SceneObject* RecycleView::GetCellGameObject(int index) {
     HOTFIX(SceneObject*, GetCellGameObject, index);
-    return cellInfos[checked(index, cellInfos.size())].obj;
+    return cellInfos[zeroBased(index, cellInfos.size())].obj;
 }
 
 int RecycleView::GetCellIndex(SceneObject& of) {
@@ -341,9 +345,9 @@ void RecycleView::OnDragListener(Vector2 value) {
     SetActive(endArrow, isLong && (!isBegun || toStart > 0.1f));
 }
 
-void RecycleView::SetActive(SceneObject* thing, bool active) {
-    HOTFIX(void, SetActive, thing, active);
-    if (thing) thing->setActive(active);
+void RecycleView::SetActive(SceneObject* target, bool active) {
+    HOTFIX(void, SetActive, target, active);
+    if (target) target->setActive(active);
 }
 
 // --- pool of cells

@@ -104,7 +104,7 @@ protected:
 
 private:
     void UpdateCheck();
-    engine::Vector3 slot(int index) const;
+    engine::Vector3 positionOf(int index) const;
     void show(int index);
     void fill(int index);
 

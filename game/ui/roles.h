@@ -9,15 +9,15 @@ namespace Orvane {
 // Displays a value of the view-model. The value can only be written; reading it returns nil.
 struct DataConsumer {
     virtual ~DataConsumer() = default;
-    engine::Value unread() const { return {}; }
+    engine::Value writeOnly() const { return {}; }
 };
-template <class T> struct Shows : DataConsumer { virtual void setValue(const T& value) = 0; };
+template <class T> struct ConsumerOf : DataConsumer { virtual void setValue(const T& value) = 0; };
 
 // Reports a value that the player has entered.
 struct DataProducer {
     virtual ~DataProducer() = default;
 };
-template <class T> struct Gives : DataProducer { engine::Callback<void(T)> OnValueChange; };
+template <class T> struct ProducerOf : DataProducer { engine::Callback<void(T)> OnValueChange; };
 
 // Reports an action of the player.
 struct EventEmitter {

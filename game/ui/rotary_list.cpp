@@ -75,7 +75,7 @@ float RotaryList::GetScale(float ratio) const {
 void RotaryList::UpdateItem(bool force) {
     if (itemList.empty() || ringLength <= 0) return;
     int axis = rotaryType == RotaryType::Vertical ? 1 : 0;
-    float way = force ? 1 : clamp01(t);
+    float fraction = force ? 1 : clamp01(t);
     std::vector<std::pair<float, SceneObject*>> byDepth;
     for (auto& item : itemList) {
         if (!item->go) continue;
@@ -85,8 +85,8 @@ void RotaryList::UpdateItem(bool force) {
         bool hasArrived = std::abs(present[axis] - target[axis]) < 0.01f,
              isSized = std::abs(item->go->localScale().x - scale) < 0.01f;
         present.z = 0;
-        item->go->setLocalPosition(hasArrived ? target : lerp(present, target, way));
-        item->go->setLocalScale(isSized ? Vector3(scale) : lerp(item->go->localScale(), Vector3(scale), way));
+        item->go->setLocalPosition(hasArrived ? target : lerp(present, target, fraction));
+        item->go->setLocalScale(isSized ? Vector3(scale) : lerp(item->go->localScale(), Vector3(scale), fraction));
         byDepth.emplace_back(scale, item->go);
     }
     std::stable_sort(byDepth.begin(), byDepth.end(), [](auto& a, auto& b) { return a.first < b.first; });

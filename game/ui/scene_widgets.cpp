@@ -17,7 +17,8 @@ void RobotUI::onStart() {
     follower = world().first<FollowController>();
     camer = world().find("MaleContrller/PlayerController");
     target = world().find("MaleContrller/PlayerController/UIRobotTarget");
-    if (!follower || !target) return logError("{0} finds no robot, or no place beside the player", object().name());
+    if (!follower || !target)
+        return logError("{0}: there is no robot, or no \"UIRobotTarget\" beside the player", object().name());
     robotobj = follower->object();
     follower->robotui = true;
 }

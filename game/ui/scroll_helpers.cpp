@@ -104,9 +104,9 @@ void TextScroll::onFrame() {
     }
     if (!scrolling) return;
     flowtime += passed;
-    float way = content->rightToLeft() ? distance : -distance;
+    float displacement = content->rightToLeft() ? distance : -distance;
     contentTransform->setAnchoredPosition(
-        {clamp01(curve.evaluate(flowtime)) * way, contentTransform->anchoredPosition().y});
+        {clamp01(curve.evaluate(flowtime)) * displacement, contentTransform->anchoredPosition().y});
     if (flowtime >= fulltime) flowtime = 0;
 }
 

@@ -10,10 +10,10 @@ using namespace engine;
 namespace {
 
 // The property that a kind of step animates.
-struct Animated {
-    int parts; // number of components of the value
+struct AnimatedProperty {
+    int componentCount; // of the value
     bool snaps;
-    bool (*fits)(const Ref<Object>& target);
+    bool (*matches)(const Ref<Object>& target);
     std::function<Vector4(Object&)> get;
     std::function<void(Object&, const Vector4&)> set;
 };
@@ -25,19 +25,19 @@ template <> SceneObject* targetAs(Object* object) { // a rectangle has the posit
     return rectangle ? &rectangle->object() : dynamic_cast<SceneObject*>(object);
 }
 
-Vector4 four(float x) { return {x, 0, 0, 0}; }
-Vector4 four(const Vector2& v) { return {v, 0, 0}; }
-Vector4 four(const Vector3& v) { return {v, 0}; }
-Vector4 four(const Color& c) { return {c.r, c.g, c.b, c.a}; }
+Vector4 toVector4(float x) { return {x, 0, 0, 0}; }
+Vector4 toVector4(const Vector2& v) { return {v, 0, 0}; }
+Vector4 toVector4(const Vector3& v) { return {v, 0}; }
+Vector4 toVector4(const Color& c) { return {c.r, c.g, c.b, c.a}; }
 
-template <class T, class Get, class Set> Animated animated(int parts, bool snaps, Get get, Set set) {
-    return {parts, snaps, [](const Ref<Object>& target) { return targetAs<T>(target) != nullptr; },
-            [get](Object& o) { return four(get(*targetAs<T>(&o))); },
+template <class T, class Get, class Set> AnimatedProperty animated(int componentCount, bool snaps, Get get, Set set) {
+    return {componentCount, snaps, [](const Ref<Object>& target) { return targetAs<T>(target) != nullptr; },
+            [get](Object& o) { return toVector4(get(*targetAs<T>(&o))); },
             [set](Object& o, const Vector4& v) { set(*targetAs<T>(&o), v); }};
 }
 
-void addPlace(std::vector<Animated>& list, bool snaps, Vector3 (*get)(SceneObject&),
-              void (*set)(SceneObject&, const Vector3&)) {
+void addVectorAndAxes(std::vector<AnimatedProperty>& list, bool snaps, Vector3 (*get)(SceneObject&),
+                      void (*set)(SceneObject&, const Vector3&)) {
     list.push_back(
         animated<SceneObject>(3, snaps, get, [set](SceneObject& o, const Vector4& v) { set(o, Vector3(v)); }));
     for (int axis = 0; axis < 3; ++axis)
@@ -50,19 +50,19 @@ void addPlace(std::vector<Animated>& list, bool snaps, Vector3 (*get)(SceneObjec
             }));
 }
 
-std::vector<Animated> allAnimated() { // in the order of `AnimationKind`
-    std::vector<Animated> list;
-    addPlace(
+std::vector<AnimatedProperty> allAnimated() { // in the order of `AnimationKind`
+    std::vector<AnimatedProperty> list;
+    addVectorAndAxes(
         list, true, [](SceneObject& o) { return o.position(); },
         [](SceneObject& o, const Vector3& v) { o.setPosition(v); });
-    addPlace(
+    addVectorAndAxes(
         list, true, [](SceneObject& o) { return o.localPosition(); },
         [](SceneObject& o, const Vector3& v) { o.setLocalPosition(v); });
-    addPlace(
+    addVectorAndAxes(
         list, false, [](SceneObject& o) { return o.localScale(); },
         [](SceneObject& o, const Vector3& v) { o.setLocalScale(v); });
-    auto add = [&]<class T>(T*, int parts, bool snaps, auto get, auto set) {
-        list.push_back(animated<T>(parts, snaps, get, set));
+    auto add = [&]<class T>(T*, int componentCount, bool snaps, auto get, auto set) {
+        list.push_back(animated<T>(componentCount, snaps, get, set));
     };
     SceneObject* object = nullptr;
     Rectangle* rectangle = nullptr;
@@ -117,13 +117,13 @@ std::vector<Animated> allAnimated() { // in the order of `AnimationKind`
     return list;
 }
 
-const Animated* animatedBy(AnimationKind kind, const Ref<Object>& target) {
-    static const std::vector<Animated> all = allAnimated();
+const AnimatedProperty* animatedBy(AnimationKind kind, const Ref<Object>& target) {
+    static const std::vector<AnimatedProperty> all = allAnimated();
     bool isKnown = int(kind) >= 0 && size_t(kind) < all.size();
-    return isKnown && target && all[size_t(kind)].fits(target) ? &all[size_t(kind)] : nullptr;
+    return isKnown && target && all[size_t(kind)].matches(target) ? &all[size_t(kind)] : nullptr;
 }
 
-Vector4 firstParts(Vector4 value, int count) {
+Vector4 firstComponents(Vector4 value, int count) {
     for (int i = count; i < 4; ++i) value[i] = 0;
     return value;
 }
@@ -131,16 +131,16 @@ Vector4 firstParts(Vector4 value, int count) {
 }
 
 std::optional<Vector4> SequenceAnimation::value() const {
-    const Animated* property = animatedBy(AnimationType, Target);
+    const AnimatedProperty* property = animatedBy(AnimationType, Target);
     return property ? std::optional(property->get(*Target)) : std::nullopt;
 }
 
 void SequenceAnimation::show(const Vector4& value) const {
-    if (const Animated* property = animatedBy(AnimationType, Target)) property->set(*Target, value);
+    if (const AnimatedProperty* property = animatedBy(AnimationType, Target)) property->set(*Target, value);
 }
 
 Vector4 SequenceAnimation::end() const {
-    const Animated* other = UseToTarget ? animatedBy(AnimationType, ToTarget) : nullptr;
+    const AnimatedProperty* other = UseToTarget ? animatedBy(AnimationType, ToTarget) : nullptr;
     return other ? other->get(*ToTarget) : ToValue;
 }
 
@@ -151,18 +151,18 @@ float SequenceAnimation::GetEulerAnglesAngle(const Vector3& euler1, const Vector
 }
 
 Keep<Tween> SequenceAnimation::CreateTween(bool reverse, std::optional<Vector4> expected) const {
-    const Animated* property = animatedBy(AnimationType, Target);
+    const AnimatedProperty* property = animatedBy(AnimationType, Target);
     if (!property) return nullptr;
     bool hasFixedStart = UseFromValue || reverse;
     Vector4 from = UseFromValue ? FromValue : expected.value_or(property->get(*Target)), to = end();
     if (reverse) std::swap(from, to);
-    from = firstParts(from, property->parts), to = firstParts(to, property->parts);
+    from = firstComponents(from, property->componentCount), to = firstComponents(to, property->componentCount);
 
     float seconds = DurationOrSpeed;
     if (SpeedBased) {
         bool turns = AnimationType == AnimationKind::Rotate || AnimationType == AnimationKind::LocalRotate;
-        float far = turns ? GetEulerAnglesAngle(Vector3(to), Vector3(from)) : glm::length(to - from);
-        seconds = DurationOrSpeed > 0 ? far / DurationOrSpeed : 0;
+        float distance = turns ? GetEulerAnglesAngle(Vector3(to), Vector3(from)) : glm::length(to - from);
+        seconds = DurationOrSpeed > 0 ? distance / DurationOrSpeed : 0;
     }
     Ref<Object> target = Target;
     auto tween = tweens::vector([=] { return property->get(*target); },

@@ -14,8 +14,8 @@ struct StarStages {
     float filled(int reputation) const {
         for (size_t i = 1; i < limits.size(); ++i) {
             if (limits[i] < reputation) continue;
-            float part = float(reputation - limits[i - 1]) / float(std::max(limits[i] - limits[i - 1], 1));
-            return bothEndsGap + (middleGap + stage()) * float(i - 1) + stage() * part;
+            float fraction = float(reputation - limits[i - 1]) / float(std::max(limits[i] - limits[i - 1], 1));
+            return bothEndsGap + (middleGap + stage()) * float(i - 1) + stage() * fraction;
         }
         return 1;
     }

@@ -133,8 +133,8 @@ void CustomSlider::follow(const PointerEvent& data) {
     auto point = area && slider ? pointOn(*area, data.position, data.pressEventCamera()) : std::nullopt;
     if (!point) return;
     Rect rect = area->rect();
-    float part = rect.width > 0 ? clamp01((point->x - rect.x) / rect.width) : 0;
-    slider->setValue(slider->minValue() + part * (slider->maxValue() - slider->minValue()));
+    float fraction = rect.width > 0 ? clamp01((point->x - rect.x) / rect.width) : 0;
+    slider->setValue(slider->minValue() + fraction * (slider->maxValue() - slider->minValue()));
 }
 
 void SliderJoystick::onStart() {

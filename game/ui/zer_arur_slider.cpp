@@ -17,31 +17,31 @@ void ZerArurSlider::SetDirection(SliderDirection direction, bool includeRectLayo
     if (isReversed(direction) != isReversed(former)) rectangle.flipAlong(axisOf(direction), true, true);
 }
 
-static void setAnchors(Rectangle& part, Vector2 min, Vector2 max) {
-    part.driven |= Rectangle::Anchors;
-    part.setAnchors(min, max);
+static void setAnchors(Rectangle& rectangle, Vector2 min, Vector2 max) {
+    rectangle.driven |= Rectangle::Anchors;
+    rectangle.setAnchors(min, max);
 }
 
 void ZerArurSlider::refresh() {
     constexpr float middle = 0.5f;
-    float part = normalizedValue();
-    bool isRight = part > middle;
-    if (leftFill) leftFill->setValue(isRight ? 0 : (middle - part) * 2);
-    if (rightFill) rightFill->setValue(isRight ? (part - middle) * 2 : 0);
+    float fraction = normalizedValue();
+    bool isRight = fraction > middle;
+    if (leftFill) leftFill->setValue(isRight ? 0 : (middle - fraction) * 2);
+    if (rightFill) rightFill->setValue(isRight ? (fraction - middle) * 2 : 0);
 
     float end = isRight ? 1 : middle;
     if (fill && fill != object().get<Rectangle>()) {
         auto* image = fill->object().get<Image>();
         Vector2 min{middle, 0}, max{end, 1};
-        if (image && image->type() == Image::Type::Filled) image->setFillAmount(part);
-        else if (theDirection == SliderDirection::LeftToRight) max.x = part;
-        else if (theDirection == SliderDirection::BottomToTop) max.y = part;
-        else if (theDirection == SliderDirection::RightToLeft) min.x = 1 - part;
-        else min.y = 1 - part;
+        if (image && image->type() == Image::Type::Filled) image->setFillAmount(fraction);
+        else if (theDirection == SliderDirection::LeftToRight) max.x = fraction;
+        else if (theDirection == SliderDirection::BottomToTop) max.y = fraction;
+        else if (theDirection == SliderDirection::RightToLeft) min.x = 1 - fraction;
+        else min.y = 1 - fraction;
         setAnchors(*fill, min, max);
     }
     if (handle && handle != object().get<Rectangle>()) {
-        float place = isReversed(theDirection) ? 1 - part : part;
+        float place = isReversed(theDirection) ? 1 - fraction : fraction;
         if (axisOf(theDirection) == 0) setAnchors(*handle, {place, 0}, {place, 1});
         else setAnchors(*handle, {middle, place}, {end, place});
     }

@@ -109,7 +109,7 @@ TEST_F(BootTest, RetriesAFailedDownloadWhenThePlayerAsks) {
     }));
     EXPECT_TRUE(sawProgress);
     EXPECT_FALSE(*Varnholt::GameLaunch::Instance);
-    EXPECT_EQ(world.logged("the game's content has not arrived: Unable to load asset bundle from : "), 1u);
+    EXPECT_EQ(world.logged("the game's content could not be downloaded: Unable to load asset bundle from : "), 1u);
     std::filesystem::rename(away, bundle);
     world.first<StartMessage>()->press();
     ASSERT_TRUE(wait([&] { return world.logged("LuaManager started") > 0; }));

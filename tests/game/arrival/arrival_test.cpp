@@ -311,7 +311,7 @@ TEST_F(Arrival, WithoutAVersionServerNewerContentIsStillDownloaded) {
     breaksAfter = 100000;
     {
         Session session(folder, host);
-        ASSERT_TRUE(session.wait([&] { return session.world.logged("newer content has not arrived") > 0; }));
+        ASSERT_TRUE(session.wait([&] { return session.world.logged("newer content could not be downloaded") > 0; }));
         EXPECT_EQ(session.read("rules/first"), "old");
     }
     breaksAfter = -1;

@@ -28,8 +28,10 @@ struct Edge {
 };
 }
 
-static std::vector<Vector4> growDirections(const std::vector<Vector3>& vertices, const std::vector<uint32_t>& indices,
-                                           const Vector3& extents, const Vector3& scale) {
+// Returns for each vertex its outward direction, and as w the factor that keeps the outline's width at edges.
+static std::vector<Vector4> outwardDirections(const std::vector<Vector3>& vertices,
+                                              const std::vector<uint32_t>& indices, const Vector3& extents,
+                                              const Vector3& scale) {
     std::unordered_map<Vector3, uint32_t, PositionHash> cornerAt;
     std::vector<uint32_t> cornerOf(vertices.size());
     std::vector<Vector3> positions;
@@ -111,7 +113,7 @@ static std::vector<uint32_t> allTriangles(const Mesh& mesh) {
 
 namespace {
 // Calculates the directions for a mesh once: on a pool thread, or in result() if none has started yet.
-struct Growth {
+struct DirectionsJob {
     std::vector<Vector3> vertices;
     std::vector<uint32_t> triangles;
     Vector3 extents, scale;
@@ -120,7 +122,7 @@ struct Growth {
 
     void work() {
         if (isBegun.exchange(true)) return;
-        directions = growDirections(vertices, triangles, extents, scale);
+        directions = outwardDirections(vertices, triangles, extents, scale);
         vertices = {}, triangles = {};
         isDone = true;
         isDone.notify_all();
@@ -132,59 +134,61 @@ struct Growth {
         return directions;
     }
 };
-struct Grown {
+struct CachedMesh {
     Ref<const Mesh> source;
     uint32_t version; // of the source
     Vector3 scale;
-    std::shared_ptr<Growth> growth; // null once there is a copy
-    Ref<Mesh> copy;                 // null when no outline uses it any more
+    std::shared_ptr<DirectionsJob> job; // null once there is a copy
+    Ref<Mesh> copy;                     // null when no outline uses it any more
 };
 }
-static PerWorld<std::unordered_map<const Mesh*, std::vector<Grown>>> grown;
+static PerWorld<std::unordered_map<const Mesh*, std::vector<CachedMesh>>> cache;
 
-static Grown& growthOf(const Mesh& source, const Vector3& scale) {
-    if (!grown->contains(&source)) std::erase_if(*grown, [](auto& one) { return !one.second.front().source; });
-    auto& known = (*grown)[&source];
-    std::erase_if(known, [&](const Grown& one) { return one.source != &source || one.version != source.version(); });
-    auto found = std::ranges::find_if(known, [&](const Grown& one) { return same(one.scale, scale); });
-    Grown& one =
-        found != known.end() ? *found : known.emplace_back(Grown{&source, source.version(), scale, nullptr, nullptr});
-    if (one.copy || one.growth) return one;
-    one.growth = std::make_shared<Growth>();
-    one.growth->vertices = source.vertices;
-    one.growth->triangles = allTriangles(source);
-    one.growth->extents = source.bounds.extents;
-    one.growth->scale = scale;
+static CachedMesh& cachedMesh(const Mesh& source, const Vector3& scale) {
+    if (!cache->contains(&source)) std::erase_if(*cache, [](auto& one) { return !one.second.front().source; });
+    auto& known = (*cache)[&source];
+    std::erase_if(known,
+                  [&](const CachedMesh& one) { return one.source != &source || one.version != source.version(); });
+    auto found = std::ranges::find_if(known, [&](const CachedMesh& one) { return same(one.scale, scale); });
+    CachedMesh& one = found != known.end()
+                          ? *found
+                          : known.emplace_back(CachedMesh{&source, source.version(), scale, nullptr, nullptr});
+    if (one.copy || one.job) return one;
+    one.job = std::make_shared<DirectionsJob>();
+    one.job->vertices = source.vertices;
+    one.job->triangles = allTriangles(source);
+    one.job->extents = source.bounds.extents;
+    one.job->scale = scale;
     return one;
 }
 
 namespace {
 // Starts at most one background calculation per frame, because each copies a mesh and a new room may need many.
-struct GrowthQueue {
-    explicit GrowthQueue(World& world) {
+struct OutlineMeshQueue {
+    explicit OutlineMeshQueue(World& world) {
         world.at(Stage::End, [this] {
-            for (bool isNew = false; !isNew && !wanted.empty(); wanted.pop_back()) isNew = begin(wanted.back());
+            for (bool isNew = false; !isNew && !requests.empty(); requests.pop_back()) isNew = begin(requests.back());
         });
     }
 
     bool begin(const std::pair<Ref<const Mesh>, Vector3>& one) {
         if (!one.first || !one.first->validationError().empty()) return false;
-        auto growth = growthOf(*one.first, one.second).growth;
-        if (!growth || growth->isBegun) return false;
-        runInPool([growth] { growth->work(); });
+        auto job = cachedMesh(*one.first, one.second).job;
+        if (!job || job->isBegun) return false;
+        runInPool([job] { job->work(); });
         return true;
     }
 
-    std::vector<std::pair<Ref<const Mesh>, Vector3>> wanted;
+    std::vector<std::pair<Ref<const Mesh>, Vector3>> requests;
 };
 }
-void prepareGrowingCopy(const Mesh& source, const Vector3& scale) {
-    World::current().part<GrowthQueue>().wanted.emplace_back(&source, scale);
+void prepareOutlineMesh(const Mesh& source, const Vector3& scale) {
+    World::current().part<OutlineMeshQueue>().requests.emplace_back(&source, scale);
 }
 
-Keep<Mesh> growingCopy(const Mesh& source, const Vector3& scale) {
+Keep<Mesh> outlineMeshOf(const Mesh& source, const Vector3& scale) {
     if (!source.validationError().empty()) return source.copy(); // the renderer logs the fault
-    Grown& one = growthOf(source, scale);
+    CachedMesh& one = cachedMesh(source, scale);
     if (one.copy) return one.copy.get();
     Keep<Mesh> copy = source.copy();
     if (copy->submeshCount() > 1) {
@@ -192,8 +196,8 @@ Keep<Mesh> growingCopy(const Mesh& source, const Vector3& scale) {
         copy->setTriangles(allTriangles(source));
         copy->recalculateNormals();
     }
-    copy->tangents = one.growth->result();
-    one.growth = nullptr;
+    copy->tangents = one.job->result();
+    one.job = nullptr;
     one.copy = copy;
     return copy;
 }
