@@ -63,11 +63,16 @@ function days:play(name, scene)
         height.away = 0
     end
     app:prepare(scene)
-    app.timers:after(0, function() app:enter(scene) end)
+    app.timers:after(0, function()
+        app:enter(scene)
+        -- A visit of its own is played in a new game, in whose first 30 seconds no blow can knock a patient out.
+        for _, body in ipairs(engine.FindComponents(PatientRagdoll)) do body.hit_time = self.began - 10 end
+    end)
     -- Who leant over something at the last visit's end would stand that far from his place.
     if engine.PlayerScreen.isWorn then app.timers:after(0.1, function() app:place_player() end) end
 end
-function days:late_update()
+-- Called at the end of each frame. Earlier, the patient's bones are still in their animated pose, not in that of the body.
+function days:watch()
     local now = os.clock()
     if self.last then
         local frame = math.min(math.max(math.ceil((now - self.last) * 10000), 1), #self.frames)
@@ -75,16 +80,17 @@ function days:late_update()
     end
     self.last = now
     local wanted = self.visit[self.next]
-    if not wanted then return end
+    if not wanted then return true end
     local done, holds = pcall(wanted.holds)
     if done and holds then
         self.met = self.met + 1
     elseif engine.Time.realTime - self.began < wanted.by then
-        return
+        return true
     else
         self.missed[#self.missed + 1] = self.name .. ": " .. wanted.that .. (done and "" or " (" .. tostring(holds) .. ")")
     end
     self.next = self.next + 1
+    return true
 end
 function days:frame(part) -- the duration in ms that this share of the frames doesn't exceed
     local all, sum = 0, 0
@@ -114,7 +120,6 @@ function days:begin()
     for i = 1, #self.frames do self.frames[i] = 0 end
 end
 days:begin()
-app.parts[#app.parts + 1] = days
 return days
 """
 
@@ -177,6 +182,7 @@ def combined(visits, hours):
         does(now, f"require('gameplay.days'):count({rounds})")
         now += 0.1
     whole["seconds"] = now + 0.1
+    expect.append({"from": START, "to": now, "that": "the visits go on", "lua": "require('gameplay.days'):watch()"})
     return whole, rounds
 
 
