@@ -241,16 +241,15 @@ SceneObject* RagdollMuscleHelper::animatedTarget(int index) {
     return target;
 }
 
-// Updates the springs that pull the held limbs. Without a headset a limb moves further than the hand, because that hand
-// moves little. While the patient walks or turns, the spring moves along, so that only the hand's own movement pulls. A
-// limp limb follows the hand exactly, and a patient who gets up rises towards it.
+// Updates the springs that pull the held limbs. A limb is pulled further than the hand moves, because the body resists.
+// While the patient walks or turns, the spring moves along, so that only the hand's own movement pulls. A limp limb
+// follows the hand exactly, and a patient who gets up rises towards it.
 void RagdollMuscleHelper::updateSprings(const Pose& movement) {
     bool getsUp = !isLimp() && (comesUpToHand || body->balance() == RagdollController::Balance::Rising);
     for (auto& held : muscleStack) {
         auto* spring = held && held->customTarget ? held->customTarget->get<SpringController>() : nullptr;
         if (!spring) continue;
-        if (isLimp() || getsUp || staysAtHand)
-            spring->controlStiffness = std::min(spring->controlStiffness, spring->springStiffness);
+        if (isLimp() || getsUp) spring->controlStiffness = std::min(spring->controlStiffness, spring->springStiffness);
         if (getsUp) spring->setGrabPosition(held->animatedPosition());
         else if (!isLimp()) spring->moveAlong(movement);
     }
@@ -288,7 +287,7 @@ DESCRIBE(MuscleCollisionSetting, Record) {
 }
 DESCRIBE(RagdollMuscleHelper, LimbBody) {
     FIELDS(characterLayers, ragdollLayers, muscleSpring, muscleDamper, recoverDelta, massScale, grabTime, Lhand, Rhand,
-           muscleProps, originMuscleProps, rigidGrabs, comesUpToHand, staysAtHand, hasCustomTarget, muscleStack);
+           muscleProps, originMuscleProps, rigidGrabs, comesUpToHand, hasCustomTarget, muscleStack);
     EVENTS(OnDragGrabEvent, OnDragReleaseEvent, OnPulledOff);
     METHODS(InitMuscleProps, InitOriginMuscleProps);
     extension<applyAll>("ApplyMuscleProps");

@@ -41,7 +41,6 @@ public:
     std::vector<MuscleCollisionSetting> originMuscleProps; // the original settings
     std::vector<engine::Ref<RigidGrab>> rigidGrabs;
     bool comesUpToHand = false; // the patient rises towards the hand that holds them, when leaving the seat
-    bool staysAtHand = false;   // held limbs stay at the hand
     int hasCustomTarget = 0;    // number of limbs that are held
     std::vector<engine::Ref<Muscle>> muscleStack; // held muscles, in the order in which they were grabbed
     engine::Event<std::string> OnDragGrabEvent, OnDragReleaseEvent;

@@ -80,7 +80,6 @@ end
 -- Returns whether the patient has walked.
 function company:update(seconds)
     if not self.body.isInitialised then return false end -- the patient was created in this frame
-    self.limbs.staysAtHand = not aim.mark -- without a headset the player's hand is far from the patient
     self.ways:look_around(self.figure.position)
     self:keep_balance(seconds)
     if self.seat and self:is_busy_with_seat(seconds) then return false end
@@ -124,7 +123,7 @@ end
 
 function company:is_busy_with_seat(seconds)
     self.body:Find("Bip001 Pelvis").isCarried = self.pose == "sits"
-    self.limbs.comesUpToHand = self.pose == "rises" and self.limbs.staysAtHand
+    self.limbs.comesUpToHand = self.pose == "rises" and not aim.mark -- without a headset the player's hand is far from the patient
     if not self:stands() then
         if self.pose ~= "stands" then self:slide_off() end
         self:leave_seat()
