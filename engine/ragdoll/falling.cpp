@@ -15,10 +15,8 @@ Animator* RagdollController::animator() const { return targetRoot ? targetRoot->
 
 void RagdollController::fall() {
     if (state != State::Alive || theMode != Mode::Active || !hips()) return; // without physics it can't fall
-    theBalance = Balance::Fallen;
-    for (auto& muscle : muscles)
-        if (muscle->isCarried && muscle->exists())
-            muscle->body->setKinematic(false); // from now on it can be pushed off its seat
+    if (thePosture == Posture::Sitting) hips()->body->setKinematic(false);   // now it can be pushed off the seat
+    thePosture = Posture::Fallen;
     switchingToAlive = false;
     waitTime = 0;
     crawlOffset = Vector3(0);
@@ -85,11 +83,11 @@ void RagdollController::rise() {
     releasePins();
     switchingToAlive = true;
     waitTime = 0;
-    theBalance = Balance::Rising;
+    thePosture = Posture::Rising;
     riseState.clear();
     Animator* animated = animator();
     if (!animated || !muscle->target || muscle->target == targetRoot) return;
-    const std::string& state = (muscle->transform->rotation() * hipsAhead).y > 0 ? riseFromBack : riseFromBelly;
+    const char* state = (muscle->transform->rotation() * hipsAhead).y > 0 ? "RiseBack" : "RiseBelly";
     if (!isLying() || !animated->hasState(state)) return;
 
     riseState = state;
@@ -123,7 +121,7 @@ Vector3 RagdollController::offsetFromEdge() {
 
 void RagdollController::getUp() {
     rise();
-    if (theBalance != Balance::Rising || riseState.empty() || minCrawlDistance > 1)
+    if (thePosture != Posture::Rising || riseState.empty() || minCrawlDistance > 1)
         return; // on a narrow shelf there is an edge everywhere
     Vector3 offset = offsetFromEdge();
     if (offset == Vector3(0)) return;
@@ -200,8 +198,10 @@ bool RagdollController::isOffTarget(const Muscle& muscle) const {
 
 void RagdollController::keepBalance() {
     Muscle* muscle = hips();
-    if (!muscle || state != State::Alive || theBalance == Balance::Standing) return;
-    if (theBalance == Balance::Fallen) {
+    if (!muscle || state != State::Alive) return;
+    if (isBalanced()) return moveOnSeat();
+    if (seat) slideOffSeat();
+    if (thePosture == Posture::Fallen) {
         if (crawlOffset != Vector3(0)) return crawl();
         // A body that a hand holds upright on its knees or feet also counts as still.
         bool isStill = length(muscle->body->velocity()) < 0.15f && muscle->target != targetRoot;
@@ -233,8 +233,14 @@ void RagdollController::keepBalance() {
     }
     if (!isSettled) return;
     minCrawlDistance = 0;
-    theBalance = Balance::Standing;
-    onRisen.raise();
+    thePosture = Posture::Standing;
+}
+
+void RagdollController::reportPosture() {
+    if (std::exchange(reportedPosture, thePosture) == thePosture) return;
+    Animator* animated = thePosture == Posture::Fallen ? animator() : nullptr;
+    if (animated && animated->hasState("Fall")) animated->play("Fall"); // braces for the impact
+    onPosture.raise(thePosture);
 }
 
 }

@@ -58,10 +58,10 @@ void RagdollController::onStep() {
     simulatedTime += double(step);
     if (theMode == Mode::Disabled) return;
     updateAims(simulatedTime, step);
-    bool sits = state == State::Alive && theBalance == Balance::Standing;
+    const Muscle* carried = state == State::Alive && thePosture == Posture::Sitting ? hips() : nullptr;
     for (auto& muscle : muscles) {
         if (!muscle->exists()) continue;
-        bool follows = state != State::Frozen && (theMode == Mode::Kinematic || (muscle->isCarried && sits));
+        bool follows = state != State::Frozen && (theMode == Mode::Kinematic || muscle == carried);
         bool still = follows || state == State::Frozen;
         if (muscle->body->isKinematic() != still) muscle->body->setKinematic(still);
         if (follows) {
@@ -83,8 +83,8 @@ void RagdollController::onStep() {
 
 void RagdollController::drive(Muscle& muscle, float step) {
     constexpr float limpStrength = 0.3f; // part of the muscles' strength that remains after a fall
-    float strength = state != State::Alive ? 0 : theBalance == Balance::Fallen ? limpStrength : 1;
-    if (theBalance == Balance::Rising)
+    float strength = state != State::Alive ? 0 : thePosture == Posture::Fallen ? limpStrength : 1;
+    if (thePosture == Posture::Rising)
         strength *= std::lerp(limpStrength, 1.0f, clamp01(muscle.pinWeightMultiplier)); // returns with the pin weight
     Muscle* above = muscle.parent >= 0 ? muscles[size_t(muscle.parent)].get() : nullptr;
     if (muscle.joint && above && above->exists()) {
@@ -99,7 +99,7 @@ void RagdollController::drive(Muscle& muscle, float step) {
     if (muscle.accumulatedForce != Vector3(0))
         muscle.body->addForce(std::exchange(muscle.accumulatedForce, Vector3(0)));
     // Held muscles are pinned in all states.
-    bool stands = state == State::Alive && theBalance != Balance::Fallen;
+    bool stands = state == State::Alive && thePosture != Posture::Fallen;
     float weight = muscle.customTarget ? pinStrength(muscle) : stands ? pinStrength(muscle) * clamp01(pinWeight) : 0;
     if (weight > 0) pin(muscle, forStepLength(weight, step), step);
     if (!muscle.customTarget) muscle.pull = Vector3(0);
@@ -107,7 +107,7 @@ void RagdollController::drive(Muscle& muscle, float step) {
 
 // The rest of a limp body doesn't follow a held limb by itself, so the parent muscles are pulled along.
 void RagdollController::pullAlong(const Muscle& held, Vector3 change) {
-    if (!isDown() && theBalance != Balance::Rising) return;
+    if (!isDown() && thePosture != Posture::Rising) return;
     for (int above = held.parent; above >= 0; above = muscles[size_t(above)]->parent, change /= 2) {
         Muscle& muscle = *muscles[size_t(above)];
         float limp = isDown() ? 1 : 1 - pinStrength(muscle);
@@ -119,7 +119,7 @@ void RagdollController::pullAlong(const Muscle& held, Vector3 change) {
 // hand as far as it can bend.
 Pose RagdollController::holdPose(const Muscle& muscle) const {
     Pose wanted = muscle.customTarget->pose();
-    if (isDown() || theBalance == Balance::Rising) return wanted;
+    if (isDown() || thePosture == Posture::Rising) return wanted;
     constexpr float bend = 0.25f; // metres that the hips give way
     Vector3 hips = muscles[0]->aim.position;
     return {hips + clampLength(wanted.position - hips, muscle.length + bend), wanted.rotation};
@@ -135,7 +135,7 @@ void RagdollController::pin(Muscle& muscle, float weight, float step) {
     Vector3 point = muscle.customTarget && !muscle.angularPinning ? Vector3(0) : body.centerOfMass();
     auto at = [&](const Pose& pose) { return pose.position + pose.rotation * point; };
     // Metres per second; slow while getting up, so that no limb jerks.
-    float maxCatchUpSpeed = theBalance == Balance::Rising && !muscle.customTarget ? 1.5f : 5;
+    float maxCatchUpSpeed = thePosture == Posture::Rising && !muscle.customTarget ? 1.5f : 5;
     Vector3 targetVelocity =
         (at(aim) - at(former)) / step + clampLength((at(aim) - at(now)) * (correction / step), maxCatchUpSpeed);
     Vector3 change = targetVelocity - body.velocityAt(at(now));

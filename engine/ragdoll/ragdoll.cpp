@@ -7,13 +7,13 @@ using namespace engine;
 
 DESCRIBE_ENUM(engine::RagdollController::State, Alive, Dead, Frozen);
 DESCRIBE_ENUM(engine::RagdollController::Mode, Active, Kinematic, Disabled);
-DESCRIBE_ENUM(engine::RagdollController::Balance, Standing, Fallen, Rising);
+DESCRIBE_ENUM(engine::RagdollController::Posture, Standing, SittingDown, Sitting, StandingUp, Fallen, Rising);
 DESCRIBE(engine::Muscle, engine::Object) {
     FIELDS(name, transform, body, joint, target, customTarget);
     readOnly<&Self::index>("index");
     readOnly<&Self::isInitialised>("isInitialised");
-    FIELDS(maxPinWeight, muscleWeight, muscleDamper, maxForce, angularPinning, isCarried, pinWeightMultiplier,
-           impulseMultiplier, accumulatedForce);
+    FIELDS(maxPinWeight, muscleWeight, muscleDamper, maxForce, angularPinning, pinWeightMultiplier, impulseMultiplier,
+           accumulatedForce);
     readOnly<&Self::pull>("pull");
     PROPERTIES(animatedPosition, animatedRotation);
 }
@@ -30,11 +30,14 @@ DESCRIBE(engine::RagdollController, engine::Component) {
     PROPERTIES(isInitialised, isSwitchingMode, isSwitchingToAlive);
     EVENTS(onInitialised, onBeforeBones);
     method<&Self::resurrect>("Resurrect");
-    FIELDS(riseFromBack, riseFromBelly, risesByItself, restBeforeRise);
-    PROPERTIES(balance);
+    FIELDS(risesByItself, restBeforeRise);
+    PROPERTIES(posture, isBalanced);
+    EVENTS(onPosture);
+    method<&Self::sit>("Sit");
+    FIELDS(legRoom);
+    method<&Self::standUp>("StandUp");
     method<&Self::fall>("Fall");
     method<&Self::rise>("Rise");
-    EVENTS(onRisen);
     method<&Self::teleport>("Teleport");
     method<&Self::find>("Find");
 }
@@ -198,6 +201,7 @@ void RagdollController::onAfterFrame() {
     restPoses.clear();
     updateIgnoredColliders();
     keepBalance();
+    reportPosture();
     onBeforeBones.raise();
     if (theMode == Mode::Disabled || !initialised) return;
     for (auto& muscle : muscles) {
@@ -232,7 +236,7 @@ void RagdollController::setMode(Mode mode) {
     if (theMode == mode) return;
     Mode former = std::exchange(theMode, mode);
     switchingMode = true;
-    if (mode != Mode::Active) theBalance = Balance::Standing;
+    if (mode != Mode::Active && !isBalanced()) thePosture = Posture::Standing;
     for (auto& muscle : muscles) {
         if (!muscle->exists()) continue;
         for (Collider* collider : muscle->transform->all<Collider>()) collider->setEnabled(mode != Mode::Disabled);
@@ -258,14 +262,14 @@ void RagdollController::resurrect() {
     if (isInAir() || (isLying() && risesByItself && offsetToRoom() != Vector3(0)))
         fall(); // gets up later, where there is room
     else if (isLying()) getUp();
-    else theBalance = Balance::Standing;
+    else if (!isBalanced()) thePosture = Posture::Standing;
 }
 
 void RagdollController::teleport(const Vector3& position, const Quaternion& rotation) {
     restoreAnimatedPose();
     if (targetRoot) targetRoot->setPose(position, rotation);
     character.reset({position, rotation});
-    if (theBalance == Balance::Fallen) theBalance = Balance::Standing;
+    if (thePosture == Posture::Fallen) thePosture = Posture::Standing;
     readTargets();
     placeBodies();
     if (Muscle* muscle = hips()) { // a lying character may have its hips in a wall; its position is on the free side

@@ -44,8 +44,6 @@ public:
     float muscleDamper = 1;                                  // scales the controller's `muscleDamper`
     float maxForce = std::numeric_limits<float>::infinity(); // newton metres
     bool angularPinning = false;                             // also pins the rotation
-    // Carried by a seat: while the character keeps its balance, nothing can push or pull this muscle away.
-    bool isCarried = false;
 
     // --- state
     float pinWeightMultiplier = 1; // 0 to 1: drops with a hit, and recovers
@@ -98,7 +96,8 @@ public:
     enum class State { Alive, Dead, Frozen }; // see `state`
     // Active: physical; Kinematic: follows the animation exactly, and pushes others; Disabled: only animated.
     enum class Mode { Active, Kinematic, Disabled };
-    enum class Balance { Standing, Fallen, Rising };
+    // SittingDown, StandingUp: between a seat and the floor in front of it. Rising: gets up after a fall.
+    enum class Posture { Standing, SittingDown, Sitting, StandingUp, Fallen, Rising };
 
     Ref<SceneObject> targetRoot; // the animated character
     // Parents first. If empty, a muscle is created for each body below, to follow the bone of the same name.
@@ -117,15 +116,20 @@ public:
     bool isSwitchingToAlive() const { return switchingToAlive; } // true until all muscles have recovered
     void resurrect();                                            // a lying character gets up where it lies
 
-    // After a fall the body isn't pinned any more, and the character moves with it. Once it has lain still, it gets up
-    // with one of these states of its animator; without such a state it is pulled upright.
-    std::string riseFromBack = "RiseBack", riseFromBelly = "RiseBelly";
+    // The animator shows the posture with its flag `sits` and its states "Sit", "Fall", "RiseBack" and "RiseBelly".
+    Posture posture() const { return thePosture; }
+    bool isBalanced() const { return thePosture < Posture::Fallen; }
+    Event<Posture> onPosture; // raised at the end of a frame in which the posture has changed
+    // Sits down on a seat that is behind the character or below it. Nothing can push or pull the hips off the seat.
+    void sit(SceneObject& on);
+    float legRoom = 0.39f; // metres from a seat to the feet of a character who stands in front of it
+    void standUp();
+    // After a fall the body isn't pinned any more, and the character moves with it. Once it has lain still, it gets up;
+    // without states for this it is pulled upright.
     bool risesByItself = true;
     float restBeforeRise = 1; // seconds
-    Balance balance() const { return theBalance; }
     void fall();
     void rise();
-    Event<> onRisen;
 
     // Moves the character and its bodies, and stops them.
     void teleport(const Vector3& position, const Quaternion& rotation);
@@ -159,7 +163,7 @@ private:
     void pullAlong(const Muscle& held, Vector3 change);
     void releasePins(); // except for held muscles
 
-    bool isDown() const { return state == State::Dead || (state == State::Alive && theBalance == Balance::Fallen); }
+    bool isDown() const { return state == State::Dead || (state == State::Alive && thePosture == Posture::Fallen); }
     Muscle* hips() const;
     Animator* animator() const;
     bool isLying() const;
@@ -176,6 +180,11 @@ private:
     void crawlDown();
     void crawl();
     void keepBalance();
+    void reportPosture();
+    void ignoreSeat(bool ignores);
+    void leaveSeat();
+    void moveOnSeat();
+    void slideOffSeat();
     void ignoreOverlaps(bool logs);
     void ignoreNearbyColliders();
     bool isUnderfoot(const Collider& thing) const;
@@ -189,7 +198,7 @@ private:
     double simulatedTime = 0;        // game time up to which the bodies are simulated, seconds
     Vector3 hipsUp{0}, hipsAhead{0}; // the figure's directions, in the space of the hips' body
     float hipsHeight = 0;            // metres above the ground, while standing
-    float waitTime = 0;              // seconds that the character has lain still, or been getting up
+    float waitTime = 0;              // seconds that the character has lain still, or been getting up or sitting down
     Vector3 crawlOffset{0};          // metres, the remaining way to a place where it can get up
     float lastCrawlDistance = 0;     // metres at the last check; when it doesn't decrease, the body is stuck
     float minCrawlDistance = 0;      // minimum length of a crawl, metres
@@ -200,7 +209,8 @@ private:
     };
     std::vector<Overlap> overlaps;
     Vector3 lastFreePosition{0}; // the last position with no wall between the hips and the limbs
-    Balance theBalance = Balance::Standing;
+    Posture thePosture = Posture::Standing, reportedPosture = Posture::Standing;
+    Ref<SceneObject> seat; // null unless the character sits, or is on the way to or from it
     std::string riseState; // state of the animator for getting up
     Mode theMode = Mode::Active;
     State lastState = State::Alive;

@@ -83,7 +83,7 @@ void NPCTurnController::release(Hestan::Grabbable* handle) {
 
 bool NPCTurnController::hasFallen() const {
     auto* body = PatientRagdoll::of(*npcRoot);
-    return body && body->balance() != engine::RagdollController::Balance::Standing;
+    return body && !body->isBalanced();
 }
 
 void NPCTurnController::turn() {

@@ -51,7 +51,7 @@ void PatientRagdoll::onStart() {
 // While the patient gets up, the legs pass through each other, so that crossed legs don't block each other.
 void PatientRagdoll::onStep() {
     RagdollController::onStep();
-    bool rises = balance() == Balance::Rising;
+    bool rises = posture() == Posture::Rising;
     if (std::exchange(canLegsOverlap, rises) == rises) return;
     if (!rises) return crossedLegs.end();
     auto colliders = [this](const std::string& side) {

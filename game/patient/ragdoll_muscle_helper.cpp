@@ -1,5 +1,7 @@
 #include "game/patient/ragdoll_muscle_helper.h"
 
+#include "game/controls/input_bridge.h"
+
 #include <algorithm>
 
 using namespace engine;
@@ -219,7 +221,7 @@ void RagdollMuscleHelper::hit(int index, float unPin, const Vector3& force, cons
 }
 
 bool RagdollMuscleHelper::isLimp() const {
-    return body->state != RagdollController::State::Alive || body->balance() == RagdollController::Balance::Fallen;
+    return body->state != RagdollController::State::Alive || body->posture() == RagdollController::Posture::Fallen;
 }
 
 // The bones show the ragdoll's pose, so a separate object holds a limb's animated pose. For a limp body this is the
@@ -245,7 +247,10 @@ SceneObject* RagdollMuscleHelper::animatedTarget(int index) {
 // While the patient walks or turns, the spring moves along, so that only the hand's own movement pulls. A limp limb
 // follows the hand exactly, and a patient who gets up rises towards it.
 void RagdollMuscleHelper::updateSprings(const Pose& movement) {
-    bool getsUp = !isLimp() && (comesUpToHand || body->balance() == RagdollController::Balance::Rising);
+    using enum RagdollController::Posture;
+    // Without a headset the player's hand is far from the patient.
+    bool leavesSeat = body->posture() == StandingUp && Hestan::InputBridge::Instance().HMDActive;
+    bool getsUp = !isLimp() && (leavesSeat || body->posture() == Rising);
     for (auto& held : muscleStack) {
         auto* spring = held && held->customTarget ? held->customTarget->get<SpringController>() : nullptr;
         if (!spring) continue;
@@ -287,7 +292,7 @@ DESCRIBE(MuscleCollisionSetting, Record) {
 }
 DESCRIBE(RagdollMuscleHelper, LimbBody) {
     FIELDS(characterLayers, ragdollLayers, muscleSpring, muscleDamper, recoverDelta, massScale, grabTime, Lhand, Rhand,
-           muscleProps, originMuscleProps, rigidGrabs, comesUpToHand, hasCustomTarget, muscleStack);
+           muscleProps, originMuscleProps, rigidGrabs, hasCustomTarget, muscleStack);
     EVENTS(OnDragGrabEvent, OnDragReleaseEvent, OnPulledOff);
     METHODS(InitMuscleProps, InitOriginMuscleProps);
     extension<applyAll>("ApplyMuscleProps");

@@ -40,8 +40,7 @@ public:
     std::vector<MuscleCollisionSetting> muscleProps;       // settings while a limb is grabbed
     std::vector<MuscleCollisionSetting> originMuscleProps; // the original settings
     std::vector<engine::Ref<RigidGrab>> rigidGrabs;
-    bool comesUpToHand = false; // the patient rises towards the hand that holds them, when leaving the seat
-    int hasCustomTarget = 0;    // number of limbs that are held
+    int hasCustomTarget = 0;                      // number of limbs that are held
     std::vector<engine::Ref<Muscle>> muscleStack; // held muscles, in the order in which they were grabbed
     engine::Event<std::string> OnDragGrabEvent, OnDragReleaseEvent;
     // Raised with the limb, the item that was pulled off it, and the hand.

@@ -44,7 +44,7 @@ StuckIn::StuckIn(SceneObject& part)
     : part(part), body(patientRoot(part).inChildren<PatientRagdoll>(true)), wasDown(isDown()) {}
 bool StuckIn::isDown() const {
     return body &&
-           (body->state == RagdollController::State::Dead || body->balance() == RagdollController::Balance::Fallen);
+           (body->state == RagdollController::State::Dead || body->posture() == RagdollController::Posture::Fallen);
 }
 
 bool StuckIn::slipsOut(const Grabbable& tool) {

@@ -15,10 +15,9 @@ local ROOM = 0.55                -- metres that the patient keeps from the playe
 local STUCK = 0.2                -- metres that the body is behind its animation when something is in the way
 local BENT, STUMBLES = 0.75, 0.4 -- metres above the floor below which the head is too low; seconds until the patient then falls
 local STRIDE = 0.6               -- metres that a leg can be pulled until the patient falls
-local FEET, RISE = 0.39, 0.8     -- metres between the seat and the feet in front of it; seconds to stand up or to sit down
-local DRIFT, SLIDE = 0.5, 2.4    -- metres per second: speed at which a falling patient already has a direction; push that moves them off the seat
 local ALONE = 3                  -- seconds until a patient who is left alone returns to the seat
 local GIVES_UP, RESTS = 2, 4     -- seconds until a blocked patient gives up; additional seconds until they try again
+local Posture = engine.RagdollController.Posture
 
 -- With a `seat`, the patient sits on it and returns to their present rotation. `known_ways` are those of a previous patient in
 -- this room.
@@ -30,11 +29,8 @@ function company.of(patient, seat, known_ways)
         ways = known_ways or ways.new(),
     }, company)
     if seat then
-        self.patient, self.seat, self.home, self.pose, self.alone = patient, seat, figure.rotation, "sits", 0
-        self.stuck = 0
-        GameUtility.IgnoreCollision(patient, seat, true)
-        self.moves:SetBool("sits", true)
-        self.moves:Play("Sit")
+        self.seat, self.home, self.alone, self.stuck = seat, figure.rotation, 0, 0
+        self.body:Sit(seat)
     end
     return self
 end
@@ -71,7 +67,7 @@ function company:lead()
     local rope = self.rope or { place = horizontal(part.position), eyes = eyes }
     local offset = rope.place - eyes
     rope.length = rope.length or offset.length
-    if self.pose ~= "sits" then rope.length = math.max(ROPE, rope.length - (eyes - rope.eyes).length) end
+    if self.body.posture ~= Posture.Sitting then rope.length = math.max(ROPE, rope.length - (eyes - rope.eyes).length) end
     if offset.length > rope.length then rope.place = eyes + offset.normalized * rope.length end
     self.rope, rope.eyes = rope, eyes
     return rope.place, nearer
@@ -103,10 +99,8 @@ function company:offset_to(goal, close)
     return next and next - here
 end
 
-function company:stands() return self.body.balance == engine.RagdollController.Balance.Standing end
-
 function company:go(offset, wants_to_walk, seconds, haste)
-    local walks = wants_to_walk and self:stands() or false
+    local walks = wants_to_walk and self.body.posture == Posture.Standing or false
     if walks ~= self.walks then self.moves:SetBool("walks", walks) end
     self.walks, self.speed = walks, walks and math.min(PACE * (haste or 1), self.speed + START * seconds) or 0
     if not walks then return false end
@@ -121,26 +115,19 @@ end
 
 -- --- the seat
 
+-- Returns whether the patient sits, or is on the way to or from the seat.
 function company:is_busy_with_seat(seconds)
-    self.body:Find("Bip001 Pelvis").isCarried = self.pose == "sits"
-    self.limbs.comesUpToHand = self.pose == "rises" and not aim.mark -- without a headset the player's hand is far from the patient
-    if not self:stands() then
-        if self.pose ~= "stands" then self:slide_off() end
-        self:leave_seat()
-        return false
+    if not self.body.isBalanced then return false end
+    if self.body.posture == Posture.Standing then
+        self.alone = self:is_held() and 0 or self.alone + seconds
+        return self.alone > ALONE and self:go_home(seconds)
     end
-    if self.pose == "sits" then
+    self.alone = 0
+    if self.body.posture == Posture.Sitting then
         local hand, nearer = self:lead()
-        if hand and horizontal(hand - self.figure.position).length + nearer > UP then
-            self.pose, self.moved = "rises", 0
-            self.moves:SetBool("sits", false)
-        end
-        return true
+        if hand and horizontal(hand - self.figure.position).length + nearer > UP then self.body:StandUp() end
     end
-    if self.pose ~= "stands" then return self:change_place(seconds) end
-    if self:is_held() then self.alone = 0 end
-    self.alone = self.alone + seconds
-    return self.alone > ALONE and self:go_home(seconds)
+    return true
 end
 
 function company:is_held()
@@ -150,34 +137,8 @@ function company:is_held()
     return false
 end
 
--- Lets the patient collide with the seat again while they don't sit on it.
-function company:leave_seat()
-    if self.pose == "stands" then return end
-    self.pose, self.alone = "stands", 0
-    self.moves:SetBool("sits", false)
-    GameUtility.IgnoreCollision(self.patient, self.seat, false)
-end
-
--- Pushes a falling patient off the seat, on which they would lie otherwise: in the direction of their movement, or to the front.
-function company:slide_off()
-    local direction = horizontal(self.body:Find("Bip001 Spine1").body.velocity)
-    if direction.length < DRIFT then direction = self.home * engine.Vector3(0, 0, 1) end
-    for _, muscle in ipairs(self.body.muscles) do muscle.body:AddForce(direction.normalized * SLIDE, engine.ForceMode.VelocityChange) end
-end
-
--- Keeps the feet in place while the patient stands up or sits down.
-function company:change_place(seconds)
-    self.moved = math.min(1, self.moved + seconds / RISE)
-    local share = self.pose == "rises" and self.moved or 1 - self.moved
-    self.figure.position = horizontal(self.seat.position) + self.home * engine.Vector3(0, 0, FEET * share * share * (3 - 2 * share))
-    if self.moved == 1 then
-        if self.pose == "rises" then self:leave_seat() else self.pose = "sits" end
-    end
-    return true
-end
-
 function company:go_home(seconds)
-    local goal = horizontal(self.seat.position) + self.home * engine.Vector3(0, 0, FEET)
+    local goal = horizontal(self.seat.position) + self.home * engine.Vector3(0, 0, self.body.legRoom)
     local offset = self:offset_to(goal, true) or goal - horizontal(self.figure.position)
     if offset.length > 0.02 then
         self.stuck = self:go(offset, true, seconds) and 0 or self.stuck + seconds
@@ -192,22 +153,17 @@ function company:go_home(seconds)
     self:go(offset, false, seconds)
     self.figure.rotation = engine.Quaternion.RotateTowards(self.figure.rotation, self.home, TURN * seconds)
     if engine.Quaternion.Angle(self.figure.rotation, self.home) > 1 then return true end
-    self.pose, self.moved, self.was_stuck = "sits down", 0, false
-    self.moves:SetBool("sits", true)
-    GameUtility.IgnoreCollision(self.patient, self.seat, true)
+    self.was_stuck = false
+    self.body:Sit(self.seat)
     return true
 end
 
 function company:keep_balance(seconds)
     local hand, leg = self:held("Foot", "Calf", "Thigh")
     self.body.risesByItself = not leg
-    local balance, Balance = self.body.balance, engine.RagdollController.Balance
-    local lies = balance == Balance.Fallen
-    if lies and not self.lies then self.moves:Play("Fall") end -- the patient braces for the fall
-    self.lies = lies
-    if lies then return end
+    if self.body.posture == Posture.Fallen then return end
     local height = self.body:Find("Bip001 Head").transform.position.y - self.figure.position.y
-    self.bent = balance == Balance.Standing and height < BENT and self.bent + seconds or 0
+    self.bent = self.body.isBalanced and height < BENT and self.bent + seconds or 0
     -- Without a headset the hand is far from the leg from the start, so only its movement since then counts.
     local offset = leg and hand - self.body:Find(leg.name).animatedPosition
     self.reach = offset and (self.reach or aim.mark and offset or engine.Vector3(0, 0, 0))

@@ -10,8 +10,8 @@ function wake:meet(figure)
     local patient = { body = body, out = 0, position = figure.position, rotation = figure.rotation }
     if body then
         local moves = figure:GetComponent("engine.Animator")
-        body.onRisen:add(function()
-            if moves:GetBool("sits") then body:Teleport(patient.position, patient.rotation) end
+        body.onPosture:add(function(posture)
+            if posture == engine.RagdollController.Posture.Standing and moves:GetBool("sits") then body:Teleport(patient.position, patient.rotation) end
         end)
     end
     self.patients[figure] = patient

@@ -47,7 +47,9 @@ function room:call_patient()
     self.face = face.of(self.figure)
     self.company = company.of(self.patient)
     self.body = self.patient:GetComponentInChildren("PatientRagdoll")
-    self.body.onRisen:add(function() self.body:Teleport(HOME, AHEAD) end) -- back to the toys
+    self.body.onPosture:add(function(posture)
+        if posture == engine.RagdollController.Posture.Standing then self.body:Teleport(HOME, AHEAD) end -- back to the toys
+    end)
     self.mouth = self.figure:FindDeep("kouqiang_virtual")
 end
 

@@ -53,7 +53,7 @@ function room:prepare_body()
     self.blows = self.figure:GetComponent("ColliderController")
     self.hammer = engine.Find("reflex_hammer"):GetComponent("Hestan.Grabbable")
     self.figure:GetComponent("FallDetector"):StartTreat(HOME)
-    self.body.onRisen:add(function() self.bridge:SetBlackboardVariable("fall", false) end)
+    self.body.onPosture:add(function() if self.body.isBalanced then self.bridge:SetBlackboardVariable("fall", false) end end)
     self.softening = app.timers:after(0.2, function() self:soften() end) -- once the ragdoll has its muscles
     self.flinch, self.blow_count, self.listening = 0, 0, {}
     local told = function(force, who, _, _, is_hit) if is_hit then self:feel_blow() end end
@@ -133,7 +133,7 @@ end
 
 -- A patient who is left alone shifts their weight now and then, and looks at the items in the room.
 function room:wait(seconds)
-    local stands = not self.ice and self.body.balance == engine.RagdollController.Balance.Standing
+    local stands = not self.ice and self.body.isBalanced
     self.waited = stands and self.waited + seconds or 0
     for _, hand in ipairs(self.hands) do
         if (hand.position - self.body:Find("Bip001 Spine1").transform.position).length < NEAR then self.waited = 0 end
@@ -192,7 +192,7 @@ end
 -- Called by the button. Freezes the patient as soon as they stand, and lets them hop to their other place.
 function room:freeze()
     if self.ice then return end
-    self.is_ice_due = self.body.balance ~= engine.RagdollController.Balance.Standing
+    self.is_ice_due = not self.body.isBalanced
     if self.is_ice_due then return end
     local here = self.figure.position
     local goal = (here - HOME).length > (here - ASIDE).length and HOME or ASIDE

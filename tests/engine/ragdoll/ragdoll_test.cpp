@@ -111,7 +111,7 @@ TEST(Ragdoll, FallsWhenDeadAndFollowsExactlyWhileKinematic) {
     figure.controller->fall(); // hit while frozen in ice
     figure.bones->setPosition({2, 1, 0});
     world.frames(3);
-    EXPECT_EQ(figure.controller->balance(), RagdollController::Balance::Standing);
+    EXPECT_EQ(figure.controller->posture(), RagdollController::Posture::Standing);
     EXPECT_LT(figure.largestError(), 1e-4f);
     figure.controller->setMode(RagdollController::Mode::Disabled);
     EXPECT_FALSE(world.physics.ray({2, 1.1f, -3}, forward, 10));

@@ -28,13 +28,13 @@ TEST_P(FallenPatient, GetsUpWhereTheyLie) {
     scene.muscle("Head").body->addForce(std::get<1>(GetParam()), ForceMode::VelocityChange);
     scene.world.run(1.5);
     EXPECT_LT(height(), 0.5f);
-    EXPECT_EQ(scene.body.balance(), RagdollController::Balance::Fallen);
+    EXPECT_EQ(scene.body.posture(), RagdollController::Posture::Fallen);
     Vector3 lyingPosition = pelvis.transform->position();
     EXPECT_GT(length(Vector3(lyingPosition.x, 0, lyingPosition.z)), 0.2f);
     // Scripts find the patient at the model's position
     EXPECT_LT(distance(model.position(), Vector3(lyingPosition.x, 0, lyingPosition.z)), 0.02f);
 
-    for (int i = 0; i < 600 && scene.body.balance() != RagdollController::Balance::Standing; ++i) {
+    for (int i = 0; i < 600 && scene.body.posture() != RagdollController::Posture::Standing; ++i) {
         scene.world.frames(1);
         EXPECT_LT(scene.fastest(), 6.5f) << i; // no sudden jerks
         EXPECT_LT(scene.widestGap(), 0.03f) << i;
@@ -44,6 +44,43 @@ TEST_P(FallenPatient, GetsUpWhereTheyLie) {
     EXPECT_LT(scene.worst(), 0.03f);
     EXPECT_LT(distance(pelvis.transform->position() * Vector3(1, 0, 1), lyingPosition * Vector3(1, 0, 1)), 0.9f);
     EXPECT_LT(angle(model.up(), up), 1);
+}
+
+// Sits on a stool, falls off it, gets up, sits down again and stands up.
+TEST(Patient, UsesASeat) {
+    using enum RagdollController::Posture;
+    PatientScene scene;
+    SceneObject &model = *scene.patient.childAt(0),
+                &stool = scene.world.box("Stool", {0, 0.23f, 0}, {0.36f, 0.46f, 0.36f});
+    std::vector<RagdollController::Posture> postures;
+    scene.body.onPosture.add([&](RagdollController::Posture posture) { postures.push_back(posture); });
+    scene.body.sit(stool);
+    scene.world.run(2);
+    Collider &seat = *stool.get<Collider>(), &hips = *scene.muscle("Pelvis").transform->get<Collider>();
+    EXPECT_EQ(scene.body.posture(), Sitting);
+    EXPECT_TRUE(hips.ignores(seat));
+    EXPECT_NEAR(scene.muscle("Pelvis").transform->position().y, 0.55f, 0.1f);
+    scene.muscle("Spine1").body->addForce({0, 0, 3}, ForceMode::VelocityChange);
+    scene.world.run(1);
+    EXPECT_LT(scene.worst(), 0.05f) << scene.worstMuscle(); // a push doesn't move the patient off the stool
+
+    scene.body.fall();
+    scene.world.run(1);
+    EXPECT_FALSE(hips.ignores(seat));
+    EXPECT_LT(scene.muscle("Head").transform->position().y, 0.6f);
+    ASSERT_TRUE(scene.world.runUntil([&] { return scene.body.posture() == Standing; }, 15));
+
+    model.setPose({0, 0, scene.body.legRoom}, noRotation);
+    scene.body.sit(stool);
+    ASSERT_TRUE(scene.world.runUntil([&] { return scene.body.posture() == Sitting; }, 1));
+    EXPECT_NEAR(model.position().z, 0, 1e-3f);
+    scene.body.standUp();
+    ASSERT_TRUE(scene.world.runUntil([&] { return scene.body.posture() == Standing; }, 1));
+    EXPECT_NEAR(model.position().z, scene.body.legRoom, 1e-3f);
+    scene.world.run(1);
+    EXPECT_FALSE(hips.ignores(seat));
+    EXPECT_LT(scene.worst(), 0.05f) << scene.worstMuscle();
+    EXPECT_EQ(postures, (std::vector{Sitting, Fallen, Rising, Standing, SittingDown, Sitting, StandingUp, Standing}));
 }
 
 // The patient crawls out from under a table, and gets up beside a post.
@@ -60,7 +97,7 @@ TEST(Patient, GetsUpWhereThereIsRoom) {
         scene.body.risesByItself = true;
         scene.body.state = RagdollController::State::Alive;
         scene.world.run(12);
-        EXPECT_EQ(scene.body.balance(), RagdollController::Balance::Standing);
+        EXPECT_EQ(scene.body.posture(), RagdollController::Posture::Standing);
         EXPECT_LT(scene.worst(), 0.2f) << scene.worstMuscle();
         EXPECT_GT(scene.muscle("Head").transform->position().y, 1.4f);
         return scene.patient.childAt(0)->position();
@@ -91,7 +128,7 @@ TEST(Patient, GetsUpOnlyOnLevelGround) {
         scene.body.teleport(c.lies, euler(c.angles));
         scene.body.fall();
         EXPECT_TRUE(
-            scene.world.runUntil([&] { return scene.body.balance() == RagdollController::Balance::Standing; }, 30));
+            scene.world.runUntil([&] { return scene.body.posture() == RagdollController::Posture::Standing; }, 30));
         scene.world.run(1);
         EXPECT_LT(scene.worst(), 0.1f) << scene.worstMuscle();
         Vector3 standingPosition = scene.patient.childAt(0)->position();
@@ -112,7 +149,7 @@ TEST(Patient, GetsUpOnlyOnLevelGround) {
     below.fall();
     scene.body.teleport({0, 0.6f, 0}, euler({90, 0, 0}));
     scene.body.fall();
-    EXPECT_TRUE(scene.world.runUntil([&] { return scene.body.balance() == RagdollController::Balance::Standing; }, 30));
+    EXPECT_TRUE(scene.world.runUntil([&] { return scene.body.posture() == RagdollController::Posture::Standing; }, 30));
     EXPECT_NEAR(scene.patient.childAt(0)->position().y, 0, 0.02f);
 }
 
@@ -134,17 +171,17 @@ TEST(Patient, GetsUpOnlyWhenCloseToTheFloor) {
     lift(scene.muscle("R Foot"), 2.1f);
     scene.body.state = RagdollController::State::Alive;
     scene.world.run(3);
-    EXPECT_EQ(scene.body.balance(), RagdollController::Balance::Fallen);
+    EXPECT_EQ(scene.body.posture(), RagdollController::Posture::Fallen);
     scene.muscle("R Foot").customTarget = nullptr;
     scene.world.run(10);
-    EXPECT_EQ(scene.body.balance(), RagdollController::Balance::Standing);
+    EXPECT_EQ(scene.body.posture(), RagdollController::Posture::Standing);
     EXPECT_NEAR(model.position().y, 0, 0.01f);
 
     scene.body.fall();
     scene.world.run(0.9);
     lift(scene.muscle("L Hand"), 1.4f);
     scene.world.run(9);
-    EXPECT_EQ(scene.body.balance(), RagdollController::Balance::Standing);
+    EXPECT_EQ(scene.body.posture(), RagdollController::Posture::Standing);
     EXPECT_NEAR(model.position().y, 0, 0.01f);
 }
 
@@ -157,7 +194,7 @@ TEST(Patient, RevivesWhereTheyLay) {
     Vector3 lyingPosition = scene.muscle("Pelvis").transform->position();
     scene.body.state = RagdollController::State::Alive;
     scene.world.run(6);
-    EXPECT_EQ(scene.body.balance(), RagdollController::Balance::Standing);
+    EXPECT_EQ(scene.body.posture(), RagdollController::Posture::Standing);
     EXPECT_LT(scene.worst(), 0.03f);
     EXPECT_LT(
         distance(scene.muscle("Pelvis").transform->position() * Vector3(1, 0, 1), lyingPosition * Vector3(1, 0, 1)),

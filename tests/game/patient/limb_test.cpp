@@ -216,7 +216,7 @@ TEST_F(Limbs, StayInTheHandWhenThePatientFalls) {
     EXPECT_LT(distance(leftHand.transform->position(), before), 0.3f);
     right.release();
     world.run(8);
-    EXPECT_EQ(scene.body.balance(), RagdollController::Balance::Standing);
+    EXPECT_EQ(scene.body.posture(), RagdollController::Posture::Standing);
 }
 
 TEST_F(Limbs, CanBeConfiguredByScripts) {
@@ -383,8 +383,8 @@ TEST(CurrentPatient, FallsAloneWhenStruck) {
     ball.setLayer(Layers::number("Grabbable"));
     ball.get<Body>()->setVelocity({0, 1, -8});
     scene.world.run(0.4);
-    EXPECT_EQ(body.balance(), RagdollController::Balance::Fallen);
-    EXPECT_EQ(scene.body.balance(), RagdollController::Balance::Standing);
+    EXPECT_EQ(body.posture(), RagdollController::Posture::Fallen);
+    EXPECT_EQ(scene.body.posture(), RagdollController::Posture::Standing);
 }
 
 TEST(CurrentPatient, UpdatesZonesAndRingsOncePerFrame) {

@@ -32,7 +32,7 @@ TEST(StuckPatient, ComesBackOutOfAWall) {
         scene.body.teleport({x, 0.25f, 1.4f}, euler({90, 90, 0}));
         scene.body.fall();
         EXPECT_TRUE(
-            scene.world.runUntil([&] { return scene.body.balance() == RagdollController::Balance::Standing; }, 30));
+            scene.world.runUntil([&] { return scene.body.posture() == RagdollController::Posture::Standing; }, 30));
         scene.world.run(1);
         EXPECT_LT(scene.muscle("Head").transform->position().x, 3.5f);
         EXPECT_GT(scene.muscle("Head").transform->position().y, 1.4f);

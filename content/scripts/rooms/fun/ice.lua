@@ -30,7 +30,7 @@ function ice:prepare()
 end
 
 function ice:freeze()
-    if self.is_shut or self.room.body.balance ~= engine.RagdollController.Balance.Standing then return end
+    if self.is_shut or not self.room.body.isBalanced then return end
     self.is_shut, self.since, self.heat = true, 0, 0
     if not self.shell then self:prepare() end
     self.breaks.damageEnabled = false

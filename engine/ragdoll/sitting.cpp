@@ -1,0 +1,73 @@
+#include "engine/animation/animator.h"
+#include "engine/physics/collider.h"
+#include "engine/ragdoll/ragdoll.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace engine {
+
+void RagdollController::sit(SceneObject& on) {
+    if (thePosture != Posture::Standing || !targetRoot) return;
+    seat = on;
+    ignoreSeat(true);
+    Vector3 offset = targetRoot->position() - on.position();
+    bool isThere = std::hypot(offset.x, offset.z) < legRoom / 2;
+    if (Animator* animated = animator()) {
+        animated->setBool("sits", true);
+        if (isThere) animated->play("Sit");
+    }
+    waitTime = 0;
+    thePosture = isThere ? Posture::Sitting : Posture::SittingDown;
+}
+
+void RagdollController::standUp() {
+    if (thePosture != Posture::Sitting) return;
+    if (Animator* animated = animator()) animated->setBool("sits", false);
+    waitTime = 0;
+    thePosture = Posture::StandingUp;
+}
+
+// The body sinks into its seat.
+void RagdollController::ignoreSeat(bool ignores) {
+    if (!seat) return;
+    for (Collider* own : object().allInChildren<Collider>())
+        for (Collider* other : seat->allInChildren<Collider>()) own->ignore(*other, ignores);
+}
+
+void RagdollController::leaveSeat() {
+    ignoreSeat(false);
+    seat = nullptr;
+    if (Animator* animated = animator()) animated->setBool("sits", false);
+}
+
+// Keeps the feet in place while the character sits down or stands up.
+void RagdollController::moveOnSeat() {
+    bool standsUp = thePosture == Posture::StandingUp;
+    if (!standsUp && thePosture != Posture::SittingDown) return;
+    constexpr float duration = 0.8f; // seconds
+    waitTime += world().clock.frameTime;
+    float done = clamp01(waitTime / duration), away = standsUp ? done : 1 - done;
+    if (seat) {
+        Vector3 place = seat->position() + targetRoot->forward() * (legRoom * away * away * (3 - 2 * away));
+        targetRoot->setPosition({place.x, targetRoot->position().y, place.z});
+    }
+    if (done < 1) return;
+    if (standsUp) leaveSeat();
+    thePosture = standsUp ? Posture::Standing : Posture::Sitting;
+}
+
+// Pushes a falling character off its seat, on which it would lie otherwise: in the direction of its movement, or to the
+// front.
+void RagdollController::slideOffSeat() {
+    constexpr float drift = 0.5f, push = 2.4f; // metres per second
+    const Muscle& trunk = *muscles[std::min(muscles.size() - 1, size_t(1))];
+    Vector3 direction = trunk.exists() ? trunk.body->velocity() : Vector3(0);
+    direction.y = 0;
+    if (length(direction) < drift) direction = targetRoot->forward();
+    for (auto& muscle : muscles)
+        if (muscle->exists()) muscle->body->addForce(normalized(direction) * push, ForceMode::VelocityChange);
+    leaveSeat();
+}
+
+}
