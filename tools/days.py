@@ -66,7 +66,7 @@ function days:play(name, scene)
     app.timers:after(0, function()
         app:enter(scene)
         -- A visit of its own is played in a new game, in whose first 30 seconds no blow can knock a patient out.
-        for _, body in ipairs(engine.FindComponents(PatientRagdoll)) do body.hit_time = self.began - 10 end
+        for _, body in ipairs(engine.FindComponents(PatientRagdoll)) do body.hit_time = self.began - 9.5 end
     end)
     -- Who leant over something at the last visit's end would stand that far from his place.
     if engine.PlayerScreen.isWorn then app.timers:after(0.1, function() app:place_player() end) end

@@ -23,7 +23,11 @@ function wake:watch(figure, seconds)
     if not patient.body then return end
     if figure.position.y < ABYSS then patient.body:Teleport(patient.position, patient.rotation) end
     patient.out = patient.body.state == engine.RagdollController.State.Dead and patient.out + seconds or 0
-    if patient.out > OUT then patient.body:Resurrect() end
+    if patient.out > OUT then
+        patient.body:Resurrect()
+        -- The blow has made all limbs slip out of the player's hands; now they can be held again.
+        for _, limb in ipairs(patient.body.object:GetComponentsInChildren("RigidGrab")) do limb.canBePulledOff = false end
+    end
 end
 
 function wake:on_timer_tick(seconds)
