@@ -181,7 +181,6 @@ private:
     void crawl();
     void keepBalance();
     void reportPosture();
-    void ignoreSeat(bool ignores);
     void leaveSeat();
     void moveOnSeat();
     void slideOffSeat();
@@ -211,6 +210,7 @@ private:
     Vector3 lastFreePosition{0}; // the last position with no wall between the hips and the limbs
     Posture thePosture = Posture::Standing, reportedPosture = Posture::Standing;
     Ref<SceneObject> seat; // null unless the character sits, or is on the way to or from it
+    IgnoredCollisions ignoredSeat;
     std::string riseState; // state of the animator for getting up
     Mode theMode = Mode::Active;
     State lastState = State::Alive;

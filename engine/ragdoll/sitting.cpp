@@ -10,7 +10,8 @@ namespace engine {
 void RagdollController::sit(SceneObject& on) {
     if (thePosture != Posture::Standing || !targetRoot) return;
     seat = on;
-    ignoreSeat(true);
+    auto own = object().allInChildren<Collider>(), others = on.allInChildren<Collider>();
+    ignoredSeat = {{own.begin(), own.end()}, {others.begin(), others.end()}}; // the body sinks into it
     Vector3 offset = targetRoot->position() - on.position();
     bool isThere = std::hypot(offset.x, offset.z) < legRoom / 2;
     if (Animator* animated = animator()) {
@@ -28,15 +29,8 @@ void RagdollController::standUp() {
     thePosture = Posture::StandingUp;
 }
 
-// The body sinks into its seat.
-void RagdollController::ignoreSeat(bool ignores) {
-    if (!seat) return;
-    for (Collider* own : object().allInChildren<Collider>())
-        for (Collider* other : seat->allInChildren<Collider>()) own->ignore(*other, ignores);
-}
-
 void RagdollController::leaveSeat() {
-    ignoreSeat(false);
+    ignoredSeat.end();
     seat = nullptr;
     if (Animator* animated = animator()) animated->setBool("sits", false);
 }
