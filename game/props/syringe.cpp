@@ -182,7 +182,7 @@ void SyringeNeedle::FixJoinTheTrigger() {
 void SyringeNeedle::ReleaseFixJoinTheTrigger() {
     if (Ref<Collider> limb = std::exchange(triggerCollider, nullptr); limb && syringGrab)
         GameUtility::IgnoreCollision(syringGrab->object(), limb->object(), false);
-    // Detach the syringe, or its joint would keep it on the limb.
+    // Detach the syringe; otherwise its joint would keep it on the limb.
     if (syringGrab && isFixed) syringGrab->DetachFromGrabbable(true);
     if (!isAlive()) return;
     if (syringGrab) syringGrab->object().setParent(nullptr);
@@ -191,7 +191,7 @@ void SyringeNeedle::ReleaseFixJoinTheTrigger() {
 
 void SyringeNeedle::onSyringPutOff(Grabbable* limb) {
     SceneObject& syringe = syringGrab->object();
-    // Detach the syringe, or it would disappear with the patient.
+    // Detach the syringe; otherwise it would disappear with the patient.
     if (isFixed && limb && syringe.parent() == &limb->object()) syringe.setParent(nullptr);
     setFree(true);
 }
