@@ -236,7 +236,7 @@ void Plastrel_Realtime::Kdt_OnProcessSculpting() {
     }
     sid->keepRefreshing = true;
     sid->autoCloseSeams = tryAutoCloseSeams;
-    if (!alreadyGrabbing) Kdt_PassDataIntern(); // otherwise `grab` does it, when the ray is processed
+    if (!alreadyGrabbing) Kdt_PassDataIntern(); // while grabbing, `grab` passes the data
 }
 
 void Plastrel_Realtime::Kdt_OnStopSculpting() {
@@ -345,7 +345,7 @@ bool Plastrel_Realtime::Kdt_OnCustomSculpting(SculptingInputData* stroke, bool r
     if (customSculpting) {
         begin(*stroke, recordToHistory);
         inCustomSculpting = true;
-    } else if (recordToHistory) { // the player's own brush isn't changed
+    } else if (recordToHistory) { // a stroke from elsewhere doesn't replace the player's brush
         remember(*stroke->modelInput);
     }
     if (useMultithreading) {
