@@ -85,7 +85,7 @@ function mirror:hide_figures()
 end
 
 -- Call this after the frame's update, when all bones are in place. Players who stand beside the glass can't see themselves in it;
--- their reflection is hidden, because close to the wall its belly would stick out of that.
+-- their reflection is hidden, because its belly would stick out of the wall.
 local BESIDE = 1.2 -- metres from the mirror's centre within which the player's hands can be visible
 function mirror:late_update()
     local eye = engine.Camera.main.object
