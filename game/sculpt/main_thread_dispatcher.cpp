@@ -45,7 +45,7 @@ bool Plastrel_MainThreadDispatcher::ask(const std::function<void()>& action, std
     put(entry);
     std::unique_lock guard(entry->mutex);
     entry->changed.wait(guard, stop, [&] { return entry->isOver; });
-    if (!entry->isOver) entry->action = nullptr; // nobody waits any more, so the action may refer to data that is gone
+    if (!entry->isOver) entry->action = nullptr; // the waiting thread has stopped, so the action's data may be gone
     return entry->isDone;
 }
 

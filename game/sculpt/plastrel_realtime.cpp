@@ -27,7 +27,7 @@ void Plastrel_Realtime::Kdt_Setup(Camera* camera, Transform* brush, bool multith
     targetBrush = brush;
     useMultithreading = multithreading;
     customSculpting = custom;
-    setEnabled(true); // it may have been disabled by an incomplete set-up
+    setEnabled(true); // an incomplete set-up may have disabled this component
     SetupSculpting();
 }
 

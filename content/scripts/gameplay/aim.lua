@@ -24,7 +24,7 @@ function aim:begin()
     self.ring = self.mark:Find("Ring")
     self.parts = { self.ring:GetComponent("engine.Rectangle"), self.mark:Find("Dot"):GetComponent("engine.Rectangle") }
     self.centre = self.mark:GetComponent("Palmvane.Interaction.CenterRaycastInteraction")
-    self.target = engine.Create("Target") -- the raycast of `centre` goes through it
+    self.target = engine.Create("Target") -- the raycast of `centre` goes through this object
     self.target.survivesScenes = true
     self.centre.referenceRectTransform = self.target:AddComponent("engine.Rectangle")
     self.centre.OnCheckRaycast:add(function(hits) -- reports the selected item as hit, so that it comes to the hand

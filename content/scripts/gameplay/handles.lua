@@ -50,7 +50,7 @@ function handles:reach(side, thing, place)
     elseif thing:GetComponent(Hestan.Climbable) then reach.follow = self.climb
     elseif thing:GetComponent(Hestan.Lever) or thing:GetComponent(Hestan.JoystickControl) then reach.follow = self.tip end
     self:start(side, reach)
-    aim.hands[side].FreshGrip = false -- it takes no other item on the way
+    aim.hands[side].FreshGrip = false -- the hand takes no other item on the way
     put(side, reach.place)
 end
 -- Moves the held handle with the mouse pointer.

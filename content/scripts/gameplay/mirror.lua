@@ -10,7 +10,7 @@ function mirror.hang(place)
     self.player = engine.FindComponent(Hestan.HestanPlayerController).object
     self.body = engine.Instantiate("player/body", self.player)
     for _, renderer in ipairs(self.body:GetComponentsInChildren("engine.Renderer")) do
-        renderer.shadowCastingMode = engine.ShadowMode.ShadowsOnly -- it is below the player's eyes, who only see its shadow
+        renderer.shadowCastingMode = engine.ShadowMode.ShadowsOnly -- players see only the shadow of their own body
     end
     self.root = engine.Create("Mirror")
     self.root.position, self.root.localScale = V(0, 0, place.z), V(1, 1, -1)
