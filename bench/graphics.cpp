@@ -3,7 +3,7 @@
 #include "engine/graphics/gl/display.h"
 #include "engine/graphics/gl/painter.h"
 #include "engine/graphics/light.h"
-#include "engine/graphics/still_lines.h"
+#include "engine/graphics/static_lines.h"
 #include "engine/scene/world.h"
 #include "game/render/outline.h"
 #include "game/render/unique_material_manager.h"
@@ -217,7 +217,7 @@ static void board_fullOfWriting(benchmark::State& state) {
             piece.positions.push_back({float(i % 40) * 0.04f - 0.8f + float(point) * 0.0018f,
                                        float(i / 40) * 0.02f + 1 + 0.004f * std::sin(float(point)), 3});
     }
-    for (int i = 0; i < 40; ++i) clinic.display.draw(); // until `StillLines` draws the lines
+    for (int i = 0; i < 40; ++i) clinic.display.draw(); // until `StaticLines` draws the lines
     auto lines = clinic.world.all<LineRenderer>();
     DrawList list;
     for (auto _ : state) { // the lines' cost in a frame, except for drawing the triangles
@@ -226,7 +226,7 @@ static void board_fullOfWriting(benchmark::State& state) {
             benchmark::DoNotOptimize(line->shownMesh(clinic.camera));
         }
         list.items.clear();
-        clinic.world.part<StillLines>().draw(*clinic.camera, list);
+        clinic.world.part<StaticLines>().draw(*clinic.camera, list);
     }
     state.counters["calls"] = double(list.items.size());
 }

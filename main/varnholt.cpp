@@ -13,7 +13,7 @@
 #include "engine/platform/ads.h"
 #include "engine/platform/platform.h"
 #include "engine/platform/window.h"
-#include "engine/reflect/reference.h"
+#include "engine/reflect/help.h"
 #include "engine/scene/prebuild.h"
 #include "game/app/boot_loader.h"
 #include "game/app/start_message.h"

@@ -192,7 +192,7 @@ def main():
                     rows[name, member] = (said, known[1] + [overload for overload in names if overload not in known[1]])
     rows = {key: (re.sub(r"(?m)^(.*)(\n\1)+\Z", r"\1", said), more) for key, (said, more) in rows.items()}
     lines = "".join(f"    {{{', '.join(map(quoted, (*key, said, ';'.join(more))))}}},\n" for key, (said, more) in sorted(rows.items()))
-    made = f'#include "engine/reflect/reference.h"\n\nstatic const engine::Remark remarks[] = {{\n{lines}}};\nstatic const engine::Remarks collected(remarks);\n'
+    made = f'#include "engine/reflect/help.h"\n\nstatic const engine::Remark remarks[] = {{\n{lines}}};\nstatic const engine::Remarks collected(remarks);\n'
     target = pathlib.Path(sys.argv[1])
     if not target.exists() or target.read_text() != made:
         target.write_text(made)

@@ -46,7 +46,7 @@ int AnimatedTree::partFor(const Channel& channel) {
         if (part.shape < 0) return -1;
         part.component = face;
     }
-    part.first = read(part);
+    part.initial = read(part);
     parts.push_back(std::move(part));
     return byName[name] = int(parts.size()) - 1;
 }
@@ -67,7 +67,7 @@ void AnimatedTree::add(const Clip& clip, float time, float weight) {
         Part& part = parts[size_t(known.parts[i])];
         Vector4 value = clip.channels[i].at(time);
         if (clip.channels[i].kind == Channel::Kind::Angles) value = asVector(euler(Vector3(value)));
-        if (part.kind == Channel::Kind::Rotation && glm::dot(value, part.weight > 0 ? part.sum : part.first) < 0)
+        if (part.kind == Channel::Kind::Rotation && glm::dot(value, part.weight > 0 ? part.sum : part.initial) < 0)
             value = -value;
         part.sum += value * weight;
         part.weight += weight;
@@ -94,7 +94,7 @@ void AnimatedTree::finishLayer(int layer, float weight, const std::vector<std::s
     for (size_t i = 0; i < parts.size(); ++i) {
         Part& part = parts[i];
         float share = may[i] ? std::min(part.weight, 1.0f) : 0;
-        if (layer == 0) part.pose = part.first;
+        if (layer == 0) part.pose = part.initial;
         if (share > 0) {
             Vector4 value = part.sum / part.weight;
             bool turns = part.kind == Channel::Kind::Rotation;

@@ -25,7 +25,7 @@ private:
         Ref<Object> component; // for fields and blend shapes
         const engine::Field* field = nullptr;
         int shape = -1;
-        Vector4 first{0}, sum{0}, pose{0};
+        Vector4 initial{0}, sum{0}, pose{0};
         float weight = 0;
     };
     struct Bound {

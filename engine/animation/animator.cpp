@@ -112,9 +112,9 @@ struct Animator::Machine {
         auto behaviours = layer.behaviours.find(next);
         layer.playing.push_back({next, time, time, fadeSeconds, 0, false,
                                  behaviours == layer.behaviours.end() ? nullptr : &behaviours->second});
-        constexpr size_t most = 8; // limits the states that accumulate when a script starts a fade each frame
+        constexpr size_t maxStates = 8; // limits the states that accumulate when a script starts a fade each frame
         if (fadeSeconds <= 0) removeOldest(layer, layer.playing.size() - 1);
-        else if (layer.playing.size() > most) removeOldest(layer, 1);
+        else if (layer.playing.size() > maxStates) removeOldest(layer, 1);
     }
 
     bool holds(const AnimatorCondition& condition) const {
@@ -150,6 +150,11 @@ struct Animator::Machine {
         for (auto* list : {&layer.content->fromAny, &from.state->transitions})
             for (auto& transition : *list) {
                 int to = layer.content->find(transition.to);
+                if (to < 0) { // a script has changed the transition
+                    if (complaints.insert(transition.to).second)
+                        logWarning("{0}: a transition leads to an unknown state: {1}", controller->name, transition.to);
+                    continue;
+                }
                 bool toItself = list == &layer.content->fromAny && &layer.content->states[size_t(to)] == from.state;
                 if (toItself || !mayGo(transition, from, loops)) continue;
                 for (auto& condition : transition.conditions)
@@ -325,12 +330,12 @@ void Animator::setLayerWeight(int layer, float weight) {
 bool Animator::hasState(const std::string& state, int layer) {
     return layer >= 0 && layer < layerCount() && playing->layers[size_t(layer)].content->find(state) >= 0;
 }
-void Animator::enter(const std::string& state, int layer, float fade, bool inLengths, float time) {
+void Animator::enter(const std::string& state, int layer, float fade, bool isNormalized, float time) {
     // Layer -1 means the first layer that has the state.
     for (int i = std::max(layer, 0); i < (layer < 0 ? layerCount() : layer + 1); ++i) {
         if (!hasState(state, i)) continue;
         auto& on = playing->layers[size_t(i)];
-        if (inLengths) fade *= playing->lengthOf(*on.playing.back().state);
+        if (isNormalized) fade *= playing->lengthOf(*on.playing.back().state);
         return playing->start(on, on.content->find(state), std::isfinite(fade) ? fade : 0,
                               std::isfinite(time) ? time : 0);
     }
@@ -397,9 +402,9 @@ void Animator::reachGoals() {
     }
     SceneObject* head = lookAtWeight > 0 ? bone(Head) : nullptr;
     if (!head || isZero(lookAtPosition - head->position())) return;
-    constexpr float most = 80; // degrees, limit for the neck
+    constexpr float maxAngle = 80; // degrees, limit for the neck
     Quaternion full = fromTo(object().forward(), lookAtPosition - head->position());
-    head->setRotation(slerp(noRotation, rotateTowards(noRotation, full, most), lookAtWeight) * head->rotation());
+    head->setRotation(slerp(noRotation, rotateTowards(noRotation, full, maxAngle), lookAtWeight) * head->rotation());
 }
 
 }

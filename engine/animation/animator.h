@@ -100,7 +100,7 @@ private:
     Machine* machine(); // created or updated for the current controller; null without one
     AnimatorParameter* parameter(const std::string& name, std::initializer_list<ParameterKind> kinds);
     AnimatorParameter* parameter(int id, std::initializer_list<ParameterKind> kinds);
-    void enter(const std::string& state, int layer, float seconds, bool inLengths, float normalizedTime);
+    void enter(const std::string& state, int layer, float seconds, bool isNormalized, float normalizedTime);
     void reachGoals();
 
     std::unique_ptr<Machine> playing;

@@ -50,7 +50,7 @@ Vector4 Channel::at(float time) const {
     if (between == Between::Smooth) return smooth(key(next - 1), key(next), width, t, seconds);
     Vector4 a = value(next - 1), b = value(next);
     if (kind != Kind::Rotation) return a + (b - a) * t;
-    // Interpolates the shortest way, at constant speed.
+    // Interpolates along the shortest path, at constant speed.
     Quaternion q = slerp(Quaternion(a.w, a.x, a.y, a.z), Quaternion(b.w, b.x, b.y, b.z), t);
     return {q.x, q.y, q.z, q.w};
 }
@@ -75,11 +75,11 @@ void Clip::check() const {
         };
         size_t width = c.width() * (c.between == Channel::Between::Smooth ? 3 : 1);
         if (c.times.empty() || width == 0 || c.width() > 4 || c.values.size() != c.times.size() * width)
-            fail("the values do not fit the times");
+            fail("the number of values does not match the number of times");
         if (!std::is_sorted(c.times.begin(), c.times.end())) fail("the times are not in order");
         for (auto* list : {&c.times, &c.values})
             if (!std::all_of(list->begin(), list->end(), [](float f) { return std::isfinite(f); }))
-                fail("not a number");
+                fail("a time or value is not finite");
     }
 }
 

@@ -92,7 +92,7 @@ static void check(const AnimatorController& controller) {
         auto fail = [&](const std::string& where, const std::string& why) {
             throw Error("{0}, layer {1}, {2}: {3}", controller.name, layer.name, where, why);
         };
-        if (layer.states.empty()) fail("states", "a layer wants one");
+        if (layer.states.empty()) fail("states", "a layer needs at least one state");
         if (!layer.start.empty() && layer.find(layer.start) < 0) fail("start", "there is no state " + layer.start);
         auto checkAll = [&](const std::string& where, const std::vector<AnimatorTransition>& transitions) {
             for (auto& transition : transitions) {
@@ -107,7 +107,7 @@ static void check(const AnimatorController& controller) {
             for (auto* name : {&state.blendBy, &state.speedParameter})
                 if (!name->empty() && !known(*name)) fail(state.name, "there is no parameter " + *name);
             if (!std::is_sorted(state.blend.begin(), state.blend.end(), [](auto& a, auto& b) { return a.at < b.at; }))
-                fail(state.name, "the clips of a blend stand in the order of their values");
+                fail(state.name, "the clips of a blend must be sorted by their values");
         }
     }
 }

@@ -86,16 +86,16 @@ void FullBodyIk::solve() {
 
 // Moves the root when the head leans out too far, and turns it when the head looks past the shoulder.
 void FullBodyIk::followWithRoot() {
-    constexpr float mostLean = 0.2f, mostTurn = 40; // metres, degrees
+    constexpr float maxLean = 0.2f, maxTurn = 40; // metres, degrees
     SceneObject& root = *bones.root;
     Vector3 ahead = projectOnPlane(headTarget->forward(), up);
     if (length(ahead) > 0.3f) { // a head that looks straight up or down has no horizontal direction
         float offset = signedAngle(projectOnPlane(root.forward(), up), ahead, up);
-        float excess = std::abs(offset) - mostTurn;
+        float excess = std::abs(offset) - maxTurn;
         if (excess > 0) root.setRotation(angleAxis(offset > 0 ? excess : -excess, up) * root.rotation());
     }
     Vector3 lean = projectOnPlane(headTarget->position() - root.toWorld(headAtRest), up);
-    float excess = length(lean) - mostLean * scale;
+    float excess = length(lean) - maxLean * scale;
     if (excess > 0) root.setPosition(root.position() + normalized(lean) * excess);
 }
 
@@ -133,7 +133,7 @@ void FullBodyIk::placeTorso() {
 // Keeps a foot in place until the body has moved too far away. `feet` contains the poses directly below the body, and
 // receives the actual ones.
 void FullBodyIk::moveFeet(Pose (&feet)[2]) {
-    constexpr float turned = 35, lift = 0.05f; // degrees, metres
+    constexpr float maxTurn = 35, lift = 0.05f; // degrees, metres
     const Clock& clock = world().clock;
     float passed = std::exchange(lastWalkFrame, clock.frame) == clock.frame ? 0 : clock.frameTime;
     Vector3 root = bones.root->position();
@@ -148,12 +148,12 @@ void FullBodyIk::moveFeet(Pose (&feet)[2]) {
         Foot &foot = steps[side], &other = steps[1 - side];
         const Pose wanted = feet[side];
         Vector3 offset = wanted.position - foot.stands.position;
-        // The body was moved there, for example by a teleport.
+        // The body has jumped, for example by a teleport.
         if (!foot.isKnown || length(offset) > scale) foot = {wanted, wanted, wanted, 1, true};
         foot.stands.position.y = wanted.position.y;
         float behind = length(projectOnPlane(offset, up));
         if (speed > 0.05f && dot(offset, bodyVelocity) < 0) behind = 0; // the foot is still ahead of the body
-        bool isTooFar = behind > maxDistance || angle(foot.stands.rotation, wanted.rotation) > turned;
+        bool isTooFar = behind > maxDistance || angle(foot.stands.rotation, wanted.rotation) > maxTurn;
         if (stood[side] && stood[1 - side] && other.progress >= 1 && isTooFar && passed > 0) {
             foot.from = foot.stands;
             foot.progress = 0;

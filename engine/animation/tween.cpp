@@ -97,7 +97,7 @@ float Tween::fraction(int loop, double at) {
 void Tween::showLoop(int loop, double from, double to, bool callbacks) {
     float offset = loopKind == LoopKind::Incremental ? float(loop) : 0;
     show(fraction(loop, from), fraction(loop, to),
-         offset + outer * (loopKind == LoopKind::Incremental ? float(std::max(loops, 1)) : 1), callbacks);
+         offset + sequenceOffset * (loopKind == LoopKind::Incremental ? float(std::max(loops, 1)) : 1), callbacks);
 }
 
 void Tween::goTo(double to, bool callbacks) {
@@ -178,7 +178,7 @@ void ValueTween::show(float, float after, float offset, bool) {
 // --- sequences
 
 void Sequence::add(float at, Keep<Tween> tween) {
-    if (!tween || tween == this) throw Error("a sequence wants another tween");
+    if (!tween || tween == this) throw Error("a sequence can only contain other tweens");
     tween->owned = true;
     if (tween->loops < 0) tween->loops = 1; // the tweens after an endless one would never start
     lastAt = at;
@@ -232,7 +232,7 @@ void Sequence::show(float before, float after, float offset, bool callbacks) {
         bool rests =
             now < part.at ? tween.playedTime <= 0 : tween.completed && now >= part.at + tween.delay + tween.duration();
         if (rests || tween.ended || tween.isOrphan()) return;
-        tween.outer = offset;
+        tween.sequenceOffset = offset;
         tween.goTo(std::max(0.0f, now - part.at), callbacks);
     };
     if (after >= before) {

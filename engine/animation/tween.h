@@ -71,8 +71,8 @@ private:
 
     double playedTime = 0; // seconds since the start, including the delay
     bool paused = false, completed = false, listed = false;
-    bool owned = false; // by a sequence, which advances it
-    float outer = 0;    // the `offset` of the sequence that contains it
+    bool owned = false;       // by a sequence, which advances it
+    float sequenceOffset = 0; // the `offset` of the sequence that contains it
     int shownLoop = 0;
     double shownAt = 0;
 };
@@ -147,7 +147,7 @@ Keep<ValueTween> field(Object& object, const std::string& name, const Value& to,
 Keep<ValueTween> position(SceneObject& object, Vector3 to, float seconds);
 Keep<ValueTween> localPosition(SceneObject& object, Vector3 to, float seconds);
 Keep<ValueTween> localScale(SceneObject& object, Vector3 to, float seconds);
-Keep<ValueTween> rotation(SceneObject& object, const Quaternion& to, float seconds); // takes the shortest way
+Keep<ValueTween> rotation(SceneObject& object, const Quaternion& to, float seconds); // along the shortest path
 Keep<ValueTween> localRotation(SceneObject& object, const Quaternion& to, float seconds);
 // Euler angles, which may exceed 360 degrees to turn further than once round.
 Keep<ValueTween> angles(SceneObject& object, Vector3 degrees, float seconds);

@@ -41,10 +41,10 @@ struct GroupRenderer {
         context = device ? alcCreateContext(device, form) : nullptr;
         if (!context) {
             if (device) alcCloseDevice(device);
-            throw Error("the sound library cannot render");
+            throw Error("OpenAL can't render to memory");
         }
         CurrentContext current(context);
-        alDistanceModel(AL_NONE); // `nearness` computes the attenuation instead
+        alDistanceModel(AL_NONE); // `distanceGain` replaces it
     }
 
     ~GroupRenderer() {
@@ -141,13 +141,13 @@ struct Audio::Mixer {
     std::vector<End> ends;
     // OpenAL stops a source abruptly, which clicks, but it smooths changes of the volume. So the volume of a voice that
     // stops or pauses is set to 0, and the voice is deleted a few milliseconds later.
-    std::vector<std::unique_ptr<SoundChannel::Voice>> leaving;
-    bool isEasing = false;
-    void leave(std::unique_ptr<SoundChannel::Voice> voice) {
+    std::vector<std::unique_ptr<SoundChannel::Voice>> fadingVoices;
+    bool isFading = false;
+    void fadeOut(std::unique_ptr<SoundChannel::Voice> voice) {
         if (!voice) return;
         CurrentContext current(voice->renderer.context);
         alSourcef(voice->source, AL_GAIN, 0);
-        leaving.push_back(std::move(voice));
+        fadingVoices.push_back(std::move(voice));
     }
     uint64_t mixed = 0;
     SDL_AudioDeviceID card = 0;
@@ -155,15 +155,15 @@ struct Audio::Mixer {
     void mix(float* into, size_t frames) {
         std::lock_guard lock(mutex);
         for (stopEnded(); frames; stopEnded()) {
-            constexpr size_t easing = rate * 3 / 1000;
-            constexpr size_t most = rate / 10; // the longest time between two calls of `feed`
-            size_t now = std::min(frames, std::exchange(isEasing, false) ? easing : most);
-            for (const End& end : ends) now = std::min<size_t>(now, end.at - mixed);
-            render(*renderers.front(), now);
-            std::copy_n(renderers.front()->samples.data(), now * 2, into);
-            into += now * 2;
-            frames -= now;
-            mixed += now;
+            constexpr size_t fadeFrames = rate * 3 / 1000;
+            constexpr size_t maxFrames = rate / 10; // the longest time between two calls of `feed`
+            size_t count = std::min(frames, std::exchange(isFading, false) ? fadeFrames : maxFrames);
+            for (const End& end : ends) count = std::min<size_t>(count, end.at - mixed);
+            render(*renderers.front(), count);
+            std::copy_n(renderers.front()->samples.data(), count * 2, into);
+            into += count * 2;
+            frames -= count;
+            mixed += count;
         }
     }
 
@@ -219,7 +219,8 @@ struct Audio::Mixer {
     }
 
     void dropUnused() {
-        std::erase_if(leaving, [](auto& voice) { return voice->renderer.effects.empty() && voice->renderer.into; });
+        std::erase_if(fadingVoices,
+                      [](auto& voice) { return voice->renderer.effects.empty() && voice->renderer.into; });
         std::vector<std::unique_ptr<GroupRenderer>> gone;
         std::lock_guard lock(mutex);
         for (size_t i = 1; i < renderers.size();) {
@@ -339,22 +340,22 @@ static AudioListener* newestListener(World& world) {
 // OpenAL is right-handed, so z is negated.
 static void set(ALuint source, ALenum what, const Vector3& v) { alSource3f(source, what, v.x, v.y, -v.z); }
 
-static float nearness(const SoundChannel& c, float distance) {
+static float distanceGain(const SoundChannel& c, float distance) {
     if (distance <= c.minDistance) return 1;
     if (distance >= c.maxDistance) return 0;
-    float least = c.minDistance / c.maxDistance; // subtracted, so that the volume reaches 0 at `maxDistance`
-    return (c.minDistance / distance - least) / (1 - least);
+    float gainAtMax = c.minDistance / c.maxDistance; // subtracted, so that the volume reaches 0 at `maxDistance`
+    return (c.minDistance / distance - gainAtMax) / (1 - gainAtMax);
 }
 
 void Audio::apply() {
-    AudioListener* ears = newestListener(world);
-    Pose pose = ears ? ears->object().pose() : Pose();
+    AudioListener* listener = newestListener(world);
+    Pose pose = listener ? listener->object().pose() : Pose();
     mixer->updateRenderers(channels);
     std::vector<std::unique_ptr<SoundChannel::Voice>> silent;
     {
         std::lock_guard lock(mixer->mutex);
         mixer->ends.clear(); // their sources may be deleted below
-        if (!mixer->isEasing) silent.swap(mixer->leaving);
+        if (!mixer->isFading) silent.swap(mixer->fadingVoices);
     }
     silent.clear();
 
@@ -375,13 +376,13 @@ void Audio::apply() {
                 {uint64_t(std::round(std::max(c->end, 0.0) * rate)), c->voice->renderer.context, c->voice->source});
     std::lock_guard lock(mixer->mutex);
     mixer->ends = std::move(ends);
-    mixer->isEasing = !mixer->leaving.empty();
+    mixer->isFading = !mixer->fadingVoices.empty();
 }
 
 // OpenAL mixes at most 256 sources, including those that are fading out. If more sounds play, only the loudest are
 // audible.
-void Audio::chooseAudible(const Vector3& ears) {
-    constexpr size_t most = 200;
+void Audio::chooseAudible(const Vector3& listener) {
+    constexpr size_t maxSounds = 200;
     std::vector<SoundChannel*> all;
     for (auto& channel : channels) {
         SoundChannel& c = *channel;
@@ -393,24 +394,24 @@ void Audio::chooseAudible(const Vector3& ears) {
         for (const SoundGroup* g = c.group; g; g = g->parent)
             if (g != theMaster) through(*g);
         through(*theMaster);
-        c.level *= lerp(1, nearness(c, distance(c.position, ears)), c.spatialBlend);
+        c.level *= lerp(1, distanceGain(c, distance(c.position, listener)), c.spatialBlend);
         if (!isFinite(c.level)) c.level = 0;
         c.isAudible = true;
         if (c.playing && !c.paused && c.speed > 0) all.push_back(&c);
     }
-    if (all.size() <= most) return;
+    if (all.size() <= maxSounds) return;
     // Prefers sounds that are already audible, so that two of equal volume don't alternate.
     auto weight = [](SoundChannel* c) { return c->voice ? c->level * 1.2f : c->level; };
     std::stable_sort(all.begin(), all.end(), [&](auto* a, auto* b) { return weight(a) > weight(b); });
-    for (size_t i = most; i < all.size(); ++i) all[i]->isAudible = false;
+    for (size_t i = maxSounds; i < all.size(); ++i) all[i]->isAudible = false;
 }
 
-void Audio::apply(SoundChannel& c, const Vector3& ears) {
+void Audio::apply(SoundChannel& c, const Vector3& listener) {
     bool still = c.paused || !(c.speed > 0);
     if (!c.playing || !c.isAudible || (still && !c.begun)) { // the sound continues from its current time later
         if (still && clock() >= c.end) c.playing = false;
         if (!c.isAudible) c.begun = false;
-        return mixer->leave(std::move(c.voice));
+        return mixer->fadeOut(std::move(c.voice));
     }
     GroupRenderer& renderer = mixer->rendererOf(c.group ? c.group.get() : theMaster.get());
     if (!c.voice || &c.voice->renderer != &renderer) {
@@ -437,7 +438,7 @@ void Audio::apply(SoundChannel& c, const Vector3& ears) {
     set(source, AL_DIRECTION, c.coneDirection);
     // With a partial blend, the source is so large that it reaches around the head.
     alSourcef(source, AL_SOURCE_RADIUS,
-              placed ? distance(c.position, ears) * (1 / std::max(c.spatialBlend, 0.01f) - 1) * 2 : 0);
+              placed ? distance(c.position, listener) * (1 / std::max(c.spatialBlend, 0.01f) - 1) * 2 : 0);
 
     ALint state = 0;
     alGetSourcei(source, AL_SOURCE_STATE, &state);

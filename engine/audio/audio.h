@@ -97,8 +97,8 @@ private:
     void update();
     void updateCard();
     void apply();
-    void chooseAudible(const Vector3& ears);
-    void apply(SoundChannel& channel, const Vector3& ears);
+    void chooseAudible(const Vector3& listener);
+    void apply(SoundChannel& channel, const Vector3& listener);
     void readBack();
     void advanceInaudible(SoundChannel& channel, double passed);
     World& world;

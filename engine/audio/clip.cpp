@@ -58,7 +58,7 @@ ClipReader::ClipReader(std::shared_ptr<const Bytes> file, const std::string& nam
     d.bytes = std::move(file);
     SF_VIRTUAL_IO io{Decoder::length, Decoder::seek, Decoder::read, Decoder::write, Decoder::tell};
     d.sound = sf_open_virtual(&io, SFM_READ, &d.info, &d);
-    if (!d.sound) throw Error("{0} is no sound: {1}", name, sf_strerror(nullptr));
+    if (!d.sound) throw Error("{0} can't be read as a sound: {1}", name, sf_strerror(nullptr));
 }
 ClipReader::~ClipReader() {
     if (decoder->sound) sf_close(decoder->sound);

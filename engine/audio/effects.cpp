@@ -18,10 +18,10 @@ PitchShift::PitchShift() : shifter(std::make_unique<soundtouch::SoundTouch>()) {
 PitchShift::~PitchShift() = default;
 
 void PitchShift::setPitch(float to) {
-    if (!(to > 0) || !std::isfinite(to)) throw Error("a pitch of {0} is none", to);
+    if (!(to > 0) || !std::isfinite(to)) throw Error("the pitch {0} is invalid; it must be above 0", to);
     std::lock_guard lock(mutex);
-    constexpr float most = 8; // beyond this, each frame would take seconds and use ever more memory
-    factor = std::clamp(to, 1 / most, most);
+    constexpr float maxFactor = 8; // beyond this, each frame would take seconds and use ever more memory
+    factor = std::clamp(to, 1 / maxFactor, maxFactor);
     shifter->setPitch(factor);
     shifter->setSetting(SETTING_SEQUENCE_MS, std::max(10, windowSize * 1000 / Audio::rate));
     shifter->clear();
@@ -47,7 +47,7 @@ void PitchShift::process(float* stereo, size_t frames) {
 // --- spectrum
 
 Spectrum::Spectrum(int windowSize) {
-    if (windowSize < 2 || (windowSize & (windowSize - 1))) throw Error("{0} is no power of two", windowSize);
+    if (windowSize < 2 || (windowSize & (windowSize - 1))) throw Error("{0} is not a power of two", windowSize);
     for (auto& side : latest) side.resize(size_t(windowSize));
 }
 

@@ -94,8 +94,8 @@ void SoundInstance::begin(SoundEvents& events) {
     channel->loop = d.event.loop;
     channel->spatialBlend = d.event.is3D;
     channel->setTime(std::exchange(startAt, 0) / 1000.0);
-    volumeByChance = 1 + chance().range(-1.0f, 1.0f) * d.event.volumeChance;
-    pitchByChance = 1 + chance().range(-1.0f, 1.0f) * d.event.pitchChance;
+    randomVolume = 1 + chance().range(-1.0f, 1.0f) * d.event.volumeChance;
+    randomPitch = 1 + chance().range(-1.0f, 1.0f) * d.event.pitchChance;
     fade = 1;
     events.audio.play(*channel);
 }
@@ -112,7 +112,7 @@ void SoundInstance::update(SoundEvents& events, float seconds) {
     if (starting) begin(events);
     if (!channel) return;
     const SoundEvent& event = theDescription->event;
-    float loudness = event.volume * volume * volumeByChance, speed = event.pitch * pitch * pitchByChance;
+    float loudness = event.volume * volume * randomVolume, speed = event.pitch * pitch * randomPitch;
     for (auto& [name, p] : parameters) {
         const SoundParameter& known = event.parameters.at(name);
         p.value = known.speed > 0 ? moveTowards(p.value, p.goal, known.speed * seconds) : p.goal;
@@ -171,7 +171,7 @@ void SoundEvents::loadBank(const Bytes& bytes, const std::string& name) {
         check(path, event);
         if (!buses.contains(event.bus) &&
             std::find(bank.buses.begin(), bank.buses.end(), event.bus) == bank.buses.end())
-            throw Error("{0}: {1} wants {2}, which no bank has", name, path, event.bus);
+            throw Error("{0}: {1} uses the bus {2}, which no loaded bank has", name, path, event.bus);
     }
 
     for (auto& path : bank.buses) addBus(path);

@@ -86,7 +86,7 @@ private:
     Keep<SoundGroup> theGroup;
     Keep<SoundChannel> channel;
     std::map<std::string, Parameter> parameters;
-    float fade = 1, volumeByChance = 1, pitchByChance = 1;
+    float fade = 1, randomVolume = 1, randomPitch = 1;
     int startAt = 0; // ms
     bool starting = false, fading = false, released = false;
 };

@@ -79,7 +79,7 @@ void EyeModule::onStart() {
 // Turns a bone so that its line of sight meets the target. The line starts at `from`, beside the bone, and turns with
 // the bone. So the point on the line that is as far from the bone as the target is turned onto the target.
 void EyeModule::turn(SceneObject* bone, List& list, const Vector3& ahead, const Vector3& from, Quaternion& kept,
-                     const std::optional<Vector3>& target, float limit, float most) {
+                     const std::optional<Vector3>& target, float limit, float maxStep) {
     if (!bone) return;
     Quaternion goal = noRotation;
     if (target) {
@@ -89,7 +89,7 @@ void EyeModule::turn(SceneObject* bone, List& list, const Vector3& ahead, const 
             goal = rotateTowards(noRotation, fromTo(from + ahead * (std::sqrt(std::max(reach, 0.0f)) - along), there),
                                  limit);
     }
-    kept = rotateTowards(kept, goal, most);
+    kept = rotateTowards(kept, goal, maxStep);
     if (same(kept, noRotation)) return;
     take(*bone, list).setLocalRotation(normalized(bone->localRotation() * kept));
 }
@@ -132,9 +132,9 @@ void EyeModule::pin(float seconds) {
 // The target of the eyes `headDelay` seconds ago.
 std::optional<Vector3> EyeModule::targetOfHead() {
     double now = world().clock.time;
-    looked.emplace_back(now, headFollows && lookTarget ? std::optional(lookTarget->position()) : std::nullopt);
-    while (looked.size() > 1 && looked[1].first <= now - double(headDelay)) looked.pop_front();
-    return looked.front().second;
+    recentTargets.emplace_back(now, headFollows && lookTarget ? std::optional(lookTarget->position()) : std::nullopt);
+    while (recentTargets.size() > 1 && recentTargets[1].first <= now - double(headDelay)) recentTargets.pop_front();
+    return recentTargets.front().second;
 }
 
 // The target, with small jumps around it, because eyes never rest on one spot of a face.
@@ -177,7 +177,7 @@ void EyeModule::onDisable() {
     restore(turned);
     restore(turnedHead);
     pins.clear();
-    looked.clear();
+    recentTargets.clear();
     headTurn = leftTurn = rightTurn = noRotation;
     if (closed > 0) shapeFace(face, closedShapes, closed = 0);
 }

@@ -78,7 +78,7 @@ private:
     static void restore(List& list);
     static void storePoses(List& list);
     void turn(SceneObject* bone, List& list, const Vector3& ahead, const Vector3& from, Quaternion& kept,
-              const std::optional<Vector3>& target, float limit, float most);
+              const std::optional<Vector3>& target, float limit, float maxStep);
     std::optional<Vector3> targetOfHead();
     std::optional<Vector3> targetOfEyes();
     void blink(float seconds);
@@ -94,8 +94,9 @@ private:
     Vector3 headAhead{0, 0, 1}; // direction of the face, relative to the head's bone
     Vector3 headEyes{0};        // the point between the eyes, relative to the head's bone; metres
     Quaternion headTurn{1, 0, 0, 0}, leftTurn{1, 0, 0, 0}, rightTurn{1, 0, 0, 0};
-    float untilBlink = 0, closed = 0;
-    std::deque<std::pair<double, std::optional<Vector3>>> looked; // recent targets with their times
+    float untilBlink = 0;                                                // seconds
+    float closed = 0;                                                    // how far the lids are closed, 0 to 1
+    std::deque<std::pair<double, std::optional<Vector3>>> recentTargets; // with their times
     int jumps = 0;
     double nextJump = 0;
 };

@@ -4,7 +4,7 @@ namespace engine {
 
 // --- clips
 
-void AudioSource::shape(SoundChannel& c, float factor) const {
+void AudioSource::applySettings(SoundChannel& c, float factor) const {
     c.volume = mute ? 0 : volume * factor;
     c.pitch = pitch;
     c.spatialBlend = clamp01(spatialBlend);
@@ -19,21 +19,21 @@ void AudioSource::play() {
     channel = make<SoundChannel>(*clip);
     channel->loop = loop;
     channel->setTime(std::exchange(startTime, 0));
-    shape(*channel, 1);
+    applySettings(*channel, 1);
     world().part<Audio>().play(*channel);
 }
 
 void AudioSource::playOnce(AudioClip& once, float factor) {
     if (!isActive()) return;
     std::erase_if(others, [](auto& other) { return !other.first->isPlaying(); });
-    auto& [other, louder] = others.emplace_back(make<SoundChannel>(once), factor);
-    shape(*other, louder);
+    auto& [other, volumeFactor] = others.emplace_back(make<SoundChannel>(once), factor);
+    applySettings(*other, volumeFactor);
     world().part<Audio>().play(*other);
 }
 
 void AudioSource::stop() {
     if (channel) channel->stop();
-    for (auto& [other, louder] : others) other->stop();
+    for (auto& [other, volumeFactor] : others) other->stop();
     channel = nullptr;
     others.clear();
     startTime = 0;
@@ -64,10 +64,10 @@ void AudioSource::onStart() {
 }
 void AudioSource::onBeforeRender() {
     if (channel) {
-        shape(*channel, 1);
+        applySettings(*channel, 1);
         channel->loop = loop;
     }
-    for (auto& [other, factor] : others) shape(*other, factor);
+    for (auto& [other, factor] : others) applySettings(*other, factor);
 }
 void AudioSource::onDisable() { stop(); }
 

@@ -33,7 +33,7 @@ public:
     void onDisable() override;
 
 private:
-    void shape(SoundChannel& channel, float volume) const;
+    void applySettings(SoundChannel& channel, float volume) const;
     Keep<SoundChannel> channel;
     std::vector<std::pair<Keep<SoundChannel>, float>> others;
     float startTime = 0;

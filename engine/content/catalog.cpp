@@ -107,7 +107,7 @@ std::shared_ptr<Catalog> Catalog::parse(std::string text, std::string id) {
         location->address = asset.name.empty() ? asset.key : asset.name;
         location->key = asset.key;
         location->type = asset.type;
-        if (asset.bundles.empty()) throw Error("{0}: {1} lies in no bundle", id, asset.key);
+        if (asset.bundles.empty()) throw Error("{0}: {1} is in no bundle", id, asset.key);
         for (int index : asset.bundles) {
             if (index < 0 || size_t(index) >= bundles.size())
                 throw Error("{0}: {1} wants bundle {2} of {3}", id, asset.key, index, bundles.size());

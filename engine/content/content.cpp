@@ -38,7 +38,7 @@ void Content::addFolder(std::filesystem::path folder) {
 }
 void Content::put(const std::string& address, Keep<Asset> asset) {
     asset->name = asset->name.empty() ? address : asset->name;
-    own[address] = std::move(asset);
+    createdAssets[address] = std::move(asset);
 }
 void Content::clear() {
     clearPreloaded();
@@ -88,7 +88,7 @@ Content::Place Content::find(const std::string& address, const Class* type, bool
 }
 
 bool Content::has(const std::string& address) {
-    return own.contains(address) || find(address.substr(0, address.find('#')));
+    return createdAssets.contains(address) || find(address.substr(0, address.find('#')));
 }
 
 Bytes Content::read(const Place& place) {
@@ -168,7 +168,7 @@ Keep<Asset> Content::read(const Place& place, const std::string& address, const 
     AssetFile file{address, isJson || isPlain ? read(place) : Bytes(), part};
     if (isPlain) return plainAsset(file, type);
     Json json;
-    const Class* named = nullptr; // the class that the file names, which is more precise than the extension
+    const Class* named = nullptr; // the class in the file's "type", which is more precise than the extension
     if (isJson) {
         auto ready = takePreloadedJson(place.name);
         json = ready ? std::move(*ready) : parseJson(file.text(), address);
@@ -210,9 +210,9 @@ Keep<Asset> Content::read(const Place& place, const std::string& address, const 
 }
 
 Keep<Asset> Content::load(const std::string& address, const Class& type) {
-    auto made = own.find(address);
+    auto made = createdAssets.find(address);
     std::string key = address + "|" + type.name;
-    Asset* known = made != own.end() ? made->second.get() : nullptr;
+    Asset* known = made != createdAssets.end() ? made->second.get() : nullptr;
     if (auto found = loaded.find(key); !known && found != loaded.end()) known = found->second;
     if (known) {
         if (!classOf(*known).isA(type))
@@ -243,13 +243,13 @@ Keep<Asset> Content::load(const std::string& address, const Class& type) {
 
 Keep<Asset> Content::resource(const std::string& path, const Class& type) {
     std::string address = "resources/" + path;
-    if (!own.contains(address) && !find(address, &type)) return nullptr;
+    if (!createdAssets.contains(address) && !find(address, &type)) return nullptr;
     return load(address, type);
 }
 
 std::vector<std::string> Content::list(const std::string& folder) const {
     std::vector<std::string> names;
-    for (auto& [address, asset] : own)
+    for (auto& [address, asset] : createdAssets)
         if (address.starts_with(folder + "/")) names.push_back(address);
     for (auto& root : folders)
         if (auto path = files::inside(root, folder))

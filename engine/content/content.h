@@ -120,7 +120,7 @@ private:
     std::string resolved(const Location& location) const {
         return !location.source.empty() ? location.source : transform ? transform(location) : location.address;
     }
-    void fixSources(const Catalog& catalog) const;
+    void storeSources(const Catalog& catalog) const;
     void checkBundles(const Catalog& catalog) const;
     // A bundle that is being loaded.
     struct Arrival {
@@ -134,24 +134,24 @@ private:
         Result open(const BundleOptions& options, const std::string& key) const;
     };
     std::shared_ptr<Bundle> open(Location& location);
-    Arrival bring(const Location& location);
+    Arrival findOrDownload(const Location& location);
     enum class Purpose { Use, Store };
-    void settle(const Location& location, const Arrival& arrival, const Arrival::Result& result, int& attempts,
-                Purpose purpose);
+    void finishAttempt(const Location& location, const Arrival& arrival, const Arrival::Result& result, int& attempts,
+                       Purpose purpose);
     Task<void> fetch(Keep<Location> location, Keep<Loading> loading, Purpose purpose);
     using Catalogs = std::vector<std::shared_ptr<Catalog>>;
     static std::vector<Keep<Location>> bundlesOf(const std::vector<std::string>& keys, const Catalogs& catalogs);
-    void checkRoom(const std::vector<Keep<Location>>& bundles) const;
+    void checkFreeSpace(const std::vector<Keep<Location>>& bundles) const;
     bool isHere(const Location& bundle) const;
     Task<void> load(Keep<Loading> loading, std::vector<std::string> keys);
     Task<void> fetchAll(Keep<Loading> loading, std::vector<Keep<Location>> bundles);
     Task<std::string> fetchCatalog(std::string remote, std::string ending, double timeout);
     Task<std::shared_ptr<Catalog>> newer(std::shared_ptr<Catalog> present, double timeout);
-    std::shared_ptr<Catalog> ofLastRun(const Catalog& catalog) const;
+    std::shared_ptr<Catalog> storedVersionOf(const Catalog& catalog) const;
 
     std::vector<std::filesystem::path> folders;
     std::map<std::string, Ref<Asset>> loaded;
-    std::map<std::string, Keep<Asset>> own;
+    std::map<std::string, Keep<Asset>> createdAssets;
     std::vector<std::string> beingRead;
     Catalogs theCatalogs;
     Catalogs coming;                                           // newer ones whose bundles may still be missing

@@ -24,7 +24,7 @@ std::vector<Reader>& readers() {
     static std::vector<Reader> list;
     return list;
 }
-std::vector<void (*)(std::string_view)>& watchers() {
+std::vector<void (*)(std::string_view)>& textListeners() {
     static std::vector<void (*)(std::string_view)> list;
     return list;
 }
@@ -89,7 +89,9 @@ std::shared_ptr<Round>& currentRound() {
 PreloadReader::PreloadReader(std::vector<std::string> endings, Read read, Kind kind) {
     readers().push_back({std::move(endings), read, kind});
 }
-TextPreloadListener::TextPreloadListener(void (*see)(std::string_view text)) { watchers().push_back(see); }
+TextPreloadListener::TextPreloadListener(void (*listener)(std::string_view text)) {
+    textListeners().push_back(listener);
+}
 Bytes StoredFile::read() const { return bundle ? bundle->read(entry) : files::readBytes(path); }
 
 // --- reading a file
@@ -115,7 +117,7 @@ void Preloaded::read() {
     if (isScript) whole.bytes = decryptScript(whole.text());
     if (isScript || whole.text().starts_with('{')) {
         names = namesIn(whole.text());
-        for (auto see : watchers()) see(whole.text());
+        for (auto listener : textListeners()) listener(whole.text());
     }
     for (auto& reader : readers()) {
         bool fits = std::any_of(reader.endings.begin(), reader.endings.end(),

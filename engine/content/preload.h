@@ -23,7 +23,7 @@ struct PreloadReader {
 
 // Registers a function that is called with each preloaded text, on a pool thread.
 struct TextPreloadListener {
-    explicit TextPreloadListener(void (*see)(std::string_view text));
+    explicit TextPreloadListener(void (*listener)(std::string_view text));
 };
 
 // A file that any thread may read: content().load<StoredFile>("models/pen.glb").

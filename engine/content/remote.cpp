@@ -23,7 +23,7 @@ static constexpr double longTimeout = 30, shortTimeout = 3; // seconds; the latt
 static std::map<std::string, RealClock::time_point> firstSent;
 
 // Finds the bundle on this device or starts its download.
-Content::Arrival Content::bring(const Location& location) {
+Content::Arrival Content::findOrDownload(const Location& location) {
     auto& options = *location.bundle;
     std::string address = resolved(location);
     if (!Location::isRemote(address)) {
@@ -64,8 +64,8 @@ Content::Arrival::Result Content::Arrival::open(const BundleOptions& options, co
 
 // Evaluates an attempt to load a bundle. Afterwards the bundle is open, or the caller may try again. Throws if another
 // attempt would not help.
-void Content::settle(const Location& location, const Arrival& arrival, const Arrival::Result& result, int& attempts,
-                     Purpose purpose) {
+void Content::finishAttempt(const Location& location, const Arrival& arrival, const Arrival::Result& result,
+                            int& attempts, Purpose purpose) {
     auto& options = *location.bundle;
     if (opened[options.hash]) return; // another load has already opened it
     std::string address = resolved(location);
@@ -109,9 +109,9 @@ static void waitFor(const HttpCall& call, RealClock::time_point sent, const std:
 std::shared_ptr<Bundle> Content::open(Location& location) {
     auto& options = *location.bundle;
     for (int attempts = 0; !opened[options.hash];) {
-        Arrival arrival = bring(location);
+        Arrival arrival = findOrDownload(location);
         if (arrival.call) waitFor(*arrival.call, firstSent[options.hash], location.key);
-        settle(location, arrival, arrival.open(options, location.key), attempts, Purpose::Use);
+        finishAttempt(location, arrival, arrival.open(options, location.key), attempts, Purpose::Use);
     }
     return opened[options.hash];
 }
@@ -121,7 +121,7 @@ Task<void> Content::fetch(Keep<Location> location, Keep<Loading> loading, Purpos
     BundleOptions options = *location->bundle;
     std::string key = location->key;
     for (int attempts = 0; loading->isValid() && !opened[options.hash];) {
-        Arrival arrival = bring(*location);
+        Arrival arrival = findOrDownload(*location);
         if (arrival.call) {
             Task<HttpResponse> answer = arrival.call->task();
             co_await answer;
@@ -133,7 +133,7 @@ Task<void> Content::fetch(Keep<Location> location, Keep<Loading> loading, Purpos
             Task<Arrival::Result> opening = inPool([arrival, options, key] { return arrival.open(options, key); });
             result = co_await opening;
         }
-        if (loading->isValid()) settle(*location, arrival, result, attempts, purpose);
+        if (loading->isValid()) finishAttempt(*location, arrival, result, attempts, purpose);
     }
 }
 
@@ -222,7 +222,7 @@ uint64_t Content::downloadSize(const std::vector<std::string>& keys) const {
 }
 
 // Throws if the bundles don't all fit on the disk, so that it isn't filled with only some of them.
-void Content::checkRoom(const std::vector<Keep<Location>>& bundles) const {
+void Content::checkFreeSpace(const std::vector<Keep<Location>>& bundles) const {
     constexpr double megabyte = 1 << 20;
     uint64_t wanted = 0;
     std::filesystem::path place;
@@ -247,7 +247,7 @@ Task<void> Content::fetchAll(Keep<Loading> loading, std::vector<Keep<Location>> 
     co_await turn;
     std::string why;
     try {
-        checkRoom(bundles);
+        checkFreeSpace(bundles);
         std::vector<Task<void>> underWay;
         for (size_t i = 0; i < bundles.size(); ++i) {
             while (underWay.size() < std::min(i + atOnce, bundles.size()))
@@ -276,8 +276,8 @@ Keep<Loading> Content::download(const std::vector<std::string>& keys) {
     loading->work = [this, bundles] {
         for (auto& bundle : bundles) { // runs in `wait`, which blocks until everything is downloaded
             for (int attempts = 0; !opened[bundle->bundle->hash];) {
-                Arrival arrival = bring(*bundle);
-                settle(*bundle, arrival, arrival.open(*bundle->bundle, bundle->key), attempts, Purpose::Use);
+                Arrival arrival = findOrDownload(*bundle);
+                finishAttempt(*bundle, arrival, arrival.open(*bundle->bundle, bundle->key), attempts, Purpose::Use);
             }
             if (!isHere(*bundle)) throw Error("{0} could not be stored on this device", bundle->key);
         }
@@ -310,7 +310,7 @@ void ContentStore::keepCatalog(const std::filesystem::path& path, const Catalog&
     files::write(std::filesystem::path(path).replace_extension(".hash"), catalog.hash);
 }
 
-static void putInto(std::vector<std::shared_ptr<Catalog>>& list, const std::shared_ptr<Catalog>& catalog) {
+static void addOrReplace(std::vector<std::shared_ptr<Catalog>>& list, const std::shared_ptr<Catalog>& catalog) {
     for (auto& present : list)
         if (present->id == catalog->id) return void(present = catalog);
     list.push_back(catalog);
@@ -318,7 +318,7 @@ static void putInto(std::vector<std::shared_ptr<Catalog>>& list, const std::shar
 std::vector<std::shared_ptr<Catalog>> Content::newest() const {
     Catalogs all = theCatalogs;
     for (auto* newer : {&fromNextStart, &coming})
-        for (auto& catalog : *newer) putInto(all, catalog);
+        for (auto& catalog : *newer) addOrReplace(all, catalog);
     return all;
 }
 
@@ -343,8 +343,8 @@ bool Content::knowsBundle(const std::string& hash) const {
             if (!allBundles(*catalog, [&](const Location& bundle) { return bundle.bundle->hash != hash; })) return true;
     return false;
 }
-// Fixes the download addresses of the bundles, because `transform` may change while the catalog is in use.
-void Content::fixSources(const Catalog& catalog) const {
+// Stores the download address of each bundle, because `transform` may change while the catalog is in use.
+void Content::storeSources(const Catalog& catalog) const {
     allBundles(catalog, [this](Location& bundle) {
         bundle.source.clear();
         bundle.source = resolved(bundle);
@@ -390,13 +390,13 @@ Task<std::shared_ptr<Catalog>> Content::newer(std::shared_ptr<Catalog> present, 
         co_return nullptr;
     }
     if (catalog->remote.empty()) catalog->remote = present->remote;
-    fixSources(*catalog);
+    storeSources(*catalog);
     co_return catalog;
 }
 
 // --- selection of catalogs
 
-std::shared_ptr<Catalog> Content::ofLastRun(const Catalog& catalog) const {
+std::shared_ptr<Catalog> Content::storedVersionOf(const Catalog& catalog) const {
     auto path = catalogFolder / (catalog.id + ".json");
     std::shared_ptr<Catalog> kept;
     guarded("the catalog of the last run", [&] {
@@ -418,7 +418,7 @@ Task<void> Content::start(bool isProgramNewer) {
     coming.clear();
     fromNextStart.clear();
     for (auto& catalog : theCatalogs) {
-        auto first = ofLastRun(*catalog), second = catalog;
+        auto first = storedVersionOf(*catalog), second = catalog;
         for (auto& each : {first, second})
             if (each) checkBundles(*each);
         if (!first) continue;
@@ -429,7 +429,7 @@ Task<void> Content::start(bool isProgramNewer) {
             std::filesystem::remove(catalogFolder / (catalog->id + ".hash"), none); // the stored one is no longer used
         catalog = isFirst ? first : second;
     }
-    for (auto& catalog : theCatalogs) fixSources(*catalog);
+    for (auto& catalog : theCatalogs) storeSources(*catalog);
 
     auto begun = RealClock::now();
     auto present = theCatalogs;
@@ -443,8 +443,8 @@ Task<void> Content::start(bool isProgramNewer) {
             Task<std::shared_ptr<Catalog>> looking = newer(catalog, timeout);
             auto found = co_await looking;
             if (!found) continue;
-            putInto(coming, found);
-            if (!isPlayable || isWhole(*found)) putInto(theCatalogs, found);
+            addOrReplace(coming, found);
+            if (!isPlayable || isWhole(*found)) addOrReplace(theCatalogs, found);
         } catch (const std::exception& error) {
             logWarning("{0}; the present catalog stays in use", error.what());
         }
@@ -454,7 +454,7 @@ Task<void> Content::start(bool isProgramNewer) {
 Task<std::vector<std::string>> Content::findUpdates() {
     std::vector<std::string> ids;
     auto present = theCatalogs;
-    for (auto& catalog : fromNextStart) putInto(present, catalog);
+    for (auto& catalog : fromNextStart) addOrReplace(present, catalog);
     for (auto& catalog : present) {
         if (catalog->remote.empty()) continue;
         Task<std::string> asked = fetchCatalog(catalog->remote, ".hash", longTimeout);
@@ -472,7 +472,7 @@ Task<void> Content::update(std::vector<std::string> catalogIds) {
         auto made = co_await looking;
         if (made) found.push_back(made);
     }
-    for (auto& catalog : found) putInto(coming, catalog);
+    for (auto& catalog : found) addOrReplace(coming, catalog);
 }
 
 bool Content::switchToNewest(bool now) {
@@ -480,7 +480,7 @@ bool Content::switchToNewest(bool now) {
         if (!isWhole(*catalog)) return false;
     for (auto& catalog : std::exchange(coming, {})) {
         bool isPlayed = std::find(theCatalogs.begin(), theCatalogs.end(), catalog) != theCatalogs.end();
-        if (!isPlayed) putInto(now ? theCatalogs : fromNextStart, catalog);
+        if (!isPlayed) addOrReplace(now ? theCatalogs : fromNextStart, catalog);
         if (!isPlayed && now) loaded.clear(); // from now on, addresses refer to the new content
         if (store && !catalogFolder.empty()) store->keepCatalog(catalogFolder / (catalog->id + ".json"), *catalog);
     }

@@ -11,13 +11,13 @@
 
 namespace engine {
 
-static std::string readable(const char* symbol) {
+static std::string demangled(const char* symbol) {
     int status = 0;
     std::unique_ptr<char, void (*)(void*)> name(abi::__cxa_demangle(symbol, nullptr, nullptr, &status), std::free);
     return status == 0 ? name.get() : symbol;
 }
 
-std::string typeName(const std::type_info& type) { return readable(type.name()); }
+std::string typeName(const std::type_info& type) { return demangled(type.name()); }
 
 struct Frames {
     void* places[24];
@@ -33,7 +33,7 @@ static const std::string& functionAt(void* place) {
     auto [found, isNew] = known.try_emplace(place);
     Dl_info info{};
     if (!isNew || !dladdr(place, &info) || !info.dli_sname) return found->second;
-    found->second = readable(info.dli_sname);
+    found->second = demangled(info.dli_sname);
     if (found->second.size() > 160) found->second = found->second.substr(0, 157) + "...";
     return found->second;
 }

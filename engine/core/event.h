@@ -72,7 +72,7 @@ public:
     void removeAll() { // removes the listeners that were added at run time
         removeWhere([](const Listener& l) { return !l.stored; });
     }
-    void clear() { list.reset(); } // `list` is null before the first listener is destroyed
+    void clear() { list.reset(); } // `list` becomes null first, because destructors of listeners may use it
 
     template <class Call> void eachStored(Call&& call) const {
         if (!list) return;
@@ -90,7 +90,7 @@ protected:
     static bool isOwnerAlive(const Listener& listener) {
         return !listener.owner || listener.owner->object.load(std::memory_order_relaxed);
     }
-    // Keeps the current list unchanged until this raise is over.
+    // The listeners at the start of a raise. Later changes of the list don't affect them.
     class Snapshot {
     public:
         explicit Snapshot(const Listeners& from) : list(from.list) {}

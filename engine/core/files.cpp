@@ -50,9 +50,9 @@ static void writeAll(int file, std::string_view content, const fs::path& path) {
 void write(const fs::path& path, std::string_view content) {
     static std::atomic<unsigned> last;
     if (path.has_parent_path()) fs::create_directories(path.parent_path());
-    fs::path beside = path;
-    beside += ".new" + std::to_string(::getpid()) + "-" + std::to_string(++last);
-    int file = ::open(beside.c_str(), O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC, 0644);
+    fs::path temporary = path;
+    temporary += ".new" + std::to_string(::getpid()) + "-" + std::to_string(++last);
+    int file = ::open(temporary.c_str(), O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC, 0644);
     if (file < 0) throw Error("cannot write {0}: {1}", path.string(), std::strerror(errno));
     std::error_code none;
     try {
@@ -60,9 +60,9 @@ void write(const fs::path& path, std::string_view content) {
         int failure = ::fsync(file) == 0 ? 0 : errno;
         ::close(file);
         if (failure && failure != EINVAL) throw Error("cannot write {0}: {1}", path.string(), std::strerror(failure));
-        fs::rename(beside, path);
+        fs::rename(temporary, path);
     } catch (...) {
-        fs::remove(beside, none);
+        fs::remove(temporary, none);
         throw;
     }
 }

@@ -36,7 +36,7 @@ public:
     // Error passes errors and exceptions to the handler; Warning also passes warnings and asserts; Info passes all
     // lines.
     LogLevel filter = LogLevel::Info;
-    bool traces[5] = {true, true, false, false, true}; // by level: whether its lines show their stack trace
+    bool traces[5] = {true, true, false, false, true}; // for each level, whether its lines include a stack trace
 
 private:
     void write(LogLine line);

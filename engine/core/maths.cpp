@@ -304,13 +304,13 @@ Matrix orthographic(float halfHeight, float aspect, float near, float far) {
 
 // --- random numbers
 
-static uint64_t spread(uint64_t& seed) {
+static uint64_t splitMix(uint64_t& seed) {
     uint64_t z = (seed += 0x9e3779b97f4a7c15ull);
     z = (z ^ (z >> 30)) * 0xbf58476d1ce4e5b9ull;
     z = (z ^ (z >> 27)) * 0x94d049bb133111ebull;
     return z ^ (z >> 31);
 }
-void Random::setSeed(uint64_t seed) { state[0] = spread(seed), state[1] = spread(seed); }
+void Random::setSeed(uint64_t seed) { state[0] = splitMix(seed), state[1] = splitMix(seed); }
 uint32_t Random::bits() {
     uint64_t a = state[0], b = state[1];
     state[0] = b;

@@ -143,7 +143,7 @@ public:
     void setSeed(uint64_t seed);
     uint32_t bits();
     float value();                     // 0 to 1, inclusive
-    double fraction();                 // 0 to 1, exclusive
+    double fraction();                 // at least 0, less than 1
     float range(float min, float max); // includes both ends
     int range(int min, int below);     // excludes `below`
     Vector3 insideSphere();

@@ -36,7 +36,7 @@ void growMemory() {
     });
 }
 
-void fetchMoreMemory() {
+void mapNewMemory() {
     uintptr_t end = heapEnd();
     if (!mappedEnd || end == mappedEnd) return;
     uintptr_t begin = std::exchange(mappedEnd, end);

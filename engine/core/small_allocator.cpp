@@ -10,7 +10,7 @@ namespace engine {
 
 namespace {
 #if defined(__SANITIZE_ADDRESS__)
-constexpr size_t largest = 0; // use the heap for everything, because the sanitizer checks only its blocks
+constexpr size_t largest = 0; // use the heap for everything, because the sanitizer checks only heap blocks
 #else
 constexpr size_t largest = 2048;
 #endif

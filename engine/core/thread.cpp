@@ -40,7 +40,7 @@ void MainThread::drain() {
 }
 
 bool MainThread::runTurn() {
-    if (next == running.size()) { // if not, a function of the current turn has called this; continue that turn
+    if (next == running.size()) { // otherwise this call is nested in the current turn, which continues
         running.clear();          // keeps its capacity
         next = 0;
         std::lock_guard lock(mutex);
@@ -115,22 +115,22 @@ namespace {
 // The batches of a `parallelFor`, which several threads process in parallel.
 struct Batches {
     Batches(size_t count, size_t batch, const std::function<void(size_t, size_t)>& part)
-        : count(count), batch(batch), all((count + batch - 1) / batch), open(all), part(part) {}
-    bool isTaken() const { return next >= all; }
+        : count(count), batch(batch), batchCount((count + batch - 1) / batch), unfinished(batchCount), part(part) {}
+    bool isTaken() const { return next >= batchCount; }
     // A thread that comes late finds no batch left and so doesn't use `part`, which may no longer exist.
     void work() {
-        for (size_t index; (index = next++) < all;) {
+        for (size_t index; (index = next++) < batchCount;) {
             try {
                 part(index * batch, std::min(count, (index + 1) * batch));
             } catch (...) {
                 std::lock_guard lock(mutex);
                 if (!failure) failure = std::current_exception();
             }
-            if (--open == 0) open.notify_all();
+            if (--unfinished == 0) unfinished.notify_all();
         }
     }
-    size_t count, batch, all;
-    std::atomic<size_t> next{0}, open;
+    size_t count, batch, batchCount;
+    std::atomic<size_t> next{0}, unfinished;
     const std::function<void(size_t, size_t)>& part;
     std::mutex mutex;
     std::exception_ptr failure;
@@ -178,7 +178,7 @@ public:
             shared.push_back(batches);
             ++submissions;
         }
-        for (helpers = std::min<size_t>({helpers, batches->all - 1, sleepers}); helpers > 0; --helpers)
+        for (helpers = std::min<size_t>({helpers, batches->batchCount - 1, sleepers}); helpers > 0; --helpers)
             changed.notify_one();
         batches->work();
         std::lock_guard lock(mutex);
@@ -241,8 +241,8 @@ void parallelFor(size_t count, size_t batch, const std::function<void(size_t, si
     if (hasOneCore || count <= batch) return part(0, count);
     auto batches = std::make_shared<Batches>(count, batch, part);
     pool().share(batches, helpers);
-    spinUntil(50us, [&] { return !batches->open; });
-    for (size_t open; (open = batches->open);) batches->open.wait(open);
+    spinUntil(50us, [&] { return !batches->unfinished; });
+    for (size_t left; (left = batches->unfinished);) batches->unfinished.wait(left);
     if (batches->failure) std::rethrow_exception(batches->failure);
 }
 

@@ -79,15 +79,15 @@ ZipWriter::~ZipWriter() {
 void ZipWriter::addFolder(const std::string& name) { add(name.ends_with('/') ? name : name + '/', {}); }
 
 // The traditional encryption of the ZIP format. Other programs can't read what minizip's own implementation writes.
-class ZipSecret {
+class ZipCipher {
 public:
-    explicit ZipSecret(const std::string& password) {
-        for (char c : password) turn(uint8_t(c));
+    explicit ZipCipher(const std::string& password) {
+        for (char c : password) updateKeys(uint8_t(c));
     }
     uint8_t encrypt(uint8_t plain) {
         uint32_t t = (keys[2] & 0xffff) | 2;
         uint8_t secret = uint8_t(plain ^ uint8_t(t * (t ^ 1) >> 8));
-        turn(plain);
+        updateKeys(plain);
         return secret;
     }
 
@@ -95,7 +95,7 @@ private:
     static uint32_t crc(uint32_t before, uint8_t byte) {
         return uint32_t(get_crc_table()[(before ^ byte) & 0xff]) ^ before >> 8;
     }
-    void turn(uint8_t byte) {
+    void updateKeys(uint8_t byte) {
         keys[0] = crc(keys[0], byte);
         keys[1] = (keys[1] + (keys[0] & 0xff)) * 134775813 + 1;
         keys[2] = crc(keys[2], uint8_t(keys[1] >> 24));
@@ -128,19 +128,19 @@ void ZipWriter::add(const std::string& name, const Bytes& content) {
     using Part = decltype(info.tmz_date.tm_sec); // signed or unsigned, depending on the version of minizip
     info.tmz_date = {Part(local.tm_sec),  Part(local.tm_min), Part(local.tm_hour),
                      Part(local.tm_mday), Part(local.tm_mon), Part(local.tm_year + 1900)};
-    bool isSecret = !password.empty() && !name.ends_with('/');
+    bool isEncrypted = !password.empty() && !name.ends_with('/');
     uint32_t crc = crc32(content);
     Bytes packed = deflated(content);
-    if (isSecret) {
+    if (isEncrypted) {
         Bytes head = randomBytes(12);
         head.back() = uint8_t(crc >> 24); // readers use this byte to check the password
         packed.insert(packed.begin(), head.begin(), head.end());
-        ZipSecret secret(password);
-        for (uint8_t& byte : packed) byte = secret.encrypt(byte);
+        ZipCipher cipher(password);
+        for (uint8_t& byte : packed) byte = cipher.encrypt(byte);
     }
     int result = zipOpenNewFileInZip4_64(archive, name.c_str(), &info, nullptr, 0, nullptr, 0, nullptr, Z_DEFLATED, 6,
                                          1, -MAX_WBITS, DEF_MEM_LEVEL, Z_DEFAULT_STRATEGY, nullptr, 0, madeOnUnix,
-                                         isSecret ? utf8Names | encrypted : utf8Names, 0);
+                                         isEncrypted ? utf8Names | encrypted : utf8Names, 0);
     if (result == ZIP_OK) result = zipWriteInFileInZip(archive, packed.data(), unsigned(packed.size()));
     if (result == ZIP_OK) result = zipCloseFileInZipRaw64(archive, content.size(), crc);
     if (result != ZIP_OK) throw Error("cannot write {0} into {1}", name, file.string());

@@ -25,13 +25,13 @@ Database::Database(const std::filesystem::path& file, int flags, const char* fil
     sqlite3_busy_timeout(connection, 2000);
 }
 Database::~Database() { close(); }
-void Database::waitsWhile(std::function<bool()> whether) {
-    goesOn = std::move(whether);
+void Database::setBusyHandler(std::function<bool()> handler) {
+    keepsWaiting = std::move(handler);
     sqlite3_busy_handler(
         connection,
         [](void* self, int) {
             std::this_thread::sleep_for(std::chrono::milliseconds(5));
-            return int(static_cast<Database*>(self)->goesOn());
+            return int(static_cast<Database*>(self)->keepsWaiting());
         },
         this);
 }
@@ -160,7 +160,7 @@ void Database::query(const Class& type, const std::string& text, const std::vect
 static std::string quoted(const std::string& name) { return "\"" + name + "\""; }
 
 int Database::insert(const Class& type, void* record, bool orReplace) {
-    std::string names, marks;
+    std::string names, placeholders;
     std::vector<SqlValue> values;
     const Field* automatic = nullptr;
     for (const Field* field : type.allFields()) {
@@ -169,11 +169,12 @@ int Database::insert(const Class& type, void* record, bool orReplace) {
             continue;
         }
         names += (names.empty() ? "" : ", ") + quoted(columnOf(*field));
-        marks += marks.empty() ? "?" : ", ?";
+        placeholders += placeholders.empty() ? "?" : ", ?";
         values.push_back(readField(*field, record));
     }
     std::string text = std::string(orReplace ? "insert or replace" : "insert") + " into " + quoted(tableOf(type));
-    int rows = execute(text + (names.empty() ? " default values" : " (" + names + ") values (" + marks + ")"), values);
+    int rows =
+        execute(text + (names.empty() ? " default values" : " (" + names + ") values (" + placeholders + ")"), values);
     if (automatic) writeField(*automatic, record, lastId());
     return rows;
 }
@@ -197,19 +198,19 @@ int Database::update(const Class& type, void* record) {
                    values);
 }
 
-int Database::store(const Class& type, void* record, std::string_view stays) {
-    std::string names, marks, changes;
+int Database::store(const Class& type, void* record, std::string_view keptColumn) {
+    std::string names, placeholders, changes;
     std::vector<SqlValue> values;
     for (const Field* field : type.allFields()) {
         std::string name = quoted(columnOf(*field)), comma = names.empty() ? "" : ", ";
         names += comma + name;
-        marks += comma + "?";
-        if (!field->isKey && columnOf(*field) != stays)
+        placeholders += comma + "?";
+        if (!field->isKey && columnOf(*field) != keptColumn)
             changes += (changes.empty() ? "" : ", ") + name + " = excluded." + name;
         values.push_back(readField(*field, record));
     }
-    return execute("insert into " + quoted(tableOf(type)) + " (" + names + ") values (" + marks + ") on conflict (" +
-                       quoted(columnOf(keyOf(type))) + ") do update set " + changes,
+    return execute("insert into " + quoted(tableOf(type)) + " (" + names + ") values (" + placeholders +
+                       ") on conflict (" + quoted(columnOf(keyOf(type))) + ") do update set " + changes,
                    values);
 }
 
@@ -249,7 +250,7 @@ int64_t Database::lastId() const { return sqlite3_last_insert_rowid(connection);
 void Database::rollBack() {
     if (!sqlite3_get_autocommit(connection)) sqlite3_exec(connection, "rollback", nullptr, nullptr, nullptr);
 }
-void Database::checkSoundness() {
+void Database::checkIntegrity() {
     SqlValue answer = scalar("pragma quick_check(1)");
     auto* text = std::get_if<std::string>(&answer);
     if (!text || *text != "ok") throw DatabaseError(SQLITE_CORRUPT, text ? *text : "the file is damaged");

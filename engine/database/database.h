@@ -30,9 +30,9 @@ public:
     ~Database();
     Database(const Database&) = delete;
     void close();
-    // While another program locks the file, statements wait as long as `goesOn` returns true, and then fail. By default
-    // they wait for 2 seconds.
-    void waitsWhile(std::function<bool()> goesOn);
+    // While another program locks the file, statements wait as long as `keepsWaiting` returns true, and then fail. By
+    // default they wait for 2 seconds.
+    void setBusyHandler(std::function<bool()> keepsWaiting);
 
     // Returns the number of changed rows.
     int execute(const std::string& statement, const std::vector<SqlValue>& values = {});
@@ -49,16 +49,16 @@ public:
 
     int insert(const Class& type, void* record, bool orReplace = false); // writes an automatic key into the record
     int update(const Class& type, void* record);
-    // Inserts the record or updates the row that has its key. An update doesn't change the column `stays`.
-    int store(const Class& type, void* record, std::string_view stays = {});
+    // Inserts the record or updates the row that has its key. An update doesn't change the column `keptColumn`.
+    int store(const Class& type, void* record, std::string_view keptColumn = {});
     int remove(const Class& type, void* record);
     bool createTable(const Class& type); // false if it exists; missing columns are added
     int64_t lastId() const;
 
-    void checkSoundness(); // throws when the file is damaged
+    void checkIntegrity(); // throws when the file is damaged
 
     // Runs the work in a transaction, which is rolled back if an exception is thrown.
-    template <class Work> void together(Work&& work) {
+    template <class Work> void inTransaction(Work&& work) {
         execute("begin immediate");
         try {
             work();
@@ -76,7 +76,7 @@ private:
     [[noreturn]] void fail() const;
 
     sqlite3* connection = nullptr;
-    std::function<bool()> goesOn;
+    std::function<bool()> keepsWaiting;
     std::unordered_map<std::string, sqlite3_stmt*> prepared; // kept, because the game repeats a few dozen statements
 };
 

@@ -77,7 +77,7 @@ const Variable* Blackboard::find(const std::string& name) const {
 Variable& Blackboard::add(const std::string& name, const Value& value) { return add(name, kindOf(value), value); }
 Variable& Blackboard::add(const std::string& name, VariableKind kind, const Value& value) {
     Variable made{name, kind, value};
-    if (!convert(kind, made.value)) throw Error("the variable {0} cannot start with {1}", name, value.describe());
+    if (!convert(kind, made.value)) throw Error("the variable {0} cannot hold {1}", name, value.describe());
     auto found = std::find_if(variables.begin(), variables.end(), named(name));
     if (found == variables.end()) return variables.emplace_back(std::move(made));
     return *found = std::move(made);

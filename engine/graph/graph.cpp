@@ -15,10 +15,10 @@ void GraphNode::readBound() {
     if (!board) return;
     for (Binding& binding : bindings) {
         const Variable* variable = board->find(binding.variable);
-        if (!variable || variable->value == binding.seen) continue;
-        binding.seen = variable->value;
+        if (!variable || variable->value == binding.variableValue) continue;
+        binding.variableValue = variable->value;
         binding.field->write(this, variable->value);
-        binding.last = binding.field->read(this, this);
+        binding.fieldValue = binding.field->read(this, this);
     }
 }
 
@@ -27,10 +27,10 @@ void GraphNode::writeBound() {
     if (!board) return;
     for (Binding& binding : bindings) {
         Value present = binding.field->read(this, this);
-        if (present == binding.last) continue;
+        if (present == binding.fieldValue) continue;
         board->set(binding.variable, present);
-        binding.seen = board->get(binding.variable);
-        binding.last = present;
+        binding.variableValue = board->get(binding.variable);
+        binding.fieldValue = present;
     }
 }
 template <class Call> void GraphNode::call(Call&& work) {

@@ -45,7 +45,7 @@ private:
     struct Binding {
         const Field* field;
         std::string variable;
-        Value seen, last; // last values of the variable and of the field
+        Value variableValue, fieldValue; // after the previous call
     };
     std::vector<Binding> bindings;
     Ref<GraphOwner> theOwner;
@@ -114,7 +114,6 @@ public:
 
 private:
     Keep<GraphNode> root;
-    Keep<BehaviourGraph> built;
     bool running = false, paused = false, pausedByDisabling = false;
 };
 

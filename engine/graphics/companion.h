@@ -4,8 +4,8 @@
 
 namespace engine {
 
-// A renderer that accompanies another one, such as an outline: it is drawn at the other one's place, and only while
-// that one is visible. Code that walks through an object's renderers skips companions.
+// A renderer that accompanies another one, such as an outline: it is drawn at the position of its `source`, and only
+// while the source is visible. Code that walks through an object's renderers skips companions.
 struct Companion {
     virtual ~Companion() = default;
     Ref<Renderer> source; // null: shown on its own

@@ -45,9 +45,9 @@ Keep<RenderTexture> Drawing::borrow(int width, int height, int depthBits, PixelF
 }
 
 void Drawing::releaseTemporary(const Keep<RenderTexture>& target) {
-    constexpr size_t mostFree = 16;
+    constexpr size_t maxFree = 16;
     if (!target) return;
-    if (pool.size() >= mostFree) pool.erase(pool.begin());
+    if (pool.size() >= maxFree) pool.erase(pool.begin());
     pool.push_back(target);
 }
 

@@ -23,7 +23,7 @@ struct Plane {
     float above(const Vector3& point) const { return dot(normal, point) - away; }
 };
 
-// An edge of an open border, directed as in the winding of its face.
+// An edge of a cut that is still open, in the winding order of its face.
 struct Edge {
     Vector3 from, to;
     int submesh;
@@ -40,7 +40,7 @@ Corner between(const Corner& a, const Corner& b, const Plane& plane) {
     return {lerp(a.place, b.place, t), normalized(lerp(a.normal, b.normal, t)), a.uv + (b.uv - a.uv) * t};
 }
 
-// Keeps what lies above the plane, and collects the new border.
+// Cuts the faces at the plane, keeps the parts above it, and adds the edges of the cut to `border`.
 void keepAbove(const Faces& faces, const Plane& plane, Faces& kept, std::vector<Edge>& border) {
     for (const Face& face : faces) {
         bool isAbove[3];
@@ -110,7 +110,7 @@ void close(const std::vector<Edge>& border, Faces& faces) {
     }
 }
 
-// Closes open meshes, such as the label around a tin; otherwise everything cut from them would be open, too.
+// Closes open meshes, such as the label around a tin; otherwise the pieces cut from them would be open, too.
 void closeHoles(Faces& faces) {
     struct Beside {
         int surplus = 0; // faces that go from the first point to the second, minus those in the other direction

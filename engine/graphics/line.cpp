@@ -1,7 +1,7 @@
 #include "engine/graphics/line.h"
 
 #include "engine/graphics/camera.h"
-#include "engine/graphics/still_lines.h"
+#include "engine/graphics/static_lines.h"
 #include "engine/scene/world.h"
 
 namespace engine {
@@ -97,7 +97,7 @@ Mesh* LineRenderer::shownMesh(const Camera* seenBy) {
         shown->isDynamic = true;
     }
     auto& mesh = static_cast<LineMesh&>(*shown);
-    if (mesh.isValidFor(*this)) return world().part<StillLines>().take(*this, mesh) ? nullptr : shown.get();
+    if (mesh.isValidFor(*this)) return world().part<StaticLines>().take(*this, mesh) ? nullptr : shown.get();
     if (!seenBy) seenBy = Camera::main();
     build(*shown, seenBy ? seenBy->object().position() : object().position() - forward);
     mesh.remember(*this);

@@ -13,8 +13,8 @@ void Slosh::advance(const SceneObject& container, float seconds) {
     amplitude *= 1 - clamp01(seconds * recovery);
     lean = amplitude * std::sin(2 * pi * speed * time);
     Vector3 velocity = (lastPosition - position) / seconds, turned = angles - lastAngles;
-    amplitude.x += clamp((velocity.x + 0.2f * turned.z) * most, -most, most);
-    amplitude.y += clamp((velocity.z + 0.2f * turned.x) * most, -most, most);
+    amplitude.x += clamp((velocity.x + 0.2f * turned.z) * maxWobble, -maxWobble, maxWobble);
+    amplitude.y += clamp((velocity.z + 0.2f * turned.x) * maxWobble, -maxWobble, maxWobble);
     lastPosition = position, lastAngles = angles;
 }
 
@@ -50,7 +50,7 @@ void Liquid::onBeforeRender() {
 
 using namespace engine;
 DESCRIBE(engine::Slosh, engine::Record) {
-    field<&Self::most>("maxWobble");
+    field<&Self::maxWobble>("maxWobble");
     field<&Self::speed>("wobbleSpeed");
     FIELDS(recovery);
 }

@@ -7,9 +7,9 @@ namespace engine {
 // The tilt of a liquid's surface after its container was moved or turned. `lean` is for the material's properties
 // "_WobbleX" and "_WobbleZ".
 struct Slosh {
-    float most = 0.03f; // maximum tilt that one frame adds
-    float speed = 1;    // oscillations per second
-    float recovery = 1; // fraction of the tilt that is lost per second
+    float maxWobble = 0.03f; // maximum tilt that one frame adds
+    float speed = 1;         // oscillations per second
+    float recovery = 1;      // fraction of the tilt that is lost per second
     Vector2 lean{0}, amplitude{0};
     float time = 0.5f;
 

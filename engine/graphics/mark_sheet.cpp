@@ -75,13 +75,13 @@ std::vector<SkinPatch::Cutting> removeHidden(const std::vector<SkinPatch::Cuttin
     std::vector<std::optional<DepthGrid>> depthGrids(pieces.size());
     for (size_t i = 0; i < pieces.size(); ++i)
         if (pieces[i]) depthGrids[i].emplace(*pieces[i]);
-    float least = 0.003f / std::max(depth, 0.003f); // metres; a skin hides another one only at a larger distance
+    float minGap = 0.003f / std::max(depth, 0.003f); // metres; a skin hides another one only at a larger distance
     std::vector<SkinPatch::Cutting> seen(pieces.size());
     for (size_t i = 0; i < pieces.size(); ++i) {
         if (!pieces[i]) continue;
         auto isSeen = [&](size_t cell, float height) {
             for (size_t other = 0; other < depthGrids.size(); ++other)
-                if (other != i && depthGrids[other] && depthGrids[other]->at(cell) < height - least) return false;
+                if (other != i && depthGrids[other] && depthGrids[other]->at(cell) < height - minGap) return false;
             return true;
         };
         const SkinCutting& piece = *pieces[i];

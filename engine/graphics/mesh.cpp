@@ -41,9 +41,10 @@ void Mesh::setIndices(const std::vector<uint32_t>& indices, Topology topology, i
         throw Error("{0} has {1} submeshes, there is no {2}", name, submeshes.size(), index);
     if (topology == Topology::Triangles && indices.size() % 3)
         throw Error("{0} indices don't form whole triangles", indices.size());
-    uint32_t least = UINT32_MAX, most = 0;
-    for (uint32_t vertex : indices) least = std::min(least, vertex), most = std::max(most, vertex);
-    if (most == UINT32_MAX) throw Error("no mesh has a vertex {0}", UINT32_MAX); // `most + 1` would overflow
+    uint32_t lowest = UINT32_MAX, highest = 0;
+    for (uint32_t vertex : indices) lowest = std::min(lowest, vertex), highest = std::max(highest, vertex);
+    if (highest == UINT32_MAX)
+        throw Error("the vertex index {0} is too large", highest); // `highest + 1` would overflow
     Submesh& part = submeshes[size_t(index)];
     auto& all = theIndices.write();
     if (indices.size() == part.indexCount) {
@@ -56,8 +57,8 @@ void Mesh::setIndices(const std::vector<uint32_t>& indices, Topology topology, i
     }
     part.indexCount = uint32_t(indices.size());
     part.topology = topology;
-    part.firstVertex = indices.empty() ? 0 : least;
-    part.vertexCount = indices.empty() ? 0 : most - least + 1;
+    part.firstVertex = indices.empty() ? 0 : lowest;
+    part.vertexCount = indices.empty() ? 0 : highest - lowest + 1;
     if (!vertices.empty()) recalculateBounds();
 }
 
@@ -68,9 +69,9 @@ void Mesh::recalculateBounds() {
         bounds = {};
         return;
     }
-    Vector3 least = vertices[0], most = vertices[0];
-    for (const Vector3& v : vertices) least = glm::min(least, v), most = glm::max(most, v);
-    bounds = Bounds::between(least, most);
+    Vector3 low = vertices[0], high = vertices[0];
+    for (const Vector3& v : vertices) low = glm::min(low, v), high = glm::max(high, v);
+    bounds = Bounds::between(low, high);
 }
 
 void Mesh::recalculateNormals() {

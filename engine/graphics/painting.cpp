@@ -127,7 +127,7 @@ Vector2 Paintable::uvAt(const Vector3& point) {
     Vector3 at = transformPoint(glm::inverse(renderer->shownMatrix()), point);
     auto triangles = mesh->triangles();
     Vector2 found(0);
-    float least = 1e30f;
+    float nearest = 1e30f;
     for (size_t t = 0; t + 2 < triangles.size(); t += 3) {
         const Vector3 &a = mesh->vertices[triangles[t]], &b = mesh->vertices[triangles[t + 1]],
                       &c = mesh->vertices[triangles[t + 2]];
@@ -139,8 +139,8 @@ Vector2 Paintable::uvAt(const Vector3& point) {
         weights = glm::max(weights, Vector3(0)); // outside of the triangle: use a point on its edge
         weights /= weights.x + weights.y + weights.z;
         float away = distance(a * weights.x + b * weights.y + c * weights.z, at);
-        if (away >= least) continue;
-        least = away;
+        if (away >= nearest) continue;
+        nearest = away;
         found = mesh->uv[0][triangles[t]] * weights.x + mesh->uv[0][triangles[t + 1]] * weights.y +
                 mesh->uv[0][triangles[t + 2]] * weights.z;
     }

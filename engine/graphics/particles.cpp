@@ -152,7 +152,7 @@ void ParticleEffect::reportHits() {
 }
 
 // Caps the number from content or scripts, so that a frame can't hang.
-int ParticleEffect::limit() const { return std::min(mostParticles, 100000); }
+int ParticleEffect::limit() const { return std::min(maxParticles, 100000); }
 
 void ParticleEffect::advance(float seconds, bool withoutCollisions) {
     seconds = std::min(seconds, 600.0f);
@@ -293,7 +293,7 @@ DESCRIBE(engine::ParticleEffect, engine::Renderer) {
     field<&Self::sizeOverLife>("sizeOverLifetime");
     field<&Self::gravity>("gravityModifier");
     FIELDS(spin, shape, shapeAngle, shapeRadius, shapeBox, useWorldSpace);
-    field<&Self::mostParticles>("maxParticles");
+    field<&Self::maxParticles>("maxParticles");
     field<&Self::seed>("randomSeed");
     FIELDS(simulationSpeed, stopAction);
     field<&Self::collides>("collision");

@@ -34,7 +34,7 @@ public:
     float shapeAngle = 25, shapeRadius = 0.1f;
     Vector3 shapeBox{1};
     bool useWorldSpace = false;
-    int mostParticles = 1000;
+    int maxParticles = 1000;
     uint32_t seed = 1;
     float simulationSpeed = 1;
     ParticleStop stopAction = ParticleStop::None;

@@ -86,7 +86,7 @@ private:
             if (start != line.npos && line[start] == '@') directive(line.substr(start + 1));
             else if (code) (*code += line) += '\n';
             else if (start != line.npos && line.substr(start, 2) != "//")
-                fail("code stands ahead of @vertex and @fragment");
+                fail("there is code before @vertex or @fragment");
         }
     }
     bool nextLine(std::string_view& line) {
@@ -103,7 +103,7 @@ private:
     float numberAt(size_t index, float otherwise = 0) const {
         double value = otherwise;
         if (index < words.size() && !parseNumber(words[index], value))
-            fail(format("\"{0}\" is no number", words[index]));
+            fail(format("\"{0}\" is not a number", words[index]));
         return float(value);
     }
     void directive(std::string_view line) {

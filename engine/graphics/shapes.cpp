@@ -5,7 +5,7 @@ namespace engine {
 // A grid of (columns + 1) by (rows + 1) vertices, each placed by `vertex(u, v, position, normal)`.
 template <class Place>
 static void addGrid(Mesh& mesh, std::vector<uint32_t>& triangles, int columns, int rows, Place vertex) {
-    if (columns < 1 || columns > 1000) throw Error("a form can't have {0} segments", columns);
+    if (columns < 1 || columns > 1000) throw Error("a shape can't have {0} segments", columns);
     uint32_t base = uint32_t(mesh.vertices.size());
     for (int row = 0; row <= rows; ++row)
         for (int column = 0; column <= columns; ++column) {

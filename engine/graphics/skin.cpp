@@ -113,7 +113,7 @@ void SkinnedMeshRenderer::deform(Mesh& into, const std::vector<Matrix>& places) 
     auto& toNormals = into.normals.write();
     auto& toTangents = into.tangents.write();
     toVertices.resize(count), toNormals.resize(hasNormals ? count : 0), toTangents.resize(hasTangents ? count : 0);
-    Four least = {1e30f, 1e30f, 1e30f, 0}, most = -least;
+    Four low = {1e30f, 1e30f, 1e30f, 0}, high = -low;
     const BoneWeight* weight = from.boneWeights.data();
     for (size_t v = 0; v < count; ++v) {
         int boneCount = hasBones ? from.bonesPerVertex[v] : 0;
@@ -134,7 +134,7 @@ void SkinnedMeshRenderer::deform(Mesh& into, const std::vector<Matrix>& places) 
         const Vector3& p = vertices[v];
         Four place = times(x, p.x) + times(y, p.y) + times(z, p.z) + origin;
         toVertices[v] = {place[0], place[1], place[2]};
-        least = place < least ? place : least, most = place > most ? place : most;
+        low = place < low ? place : low, high = place > high ? place : high;
         auto turn = [&](const Vector3& d) {
             Four turned = times(x, d.x) + times(y, d.y) + times(z, d.z);
             return Vector3(turned[0], turned[1], turned[2]);
@@ -153,7 +153,7 @@ void SkinnedMeshRenderer::deform(Mesh& into, const std::vector<Matrix>& places) 
         }
         if (hasTangents) toTangents[v] = Vector4(turn(Vector3(from.tangents[v])), from.tangents[v].w);
     }
-    into.bounds = count ? Bounds::between({least[0], least[1], least[2]}, {most[0], most[1], most[2]}) : Bounds{};
+    into.bounds = count ? Bounds::between({low[0], low[1], low[2]}, {high[0], high[1], high[2]}) : Bounds{};
 }
 
 // Copies the lists that bones don't change, if they have changed since the last call.

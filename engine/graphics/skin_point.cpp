@@ -107,18 +107,19 @@ void SkinMap::addPatch(const Mesh& mesh, std::span<const uint32_t> list) {
             }
     patch.boneCount = uint32_t(bones.size()) - patch.firstBone;
     for (const BlendShape& shape : mesh.blendShapes) {
-        float most = 0;
+        float farthest = 0;
         for (const BlendShapeFrame& frame : shape.frames)
             for (size_t i = patch.firstVertex; i < vertices.size(); ++i)
-                if (vertices[i] < frame.positions.size()) most = std::max(most, length(frame.positions[vertices[i]]));
-        patch.shapes += most;
+                if (vertices[i] < frame.positions.size())
+                    farthest = std::max(farthest, length(frame.positions[vertices[i]]));
+        patch.shapes += farthest;
     }
     patches.push_back(patch);
 }
 
 int SkinMap::ownerOf(const Mesh& mesh, const uint32_t* corners) const {
     if (mesh.bonesPerVertex.size() != mesh.vertices.size()) return -1;
-    float most = 0;
+    float largest = 0;
     int owner = -1;
     auto shareOf = [&](int bone) {
         float share = 0;
@@ -130,7 +131,7 @@ int SkinMap::ownerOf(const Mesh& mesh, const uint32_t* corners) const {
     };
     for (uint32_t k = 0; k < mesh.bonesPerVertex[corners[0]]; ++k) {
         int bone = mesh.boneWeights[firstWeights[corners[0]] + k].bone;
-        if (float share = shareOf(bone); share > most) most = share, owner = bone;
+        if (float share = shareOf(bone); share > largest) largest = share, owner = bone;
     }
     return owner;
 }
@@ -233,8 +234,8 @@ static const std::vector<bool>& bonesOf(const SkinnedMeshRenderer& skin, SceneOb
     for (Known& known : list)
         if (known.limb == &limb && known.bones == skin.bones) return known.mine;
     std::erase_if(list, [](auto& known) { return !known.limb; });
-    constexpr size_t most = 200;
-    if (list.size() >= most) list.clear();
+    constexpr size_t maxLimbs = 200;
+    if (list.size() >= maxLimbs) list.clear();
     return list.emplace_back(Known{limb, skin.bones, findBones(skin, limb)}).mine;
 }
 

@@ -199,7 +199,7 @@ void Controllers::updateDevices(Input& input, XrTime time) {
     }
 }
 
-void Controllers::unplug(Input& input) {
+void Controllers::disconnect(Input& input) {
     for (Hand& hand : hands)
         if (hand.device) input.disconnect(*hand.device);
 }

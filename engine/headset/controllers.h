@@ -18,7 +18,7 @@ public:
     void end();
     void updateDevices(Input& input, XrTime time); // connects and disconnects controllers
     void read(Input& input, XrSpace floor, XrTime time);
-    void unplug(Input& input);
+    void disconnect(Input& input);
 
 private:
     struct Hand {
@@ -26,7 +26,7 @@ private:
         uint32_t traits;
         XrPath user = XR_NULL_PATH, profile = XR_NULL_PATH;
         XrSpace grip = XR_NULL_HANDLE;
-        std::optional<XrTime> silentFrom; // since when it has reported no buttons
+        std::optional<XrTime> silentFrom; // start of the time without input; empty during input
         Pose handPose;                    // of the hand, relative to the grip
         Ref<InputDevice> device;
     };

@@ -13,8 +13,8 @@ using namespace std::chrono_literals;
 
 namespace {
 
-// Silences stderr while it exists. The OpenXR loader and the runtimes print what they miss, which doesn't concern
-// players without a headset; the log reports it once.
+// Silences stderr while it exists. Without a headset, the OpenXR loader and the runtimes print errors that don't
+// concern the player; the log reports the problem once.
 class SilencedErrors {
 public:
     SilencedErrors() {
@@ -33,14 +33,11 @@ private:
     int terminal = fcntl(STDERR_FILENO, F_DUPFD_CLOEXEC, 3);
 };
 
-// Asks a runtime on another thread, and waits only for the given time, because a runtime may start programs before it
-// answers, or hang.
-template <class Question> auto ask(Question question, std::chrono::milliseconds patience) {
+// Asks a runtime on another thread, because it may start programs before it answers, or hang.
+template <class Question> auto ask(Question question) {
     std::packaged_task<std::invoke_result_t<Question>()> task(question);
     auto answer = task.get_future();
-    SilencedErrors silenced;
     std::thread(std::move(task)).detach();
-    answer.wait_for(patience);
     return answer;
 }
 
@@ -50,7 +47,9 @@ struct Headset::State {
     State(World& world, Display& display, Event<bool>& onFocus)
         : world(world), input(world.part<Input>()), platform(world.part<Platform>()), display(display),
           onFocus(onFocus) {
-        findRuntime(1s);
+        findRuntime();
+        answer.wait_for(1s);
+        silenced.reset();
     }
     ~State() { leave(); }
 
@@ -60,47 +59,51 @@ struct Headset::State {
     Display& display;
     Event<bool>& onFocus;
     std::future<std::unique_ptr<xr::Runtime>> answer;
+    std::optional<SilencedErrors> silenced; // until the answer arrives, but only for a moment
+    double silenceEnd = 0;
     std::unique_ptr<xr::Runtime> runtime;
     std::unique_ptr<xr::Controllers> controllers;
     std::unique_ptr<xr::Session> session;
     std::optional<double> nextTry; // when to create a session again, or to look for the runtime
     bool isWorn = false, isFocused = true, hasWorked = false;
     std::string lastReport, pendingReport; // for the log
-    float deskRate = 0;
+    float desktopRate = 0;
 
     void report(const std::string& message) {
         if (std::exchange(lastReport, message) != message) pendingReport = message;
     }
 
-    void findRuntime(std::chrono::milliseconds patience) {
-        answer = ask(
-            [sharing = xr::currentSharing()] {
-                auto found = std::make_unique<xr::Runtime>(sharing);
-                try {
-                    found->headset();
-                } catch (const xr::Failure& missing) { // the headset may be connected later
-                    if (missing.result != XR_ERROR_FORM_FACTOR_UNAVAILABLE) throw;
-                }
-                return found;
-            },
-            patience);
+    void findRuntime() {
+        silenced.emplace();
+        silenceEnd = world.realTime() + 0.05;
+        answer = ask([sharing = xr::currentSharing()] {
+            auto found = std::make_unique<xr::Runtime>(sharing);
+            try {
+                found->headset();
+            } catch (const xr::Failure& missing) { // the headset may be connected later
+                if (missing.result != XR_ERROR_FORM_FACTOR_UNAVAILABLE) throw;
+            }
+            return found;
+        });
     }
     void checkAnswer() {
-        if (!answer.valid() || answer.wait_for(0s) != std::future_status::ready) return;
+        bool isHere = answer.valid() && answer.wait_for(0s) == std::future_status::ready;
+        if (isHere || world.realTime() > silenceEnd) silenced.reset();
+        if (!isHere) return;
         runtime = answer.get();
         controllers = std::make_unique<xr::Controllers>(*runtime);
         nextTry = world.realTime();
     }
 
     std::optional<float> waitForFrame() {
-        constexpr double logBegins = 10; // seconds; until then, log messages also appear in the terminal
+        constexpr double logBegins = 10; // seconds; earlier log messages would also appear in the terminal
         if (!pendingReport.empty() && world.clock.unscaledTime > logBegins)
             logInfo("{0}", std::exchange(pendingReport, {}));
         checkAnswer();
         if (nextTry && world.realTime() >= *nextTry) {
             nextTry.reset();
             if (runtime) session = std::make_unique<xr::Session>(*runtime, *controllers, input);
-            else findRuntime(50ms);
+            else findRuntime();
         }
         if (runtime) handleEvents();
         if (!session || !session->isRunning) {
@@ -126,7 +129,7 @@ struct Headset::State {
         if (!std::exchange(isWorn, true)) {
             hasWorked = true;
             display.setHeadsetSize(session->width, session->height);
-            deskRate = std::exchange(platform.refreshRate, 1 / session->frameLength);
+            desktopRate = std::exchange(platform.refreshRate, 1 / session->frameLength);
             report(format("Headset: {0}, {1} by {2} pixels for each eye, {3} times a second", session->name,
                           session->width, session->height, std::lround(platform.refreshRate)));
             world.setFocus(true);
@@ -141,7 +144,7 @@ struct Headset::State {
     void takeOff() {
         if (!std::exchange(isWorn, false)) return;
         display.setHeadsetSize(0, 0);
-        platform.refreshRate = deskRate;
+        platform.refreshRate = desktopRate;
         if (!isFocused) setFocus(true);
     }
     void leave() {
@@ -182,9 +185,10 @@ Headset::Headset(World& world, Display& display) : state(std::make_shared<State>
 }
 Headset::~Headset() = default;
 bool Headset::wantsGlx() {
-    auto answer = ask([] { return xr::Runtime::supports(xr::Sharing::Glx); }, 1s);
+    SilencedErrors silenced;
+    auto answer = ask([] { return xr::Runtime::supports(xr::Sharing::Glx); });
     try {
-        return answer.wait_for(0s) == std::future_status::ready && answer.get();
+        return answer.wait_for(1s) == std::future_status::ready && answer.get();
     } catch (const Error&) {
         return false; // the log reports it when the game looks for the headset
     }

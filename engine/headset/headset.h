@@ -20,8 +20,8 @@ public:
     // Whether the runtime needs a window with a GLX context. Call before creating the window.
     static bool wantsGlx();
 
-    // Waits until it is time to draw for the headset. Returns the seconds since the previous frame, or nothing if no
-    // headset sets the pace.
+    // Waits until it is time to draw for the headset. Returns the seconds since the previous frame, or nullopt while
+    // no headset is in use.
     std::optional<float> waitForFrame();
     bool isWorn() const;
     Event<bool> onFocus; // false while a menu of the headset's system is open

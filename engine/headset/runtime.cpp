@@ -12,7 +12,7 @@ std::string explain(const char* call, XrResult result) {
     case XR_ERROR_FORM_FACTOR_UNSUPPORTED:
     case XR_ERROR_FORM_FACTOR_UNAVAILABLE: return "the OpenXR runtime finds none";
     case XR_ERROR_INSTANCE_LOST:
-    case XR_ERROR_SESSION_LOST: return "the OpenXR runtime has let go of it";
+    case XR_ERROR_SESSION_LOST: return "the OpenXR runtime has disconnected it";
     default: return format("{0} answers {1}", call, int(result));
     }
 }
@@ -44,7 +44,7 @@ Runtime::Runtime(Sharing sharing) : sharing(sharing) {
     if (!known.supports(sharing)) {
         if (known.supports(Sharing::Glx))
             throw Error("the OpenXR runtime supports only GLX, which this window doesn't use");
-        throw Error("the OpenXR runtime takes no pictures of OpenGL ({0})", XR_KHR_OPENGL_ENABLE_EXTENSION_NAME);
+        throw Error("the OpenXR runtime doesn't support OpenGL ({0})", XR_KHR_OPENGL_ENABLE_EXTENSION_NAME);
     }
     for (const char* name : extensionsFor(sharing)) extensions.push_back(name);
     for (const char* name : optionalExtensions)

@@ -129,7 +129,7 @@ float Session::begin() {
 }
 
 void Session::disconnectDevices() {
-    controllers.unplug(input);
+    controllers.disconnect(input);
     if (device) input.disconnect(*device);
 }
 
@@ -163,8 +163,8 @@ void Session::updatePoses() {
 void Session::copy(RenderTexture& picture, int side) {
     uint32_t image = 0;
     XR(xrAcquireSwapchainImage, sides[side].chain, nullptr, &image);
-    XrSwapchainImageWaitInfo patience{XR_TYPE_SWAPCHAIN_IMAGE_WAIT_INFO, nullptr, XR_INFINITE_DURATION};
-    XR(xrWaitSwapchainImage, sides[side].chain, &patience);
+    XrSwapchainImageWaitInfo noTimeout{XR_TYPE_SWAPCHAIN_IMAGE_WAIT_INFO, nullptr, XR_INFINITE_DURATION};
+    XR(xrWaitSwapchainImage, sides[side].chain, &noTimeout);
     restoreContext();
     if (!framebuffer) glGenFramebuffers(1, &framebuffer);
     glBindFramebuffer(GL_READ_FRAMEBUFFER, gl::framebufferOf(picture));

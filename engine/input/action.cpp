@@ -9,7 +9,7 @@ namespace engine {
 
 // --- paths
 
-// What a binding path refers to.
+// The control, key or mouse value that a binding path refers to.
 struct Reading {
     enum { None, Device, Key, Button, MousePosition, MouseDelta, Scroll } kind = None;
     uint32_t traits = 0;
@@ -95,8 +95,7 @@ static const Reading& readingOf(const std::string& path) {
     auto [found, fresh] = known.try_emplace(path);
     if (fresh && !path.empty()) {
         found->second = parsePath(path);
-        if (found->second.kind == Reading::None)
-            logWarning("\"{0}\" names nothing that a device has; it always reads 0", path);
+        if (found->second.kind == Reading::None) logWarning("there is no control \"{0}\"; it always reads 0", path);
     }
     return found->second;
 }

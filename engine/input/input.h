@@ -202,7 +202,7 @@ private:
     Buttons<Key> nextKeys;
     Buttons<MouseButton> nextMouse;
     Vector2 nextMousePosition{0}, nextMouseDelta{0}, nextScroll{0};
-    // Where a button was pressed or released since the last frame; the mouse may have moved on.
+    // The mouse's position when a button was pressed or released since the last frame; it may have moved on.
     std::optional<Vector2> clickPosition;
     std::string nextText;
 };

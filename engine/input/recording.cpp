@@ -121,14 +121,14 @@ private:
     }
 
     void readMark(const Json& json) {
-        if (!json.is_object() || !json.contains("at")) fail("wants \"at\", the second");
+        if (!json.is_object() || !json.contains("at")) fail("wants \"at\", the time in seconds");
         Recording::Mark mark;
         for (auto& [name, value] : json.items()) {
             Step step(*this, name);
             if (name == "at") mark.at = get<double>(value);
         }
         if (!(mark.at >= 0) || (!recording.marks.empty() && mark.at < recording.marks.back().at))
-            fail("at " + std::to_string(mark.at) + " lies before the mark ahead of it");
+            fail("at " + std::to_string(mark.at) + " is earlier than the previous mark, or negative");
         for (auto& [name, value] : json.items()) {
             Step step(*this, name);
             if (name == "keys") mark.keys = names<Key>(value);
@@ -210,7 +210,7 @@ private:
             recording.positions[kind].add(mark.at, std::nullopt);
             recording.rotations[kind].add(mark.at, std::nullopt);
         } else if (!json.is_object()) {
-            fail("wants what the device reports, or null when it is gone");
+            fail("wants the values of the device, or null to disconnect it");
         }
         std::vector<std::string_view> ofPlace;
         if (json.is_object() && json.contains("at")) {
@@ -229,7 +229,7 @@ private:
             Step step(*this, name);
             if (name == "position") {
                 if (!ofPlace.empty() && recording.poseAims[kind].list.back().position)
-                    fail("it stands where \"at\" says");
+                    fail("\"at\" already sets the position");
                 recording.positions[kind].add(mark.at, get<Vector3>(value));
             } else if (name == "rotation") {
                 recording.rotations[kind].add(mark.at, get<Quaternion>(value));

@@ -95,8 +95,8 @@ struct SdlDevices::State {
     std::function<void()> takeOver;
 
 private:
-    // Returns true if the event is to be ignored, as all input is while `takeOver` is set. The first press calls
-    // `takeOver`, which ends that.
+    // Returns true if the event is to be ignored. All input is ignored while `takeOver` is set; the first press calls
+    // and resets it.
     bool isIgnored(const SDL_Event& event) {
         if (!takeOver || event.type == SDL_CONTROLLERDEVICEADDED || event.type == SDL_CONTROLLERDEVICEREMOVED)
             return false;

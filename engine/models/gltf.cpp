@@ -18,7 +18,7 @@ Gltf::Gltf(const Bytes& file, std::string fileName) : name(std::move(fileName)) 
     ByteView text = file;
     Bytes binary;
     if (file.size() >= 20 && wordAt(file, 0) == mark) {
-        if (wordAt(file, 4) != 2) fail("wants glTF version 2");
+        if (wordAt(file, 4) != 2) fail("is not in version 2 of glTF");
         size_t length = wordAt(file, 12);
         if (wordAt(file, 16) != jsonChunk || length > file.size() - 20) fail("is cut short");
         text = ByteView(file).subspan(20, length);
@@ -30,7 +30,7 @@ Gltf::Gltf(const Bytes& file, std::string fileName) : name(std::move(fileName)) 
         }
     }
     json = parseJson(textOf(text), name);
-    if (!json.is_object()) fail("is no model");
+    if (!json.is_object()) fail("is not a glTF file");
     for (const Json& wanted : list("extensionsRequired"))
         if (wanted != "KHR_mesh_quantization" && wanted != "KHR_texture_transform" &&
             !(wanted.is_string() && wanted.get<std::string>().starts_with("KHR_materials_")))
@@ -122,7 +122,7 @@ template <class Number> std::vector<Number> Gltf::numbers(size_t number, size_t 
         {"SCALAR", 1}, {"VEC2", 2}, {"VEC3", 3}, {"VEC4", 4}, {"MAT4", 16}};
     auto known = widths.find(accessor.value("type", std::string()));
     if (known == widths.end() || known->second != width)
-        fail(format("accessors/{0} wants {1} numbers an element", number, width));
+        fail(format("accessors/{0} needs {1} numbers per element", number, width));
     size_t count = index(accessor, "count").value_or(0);
     int kind = accessor.value("componentType", 0);
     bool normalized = accessor.value("normalized", false);

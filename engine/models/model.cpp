@@ -190,7 +190,7 @@ Keep<Mesh> Model::mesh(const std::string& part) const {
         if (made.skins[number]) keepMap(*ready, std::exchange(made.skins[number], nullptr));
         return ready;
     }
-    auto hangsOn = colon == std::string::npos ? firstSkin(file, number) : find("skins", part.substr(colon));
+    auto skinIndex = colon == std::string::npos ? firstSkin(file, number) : find("skins", part.substr(colon));
     const Json& from = file.item("meshes", number);
     MeshParts parts;
     for (const Json& primitive : from.at("primitives")) parts.read(file, primitive);
@@ -214,8 +214,8 @@ Keep<Mesh> Model::mesh(const std::string& part) const {
     }
     if (!parts.tangents.empty()) mesh->tangents = std::move(parts.tangents);
 
-    if (!parts.bones.empty() && hangsOn) {
-        const Json& skin = file.item("skins", *hangsOn);
+    if (!parts.bones.empty() && skinIndex) {
+        const Json& skin = file.item("skins", *skinIndex);
         size_t joints = skin.at("joints").size();
         std::vector<Matrix> poses(joints, Matrix(1));
         if (auto matrices = Gltf::index(skin, "inverseBindMatrices")) {
@@ -355,7 +355,7 @@ struct Model::Tree {
     explicit Tree(const Gltf& file) : file(file), parents(file.count("nodes"), none) {
         for (size_t i = 0; i < parents.size(); ++i)
             for (size_t child : children(i)) {
-                if (child >= parents.size() || parents[child] != none) file.fail("its nodes are no tree");
+                if (child >= parents.size() || parents[child] != none) file.fail("its nodes don't form a tree");
                 parents[child] = i;
             }
         for (size_t i = 0; i < parents.size(); ++i) {

@@ -30,8 +30,8 @@ struct HttpCall::Transfer {
     std::condition_variable changed;
     bool done = false;
 
-    ~Transfer() { drop(); }
-    void drop() {
+    ~Transfer() { freeHandles(); }
+    void freeHandles() {
         if (curl) curl_easy_cleanup(curl);
         curl_slist_free_all(headers);
         curl = nullptr;
@@ -41,13 +41,13 @@ struct HttpCall::Transfer {
     uint64_t maxBytes() const {
         return request.maxBytes ? request.maxBytes : request.file.empty() ? 64 << 20 : 1 << 30;
     }
-    fs::path part() const { return request.file.string() + ".part"; }
+    fs::path partialFile() const { return request.file.string() + ".part"; }
     fs::path validatorFile() const { return request.file.string() + ".mark"; } // the partial file's ETag or date
 
     void prepare(CURLSH* shared);
     void prepareResume();
     bool beginBody();
-    bool beginFile(bool goesOn);
+    bool beginFile(bool isResumed);
     void dropFile(); // deletes an unfinished download, which would only fill the disk
     void finish(CURLcode code);
     void fail(const std::string& why);
@@ -96,7 +96,7 @@ struct HttpCall::Transfer {
         if (!file.is_open()) {
             response.body.insert(response.body.end(), data.begin(), data.end());
         } else if (!file.write(data.data(), std::streamsize(data.size()))) {
-            ownFailure = "cannot write " + part().string();
+            ownFailure = "cannot write " + partialFile().string();
             dropFile();
             return false;
         }
@@ -162,7 +162,7 @@ void HttpCall::Transfer::prepare(CURLSH* shared) {
 void HttpCall::Transfer::prepareResume() {
     std::error_code none;
     auto known = files::tryReadText(validatorFile());
-    resumedBytes = request.resume && known ? fs::file_size(part(), none) : 0;
+    resumedBytes = request.resume && known ? fs::file_size(partialFile(), none) : 0;
     if (none) resumedBytes = 0;
     if (resumedBytes == 0) return;
     headers = curl_slist_append(headers, format("Range: bytes={0}-", resumedBytes).c_str());
@@ -176,32 +176,32 @@ bool HttpCall::Transfer::beginBody() {
     curl_easy_getinfo(curl, CURLINFO_RESPONSE_CODE, &status);
     curl_off_t length = -1;
     curl_easy_getinfo(curl, CURLINFO_CONTENT_LENGTH_DOWNLOAD_T, &length);
-    bool goesOn = status == 206 && resumedBytes &&
-                  response.header("Content-Range").starts_with(format("bytes {0}-", resumedBytes));
-    if (status == 206 && resumedBytes && !goesOn) {
+    bool isResumed = status == 206 && resumedBytes &&
+                     response.header("Content-Range").starts_with(format("bytes {0}-", resumedBytes));
+    if (status == 206 && resumedBytes && !isResumed) {
         ownFailure = "the server sent a different part of the file than requested";
         return false;
     }
-    if (goesOn) received = resumedBytes;
+    if (isResumed) received = resumedBytes;
     if (length > 0) expected = received + uint64_t(length);
     if (expected > maxBytes()) {
         ownFailure = format("the answer is larger than {0} bytes", maxBytes());
         return false;
     }
-    return request.file.empty() || status < 200 || status >= 300 || beginFile(goesOn);
+    return request.file.empty() || status < 200 || status >= 300 || beginFile(isResumed);
 }
 
 void HttpCall::Transfer::dropFile() {
     if (request.file.empty()) return;
     std::error_code none;
     file.close();
-    fs::remove(part(), none);
+    fs::remove(partialFile(), none);
     fs::remove(validatorFile(), none);
 }
 
-bool HttpCall::Transfer::beginFile(bool goesOn) {
+bool HttpCall::Transfer::beginFile(bool isResumed) {
     std::error_code none;
-    if (!goesOn) fs::remove(part(), none);
+    if (!isResumed) fs::remove(partialFile(), none);
     uint64_t left = expected > received ? expected - received : 0, room = http::freeSpace(request.file);
     if (left > room) {
         ownFailure =
@@ -210,9 +210,9 @@ bool HttpCall::Transfer::beginFile(bool goesOn) {
         return false;
     }
     if (request.file.has_parent_path()) fs::create_directories(request.file.parent_path());
-    file.open(part(), std::ios::binary | (goesOn ? std::ios::app : std::ios::trunc));
+    file.open(partialFile(), std::ios::binary | (isResumed ? std::ios::app : std::ios::trunc));
     if (!file) {
-        ownFailure = "cannot write " + part().string();
+        ownFailure = "cannot write " + partialFile().string();
         return false;
     }
     std::string tag = response.header("ETag");
@@ -229,13 +229,13 @@ void HttpCall::Transfer::finish(CURLcode code) {
     // An empty response still has to create its file.
     if (code == CURLE_OK && !bodyBegan && status >= 200 && status < 300 && !beginBody()) code = CURLE_WRITE_ERROR;
     std::error_code failure;
-    // The partial file doesn't match any more.
-    if (status == 416) fs::remove(part(), failure), fs::remove(validatorFile(), failure);
+    // Range not satisfiable: the partial file doesn't match the server's file any more.
+    if (status == 416) fs::remove(partialFile(), failure), fs::remove(validatorFile(), failure);
     bool hadFile = file.is_open();
     if (hadFile) {
         file.close();
         if (!file && ownFailure.empty()) {
-            ownFailure = "cannot write " + part().string();
+            ownFailure = "cannot write " + partialFile().string();
             dropFile();
         }
     }
@@ -254,12 +254,12 @@ void HttpCall::Transfer::finish(CURLcode code) {
         response.error = statusLine;
     } else {
         response.result = HttpResult::Success;
-        if (hadFile) fs::rename(part(), request.file, failure);
+        if (hadFile) fs::rename(partialFile(), request.file, failure);
         if (hadFile && failure) {
             response.result = HttpResult::DataProcessingError;
             response.error = format("cannot write {0}: {1}", request.file.string(), failure.message());
         }
-        if (hadFile) fs::remove(validatorFile(), failure);
+        if (hadFile) dropFile(); // after a successful rename, only the validator is left
     }
     answer();
 }
@@ -271,7 +271,7 @@ void HttpCall::Transfer::fail(const std::string& why) {
     answer();
 }
 void HttpCall::Transfer::answer() {
-    drop();
+    freeHandles();
     {
         std::lock_guard lock(mutex);
         done = true;

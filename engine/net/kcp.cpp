@@ -200,7 +200,7 @@ void Kcp::outputDatagram() {
 
 // --- receiving
 
-template <class T> static T cut(ByteView& from) {
+template <class T> static T readNumber(ByteView& from) {
     uint64_t value = 0;
     for (size_t i = 0; i < sizeof(T); ++i) value |= uint64_t(from[i]) << 8 * i;
     from = from.subspan(sizeof(T));
@@ -213,15 +213,15 @@ bool Kcp::input(ByteView bytes, bool answersAtOnce) {
     bool isMissing = false;
     uint32_t before = oldestUnconfirmed;
     while (bytes.size() >= headerSize) {
-        if (cut<uint32_t>(bytes) != conversation) return false;
+        if (readNumber<uint32_t>(bytes) != conversation) return false;
         Segment segment;
-        segment.command = Command(cut<uint8_t>(bytes));
-        segment.fragment = cut<uint8_t>(bytes);
-        segment.window = cut<uint16_t>(bytes);
-        segment.time = cut<uint32_t>(bytes);
-        segment.number = cut<uint32_t>(bytes);
-        segment.expected = cut<uint32_t>(bytes);
-        auto length = cut<uint32_t>(bytes);
+        segment.command = Command(readNumber<uint8_t>(bytes));
+        segment.fragment = readNumber<uint8_t>(bytes);
+        segment.window = readNumber<uint16_t>(bytes);
+        segment.time = readNumber<uint32_t>(bytes);
+        segment.number = readNumber<uint32_t>(bytes);
+        segment.expected = readNumber<uint32_t>(bytes);
+        auto length = readNumber<uint32_t>(bytes);
         bool isKnown = segment.command >= Command::Push && segment.command <= Command::TellWindow;
         if (!isKnown || length > bytes.size()) return false;
 
@@ -269,7 +269,7 @@ void Kcp::confirmedBefore(uint32_t number) {
 }
 
 void Kcp::measure(int roundTrip) {
-    if (roundTrip < 0 || roundTrip > int(maxTimeout)) return; // not a time that this end has sent
+    if (roundTrip < 0 || roundTrip > int(maxTimeout)) return; // invalid: the returned time was not sent by this end
     if (!averageTrip) {
         averageTrip = std::max(1, roundTrip);
         tripVariation = roundTrip / 2;
@@ -293,7 +293,7 @@ bool Kcp::overtake(uint32_t number, uint32_t itsTime) {
 }
 
 void Kcp::take(const Segment& segment, ByteView data) {
-    // No room for it; the sender will repeat it.
+    // Beyond the receive window; the sender will repeat it.
     if (between(nextToReceive + uint32_t(receiveWindow), segment.number) >= 0) return;
     if (segment.fragment >= receiveWindow) return;       // its message is longer than the window
     toConfirm.push_back({segment.number, segment.time}); // also for a duplicate: the first confirmation may be lost

@@ -30,7 +30,8 @@ public:
     void flush();  // sends what the windows allow
     void update(); // flushes when the next round is due
 
-    // Processes a received datagram. False if it doesn't belong to this conversation.
+    // Processes a received datagram. False if it doesn't belong to this conversation. `answersAtOnce`: confirms it now
+    // instead of in the next round.
     bool input(ByteView datagram, bool answersAtOnce);
     int nextSize() const;         // of the next complete message; -1 if there is none
     bool receive(Bytes& message); // false if there is none
@@ -95,7 +96,7 @@ private:
     Bytes datagram; // the next one for `output`
 
     uint32_t nextToSend = 0, nextToReceive = 0, oldestUnconfirmed = 0;
-    size_t stillToFollow = 0; // segments of a message that is partly sent
+    size_t stillToFollow = 0; // unsent segments of a message that is partly sent
     size_t sendWindow = 32, receiveWindow = 32, remoteWindow = 32, widestRemoteWindow = 32;
     uint32_t nextRound = 0;
     bool hasBegun = false, mustTellWindow = false;

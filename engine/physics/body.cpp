@@ -180,7 +180,7 @@ void Body::onTreeChange() {
     if (state->physics) state->physics->areBodiesSorted = false;
     // Reparenting doesn't count as motion if the displayed pose stays the same.
     Pose pose = object().pose();
-    if (state->isShown && distance(pose.position, state->shown.position) < 1e-4f &&
+    if (state->isShownAside && distance(pose.position, state->shown.position) < 1e-4f &&
         angle(pose.rotation, state->shown.rotation) < 0.1f) {
         state->shown = pose;
         state->shownLocal = {object().localPosition(), object().localRotation()};
@@ -223,7 +223,7 @@ void setPassing(Body& body, bool passes) {
     state.wake();
     for (ColliderState* c : state.colliders) state.physics->wakeAround(*c); // wake the bodies that rest on it
 }
-void setMinInertiaRadius(Body& body, float reach) { body.inside().minInertiaRadius = reach; }
+void setMinInertiaRadius(Body& body, float radius) { body.inside().minInertiaRadius = radius; }
 bool isPassing(const Body& body) { return body.inside().isPassing; }
 void Body::setUsesGravity(bool uses) {
     if (gravity == uses) return;

@@ -98,9 +98,9 @@ struct Walk {
         ColliderState* collider = nullptr;
         explicit operator bool() const { return fraction < 1; }
     };
-    Block findBlock(const Vector3& way) {
+    Block findBlock(const Vector3& motion) {
         Block block;
-        btVector3 low, high, lowEnd, highEnd, step = bt(way);
+        btVector3 low, high, lowEnd, highEnd, step = bt(motion);
         shape.getAabb(transform, low, high);
         lowEnd = low + step;
         highEnd = high + step;
@@ -124,13 +124,13 @@ struct Walk {
         return block;
     }
     // Moves as far as possible, but stays a skin's width away from obstacles.
-    Block moveBy(const Vector3& way) {
-        float length = engine::length(way);
+    Block moveBy(const Vector3& motion) {
+        float length = engine::length(motion);
         if (length < 1e-7f) return {};
         // Looks ahead by the skin's width.
-        Block block = findBlock(way * ((length + skin) / length));
+        Block block = findBlock(motion * ((length + skin) / length));
         float moved = block ? std::clamp(block.fraction * (length + skin) - skin, 0.0f, length) : length;
-        transform.setOrigin(transform.getOrigin() + bt(way * (moved / length)));
+        transform.setOrigin(transform.getOrigin() + bt(motion * (moved / length)));
         block.fraction = block ? moved / length : 1;
         if (block.fraction >= 1) return {};
         touched |= isWalkable(block)        ? CharacterCapsule::Below
@@ -150,36 +150,36 @@ struct Walk {
     }
 
     // Slides along the ground and the walls; steep slopes count as walls.
-    void slide(Vector3 way) {
+    void slide(Vector3 motion) {
         Vector3 walls[4];
         int count = 0;
-        for (int i = 0; i < 4 && length(way) > 1e-6f; ++i) {
-            Block block = moveBy(way);
+        for (int i = 0; i < 4 && length(motion) > 1e-6f; ++i) {
+            Block block = moveBy(motion);
             if (!block) return;
             Vector3 normal = block.normal;
             bool walkable = isWalkable(block);
             if (normal.y > 0 && !walkable) normal = normalized(Vector3(normal.x, 0, normal.z));
-            way *= 1 - block.fraction;
-            if (walkable && way.y >= 0) { // keeps its speed on slopes, but rises no higher than the edge of a step
-                way.y = -(normal.x * way.x + normal.z * way.z) / normal.y;
-                if (normal.y < minNormalY) way.y = std::min(way.y, std::max(block.point.y - feet(), 0.0f) + skin);
+            motion *= 1 - block.fraction;
+            if (walkable && motion.y >= 0) { // keeps its speed on slopes, but rises no higher than the edge of a step
+                motion.y = -(normal.x * motion.x + normal.z * motion.z) / normal.y;
+                if (normal.y < minNormalY) motion.y = std::min(motion.y, std::max(block.point.y - feet(), 0.0f) + skin);
             } else {
-                way = projectOnPlane(way, normal) +
-                      normal * (length(way) * 1e-4f); // keeps rounding errors from pushing it into the wall
+                motion = projectOnPlane(motion, normal) +
+                         normal * (length(motion) * 1e-4f); // keeps rounding errors from pushing it into the wall
             }
             walls[count++] = normal;
             for (int k = 0; k + 1 < count; ++k)
-                if (dot(way, walls[k]) < 0) { // in a corner it can only move along both walls
+                if (dot(motion, walls[k]) < 0) { // in a corner it can only move along both walls
                     Vector3 edge = normalized(cross(walls[k], normal));
-                    way = edge * dot(way, edge);
+                    motion = edge * dot(motion, edge);
                 }
         }
     }
     // Slides in short pieces, because a long one would continue to rise after the end of a slope.
-    void follow(const Vector3& way) {
+    void follow(const Vector3& motion) {
         constexpr float piece = 0.05f; // metres
-        int pieces = std::clamp(int(std::ceil(length(way) / piece)), 1, 20);
-        for (int i = 0; i < pieces; ++i) slide(way / float(pieces));
+        int pieces = std::clamp(int(std::ceil(length(motion) / piece)), 1, 20);
+        for (int i = 0; i < pieces; ++i) slide(motion / float(pieces));
     }
 };
 
@@ -187,7 +187,7 @@ struct Walk {
 // overlaps. This looks down from above, and raises the capsule gently, because the displayed ground is up to one step
 // behind its body.
 static bool stepOntoRisen(Walk& walk, float stepOffset) {
-    constexpr float drawnBehind = 0.025f; // metres
+    constexpr float maxDisplayLag = 0.025f; // metres
     btTransform start = walk.transform;
     int touched = walk.touched;
     walk.moveBy({0, stepOffset, 0});
@@ -198,7 +198,7 @@ static bool stepOntoRisen(Walk& walk, float stepOffset) {
     bool stands = ground && sunk > 0.0005f && walk.isWalkable(ground);
     walk.transform = start;
     if (!stands) walk.touched = touched;
-    else walk.transform.getOrigin() += bt(up * (sunk > drawnBehind ? sunk - drawnBehind * 0.9f : sunk * 0.1f));
+    else walk.transform.getOrigin() += bt(up * (sunk > maxDisplayLag ? sunk - maxDisplayLag * 0.9f : sunk * 0.1f));
     return stands;
 }
 

@@ -1,3 +1,4 @@
+#include "engine/physics/ignored_collisions.h"
 #include "engine/physics/inside.h"
 
 using namespace engine;
@@ -7,7 +8,6 @@ DESCRIBE(engine::PhysicsMaterial, engine::Asset) {
     FIELDS(friction, staticFriction, bounciness, frictionCombine, bounceCombine);
 }
 
-static void ignore(Collider& own, Collider& other, bool ignore) { own.ignore(other, ignore); }
 // Returns the collider's point that is nearest to a ray. Alternates between the nearest points on the ray and on the
 // collider, which converges.
 static Vector3 closestPointToRay(Collider& own, const Vector3& origin, const Vector3& direction) {
@@ -26,7 +26,7 @@ DESCRIBE(engine::Collider, engine::Component) {
     PROPERTIES(body);
     method<&Self::closestPoint>("ClosestPoint");
     extension<closestPointToRay>("ClosestPointToRay");
-    extension<ignore>("Ignore").defaults(true);
+    method<&Self::ignoreForScripts>("Ignore").defaults(true);
     method<&Self::ignores>("Ignores");
 }
 DESCRIBE(engine::BoxCollider, engine::Collider) {
@@ -126,18 +126,46 @@ Vector3 Collider::closestPoint(const Vector3& point) const {
     return engine::closestPoint(*state, point);
 }
 
-void Collider::ignore(Collider& other, bool ignore) {
+// Changes the number of reasons to ignore the collisions of a pair.
+void Collider::countIgnored(Collider& other, int change) {
     if (&other == this) return;
-    auto& physics = world().part<Physics>().inside();
-    uint64_t pair = Physics::Inside::key(state->id, other.state->id);
-    if (ignore ? !physics.ignored.insert(pair).second : !physics.ignored.erase(pair)) return;
-    if (ignore) state->hasIgnoredPairs = other.state->hasIgnoredPairs = true;
+    auto& ignored = world().part<Physics>().inside().ignored;
+    auto [pair, isNew] = ignored.try_emplace(Physics::Inside::key(state->id, other.state->id));
+    pair->second += change;
+    if (pair->second > 0 && !isNew) return;
+    if (pair->second <= 0) ignored.erase(pair);
+    state->hasIgnoredPairs = other.state->hasIgnoredPairs = true;
     for (Collider* c : {this, &other})
         if (BodyState* body = c->state->body) body->wake();
 }
 
+void Collider::ignoreForScripts(Collider& other, bool ignore) {
+    if (&other == this) return;
+    auto& pairs = world().part<Physics>().inside().ignoredByScripts;
+    uint64_t pair = Physics::Inside::key(state->id, other.state->id);
+    if (ignore ? pairs.insert(pair).second : pairs.erase(pair) > 0) countIgnored(other, ignore ? 1 : -1);
+}
+
 bool Collider::ignores(const Collider& other) const {
     return world().part<Physics>().inside().ignored.contains(Physics::Inside::key(state->id, other.state->id));
+}
+
+IgnoredCollisions::IgnoredCollisions(Colliders some, Colliders others)
+    : some(std::move(some)), others(std::move(others)) {
+    count(1);
+}
+
+void IgnoredCollisions::count(int change) {
+    for (auto& one : some)
+        for (auto& other : others)
+            if (one && other) one->countIgnored(*other, change);
+}
+
+bool IgnoredCollisions::areApart() const {
+    for (auto& one : some)
+        for (auto& other : others)
+            if (one && other && one->bounds().intersects(other->bounds())) return false;
+    return true;
 }
 
 // --- shapes
@@ -152,32 +180,33 @@ static void set(float& value, float wanted) {
     value = wanted;
 }
 
-template <class T> static bool changes(T& value, const T& wanted) {
+// Returns false if the value is the same as before.
+template <class T> static bool update(T& value, const T& wanted) {
     if (value == wanted) return false;
     set(value, wanted);
     return true;
 }
 
 void BoxCollider::setCenter(const Vector3& center) {
-    if (changes(theCenter, center)) changeShape();
+    if (update(theCenter, center)) changeShape();
 }
 void BoxCollider::setSize(const Vector3& size) {
-    if (changes(theSize, size)) changeShape();
+    if (update(theSize, size)) changeShape();
 }
 void SphereCollider::setCenter(const Vector3& center) {
-    if (changes(theCenter, center)) changeShape();
+    if (update(theCenter, center)) changeShape();
 }
 void SphereCollider::setRadius(float radius) {
-    if (changes(theRadius, radius)) changeShape();
+    if (update(theRadius, radius)) changeShape();
 }
 void CapsuleCollider::setCenter(const Vector3& center) {
-    if (changes(theCenter, center)) changeShape();
+    if (update(theCenter, center)) changeShape();
 }
 void CapsuleCollider::setRadius(float radius) {
-    if (changes(theRadius, radius)) changeShape();
+    if (update(theRadius, radius)) changeShape();
 }
 void CapsuleCollider::setHeight(float height) {
-    if (changes(theHeight, height)) changeShape();
+    if (update(theHeight, height)) changeShape();
 }
 
 void CapsuleCollider::setDirection(int direction) {

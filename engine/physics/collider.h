@@ -10,10 +10,11 @@ struct ColliderState;
 // Friction and bounciness of a surface.
 class PhysicsMaterial : public Asset {
 public:
-    enum class Combine { Average, Minimum, Multiply, Maximum }; // if materials differ, the later mode listed applies
-    float friction = 0.6f;                                      // while sliding
-    float staticFriction = 0.6f;                                // while at rest
-    float bounciness = 0;                                       // 0 to 1
+    // If the modes of two materials differ, the one listed later applies.
+    enum class Combine { Average, Minimum, Multiply, Maximum };
+    float friction = 0.6f;       // while sliding
+    float staticFriction = 0.6f; // while at rest
+    float bounciness = 0;        // 0 to 1
     Combine frictionCombine = Combine::Average, bounceCombine = Combine::Average;
 };
 
@@ -31,10 +32,12 @@ public:
     Body* body() const;                                      // null for a static collider
     Bounds bounds() const;                                   // in the world's space
     Vector3 closestPoint(const Vector3& point) const;        // returns a point inside the collider unchanged
-    // Disables collisions between the two colliders, or enables them again if `ignore` is false. This lasts until one
-    // of them is destroyed, even if they are disabled in between.
-    void ignore(Collider& other, bool ignore = true);
-    bool ignores(const Collider& other) const;
+    // Disables collisions between the two colliders until one of them is destroyed, even if they are disabled in
+    // between. `IgnoredCollisions` does the same for a limited time.
+    void ignore(Collider& other) { countIgnored(other, 1); }
+    // Changes what scripts have set for the two colliders. It doesn't affect the collisions that other code ignores.
+    void ignoreForScripts(Collider& other, bool ignore);
+    bool ignores(const Collider& other) const; // for any reason
 
     void onCreate() override;
     void onEnable() override;
@@ -48,6 +51,8 @@ protected:
 
 private:
     DESCRIBED;
+    friend class IgnoredCollisions;
+    void countIgnored(Collider& other, int change);
     bool trigger = false;
     Keep<PhysicsMaterial> theMaterial;
 };

@@ -190,9 +190,9 @@ void Physics::Inside::notify(TouchingPair& touch, Callbacks what, bool end) {
         };
         gather(own->object());
         if (Body* body = own->body(); body && &body->object() != &own->object()) gather(body->object());
-        Ref<Collider> present = other; // becomes null if a listener destroys it
+        Ref<Collider> otherRef = other; // becomes null if a listener destroys it
         for (auto& listener : listeners) {
-            if (!listener || !present || (begins && !touch.isReported)) continue;
+            if (!listener || !otherRef || (begins && !touch.isReported)) continue;
             if (end && notifiedBefore &&
                 std::find(notifiedBefore->begin(), notifiedBefore->end(), listener) == notifiedBefore->end())
                 continue;

@@ -130,7 +130,7 @@ struct Simplex {
     bool reduceTetrahedron() {
         static constexpr int faces[4][4] = {{0, 1, 2, 3}, {0, 2, 3, 1}, {0, 3, 1, 2}, {1, 3, 2, 0}};
         Simplex best;
-        double least = std::numeric_limits<double>::max();
+        double shortest = std::numeric_limits<double>::max();
         for (auto& face : faces) {
             const Point &a = difference[face[0]], &b = difference[face[1]], &c = difference[face[2]];
             Point normal = glm::cross(b - a, c - a);
@@ -139,9 +139,9 @@ struct Simplex {
             Simplex part = *this;
             part.reduceTriangle(face[0], face[1], face[2]);
             Point nearest = part.nearest();
-            if (double far = glm::dot(nearest, nearest); far < least) least = far, best = part;
+            if (double far = glm::dot(nearest, nearest); far < shortest) shortest = far, best = part;
         }
-        if (least == std::numeric_limits<double>::max()) return false;
+        if (shortest == std::numeric_limits<double>::max()) return false;
         *this = best;
         return true;
     }
@@ -182,9 +182,9 @@ Gap penetration(const Core& a, const Core& b) {
     eachSide(a,
              [&](const btVector3& normal, const Point& low) { consider(-normal, low, b.support(-of(normal)), true); });
     if (out.distance == -std::numeric_limits<float>::max()) { // two round shapes with the same centre
-        btVector3 way = a.transform.getOrigin() - b.transform.getOrigin();
-        way = way.length2() > 1e-12f ? way.normalized() : btVector3(0, 1, 0);
-        consider(way, a.support(-of(way)), b.support(of(way)), false);
+        btVector3 axis = a.transform.getOrigin() - b.transform.getOrigin();
+        axis = axis.length2() > 1e-12f ? axis.normalized() : btVector3(0, 1, 0);
+        consider(axis, a.support(-of(axis)), b.support(of(axis)), false);
     }
     return out;
 }

@@ -25,8 +25,8 @@ struct Seek final : btBroadphaseAabbCallback {
 };
 }
 
-float freePathFraction(const Collider& collider, const Vector3& way) {
-    if (isZero(way)) return 1;
+float freePathFraction(const Collider& collider, const Vector3& displacement) {
+    if (isZero(displacement)) return 1;
     Physics::Inside& physics = collider.object().world().part<Physics>().inside();
     physics.takeTransforms();
     auto found = physics.objectParts.find(&collider.object());
@@ -37,11 +37,11 @@ float freePathFraction(const Collider& collider, const Vector3& way) {
         // Starts the sweep a little further back, because a collider that is pressed against a wall slightly overlaps
         // it, and sweeps ignore colliders that they start in.
         constexpr float behind = 0.02f; // metres
-        float distance = length(way);
+        float distance = length(displacement);
         sweep.from = c->object.getWorldTransform();
-        sweep.from.getOrigin() -= bt(way * (behind / distance));
+        sweep.from.getOrigin() -= bt(displacement * (behind / distance));
         sweep.pivot = sweep.from.getOrigin();
-        sweep.displacement = bt(way * (1 + behind / distance));
+        sweep.displacement = bt(displacement * (1 + behind / distance));
         sweep.allowedDepth = c->innerRadius * 0.2f; // a collider that lies on something may slide along it
         sweep.maxStartDepth = -1;
         btVector3 low, high;

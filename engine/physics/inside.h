@@ -130,7 +130,7 @@ struct BodyState {
     bool hasFinishedStep = false; // it has moved for the whole step; others still move in substeps
     bool isEnabled = false, isAsleep = false, massChanged = true, isMoving = false;
     bool movesTo = false, turnsTo = false; // requested by `moveTo` and `turnTo`
-    bool isShown = false;                  // the object is displayed at another pose than `now`
+    bool isShownAside = false;             // the object is displayed at another pose than `now`
     bool wasRequested = false;             // its last motion came from `moveTo` or `turnTo`
     bool isPassing = false;                // passes through solid objects
     Physics::Inside* physics = nullptr;
@@ -174,7 +174,7 @@ struct Physics::Inside {
     void add(BodyState& body);
     void remove(BodyState& body);
     void add(ColliderState& collider);
-    void remove(ColliderState& collider, bool forGood);
+    void remove(ColliderState& collider, bool isDestroyed);
     void attach(ColliderState& collider); // to the next active body above it
     void attachBelow(SceneObject& object);
     void recreateProxy(ColliderState& collider); // in the broad phase, for example when the collider becomes a trigger
@@ -238,7 +238,8 @@ struct Physics::Inside {
 
     // --- pairs that ignore each other
     static uint64_t key(uint32_t a, uint32_t b) { return a < b ? uint64_t(a) << 32 | b : uint64_t(b) << 32 | a; }
-    std::unordered_set<uint64_t> ignored;
+    std::unordered_map<uint64_t, int> ignored;       // number of reasons to ignore the pair, at least 1
+    std::unordered_set<uint64_t> ignoredByScripts;   // one of these reasons
     std::unordered_set<uint32_t> destroyedColliders; // those that had ignored pairs
 
     Physics& physics;
@@ -271,7 +272,6 @@ struct Physics::Inside {
     std::vector<PairAction> pairActions; // for each pair of the broad phase
     size_t updateCount = 0;              // pairs with `PairAction::Update` in the last search
     std::vector<btBroadphasePair*> createdPairs;
-    Contact contact;
     Vector3 gravity{0}; // the last valid value
     uint64_t stepCount = 1;
     int triggerCount = 0; // number of active triggers

@@ -118,10 +118,12 @@ void Joint::State::updateConnectedAnchor() {
 
 // --- validation
 
-static bool isValid(float value, float least = 0) { return isFinite(value) && value >= least; }
+static bool isValid(float value, float minimum = 0) { return isFinite(value) && value >= minimum; }
 static bool isValid(const JointDrive& d) { return isValid(d.spring) && isValid(d.damper) && d.maxForce >= 0; }
 static bool isValid(const JointSpring& s) { return isValid(s.spring) && isValid(s.damper); }
-static bool isValid(const JointLimit& l, float least = 0) { return isValid(l.limit, least) && isValid(l.bounciness); }
+static bool isValid(const JointLimit& l, float minimum = 0) {
+    return isValid(l.limit, minimum) && isValid(l.bounciness);
+}
 static bool isValid(const Joint::State::CommonSettings& s) {
     return isValid(s.mass) && isValid(s.connectedMass) && s.breakForce >= 0 && s.breakTorque >= 0;
 }
@@ -145,15 +147,15 @@ static bool isValid(const SpringSettings& s) {
     return isValid(s.spring) && isValid(s.damper) && isValid(s.minDistance) && isValid(s.maxDistance);
 }
 
-template <class Settings> static bool take(Settings& present, Settings& good, const Joint& joint) {
-    if (present == good) return false;
-    if (isValid(present)) {
-        good = present;
+template <class Settings> static bool take(Settings& current, Settings& lastValid, const Joint& joint) {
+    if (current == lastValid) return false;
+    if (isValid(current)) {
+        lastValid = current;
         return true;
     }
-    logError("a {0} of {1} was given what is no sound number; it keeps its old settings", classOf(joint).name,
+    logError("the new settings of a {0} of {1} are invalid; it keeps the old ones", classOf(joint).name,
              joint.object().name());
-    present = good;
+    current = lastValid;
     return false;
 }
 

@@ -6,10 +6,11 @@
 
 namespace engine {
 
-static Hit nearest(const Vector3& from, const Vector3& way, float length, uint32_t layers, const SceneObject* source) {
-    if (!source) return physics().ray(from, way, length, layers, Triggers::Ignore);
+static Hit nearest(const Vector3& from, const Vector3& direction, float length, uint32_t layers,
+                   const SceneObject* source) {
+    if (!source) return physics().ray(from, direction, length, layers, Triggers::Ignore);
     std::array<Hit, 16> hits;
-    size_t count = physics().rayAll(from, way, hits, length, layers, Triggers::Ignore);
+    size_t count = physics().rayAll(from, direction, hits, length, layers, Triggers::Ignore);
     Hit first;
     for (const Hit& hit : std::span(hits.data(), count))
         if (!(hit.body() && source->isBelow(hit.body()->object())) && (!first || hit.distance < first.distance))

@@ -68,7 +68,7 @@ void Physics::Inside::add(BodyState& body) {
     body.physics = this;
     body.isEnabled = true;
     body.massChanged = true;
-    body.isAsleep = body.isShown = body.movesTo = body.turnsTo = false;
+    body.isAsleep = body.isShownAside = body.movesTo = body.turnsTo = false;
     body.now = body.before = body.previousStart = body.start = body.target = object.pose();
     bodies.push_back(&body);
     areBodiesSorted = false;
@@ -122,7 +122,7 @@ void Physics::Inside::add(ColliderState& c) {
     wakeAround(c);
 }
 
-void Physics::Inside::remove(ColliderState& c, bool forGood) {
+void Physics::Inside::remove(ColliderState& c, bool isDestroyed) {
     if (c.isEnabled) endTouches(c); // listeners may disable it too
     if (c.isEnabled) {
         c.isEnabled = false;
@@ -135,7 +135,7 @@ void Physics::Inside::remove(ColliderState& c, bool forGood) {
             c.body = nullptr;
         }
     }
-    if (!forGood) return;
+    if (!isDestroyed) return;
     if (auto* proxy = c.object.getBroadphaseHandle()) broadphase.destroyProxy(proxy, &dispatcher);
     c.object.setBroadphaseHandle(nullptr);
     for (TouchingPair* touch : std::exchange(c.touches, {}))
@@ -271,7 +271,7 @@ static bool equal(const Pose& a, const Pose& b) { return a.position == b.positio
 
 void Physics::Inside::takeBody(SceneObject& object, BodyState& body) {
     Pose written = object.pose(), pose = written, before = written;
-    if (body.isShown) {
+    if (body.isShownAside) {
         // A body may be displayed at another pose than the simulated one. If only its parent moved, the body moves
         // along; a written position or rotation is taken as it is.
         Pose carry = written * body.shown.inverse();
@@ -332,8 +332,8 @@ void Physics::Inside::restoreSimulatedPoses() {
     takeTransforms();
     sortBodies();
     for (BodyState* body : bodies) {
-        if (!body->isShown && !(body->depth > 0 && body->isDynamic())) continue;
-        body->isShown = false;
+        if (!body->isShownAside && !(body->depth > 0 && body->isDynamic())) continue;
+        body->isShownAside = false;
         show(*body, body->now);
     }
 }
@@ -348,10 +348,10 @@ void Physics::Inside::show() {
     takeTransforms();
     sortBodies();
     for (BodyState* body : bodies) {
-        if (body->isAsleep && !body->isShown && body->depth == 0) continue;
+        if (body->isAsleep && !body->isShownAside && body->depth == 0) continue;
         bool below = body->depth > 0 && body->isDynamic();
         Pose pose = poseBetweenSteps(*body);
-        if (equal(pose, body->now) && !body->isShown && !below) continue;
+        if (equal(pose, body->now) && !body->isShownAside && !below) continue;
         showAside(*body, pose);
     }
     showHeld();
@@ -360,7 +360,7 @@ void Physics::Inside::show() {
 void Physics::Inside::showAside(BodyState& body, const Pose& pose) {
     SceneObject& object = body.body.object();
     show(body, pose);
-    body.isShown = !equal(pose, body.now);
+    body.isShownAside = !equal(pose, body.now);
     body.shown = object.pose();
     body.shownLocal = {object.localPosition(), object.localRotation()};
 }

@@ -161,8 +161,8 @@ bool any(Physics::Inside& physics, const Filter& filter, const btConvexShape& sh
 
 struct CapsuleBetween { // a capsule between the centres of its end spheres
     CapsuleBetween(const Vector3& a, const Vector3& b, float radius) : shape(std::max(radius, 0.0f), distance(a, b)) {
-        Vector3 way = b - a;
-        transform = btTransform(bt(isZero(way) ? noRotation : fromTo(up, way)), bt((a + b) * 0.5f));
+        Vector3 axis = b - a;
+        transform = btTransform(bt(isZero(axis) ? noRotation : fromTo(up, axis)), bt((a + b) * 0.5f));
     }
     btCapsuleShape shape;
     btTransform transform;
@@ -192,15 +192,15 @@ void Physics::rays(std::span<const RayQuery> queries, std::span<Hit> hits, uint3
 size_t Physics::rayAll(const Vector3& origin, const Vector3& direction, std::span<Hit> hits, float length,
                        uint32_t layers, Triggers triggers) {
     state->takeTransforms();
-    Vector3 way = direction;
-    if (!isRay(origin, way, length)) return 0;
+    Vector3 unitDirection = direction;
+    if (!isRay(origin, unitDirection, length)) return 0;
     Filter filter(*this, layers, triggers);
     size_t count = 0;
-    eachOnRay(state->broadphase, origin, way, length, [&](ColliderState& c) {
+    eachOnRay(state->broadphase, origin, unitDirection, length, [&](ColliderState& c) {
         if (count == hits.size() || !filter(c)) return true;
         Vector3 normal;
-        float distance = raycast(c, origin, way, length, normal);
-        if (distance >= 0) hits[count++] = {c.collider, origin + way * distance, normal, distance};
+        float distance = raycast(c, origin, unitDirection, length, normal);
+        if (distance >= 0) hits[count++] = {c.collider, origin + unitDirection * distance, normal, distance};
         return true;
     });
     return count;
@@ -257,18 +257,18 @@ static Filter staticFilter(const Physics& physics) {
     return filter;
 }
 
-Hit sweepStatic(const Vector3& origin, float radius, const Vector3& way) {
+Hit sweepStatic(const Vector3& origin, float radius, const Vector3& displacement) {
     auto& all = physics();
     all.takeTransforms();
-    return isValid(origin, radius)
-               ? sweep(all.inside(), staticFilter(all), btSphereShape(radius), at(origin), way, length(way))
-               : Hit();
+    return isValid(origin, radius) ? sweep(all.inside(), staticFilter(all), btSphereShape(radius), at(origin),
+                                           displacement, length(displacement))
+                                   : Hit();
 }
 
-bool isStaticNear(const Vector3& place, float radius) {
+bool isStaticNear(const Vector3& center, float radius) {
     auto& all = physics();
     all.takeTransforms();
-    return isValid(place, radius) && any(all.inside(), staticFilter(all), btSphereShape(radius), at(place));
+    return isValid(center, radius) && any(all.inside(), staticFilter(all), btSphereShape(radius), at(center));
 }
 
 }

@@ -321,10 +321,10 @@ btVector3 nearestPoint(const ColliderState& c, const btVector3& point, btScalar&
     }
     case ColliderState::Kind::None: distance = BT_LARGE_FLOAT; return point;
     }
-    btVector3 way = point - nearest;
-    btScalar far = way.length();
+    btVector3 offset = point - nearest;
+    btScalar far = offset.length();
     distance = far - thickness;
-    if (thickness > 0) nearest = distance > 0 ? nearest + way * (thickness / far) : point;
+    if (thickness > 0) nearest = distance > 0 ? nearest + offset * (thickness / far) : point;
     return nearest;
 }
 
@@ -406,16 +406,16 @@ float rayToCapsule(const btConvexShape& shape, const btVector3& origin, const bt
     btVector3 half = capsuleHalf(shape);
     btScalar radius = shape.getMargin(), best = -1;
     if ((origin - nearestOnSegment(half, origin)).length2() < radius * radius) return -1;
-    auto consider = [&](btScalar way) {
-        if (way >= 0 && (best < 0 || way < best)) best = way;
+    auto consider = [&](btScalar along) {
+        if (along >= 0 && (best < 0 || along < best)) best = along;
     };
     if (btScalar size = half.length(); size > 0) {
         btVector3 axis = half / size;
         btVector3 o = origin - axis * axis.dot(origin), d = direction - axis * axis.dot(direction);
         btScalar a = d.length2(), b = o.dot(d), c = o.length2() - radius * radius, root = b * b - a * c;
         if (a > 1e-12f && root >= 0) {
-            btScalar way = (-b - std::sqrt(root)) / a;
-            if (std::abs(axis.dot(origin + direction * way)) <= size) consider(way);
+            btScalar along = (-b - std::sqrt(root)) / a;
+            if (std::abs(axis.dot(origin + direction * along)) <= size) consider(along);
         }
     }
     consider(rayToSphere(origin - half, direction, radius));

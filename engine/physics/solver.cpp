@@ -14,7 +14,7 @@ namespace engine {
 struct RowBuilder {
     IslandSolver& solver;
     Joint::State& joint;
-    float h;
+    float h;                      // seconds; length of this step
     int a, b;                     // indices in `IslandSolver::bodies`
     btRigidBody *rigidA, *rigidB; // null when the joint can't move that body
     btVector3 armA, armB;         // from the mass centres to the anchors

@@ -32,9 +32,11 @@ void Physics::Inside::step(float length) {
     isStepping = true;
     ++stepCount;
     if (!destroyedColliders.empty()) {
-        std::erase_if(ignored, [&](uint64_t pair) {
+        auto isGone = [&](uint64_t pair) {
             return destroyedColliders.contains(uint32_t(pair)) || destroyedColliders.contains(uint32_t(pair >> 32));
-        });
+        };
+        std::erase_if(ignored, [&](auto& pair) { return isGone(pair.first); });
+        std::erase_if(ignoredByScripts, isGone);
         destroyedColliders.clear();
     }
 
@@ -76,7 +78,7 @@ void Physics::Inside::step(float length) {
     }
     updateSleep(length);
     for (BodyState* body : activeBodies) { // write the poses to the objects, parents first
-        body->isShown = false;
+        body->isShownAside = false;
         if (body->isDynamic() ? !body->isAsleep || body->depth > 0 : body->wasRequested) show(*body, body->now);
         else if (body->depth > 0 && !body->isDynamic()) body->followParent();
     }
@@ -457,12 +459,12 @@ void Physics::Inside::solve(const Substep& substep) {
                        Island& island = islands[i];
                        for (BodyState* body : island.bodies) applyDamping(*body, substep.wholeStep);
                        if (island.step > 0) solver.solve(island, {island.step, substep.wholeStep});
-                       bool turnsLess = false;
+                       bool isAnyLimited = false;
                        for (BodyState* body : island.bodies)
-                           turnsLess |= body->isSpinLimited =
+                           isAnyLimited |= body->isSpinLimited =
                                body->joints.empty() &&
                                body->limitAngularVelocity(); // not with joints, because their anchors would separate
-                       if (turnsLess) stopAtGround(island);
+                       if (isAnyLimited) stopAtGround(island);
                        for (BodyState* body : island.bodies) {
                            Sweep sweep;
                            body->isFast = body->step > 0 &&

@@ -10,8 +10,8 @@ class SceneObject;
 // nothing. Otherwise the new pose of a kinematic body counts as motion.
 void markTeleported(SceneObject& object);
 
-// Moves an object along with something else that has moved by `offset`. Its body keeps the rest of its last physics
-// step; `setPosition` would take that back, because a body is shown between its last two steps.
+// Moves an object and its simulated body by `offset`. `setPosition` would also move the body back to the displayed
+// pose, which is up to one physics step behind.
 void moveAlong(SceneObject& object, const Vector3& offset);
 
 }

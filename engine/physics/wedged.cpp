@@ -7,7 +7,7 @@ namespace engine {
 namespace {
 struct StuckContact {
     btPersistentManifold* manifold;
-    const ColliderState *form, *other;
+    const ColliderState *own, *other;
     btVector3 out; // contact normal, away from the static collider
     bool isDeep;
 };
@@ -19,14 +19,14 @@ static btVector3 farthest(const ColliderState& c, const btVector3& direction) {
 }
 
 // Returns how far a shape has to move along `out` to leave the other one.
-static btScalar exitDistance(const ColliderState& form, const ColliderState& other, const btVector3& out) {
-    return (farthest(other, out) - farthest(form, -out)).dot(out);
+static btScalar exitDistance(const ColliderState& own, const ColliderState& other, const btVector3& out) {
+    return (farthest(other, out) - farthest(own, -out)).dot(out);
 }
 
 static btScalar exitDistance(const BodyState& body, const ColliderState& other, const btVector3& out) {
     btScalar largest = 0;
-    for (const ColliderState* form : body.colliders)
-        if (form->shape && !form->isTrigger) largest = std::max(largest, exitDistance(*form, other, out));
+    for (const ColliderState* own : body.colliders)
+        if (own->shape && !own->isTrigger) largest = std::max(largest, exitDistance(*own, other, out));
     return largest;
 }
 
@@ -41,9 +41,9 @@ static const btManifoldPoint* deepestOf(const btPersistentManifold& manifold) {
 
 // Replaces the contact points by a single one with the normal `out`.
 static void replaceContact(const btVector3& out, const StuckContact& touch) {
-    btScalar depth = exitDistance(*touch.form, *touch.other, out);
-    btVector3 ownPoint = farthest(*touch.form, -out), otherPoint = ownPoint + out * depth;
-    bool isA = touch.manifold->getBody0() == &touch.form->object;
+    btScalar depth = exitDistance(*touch.own, *touch.other, out);
+    btVector3 ownPoint = farthest(*touch.own, -out), otherPoint = ownPoint + out * depth;
+    bool isA = touch.manifold->getBody0() == &touch.own->object;
     const btTransform &a = static_cast<const btCollisionObject*>(touch.manifold->getBody0())->getWorldTransform(),
                       &b = static_cast<const btCollisionObject*>(touch.manifold->getBody1())->getWorldTransform();
     btManifoldPoint point(a.invXform(isA ? ownPoint : otherPoint), b.invXform(isA ? otherPoint : ownPoint),
@@ -83,7 +83,7 @@ void Physics::Inside::freeWedged() {
     }
     for (size_t i = 0; i < touches.size(); ++i) {
         auto isLike = [&](const StuckContact& one) {
-            return one.form->body == touches[i].form->body && one.other == touches[i].other;
+            return one.own->body == touches[i].own->body && one.other == touches[i].other;
         };
         bool isDone = std::any_of(touches.begin(), touches.begin() + ptrdiff_t(i),
                                   [&](const StuckContact& one) { return one.isDeep && isLike(one); });
@@ -92,7 +92,7 @@ void Physics::Inside::freeWedged() {
         btScalar shortest = BT_LARGE_FLOAT;
         for (const StuckContact& one : touches)
             for (const btVector3& out : {one.out, -one.out})
-                if (btScalar distance = isLike(one) ? exitDistance(*one.form->body, *one.other, out) : BT_LARGE_FLOAT;
+                if (btScalar distance = isLike(one) ? exitDistance(*one.own->body, *one.other, out) : BT_LARGE_FLOAT;
                     distance < shortest)
                     shortest = distance, best = out;
         for (const StuckContact& one : touches)

@@ -20,7 +20,7 @@ AdService::AdService(World& world) : world(world) {
 
 // Requests made in a callback are answered in a later frame.
 void AdService::update() {
-    pay();
+    giveReward();
     bool isInView = showing && showing->panel && showing->panel->isActive();
     if (showing && !isInView && (secondsLeft() <= 0 || !adTemplate.empty())) close(); // also if its panel was destroyed
     double now = world.clock.unscaledTime;
@@ -85,8 +85,8 @@ void AdService::load(AdFormat format, const std::string& unit) {
     requests.push_back(engine::format("load {0} {1}", nameOf(format), unit));
     fetch(format, unit, ++searches[{format, unit}], 0);
 }
-// Reports only the first failure. Callers don't repeat their request, so it continues to try by itself, at growing
-// intervals.
+// Loads an ad. After a failure, tries again at growing intervals, because callers don't repeat their request. Reports
+// only the first failure.
 void AdService::fetch(AdFormat format, const std::string& unit, int search, int failures) {
     later(loadTime, [=, this] {
         std::string why = loadError ? loadError(format, unit) : "";
@@ -133,13 +133,14 @@ float AdService::secondsLeft() const {
 void AdService::click() {
     if (showing) tell(showing->format, AdNews::Clicked, showing->unit, showing->number);
 }
-void AdService::pay() {
-    if (!showing || showing->format != AdFormat::Rewarded || secondsLeft() > 0 || std::exchange(showing->isPaid, true))
+void AdService::giveReward() {
+    if (!showing || showing->format != AdFormat::Rewarded || secondsLeft() > 0 ||
+        std::exchange(showing->isRewarded, true))
         return;
     tell(showing->format, AdNews::Rewarded, showing->unit, showing->number, "1 reward");
 }
 void AdService::close() {
-    pay();
+    giveReward();
     if (!showing) return; // the callback for the reward may have closed it
     Showing ended = *std::exchange(showing, std::nullopt);
     if (ended.panel) ended.panel->destroy();

@@ -33,7 +33,7 @@ struct AdEvent {
     AdFormat format = AdFormat::Banner;
     AdNews what = AdNews::Loaded;
     std::string unit;
-    int show = 0; // the number that `show` returned; 0 if it isn't about a shown ad
+    int show = 0; // the number that `AdService::show` returned; 0 for events of loading
     AdInfo info, formerInfo;
     std::string error, creativeId, reward;
 };
@@ -86,7 +86,7 @@ public:
         AdFormat format = AdFormat::Interstitial;
         std::string unit;
         double since = 0;
-        bool isPaid = false;    // the reward was given
+        bool isRewarded = false;
         Ref<SceneObject> panel; // displays the ad
     };
     const std::optional<Showing>& present() const { return showing; }
@@ -103,7 +103,7 @@ private:
     void tell(AdFormat format, AdNews what, const std::string& unit, int show = 0, const std::string& text = {});
     void fetch(AdFormat format, const std::string& unit, int search, int failures);
     void begin(const Showing& wanted);
-    void pay();
+    void giveReward();
     void update();
 
     World& world;

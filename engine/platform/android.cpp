@@ -14,7 +14,7 @@ void AndroidBridge::deliver(std::string object, std::string operation, std::stri
                     callMember(*component, operation, {&argument, 1});
                     return;
                 }
-        logWarning("nobody takes the message {0} for {1}", operation, object);
+        logWarning("there is no object {1} that receives the message {0}", operation, object);
     });
 }
 

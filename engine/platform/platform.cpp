@@ -104,7 +104,7 @@ void Platform::openLink(const std::string& link) {
     std::string scheme = link.substr(0, std::min(link.find("://"), link.size()));
     for (char& c : scheme) c = char(std::tolower(static_cast<unsigned char>(c)));
     bool isKnown = scheme == "https" || scheme == "http" || scheme == "market" || scheme == "itms-apps";
-    if (!isKnown) throw Error("{0} is no link to open", link);
+    if (!isKnown) throw Error("{0} cannot be opened: it is not a link to a web page or a store", link);
     openedLinks.push_back(link);
     if (opener) opener(link);
 }

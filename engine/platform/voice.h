@@ -53,7 +53,7 @@ struct VoiceActivity {
 
 struct VoiceAccount {
     std::string endpoint, domain, issuer;
-    // Signs claims for the service with a key that the service never sees. Throws if there is no key.
+    // Signs claims for the service with a key that is never sent to it. Throws if there is no key.
     std::function<std::string(const std::string& claims)> sign;
 };
 // Returns a token for voice services: header, claims and HMAC-SHA256 signature.

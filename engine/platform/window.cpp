@@ -1,7 +1,7 @@
 #include "engine/platform/window.h"
 
 #include "engine/core/log.h"
-#include "engine/graphics/gl/desktop.h"
+#include "engine/graphics/gl/display_loss.h"
 #include "engine/input/clipboard.h"
 #include "engine/input/input.h"
 #include "engine/platform/platform.h"

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "engine/physics/ignored_collisions.h"
 #include "engine/physics/joint.h"
 #include "engine/physics/penetration.h"
 #include "engine/physics/physics.h"
@@ -193,7 +194,11 @@ private:
     float lastCrawlDistance = 0;     // metres at the last check; when it doesn't decrease, the body is stuck
     float minCrawlDistance = 0;      // minimum length of a crawl, metres
     // Colliders that the body overlapped when it was placed. They are ignored until it is out of them.
-    std::vector<Penetration> ignoredColliders;
+    struct Overlap {
+        Penetration colliders;
+        IgnoredCollisions ignored;
+    };
+    std::vector<Overlap> overlaps;
     Vector3 lastFreePosition{0}; // the last position with no wall between the hips and the limbs
     Balance theBalance = Balance::Standing;
     std::string riseState; // state of the animator for getting up

@@ -28,8 +28,7 @@ void RagdollController::ignoreNearbyColliders() {
         if (!muscle->exists()) continue;
         for (Penetration& stuck : findPenetrations(*muscle->body, -near)) {
             if (isUnderfoot(*stuck.other)) continue;
-            stuck.own->ignore(*stuck.other);
-            ignoredColliders.push_back(stuck);
+            overlaps.push_back({stuck, {{stuck.own}, {stuck.other}}});
         }
     }
 }
@@ -39,11 +38,9 @@ bool RagdollController::isUnderfoot(const Collider& thing) const {
 }
 
 void RagdollController::updateIgnoredColliders() {
-    std::erase_if(ignoredColliders, [this](Penetration& stuck) {
-        if (!stuck.own || !stuck.other) return true;
-        if (!isDown() && areNear(*stuck.own, *stuck.other, near)) return false;
-        stuck.own->ignore(*stuck.other, false);
-        return true;
+    std::erase_if(overlaps, [this](Overlap& overlap) {
+        auto& [own, other] = overlap.colliders;
+        return !own || !other || isDown() || !areNear(*own, *other, near);
     });
     if (!isDown() && hips()) lastFreePosition = hips()->body->worldCenterOfMass();
     else if (theMode == Mode::Active) leaveWall();

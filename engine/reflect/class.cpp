@@ -81,13 +81,13 @@ public:
         if (auto found = byType.find(r.info); found != byType.end()) return *found->second;
         const Class* base = *r.base == typeid(Record) ? nullptr : find(*r.base);
         if (*r.base != typeid(Record) && !base)
-            throw Error("{0} says that it is a {1}, which is not described", r.name, typeName(*r.base));
+            throw Error("{1}, the base class of {0}, is not described", r.name, typeName(*r.base));
         Class& target = classes.emplace_back();
         target.name = r.name;
         target.info = &r.info;
         target.base = base;
-        if (base) target.line = base->line;
-        target.line.push_back(&target);
+        if (base) target.lineage = base->lineage;
+        target.lineage.push_back(&target);
         byType[r.info] = &target;
         r.describe(target);
         for (MoreMembers* more = MoreMembers::first(); more; more = more->next)
@@ -160,7 +160,7 @@ const Method* Class::method(std::string_view wanted) const {
 }
 std::vector<const Field*> Class::allFields() const {
     std::vector<const Field*> list;
-    for (const Class* c : line)
+    for (const Class* c : lineage)
         for (auto& field : c->fields) list.push_back(field.get());
     return list;
 }
@@ -267,7 +267,7 @@ void Method::call(Call& call) const {
         if (!best) {
             std::string got;
             for (size_t i = 0; i < call.count; ++i) got += (i ? ", " : "") + call.arguments[i].describe();
-            throw Error("{0} has no form that takes ({1})", name, got);
+            throw Error("{0} does not accept these arguments: ({1})", name, got);
         }
     }
     size_t wanted = chosen->parameters.size();

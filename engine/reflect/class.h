@@ -153,12 +153,10 @@ struct Class {
     std::string table; // the database table, if it doesn't have the short name
     std::unique_ptr<Method> constructor;
     std::vector<std::pair<std::string, Value>> constants;
-    std::vector<const Class*> line; // this class and its bases, the root first
-    // Data that other parts of the engine attach to a class, each at its own index.
-    mutable std::vector<const void*> extensions;
+    std::vector<const Class*> lineage; // this class and its bases, the root first
 
     bool isA(const Class& other) const {
-        return line.size() >= other.line.size() && line[other.line.size() - 1] == &other;
+        return lineage.size() >= other.lineage.size() && lineage[other.lineage.size() - 1] == &other;
     }
     std::string_view shortName() const;
 
@@ -210,7 +208,7 @@ struct HotfixSlot {
     const char* operation;
     std::atomic<bool> isFilled{false}; // any thread may read this; the rest is for the main thread
     Keep<Function> function;
-    // The objects whose hotfix is running. When it calls the operation itself, it reaches the original.
+    // The objects whose hotfix is running. A hotfix that calls the operation itself reaches the original.
     std::vector<const void*> running;
     HotfixSlot* next;
 };

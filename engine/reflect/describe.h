@@ -176,7 +176,7 @@ private:
 
     template <class R> static const Type& resultType() {
         using Plain = std::remove_cvref_t<R>;
-        using Target = std::remove_cv_t<std::remove_pointer_t<Plain>>; // of an object or a pointer to one
+        using Target = std::remove_cv_t<std::remove_pointer_t<Plain>>; // without the pointer
         if constexpr (std::is_base_of_v<Object, Target>) return typeOf<Target*>();
         else return typeOf<Plain>();
     }

@@ -1,9 +1,10 @@
 #include "engine/reflect/json.h"
 
-#include "engine/reflect/reference.h"
+#include "engine/reflect/help.h"
 #include "engine/reflect/types.h"
 
 #include <algorithm>
+#include <charconv>
 
 namespace engine {
 
@@ -17,8 +18,9 @@ Json parseJson(std::string_view text, std::string_view file, int maxDepth) {
             if (c == '\\') ++i;
             else if (c == '"') inText = false;
         } else if (c == '/') { // a comment
-            size_t end = text.substr(i, 2) == "/*" ? text.find("*/", i + 2)
-                                                   : text.find_first_of({"\n\r\0", 3}, i); // where the parser ends it
+            size_t end = text.substr(i, 2) == "/*"
+                             ? text.find("*/", i + 2)
+                             : text.find_first_of({"\n\r\0", 3}, i); // where a line comment ends for the parser
             if (end == text.npos) break;
             line += int(std::count(text.begin() + ptrdiff_t(i), text.begin() + ptrdiff_t(end), '\n'));
             i = text[end] == '*' ? end + 1 : end - 1;
@@ -159,7 +161,7 @@ void JsonReader::read(const Type& type, void* at, const Json& json) {
             if (auto [shared, isNamed] = classToMake(type, json); shared) {
                 Value made(shared->create());
                 readFields(*shared, made.object(), json, {isNamed ? "type" : ""});
-                // Assets in files of their own get this call too.
+                // `Content` does the same for assets in their own files.
                 if (shared->method("afterLoad")) callMember(*made.object(), "afterLoad");
                 return type.write(at, made);
             }
@@ -187,7 +189,13 @@ void JsonReader::read(const Type& type, void* at, const Json& json) {
                 auto box = element.make();
                 read(element, box.get(), value);
                 Value name(key);
-                if (type.map->key().kind == Type::Kind::Whole) name = Value(int64_t(std::stoll(key)));
+                if (type.map->key().kind == Type::Kind::Whole) {
+                    int64_t number = 0;
+                    const char* end = key.data() + key.size();
+                    auto [readEnd, failure] = std::from_chars(key.data(), end, number);
+                    if (readEnd != end || failure != std::errc()) fail("this name must be a whole number");
+                    name = Value(number);
+                }
                 type.map->set(at, name, element.inPlace() ? placeOf(element, box) : element.read(box.get()));
             }
             return;
@@ -232,8 +240,8 @@ void JsonReader::readFields(const Class& type, void* self, const Json& json,
         if (std::find(known.begin(), known.end(), name) == known.end()) readField(type, self, name, value);
 }
 
-Value JsonReader::reference(const Type&, const Json&) { fail("there is nothing here that it could refer to"); }
-void JsonReader::listeners(const Type&, void*, const Json&) { fail("there is nothing here that could listen"); }
+Value JsonReader::reference(const Type&, const Json&) { fail("references are not supported here"); }
+void JsonReader::listeners(const Type&, void*, const Json&) { fail("listeners are not supported here"); }
 
 Json fieldsToJson(const Class& type, void* self) {
     Json json = Json::object();

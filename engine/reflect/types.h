@@ -120,7 +120,7 @@ template <> struct TypeOf<Value> {
     static const Type& type();
 };
 
-template <> struct TypeOf<const Class*> { // a class as a value: "the components of this type"
+template <> struct TypeOf<const Class*> { // a class as an argument, for example the type of the components to find
     static const Class* from(const Value& v);
     static const Type& type();
 };

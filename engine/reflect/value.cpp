@@ -12,7 +12,7 @@ namespace {
 struct Nature {
     const std::type_info* type;
     Value::Kind kind;
-    bool isKept;
+    bool isCounted;
 };
 }
 
@@ -33,9 +33,9 @@ Value::Value(engine::Object* object) {
     if (!object || !object->isAlive()) return;
     Nature nature = natureOf(*object);
     kind_ = nature.kind;
-    data.object = {object, object->life(), nature.isKept};
+    data.object = {object, object->life(), nature.isCounted};
     object->life()->refer();
-    if (nature.isKept) object->life()->owners.fetch_add(1, std::memory_order_relaxed);
+    if (nature.isCounted) object->life()->owners.fetch_add(1, std::memory_order_relaxed);
 }
 
 void Value::copy(const Value& other) {
@@ -45,7 +45,7 @@ void Value::copy(const Value& other) {
     } else if (kind_ >= Kind::Object) {
         data.object = other.data.object;
         data.object.life->refer();
-        if (data.object.kept) data.object.life->owners.fetch_add(1, std::memory_order_relaxed);
+        if (data.object.isCounted) data.object.life->owners.fetch_add(1, std::memory_order_relaxed);
     } else {
         data.vector = other.data.vector; // copies any of the other members, because `vector` is the largest
     }
@@ -71,7 +71,7 @@ void Value::clear() noexcept {
         data.text.~basic_string();
     } else if (kind >= Kind::Object) {
         Held held = data.object;
-        if (held.kept && held.life->owners.fetch_sub(1, std::memory_order_acq_rel) == 1) delete held.target;
+        if (held.isCounted && held.life->owners.fetch_sub(1, std::memory_order_acq_rel) == 1) delete held.target;
         held.life->forget();
     }
 }
@@ -144,7 +144,7 @@ Keep<Place> Place::entry(const Type& type, Keep<Place> list, size_t index) {
     return part;
 }
 void* Place::at() {
-    if (owned && !owner) throw Error("the object that this {0} belongs to is destroyed", type.describe());
+    if (hasOwner && !owner) throw Error("the object that this {0} belongs to is destroyed", type.describe());
     if (!whole) return address;
     if (index == noIndex) return static_cast<char*>(whole->at()) + offset;
     void* list = whole->at();

@@ -120,7 +120,7 @@ private:
     struct Held {
         engine::Object* target;
         Life* life;
-        bool kept;
+        bool isCounted;
     };
     union Data {
         Data() {}
@@ -180,7 +180,7 @@ public:
 class Place : public Counted {
 public:
     // Refers to a part of an object and doesn't keep that object alive.
-    Place(const Type& type, void* at, engine::Object* owner) : type(type), address(at), owner(owner), owned(owner) {}
+    Place(const Type& type, void* at, engine::Object* owner) : type(type), address(at), owner(owner), hasOwner(owner) {}
     // Owns a copy.
     Place(const Type& type, std::shared_ptr<void> box) : type(type), address(box.get()), box(std::move(box)) {}
     // Refers to a field of a record or an entry of a list. Each access computes its address, because the record or list
@@ -196,7 +196,7 @@ private:
     void* address;
     std::shared_ptr<void> box;
     Ref<engine::Object> owner;
-    bool owned = false;
+    bool hasOwner = false;
     Keep<Place> whole;
     ptrdiff_t offset = 0;
     size_t index = noIndex;

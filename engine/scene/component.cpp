@@ -24,7 +24,7 @@ Keep<RunningRoutine> Component::start(Routine routine) {
     auto& promise = routine.body.promise();
     promise.run = run;
     run->runner = this;
-    run->owner = promise.owned ? promise.owner : Ref<Component>(this);
+    run->owner = promise.hasOwner ? promise.owner : Ref<Component>(this);
     run->body = std::exchange(routine.body, nullptr);
     if (!isAlive() || !owner->isActive()) {
         logWarning("{0} is not active and starts no routine", owner->name());

@@ -84,8 +84,8 @@ void SceneObject::notifySizeChange() {
 
 void SceneObject::setParent(SceneObject* parent, bool keepWorldPose) {
     if (parent == theParent) return;
-    if (parent && parent->isBelow(*this)) throw Error("{0} cannot hang below itself", theName);
-    if (parent && !parent->isAlive()) throw Error("{0} cannot hang below a destroyed object", theName);
+    if (parent && parent->isBelow(*this)) throw Error("{0} cannot be moved below itself", theName);
+    if (parent && !parent->isAlive()) throw Error("{0} cannot be moved below a destroyed object", theName);
     Vector3 position = this->position(), size = worldScale();
     Quaternion rotation = this->rotation();
     if (watchedBelow && theParent) theParent->countWatched(-watchedBelow);
@@ -147,7 +147,7 @@ void SceneObject::updateActive() {
         if (now) {
             c->owner->activate(*c);
         } else {
-            // Only stops routines that `c` has started; those that others have started on it continue.
+            // Stops only the routines that `c` has started. Its routines that other components have started continue.
             if (c->hasRoutines) c->stopRoutines();
             theWorld.disable(*c);
         }
@@ -189,17 +189,17 @@ void SceneObject::destroyNow() { theWorld.destroy(*this); }
 // --- components
 
 Component& SceneObject::add(const Class& type, const std::function<void(Component&)>& configure) {
-    if (!isAlive()) throw Error("{0} is destroyed and takes no {1}", theName, type.name);
+    if (!isAlive()) throw Error("{0} is destroyed, so no {1} can be added", theName, type.name);
     if (!type.isComponent || !type.create) throw Error("{0} is no component that can be added", type.name);
     auto* c = static_cast<Component*>(type.create());
     c->owner = this;
     c->callbacks = type.callbacks;
     c->rank = theWorld.rankOf(type);
     PrebuiltObjects* prebuilt = PrebuiltObjects::current;
-    c->serial = ++(prebuilt ? prebuilt->components : theWorld.lastSerial);
+    c->serial = ++(prebuilt ? prebuilt->componentCount : theWorld.lastSerial);
     c->life()->description = &type;
     theComponents.push_back(c);
-    for (const Class* base : type.line)
+    for (const Class* base : type.lineage)
         if (!prebuilt) theWorld.byClass[base].push_back(c);
     if (configure) configure(*c);
     if (!building) activate(*c);
@@ -250,7 +250,7 @@ void SceneObject::destroyNow(Component& c) { c.world().destroy(c); }
 // --- transform
 
 static void checkFinite(bool fine, const SceneObject& object) {
-    if (!fine) throw Error("{0} cannot be placed at a value that is no number", object.name());
+    if (!fine) throw Error("the position, rotation and scale of {0} must be finite", object.name());
 }
 
 const Matrix& SceneObject::matrix() const {
@@ -270,7 +270,14 @@ const Matrix& SceneObject::matrix() const {
 
 Matrix SceneObject::inverseMatrix() const {
     const Matrix& m = matrix();
-    return std::abs(glm::determinant(glm::mat3(m))) > 1e-20f ? glm::inverse(m) : Matrix(1);
+    if (std::abs(glm::determinant(glm::mat3(m))) > 1e-20f) return glm::inverse(m);
+    // An axis with a scale of 0 has no inverse; the coordinates along it become 0.
+    Vector3 factors(0);
+    for (int axis = 0; axis < 3; ++axis)
+        if (std::abs(scale[axis]) > 1e-9f) factors[axis] = 1 / scale[axis];
+    Quaternion back = inverse(here.rotation);
+    Matrix own = placement(Vector3(0), noRotation, factors) * placement(back * -here.position, back, Vector3(1));
+    return theParent ? own * theParent->inverseMatrix() : own;
 }
 Vector3 SceneObject::toLocal(const Vector3& point) const { return transformPoint(inverseMatrix(), point); }
 Vector3 SceneObject::position() const { return theParent ? Vector3(matrix()[3]) : here.position; }
@@ -295,14 +302,13 @@ void SceneObject::touch(bool written) {
     for (SceneObject* c : theChildren) c->touch(written);
 }
 
-// False if the local position would not be finite; the old one is kept.
+// Changes nothing and returns false if the local position would not be finite.
 bool SceneObject::place(const Vector3& position, const Quaternion& rotation, bool written) {
-    here.rotation = theParent ? normalized(inverse(theParent->rotation()) * rotation) : normalized(rotation);
     Vector3 local = theParent ? theParent->toLocal(position) : position;
-    bool fits = isFinite(local);
-    if (fits) here.position = local;
+    if (!isFinite(local)) return false;
+    here = {local, normalized(theParent ? inverse(theParent->rotation()) * rotation : rotation)};
     touch(written);
-    return fits;
+    return true;
 }
 void SceneObject::setPosition(const Vector3& position) {
     Vector3 local = theParent ? theParent->toLocal(position) : position;

@@ -13,7 +13,7 @@ struct Prebuilder {
         world.at(Stage::End, [this] { build(); });
     }
     void build() {
-        constexpr int parts = 60; // per frame: objects, and components whose fields are set
+        constexpr int parts = 60; // per frame; a part is an object, or the fields of a component
         if (requested.empty() || isPreloadingContent()) return;
         try {
             if (!unfinished)

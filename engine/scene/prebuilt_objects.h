@@ -8,7 +8,7 @@ namespace engine {
 // registered as if they had been created at that moment.
 struct PrebuiltObjects {
     std::vector<SceneObject*> objects; // in the order in which they will be registered
-    uint64_t components = 0;
+    uint64_t componentCount = 0;
 
     // Collects all objects that are created. While it is null, they are added to the world directly.
     static inline PrebuiltObjects* current = nullptr;

@@ -38,7 +38,7 @@ void RunningRoutine::resume() {
     stepping = true;
     body.resume();
     stepping = false;
-    if (!body.done() && !stopAsked) return;
+    if (!body.done() && !stopRequested) return;
     done = true;
     std::exchange(body, nullptr).destroy();
     if (failure && followers.empty()) {
@@ -54,7 +54,7 @@ void RunningRoutine::resume() {
 
 void RunningRoutine::stop() {
     if (done) return;
-    stopAsked = true;
+    stopRequested = true;
     if (stepping) return; // it ends at its next suspension
     done = true;
     if (body) std::exchange(body, nullptr).destroy();

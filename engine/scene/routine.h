@@ -68,7 +68,7 @@ private:
     std::function<bool()> until;
     std::exception_ptr failure;
     std::vector<Keep<RunningRoutine>> followers; // routines that await this one
-    bool done = false, stepping = false, stopAsked = false, owned = false;
+    bool done = false, stepping = false, stopRequested = false;
 };
 using RoutineHandle = Keep<RunningRoutine>;
 
@@ -99,11 +99,11 @@ struct Routine::promise_type {
     promise_type() = default;
     template <class T, class... More>
     requires std::is_base_of_v<Component, std::remove_cvref_t<T>>
-    explicit promise_type(T& self, More&...) : owner(const_cast<std::remove_cvref_t<T>*>(&self)), owned(true) {}
+    explicit promise_type(T& self, More&...) : owner(const_cast<std::remove_cvref_t<T>*>(&self)), hasOwner(true) {}
 
     RunningRoutine* run = nullptr;
     Ref<Component> owner; // the component that defines this routine
-    bool owned = false;
+    bool hasOwner = false;
 
     Routine get_return_object() { return Routine(Body::from_promise(*this)); }
     std::suspend_always initial_suspend() { return {}; }

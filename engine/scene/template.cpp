@@ -2,8 +2,8 @@
 
 #include "engine/content/preload.h"
 #include "engine/core/stepped_task.h"
+#include "engine/reflect/help.h"
 #include "engine/reflect/json.h"
-#include "engine/reflect/reference.h"
 #include "engine/scene/layer_names.h"
 #include "engine/scene/prebuild.h"
 #include "engine/scene/template_check.h"
@@ -299,7 +299,7 @@ private:
 
     Asset* asset(const std::string& address, const Class& type) {
         Keep<Asset>& known = source.uses[address + "|" + type.name];
-        PrebuiltObjects::Scope others(nullptr); // objects that are created during the load are ordinary ones
+        PrebuiltObjects::Scope others(nullptr); // loading may create objects that don't belong to this instance
         if (!known) try {
                 known = content().load(address, type);
             } catch (const Error& error) {
@@ -313,7 +313,8 @@ private:
     // Finds "../Tray" from the object whose component is read, and "/Boot/UIRoot" anywhere in the world.
     SceneObject* follow(const std::string& path) {
         if (path.starts_with('/')) {
-            if (PrebuiltObjects::current) fail("it refers to " + path + ", which may be another one by then");
+            if (PrebuiltObjects::current)
+                fail("it refers to " + path + ", which may be another object when the instance is used");
             return world.find(path.substr(1));
         }
         SceneObject* at = here;
@@ -571,14 +572,14 @@ void World::finishBuilding(SceneObject& root) {
             object->sceneName = activeScene;
             index(*object, true);
         }
-        std::vector<Component*> components(prebuilt->components);
+        std::vector<Component*> components(prebuilt->componentCount);
         root.visit([&](SceneObject& object) {
             for (Component* c : object.theComponents) components[c->serial - 1] = c;
         });
         std::erase(components, nullptr);
         for (Component* c : components) {
             c->serial = ++lastSerial;
-            for (const Class* type : classOf(*c).line) byClass[type].push_back(c);
+            for (const Class* type : classOf(*c).lineage) byClass[type].push_back(c);
         }
     }
     std::vector<Ref<Component>> all;
@@ -618,7 +619,7 @@ SceneObject& Template::instantiate(World& world, SceneObject* parent, const Pose
     PrebuiltObjects::Scope scope(ahead ? &ahead->prebuilt : nullptr);
     SceneObject* made = ahead ? std::exchange(ahead->made, nullptr) : nullptr;
     try {
-        if (!original && tree().is_null()) throw Error("{0} is gone, and with it what it was made from", name);
+        if (!original && tree().is_null()) throw Error("{0} cannot be copied: the original object is destroyed", name);
         if (hasRoots) throw Error("{0} is a scene, not a template", name);
         if (original) {
             Copier copier(world);

@@ -247,7 +247,7 @@ void World::endFrame() {
     endingComponents.clear();
     endingObjects.clear();
     purge();
-    fetchMoreMemory();
+    mapNewMemory();
 }
 
 void World::destroy(Component& c) {
@@ -259,7 +259,7 @@ void World::destroy(Component& c) {
     disable(c);
     if (c.created) guarded("the end of a " + classOf(c).name, [&] { c.onDestroy(); });
     stopRoutinesOf(c); // started by its last callbacks
-    for (const Class* type : classOf(c).line) changedClasses.push_back(type);
+    for (const Class* type : classOf(c).lineage) changedClasses.push_back(type);
     c.die();
     deadComponents.push_back(&c);
     anyStopped = true;

@@ -1,7 +1,7 @@
 #include "engine/script/binding.h"
 
 #include "engine/core/log.h"
-#include "engine/reflect/reference.h"
+#include "engine/reflect/help.h"
 #include "engine/scene/component.h"
 #include "engine/ui/label.h"
 
@@ -232,7 +232,7 @@ static int endObject(lua_State* L) {
     auto* box = boxAs<ObjectBox>(L, 1, Box::Kind::Object);
     if (!box) return 0;
     box->magic = 0;
-    if (box->kept && box->life->owners.fetch_sub(1, std::memory_order_acq_rel) == 1) delete box->target;
+    if (box->isCounted && box->life->owners.fetch_sub(1, std::memory_order_acq_rel) == 1) delete box->target;
     box->life->forget();
     return 0;
 }
@@ -343,7 +343,7 @@ static int placeRemove(lua_State* L) {
 static int placeInsert(lua_State* L) {
     PlaceBox& box = placeAt(L, 1);
     const Type& type = box.place->type;
-    if (!type.list) throw Error("only lists take insertions");
+    if (!type.list) throw Error("only lists support insert");
     Value value = converted(type.list->element(), Binding::get(L, 3));
     void* at = box.place->at();
     type.list->insert(at, listIndex(type, at, Binding::get(L, 2), 1), value);
@@ -690,8 +690,7 @@ static void checkCycle(lua_State* L, const std::string& name) {
         std::string reader = *info.source ? info.source + 1 : ""; // without the '@'
         if (reader == name) {
             std::string others = path.empty() ? "" : ", by way of " + path;
-            throw Error("{0} requires itself{1}: let one of them do it within a function, once it is needed", name,
-                        others);
+            throw Error("{0} requires itself{1}: move one of these calls of require into a function", name, others);
         }
         path = path.empty() ? reader : reader + " and " + path;
     }
@@ -744,25 +743,25 @@ static int loadText(lua_State* L) { // only source text, because damaged bytecod
 static int libraryFunction(lua_State* L, int upvalue) { return lua_tocfunction(L, lua_upvalueindex(upvalue))(L); }
 
 // Hides the locals and upvalues of C++ functions from scripts, because they contain raw pointers.
-static int ofScriptsOnly(lua_State* L) { // upvalue: the library's function
+static int inspectScriptsOnly(lua_State* L) { // upvalue: the library's function
     lua_State* thread = lua_isthread(L, 1) ? lua_tothread(L, 1) : L;
     int first = thread == L && !lua_isthread(L, 1) ? 1 : 2;
     lua_Debug info;
-    bool isOurs = lua_iscfunction(L, first);
+    bool isNative = lua_iscfunction(L, first);
     if (lua_isnumber(L, first) && lua_getstack(thread, int(lua_tointeger(L, first)), &info) &&
         lua_getinfo(thread, "S", &info))
-        isOurs |= *info.what == 'C';
-    return isOurs ? 0 : libraryFunction(L, 1);
+        isNative |= *info.what == 'C';
+    return isNative ? 0 : libraryFunction(L, 1);
 }
 
 // Hides C++ functions that only Lua calls, such as metamethods, because unexpected arguments would crash the game.
-static int infoWithoutOurs(lua_State* L) { // upvalue: the library's function
+static int infoWithoutNative(lua_State* L) { // upvalue: the library's function
     int results = libraryFunction(L, 1);
     if (!lua_istable(L, -1)) return results;
     lua_getfield(L, -1, "func");
-    bool isOurs = lua_iscfunction(L, -1);
+    bool isNative = lua_iscfunction(L, -1);
     lua_pop(L, 1);
-    if (isOurs) lua_pushnil(L), lua_setfield(L, -2, "func");
+    if (isNative) lua_pushnil(L), lua_setfield(L, -2, "func");
     return results;
 }
 
@@ -987,8 +986,8 @@ void Binding::open(Vm&, lua_State* L) {
     // internals.
     keepOnly(L, LUA_OSLIBNAME, {"clock", "date", "difftime", "time"});
     keepOnly(L, LUA_DBLIBNAME, {"traceback", "getinfo", "getlocal", "getupvalue", "sethook", "gethook"});
-    for (const char* name : {"getlocal", "getupvalue"}) wrapOver(L, LUA_DBLIBNAME, name, ofScriptsOnly);
-    wrapOver(L, LUA_DBLIBNAME, "getinfo", infoWithoutOurs);
+    for (const char* name : {"getlocal", "getupvalue"}) wrapOver(L, LUA_DBLIBNAME, name, inspectScriptsOnly);
+    wrapOver(L, LUA_DBLIBNAME, "getinfo", infoWithoutNative);
     wrapOver(L, LUA_DBLIBNAME, "sethook", setHook);
     wrapOver(L, LUA_DBLIBNAME, "traceback", traceback);
     for (const char* name : {"resume", "close"}) wrapOver(L, LUA_COLIBNAME, name, runThread);

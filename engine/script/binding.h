@@ -19,7 +19,7 @@ struct ObjectBox : Box {
     Life* life;
     Object* target;
     const Class* type;
-    bool kept;
+    bool isCounted;
     Object* alive() const { return life->object.load(std::memory_order_relaxed) ? target : nullptr; }
 };
 struct PlaceBox : Box {

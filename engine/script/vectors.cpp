@@ -71,7 +71,7 @@ static int newIndex(lua_State* L) {
 template <class Operation> static int partwise(lua_State* L, Operation operation) {
     VectorBox *a = vectorBox(L, 1), *b = vectorBox(L, 2);
     if (a && b && a->valueKind != b->valueKind)
-        throw Error("{0} and {1} do not go together", metatableOf(a->valueKind), metatableOf(b->valueKind));
+        throw Error("{0} and {1} cannot be combined", metatableOf(a->valueKind), metatableOf(b->valueKind));
     float x = a ? 0 : float(numberFrom(Binding::get(L, 1))), y = b ? 0 : float(numberFrom(Binding::get(L, 2)));
     Vector4 result(0);
     Kind kind = a ? a->valueKind : b->valueKind;

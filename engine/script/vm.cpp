@@ -7,18 +7,18 @@
 
 namespace engine {
 
-// A reference to a C++ object that a finalizer received while its machine closes. Lua no longer finalizes it, so it is
-// released afterwards.
+// A reference to a C++ object that a script's finalizer receives while the VM closes. Lua no longer finalizes such
+// references, so they are released afterwards.
 struct LateReference {
     Life* life;
     Object* target;
-    bool kept, refers;
+    bool isCounted, refers;
     void release() const {
-        if (kept && life->owners.fetch_sub(1, std::memory_order_acq_rel) == 1) delete target;
+        if (isCounted && life->owners.fetch_sub(1, std::memory_order_acq_rel) == 1) delete target;
         if (refers) life->forget();
     }
 };
-static thread_local std::vector<LateReference>* lateReferences = nullptr; // set while a machine closes
+static thread_local std::vector<LateReference>* lateReferences = nullptr; // set while a VM closes
 
 // --- C++ references to Lua values
 
@@ -141,7 +141,7 @@ public:
     }
 
     void set(const Value& key, const Value& value) override {
-        if (key.isNone()) throw Error("none is no name for an entry of a table");
+        if (key.isNone()) throw Error("nil cannot be the key of a table's entry");
         lua_State* L = enter();
         KeepTop top(L);
         lua_pushcfunction(L, writeEntry);
@@ -175,7 +175,7 @@ static const char identityKey = 0, objectsKey = 0;
 // Calls the C++ function in the closure's upvalue.
 static int callNative(lua_State* L) {
     Value function = Binding::get(L, lua_upvalueindex(1));
-    if (!function.function()) throw Error("this function of the game is gone");
+    if (!function.function()) throw Error("this function of the game no longer exists");
     std::vector<Value> arguments;
     for (int i = 1, count = lua_gettop(L); i <= count; ++i) arguments.push_back(Binding::get(L, i));
     Value results[6];
@@ -223,14 +223,14 @@ void Binding::push(lua_State* L, const Value& value) {
     lua_pop(L, 1);
     auto* box = static_cast<ObjectBox*>(lua_newuserdatauv(L, sizeof(ObjectBox), 0));
     const Class& type = classOf(*object);
-    bool kept = dynamic_cast<Counted*>(object);
-    new (box) ObjectBox{{Box::mark, Box::Kind::Object}, object->life(), object, &type, kept};
+    bool isCounted = dynamic_cast<Counted*>(object);
+    new (box) ObjectBox{{Box::mark, Box::Kind::Object}, object->life(), object, &type, isCounted};
     box->life->refer();
-    if (kept) box->life->owners.fetch_add(1, std::memory_order_relaxed);
-    if (lateReferences) lateReferences->push_back({object->life(), object, kept, true});
+    if (isCounted) box->life->owners.fetch_add(1, std::memory_order_relaxed);
+    if (lateReferences) lateReferences->push_back({object->life(), object, isCounted, true});
     pushObjectMetatable(L, type);
     lua_setmetatable(L, -2);
-    // Scripts can call it like any function.
+    // Wrap native functions, so that scripts can call them like any other.
     if (value.kind() == Value::Kind::Function) lua_pushcclosure(L, guard<callNative>, 1);
     lua_pushvalue(L, -1);
     lua_rawsetp(L, -3, object->life());

@@ -40,10 +40,9 @@ public:
     // Returns the source of a module for `require`. It may change the module's name, which also names the chunk.
     std::function<std::optional<std::string>(std::string& module)> loader;
 
-    static constexpr float usualLongestCall = 5;
-    float maxCallTime = usualLongestCall; // seconds after which a script call is aborted; 0: never
-    size_t maxMemory = 1ull << 30;        // bytes; beyond this limit, allocations are Lua errors
-    bool isDebugged = false;              // allows scripts to set hooks; a hook that never returns can't be aborted
+    float maxCallTime = 5;         // seconds after which a script call is aborted; 0: never
+    size_t maxMemory = 1ull << 30; // bytes; beyond this limit, allocations are Lua errors
+    bool isDebugged = false;       // allows scripts to set hooks; a hook that never returns can't be aborted
 
     void tick();                // releases Lua values that C++ no longer references; call it each frame
     size_t memoryInUse() const; // in bytes

@@ -18,7 +18,7 @@ namespace {
 FT_Library library() {
     static FT_Library made = [] {
         FT_Library library;
-        if (FT_Init_FreeType(&library)) throw Error("the font library does not start");
+        if (FT_Init_FreeType(&library)) throw Error("FreeType can't be initialised");
         FT_Int spread = Font::spread;
         FT_Property_Set(library, "bsdf", "spread", &spread);
         return library;
@@ -43,10 +43,10 @@ std::optional<LetterShape> renderWithFreeType(FT_GlyphSlot slot) {
 struct Font::Face {
     explicit Face(Bytes bytes, const std::string& name) : file(std::move(bytes)) {
         if (FT_New_Memory_Face(library(), file.data(), FT_Long(file.size()), 0, &face))
-            throw Error("{0} is no font", name);
+            throw Error("{0} can't be read as a font", name);
         if (!FT_IS_SCALABLE(face)) {
             FT_Done_Face(face);
-            throw Error("{0} has letters of one size only", name);
+            throw Error("{0} is a bitmap font, which isn't supported", name);
         }
         FT_Set_Pixel_Sizes(face, 0, letterSize);
         units = 1.0f / float(face->units_per_EM);

@@ -187,7 +187,7 @@ void InputField::ForceLabelUpdate() {
 
 void InputField::refresh() {
     std::string shown = theText;
-    if (contentType == ContentType::Password || contentType == ContentType::Pin) {
+    if (isMasked()) {
         shown.clear();
         for (size_t i = textLength(theText); i > 0; --i) shown += passwordCharacter;
     }
@@ -363,8 +363,7 @@ void InputField::OnUpdateSelected(UiEvent& data) {
     bool shift = has(Key::LeftShift) || has(Key::RightShift);
     if (has(Key::LeftCtrl) || has(Key::RightCtrl)) {
         if (keys.wentDown(Key::A)) SelectAll();
-        if ((keys.wentDown(Key::C) || keys.wentDown(Key::X)) && caret != anchor &&
-            contentType != ContentType::Password) {
+        if ((keys.wentDown(Key::C) || keys.wentDown(Key::X)) && caret != anchor && !isMasked()) {
             world().part<Clipboard>().write(selectedText());
             if (keys.wentDown(Key::X)) Backspace();
         }

@@ -88,6 +88,7 @@ private:
     friend class Caret;
     using Letters = std::u32string;
     Letters letters() const;
+    bool isMasked() const { return contentType == ContentType::Password || contentType == ContentType::Pin; }
     void set(std::string text, bool tell);
     void take(const Letters& text, bool tell);
     char32_t validated(const Letters& text, size_t at, char32_t letter) const; // 0 when the letter isn't allowed

@@ -185,53 +185,52 @@ void Label::changed() {
     Panels::remeasure(*this);
 }
 
-template <class T> static bool differs(T& value, T now) {
-    return value == now ? false : (value = std::move(now), true);
-}
+// Returns false if the value is the same as before.
+template <class T> static bool update(T& value, T now) { return value == now ? false : (value = std::move(now), true); }
 void Label::setText(std::string text) {
-    if (differs(theText, std::move(text))) changed();
+    if (update(theText, std::move(text))) changed();
 }
 void Label::setFont(Font* font) {
-    if (differs(theFont, Keep<Font>(font))) changed();
+    if (update(theFont, Keep<Font>(font))) changed();
 }
 void Label::setFontSize(float size) {
-    if (differs(theSize, size)) changed();
+    if (update(theSize, size)) changed();
 }
 void Label::setAlignment(Alignment alignment) {
-    if (differs(theAlignment, alignment)) changed();
+    if (update(theAlignment, alignment)) changed();
 }
 void Label::setWraps(bool wraps) {
-    if (differs(wrapping, wraps)) changed();
+    if (update(wrapping, wraps)) changed();
 }
 void Label::setOverflow(Overflow overflow) {
-    if (differs(theOverflow, overflow)) changed();
+    if (update(theOverflow, overflow)) changed();
 }
 void Label::setRichText(bool isRich) {
-    if (differs(rich, isRich)) changed();
+    if (update(rich, isRich)) changed();
 }
 void Label::setRightToLeft(bool from) {
-    if (differs(fromRight, from)) changed();
+    if (update(fromRight, from)) changed();
 }
 void Label::setStyle(Style style) {
-    if (differs(theStyle, style)) changed();
+    if (update(theStyle, style)) changed();
 }
 void Label::setAutoSize(bool fits) {
-    if (differs(fitsSize, fits)) changed();
+    if (update(fitsSize, fits)) changed();
 }
 void Label::setMinSize(float size) {
-    if (differs(smallestSize, size)) changed();
+    if (update(smallestSize, size)) changed();
 }
 void Label::setMaxSize(float size) {
-    if (differs(largestSize, size)) changed();
+    if (update(largestSize, size)) changed();
 }
 void Label::setLineSpacing(float spacing) {
-    if (differs(lineGap, spacing)) changed();
+    if (update(lineGap, spacing)) changed();
 }
 void Label::setMaxVisibleCharacters(int count) {
-    if (differs(visibleLimit, count)) changed();
+    if (update(visibleLimit, count)) changed();
 }
 void Label::setVerbatim(bool isVerbatim) {
-    if (differs(verbatim, isVerbatim)) changed();
+    if (update(verbatim, isVerbatim)) changed();
 }
 
 void Label::onSizeChange() {

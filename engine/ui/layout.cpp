@@ -28,7 +28,7 @@ LayoutSize layoutSize(const SceneObject& object, int axis) {
     best.preferred = std::max(best.preferred, best.min);
     best.flexible = std::max(best.flexible, 0.0f);
     if (measuring)
-        measuring->wanted[Ref<SceneObject>(const_cast<SceneObject*>(&object))][size_t(axis)] = {
+        measuring->requestedSizes[Ref<SceneObject>(const_cast<SceneObject*>(&object))][size_t(axis)] = {
             best.min, best.preferred, best.flexible};
     return best;
 }
@@ -48,9 +48,9 @@ void relayout(SceneObject& object) {
 
 // True if the object requests other sizes than in its last layout.
 static bool hasNewSizeRequest(SceneObject& object) {
-    auto& wanted = object.world().part<Panels>().wanted;
-    auto before = wanted.find(Ref<SceneObject>(object));
-    if (before == wanted.end()) return true;
+    auto& requestedSizes = object.world().part<Panels>().requestedSizes;
+    auto before = requestedSizes.find(Ref<SceneObject>(object));
+    if (before == requestedSizes.end()) return true;
     for (int axis : {0, 1}) {
         LayoutSize now = layoutSize(object, axis);
         if (before->second[size_t(axis)] != Vector3(now.min, now.preferred, now.flexible)) return true;
@@ -59,9 +59,9 @@ static bool hasNewSizeRequest(SceneObject& object) {
 }
 
 void Panels::measureChanged() {
-    if (wanted.size() > 2 * knownSizes + 100) { // remove destroyed objects
-        std::erase_if(wanted, [](auto& one) { return !one.first; });
-        knownSizes = wanted.size();
+    if (requestedSizes.size() > 2 * knownSizes + 100) { // remove destroyed objects
+        std::erase_if(requestedSizes, [](auto& one) { return !one.first; });
+        knownSizes = requestedSizes.size();
     }
     for (auto& graphic : std::exchange(toMeasure, {}))
         if (graphic && graphic->isActive() && hasNewSizeRequest(graphic->object())) relayout(graphic->object());
@@ -144,9 +144,9 @@ LineLayout::Settings LineLayout::settings() const {
     Settings all = LayoutGroup::settings();
     all[5] = spacing;
     int i = 6;
-    for (bool way : {childControlWidth, childControlHeight, childForceExpandWidth, childForceExpandHeight,
-                     childScaleWidth, childScaleHeight, reverseArrangement})
-        all[size_t(i++)] = way;
+    for (bool setting : {childControlWidth, childControlHeight, childForceExpandWidth, childForceExpandHeight,
+                         childScaleWidth, childScaleHeight, reverseArrangement})
+        all[size_t(i++)] = setting;
     return all;
 }
 

@@ -59,22 +59,15 @@ void ListView::ScrollTo(int index) {
 }
 
 SceneObject* ListView::NewItem(const std::string& templateName) {
-    lastKind = templateName;
-    auto& waiting = idle[templateName];
-    while (!waiting.empty()) {
-        Ref<SceneObject> row = waiting.back();
-        waiting.pop_back();
-        if (!row) continue;
-        row->setActive(true);
-        return row;
-    }
-    for (auto& original : templates) {
-        if (!original || original->name() != templateName) continue;
-        SceneObject& row = Template::of(*original)->instantiate(world(), &view().content->object());
-        row.setActive(true);
-        return &row;
-    }
-    throw Error("the list {0} has no row template {1}", object().name(), templateName);
+    SceneObject* row = nullptr;
+    for (auto& waiting = idle[templateName]; !row && !waiting.empty(); waiting.pop_back()) row = waiting.back().get();
+    for (auto& original : templates)
+        if (!row && original && original->name() == templateName)
+            row = &Template::of(*original)->instantiate(world(), &view().content->object());
+    if (!row) throw Error("the list {0} has no row template {1}", object().name(), templateName);
+    row->setActive(true);
+    newItem = {0, row, templateName};
+    return row;
 }
 
 SceneObject* ListView::Row(int index) const {
@@ -90,12 +83,12 @@ void ListView::recycle(Shown& row) {
 }
 
 void ListView::show(int index) {
-    Shown row;
-    row.index = index;
-    guarded("a row of the list " + object().name(), [&] { row.object = provider(this, index); });
-    row.kind = lastKind;
-    if (row.object) row.object->getOrAdd<Rectangle>().setInset(1, true, padding.top + step() * float(index), rowHeight);
-    rows.push_back(std::move(row)); // also without an object, so that the row isn't requested again in each frame
+    newItem = {};
+    SceneObject* row = nullptr;
+    guarded("a row of the list " + object().name(), [&] { row = provider(this, index); });
+    if (row) row->getOrAdd<Rectangle>().setInset(1, true, padding.top + step() * float(index), rowHeight);
+    else recycle(newItem);                      // the provider has failed after it took a row
+    rows.push_back({index, row, newItem.kind}); // also without an object; otherwise each frame would request it again
 }
 
 void ListView::showVisibleRows() {

@@ -43,7 +43,7 @@ private:
     Provider provider;
     std::vector<Shown> rows;
     std::map<std::string, std::vector<Ref<SceneObject>>> idle;
-    std::string lastKind; // template of the row that the provider made last
+    Shown newItem; // the row that the provider has taken from `NewItem`
     float rowHeight = 0;
 };
 

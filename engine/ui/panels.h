@@ -136,7 +136,7 @@ public:
     std::vector<Ref<Graphic>> fading, toMeasure;
     // Sizes that objects requested in their last layout, for each axis: minimum, preferred, flexible.
     std::unordered_map<Ref<SceneObject>, std::array<Vector3, 2>, SameObject<SceneObject>, SameObject<SceneObject>>
-        wanted;
+        requestedSizes;
     Material& material(); // shared by all graphics without their own material
 
 private:

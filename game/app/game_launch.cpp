@@ -241,11 +241,11 @@ void GameLaunch::OnQuitGameUI() {
 
 // --- the device's report
 
-static std::string deviceReport(const Platform& platform, const std::string& ip) {
+static std::string deviceReport(const Platform& platform) {
     Json device, report;
     device["deviceName"] = platform.deviceName;
     device["platform"] = "PCVR";
-    device["ip"] = ip;
+    device["ip"] = ""; // the game doesn't know its external address
     device["system_lan"] = platform.language;
     device["device_id"] = platform.deviceId;
     device["client_version"] = Json::parse(VersionExtends::GetVersionInfo()).dump();
@@ -256,7 +256,7 @@ static std::string deviceReport(const Platform& platform, const std::string& ip)
 
 void GameLaunch::SendDeviceInfo() {
     HOTFIX(void, SendDeviceInfo);
-    HttpClientWrapper::Instance().PostRequest(logUrl, deviceReport(world().part<Platform>(), externalIpAddress),
+    HttpClientWrapper::Instance().PostRequest(logUrl, deviceReport(world().part<Platform>()),
                                               [](WebRequest*, WebResponse* response) {
                                                   if (response->isSuccess())
                                                       Logger::Log("Request finished Successfully! " + response->text());

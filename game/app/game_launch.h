@@ -77,7 +77,6 @@ private:
     engine::Routine quitSoon();
 
     engine::Ref<engine::SceneObject> shownLogo, shownNotice, shownQuitMessage;
-    std::string externalIpAddress;
     bool isQuitting = false, isInitialized = false, isStarted = false, retryRequested = false;
     int quitQuery = 0;
     engine::RoutineHandle entering;

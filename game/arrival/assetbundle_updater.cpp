@@ -228,8 +228,8 @@ void AssetbundleUpdater::DownloadGameForAndroid() {
     channel.StartDownloadGame(
         *URLSetting::APP_DOWNLOAD_URL, tell(&AssetbundleUpdater::DownloadGameSuccess),
         tell(&AssetbundleUpdater::DownloadGameFail),
-        [self](int progress) {
-            if (self) self->showProgress(float(progress));
+        [self](int percent) {
+            if (self) self->showProgress(float(percent) / 100);
         },
         fileName);
 }

@@ -19,9 +19,10 @@ class Updater : public Varnholt::Framework::MonoSingleton<Updater>, public Varnh
 public:
     HotState hotState = HotState::None; // the step to resume when the network is back
     std::string VersionURL = "CDN地址"; // address of the version record; the deployment's "versionUrl"
-    engine::Event<std::string> FirstAddressError, VerionCheckError, VerionUpdateError, UpdateError;
-    engine::Event<float> ResourceSize;     // megabytes
-    engine::Event<float> DowonloadPercent; // 0 to 1
+    engine::Event<std::string> FirstAddressError, VerionCheckError, UpdateError;
+    engine::Event<std::string> VerionUpdateError; // only scripts raise it
+    engine::Event<float> ResourceSize;            // megabytes
+    engine::Event<float> DowonloadPercent;        // 0 to 1
     engine::Event<> DownloadComplete, DisconnectNet, ReconnectNet;
     bool isNeedRestart = true;
     std::vector<std::string> updateKeys;

@@ -33,8 +33,8 @@ void HandVisualizer::setHand(bool isLeft, bool isTracked, const Pose& pose) {
 }
 
 void HandVisualizer::UpdateRenderingVisibility(Component* trackingPoser, bool isTracked) {
-    const Value seen(isTracked);
-    if (trackingPoser) callMember(*trackingPoser, "updateHandTracking", {&seen, 1});
+    const Value argument(isTracked);
+    if (trackingPoser) callMember(*trackingPoser, "updateHandTracking", {&argument, 1});
 }
 
 void HandVisualizer::onGui() {

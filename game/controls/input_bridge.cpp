@@ -43,7 +43,7 @@ void InputBridge::onStart() {
 void InputBridge::onDisable() {
     DisableActions();
     if (Ref<InputBridge> next = *instance; next && next != this && next->isActive())
-        next->EnableActions(); // it uses the same action set
+        next->EnableActions(); // shares the action set that was just disabled
 }
 
 void InputBridge::EnableActions() {

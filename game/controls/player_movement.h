@@ -10,7 +10,7 @@ struct PlayerMovement {
         afterMove;
     static inline engine::PerWorld<bool> isMovedByStick; // the stick moves the player in this frame
     // Transforms a simulated pose on a moving platform to the displayed one, because the simulation is ahead.
-    static inline engine::PerWorld<engine::Pose> simulatedToSeen;
+    static inline engine::PerWorld<engine::Pose> simulatedToDisplayed;
 
     // Calls `move`, which moves the player, and makes the hands and held items follow.
     template <class Move> static void withHands(Move&& move) {

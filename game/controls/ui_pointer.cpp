@@ -44,7 +44,7 @@ void UIPointer::UpdatePointer() {
     const PointerHit& hit = data->pointerCurrentRaycast;
     bool isVisible = isShownOn(hit);
     if (_cursor) {
-        if (!takesPointer(hit)) return HidePointer();
+        if (!acceptsPointer(hit)) return HidePointer();
         _cursor->setPose(hit.worldPosition, fromTo(forward, hit.worldNormal));
         _cursor->setActive(isVisible);
         // Menus are in front of all panels and would otherwise hide the cursor.
@@ -62,8 +62,8 @@ bool UIPointer::isShownOn(const PointerHit& hit) const {
     return hit.distance > 0 && (!isMasked || uiSystem->ShowRaycastWhenHitMaskLayer);
 }
 
-// True for panels, and for objects with `PointerEvents` within their distance.
-bool UIPointer::takesPointer(const PointerHit& hit) {
+// True for panels, and for objects with `PointerEvents` that are within `MaxDistance`.
+bool UIPointer::acceptsPointer(const PointerHit& hit) {
     selectedPointerEvents = hit.gameObject->get<PointerEvents>();
     if (selectedPointerEvents) return hit.distance <= selectedPointerEvents->MaxDistance;
     const Raycaster* caster = hit.module.get();

@@ -36,7 +36,7 @@ public:
 private:
     void updateUITransforms();
     bool isShownOn(const engine::PointerHit& hit) const;
-    bool takesPointer(const engine::PointerHit& hit);
+    bool acceptsPointer(const engine::PointerHit& hit);
 
     engine::Ref<VRUISystem> uiSystem;
     engine::Ref<PointerEvents> selectedPointerEvents;

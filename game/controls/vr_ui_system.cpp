@@ -266,8 +266,9 @@ void VRUISystem::PressDown() {
     lastPos = aimPoint();
 }
 
-// True if the object has all these components, which no control does. Only then may a drag change its target.
-static bool isEverySlider(SceneObject& object) {
+// Only an object with all of these components may lose a drag to another target. No control has them all, so a drag
+// keeps its target.
+static bool hasEverySliderType(SceneObject& object) {
     for (const char* name : {"engine.ScrollView", "ZerArurSlider", "engine.RangeSlider", "Hestan.Slider"}) {
         const Class* type = Class::find(name);
         if (!type || !object.get(*type)) return false;
@@ -281,7 +282,7 @@ void VRUISystem::Press() {
     SceneObject* over = eventData->pointerPressRaycast.gameObject;
     SetPressingObject(handlerAbove<PointerClickHandler>(over), false);
     canDrag = canDrag || distance(aimPoint(), lastPos) >= 0.15f;
-    if (!canDrag || (lastDragObject && !isEverySlider(*lastDragObject))) return;
+    if (!canDrag || (lastDragObject && !hasEverySliderType(*lastDragObject))) return;
     // The pointer may have left a small handle before the drag starts.
     if (takesLongPresses(lastPressObject)) over = lastPressObject;
     SetDraggingObject(handlerAbove<DragHandler>(over), false);

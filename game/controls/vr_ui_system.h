@@ -17,9 +17,9 @@ class LongPointerPress : public engine::Component {};
 namespace Hestan {
 
 // Pointer input for panels by a ray from one hand. That hand's trigger presses; the other hand's trigger moves the
-// pointer over to it. Panels see the pointer through a narrow camera that looks along the ray, so its position on that
-// camera's screen never changes. Order of events: down, begin-drag, drag in each frame, click, up, end-drag. The press
-// target follows the ray.
+// pointer to the other hand. Panels are hit-tested with a narrow camera that looks along the ray, so the pointer is
+// always in the middle of that camera's screen. Order of events: down, begin-drag, drag in each frame, click, up,
+// end-drag. The press target follows the ray.
 class VRUISystem : public engine::InputModule {
 public:
     using Transform = engine::SceneObject;
@@ -29,7 +29,7 @@ public:
     engine::Ref<Transform> LeftPointerTransform, RightPointerTransform;
     std::vector<ControllerBinding> ControllerInput{ControllerBinding::RightTrigger,
                                                    ControllerBinding::LeftTrigger}; // any of them presses
-    engine::Keep<engine::InputAction> UIInputAction;                                // presses at exactly 1
+    engine::Keep<engine::InputAction> UIInputAction;                                // presses at a value of exactly 1
     HandTrackingCondition handTrackingCondition;
     bool AddPhysicsRaycaster = false; // colliders on the layers of both masks receive the pointer too
     uint32_t PhysicsRaycasterEventMask = 0, RayCastMaskLayer = 0;
@@ -97,7 +97,7 @@ private:
     engine::Ref<engine::SceneObject> heldDown; // received a down event, but no up event yet
     bool wasInputDown = false, inputDown = false, isInputAllowed = true, isHandFull = false;
     bool isStale = false; // the trigger was held before the pointer became active, which doesn't count as a press
-    // The left hand took over while the right trigger was held; it is ignored until released.
+    // The left hand took over while the right trigger was held; the right trigger is ignored until it is released.
     bool isRightCutOff = false;
     int graphicLevel = 2;
     engine::Vector3 lastPos{0};

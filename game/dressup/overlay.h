@@ -54,6 +54,7 @@ public:
     bool HasPropertyBlock() const { return bool(PropertyBlock); }
     bool HasProperties() const { return PropertyBlock && !PropertyBlock->shaderProperties.empty(); }
     bool isOnlyColors() const { return !PropertyBlock && HasColors(); }
+    // Scripts know these two conditions by these names: nothing is set, and both are set.
     bool isValid() const { return !PropertyBlock && !HasColors(); }
     bool isOnlyProperties() const { return PropertyBlock && HasColors(); }
     bool isDefault(int channel) const;

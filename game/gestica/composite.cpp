@@ -85,7 +85,7 @@ void CompositeAnimationExecutor::OnAnimationUpdate(float t) {
         entry.LocalTime = item.GetLocalTime(t);
         entry.BlendWeight = item.GetBlendWeight(entry.LocalTime);
         if (auto* base = baseOf(executor)) base->SetProgress(entry.LocalTime * item.PlaybackSpeed);
-        executor->Update(); // its listeners may stop the composite
+        executor->Update(); // the animation's listeners may stop the composite
     }
 }
 

@@ -164,7 +164,7 @@ void FirstPersonCompositeAnimationConfig::Validate() {
     ValidateTimeRanges();
 }
 
-// {"type": "Gestica.FirstPersonPunchAnimationConfig", "Hand": "Left", …}
+// An example of a file: {"type": "Gestica.FirstPersonPunchAnimationConfig", "Hand": "Left", …}
 static AssetReader
     readsConfigs(classOf<FirstPersonAnimationConfig>, {".json"}, [](const AssetFile& file) -> Keep<Asset> {
         Json json = parseJson(file.text(), file.address);

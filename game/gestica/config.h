@@ -168,7 +168,7 @@ public:
     FirstPersonCompositeAnimationConfig() { AnimationType = FirstPersonAnimationType::Composite; }
 
     std::vector<CompositeAnimationItem> SubAnimations;
-    bool PlayInSequence = false; // affects only the calculated duration; when items play depends on their times
+    bool PlayInSequence = false; // only affects the calculated duration; items always play at their own times
     float SequenceInterval = 0;
     bool AutoCalculateDuration = true, AllowOverlap = true;
     float GlobalTimeScale = 1;

@@ -261,7 +261,7 @@ void FirstPersonAnimationController::RememberRest(HandSide side, bool refresh) {
 void FirstPersonAnimationController::PutToRest(HandSide side) {
     Hand& hand = of(side);
     Transform* object = HandOf(side);
-    if (!object || hand.restOwner != object) return; // no animation has moved it
+    if (!object || hand.restOwner != object) return; // no animation has moved the hand
     hand.rest.applyTo(*object);
     if (ArmsRoot && hand.isDisplaced) armsAtRest.applyTo(*ArmsRoot);
     hand.isDisplaced = false;

@@ -90,7 +90,7 @@ private:
         Executor current, previous;
         engine::Keep<FirstPersonAnimationConfig> config;
         LocalPose atStart, rest;
-        engine::Ref<Transform> restOwner; // the object whose pose `rest` is
+        engine::Ref<Transform> restOwner; // the object that `rest` was read from
         bool isDisplaced = false;
     };
     Hand& of(HandSide side) { return hands[side != HandSide::Left]; }

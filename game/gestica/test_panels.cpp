@@ -69,12 +69,12 @@ void AnimationPluginTest::ValidatePlugin() {
     logInfo("=== 动画插件验证开始 ===");
     if (!animationController) return logError("❌ FirstPersonAnimationController 未找到");
     logInfo("✅ FirstPersonAnimationController 已找到");
-    auto tell = [](const char* what, bool isSet) {
+    auto report = [](const char* what, bool isSet) {
         isSet ? logInfo("✅ {0} 已设置", what) : logWarning("⚠️ {0} 未设置", what);
     };
-    tell("WeaponRoot", bool(animationController->RightHand));
-    tell("ArmsRoot", bool(animationController->ArmsRoot));
-    tell("FirstPersonCamera", bool(animationController->FirstPersonCamera));
+    report("WeaponRoot", bool(animationController->RightHand));
+    report("ArmsRoot", bool(animationController->ArmsRoot));
+    report("FirstPersonCamera", bool(animationController->FirstPersonCamera));
 }
 
 // --- running all tests

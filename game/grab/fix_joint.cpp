@@ -215,7 +215,7 @@ void FixJoint::OnPunctureGrab(Hestan::Grabber* by, Hestan::Grabbable* held) {
     setPunctured(true);
     velocity = Vector3(0);
     if (!held || held->object().name() != "earwax_2(Clone)") return;
-    if (auto* bridge = held->object().get<ScriptedEntity>()) bridge->tell("pull_out_start");
+    if (auto* scripted = held->object().get<ScriptedEntity>()) scripted->tell("pull_out_start");
 }
 
 void FixJoint::OnPunctureRelease() {
@@ -223,11 +223,11 @@ void FixJoint::OnPunctureRelease() {
     ResetContraint();
     grabber = nullptr;
     setPunctured(false);
-    if (auto* bridge = entity()) bridge->tell("pull_out_end");
+    if (auto* scripted = entity()) scripted->tell("pull_out_end");
 }
 
 void FixJoint::notifyPullOutEnd() {
-    if (auto* bridge = entity()) bridge->tell("pull_out_end");
+    if (auto* scripted = entity()) scripted->tell("pull_out_end");
     if (!isAlive()) return;
     if (auto* prop = object().get<PropItem>(); prop && prop->luaPullOutEnd) prop->luaPullOutEnd->call(prop->luaObject);
 }
@@ -246,7 +246,7 @@ void FixJoint::BreakJoint() {
     isAutoPulling = autoPullEnabled = false;
     OnBreakEvent.raise();
     if (isAlive()) notifyPullOutEnd();
-    // Detach the item, or it would hang in mid-air. A listener may already have moved it elsewhere.
+    // Detach the item; otherwise it would float in mid-air. A listener may already have moved it elsewhere.
     if (isAlive() && cameOut && item && from && item->attachToGrabbable == from && !targetPosition)
         item->DetachFromGrabbable(true);
 }
@@ -280,7 +280,7 @@ DESCRIBE(FixJointCfgOverride, Component) {
 }
 static void addBreakEvent(FixJoint& joint, Keep<Function> e) { join(joint.OnBreakEvent, e); }
 static void removeBreakEvent(FixJoint& joint, Keep<Function> e) { leave(joint.OnBreakEvent, e); }
-static void tellBreakLater(FixJoint& joint) { joint.start(joint.DelayedBreakCallback()); }
+static void notifyBreakInNextFrame(FixJoint& joint) { joint.start(joint.DelayedBreakCallback()); }
 DESCRIBE(FixJoint, Component) {
     FIELDS(targetPosition, referencePosition, targetRotation, referenceRotation, springController, springStiffness,
            damper, velocity, moveForward, bDistanceBreak, positionResponseFactor, maxPositionOffset, bMoveForward,
@@ -300,7 +300,7 @@ DESCRIBE(FixJoint, Component) {
     METHODS(OnPunctureRelease, BreakJoint);
     extension<addBreakEvent>("AddBreakEvent");
     extension<removeBreakEvent>("RemoveBreakEvent");
-    extension<tellBreakLater>("DelayedBreakCallback");
+    extension<notifyBreakInNextFrame>("DelayedBreakCallback");
     METHODS(RegisterRagdollUpdateEvent, StartAutoPull, StopAutoPull, ToggleAutoPull, GetAutoPullDirection, IsFixed,
             ForceUpdateTransform, MoveForce, ResetPositionOffset, SetSpringController);
 }

@@ -29,7 +29,7 @@ void LimbGrabbableCondition::updateTouch(const Contact& contact, bool touches) {
     if (touches) normal = contact.points[0].normal, point = contact.points[0].position;
     if (isRight) RightHitPointNormal = normal, RightHitPointPosition = point, canRightGrabbed = touches;
     else LeftHitPointNormal = normal, LeftHitPointPosition = point, canLeftGrabbed = touches;
-    canBeGrabbed = canRightGrabbed || canLeftGrabbed; // the other hand may still touch it
+    canBeGrabbed = canRightGrabbed || canLeftGrabbed; // the other hand may still touch the limb
 }
 
 DESCRIBE(GrabbableCondition, Component) {

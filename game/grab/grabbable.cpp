@@ -50,7 +50,7 @@ void Grabbable::onCreate() {
 
 void Grabbable::onDestroy() {
     if (BeingHeld && !quitting) {
-        // Release the item from each hand separately, from the primary one last; otherwise a hand would keep it.
+        // Release the item from each hand separately, the primary one last; otherwise a hand would keep it.
         for (auto& holder : std::vector<Ref<Grabber>>(heldByGrabbers))
             if (holder && holder != GetPrimaryGrabber()) DropItem(holder, false, false, false);
         DropItem(false, false, false);
@@ -61,8 +61,8 @@ void Grabbable::onDestroy() {
     UnsubscribeFromMoveEvents();
     if (attachToGrabbable) std::erase(attachToGrabbable->attachedGrabbables, this);
     // Detach the items that aren't destroyed together with this one.
-    for (auto& hanging : std::vector<Ref<Grabbable>>(attachedGrabbables))
-        if (hanging && !hanging->isBeingDestroyed() && !world().isQuitting()) hanging->DetachFromGrabbable(true);
+    for (auto& attached : std::vector<Ref<Grabbable>>(attachedGrabbables))
+        if (attached && !attached->isBeingDestroyed() && !world().isQuitting()) attached->DetachFromGrabbable(true);
 }
 
 Grabbable* grabbableOf(const Collider& collider) {
@@ -137,7 +137,7 @@ void Grabbable::IgnoreCollisions(SceneObject* other, bool ignore) {
     if (!other) return;
     auto others = other->allInChildren<Collider>();
     for (Collider* own : object().allInChildren<Collider>())
-        for (Collider* one : others) own->ignore(*one, ignore);
+        for (Collider* one : others) own->ignoreForScripts(*one, ignore);
 }
 
 PlayerRig* Grabbable::GetHestanPlayerController() {

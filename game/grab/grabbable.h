@@ -1,5 +1,6 @@
 #pragma once
 
+#include "engine/physics/ignored_collisions.h"
 #include "engine/physics/joint.h"
 #include "engine/physics/physics.h"
 #include "game/grab/fix_joint.h"
@@ -166,7 +167,7 @@ public:
     void UpdateOriginalParent() { originalParent = object().parent(); }
     bool WasKinematic() const { return wasKinematic; } // whether the body is kinematic while neither held nor attached
     bool isInZone() const;
-    void leaveZone(const Transform& zone); // unparents the item from the zone, also for later
+    void leaveZone(const Transform& zone); // removes the zone as the item's current and stored parent
     void IgnoreCollisions(Transform* other, bool ignore);
 
     // --- grabbing and releasing
@@ -331,13 +332,13 @@ protected:
     // grabbable_attach.cpp
     void beginTeleport(), endTeleport();
     void alignFixPoint(Grabbable& target);
-    void ignoreAttached(Grabbable& target, bool ignore);
 
     std::vector<engine::Ref<Grabber>> heldByGrabbers, validGrabbers;
     std::vector<engine::Ref<GrabbableEvents>> events;
     std::vector<engine::Ref<GrabbableCondition>> grabConditions;
     engine::Ref<engine::Collider> col;
-    engine::Ref<engine::Body> rigid; // the object's own or its parent's
+    engine::Ref<engine::Body> rigid;   // the object's own or its parent's
+    engine::IgnoredCollisions passing; // between this item and `attachToGrabbable`
     engine::Ref<InputBridge> input;
     bool wasKinematic = false, usedGravity = true;
     engine::CollisionMode initialCollisionMode{};

@@ -6,12 +6,11 @@
 #include "game/grab/pass_through.h"
 #include "game/grab/rigid_grab.h"
 #include "game/grab/sweep.h"
+#include "game/scripts/game_utility.h"
 
 using namespace engine;
 
 namespace Hestan {
-
-void Grabbable::ignoreAttached(Grabbable& target, bool ignore) { setPassThrough(object(), target.object(), ignore); }
 
 FixJoint* Grabbable::AttachToGrabbable(SceneObject* go, ControllerHand handSide, float distance, bool IsFixed,
                                        SceneObject* targetTransform, PunctureType punctureType) {
@@ -23,11 +22,8 @@ FixJoint* Grabbable::AttachToGrabbable(Grabbable* grabbable, ControllerHand hand
                                        SceneObject* targetTransform, PunctureType punctureType) {
     if (!grabbable || grabbable == this || (attachToGrabbable == grabbable && !detaching)) return nullptr;
     ++attachCount;
-    if (attachToGrabbable) {
-        std::erase(attachToGrabbable->attachedGrabbables, this);
-        ignoreAttached(*attachToGrabbable, false);
-    }
-    ignoreAttached(*grabbable, true);
+    if (attachToGrabbable) std::erase(attachToGrabbable->attachedGrabbables, this);
+    passing = passThrough(object(), grabbable->object());
     if (rigid) {
         rigid->setKinematic(true);
         rigid->setUsesGravity(false);
@@ -96,13 +92,16 @@ void Grabbable::DetachFromGrabbable(bool resumeCollider) {
     OnPullOffEvent.raise(from.get());
     if (!isAlive()) return;
     originalParent = nullptr;
-    if (resumeCollider && from && attachCount == attachment) ignoreAttached(*from, false);
+    if (attachCount == attachment) {
+        if (from && !resumeCollider) GameUtility::IgnoreCollision(object(), from->object(), true);
+        passing.end();
+    }
     if (joint) {
         logInfo("[Grabbable] {0} Detaching from {1} with FixJoint", object().name(), from ? from->object().name() : "");
         if (!wasBroken && !joint->isBroken()) joint->OnBreakEvent.raise();
         if (!isAlive()) return;
     }
-    if (attachCount != attachment) return void(detaching = false); // a listener has attached it again
+    if (attachCount != attachment) return void(detaching = false); // a listener has attached the item again
     if (joint) {
         joint->SetTarget(nullptr, false, nullptr, false, nullptr);
         joint->springController = nullptr;
@@ -117,7 +116,7 @@ void Grabbable::DetachFromGrabbable(bool resumeCollider) {
         rigid->setKinematic(wasKinematic || isInZone());
         rigid->setUsesGravity(usedGravity);
     }
-    if (!BeingHeld) restoreBody(); // otherwise the release restores it
+    if (!BeingHeld) restoreBody(); // otherwise the release restores the body
 }
 
 bool Grabbable::CheckCanbePulledOff() {

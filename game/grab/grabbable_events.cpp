@@ -36,7 +36,7 @@ void GrabbableRelayEvents::ClearAllListeners() {
           onSnapZoneGetIn, onSnapZoneGetOut);
 }
 
-static bool hearsTrigger(GrabbableRelayEvents& events) {
+static bool hasTriggerListener(GrabbableRelayEvents& events) {
     return events.onTrigger || events.onTriggerDown || events.onTriggerUp;
 }
 
@@ -64,5 +64,5 @@ DESCRIBE(Hestan::GrabbableRelayEvents, Hestan::GrabbableEvents) {
            onButton1Up, onButton2, onButton2Down, onButton2Up, onSnapZoneEnter, onSnapZoneExit, onPullOff, onGrabRemote,
            onSnapZoneGetIn, onSnapZoneGetOut);
     METHODS(ClearAllListeners);
-    extension<&hearsTrigger>("HearsTrigger");
+    extension<&hasTriggerListener>("HearsTrigger");
 }

@@ -66,7 +66,7 @@ void Grabbable::useHandPoseOf(GrabPoint* point) {
 }
 
 void Grabbable::grabWithFirstHand(Grabber& by, GrabPoint* specifiedPoint, bool handSwitched) {
-    if (remoteGrabbing && flyingTo == &by) moveToTarget(); // grabbed before it arrived
+    if (remoteGrabbing && flyingTo == &by) moveToTarget(); // grabbed before the item arrived at the hand
     ResetGrabbing();
     if (!BeingHeldByProp || IsPimple)
         primaryGrabOffset = specifiedPoint ? &specifiedPoint->object() : GetClosestGrabPoint(&by);
@@ -74,7 +74,7 @@ void Grabbable::grabWithFirstHand(Grabber& by, GrabPoint* specifiedPoint, bool h
     useHandPoseOf(primaryGrabOffset ? primaryGrabOffset->get<GrabPoint>() : nullptr);
     addOnce(heldByGrabbers, &by);
     carryBy(by);
-    // Release an arrow that is stuck in something.
+    // Detach an arrow that is stuck in another object.
     if (const Class* projectile = Class::find("Hestan.Projectile"); projectile && object().get(*projectile))
         if (auto* stuck = object().get<FixedJoint>()) SceneObject::destroy(*stuck);
     setupGrab(by);
@@ -148,7 +148,7 @@ void Grabbable::setupGrab(Grabber& by) {
     case Hestan::GrabPhysics::Velocity: setupVelocityGrab(by, GrabMechanic); break;
     case Hestan::GrabPhysics::None: return;
     }
-    if (BeingHeldByProp && rigid) rigid->setKinematic(true); // it moves as a part of the prop
+    if (BeingHeldByProp && rigid) rigid->setKinematic(true); // the item moves as a part of the prop
 }
 
 void Grabbable::stopBody() {
@@ -238,7 +238,7 @@ void Grabbable::detachFromHand() {
         connectedJoint->setAutomaticAnchor(false);
         connectedJoint->setAnchor(Vector3(0));
         connectedJoint->setConnectedBody(nullptr);
-        connectedJoint->setEnabled(false); // without a connected body it would fix the hand to the world
+        connectedJoint->setEnabled(false); // without a connected body, the joint would fix the hand to the world
         connectedJoint = nullptr;
     }
     if (fixedJoint) SceneObject::destroyNow(*fixedJoint);
@@ -260,7 +260,7 @@ void Grabbable::releasePrimary(Grabber& by, bool resetVelocity, bool resetParent
     detachFromHand();
     int hold = grabCount;
     by.DidDrop();
-    if (!isAlive() || grabCount != hold) return; // a listener has made a hand grab it again
+    if (!isAlive() || grabCount != hold) return; // a listener has made a hand grab the item again
     primaryGrabOffset = nullptr;
 
     bool passedOn = withTwo && otherHolds && TwoHandedDropBehavior == TwoHandedDropMechanic::Transfer;
@@ -276,14 +276,14 @@ void Grabbable::releasePrimary(Grabber& by, bool resetVelocity, bool resetParent
     if (!isAlive() || !heldByGrabbers.empty()) return; // grabbed again
     useHandPoseOf(nullptr);
     if (resetVelocity && hand) throwFrom(*hand);
-    auto letGo = [](SceneObject& of, bool switched) {
+    auto releaseLimb = [](SceneObject& of, bool switched) {
         if (auto* limb = of.get<RigidGrab>()) {
             limb->targetTransform = nullptr;
             limb->OnReleaseEvent(switched);
         }
     };
-    letGo(object(), switchHand);
-    if (attachToGrabbable) letGo(attachToGrabbable->object(), false);
+    releaseLimb(object(), switchHand);
+    if (attachToGrabbable) releaseLimb(attachToGrabbable->object(), false);
 }
 
 void Grabbable::removeGrabber(Grabber* grabber) {
@@ -346,7 +346,7 @@ void Grabbable::restoreBody() {
         rigid->setKinematic(false);
         if (rigid->constraints() == Freeze::All) rigid->setConstraints(Freeze::None);
     }
-    if (isInZone()) rigid->setKinematic(true); // a listener has put it into a snap zone
+    if (isInZone()) rigid->setKinematic(true); // a listener has put the item into a snap zone
 }
 
 void Grabbable::throwFrom(Grabber& by) {

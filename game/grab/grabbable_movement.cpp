@@ -143,25 +143,25 @@ void Grabbable::makeSpeculative() {
     if (rigid && rigid->collisionMode() == CollisionMode::Discrete)
         rigid->setCollisionMode(CollisionMode::ContinuousSpeculative);
 }
-static Vector3 palmOn(const Joint& joint, const Grabber& hand) {
+static Vector3 palmInSpaceOf(const Joint& joint, const Grabber& hand) {
     return joint.object().toLocal(hand.object().position());
 }
 
 // Places an item that a joint is about to connect, so that it keeps the offset to the hand that the player sees. Joints
 // use simulated poses, which differ slightly from the displayed ones while the hand moves.
-static void placeForJoint(const Grabber& hand, Body& thing, const SceneObject& item, const Quaternion& rotation) {
-    Pose onThing = thing.object().pose().inverse() * item.pose(), place{item.position(), rotation};
+static void placeForJoint(const Grabber& hand, Body& body, const SceneObject& item, const Quaternion& rotation) {
+    Pose itemOnBody = body.object().pose().inverse() * item.pose(), place{item.position(), rotation};
     if (Body* palm = hand.handPhysics ? hand.handPhysics->rigid.get() : nullptr)
         place = palm->simulatedPose() * palm->object().pose().inverse() * place;
-    thing.object().setPose(place * onThing.inverse());
+    body.object().setPose(place * itemOnBody.inverse());
 }
 
 // Makes the joint treat the item as the heavier body, so that a wall that stops even a light item also stops the hand.
 // An item on a joint of its own is pulled with the hand's full mass.
-static void letItemDominate(Joint& joint, const Body& thing) {
-    constexpr float lighter = 100;
-    float weight = joint.body() ? joint.body()->mass() / thing.mass() : 1;
-    joint.massScale = thing.object().get<Joint>() ? 1 : lighter * std::max(weight, 1.0f);
+static void letItemDominate(Joint& joint, const Body& item) {
+    constexpr float massRatio = 100; // minimum mass of the item relative to the hand
+    float weight = joint.body() ? joint.body()->mass() / item.mass() : 1;
+    joint.massScale = item.object().get<Joint>() ? 1 : massRatio * std::max(weight, 1.0f);
 }
 
 void Grabbable::setupConfigJointGrab(Grabber& grabbedBy, GrabType grabType) {
@@ -177,7 +177,7 @@ void Grabbable::setupConfigJointGrab(Grabber& grabbedBy, GrabType grabType) {
     } else {
         connectedJoint->setAutomaticAnchor(false);
         connectedJoint->setConnectedBody(rigid);
-        connectedJoint->setAnchor(palmOn(*connectedJoint, grabbedBy));
+        connectedJoint->setAnchor(palmInSpaceOf(*connectedJoint, grabbedBy));
         connectedJoint->setConnectedAnchor(gripOnBody());
     }
     rigid->setUsesGravity(false); // the hand carries its weight
@@ -195,7 +195,7 @@ void Grabbable::setupFixedJointGrab(Grabber& grabbedBy, GrabType grabType) {
     joint.setAutomaticAnchor(grabType == GrabType::Precise);
     joint.setConnectedBody(rigid);
     if (grabType != GrabType::Precise) {
-        joint.setAnchor(palmOn(joint, grabbedBy));
+        joint.setAnchor(palmInSpaceOf(joint, grabbedBy));
         joint.setConnectedAnchor(gripOnBody());
     }
     rigid->setUsesGravity(false);
@@ -226,7 +226,7 @@ void Grabbable::UpdatePhysicsJoints() {
     ConfigurableJoint& joint = *connectedJoint;
     setCollisionModeWhileHeld();
     if (Grabber* hand = GetPrimaryGrabber(); hand && GrabMechanic == GrabType::Snap) {
-        joint.setAnchor(palmOn(joint, *hand));
+        joint.setAnchor(palmInSpaceOf(joint, *hand));
         joint.setConnectedAnchor(gripOnBody());
     }
     bool isFree = (collisions.empty() && timeWithoutCollision >= 0.1f) || BeingHeldWithTwoHands();
@@ -345,7 +345,7 @@ void Grabbable::UpdateVelocityPhysics() {
     else if (hand) object().setParent(&hand->GrabbableParent());
 }
 
-// Softens the pull at a limb: an item that is pressed hard on a round limb would rattle, and the hand with it.
+// Softens the pull at a limb; otherwise an item that is pressed on a round limb would rattle, and the hand with it.
 float Grabbable::followStrength() const { return sinceLimbContact < 0.05f ? 0.15f : 1; }
 
 // Returns the highest speed from which a body whose speed changes by up to `change` per step can stop within the

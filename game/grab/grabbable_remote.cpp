@@ -57,7 +57,7 @@ void Grabbable::finishRemoteGrab() {
 void Grabbable::CheckRemoteGrabLinear() {
     if (!remoteGrabbing || !flyingTo) return;
     if (rigid && !rigid->isKinematic()) rigid->setKinematic(true);
-    if (rigid) setPassing(*rigid, true); // otherwise it would push other items off the table
+    if (rigid) setPassing(*rigid, true); // otherwise the item would push others off the table
     Vector3 target;
     Quaternion turn;
     remoteTarget(target, turn);

@@ -299,7 +299,7 @@ void Grabber::GrabGrabbable(Grabbable* given, bool forceEnableGrabTrans, GrabPoi
     bool wasInZone = item->isInZone();
     onGrabEvent.raise(item.get());
     if (!isAlive() || !item || HeldGrabbable != item) return;
-    if (item->isInZone() && !wasInZone) return void(HeldGrabbable = nullptr); // a listener has put it into a snap zone
+    if (item->isInZone() && !wasInZone) return void(HeldGrabbable = nullptr); // moved into a snap zone by a listener
     if (auto points = item->GetGrabPoints(HandSide); !points.empty() && points[0]->IsDynamic && HandsGraphics)
         points[0]->object().setPose(HandsGraphics->position(), object().rotation());
     item->GrabItem(*this, forceEnableGrabTrans, point);
@@ -409,7 +409,7 @@ void Grabber::RefreshSpingController(Grabbable*, FixJoint* fixJoint) {
     bool wasAttached = item->BAttachToGrabbable();
     item->DropItem(this);
     if (!item) return;
-    // If this has changed, a listener has attached or detached the item.
+    // Unless a listener has attached or detached the item.
     if (item->BAttachToGrabbable() == wasAttached) item->SwitchToDrag();
     GrabGrabbable(item, false, nullptr);
     GrabItemRefreshSpingController(pin);

@@ -113,8 +113,8 @@ protected:
     engine::Ref<SpringController> springController;
     std::string fixedJointControllerName = "fixedJointController";
     engine::Ref<Transform> fixedJointController;
-    bool waitsForRelease =
-        false; // the item left the hand while the button was pressed; no new grab until it is released
+    // True after the item left the hand while the grab button was pressed: no new grab until the button is released.
+    bool waitsForRelease = false;
     float controllerLostFor = 1e9f; // seconds since the controller was last connected
 };
 

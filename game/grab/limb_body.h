@@ -25,7 +25,7 @@ public:
     virtual void OnDisPulledOff(engine::SceneObject& limb, engine::SceneObject& item, Hestan::Grabber* grabber) = 0;
 
     engine::Event<engine::Vector3, engine::Vector3, bool, bool>
-        OnHitEvent; // force, point, whether the hit killed, whether it counts
+        OnHitEvent; // force, point, whether the hit was fatal, whether it affects the muscles
 
     // Raised before the body's own after-frame update, when the bones have this frame's animation.
     engine::Event<> BeforeUpdate;

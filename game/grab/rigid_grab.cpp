@@ -66,7 +66,7 @@ void RigidGrab::OnGrabEvent(SceneObject* point, bool switchHand) {
 
     Grabbable* other = heldGrabber ? heldGrabber->HeldGrabbable.get() : nullptr;
     if (other && other != grabbable) {
-        if (heldGrabber->handPhysics) heldGrabber->handPhysics->IgnoreGrabbableCollisions(grabbable, true);
+        if (heldGrabber->handPhysics) passing = heldGrabber->handPhysics->passFingersThrough(object());
         if (auto* values = other->object().get<SpringControllerOverride>())
             static_cast<SpringSettingsOfGrab&>(*spring) = *values;
     }
@@ -78,8 +78,7 @@ void RigidGrab::OnGrabEvent(SceneObject* point, bool switchHand) {
 
 void RigidGrab::OnReleaseEvent(bool switchHand) {
     if (!std::exchange(onGrab, false)) return;
-    if (heldGrabber && heldGrabber->HeldGrabbable != grabbable && heldGrabber->handPhysics)
-        heldGrabber->handPhysics->IgnoreGrabbableCollisions(grabbable, false);
+    passing.end();
     heldGrabber = nullptr;
     if (!grabPoint) {
         bool wasDestroyed = std::exchange(grabPoint, nullptr).identityOrNull();

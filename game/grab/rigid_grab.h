@@ -1,5 +1,6 @@
 #pragma once
 
+#include "engine/physics/ignored_collisions.h"
 #include "game/grab/grabber.h"
 #include "game/grab/spring_controller.h"
 
@@ -49,4 +50,5 @@ private:
 
     engine::Ref<LimbBody> body;
     int muscle = LimbBody::noMuscle;
+    engine::IgnoredCollisions passing; // between the limb and a hand that holds an item attached to it
 };

@@ -165,12 +165,12 @@ void SnapZone::GrabGrabbable(Grabbable* given, bool sendevent) {
     if (CheckCanSnap && !CheckCanSnap(item)) return;
     if (!item || !isAlive()) return;
     double now = world().clock.time;
-    if (auto* rest = item->object().get<SnapZoneCoolDown>()) {
-        if (now - rest->LastSnapTime < rest->CoolDownTime) return;
-        rest->LastSnapTime = now;
+    if (auto* coolDown = item->object().get<SnapZoneCoolDown>()) {
+        if (now - coolDown->LastSnapTime < coolDown->CoolDownTime) return;
+        coolDown->LastSnapTime = now;
     }
     if (HeldItem) ReleaseAll();
-    if (item && isAlive() && !HeldItem) clearHands(*item);
+    if (item && isAlive() && !HeldItem) takeFromHands(*item);
     // A listener may have moved the item elsewhere or filled the zone.
     if (!item || !isAlive() || HeldItem || item->BeingHeld || item->isInZone()) return;
     HeldItem = item;
@@ -215,7 +215,7 @@ void SnapZone::sendNotifications() {
     notifications.clear(); // a listener that throws skips the remaining ones
 }
 
-void SnapZone::clearHands(Grabbable& given) {
+void SnapZone::takeFromHands(Grabbable& given) {
     Ref<Grabbable> item(given);
     if (item->RemoteGrabbing()) {
         if (Grabber* goal = item->FlyingToGrabber(); goal && goal->flyingGrabbable == item)
@@ -235,7 +235,7 @@ void SnapZone::place(Grabbable& item) {
     placed.setLocalPose(where.position, where.rotation);
     placed.setLocalScale(Vector3(targetScale));
     if (!isRope) return;
-    item.TurnToForceMovePoint(); // `onStep` moves it into the zone
+    item.TurnToForceMovePoint(); // `onStep` moves the rope's end into the zone
     journeyLength = distance(placed.position(), item.object().position());
 }
 
@@ -281,7 +281,7 @@ void SnapZone::disableGrabbable(Grabbable& item) {
 void SnapZone::disableCollider(Grabbable& item) {
     if (!DisableColliders) return;
     for (Collider* collider : item.object().allInChildren<Collider>()) {
-        if (collider->isTrigger() || !collider->isEnabled()) continue; // so that it stays disabled after the release
+        if (collider->isTrigger() || !collider->isEnabled()) continue; // stays disabled after the release
         collider->setEnabled(false);
         addOnce(disabledColliders, collider);
     }

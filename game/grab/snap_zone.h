@@ -96,7 +96,7 @@ private:
     void updateHeld();
     void handOver();
     void duplicate(Grabbable& item);
-    void clearHands(Grabbable& item);
+    void takeFromHands(Grabbable& item);
     void addNotifications(Grabbable& item, bool isIn);
     void sendNotifications();
     void playSound(const engine::Keep<engine::AudioClip>& clip);

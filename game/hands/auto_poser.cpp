@@ -45,7 +45,7 @@ void AutoPoser::UpdateAutoPoseOnce() {
         0.2f, [this] { UpdateContinuously = false; }, "UpdateAutoPoseOnce");
 }
 
-// --- the search: on a copy of the joints, because moving the bones would move the colliders hundreds of times a frame
+// --- the search uses a copy of the joints: moving the bones would move the colliders hundreds of times a frame
 
 std::optional<HandPoseDefinition> AutoPoser::GetAutoPose() {
     if (!InspectedPose || !OpenHandPose || !ClosedHandPose) return std::nullopt;

@@ -12,14 +12,6 @@ using namespace engine;
 
 namespace Hestan {
 
-static bool contains(const auto& list, const auto& one) {
-    return std::find(list.begin(), list.end(), one) != list.end();
-}
-
-static bool isHoldingOrPulling(const Grabber* grabber, const Ref<Grabbable>& item) {
-    return grabber && (grabber->HeldGrabbable == item || grabber->flyingGrabbable == item);
-}
-
 Routine HandPhysics::ignorePlayer() {
     co_await nextFrame();
     SceneObject* player = world().findByTag("Player");
@@ -32,7 +24,7 @@ Routine HandPhysics::ignorePlayer() {
 void HandPhysics::IgnoreArrayCollisions(std::vector<Ref<Collider>> colliders, bool ignorePhysics) {
     for (auto& other : colliders)
         for (auto& own : handColliders)
-            if (own && other) own->ignore(*other, ignorePhysics);
+            if (own && other) own->ignoreForScripts(*other, ignorePhysics);
 }
 
 void HandPhysics::IgnoreGameObjectCollisions(SceneObject* go, bool ignorePhysics) {
@@ -74,7 +66,7 @@ static Pose targetPoseOf(Grabbable& item, const Grabber* hand) {
             rotation};
 }
 
-// Without this, the displayed item would lag behind a fast hand, and sink into a table that stops the hand.
+// Otherwise the displayed item would lag behind a fast hand, and sink into a table that stops the hand.
 void showItemAtColliders(HandPhysics& hand) {
     Grabbable* held = hand.HoldingObject() ? hand.ThisGrabber->HeldGrabbable.get() : nullptr;
     SceneObject* copies = hand.GrabbableColRoot();
@@ -101,47 +93,28 @@ void HandPhysics::OnGrabbedObject(Grabbable* item) {
     if (previousGrabbable) OnReleasedObject(previousGrabbable);
     heldGrabbable = item;
     if (DisableHandCollidersOnGrab) DisableHandColliders();
-    else IgnoreGrabbableCollisions(item, true);
+    else passingHeldItem = passFingersThrough(item->object());
 }
 
 void HandPhysics::OnReleasedObject(Grabbable*) {
     if (DisableHandCollidersOnGrab) EnableHandColliders();
-    // The other hand may have released the same item before; this hand then collides with the player again.
-    start(ignorePlayer());
-    // Collisions return after a delay; otherwise the hand would knock the released item away.
-    if (heldGrabbable) {
-        IgnoreGrabbableCollisions(heldGrabbable, true);
-        start(restoreLater(heldGrabbable));
-    }
+    if (heldGrabbable) start(passReleasedItem(heldGrabbable));
     heldGrabbable = nullptr;
+    passingHeldItem.end();
 }
 
-Routine HandPhysics::restoreLater(Ref<Grabbable> item) {
-    struct Restore { // the destructor also runs when the hand is disabled during the delay
-        Restore(HandPhysics& hand, Ref<Grabbable> item) : hand(hand), item(item) {}
-        ~Restore() {
-            if (!hand || !item || contains(hand->ignoredItems, item)) return;
-            bool isTaken = hand->isActive() && isHoldingOrPulling(hand->ThisGrabber, item); // inactive hands are empty
-            if (!isTaken) hand->IgnoreGrabbableCollisions(item, false);
-        }
-        Ref<HandPhysics> hand;
-        Ref<Grabbable> item;
-    } restore(*this, item);
+// Collisions return after a delay; otherwise the hand would knock the released item away.
+Routine HandPhysics::passReleasedItem(Ref<Grabbable> item) {
+    IgnoredCollisions passing = passFingersThrough(item->object());
     co_await seconds(0.1);
 }
 
 // An item that flies to this hand doesn't collide with it.
 void HandPhysics::watchFlyingItem() {
-    if (!ThisGrabber) return;
-    Ref<Grabbable> flying = ThisGrabber->flyingGrabbable;
-    if (remoteIgnoredGrabbable && remoteIgnoredGrabbable != flying) {
-        if (ThisGrabber->HeldGrabbable != remoteIgnoredGrabbable)
-            IgnoreGrabbableCollisions(remoteIgnoredGrabbable, false);
-        remoteIgnoredGrabbable = nullptr;
-    }
-    if (!flying || flying == remoteIgnoredGrabbable) return;
+    Ref<Grabbable> flying = ThisGrabber ? ThisGrabber->flyingGrabbable : nullptr;
+    if (flying == remoteIgnoredGrabbable) return;
     remoteIgnoredGrabbable = flying;
-    IgnoreGrabbableCollisions(flying, true);
+    passingFlyingItem = flying ? passFingersThrough(flying->object()) : IgnoredCollisions();
 }
 
 // --- reaching for small items
@@ -164,41 +137,45 @@ bool HandPhysics::isSmallAndStill(Grabbable& item) const {
 
 void HandPhysics::ignoreSmallItems() {
     constexpr float reach = 0.15f; // metres: the fingers and their movement in one step
+    Ref<Grabbable> held = ThisGrabber ? ThisGrabber->HeldGrabbable : nullptr;
+    if (held && held != heldGrabbable) return; // a script has grabbed it; the next frame ignores it as the held item
     bool isHandReaching = isReaching();
-    if (!isHandReaching && ignoredItems.empty()) return;
+    if (!isHandReaching && passingSmallItems.empty()) return;
     auto isInFingers = [this](const Collider& part) {
         return std::any_of(handColliders.begin(), handColliders.end(),
                            [&](auto& own) { return own && own->bounds().intersects(part.bounds()); });
     };
     auto liesOnHand = [this](const Ref<Collider>& part) {
-        return contains(collisions, part) && part->bounds().center.y > object().position().y;
+        return std::count(collisions.begin(), collisions.end(), part) &&
+               part->bounds().center.y > object().position().y;
     };
     Ref<Collider> near[64];
     size_t count = physics().overlapSphere(object().position(), reach, near, defaultLayers, Triggers::Ignore);
-    std::vector<Ref<Grabbable>> stillIgnored;
+    Items stillPassing;
     for (auto& part : std::span(near, count)) {
         Ref<Grabbable> item = part ? grabbableOf(*part) : nullptr;
-        if (!item || item->BeingHeld || contains(stillIgnored, item)) continue;
-        bool isNew = !contains(ignoredItems, item);
+        if (!item || item->BeingHeld || stillPassing.contains(item)) continue;
+        bool isNew = !passingSmallItems.contains(item);
         if (isNew ? !isHandReaching || !isSmallAndStill(*item) || liesOnHand(part)
                   : !isHandReaching && !isInFingers(*part))
             continue;
-        stillIgnored.push_back(item);
-        if (!isNew) continue;
-        IgnoreGrabbableCollisions(item, true);
+        if (!isNew) {
+            stillPassing.insert(passingSmallItems.extract(item));
+            continue;
+        }
         // The palm still collides with thick items, to roll a ball; thin ones would shoot out from below it.
         Vector3 half = part->bounds().extents;
-        if (std::min({half.x, half.y, half.z}) < 0.025f) continue;
-        for (auto& own : handColliders)
-            if (dynamic_cast<BoxCollider*>(own.get())) own->ignore(*part, false);
+        bool isThick = std::min({half.x, half.y, half.z}) >= 0.025f;
+        auto fingers = handColliders;
+        if (isThick) std::erase_if(fingers, [](auto& own) { return dynamic_cast<BoxCollider*>(own.get()); });
+        auto parts = item->object().allInChildren<Collider>();
+        stillPassing[item] = {fingers, {parts.begin(), parts.end()}};
     }
-    for (auto& item : ignoredItems)
-        if (item && !contains(stillIgnored, item) && !isHoldingOrPulling(ThisGrabber, item))
-            IgnoreGrabbableCollisions(item, false);
-    ignoredItems = std::move(stillIgnored);
+    passingSmallItems = std::move(stillPassing);
 }
 
-// A collider's material while a hand holds its item. When two hands hold the item, only the first one changes it.
+// A collider's material while a hand holds its item. When two hands hold the item, only the first hand changes the
+// material.
 struct HeldMaterial : PhysicsMaterial {
     HeldMaterial(const void* owner, const Keep<PhysicsMaterial>& original)
         : PhysicsMaterial(original ? *original : PhysicsMaterial()), owner(owner), original(original) {}
@@ -255,7 +232,7 @@ private:
 // push it out of the hand and be unable to walk on. This lasts until the released item is clear of the player, so that
 // it can be thrown from behind the shoulder.
 Routine HandPhysics::whileInHand(Ref<Grabbable> item) {
-    PassThrough passing(item->object(), world().findByTag("Player"));
+    IgnoredCollisions passing = passThrough(item->object(), world().findByTag("Player"));
     {
         constexpr float blockedDistance = 0.05f; // metres between the item and its target
         constexpr float slideDelay = 0.3f;       // seconds; a short blow must not make the item slide

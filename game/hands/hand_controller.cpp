@@ -361,8 +361,8 @@ void HandCollision::onFrame() {
         if (collider) collider->setEnabled(isSolid);
 }
 
-// True near an item that is held. A hand that has just loaded a magazine or released the slide is still inside the
-// pistol; if it collided at once, it would tear the pistol out of the other hand.
+// True while the hand is near a held item. A hand that has just loaded a magazine or released the slide is still inside
+// the pistol; if it collided at once, it would tear the pistol out of the other hand.
 bool HandCollision::isNearHeldItem() const {
     if (!HandGrabber) return false;
     Ref<Collider> near[32];
@@ -373,8 +373,8 @@ bool HandCollision::isNearHeldItem() const {
     });
 }
 
-// True inside a patient. A hand that releases an item pressed on the patient moves on into the body; if it collided
-// before the fingers are out, it would get stuck there.
+// True while the hand is inside a patient. A hand that releases an item pressed on the patient moves on into the body;
+// if it collided before the fingers are out, it would get stuck there.
 bool HandCollision::isInPatient() {
     float reach = wasInPatient ? 0.1f : 0.01f; // metres
     Ref<Collider> limb[1];

@@ -187,7 +187,7 @@ void HandPhysics::onStep() {
     }
     ignoreSmallItems();
     if (!collisions.empty()) lastTouch = world().clock.time;
-    collisions.clear(); // the contacts of this step fill it again
+    collisions.clear(); // filled again by the contacts of this step
 }
 
 bool HandPhysics::isSlowedByContact() const {
@@ -222,7 +222,7 @@ static void matchHandVelocity(const Body& hand, const Grabbable& held, float max
     item->setAngularVelocity(hand.angularVelocity());
 }
 
-Pose HandPhysics::targetPose() const { return *PlayerMovement::simulatedToSeen * AttachTo->pose(); }
+Pose HandPhysics::targetPose() const { return *PlayerMovement::simulatedToDisplayed * AttachTo->pose(); }
 
 // The space in which devices are tracked. It moves with the player.
 Pose HandPhysics::trackingSpace() const {
@@ -240,7 +240,7 @@ Pose HandPhysics::targetPoseInStep() {
     if (std::exchange(targetFrame, clock.frame) != clock.frame)
         stepsLeft = float(clock.blend) + clock.frameTime / clock.step; // `blend` is still that of the previous frame
     --stepsLeft;
-    Pose goal = targetPose(), previous = *PlayerMovement::simulatedToSeen * trackingSpace() * trackedPose;
+    Pose goal = targetPose(), previous = *PlayerMovement::simulatedToDisplayed * trackingSpace() * trackedPose;
     constexpr float maxSpeed = 8; // metres per second; a faster hand was teleported
     if (stepsLeft <= 0 || distance(previous.position, goal.position) >= maxSpeed * clock.frameTime) return goal;
     float previousWeight = std::min(stepsLeft * clock.step / clock.frameTime, 1.0f);
@@ -351,10 +351,10 @@ void HandPhysics::predict(float ratio) {
         rotation = slerp(body.rotation, AttachTo->rotation(), ratio);
     }
     // Don't show the hand inside an obstacle that will stop it.
-    Vector3 ahead = byTarget + (byPhysics - byTarget) * weight - body.position, seen = object().position();
+    Vector3 ahead = byTarget + (byPhysics - byTarget) * weight - body.position, displayed = object().position();
     // The fingers hide a small overlap with an obstacle; an item that sticks out of them doesn't.
     float tolerance = grabbableColRoot ? 0.002f : 0.02f; // metres
-    if (length(ahead) > tolerance) ahead = sweptPosition(object(), seen + ahead) - seen;
+    if (length(ahead) > tolerance) ahead = sweptPosition(object(), displayed + ahead) - displayed;
     object().showAt(body.position + ahead, rotation);
 }
 

@@ -74,10 +74,11 @@ public:
     virtual void LockOffset();
     virtual void UnlockOffset();
 
-    // --- the hand's colliders, and copies of those of the held item
-    void IgnoreGrabbableCollisions(Grabbable* grab, bool ignorePhysics) override;
+    // --- for scripts; the hand itself ignores what it holds
+    void IgnoreGrabbableCollisions(Grabbable* grab, bool ignorePhysics);
     void IgnoreGameObjectCollisions(Transform* go, bool ignorePhysics);
     void IgnoreArrayCollisions(std::vector<engine::Ref<engine::Collider>> colliders, bool ignorePhysics);
+    // --- the hand's colliders, and copies of those of the held item
     void DisableHandColliders();
     void EnableHandColliders();
     void CombineGrabbableColliders(Grabbable* item);
@@ -120,7 +121,7 @@ private:
     void removeColliderCopies();
     bool copyCollider(engine::Collider& original, Grabbable& item, Transform& root);
     engine::Routine ignorePlayer();
-    engine::Routine restoreLater(engine::Ref<Grabbable> item);
+    engine::Routine passReleasedItem(engine::Ref<Grabbable> item);
     engine::Routine whileInHand(engine::Ref<Grabbable> item);
 
     engine::Vector3 lastPosition{0}, targetAtStep{0};
@@ -134,11 +135,14 @@ private:
     bool isLocked = false, isParked = false, isTeleporting = false;
     engine::Pose lockedPose;
     engine::Vector3 priorLocalPosition{0};
-    std::vector<engine::Ref<Grabbable>> ignoredItems; // small items in reach, which don't collide with the hand
+    engine::IgnoredCollisions passingHeldItem, passingFlyingItem;
+    using Items = std::unordered_map<engine::Ref<Grabbable>, engine::IgnoredCollisions, engine::SameObject<Grabbable>,
+                                     engine::SameObject<Grabbable>>;
+    Items passingSmallItems;                                      // in reach
     std::vector<engine::Ref<engine::Collider>> disabledColliders; // of the held item, replaced by copies
     engine::Pose trackedPose; // of the controller in the previous frame, relative to the tracking space
     uint64_t targetFrame = 0;
-    float stepsLeft = 0; // physics steps from the current one to the frame's time
+    float stepsLeft = 0; // physics steps until the time of the current frame
 };
 
 }

@@ -69,7 +69,7 @@ float riseAboveFurniture(const HandPhysics& hand, const Pose& goal) {
     if (isSupported && (held || !touchesOnlyFurniture(hand))) return 0; // the hand may tilt to reach an item
     if (!isStaticNear(goal.position, 0.2f)) return 0;
     constexpr float reach = 0.01f, pressure = 0.004f; // metres; slight pressure keeps the contact with the table
-    if (isSupported && riseOfHand(hand, {Vector3(0, -reach, 0)}) <= 0) return 0; // it touches a wall, not a table
+    if (isSupported && riseOfHand(hand, {Vector3(0, -reach, 0)}) <= 0) return 0; // the hand touches a wall, not a table
 
     // Movement of the fingers until the hand is at `goal` and the held item is in the hand.
     Pose displacement = goal * hand.object().pose().inverse();

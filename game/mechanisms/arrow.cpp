@@ -116,8 +116,8 @@ float Arrow::tipDistance() const { // distance from the origin to the tip, in me
 
 // --- impact
 
-bool Arrow::belongsToShooter(const SceneObject& thing) const {
-    for (const SceneObject* one = &thing; one; one = one->parent())
+bool Arrow::belongsToShooter(const SceneObject& target) const {
+    for (const SceneObject* one = &target; one; one = one->parent())
         if (one->tag() == "Player" || one->get<Bow>() || one->get<Arrow>() || one->get<HandBody>()) return true;
     return false;
 }
@@ -179,14 +179,14 @@ void Arrow::tryStickArrow(SceneObject& target, Body* struck) {
     isStuck = true;
     object().setParent(nullptr);
     // A child of a scaled object would be stretched.
-    bool isPlain = same(target.worldScale(), Vector3(1));
+    bool isUnscaled = same(target.worldScale(), Vector3(1));
     if (target.isStatic) {
         stop(true);
     } else if (struck && !struck->isKinematic()) {
         FixedJoint& joint = object().add<FixedJoint>();
         joint.enableCollision = false;
         joint.setConnectedBody(struck);
-    } else if (isPlain) {
+    } else if (isUnscaled) {
         object().setParent(&target);
         if (struck) rb->setUsesGravity(false);
         stop(bool(struck));

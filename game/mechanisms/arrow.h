@@ -14,8 +14,8 @@ public:
     bool Flying = false;
     float ZVel = 0; // metres per second towards the tip, in the last physics step
     engine::Ref<engine::Collider> ShaftCollider;
-    float flightTime = 0;   // seconds
-    float destroyTime = 10; // seconds from the shot until it is destroyed, unless it is held or attached to an object
+    float flightTime = 0;                     // seconds
+    float destroyTime = 10;                   // seconds after the shot; a held or attached arrow is kept
     engine::Ref<Projectile> ProjectileObject; // provides the damage
     float arrowDamage = 0;
 
@@ -32,7 +32,7 @@ private:
     void findParts();
     void lookAhead();
     float tipDistance() const;
-    bool belongsToShooter(const engine::SceneObject& thing) const;
+    bool belongsToShooter(const engine::SceneObject& target) const;
     void strike(engine::Collider& hit, const engine::Vector3& point, const engine::Vector3& normal);
     void moveTipTo(const engine::Vector3& point);
     void tryStickArrow(engine::SceneObject& target, engine::Body* struck);

@@ -208,17 +208,13 @@ void Bow::checkBowHaptics() {
 
 // --- hands at the string
 
-// Lets the hand pass through the bow; otherwise the fingers at the string would push the bow away.
-static void setPassThrough(Grabber* hand, const Bow& bow, bool canPass) {
-    if (hand && hand->handPhysics && bow.grab) hand->handPhysics->IgnoreGrabbableCollisions(bow.grab, canPass);
-}
 void ArrowGrabArea::onStart() { theBow = object().parent() ? object().parent()->get<Bow>() : nullptr; }
 
 void ArrowGrabArea::onTriggerEnter(Collider& collider) {
     auto* hand = collider.object().get<Grabber>();
     if (!theBow || !hand || (hand->HeldGrabbable && hand->HeldGrabbable == theBow->grab)) return;
     theBow->ClosestGrabber = hand;
-    setPassThrough(hand, *theBow, true);
+    if (hand->handPhysics) passing = hand->handPhysics->passFingersThrough(theBow->object());
     if (!hand->HoldingItem()) {
         theBow->CanGrabArrow = true;
     } else if (auto* arrow = hand->HeldGrabbable->object().get<Arrow>(); arrow && !theBow->GrabbedArrow) {
@@ -229,7 +225,7 @@ void ArrowGrabArea::onTriggerEnter(Collider& collider) {
 void ArrowGrabArea::onTriggerExit(Collider& collider) {
     auto* hand = collider.object().get<Grabber>();
     if (!theBow || !hand || theBow->ClosestGrabber != hand) return;
-    if (hand->HeldGrabbable != theBow->grab) setPassThrough(hand, *theBow, false);
+    passing.end();
     theBow->ClosestGrabber = nullptr;
     theBow->CanGrabArrow = false;
 }

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "engine/audio/source.h"
+#include "engine/physics/ignored_collisions.h"
 #include "engine/ui/label.h"
 #include "game/grab/grabbable_events.h"
 
@@ -68,7 +69,7 @@ private:
     bool playedDrawSound = false;
 };
 
-// A trigger at the string, on a direct child of the bow. It tells the bow which hand is there.
+// A trigger at the string, on a direct child of the bow. Reports the hand there to the bow.
 class ArrowGrabArea : public engine::Component {
 public:
     void onStart() override;
@@ -77,6 +78,7 @@ public:
 
 private:
     engine::Ref<Bow> theBow;
+    engine::IgnoredCollisions passing; // otherwise the fingers at the string would push the bow away
 };
 
 // Rotates a limb of the bow while the string is drawn.

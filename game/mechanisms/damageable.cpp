@@ -57,7 +57,7 @@ void Damageable::DestroyThis() {
     auto* item = object().get<Grabbable>();
     if (DropOnDeath && item && item->BeingHeld) {
         item->DropItem(false, true, false);
-        if (isAlive() && rigid) rigid->setKinematic(true); // dropping it has restored its state before the grab
+        if (isAlive() && rigid) rigid->setKinematic(true); // the drop has restored the body's previous state
     }
     if (isAlive() && RemoveBulletHolesOnDeath) removeDecals();
 }

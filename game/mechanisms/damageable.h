@@ -6,7 +6,7 @@
 
 namespace Hestan {
 
-// Hit points of an object. When none are left, it is dropped, shows its pieces, and is destroyed or respawns.
+// Hit points of an object. Without any left, the object is dropped, shows its pieces, and is destroyed or respawns.
 class Damageable : public engine::Component {
 public:
     float Health = 100;

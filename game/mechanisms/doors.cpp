@@ -9,7 +9,7 @@ using namespace engine;
 
 namespace Hestan {
 
-static void sound(AudioClip* clip, const SceneObject& at) {
+static void playSound(AudioClip* clip, const SceneObject& at) {
     if (clip) VRUtils::Instance().PlaySpatialClipAt(clip, at.position(), 1);
 }
 
@@ -35,13 +35,13 @@ void DoorHelper::onFrame() {
 
 void DoorHelper::playSounds() {
     if (angle > 10 && !playedOpenSound) {
-        sound(DoorOpenSound, object());
+        playSound(DoorOpenSound, object());
         playedOpenSound = true;
     }
     if (angle > 30) readyToPlayCloseSound = true;
     if (angle >= 2) return;
     playedOpenSound = false;
-    if (std::exchange(readyToPlayCloseSound, false)) sound(DoorCloseSound, object());
+    if (std::exchange(readyToPlayCloseSound, false)) playSound(DoorCloseSound, object());
 }
 
 // Retracts the bolt, slowly at first; it is fully back once the handle is half down.
@@ -124,12 +124,12 @@ void DrawerSound::OnDrawerUpdate(float drawerValue) {
         return;
     }
     if (drawerValue < DrawerOpenValue && !playedOpenSound && DrawerOpenSound) {
-        sound(DrawerOpenSound, object());
+        playSound(DrawerOpenSound, object());
         playedOpenSound = true;
     }
     if (drawerValue > DrawerOpenValue) playedOpenSound = false;
     if (drawerValue > DrawerCloseValue && !playedCloseSound && DrawerCloseSound) {
-        sound(DrawerCloseSound, object());
+        playSound(DrawerCloseSound, object());
         playedCloseSound = true;
     }
     if (drawerValue < DrawerCloseValue) playedCloseSound = false;

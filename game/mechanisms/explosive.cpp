@@ -7,7 +7,7 @@ using namespace engine;
 
 namespace Hestan {
 
-// Runs the explosion on an object of its own, because the barrel is often destroyed in the same frame.
+// Runs the explosion on an object of its own, because the explosive is often destroyed in the same frame.
 class Blast : public Component {
 public:
     Ref<SceneObject> source;
@@ -30,14 +30,14 @@ private:
             auto* victim = hit ? hit->object().get<Damageable>() : nullptr;
             if (!victim) continue;
             if (hit->object().get<Explosive>()) {
-                start(dealDelayedDamaged(victim));
+                start(dealDamageLater(victim));
                 continue;
             }
             Vector3 point = hit->closestPoint(centre);
             victim->DealDamage(damage, &point, nullptr, true, source, &hit->object());
         }
     }
-    Routine dealDelayedDamaged(Ref<Damageable> victim) {
+    Routine dealDamageLater(Ref<Damageable> victim) {
         co_await seconds(0.1);
         if (victim) victim->DealDamage(damage);
     }

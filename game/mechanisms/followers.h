@@ -65,7 +65,7 @@ public:
     void onFrame() override;
 };
 
-// Follows the player as a belt does: it turns with them, and its height follows their head.
+// Follows the player like a belt: turns with them, at a fixed height relative to their head.
 class RotateWithHMD : public engine::Component {
 public:
     Ref<SceneObject> FollowTransform;

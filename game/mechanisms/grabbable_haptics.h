@@ -12,7 +12,7 @@ public:
     float VibrateFrequency = 0.3f, VibrateAmplitude = 0.1f;
     float VibrateDuration = 0.1f; // seconds
     float ContinuousVibrateFrequency = 0.3f, ContinuousVibrateAmplitude = 0.1f;
-    engine::Ref<Grabber> currentGrabber; // null while it isn't held
+    engine::Ref<Grabber> currentGrabber; // null while no hand holds the item
 
     void DoHaptics(ControllerHand hand); // vibrates regardless of the switches
     void ContinuouslyDoHaptics(ControllerHand hand) { ContinuouslyDoHaptics(hand, ContinuousVibrateAmplitude); }

@@ -12,7 +12,7 @@ class HandJet : public GrabbableEvents {
 public:
     float JetForce = 10; // metres per second; newtons for a player with a rigid body
     engine::Ref<engine::ParticleEffect> JetFX;
-    bool DisableGravityWhileHeld = true; // otherwise gravity is only off while the jet pushes
+    bool DisableGravityWhileHeld = true; // false: gravity is only off while the jet pushes
 
     void OnGrab(Grabber* grabber) override;
     void OnRelease() override;

@@ -75,7 +75,7 @@ void LiquidWobble::onStart() { rend = object().get<Renderer>(); }
 
 void LiquidWobble::onFrame() {
     static const Property x("_WobbleX"), z("_WobbleZ");
-    slosh.most = MaxWobble, slosh.speed = WobbleSpeed, slosh.recovery = Recovery;
+    slosh.maxWobble = MaxWobble, slosh.speed = WobbleSpeed, slosh.recovery = Recovery;
     slosh.advance(object(), world().clock.frameTime);
     Material* liquid = rend ? rend->material() : nullptr;
     if (!liquid) return;

@@ -50,7 +50,7 @@ class LiquidWobble : public engine::Component {
 public:
     float MaxWobble = 0.03f; // maximum increase per frame
     float WobbleSpeed = 1;   // oscillations per second
-    float Recovery = 1;      // rate at which it comes to rest, per second
+    float Recovery = 1;      // rate at which the liquid comes to rest, per second
     engine::Slosh slosh;
     void onStart() override;
     void onFrame() override;

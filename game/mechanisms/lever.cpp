@@ -1,7 +1,7 @@
 #include "game/mechanisms/lever.h"
 
 #include "game/grab/grabber.h"
-#include "game/mechanisms/turns.h"
+#include "game/mechanisms/angles.h"
 
 using namespace engine;
 

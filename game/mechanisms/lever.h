@@ -15,10 +15,10 @@ public:
     float SwitchTolerance = 1.25f; // percent from an end at which the lever already switches
     bool UseSmoothLook = true;
     float SmoothLookSpeed = 15;     // smoothing rate, per second
-    bool AllowPhysicsForces = true; // other objects can push it; otherwise it is kinematic unless held
+    bool AllowPhysicsForces = true; // true: other objects can push the lever; false: kinematic unless held
     bool ReturnToCenter = true;     // ignored with `AllowPhysicsForces`
     float ReturnLookSpeed = 5;
-    bool SnapToGrabber = false; // jumps to the hand; otherwise it keeps the angle at which it was grabbed
+    bool SnapToGrabber = false; // true: the lever jumps to the hand; false: it keeps its angle to the hand
     bool DropLeverOnActivation = false;
     float LeverPercentage = 0;
     bool ShowEditorGizmos = true; // unused, kept for existing content

@@ -14,7 +14,7 @@ public:
     float LineWidth = 0.02f;             // metres, at full pressure
     engine::Ref<Transform> RaycastStart; // the tip, which points along its y axis
     uint32_t DrawingLayers = 1;
-    float RaycastLength = 0.01f; // metres from the tip; pressed in that far, it draws the full width
+    float RaycastLength = 0.01f; // metres from the tip; a tip that is pressed in this far draws the full width
     float MinDrawDistance = 0.02f;
     float ReuseTolerance = 0.001f; // metres; a greater change of width starts a new piece of line
 

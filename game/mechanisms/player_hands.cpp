@@ -47,9 +47,9 @@ Grabber* grabberFor(Grabbable& item) {
 }
 
 Grabber* handFor(Grabbable& item) {
-    Grabber* taker = grabberFor(item);
-    SceneObject* parent = taker ? taker->object().parent() : nullptr;
-    return parent && parent->tag() == "Hand" ? taker : nullptr;
+    Grabber* candidate = grabberFor(item);
+    SceneObject* parent = candidate ? candidate->object().parent() : nullptr;
+    return parent && parent->tag() == "Hand" ? candidate : nullptr;
 }
 
 }

@@ -16,7 +16,7 @@ public:
 
 private:
     engine::World& world;
-    uint64_t lastSearch = ~uint64_t(0); // number of a frame
+    uint64_t lastSearch = ~uint64_t(0); // frame number
 };
 
 // The player's hands and camera, as a highlight or ring needs them.

@@ -22,8 +22,8 @@ void PlayerMover::move(const Vector3& offset) {
 }
 
 void PlayerMover::setGravity(bool on) {
-    if (on != tookGravity || !playerGravity) return;
-    tookGravity = !on;
+    if (on != disabledGravity || !playerGravity) return;
+    disabledGravity = !on;
     playerGravity->ToggleGravity(on);
 }
 

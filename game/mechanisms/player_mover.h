@@ -24,7 +24,7 @@ struct PlayerMover {
     void setGravity(bool on);
 
 private:
-    bool tookGravity = false; // this tool has turned gravity off, and only then turns it on again
+    bool disabledGravity = false; // whether this tool has turned gravity off; only then may it turn gravity on
 };
 
 }

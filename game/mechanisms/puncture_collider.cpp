@@ -9,7 +9,6 @@ namespace Hestan {
 void PunctureCollider::onStart() {
     col = object().get<Collider>();
     rigid = col ? col->body() : object().get<Body>();
-    for (Collider* own : object().allInChildren<Collider>()) ignoreColliders.push_back(own);
     thisGrabbable = object().get<Grabbable>();
 }
 
@@ -37,10 +36,9 @@ bool PunctureCollider::CanPunctureObject(SceneObject* go) {
 void PunctureCollider::DoPuncture(Collider* colliderHit, const Vector3&) {
     Body* struck = colliderHit ? colliderHit->body() : nullptr;
     if (!struck || HasPunctured) return;
-    hitCollider = colliderHit;
     PuncturedObject = struck->object();
-    for (auto& own : ignoreColliders)
-        if (own) own->ignore(*colliderHit);
+    auto own = object().allInChildren<Collider>();
+    passing = {{own.begin(), own.end()}, {colliderHit}};
     if (!jointHelper) makeHelper(struck->object());
     fj = struck->object().add<FixedJoint>();
     fj->setConnectedBody(jointHelper->get<Body>());
@@ -73,8 +71,7 @@ void PunctureCollider::SetPenetration(float penetrationAmount) {
 
 void PunctureCollider::ReleasePuncture() {
     if (HasPunctured) {
-        for (auto& own : ignoreColliders)
-            if (own && hitCollider) own->ignore(*hitCollider, false);
+        passing.end();
         if (fj) SceneObject::destroyNow(*fj);
         if (jointHelper) jointHelper->destroyNow();
     }

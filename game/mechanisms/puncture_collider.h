@@ -1,12 +1,13 @@
 #pragma once
 
+#include "engine/physics/ignored_collisions.h"
 #include "engine/physics/joint.h"
 #include "game/grab/grabbable.h"
 
 namespace Hestan {
 
-// Makes a sharp item stick in what it hits hard enough. The object can then slide along the item's y axis, as the hand
-// pushes and pulls, until it is pulled off.
+// Makes a sharp item stick in an object that it hits hard enough. The object can then slide along the item's y axis, as
+// the hand pushes and pulls, until it is pulled off.
 class PunctureCollider : public engine::Component {
 public:
     float FRequiredPenetrationForce = 150;               // newtons
@@ -41,8 +42,8 @@ private:
     void setAnchorHeight(float height);
     bool isHeld() const { return thisGrabbable && thisGrabbable->BeingHeld; }
 
-    engine::Ref<engine::Collider> col, hitCollider;
-    std::vector<engine::Ref<engine::Collider>> ignoreColliders;
+    engine::Ref<engine::Collider> col;
+    engine::IgnoredCollisions passing; // between this item and the punctured collider
     engine::Ref<engine::Body> rigid;
     engine::Ref<engine::SceneObject> jointHelper; // the body to which the object is joined
     engine::Ref<engine::ConfigurableJoint> jointHelperJoint;

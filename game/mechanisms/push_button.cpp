@@ -74,18 +74,18 @@ void Button::stopAt(const Vector3& end) {
     if (rigid && !rigid->isKinematic()) rigid->setVelocity(Vector3(0));
 }
 
-void Button::sound(AudioClip* clip) {
+void Button::playSound(AudioClip* clip) {
     if (!audioSource || !clip) return;
     audioSource->clip = clip;
     audioSource->play();
 }
 
 void Button::OnButtonDown() {
-    sound(ButtonClick);
+    playSound(ButtonClick);
     onButtonDown.raise();
 }
 void Button::OnButtonUp() {
-    sound(ButtonClickUp);
+    playSound(ButtonClickUp);
     onButtonUp.raise();
 }
 

@@ -35,7 +35,7 @@ private:
     bool isPressed();
     bool isPushedBy(const Grabber& hand) const;
     void stopAt(const engine::Vector3& end);
-    void sound(engine::AudioClip* clip);
+    void playSound(engine::AudioClip* clip);
 
     std::vector<engine::Ref<Grabber>> grabbers;
     std::vector<engine::Ref<engine::Component>> uiTriggers;

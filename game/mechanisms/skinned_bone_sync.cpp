@@ -78,8 +78,8 @@ SceneObject* SkinnedBoneSync::FindChildRecursive(Transform* parent, const std::s
 }
 
 void SkinnedBoneSync::onAfterFrame() {
-    if (updatesGrabPoint && grabbable && grabbable->BeingHeld) grip();
-    if (isAlive() && updatesRoot && !(grabbable && grabbable->BeingHeld)) settle();
+    if (updatesGrabPoint && grabbable && grabbable->BeingHeld) moveIntoHand();
+    if (isAlive() && updatesRoot && !(grabbable && grabbable->BeingHeld)) moveToParent();
     if (isAlive()) syncSkeleton();
 }
 
@@ -118,7 +118,7 @@ void SkinnedBoneSync::onRelease() {
     originalMechanic = std::nullopt;
 }
 
-void SkinnedBoneSync::grip() {
+void SkinnedBoneSync::moveIntoHand() {
     Ref<Grabber> hand = grabbable->GetPrimaryGrabber();
     if (!hand || !lockTarget) return;
     float passed = world().clock.frameTime;
@@ -146,7 +146,7 @@ void SkinnedBoneSync::SetupParent(Transform* parent, bool forceUpdate, bool stay
     originalPose = {object().localPosition(), object().localRotation()};
 }
 
-void SkinnedBoneSync::settle() {
+void SkinnedBoneSync::moveToParent() {
     float passed = world().clock.frameTime;
     Pose goal = staysOnOrigin ? originalPose : Pose{};
     if (staysOnOrigin) {

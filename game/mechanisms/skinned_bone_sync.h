@@ -67,17 +67,17 @@ private:
         engine::Vector3 scale;
     };
     const Rest* restOf(const Transform* bone) const;
-    void grip();
+    void moveIntoHand();
     void holdPrecisely();
     void onRelease();
-    void settle();
+    void moveToParent();
     void syncSkeleton();
     void syncPair(const BonePair& pair);
     void finishRevert();
 
     std::vector<Rest> originalLocalPositions;
     engine::Ref<Grabbable> grabbable;
-    engine::Ref<Transform> lockTarget;        // the point on the bone at which it is held
+    engine::Ref<Transform> lockTarget;        // the point on the bone at which a hand holds the figure
     std::optional<GrabType> originalMechanic; // the original grab mechanic while another one replaces it
     double startRevertTime = 0, lastLockTime = 0;
     bool updatesGrabPoint = false, updatesRoot = false, staysOnOrigin = false;

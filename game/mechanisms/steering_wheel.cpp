@@ -2,7 +2,7 @@
 
 #include "game/grab/grabbable.h"
 #include "game/grab/grabber.h"
-#include "game/mechanisms/turns.h"
+#include "game/mechanisms/angles.h"
 
 using namespace engine;
 

@@ -30,7 +30,7 @@ void TimeController::onFrame() {
     else ResumeTime();
 }
 
-void TimeController::sound(AudioClip* clip) {
+void TimeController::playSound(AudioClip* clip) {
     if (!clip) return;
     if (audioSource) {
         audioSource->clip = clip;
@@ -44,7 +44,7 @@ void TimeController::setPace(float scale) {
     // With a smaller scale, a frame would never end; with a larger one, time would become infinite.
     scale = scale > minScale ? std::min(scale, maxScale) : 0;
     world().part<TimeStops>().setPace(scale);
-    // The step must not be 0, or the frame would never end.
+    // The step must not be 0; otherwise the frame would never end.
     world().clock.step = scale > 0 ? originalFixedDelta * scale : originalFixedDelta;
 }
 
@@ -54,7 +54,7 @@ void TimeController::SlowTime() {
         resumeRoutine = nullptr;
     }
     if (slowingTime) return;
-    sound(SlowTimeClip);
+    playSound(SlowTimeClip);
     setPace(SlowTimeScale);
     slowingTime = true;
 }
@@ -65,10 +65,10 @@ void TimeController::ResumeTime() {
 }
 
 Routine TimeController::resumeTimeRoutine() {
-    constexpr float windUp = 0.35f; // seconds of game time
-    sound(SpeedupTimeClip);
-    if (world().clock.scale > 0) co_await seconds(windUp);
-    else co_await realSeconds(windUp);
+    constexpr float delay = 0.35f; // seconds of game time
+    playSound(SpeedupTimeClip);
+    if (world().clock.scale > 0) co_await seconds(delay);
+    else co_await realSeconds(delay);
     setPace(1);
     slowingTime = false;
     resumeRoutine = nullptr;

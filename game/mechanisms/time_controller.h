@@ -26,7 +26,7 @@ public:
     void onDisable() override;
 
 private:
-    void sound(engine::AudioClip* clip);
+    void playSound(engine::AudioClip* clip);
     void setPace(float scale);
     engine::Routine resumeTimeRoutine();
     engine::Ref<engine::AudioSource> audioSource;

@@ -10,7 +10,7 @@ class Zipline : public GrabbableEvents {
 public:
     engine::Ref<engine::SceneObject> ZiplineStart, ZiplineEnd;
     float ZiplineSpeed = 1;        // metres per second; without `UseLinearMovement`, smoothing rate per second
-    bool UseLinearMovement = true; // otherwise it slows down towards the end
+    bool UseLinearMovement = true; // false: the trolley slows down towards the end
     void OnTrigger(float triggerValue) override;
     void OnButton1() override;
     void OnButton2() override;

@@ -12,35 +12,27 @@ void GameDataController::SetNpc(SceneObject* npc) {
     SceneObject* bone = ragdoll ? ragdoll->descendant("Bip001 Head") : nullptr;
     if (!bone) return;
     for (Collider* collider : bone->all<Collider>()) head.emplace_back(collider);
+    passing = {head, props};
 }
 
 void GameDataController::Reset() {
-    Colliders held = std::exchange(ignored, {});
-    IgnoreHeadCollision(held, false);
-    IgnoreHeadCollisionQueue(held); // they also pass through the next patient's head
     patient = nullptr;
     head.clear();
+    passing.end();
 }
 
 void GameDataController::IgnoreHeadCollisionQueue(const Colliders& colliders) {
+    std::erase(props, nullptr);
     for (auto& collider : colliders)
-        if (collider) addOnce(waiting, collider);
+        if (collider) addOnce(props, collider);
+    passing = {head, props};
 }
 
 void GameDataController::IgnoreHeadCollision(const Colliders& colliders, bool shouldIgnore) {
-    for (auto& collider : colliders) {
-        if (!collider) continue;
-        std::erase(ignored, collider);
-        if (!shouldIgnore) std::erase(waiting, collider); // otherwise it would be ignored later, permanently
-        else if (!head.empty()) ignored.push_back(collider);
-        for (auto& part : head)
-            if (part) part->ignore(*collider, shouldIgnore);
-    }
-}
-
-void GameDataController::onFrame() {
-    for (Colliders* known : {&waiting, &ignored}) std::erase_if(*known, [](auto& collider) { return !collider; });
-    if (patient && !head.empty()) IgnoreHeadCollision(std::exchange(waiting, {}), true);
+    if (shouldIgnore && !head.empty()) return IgnoreHeadCollisionQueue(colliders);
+    if (shouldIgnore) return;
+    for (auto& collider : colliders) std::erase(props, collider);
+    passing = {head, props};
 }
 
 DESCRIBE(GameDataController, Varnholt::Framework::ServiceBase) {

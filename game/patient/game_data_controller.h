@@ -1,6 +1,7 @@
 #pragma once
 
 #include "engine/physics/collider.h"
+#include "engine/physics/ignored_collisions.h"
 #include "game/base/mono_singleton.h"
 
 // Provides the patient under treatment, and lets props pass through the patient's head.
@@ -11,12 +12,11 @@ public:
     void SetNpc(engine::SceneObject* npc);
     engine::SceneObject* GetNpc() { return patient; }
     void Reset();
-    void IgnoreHeadCollisionQueue(const Colliders& colliders); // takes effect once there is a patient
+    void IgnoreHeadCollisionQueue(const Colliders& colliders); // also for the next patients
     void IgnoreHeadCollision(const Colliders& colliders, bool shouldIgnore);
-
-    void onFrame() override;
 
 private:
     engine::Ref<engine::SceneObject> patient;
-    Colliders head, waiting, ignored; // colliders of the head, those to ignore later, and those ignored now
+    Colliders head, props; // colliders of the patient's head, and of the props that pass through it
+    engine::IgnoredCollisions passing;
 };

@@ -53,13 +53,15 @@ void PatientRagdoll::onStep() {
     RagdollController::onStep();
     bool rises = balance() == Balance::Rising;
     if (std::exchange(canLegsOverlap, rises) == rises) return;
-    for (const char* left : {"Bip001 L Calf", "Bip001 L Foot"})
-        for (const char* right : {"Bip001 R Calf", "Bip001 R Foot"}) {
-            Muscle *one = find(left), *other = find(right);
-            if (!one || !other || !one->exists() || !other->exists()) continue;
-            for (Collider* a : one->transform->all<Collider>())
-                for (Collider* b : other->transform->all<Collider>()) a->ignore(*b, rises);
-        }
+    if (!rises) return crossedLegs.end();
+    auto colliders = [this](const std::string& side) {
+        IgnoredCollisions::Colliders found;
+        for (const char* part : {"Calf", "Foot"})
+            if (Muscle* muscle = find("Bip001 " + side + " " + part); muscle && muscle->exists())
+                for (Collider* collider : muscle->transform->all<Collider>()) found.emplace_back(collider);
+        return found;
+    };
+    crossedLegs = {colliders("L"), colliders("R")};
 }
 
 // --- blows

@@ -20,6 +20,7 @@ public:
 
 private:
     bool canLegsOverlap = false;
+    engine::IgnoredCollisions crossedLegs;
 };
 
 // Receives the blows against one part of the body, and counts them towards the patient's death.

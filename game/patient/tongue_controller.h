@@ -26,7 +26,6 @@ public:
 
     void OnGrab(Grabber* grabber);
     void OnRelease();
-    void IgnoreCollision(Transform* grabberTransform, bool flag);
 
     // Attaches the tongue to an empty hand that comes near.
     void CheckForNearbyGrabbers();
@@ -41,6 +40,7 @@ private:
     void freeHand();
     void returnToMouth();
     void endAutoAttach();
+    engine::IgnoredCollisions IgnoreCollision(const Grabber& grabber); // between its hand and the patient
     Transform* handTarget() const { return holdHandPhysics ? holdHandPhysics->AttachTo.get() : nullptr; }
     bool hasScripts() const { return extensionsBehaviourTree && extensionsBehaviourTree->luaObject; }
 
@@ -51,6 +51,7 @@ private:
     bool hasRecordedOriginalState = false;
     std::vector<engine::Ref<Grabber>> cachedGrabbers;
     engine::Ref<Grabber> autoAttachGrabber;
+    engine::IgnoredCollisions passing, passingNearHand; // the hand that holds the tongue, the one that is auto-attached
     bool lastFrameAutoAttach = false;
     float closestGrabberDistance = 100;
     std::string closestGrabberName;

@@ -171,12 +171,12 @@ void DressIKDummy::onAfterFrame() {
     object().setEulerAngles({0, object().eulerAngles().y, 0});
     if (lookatDummy) lookatDummy->setPose(cam->position(), object().rotation());
     auto follow = [this](SceneObject* hand, SceneObject* onPlayer, SceneObject* dummy, Vector3& place, Quaternion& turn,
-                         const Vector3& more) {
+                         const Vector3& handOffset) {
         if (!hand || !onPlayer || !dummy) return;
         onPlayer->setPose(hand->pose());
         place = onPlayer->localPosition();
         turn = onPlayer->localRotation();
-        Vector3 at = ThisEyeBone ? ThisEyeBone->toWorld(place + more) : object().toWorld(place + more);
+        Vector3 at = ThisEyeBone ? ThisEyeBone->toWorld(place + handOffset) : object().toWorld(place + handOffset);
         dummy->setPose(at, object().rotation() * turn);
     };
     follow(LeftHandFollow, leftHandOnPlayer, leftHandDummy, leftHandLocalPos, leftHandLocalRot, LeftHandsOffset);

@@ -124,7 +124,8 @@ void HestanPlayerController::CheckCharacterCollisionMove() {
     if (length(cameraDelta) <= 0) return;
     if (playerScaleUpdate) return CameraRig->setPosition({rig.x - cameraDelta.x, rig.y, rig.z - cameraDelta.z});
     if (smoothLocomotion && smoothLocomotion->ControllerType == PlayerControllerType::CharacterController) {
-        smoothLocomotion->keptStill = CameraRig; // `MoveCharacter` restores its position before notifying the hands
+        // `MoveCharacter` restores the rig's position before it notifies the hands.
+        smoothLocomotion->keptStill = CameraRig;
         smoothLocomotion->MoveCharacter(cameraDelta);
         smoothLocomotion->keptStill = nullptr;
     } else if (smoothLocomotion) {

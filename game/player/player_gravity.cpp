@@ -55,12 +55,13 @@ void PlayerGravity::onAfterFrame() {
     else characterController->move(motion);
     bool hasStood = std::exchange(isStanding, characterController->isGrounded()),
          jumps = smoothLocomotion && smoothLocomotion->IsJumping();
-    // A descending lift leaves the player's feet in each frame. Without this, the player would hop all the way down.
+    // A descending lift leaves the player's feet in each frame. Without `StandStill`, the player would hop all the way
+    // down.
     if (platform && (isStanding || hasStood) && !jumps && platform->StandStill()) isStanding = true;
     if (isStanding) StopFalling();
 }
 
-// Returns how far the player may drop in this frame to stay on a slope. Otherwise they would hop down in small falls.
+// Returns how far the player may drop in this frame to stay on a slope; otherwise they would hop down in small falls.
 float PlayerGravity::groundDrop() {
     Vector3 here = object().position(), offset = here - std::exchange(lastPosition, here);
     if (!isStanding || Gravity.y >= 0 || (smoothLocomotion && smoothLocomotion->IsJumping())) return 0;
@@ -131,13 +132,13 @@ MovingPlatform* PlayerMovingPlatformSupport::attachedPlatform() {
 void PlayerMovingPlatformSupport::onStep() {
     UpdateDistanceFromGround();
     MovingPlatform* platform = attachedPlatform();
-    PlayerMovement::simulatedToSeen = platform ? followedPose * platform->object().pose().inverse() : Pose{};
+    PlayerMovement::simulatedToDisplayed = platform ? followedPose * platform->object().pose().inverse() : Pose{};
 }
 
-void PlayerMovingPlatformSupport::onDisable() { PlayerMovement::simulatedToSeen = Pose{}; }
+void PlayerMovingPlatformSupport::onDisable() { PlayerMovement::simulatedToDisplayed = Pose{}; }
 
-// The platform has already moved the player as its child. This repeats the movement from the previous position, so that
-// the hands are notified before they are drawn, and so that a wall holds the player back while the platform moves on.
+// The platform has already moved the player as its child. Repeats this movement from the previous position, so that the
+// hands are notified before they are drawn, and so that a wall holds the player back while the platform moves on.
 void PlayerMovingPlatformSupport::followPlatform() {
     MovingPlatform* platform = attachedPlatform();
     if (!platform) return;

@@ -20,13 +20,13 @@ void PlayerRotation::onFrame() {
 }
 
 float PlayerRotation::GetAxisInput() {
-    float winner = 0;
-    auto compete = [&](float value) {
-        if (std::abs(value) > std::abs(winner)) winner = value;
+    float strongest = 0;
+    auto consider = [&](float value) {
+        if (std::abs(value) > std::abs(strongest)) strongest = value;
     };
-    for (InputAxis axis : inputAxis) compete(InputBridge::Instance().GetInputAxisValue(axis).x);
-    if (RotateAction) compete(RotateAction->value2D().x);
-    return winner;
+    for (InputAxis axis : inputAxis) consider(InputBridge::Instance().GetInputAxisValue(axis).x);
+    if (RotateAction) consider(RotateAction->value2D().x);
+    return strongest;
 }
 
 void PlayerRotation::turn() {

@@ -230,7 +230,7 @@ void PlayerTeleport::calculateParabola() {
         hitCollider = hit.collider;
         next = hit.point;
         slope = angle(object().up(), hit.normal);
-        // Aligned with the ground, keeping its direction.
+        // Align the marker with the ground, but keep its direction.
         TeleportMarker->setPose(next, fromTo(TeleportMarker->up(), hit.normal) * TeleportMarker->rotation());
         spot = hit.collider->object().get<Hestan::TeleportDestination>();
         if (spot) TeleportMarker->setPose(spot->object().pose());

@@ -41,8 +41,7 @@ public:
     void onCreate() override;
 };
 
-// The game's on-screen keyboard. It determines the key under the pointer itself, highlights it, and types it on a
-// press.
+// The game's on-screen keyboard. Finds the key under the pointer, highlights that key, and types its text on a press.
 class RichVRKeyboard : public engine::Component {
 public:
     engine::Ref<engine::InputField> AttachedInputField;

@@ -42,8 +42,8 @@ bool SitDownResponse::ExecuteAction(SceneObject* collisionObject) {
 
 Vector3 SitDownResponse::facing(const Vector3& person) const {
     Vector3 ahead = object().rotation() * euler(directorEuler) * forward;
-    Vector3 way = normalized(projectOnPlane(person - object().position(), up));
-    return angle(ahead, way) < zoneAngle / 2 ? way : ahead;
+    Vector3 towardsPerson = normalized(projectOnPlane(person - object().position(), up));
+    return angle(ahead, towardsPerson) < zoneAngle / 2 ? towardsPerson : ahead;
 }
 
 void SitDownResponse::sit(SceneObject& target) {
@@ -68,11 +68,11 @@ void SitDownResponse::setPose(int value) {
 
 void SitDownResponse::setColliders(bool on) {
     if (!on && object().parent()) {
-        switchedOff.clear();
+        disabledColliders.clear();
         for (Collider* collider : object().parent()->all<Collider>())
-            if (collider->isEnabled()) switchedOff.push_back(collider);
+            if (collider->isEnabled()) disabledColliders.push_back(collider);
     }
-    for (auto& collider : switchedOff)
+    for (auto& collider : disabledColliders)
         if (collider) collider->setEnabled(on);
 }
 

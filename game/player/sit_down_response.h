@@ -44,7 +44,7 @@ private:
     void setPose(int value);
     engine::Vector3 facing(const engine::Vector3& person) const;
     engine::Ref<engine::SceneObject> seated, trackingSpace;
-    std::vector<engine::Ref<engine::Collider>> switchedOff;
+    std::vector<engine::Ref<engine::Collider>> disabledColliders;
     engine::Ref<engine::TriggerBox> box;
 };
 

@@ -13,7 +13,7 @@ static bool isAny(const std::vector<ControllerBinding>& bindings) {
                        [&](ControllerBinding b) { return input.GetControllerBindingValue(b); });
 }
 
-static bool isNothing(const Vector2& v) { return dot(Vector3(v, 0), Vector3(v, 0)) < 1e-10f; }
+static bool isNearlyZero(const Vector2& v) { return dot(Vector3(v, 0), Vector3(v, 0)) < 1e-10f; }
 
 void SmoothLocomotion::Update() {
     HOTFIX(void, Update);
@@ -95,14 +95,14 @@ void SmoothLocomotion::SetupRigidbodyPlayer() {
 
 Vector2 SmoothLocomotion::GetMovementAxis() {
     HOTFIX(Vector2, GetMovementAxis);
-    Vector2 winner(0);
-    auto compete = [&](const Vector2& value) {
-        if (isNothing(winner) || (!isNothing(value) && length(value) > length(winner))) winner = value;
+    Vector2 strongest(0);
+    auto consider = [&](const Vector2& value) {
+        if (isNearlyZero(strongest) || (!isNearlyZero(value) && length(value) > length(strongest))) strongest = value;
     };
-    for (InputAxis axis : inputAxis) compete(InputBridge::Instance().GetInputAxisValue(axis));
-    if (canRead(MoveAction)) compete(MoveAction->value2D());
-    if (Vector2 stick = GetVirtualJoystickInput(); !isNothing(stick)) compete(stick);
-    return winner;
+    for (InputAxis axis : inputAxis) consider(InputBridge::Instance().GetInputAxisValue(axis));
+    if (canRead(MoveAction)) consider(MoveAction->value2D());
+    if (Vector2 stick = GetVirtualJoystickInput(); !isNearlyZero(stick)) consider(stick);
+    return strongest;
 }
 
 Vector2 SmoothLocomotion::GetVirtualJoystickInput() {
@@ -223,7 +223,7 @@ void SmoothLocomotion::MoveCharacter(Vector3 motion) {
             motion = BoxBound->GetClosesPoint(here + motion) - here;
         if (characterController->move(motion) & CharacterCapsule::Above) verticalSpeed = 0; // a ceiling ends the jump
         if (keptStill)
-            // Rises with the player on steps.
+            // `keptStill` still rises with the player on steps.
             keptStill->setPosition({kept.x, kept.y + object().position().y - here.y, kept.z});
     }
     if (isNotified) PlayerMovement::afterMove->raise();

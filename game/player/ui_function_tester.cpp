@@ -15,14 +15,14 @@ void UIFunctionTester::onStart() {
 void UIFunctionTester::RunAllTestsManual() { start(runAll()); }
 
 void UIFunctionTester::ClearResults() {
-    counted = {};
+    statistics = {};
     testResults.clear();
     if (resultDisplay) resultDisplay->setText("测试结果已清除");
 }
 
 void UIFunctionTester::check(bool passed, const std::string& whenPassed, const std::string& whenFailed) {
-    ++counted.total;
-    ++(passed ? counted.passed : counted.failed);
+    ++statistics.total;
+    ++(passed ? statistics.passed : statistics.failed);
     std::string line = passed ? "✅ " + whenPassed : "❌ " + whenFailed;
     testResults += line + "\n";
     if (!passed) logError("{0}", line);
@@ -33,12 +33,12 @@ void UIFunctionTester::inform(const std::string& text) {
     testResults += "ℹ️ " + text + "\n";
     if (verboseLogging) logInfo("ℹ️ {0}", text);
 }
-void UIFunctionTester::component(const char* name, bool isThere, bool isRequired) {
+void UIFunctionTester::checkComponent(const char* name, bool isThere, bool isRequired) {
     if (isThere || isRequired) check(isThere, format("{0}: 找到", name), format("{0}: 未找到 (必需)", name));
     else inform(format("{0}: 未找到 (可选)", name));
 }
 
-SceneObject& UIFunctionTester::testButton(const char* name) {
+SceneObject& UIFunctionTester::createButton(const char* name) {
     SceneObject& made = world().create(name);
     made.add<Rectangle>().setSizeDelta({100, 30});
     made.add<Image>();
@@ -49,13 +49,13 @@ SceneObject& UIFunctionTester::testButton(const char* name) {
 Routine UIFunctionTester::runAll() {
     inform("开始UI功能测试...");
     co_await seconds(0.5);
-    counted = {};
+    statistics = {};
     testResults.clear();
 
     inform("测试基础组件...");
-    component("Canvas", world().first<Canvas>(), true);
-    component("EventSystem", world().first<EventSystem>(), true);
-    component("UIRaycaster", world().first<GraphicRaycaster>(), false);
+    checkComponent("Canvas", world().first<Canvas>(), true);
+    checkComponent("EventSystem", world().first<EventSystem>(), true);
+    checkComponent("UIRaycaster", world().first<GraphicRaycaster>(), false);
     co_await seconds(testInterval);
     testHandler();
     co_await seconds(testInterval);
@@ -65,7 +65,7 @@ Routine UIFunctionTester::runAll() {
     co_await seconds(testInterval);
 
     inform("测试事件系统...");
-    Ref<SceneObject> object = testButton("EventTestButton");
+    Ref<SceneObject> object = createButton("EventTestButton");
     auto arrived = std::make_shared<bool>(false);
     UIClickHandler* handler = UIExtensions::AddAdvancedClick(*object->get<Button>());
     handler->OnClick.add([arrived] { *arrived = true; });
@@ -79,7 +79,7 @@ Routine UIFunctionTester::runAll() {
 
 void UIFunctionTester::testHandler() {
     inform("测试UIClickHandler...");
-    SceneObject& object = testButton("TestButton");
+    SceneObject& object = createButton("TestButton");
     auto& handler = object.add<UIClickHandler>();
     check(true, "UIClickHandler组件创建成功", "UIClickHandler组件创建失败");
     handler.SetDragThreshold(40);
@@ -108,7 +108,7 @@ void UIFunctionTester::testManager() {
 
 void UIFunctionTester::testExtensions() {
     inform("测试UIExtensions...");
-    SceneObject &first = testButton("ExtensionTestButton"), &second = testButton("ExtensionTestButton2");
+    SceneObject &first = createButton("ExtensionTestButton"), &second = createButton("ExtensionTestButton2");
     try {
         check(UIExtensions::AddAdvancedClick(*first.get<Button>()), "AddAdvancedClick扩展方法工作正常",
               "AddAdvancedClick扩展方法失败");
@@ -122,13 +122,13 @@ void UIFunctionTester::testExtensions() {
 }
 
 void UIFunctionTester::report() {
-    float successRate = counted.total ? 100 * float(counted.passed) / float(counted.total) : 0;
+    float successRate = statistics.total ? 100 * float(statistics.passed) / float(statistics.total) : 0;
     std::string text = format("\n📊 UI测试完成!\n总测试数: {0}\n通过: {1}\n失败: {2}\n成功率: {3:F1}%\n\n详细结果:\n{4}",
-                              counted.total, counted.passed, counted.failed, successRate, testResults);
+                              statistics.total, statistics.passed, statistics.failed, successRate, testResults);
     if (resultDisplay) resultDisplay->setText(text);
     logInfo("{0}", text);
-    if (counted.failed == 0) logInfo("🎉 所有测试通过! UI扩展功能正常工作。");
-    else logWarning("有 {0} 个测试失败，请检查配置!", counted.failed);
+    if (statistics.failed == 0) logInfo("🎉 所有测试通过! UI扩展功能正常工作。");
+    else logWarning("有 {0} 个测试失败，请检查配置!", statistics.failed);
 }
 
 void UIFunctionTester::onGui() {

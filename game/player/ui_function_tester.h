@@ -17,7 +17,7 @@ public:
     struct Statistics {
         int total = 0, passed = 0, failed = 0;
     };
-    Statistics GetTestStatistics() const { return counted; }
+    Statistics GetTestStatistics() const { return statistics; }
     void ClearResults();
 
     void onStart() override;
@@ -27,13 +27,13 @@ private:
     engine::Routine runAll();
     void check(bool passed, const std::string& whenPassed, const std::string& whenFailed);
     void inform(const std::string& text);
-    void component(const char* name, bool isThere, bool isRequired);
-    engine::SceneObject& testButton(const char* name);
+    void checkComponent(const char* name, bool isThere, bool isRequired);
+    engine::SceneObject& createButton(const char* name);
     void testHandler();
     void testManager();
     void testExtensions();
     void report();
-    Statistics counted;
+    Statistics statistics;
     std::string testResults;
     bool hasBegun = false;
 };

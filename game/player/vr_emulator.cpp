@@ -106,7 +106,7 @@ void VREmulator::onFrame() {
     UpdateControllerPositions();
 }
 
-// Hands control over to a device once it is tracked. This is permanent, because head and hands keep their last pose
+// Gives control to a device once it is tracked. This is permanent, because head and hands keep their last pose
 // when tracking is lost for a moment.
 void VREmulator::detectDevices() {
     auto startsTracking = [&](uint32_t traits, bool& isReal) {
@@ -136,7 +136,7 @@ void VREmulator::switchToDesktop() {
         if (auto* driver = part ? part->inParents<TrackedPose>() : nullptr)
             driver->object().setLocalPose(driver->initialLocalPosition, driver->initialLocalRotation);
     };
-    PlayerMovement::beforeTeleport->raise(); // handled as a teleport, so that the moving hands don't strike anybody
+    PlayerMovement::beforeTeleport->raise(); // handled as a teleport, so that the moving hands don't hit a patient
     Vector3 previous = eyes ? eyes->position() : Vector3(0);
     isHeadReal = false;
     rest(eyes);
@@ -149,15 +149,16 @@ void VREmulator::switchToDesktop() {
     PlayerMovement::afterTeleport->raise();
 }
 
-// Moves the player back if somebody stands where the emulated hands will be, and would be knocked over.
+// Moves the player back while a patient is in the place of the emulated hands, which would knock the patient over.
 void VREmulator::stepBack() {
     constexpr float fist = 0.2f, step = 0.05f, maximum = 0.8f; // metres
     if (!cameraRig || !eyes || !player) return;
     Vector3 back = eyes->forward() * Vector3(-1, 0, -1);
-    auto strikes = [&](SceneObject* hand) {
+    auto isInPatient = [&](SceneObject* hand) {
         return hand && physics().checkSphere(hand->position(), fist, 1u << layers::ragdoll, Triggers::Ignore);
     };
-    for (float gone = 0; gone < maximum && (strikes(leftController) || strikes(rightController)); gone += step) {
+    for (float moved = 0; moved < maximum && (isInPatient(leftController) || isInPatient(rightController));
+         moved += step) {
         if (physics().ray(eyes->position(), back, 0.3f, player->GroundedLayers, Triggers::Ignore)) return; // a wall
         cameraRig->move(back * step, true);
     }
@@ -197,8 +198,8 @@ void VREmulator::controlPlayer() {
     else smoothLocomotion->MoveRigidCharacter();
 }
 
-// Raises the emulated head to the player's height. It is the origin of the tracking space, so that pitch turns the view
-// around the eyes. Real hands are measured from the floor, so with them only the eyes are raised.
+// Raises the emulated head to the player's height. The head is the origin of the tracking space, so that pitch turns
+// the view around the eyes. Real hands are measured from the floor, so with them only the eyes are raised.
 void VREmulator::placeHead() {
     if (isHeadReal || !player) return;
     player->ElevateCameraIfNoHMDPresent = true;
@@ -264,7 +265,7 @@ void VREmulator::UpdateInputs() {
     if (!EmulatorEnabled || HMDIsActive || !HasRequiredFocus()) return;
     InputBridge& input = InputBridge::Instance();
     float pressed = input.DownThreshold();
-    auto isConnected = [&](uint32_t hand) { return world().part<Input>().device(hand); }; // even if it isn't tracked
+    auto isConnected = [&](uint32_t hand) { return world().part<Input>().device(hand); }; // tracked or not
     bool isClick = isPanelClicked(world());
     for (Emulated& e : emulated) {
         const Action& action = this->*e.action;
@@ -287,11 +288,11 @@ void VREmulator::UpdateInputs() {
 // Places the emulated hands in front of the eyes.
 void VREmulator::UpdateControllerPositions() {
     Pose view = eyes && eyes->parent() == trackingSpace ? Pose{eyes->localPosition(), eyes->localRotation()} : Pose{};
-    auto hang = [&](SceneObject* controller, const Vector3& position) {
+    auto placeBeforeEyes = [&](SceneObject* controller, const Vector3& position) {
         if (controller) controller->setLocalPose(view.position + view.rotation * position, view.rotation);
     };
-    if (!isLeftReal) hang(leftController, LeftControllerPosition);
-    if (!isRightReal) hang(rightController, RightControllerPosition);
+    if (!isLeftReal) placeBeforeEyes(leftController, LeftControllerPosition);
+    if (!isRightReal) placeBeforeEyes(rightController, RightControllerPosition);
 }
 
 void VREmulator::ResetHands() {

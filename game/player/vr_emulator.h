@@ -97,7 +97,7 @@ private:
     float normalFieldOfView = 0, appliedFieldOfView = 0; // vertical, in degrees
     float originalHeight = 1.8f;                         // metres, of the camera
     bool priorStraightSetting = false, isHeadEmulated = false;
-    bool isHeadReal = false, isLeftReal = false, isRightReal = false; // a real device has tracked it at least once
+    bool isHeadReal = false, isLeftReal = false, isRightReal = false; // tracked by a real device at least once
     engine::Vector3 trackingSpaceRest{0};
     int dragFinger = -1;                      // the finger that turns the player; -1: none
     engine::Vector2 targetDelta{0}, speed{0}; // pixels per frame

@@ -84,7 +84,7 @@ void AccessoryController::OnGrab(Grabber* grabber) {
     if (!grabber) return;
     handSide = grabber->HandSide;
     auto* hand = grabber->object().parent() ? grabber->object().parent()->get<Hestan::HandBody>() : nullptr;
-    if (hand && body && item->attachToGrabbable) handAndPatient = PassThrough(hand->object(), body.npc);
+    if (hand && body && item->attachToGrabbable) handAndPatient = passThrough(hand->object(), body.npc);
 }
 
 void AccessoryController::OnRelease() { handAndPatient.end(); }

@@ -62,6 +62,6 @@ private:
     engine::Ref<Hestan::GrabbableRelayEvents> grabbableEvents;
     Hestan::ControllerHand handSide = Hestan::ControllerHand::Left;
     OnBody body;
-    PassThrough handAndPatient; // the hand that takes the accessory off doesn't collide with the patient
+    engine::IgnoredCollisions handAndPatient; // the hand that takes the accessory off doesn't collide with the patient
     engine::Ref<AccessoryDetectPoint> detectPoint;
 };

@@ -114,8 +114,8 @@ void BpMonitorController::OnGrab(Grabber* grabber) {
     currentState = BpMonitorState::Measuring;
     item->HaveSecondHandPose = true;
     if (!hand) return;
-    handAndPatient = PassThrough(body.npc, hand->object());
-    handAndMonitor = PassThrough(object(), hand->object());
+    handAndPatient = passThrough(body.npc, hand->object());
+    handAndMonitor = passThrough(object(), hand->object());
 }
 
 void BpMonitorController::OnRelease() {

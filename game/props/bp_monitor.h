@@ -71,9 +71,9 @@ private:
     bool isMissingLogged = false; // a missing reading is logged only once
     Hestan::ControllerHand handSide = Hestan::ControllerHand::Left;
     engine::Ref<Hestan::HandBody> hand;
-    PassThrough handAndPatient, handAndMonitor; // a pumping hand collides with neither of them
-    float needleOffset = 0;                     // degrees of the needle from its rest position
-    float shownOffset = 0;                      // offset on display, which moves towards `needleOffset`
+    engine::IgnoredCollisions handAndPatient, handAndMonitor; // a pumping hand collides with neither of them
+    float needleOffset = 0;                                   // degrees of the needle from its rest position
+    float shownOffset = 0;                                    // offset on display, which moves towards `needleOffset`
     engine::Quaternion pointerAtRest{1, 0, 0, 0};
     engine::Keep<engine::Tween> needleTween;
     bool isLeftArm = false;

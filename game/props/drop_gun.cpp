@@ -1,7 +1,7 @@
 #include "game/props/drop_gun.h"
 
 #include "engine/scene/lists.h"
-#include "game/scripts/game_utility.h"
+#include "game/grab/pass_through.h"
 
 #include <algorithm>
 
@@ -226,7 +226,7 @@ void WaterGun::fire() {
     if (!waterDropPool || !firePoint) return;
     WaterDrop* drop =
         waterDropPool->Get(firePoint->position(), firePoint->rotation(), chance().range(minWidth, maxWidth));
-    GameUtility::IgnoreCollision(&drop->object(), &object(), true);
+    drop->passing = passThrough(drop->object(), object());
     drop->SetLinearVelocity(firePoint->forward() * fireForce);
     waterDropPool->Release(drop, maxDropLifeTime);
 }

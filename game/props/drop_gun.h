@@ -3,6 +3,7 @@
 #include "engine/graphics/line.h"
 #include "engine/graphics/particles.h"
 #include "engine/physics/collider.h"
+#include "engine/physics/ignored_collisions.h"
 #include "engine/scene/template.h"
 #include "game/grab/grabbable_events.h"
 
@@ -19,6 +20,7 @@ public:
     float lifeTime = 0; // seconds left
     engine::Ref<WaterDropPool> pool;
     engine::Ref<WaterLine> waterLine;
+    engine::IgnoredCollisions passing; // between the drop and the gun
 
     void OnUpdate(float dt);
     void SetLinearVelocity(const engine::Vector3& velocity);

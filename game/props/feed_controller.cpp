@@ -44,7 +44,7 @@ void FeedController::BeforeGrab(Grabber* grabber) {
 void FeedController::OnGrab(Grabber* grabber) {
     grabing = true, bFixJoint = false;
     GameDataController::Instance().IgnoreHeadCollisionQueue(colliders);
-    if (grabber && grabber->handPhysics) handAndFood = PassThrough(&grabber->handPhysics->object(), &object());
+    if (grabber && grabber->handPhysics) handAndFood = passThrough(grabber->handPhysics->object(), object());
 }
 
 void FeedController::OnRelease() {

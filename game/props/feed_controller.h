@@ -51,5 +51,5 @@ private:
     engine::ListenerKey jointKey{};
     std::vector<engine::Ref<engine::Collider>> colliders;
     engine::Ref<PropItem> propItem;
-    PassThrough handAndFood;
+    engine::IgnoredCollisions handAndFood;
 };

@@ -2,7 +2,6 @@
 
 #include "game/grab/grabber.h"
 #include "game/hands/hand_physics.h"
-#include "game/scripts/game_utility.h"
 
 #include <algorithm>
 
@@ -17,8 +16,8 @@ void ShatterHit::onStart() {
 // The holding hand has copies of the prop's colliders, which must not count as hits.
 void ShatterHit::AfterGrab(Hestan::Grabber* grabber) {
     auto* hand = grabber ? dynamic_cast<Hestan::HandPhysics*>(grabber->handPhysics.get()) : nullptr;
-    if (hand && hitTrigger && hand->GrabbableColRoot())
-        GameUtility::IgnoreCollision(hand->GrabbableColRoot(), hitTrigger, true, true);
+    if (!hand || !hitTrigger || !hand->GrabbableColRoot()) return;
+    for (Collider* copy : hand->GrabbableColRoot()->allInChildren<Collider>(true)) copy->ignore(*hitTrigger);
 }
 
 bool ShatterHit::isOfHolder(const SceneObject& part) const {

@@ -27,9 +27,7 @@ void NasalSwabController::onDestroy() {
 
 void NasalSwabController::onFrame() {
     if (isInserted && thisGrabbable && (nose.slipsOut(*thisGrabbable) || isTornOut())) OnFixJointBreak();
-    if (!leaving) return;
-    if (leaving.areApart()) leaving.end();
-    else leaving.renew();
+    if (!isEntered && passing.areApart()) passing.end();
 }
 
 // --- inserting
@@ -59,8 +57,7 @@ void NasalSwabController::attach(Grabber* given) {
     SceneObject& patient = patientRoot(*targetNostril);
     SceneObject* bone = patient.child("RagdollRoot/Bip001 Pelvis/Bip001 Spine1/Bip001 Head");
     if (auto* head = bone ? bone->get<Grabbable>() : nullptr) {
-        leaving.end();
-        passing = PassThrough(object(), patient);
+        passing = passThrough(object(), patient);
         thisGrabbable->AttachToGrabbable(head, Hestan::ControllerHand::None, 1, false, nullptr, PunctureType::Npc);
         wasAttach = true;
     }
@@ -105,7 +102,6 @@ bool NasalSwabController::isTornOut() const {
 
 void NasalSwabController::unpin() {
     isInserted = isEntered = wasAttach = false;
-    if (passing) leaving = std::move(passing);
     if (!fixJoint) return;
     fixJoint->OnBreakEvent.remove(*this, &NasalSwabController::OnFixJointBreak);
     fixJoint->SetTarget(nullptr, false, nullptr, false, nullptr);
@@ -113,7 +109,7 @@ void NasalSwabController::unpin() {
 
 void NasalSwabController::OnFixJointBreak() {
     unpin();
-    thisGrabbable->DetachFromGrabbable(false);
+    thisGrabbable->DetachFromGrabbable(true);
     if (isAlive() && thisGrabbable) backToHand(*thisGrabbable);
 }
 

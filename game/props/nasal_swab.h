@@ -45,5 +45,5 @@ private:
     float tipDistance = 0;
     engine::Ref<FixJoint> fixJoint;
     StuckIn nose;
-    PassThrough passing, leaving; // the swab passes through the patient until it is clear of the nostril
+    engine::IgnoredCollisions passing; // the swab passes through the patient until it is clear of the nostril
 };

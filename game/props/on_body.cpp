@@ -27,7 +27,7 @@ bool OnBody::putOn(Grabbable& tool, SceneObject& place, const std::string& boneN
     tool.object().setParent(&place);
     tool.AttachToGrabbable(found, Hestan::ControllerHand::None, 0, true, &place, PunctureType::Npc);
     tool.UpdateOriginalParent(&place);
-    passing = PassThrough(tool.object(), patient);
+    passing = passThrough(tool.object(), patient);
     tool.EnableTeleportGrab = true;
     return true;
 }
@@ -38,11 +38,6 @@ void OnBody::comeOff(Grabbable& tool) {
     tool.ResetScale(); // the tool was scaled to fit this patient
     tool.EnableTeleportGrab = false;
     if (auto* hand = tool.GetPrimaryGrabber()) hand->OnRestPositon();
-}
-
-void OnBody::end() {
-    if (npc) leaving = std::move(passing);
-    npc = bone = nullptr;
 }
 
 StuckIn::StuckIn(SceneObject& part)

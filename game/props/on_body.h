@@ -12,7 +12,7 @@ struct OnBody {
     using SceneObject = engine::SceneObject;
 
     engine::Ref<SceneObject> npc, bone; // the patient's top object, and the bone that holds the tool
-    PassThrough passing, leaving;
+    engine::IgnoredCollisions passing;
 
     // Return the patient's ragdoll, or one of its bones; null if there is none.
     static SceneObject* ragdollOf(SceneObject& npc);
@@ -21,11 +21,9 @@ struct OnBody {
     // Returns false and changes nothing if the patient has no such bone, or hands can't grab it.
     bool putOn(Hestan::Grabbable& tool, SceneObject& place, const std::string& boneName);
     void comeOff(Hestan::Grabbable& tool); // also moves the holding hand back to its usual position
-    void end();
+    void end() { npc = bone = nullptr; }
     void update() { // call each frame
-        if (!leaving) return;
-        if (leaving.areApart()) leaving.end();
-        else leaving.renew(); // detaching the tool has re-enabled its collision with the bone
+        if (!npc && passing.areApart()) passing.end();
     }
     explicit operator bool() const { return bool(npc); }
 };

@@ -49,7 +49,7 @@ void PenHelper::AddFinishSignEvent(Keep<Function> callback) {
 void PenHelper::IgnoreCollisionWithGrabber(Hestan::Grabber* grabber) {
     if (!grabber || !grabber->handPhysics) return;
     grabedBy = grabber;
-    penAndHand = PassThrough(&grabber->handPhysics->object(), &object());
+    penAndHand = passThrough(grabber->handPhysics->object(), object());
 }
 
 void PenHelper::OnGrab(Hestan::Grabber* grabber) {

@@ -53,7 +53,7 @@ private:
     finishSignEvent onSigned;
     bool alreadySigned = false, isSoundPlaying = false;
     std::string _soundEvent = "event:/gameplay/signpen_write";
-    PassThrough penAndHand;
+    engine::IgnoredCollisions penAndHand;
 };
 
 // A sheet of paper that shows an amount of coins. When it disappears, its smoke effect plays backwards.

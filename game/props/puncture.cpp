@@ -91,9 +91,7 @@ void PunctureController::onFrame() {
     if (isPunctured && puncturedItem.identityOrNull() && !puncturedItem) OnFixJointBreak();
     if (isPunctured && punctureType == PunctureType::Item) followItem();
     if (isPunctured && punctureType == PunctureType::Npc) followHand();
-    if (!leaving) return;
-    if (leaving.areApart()) leaving.end();
-    else leaving.renew(); // detaching the tool has re-enabled its collision with the bone
+    if (!isPunctured && passing.areApart()) passing.end();
 }
 
 // The joint breaks only when the hand pulls along the needle. If the hand takes a skewered item far in another
@@ -179,8 +177,7 @@ void PunctureController::InitializePuncture(SceneObject* other, bool bTinyItem, 
         puncturedProp->onKillSelfBeauseExtrusion.clear();
         puncturedProp->onKillSelfBeauseExtrusion.add(*this, &PunctureController::OnKillSelfBeauseExtrusion);
     }
-    leaving.end();
-    passing = PassThrough(object(), *other);
+    passing = passThrough(object(), *other);
     if (!CreatePunctureJoint()) {
         if (isAlive() && force_joint) cancelPuncture();
         return;
@@ -259,7 +256,7 @@ bool PunctureController::enter() {
     if (punctureType == PunctureType::TinyItem) {
         if (puncturedProp) puncturedProp->RunEnterExitExtrusionHandle(&object(), true);
     } else {
-        passing = PassThrough(object(), patientRoot(into->object()));
+        passing = passThrough(object(), patientRoot(into->object()));
         reportPrick(into->object(), true);
     }
     return isAlive() && isPunctured;
@@ -408,7 +405,6 @@ void PunctureController::ReleasePuncture() {
     Ref<Grabbable> item = isSkewered ? puncturedItem : _thisgrabbable;
     if (joint) joint->OnBreakEvent.remove(*this, &PunctureController::OnFixJointBreak);
     listenTo(item, false);
-    leaving = std::move(passing);
     if (Ref<PropItem> squeezed = std::exchange(puncturedProp, nullptr)) {
         squeezed->onKillSelfBeauseExtrusion.clear();
         squeezed->RunEnterExitExtrusionHandle(&object(), false);

@@ -120,5 +120,5 @@ private:
     bool wasRemoteGrabbable = false; // original `RemoteGrabbable` of the skewered item
     int64_t latestPuncture = -1000;  // start of the latest puncture, unscaled milliseconds
     StuckIn flesh;
-    PassThrough passing, leaving; // the tool passes through what it sticks in until it is clear of it
+    engine::IgnoredCollisions passing; // the tool passes through what it sticks in until it is clear of it
 };

@@ -28,7 +28,7 @@ void StethoscopeHeadController::AfterGrab() {
     Ref<Grabber> holder = grabbable ? grabbable->GetPrimaryGrabber() : nullptr;
     if (!isEnabled() || !holder || !stethoscopeController) return;
     GrabHand = stethoscopeController->GetHandPhysics(holder->HandSide == Hestan::ControllerHand::Right);
-    if (GrabHand) handAndRope = PassThrough(stethoscopeController->GetRope(), GrabHand->object());
+    if (GrabHand) handAndRope = passThrough(stethoscopeController->GetRope(), GrabHand->object());
 }
 
 void StethoscopeHeadController::AfterDrop() {
@@ -260,9 +260,7 @@ void StethoscopeController::UseThisEnd() {
 // While the player wears or holds the stethoscope, the tube passes through them.
 void StethoscopeController::letPlayerPass() {
     bool isHeld = !startAndHand.empty() || !endAndHand.empty();
-    if ((BeingUsed || isHeld) == bool(ropeAndPlayer)) return;
-    if (ropeAndPlayer) ropeAndPlayer.end();
-    else ropeAndPlayer = PassThrough(player, rope);
+    ropeAndPlayer = BeingUsed || isHeld ? passThrough(player, rope) : IgnoredCollisions();
 }
 
 void StethoscopeController::AfterGrab(Grabbable* grabbable) {
@@ -274,7 +272,8 @@ void StethoscopeController::AfterGrab(Grabbable* grabbable) {
     HandPhysics* hand = GetHandPhysics(holder->HandSide == Hestan::ControllerHand::Right);
     SceneObject* held = hand ? hand->GrabbableColRoot() : nullptr;
     int first = isStart ? 0 : ropeTotalSegmentCount - ropePointSegmentCount;
-    for (int i = first; rope && i < first + ropePointSegmentCount; ++i) passing.emplace_back(held, rope->childAt(i));
+    for (int i = first; rope && i < first + ropePointSegmentCount; ++i)
+        passing.push_back(passThrough(held, rope->childAt(i)));
     letPlayerPass();
     grabbable->TurnToRopeMainPoint();
 }

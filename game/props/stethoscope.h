@@ -38,7 +38,7 @@ public:
 
 private:
     BodySound sound;
-    PassThrough handAndRope;
+    engine::IgnoredCollisions handAndRope;
 };
 
 // A stethoscope with two ends and a tube between them. A hand that holds one end pulls the other one along.
@@ -87,8 +87,8 @@ private:
     engine::Vector3 previousHand{0};        // position of the holding hand in the previous frame
     engine::Vector3 checkedHand{0};         // position of the holding hand at the latest search for walls
     float checkTimeLeft = 0;                // seconds left in which the tube is checked for walls that it goes through
-    PassThrough ropeAndPlayer;
-    std::vector<PassThrough> startAndHand, endAndHand; // each holding hand passes through its part of the tube
+    engine::IgnoredCollisions ropeAndPlayer;
+    std::vector<engine::IgnoredCollisions> startAndHand, endAndHand; // what a hand holds, and the tube next to it
     engine::RoutineHandle resetting;
 };
 

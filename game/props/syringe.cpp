@@ -156,9 +156,6 @@ void SyringeNeedle::onTriggerEnter(Collider& collider) {
 void SyringeNeedle::onTriggerExit(Collider& collider) {
     if (!isLimb(collider)) return;
     --triggerTimes;
-    // Don't re-enable the collision while the needle is stuck in the limb.
-    bool isStuck = isFixed || (syringeControll && syringeControll->bPlug());
-    if (syringGrab && !isStuck) GameUtility::IgnoreCollision(syringGrab->object(), collider.object(), false);
     if (triggerCollider == &collider && !isFixed) triggerCollider = nullptr;
 }
 
@@ -176,12 +173,10 @@ void SyringeNeedle::FixJoinTheTrigger() {
     syringGrab->UpdateOriginalParent(&limb);
     setFree(false);
     syringe.setParent(&limb);
-    GameUtility::IgnoreCollision(syringe, limb, true);
 }
 
 void SyringeNeedle::ReleaseFixJoinTheTrigger() {
-    if (Ref<Collider> limb = std::exchange(triggerCollider, nullptr); limb && syringGrab)
-        GameUtility::IgnoreCollision(syringGrab->object(), limb->object(), false);
+    triggerCollider = nullptr;
     // Detach the syringe; otherwise its joint would keep it on the limb.
     if (syringGrab && isFixed) syringGrab->DetachFromGrabbable(true);
     if (!isAlive()) return;

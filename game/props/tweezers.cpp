@@ -122,7 +122,7 @@ void TweezersController::OnClampEvent(Grabbable* item) {
     Hestan::HandPhysics* hand = side == ControllerHand::Right  ? rightHand
                                 : side == ControllerHand::Left ? leftHand
                                                                : nullptr;
-    handAndItem = hand ? PassThrough(hand->object(), item->object()) : PassThrough();
+    handAndItem = hand ? passThrough(hand->object(), item->object()) : IgnoredCollisions();
     if (shapeChangeProxy) shapeChangeProxy->SetClosestClampable(&item->object());
     setExactClampValue(inClampingValue);
     auto* prop = item->object().get<PropItem>();

@@ -116,7 +116,7 @@ private:
     ActionType _actionType = ActionType::None;
     engine::Ref<Hestan::HandPhysics> leftHand, rightHand;
     engine::Ref<Hestan::HandController> handController;
-    PassThrough handAndItem;
+    engine::IgnoredCollisions handAndItem;
     // The object to lift out, and what holds it in place.
     engine::Ref<Hestan::Grabbable> liftedItem;
     engine::Ref<PunctureController> liftedPuncture;

@@ -129,9 +129,7 @@ private:
             logError("[RuntimeMaterialOptimization] Failed to get material manager.");
             co_return;
         }
-        std::string info = materialManager->GetPersistenceInfo();
-        if (usePersistedData && info.find("No persisted data") == info.npos &&
-            info.find("Persistence disabled") == info.npos) {
+        if (usePersistedData && materialManager->hasPersistedData()) {
             logInfo("[RuntimeMaterialOptimization] Using persisted optimization data.");
             applyPersisted();
             co_return;

@@ -119,6 +119,7 @@ public:
     int SavedMaterials() const { return savedMaterials; }
     Report LastReport() const { return lastReport; }
 
+    bool hasPersistedData() const { return enablePersistence && !serializedGroups.empty(); }
     std::string GetPersistenceInfo() const;
     void CleanPersistedData();
     void ForceSaveData();

@@ -99,7 +99,7 @@ static Done readPlayer(std::function<void(MainPlayer)> d) {
     // creates none.
     std::function<FoundPlayer(Database&)> find = [](Database& database) {
         FoundPlayer found;
-        database.together([&] {
+        database.inTransaction([&] {
             auto rows = database.query<MainPlayer>("select * from main_player limit 1");
             if (!rows.empty()) found.player = rows[0];
             else found.isNew = database.insert(classOf<MainPlayer>(), &found.player) > 0;
@@ -226,7 +226,7 @@ Done DataManager::SaveNpcAttachItemDataAsync(std::optional<NpcAttachItem> npcAtt
         // One transaction, otherwise quick successive calls could exceed the limit.
         std::function<int(Database&)> append = [item = int64_t(npcAttachItem->ItemId), maxNum](Database& database) {
             int added = 0;
-            database.together([&] {
+            database.inTransaction([&] {
                 try {
                     auto count = std::get<int64_t>(database.scalar("SELECT COUNT(*) FROM npc_attach_item"));
                     if (count >= maxNum) database.execute(dropOldest);

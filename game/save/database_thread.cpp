@@ -31,7 +31,7 @@ std::unique_ptr<Database> DatabaseThread::open(const std::string& path) {
     // Create the folder again, because an earlier attempt may have failed on a full disk.
     std::filesystem::create_directories(std::filesystem::path(path).parent_path(), none);
     auto database = std::make_unique<Database>(path, openFlags, fileSystem);
-    database->waitsWhile([this] { return Clock::now() < std::min(operationStart + lockTimeout, deadline.load()); });
+    database->setBusyHandler([this] { return Clock::now() < std::min(operationStart + lockTimeout, deadline.load()); });
     return database;
 }
 
@@ -86,7 +86,7 @@ std::unique_ptr<Database> DatabaseThread::openOrRecover() {
     try {
         if (!foreign) {
             auto database = open(DatabasePath);
-            database->checkSoundness();
+            database->checkIntegrity();
             return database;
         }
     } catch (const DatabaseError& failure) {
@@ -314,7 +314,7 @@ OperationAnswer DatabaseThread::ExecuteOperation(DatabaseOperation& o) {
         answer.count = database.insert(*record().type, record().record.get(), true);
         break;
     case OperationType::InsertAll:
-        database.together([&] {
+        database.inTransaction([&] {
             for (auto& one : o.Records) answer.count += database.insert(*one.type, one.record.get());
         });
         break;

@@ -252,7 +252,7 @@ void GameUtility::IgnoreCollision(Ref<SceneObject> gameObject1, Ref<SceneObject>
     auto others = collidersOf(gameObject2);
     for (Collider* one : collidersOf(gameObject1))
         for (Collider* other : others)
-            if (IncludingTrigger || !(one->isTrigger() || other->isTrigger())) one->ignore(*other, ignore);
+            if (IncludingTrigger || !(one->isTrigger() || other->isTrigger())) one->ignoreForScripts(*other, ignore);
 }
 
 void GameUtility::IgnoreCollision(Ref<SceneObject> gameObject, Ref<Collider> collider, bool ignore,
@@ -260,7 +260,7 @@ void GameUtility::IgnoreCollision(Ref<SceneObject> gameObject, Ref<Collider> col
     HOTFIX_HERE(void, IgnoreCollision, gameObject, collider, ignore, IncludingTrigger);
     if (!collider) return;
     for (Collider* one : collidersOf(gameObject))
-        if (IncludingTrigger || !one->isTrigger()) one->ignore(*collider, ignore);
+        if (IncludingTrigger || !one->isTrigger()) one->ignoreForScripts(*collider, ignore);
 }
 
 void GameUtility::IgnoreCollision2(Ref<SceneObject> gameObject1, Ref<SceneObject> gameObject2, bool ignore,
@@ -269,7 +269,7 @@ void GameUtility::IgnoreCollision2(Ref<SceneObject> gameObject1, Ref<SceneObject
     if (!gameObject1 || !gameObject2) return;
     for (Collider* one : gameObject1->all<Collider>())
         for (Collider* other : gameObject2->all<Collider>())
-            if (IncludingTrigger || !(one->isTrigger() && other->isTrigger())) one->ignore(*other, ignore);
+            if (IncludingTrigger || !(one->isTrigger() && other->isTrigger())) one->ignoreForScripts(*other, ignore);
 }
 
 void GameUtility::IgnoreSelfCollision(Ref<SceneObject> gameObject, bool ignore, bool IncludingTrigger) {
@@ -278,7 +278,8 @@ void GameUtility::IgnoreSelfCollision(Ref<SceneObject> gameObject, bool ignore, 
     auto all = gameObject->allInChildren<Collider>();
     for (size_t i = 0; i < all.size(); ++i)
         for (size_t j = i + 1; j < all.size(); ++j)
-            if (IncludingTrigger || !(all[i]->isTrigger() || all[j]->isTrigger())) all[i]->ignore(*all[j], ignore);
+            if (IncludingTrigger || !(all[i]->isTrigger() || all[j]->isTrigger()))
+                all[i]->ignoreForScripts(*all[j], ignore);
 }
 
 void GameUtility::IgnoreLayerCollision(int layer1, int layer2, bool ignore) {

@@ -188,7 +188,7 @@ void Plastrel_ProceduralPrimitives::ProceduralPrimitives_Generate(PrimitiveType 
     if (!meshComponent) return;
     Keep<Mesh> mesh;
     switch (shape) {
-    case PrimitiveType::Plane:
+    case PrimitiveType::Plane: // unlike that of a cube, its length is measured along x
         mesh = PlastrelGeometry_Plane::GetPrimitive(priv_planeRes, priv_planeWidth, priv_planeLength, "Plane");
         break;
     case PrimitiveType::Cube:

@@ -36,7 +36,7 @@ public:
     int MaxLaunchedObjects = 5; // one more can exist, because the next launch destroys the oldest
     engine::Keep<engine::Template> AmmoObject;
     engine::Ref<engine::SceneObject> ItemsHolder; // parent of the items that `ResetGrabbables` puts back
-    // Radians per second, of a floating cube.
+    // Angular velocities of the floating cubes, in radians per second.
     engine::Vector3 rotateX{0.2f, 0, 0}, rotateY{0, 0.2f, 0}, rotateZ{0, 0, 0.2f}, rotateXYX{0.2f};
 
     void UpdateSliderText(float sliderValue); // 0 to 100

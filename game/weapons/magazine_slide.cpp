@@ -3,7 +3,7 @@
 #include "engine/scene/lists.h"
 #include "game/controls/input_bridge.h"
 #include "game/weapons/ammunition.h"
-#include "game/weapons/on_tool.h"
+#include "game/weapons/sliding_part.h"
 
 using namespace engine;
 
@@ -34,9 +34,9 @@ void MagazineSlide::notifyTool(void (AmmoListener::*what)()) {
 
 void MagazineSlide::onTriggerEnter(Collider& collider) {
     Grabbable* magazine = grabbableOf(collider);
-    bool isBrought =
+    bool isHeldMagazine =
         magazine && magazine->BeingHeld && magazine != AttachedWeapon && magazine->object().inChildren<Bullet>();
-    if (!isBrought || HeldMagazine || !isActive()) return;
+    if (!isHeldMagazine || HeldMagazine || !isActive()) return;
     if (magazine == lastDetached && !hasPassed(lastEjectTime, 0.1f)) return; // the hand has just taken it out
     AttachGrabbableMagazine(magazine, &collider);
 }
@@ -100,7 +100,7 @@ void MagazineSlide::attachMagazine() {
     if (auto* body = magazine->object().get<Body>()) body->setEnabled(false);
     magazine->object().setLocalPose(Vector3(0), noRotation);
     magazine->setEnabled(false);
-    // The hand that brought it is still there.
+    // The hand that inserted the magazine is still in the area.
     if (grabClipArea && !grabClipArea->grabbersInArea.empty()) OnGrabberEnter();
     if (object().parent()) notifyTool(&AmmoListener::OnAttachedAmmo);
 }
@@ -154,7 +154,7 @@ Routine MagazineSlide::eject(Ref<Grabbable> magazine) {
     if (!body) co_return;
     SceneObject& out = magazine->object();
     if (object().toLocal(out.position()).y > -ClipSnapDistance)
-        out.setPosition(object().toWorld({0, -0.1f, 0})); // out of reach of the lock
+        out.setPosition(object().toWorld({0, -0.1f, 0})); // so that the magazine doesn't lock again
     body->addForce(-out.up() * EjectForce, ForceMode::VelocityChange);
     co_await physicsStep();
     if (magazine) magazine->object().setParent(nullptr);

@@ -9,12 +9,13 @@
 namespace Hestan {
 
 // The magazine socket of a tool. A magazine slides in along the socket's y axis and locks at the end. A hand can pull
-// it out, and a button of the tool ejects it. While it is locked its body is disabled, so that it is part of the tool.
+// it out, and a button of the tool ejects it. The body of a locked magazine is disabled, so that the magazine is part
+// of the tool.
 class MagazineSlide : public engine::Component {
 public:
     engine::Ref<Grabbable> AttachedWeapon; // the tool
     float ClipSnapDistance = 0.075f;       // metres from the end at which the magazine locks
-    float ClipUnsnapDistance = 0.15f;      // metres from the end at which it is out
+    float ClipUnsnapDistance = 0.15f;      // metres from the end at which the magazine is out
     float EjectForce = 1;                  // metres per second
     engine::Ref<Grabbable> HeldMagazine;
     float MagazineDistance = 0; // metres from the end
@@ -22,7 +23,7 @@ public:
     virtual void AttachGrabbableMagazine(Grabbable* mag, engine::Collider* magCollider);
     void EjectMagazine();
     void OnGrabberEnter(); // a hand has reached the magazine
-    void OnGrabberEmpty(); // the last hand has left it
+    void OnGrabberEmpty(); // the last hand has left the magazine
 
     void onStart() override;
     void onStep() override;

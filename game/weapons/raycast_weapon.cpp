@@ -264,7 +264,7 @@ Routine RaycastWeapon::animateSlideAndEject() {
     bool isBack = !SlideTransform || moveSlide(SlideDistance);
     randomizeMuzzleFlashScaleRotation();
     co_await frameEnd();
-    showFlash(false); // after two frames at most; longer, it would look frozen
+    showFlash(false); // after two frames at most; a longer flash would look frozen
     if (!isBack) {
         moveSlide(SlideDistance);
         co_await frameEnd();

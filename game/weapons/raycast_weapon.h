@@ -17,8 +17,8 @@ enum class ReloadType { InfiniteAmmo, ManualClip, InternalAmmo };
 
 using RaycastHitEvent = engine::Event<const engine::Hit&>;
 
-// A weapon that fires when its trigger is pulled. Shots hit at once; in slow motion, or when set so, it fires
-// projectiles.
+// A weapon that fires when its trigger is pulled. Shots hit at once; in slow motion, or with `AlwaysFireProjectile`,
+// the weapon fires projectiles.
 class RaycastWeapon : public GrabbableEvents, public AmmoListener {
 public:
     using Transform = engine::SceneObject;
@@ -32,7 +32,7 @@ public:
     float BulletImpactForce = 1000; // newtons
     float InternalAmmo = 0, MaxInternalAmmo = 10;
     bool AutoChamberRounds = true;  // a shot loads the next round and moves the slide
-    bool MustChamberRounds = false; // otherwise it also fires with an empty chamber
+    bool MustChamberRounds = false; // false: the weapon also fires with an empty chamber
     bool AlwaysFireProjectile = false, FireProjectileInSlowMo = true;
     float SlowMoRateOfFire = 0.3f;  // seconds between two shots while time runs slowly
     float ShotForce = 10;           // metres per second, of a projectile

@@ -3,8 +3,8 @@
 #include "engine/audio/audio.h"
 #include "game/base/vr_utils.h"
 #include "game/controls/player_movement.h"
-#include "game/weapons/on_tool.h"
 #include "game/weapons/raycast_weapon.h"
+#include "game/weapons/sliding_part.h"
 
 using namespace engine;
 
@@ -118,7 +118,7 @@ void WeaponSlide::LockBack() {
 
 void WeaponSlide::UnlockBack() {
     if (!std::exchange(LockedBack, false)) return;
-    slidingBack = false; // it moves forwards now, and the tool is already loaded
+    slidingBack = false; // the slide moves forwards now, and the tool is already loaded
     setLoose(true);
     if (isInHands()) VRUtils::Instance().PlaySpatialClipAt(SlideReleaseSound, object().position(), 1, 0.9f);
     if (parentWeapon) parentWeapon->OnWeaponCharged(false);

@@ -8,13 +8,13 @@ namespace Hestan {
 
 class RaycastWeapon;
 
-// The slide of a pistol, or the plunger of a syringe, which a hand moves along the tool's z axis. Its rear stop loads
-// the tool. Content provides what moves it forwards again, such as a joint's drive. At rest its body is disabled, so
-// that it is part of the tool and doesn't tremble.
+// The slide of a pistol, or the plunger of a syringe, which a hand moves along the tool's z axis. Reaching the rear
+// stop loads the tool. Content provides a drive that moves the slide forwards again, such as a joint's. At rest the
+// slide's body is disabled, so that the slide is part of the tool and doesn't tremble.
 class WeaponSlide : public engine::Component {
 public:
     float MinLocalZ = -0.03f; // metres; the rear stop
-    float MaxLocalZ = 0;      // metres; the front stop, where it rests
+    float MaxLocalZ = 0;      // metres; the front stop, where the slide rests
     bool LockedBack = false;
     engine::Keep<engine::AudioClip> SlideReleaseSound, LockedBackSound;
     bool ZeroMassWhenNotHeld = true; // keeps the slide from tipping over a tool that no hand holds
@@ -43,9 +43,9 @@ private:
     bool slidingBack = true; // whether reaching the rear stop loads the tool
     engine::Ref<RaycastWeapon> parentWeapon;
     engine::Ref<Grabbable> parentGrabbable, thisGrabbable;
-    engine::Ref<engine::AudioSource> audioSource; // clip: 0.2 s for the way back, then 0.15 s for the way forwards
+    engine::Ref<engine::AudioSource> audioSource; // its clip has 0.2 s for moving back, then 0.15 s for moving forwards
     engine::Ref<engine::Body> rigid, tool;
-    engine::Ref<engine::Joint> joint;               // connects it to the tool; may be null
+    engine::Ref<engine::Joint> joint;               // connects the slide to the tool; may be null
     float initialMass = 1;                          // kilograms
     engine::Pose initial;                           // local
     std::optional<engine::Vector3> pendingPosition; // local; applied by the next physics step

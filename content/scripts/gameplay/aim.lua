@@ -327,7 +327,10 @@ function aim:hold()
     -- turn the patient. So move the hand back first.
     local palm, place = hand.handPhysics, hand.handPhysics.AttachTo
     palm.object.position, palm.object.rotation = place.position, place.rotation
-    palm:IgnoreGrabbableCollisions(limb.grabbable, true)
+    palm:IgnoreGrabbableCollisions(limb.grabbable, true) -- until the hand itself does
+    app.timers:after(0.2, function()
+        if engine.IsAlive(limb) and engine.IsAlive(palm) then palm:IgnoreGrabbableCollisions(limb.grabbable, false) end
+    end)
     hand:GrabGrabbable(limb.grabbable)
     if not hand.HoldingItem then return end
     self:hold_loosely(limb)

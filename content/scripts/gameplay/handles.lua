@@ -72,7 +72,7 @@ function handles:wrist_for(side, thing)
         end
     end
     if not wrist.arm then return end
-    GameUtility.IgnoreCollision(aim.hands[side].handPhysics.object, thing, true) -- otherwise the hand would turn the dial on its way
+    aim.hands[side].handPhysics:IgnoreGameObjectCollisions(thing, true) -- otherwise the hand would turn the dial on its way
     return wrist
 end
 -- Turns a dial with the view, by a larger angle than the head. The hand stays on the dial.
@@ -108,7 +108,7 @@ function handles:let_go(side)
     put(side, reach.usual)
     if reach.wrist then
         reach.wrist.object.localPosition, reach.wrist.object.localEulerAngles = engine.Vector3(0, 0, 0), engine.Vector3(0, 0, 0)
-        if reach.wrist.arm and engine.IsAlive(reach.thing) then GameUtility.IgnoreCollision(aim.hands[side].handPhysics.object, reach.thing, false) end
+        if reach.wrist.arm and engine.IsAlive(reach.thing) then aim.hands[side].handPhysics:IgnoreGameObjectCollisions(reach.thing, false) end
     end
     self.reaching[side] = nil
 end

@@ -36,7 +36,7 @@ int context() { return state().current; }
 bool has(const char* extension) { return state().extensions.find(extension) != std::string::npos; }
 bool isES() { return state().isES; }
 
-void encode(bool on) {
+void convertToSrgb(bool on) {
     constexpr GLenum framebufferSrgb = 0x8DB9;
     if (isES()) return; // OpenGL ES always converts to sRGB
     on ? glEnable(framebufferSrgb) : glDisable(framebufferSrgb);
@@ -46,7 +46,7 @@ void encode(bool on) {
 static void matchES() {
     constexpr GLenum seamlessCubes = 0x884F, pointSizes = 0x8642;
     glEnable(seamlessCubes), glEnable(pointSizes);
-    encode(true);
+    convertToSrgb(true);
     state().extensions += "GL_OES_texture_float_linear GL_EXT_disjoint_timer_query ";
 }
 

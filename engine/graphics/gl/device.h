@@ -46,6 +46,6 @@ int context();                   // number of the current context; 0: none
 void sweep();                    // frees the OpenGL objects of destroyed `Name`s
 bool has(const char* extension); // by its name in OpenGL ES
 bool isES();
-void encode(bool on); // whether sRGB targets convert the colours written to them; off while drawing to a window
+void convertToSrgb(bool on); // for colours written to sRGB targets; off while drawing to a window
 
 }

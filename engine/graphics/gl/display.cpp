@@ -1,6 +1,6 @@
 #include "engine/graphics/gl/display.h"
 
-#include "engine/graphics/gl/desktop.h"
+#include "engine/graphics/gl/display_loss.h"
 #include "engine/graphics/gl/scene_renderer.h"
 
 #include <EGL/egl.h>
@@ -52,13 +52,13 @@ struct Display::Inside {
     FrameTiming& timing = world.part<FrameTiming>();
     DrawCounts counts;
     GpuTimer timer;
-    std::optional<Options> deskOptions; // the options for the time without a headset
+    std::optional<Options> desktopOptions; // to restore when the headset is taken off
 
     int pictureWidth() const { return options.width * (options.twoEyes ? 2 : 1); }
     Vector2 windowSize() const { // for one eye
         int width = 0, height = 0;
         SDL_GL_GetDrawableSize(options.window, &width, &height);
-        return {width / (options.twoEyes && !deskOptions ? 2 : 1), height};
+        return {width / (options.twoEyes && !desktopOptions ? 2 : 1), height};
     }
     // The centre of the left eye's picture, cropped to the proportions of the window.
     Rect leftEye(Vector2 window) const {
@@ -110,13 +110,13 @@ void Display::resize(int width, int height) {
 
 void Display::setHeadsetSize(int width, int height) {
     bool isWorn = width > 0;
-    if (isWorn == bool(inside->deskOptions)) return;
+    if (isWorn == bool(inside->desktopOptions)) return;
     Options& options = inside->options;
     if (isWorn) {
-        inside->deskOptions = options;
+        inside->desktopOptions = options;
         options.twoEyes = true;
     } else {
-        options = *std::exchange(inside->deskOptions, std::nullopt);
+        options = *std::exchange(inside->desktopOptions, std::nullopt);
         width = options.width, height = options.height;
     }
     if (options.window) SDL_GL_SetSwapInterval(options.verticalSync && !isWorn); // the headset sets the pace
@@ -150,14 +150,14 @@ void Display::present() {
     // The window's buffer doesn't convert colours to sRGB, so the shader does.
     painter.screen = nullptr;
     painter.setTarget(nullptr);
-    gl::encode(false);
-    bool isWorn = inside->deskOptions.has_value();
+    gl::convertToSrgb(false);
+    bool isWorn = inside->desktopOptions.has_value();
     painter.setViewport({0, 0, size.x * (inside->options.twoEyes && !isWorn ? 2.0f : 1.0f), size.y});
     painter.setView(Matrix(1), Matrix(1));
     painter.drawRect({-1, -1, 2, 2}, inside->screen, inside->windowMaterial, 0,
                      isWorn ? inside->leftEye(size) : Rect{0, 0, 1, 1});
     painter.screen = inside->screen;
-    gl::encode(true);
+    gl::convertToSrgb(true);
     inside->timing.presentCalled = uint64_t(std::chrono::steady_clock::now().time_since_epoch().count());
     if (gl::isDisplayLost(window)) return; // the display may have been lost since the first check
     SDL_GL_SwapWindow(window);

@@ -77,7 +77,7 @@ void Painter::end() {
 void Painter::forgetState() {
     isStateKnown = false, isFrameOld = true, program = nullptr, material = nullptr, objectsBound = 0;
     useArrays(0);
-    encode(true);
+    convertToSrgb(true);
 }
 
 // --- values that all shaders see

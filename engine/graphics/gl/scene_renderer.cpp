@@ -334,14 +334,14 @@ void SceneRenderer::drawAmbientOcclusion(Camera& camera, Eye eye, PipelineAsset&
     if (!occlusionMaterial) occlusionMaterial = Material::of("Occlusion");
     Painter& painter = Painter::get();
     int width = std::max(color.width() / 2, 1), height = std::max(color.height() / 2, 1);
-    RenderTexture& looked = scratch("Occlusion", width, height, 0, 1, PixelFormat::RGBAHalf);
-    RenderTexture& gathered = scratch("Gathered", width, height, 0, 1, PixelFormat::RGBAHalf);
+    RenderTexture& sampled = scratch("Occlusion", width, height, 0, 1, PixelFormat::RGBAHalf);
+    RenderTexture& averaged = scratch("Gathered", width, height, 0, 1, PixelFormat::RGBAHalf);
     occlusionMaterial->setMatrix(projection, camera.eyeProjectionMatrix(eye));
     occlusionMaterial->setFloat(amount, pipeline.ambientOcclusion);
-    painter.blit(nullptr, &looked, occlusionMaterial, 0);
-    occlusionMaterial->setTexture(found, &looked);
-    painter.blit(nullptr, &gathered, occlusionMaterial, 1);
-    occlusionMaterial->setTexture(found, &gathered);
+    painter.blit(nullptr, &sampled, occlusionMaterial, 0);
+    occlusionMaterial->setTexture(found, &sampled);
+    painter.blit(nullptr, &averaged, occlusionMaterial, 1);
+    occlusionMaterial->setTexture(found, &averaged);
     painter.blit(nullptr, &color, occlusionMaterial, 2);
     painter.setTarget(&color);
 }

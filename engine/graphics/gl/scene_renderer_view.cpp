@@ -76,7 +76,7 @@ void SceneRenderer::gatherRenderers(Camera& camera, bool twoEyes) {
             return;
         Bounds bounds = renderer.bounds();
         bool isSeen = renderer.shadows != ShadowMode::ShadowsOnly && isInside(planes, bounds, margin);
-        bool casts = hasShadows && renderer.shadows != ShadowMode::Off && shadows.wants(renderer, bounds);
+        bool casts = hasShadows && renderer.shadows != ShadowMode::Off && shadows.mustDraw(renderer, bounds);
         if (!isSeen && !casts) {
             ++counts.culled;
             return;

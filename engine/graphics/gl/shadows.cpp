@@ -115,7 +115,7 @@ void ShadowMap::forgetUnseen() {
     });
 }
 
-bool ShadowMap::wants(Renderer& renderer, const Bounds& bounds) {
+bool ShadowMap::mustDraw(Renderer& renderer, const Bounds& bounds) {
     if (keepsStill && isStill(renderer, bounds)) return false;
     return bounds.transformed(view).intersects({Vector3(0), {radius, radius, depth}});
 }

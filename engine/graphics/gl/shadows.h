@@ -20,8 +20,8 @@ public:
     // which is drawn in every frame.
     void place(const Camera& camera, const Light& light, const PipelineAsset& pipeline, bool keepsStill);
     // False if the renderer casts no shadow in this view, or is in the cached map.
-    bool wants(Renderer& renderer, const Bounds& bounds);
-    void forgetUnseen(); // drops static objects for which `wants` wasn't called since `place`
+    bool mustDraw(Renderer& renderer, const Bounds& bounds);
+    void forgetUnseen(); // drops static objects for which `mustDraw` wasn't called since `place`
     void draw(const std::vector<DrawCall>& moving, Material& shadow);
 
     Matrix view{1}, projection{1};
@@ -30,7 +30,7 @@ public:
 
 private:
     static constexpr float depth = 25; // metres towards the light and away from it
-    struct Still {
+    struct Still {                     // a renderer that may be in the cached map
         Ref<Renderer> renderer;
         Ref<Mesh> mesh;
         uint32_t meshVersion = 0, transformVersion = 0;

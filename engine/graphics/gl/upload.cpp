@@ -105,9 +105,9 @@ GLuint readyTexture(const Texture& texture) {
 // Limits the samples to what the GPU supports.
 static int samplesOf(const RenderTexture& target) {
     if (target.samples <= 1) return 1;
-    static std::map<GLenum, GLint> most;
+    static std::map<GLenum, GLint> supported;
     GLenum stored = layoutOf(target.format(), target.isLinear()).stored;
-    auto [known, isNew] = most.try_emplace(stored, 1);
+    auto [known, isNew] = supported.try_emplace(stored, 1);
     if (isNew) glGetInternalformativ(GL_RENDERBUFFER, stored, GL_SAMPLES, 1, &known->second);
     return std::min(target.samples, known->second);
 }

@@ -244,7 +244,7 @@ TEST(Animator, ErrorsInContentNameTheirLocation) {
         {R"({"layers": [{"states": [{"name": "A", "behaviours": [{"type": "Diarist", "ink": 1}]}]}]})",
          "Diarist has no such field"},
         {R"({"layers": [{"states": [{"name": "A", "clip": {"asset": "clips/lost"}}]}]})", "clips/lost"},
-        {R"({"layers": [{"states": []}]})", "a layer wants one"},
+        {R"({"layers": [{"states": []}]})", "a layer needs at least one state"},
     };
     for (auto& c : cases) {
         try {
@@ -273,6 +273,10 @@ TEST(Animator, CanBeControlledByScripts) {
     EXPECT_EQ(f.animator.getInteger("left"), 4);
     EXPECT_EQ(vm.run("return animator:GetCurrentState().name"), Value("Wave"));
     EXPECT_EQ(f.world.logged("flies"), 1u);
+    vm.run("animator.controller.layers[1].fromAny[1].to = 'Swim' animator:SetTrigger('wave')");
+    f.world.frames(3); // a transition to an unknown state is skipped
+    EXPECT_EQ(vm.run("return animator:GetCurrentState().name"), Value("Wave"));
+    EXPECT_EQ(f.world.logged("Swim"), 1u);
 }
 
 TEST(ClipPlayer, FadesFromOneClipToTheNext) {

@@ -6,6 +6,8 @@
 #include "tests/support/player.h"
 #include "tests/support/scripted_headset.h"
 
+#include <thread>
+
 using namespace engine;
 using Hestan::InputBridge;
 
@@ -20,7 +22,10 @@ struct WornHeadset : testing::Test {
         while (count-- > 0) world.frame(headset.waitForFrame().value_or(0.02f));
     }
     bool frames(int most, const std::function<bool()>& until) {
-        while (!until() && most-- > 0) frames(1);
+        while (!until() && most-- > 0) {
+            frames(1);
+            std::this_thread::sleep_for(std::chrono::milliseconds(1)); // the runtime is started on another thread
+        }
         return until();
     }
     SceneObject& eyesInTheDark() {
@@ -224,7 +229,7 @@ TEST(Headset, VulkanOnlyRuntimeIsLoggedAndTheGameStaysOnTheDesktop) {
     for (int i = 0; i < 110; ++i) world.frame(headset.waitForFrame().value_or(0.1f));
     theLog().untap(tap);
     EXPECT_EQ(player.sessions, 0);
-    EXPECT_NE(log.find("No headset: the OpenXR runtime takes no pictures of OpenGL"), std::string::npos) << log;
+    EXPECT_NE(log.find("No headset: the OpenXR runtime doesn't support OpenGL"), std::string::npos) << log;
     player.extensions = {"XR_KHR_vulkan_enable2", XR_KHR_OPENGL_ENABLE_EXTENSION_NAME};
     EXPECT_TRUE(Headset::wantsGlx());
 }

@@ -183,6 +183,9 @@ TEST(Http, ReportsFailedStorageAndLeavesNoFile) {
                      .wait(); // part of the path is a file
     EXPECT_EQ(below.result, HttpResult::DataProcessingError);
     EXPECT_FALSE(below.error.empty());
+    std::filesystem::create_directory(folder / "taken"); // a folder with the file's name
+    EXPECT_EQ(http::send({.url = server.at("/small"), .file = folder / "taken"}).wait().result,
+              HttpResult::DataProcessingError);
     auto huge =
         http::send({.url = server.at("/endless"), .file = folder / "huge", .resume = true, .maxBytes = UINT64_MAX})
             .wait();

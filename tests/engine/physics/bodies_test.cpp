@@ -245,7 +245,7 @@ TEST(Bodies, NonFiniteValuesAreRefused) {
     crate.setLocalScale({0, 0, 0});
     world.frames(5);
     EXPECT_EQ(joint.slerpDrive.spring, 5);
-    EXPECT_EQ(world.logged("no sound number"), 1u);
+    EXPECT_EQ(world.logged("are invalid; it keeps the old ones"), 1u);
     crate.setLocalScale({1, 1, 1});
     crate.setPosition({0, 0.1f, 0});
     body.setVelocity(Vector3(0));

@@ -1,3 +1,4 @@
+#include "engine/physics/ignored_collisions.h"
 #include "engine/physics/inside.h"
 #include "tests/engine/physics/scenes.h"
 
@@ -158,10 +159,15 @@ TEST(Contacts, IgnoredPairsAreRemovedWithTheirColliders) {
     for (bool isActive : {true, false}) { // also of inactive colliders, such as the shards of a pot that never breaks
         SceneObject& pot = world.at({0, 1, 0}, "Pot");
         pot.setActive(isActive);
-        pot.add<SphereCollider>().ignore(pot.add<BoxCollider>());
+        Collider &belly = pot.add<SphereCollider>(), &lid = pot.add<BoxCollider>();
+        belly.ignore(lid);
+        belly.ignoreForScripts(lid, true);
+        IgnoredCollisions passing({belly}, {lid});
         pot.destroy();
         world.run(0.1);
+        passing.end();
         EXPECT_TRUE(world.physics.inside().ignored.empty());
+        EXPECT_TRUE(world.physics.inside().ignoredByScripts.empty());
     }
 }
 
@@ -176,8 +182,7 @@ TEST(Contacts, IgnoredPairsStayIgnoredWhenCollidersAreToggled) {
     grip.setSize({0.1f, 0.1f, 0.1f});
     grip.setCenter({0.1f, 0, 0});
     Collider& top = *table.get<BoxCollider>();
-    head.ignore(top);
-    head.ignore(top); // set twice, cleared once
+    IgnoredCollisions passing({head}, {top});
     world.run(0.5);
     EXPECT_GT(tool.position().y, 1); // the grip still lies on the table
     top.ignore(grip);
@@ -187,7 +192,7 @@ TEST(Contacts, IgnoredPairsStayIgnoredWhenCollidersAreToggled) {
     grip.setEnabled(true);
     world.run(1.5);
     EXPECT_NEAR(tool.position().y, 0.05f, 2e-3f);
-    head.ignore(top, false);
+    passing.end();
     EXPECT_FALSE(head.ignores(top));
     EXPECT_TRUE(grip.ignores(top));
     tool.setPosition({0, 1.3f, 0});
@@ -195,6 +200,33 @@ TEST(Contacts, IgnoredPairsStayIgnoredWhenCollidersAreToggled) {
     bodyOf(tool).setVelocity(Vector3(0));
     world.run(0.5);
     EXPECT_GT(tool.position().y, 1);
+}
+
+// A bottle once fell through a patient because the last one to write the pair's only flag had ignored the collision.
+TEST(Contacts, ACollisionIsIgnoredUntilNoOwnerIgnoresIt) {
+    PhysicsWorld world;
+    Collider& table = *world.box({1, 0.1f, 1}, {0, 1, 0}, 0, "Table").get<Collider>();
+    SceneObject& bottle = world.box({0.1f, 0.1f, 0.1f}, {0, 1.2f, 0}, 1, "Bottle");
+    Collider& glass = *bottle.get<Collider>();
+    auto fallsThrough = [&] {
+        bottle.setPosition({0, 1.2f, 0});
+        bodyOf(bottle).setVelocity(Vector3(0));
+        world.run(0.5);
+        return bottle.position().y < 1;
+    };
+    IgnoredCollisions byHand({glass}, {table}), byTool({table}, {glass});
+    byHand.end();
+    EXPECT_TRUE(fallsThrough()) << "the tool still ignores it";
+    glass.ignoreForScripts(table, false);
+    EXPECT_TRUE(fallsThrough()) << "scripts end only what they have set";
+    glass.ignoreForScripts(table, true);
+    table.ignoreForScripts(glass, true); // set twice, cleared once
+    byHand = std::move(byTool);
+    byHand = {{glass}, {table}};
+    byHand.end();
+    EXPECT_TRUE(fallsThrough()) << "a script still ignores it";
+    glass.ignoreForScripts(table, false);
+    EXPECT_FALSE(fallsThrough());
 }
 
 TEST(Contacts, EachColliderUsesItsLayerAndMaterial) {

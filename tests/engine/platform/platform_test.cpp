@@ -27,7 +27,7 @@ TEST(Platform, AndroidAnswersReachTheNamedObjectOnTheMainThread) {
     EXPECT_EQ(listener.heard, "Init now");
     AndroidBridge::deliver("Nobody", "InitCallback", "");
     world.frames(1);
-    EXPECT_EQ(world.logged("nobody takes the message InitCallback for Nobody"), 1u);
+    EXPECT_EQ(world.logged("there is no object Nobody that receives the message InitCallback"), 1u);
 }
 
 TEST(Platform, OpensLinksButNeitherFilesNorPrograms) {

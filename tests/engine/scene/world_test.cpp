@@ -13,6 +13,7 @@ struct Diary : Component { // logs its callbacks
     Ref<Diary> partner;
     std::vector<Ref<Diary>> group;
     std::map<std::string, Ref<Diary>> byName;
+    std::map<int, std::string> pages;
     Event<float> onWarm;
     void note(std::string what) { lines.push_back(id + " " + what); }
     void SetWarmth(float value) { warmth = value; }
@@ -35,7 +36,7 @@ std::vector<std::string> takeLines() { return std::exchange(Diary::lines, {}); }
 using Lines = std::vector<std::string>;
 }
 DESCRIBE(Diary, Component) {
-    FIELDS(id, warmth, friendly, partner, group, byName, onWarm);
+    FIELDS(id, warmth, friendly, partner, group, byName, pages, onWarm);
     METHODS(SetWarmth);
 }
 DESCRIBE(Faulty, Component) {}
@@ -125,6 +126,28 @@ TEST(World, TransformsFollowTheirParents) {
     EXPECT_THROW(hand.setParent(&tool), Error);
 }
 
+TEST(World, ObjectsCanBePlacedOnFlatParents) {
+    TestWorld world;
+    SceneObject& wall = world.create("Wall");
+    wall.setPose({1, 2, 3}, euler(0, 90, 0));
+    SceneObject& paper = world.create("Paper", &wall);
+    paper.setLocalPose({0.5f, 0, 0}, euler(0, 0, 30));
+    paper.setLocalScale({2, 2, 0});
+    Vector3 onPaper = paper.toWorld({0.3f, 0.1f, 0});
+    SceneObject& pin = world.create("Pin", &paper);
+    pin.setPosition(onPaper);
+    EXPECT_LT(distance(pin.position(), onPaper), 1e-5f);
+    SceneObject& note = world.create("Note");
+    note.setPose(onPaper, euler(0, 45, 0));
+    note.setParent(&paper);
+    EXPECT_LT(distance(note.position(), onPaper), 1e-5f);
+    EXPECT_LT(distance(note.localPosition(), {0.3f, 0.1f, 0}), 1e-5f);
+
+    paper.setLocalScale(Vector3(1e-6f));
+    EXPECT_THROW(note.setPose({1e35f, 0, 0}, noRotation), Error);
+    EXPECT_LT(angle(note.rotation(), euler(0, 45, 0)), 0.1f); // nothing has changed
+}
+
 TEST(World, EulerAnglesReadBackExactly) {
     for (float x : {-80.0f, 0.0f, 35.0f, 89.0f})
         for (float y : {0.0f, 90.0f, 200.0f, 359.0f})
@@ -198,6 +221,8 @@ TEST(Template, ErrorsNameTheFileAndTheLocationInIt) {
     } cases[] = {
         {R"({"components": [{"type": "Diary", "warmth": "hot"}]})", "tray, components/0/warmth: wants a number"},
         {R"({"children": [{"template": "props/dish"}]})", "props/dish, components/0/warmth: wants a number"},
+        {R"({"components": [{"type": "Diary", "pages": {"one": "Hello"}}]})",
+         "tray, components/0/pages/one: this name must be a whole number"},
         {R"({"components": [{"type": "Diary", "colour": 1}]})", "components/0/colour: Diary has no such field"},
         {R"({"components": [{"type": "Dairy"}]})", "there is no component Dairy"},
         {R"({"components": [{"type": "Diary", "friendly": "Cup"}]})", "there is no object Cup"},

@@ -128,7 +128,7 @@ TEST_F(ScriptTest, MisuseRaisesAHelpfulError) {
         {"tool.volume = 1", "a Hestan.Oximeter has no field volume"},
         {"return tool.volume", "has no volume"},
         {"tool:PutOn()", "PutOn wants 1 arguments, got 0"},
-        {"tool:ShowList({})", "ShowList has no form that takes (a table)"},
+        {"tool:ShowList({})", "ShowList does not accept these arguments: (a table)"},
         {"tool.PutOn(5, 1)", "PutOn wants a Hestan.Oximeter before the colon, got the number 5"},
         {"tool:PutOn('Up')", "wants a value of Hestan.Side"},
         {"gone:PutOn(1)", "PutOn: this Hestan.Oximeter is destroyed"},

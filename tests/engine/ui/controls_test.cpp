@@ -312,6 +312,23 @@ TEST_F(ListTest, LongListsCreateOnlyVisibleRows) {
     EXPECT_NEAR(list.Row(0)->get<Rectangle>()->worldCorners()[1].y, 350, 0.1f);
 }
 
+TEST_F(ListTest, RowsOfAFailingProviderAreHiddenAndReused) {
+    auto& original = world.add<Label>("Item", {0, 0}, {0, 25}, &content.object());
+    auto& list = view.object().add<ListView>();
+    list.templates.push_back(original.object());
+    original.object().setActive(false);
+    list.Init(3, [&](ListView* owner, int index) -> SceneObject* {
+        SceneObject* row = owner->NewItem("Item");
+        if (index == 1) throw Error("no such patient");
+        return row;
+    });
+    for (int i = 0; i < 3; ++i) list.Refresh();
+    int visible = 0;
+    for (SceneObject* row : content.object().children()) visible += row->isActive();
+    EXPECT_EQ(visible, 2);
+    EXPECT_LE(content.object().childCount(), 4); // the template and three rows
+}
+
 TEST_F(ControlsTest, DropdownsOpenAndClose) {
     auto& dropdown = world.addControl<Dropdown>("ward", {300, 400}, {100, 20});
     auto& frame = world.add<Image>("Template", {0, -60}, {100, 100}, &dropdown.object());
@@ -445,6 +462,13 @@ TEST_F(InputFieldTest, CopiesAndPastesThroughTheClipboard) {
     shared = "安";
     chord(Key::V);
     EXPECT_EQ(field.text(), "安");
+    for (auto type : {InputField::ContentType::Password, InputField::ContentType::Pin}) {
+        field.contentType = type;
+        field.setText("2580");
+        chord(Key::A);
+        chord(Key::C);
+        EXPECT_EQ(shared, "安") << "masked texts stay secret";
+    }
 }
 
 TEST_F(InputFieldTest, RefusesInvalidCharacters) {

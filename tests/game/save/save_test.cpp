@@ -172,7 +172,7 @@ static void saveDamaged(const std::filesystem::path& path) {
     Database file(path);
     makeTables(file);
     file.execute("insert into main_player (id, coin) values (3, 70)");
-    file.together([&] {
+    file.inTransaction([&] {
         for (int64_t i = 1; i <= 500; ++i) file.execute("insert into task_statistic values (?, ?)", {i, i * 2});
     });
     int64_t page = std::get<int64_t>(file.scalar("select max(pageno) from dbstat where name = 'task_statistic'"));
@@ -331,7 +331,7 @@ TEST_F(Save, FinishedSavesSurviveAKillAtAnyMoment) {
         for (int saved; ::read(output, &saved, sizeof saved) == sizeof saved;) last = saved;
         ::close(output);
         Database file(world.dataFolder / "game.db");
-        file.checkSoundness();
+        file.checkIntegrity();
         file.createTable(classOf<TaskStatistic>());
         auto rows = file.query<TaskStatistic>("select * from task_statistic where progress = ?", {int64_t(last)});
         ASSERT_TRUE(last == 0 || rows.size() == 1) << last << " after " << kill << " kills";

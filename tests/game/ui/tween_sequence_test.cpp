@@ -1,4 +1,4 @@
-#include "engine/reflect/reference.h"
+#include "engine/reflect/help.h"
 #include "game/scripts/scene_object_extension.h"
 #include "game/ui/tween_sequence.h"
 #include "game/ui/ui_extension.h"

@@ -30,10 +30,10 @@ private:
 };
 
 // Draws lines that haven't changed for a while in groups: a board full of writing becomes a handful of meshes.
-class StillLines : public DrawSource {
+class StaticLines : public DrawSource {
 public:
-    explicit StillLines(World& world);
-    ~StillLines() override;
+    explicit StaticLines(World& world);
+    ~StaticLines() override;
     bool take(LineRenderer& line, LineMesh& mesh); // true if the line is drawn here from now on
     void draw(Camera& camera, DrawList& list) override;
 

@@ -1,4 +1,4 @@
-#include "game/mechanisms/grab_answers.h"
+#include "game/mechanisms/grab_reactions.h"
 
 #include "game/grab/grabber.h"
 

@@ -1,4 +1,4 @@
-#include "game/weapons/on_tool.h"
+#include "game/weapons/sliding_part.h"
 
 using namespace engine;
 

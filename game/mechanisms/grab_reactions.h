@@ -11,7 +11,7 @@ public:
     engine::Ref<SnapZone> ReturnTo;
     float LerpSpeed = 15;       // metres per second
     float ReturnDelay = 0.1f;   // seconds
-    float SnapDistance = 0.05f; // metres from the zone at which it snaps in
+    float SnapDistance = 0.05f; // metres from the zone at which the item snaps in
     void onStart() override;
     void onFrame() override;
     void onDisable() override { stopGliding(); }
@@ -22,10 +22,10 @@ private:
     engine::Ref<Grabbable> grab;
     engine::Ref<engine::Body> rigid;
     bool useGravityInitial = true, isGliding = false;
-    float currentDelay = 0; // seconds since it was released
+    float currentDelay = 0; // seconds since the item was released
 };
 
-// Triggers an action instead of being held: when it is grabbed, it is dropped at once and raises `OnGrabEvent`.
+// Triggers an action instead of being held: a grabbed item is dropped at once, and `OnGrabEvent` is raised.
 class GrabAction : public GrabbableEvents {
 public:
     GrabberEvent OnGrabEvent;

@@ -33,8 +33,8 @@ public:
         if (!ownsManifold) return findPoints(*a, *b, *result); // one triangle of a mesh
         struct {
             btVector3 place;
-            btScalar impulse, sides[2];
-            bool isHeld;
+            btScalar impulse, lateralImpulses[2];
+            bool sticks;
             btVector3 anchors[2];
         } former[MANIFOLD_CACHE_SIZE];
         int formerCount = manifold->getNumContacts();
@@ -55,9 +55,9 @@ public:
                 if (btScalar distance = point.m_localPointB.distance2(former[k].place); distance < nearest) {
                     nearest = distance;
                     point.m_appliedImpulse = former[k].impulse;
-                    point.m_appliedImpulseLateral1 = former[k].sides[0];
-                    point.m_appliedImpulseLateral2 = former[k].sides[1];
-                    if (!former[k].isHeld) continue;
+                    point.m_appliedImpulseLateral1 = former[k].lateralImpulses[0];
+                    point.m_appliedImpulseLateral2 = former[k].lateralImpulses[1];
+                    if (!former[k].sticks) continue;
                     point.m_contactPointFlags |= hasFrictionAnchors;
                     point.m_lateralFrictionDir1 = former[k].anchors[0];
                     point.m_lateralFrictionDir2 = former[k].anchors[1];
@@ -109,23 +109,21 @@ private:
             BodyState* body = stateOf(w.getCollisionObject()).body;
             return body ? body->rigid.getLinearVelocity() : btVector3(0, 0, 0);
         };
-        InflatedResult thinner;
-        thinner.result = &result;
+        InflatedResult inflated;
+        inflated.result = &result;
         btScalar reach = manifold->getContactBreakingThreshold();
-        thinner.inflation = std::clamp((speed(a) - speed(b)).length() * 0.02f, btScalar(0.001f), reach) / 2;
-        btVector3 more(thinner.inflation, thinner.inflation, thinner.inflation);
+        inflated.inflation = std::clamp((speed(a) - speed(b)).length() * 0.02f, btScalar(0.001f), reach) / 2;
+        btVector3 more(inflated.inflation, inflated.inflation, inflated.inflation);
         btBoxShape one(static_cast<const btBoxShape*>(a.getCollisionShape())->getHalfExtentsWithMargin() + more);
         btBoxShape other(static_cast<const btBoxShape*>(b.getCollisionShape())->getHalfExtentsWithMargin() + more);
         btDiscreteCollisionDetectorInterface::ClosestPointInput input;
         input.m_maximumDistanceSquared = BT_LARGE_FLOAT;
         input.m_transformA = a.getWorldTransform();
         input.m_transformB = b.getWorldTransform();
-        btBoxBoxDetector(&one, &other).getClosestPoints(input, thinner, nullptr);
+        btBoxBoxDetector(&one, &other).getClosestPoints(input, inflated, nullptr);
     }
 };
 
-// Contacts with the inner edges of a triangle mesh are ignored; otherwise objects would trip over them while they roll
-// or slide.
 static bool isEdge(const btConvexShape& shape, const btTransform& transform, const Gap& gap) {
     if (shape.getShapeType() != TRIANGLE_SHAPE_PROXYTYPE) return false;
     btVector3 face;
@@ -133,6 +131,8 @@ static bool isEdge(const btConvexShape& shape, const btTransform& transform, con
     return std::abs((transform.getBasis() * face).dot(gap.normal)) < 0.999f;
 }
 
+// Contacts with the inner edges of a triangle mesh are ignored; otherwise objects would trip over them while they roll
+// or slide.
 static bool isInnerEdge(const btCollisionObjectWrapper& a, const btCollisionObjectWrapper& b, const Gap& gap) {
     auto edge = [&](const btCollisionObjectWrapper& w) {
         return isEdge(*static_cast<const btConvexShape*>(w.getCollisionShape()), w.getWorldTransform(), gap);
@@ -165,23 +165,23 @@ private:
         btScalar reach = manifold->getContactBreakingThreshold();
         Gap gap = gapBetween(shapeA, transformA, shapeB, transformB, reach);
         if (!(gap.distance <= reach) || isInnerEdge(a, b, gap)) return;
-        MarginResult closer;
-        closer.result = &result;
+        MarginResult clipped;
+        clipped.result = &result;
         for (auto* shape : {&shapeA, &shapeB})
-            if (shape->getShapeType() == CONVEX_HULL_SHAPE_PROXYTYPE) closer.margins += shape->getMargin();
+            if (shape->getShapeType() == CONVEX_HULL_SHAPE_PROXYTYPE) clipped.margins += shape->getMargin();
         const btConvexPolyhedron *sidesA = shapeA.getConvexPolyhedron(), *sidesB = shapeB.getConvexPolyhedron();
-        btScalar minDistance = -1, maxDistance = reach + closer.margins; // metres
+        btScalar minDistance = -1, maxDistance = reach + clipped.margins; // metres
         if (sidesA && shapeB.getShapeType() == TRIANGLE_SHAPE_PROXYTYPE) {
             corners.resize(0);
             for (int i = 0; i < 3; ++i)
                 corners.push_back(transformB * static_cast<const btTriangleShape&>(shapeB).m_vertices1[i]);
             btPolyhedralContactClipping::clipFaceAgainstHull(gap.normal, *sidesA, transformA, corners, spare,
-                                                             minDistance, maxDistance, closer);
+                                                             minDistance, maxDistance, clipped);
         } else if (sidesA && sidesB) {
             btPolyhedralContactClipping::clipHullAgainstHull(gap.normal, *sidesA, *sidesB, transformA, transformB,
-                                                             minDistance, maxDistance, corners, spare, closer);
+                                                             minDistance, maxDistance, corners, spare, clipped);
         }
-        if (!closer.any) result.addContactPoint(gap.normal, gap.point, gap.distance); // two edges that cross
+        if (!clipped.any) result.addContactPoint(gap.normal, gap.point, gap.distance); // two edges that cross
     }
     static inline thread_local btVertexArray corners, spare; // kept to reuse their memory
 };

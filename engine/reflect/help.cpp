@@ -1,4 +1,4 @@
-#include "engine/reflect/reference.h"
+#include "engine/reflect/help.h"
 
 #include "engine/reflect/describe.h"
 #include "engine/reflect/json.h"
@@ -123,8 +123,8 @@ static std::string defaultOf(const Field& field, void* fresh) {
     return json.is_structured() ? json.dump() : shown(value);
 }
 
-// Returns the parameter names of this overload from "hand;hand,amplitude". Output parameters such as ">hitInfo" may or
-// may not be counted as parameters.
+// Returns the parameter names of this overload from "hand;hand,amplitude". `Method::parameters` may or may not contain
+// output parameters such as ">hitInfo".
 static std::vector<std::string> namesFor(const Method& method, std::string_view overloads) {
     size_t wanted = method.parameters.size();
     for (auto& overload : split(overloads, ';')) {
@@ -136,15 +136,15 @@ static std::vector<std::string> namesFor(const Method& method, std::string_view 
     return {};
 }
 
-static std::string shapeOf(const Method& method, std::vector<std::string> names) {
+static std::string signatureOf(const Method& method, std::vector<std::string> names) {
     std::string text, results = method.result ? kindOf(method.result()) : "";
-    bool givesMore = names.size() > method.parameters.size(); // then ">hitInfo" is listed as a result
+    bool hasOutputs = names.size() > method.parameters.size(); // then ">hitInfo" is listed as a result
     for (auto& name : names) {
         if (!name.starts_with('>')) continue;
         name.erase(0, 1);
-        if (givesMore) results += (results.empty() ? "" : ", ") + std::exchange(name, "");
+        if (hasOutputs) results += (results.empty() ? "" : ", ") + std::exchange(name, "");
     }
-    if (givesMore) std::erase(names, "");
+    if (hasOutputs) std::erase(names, "");
     for (size_t i = 0; i < method.parameters.size(); ++i) {
         bool isRest = method.takesRest && i + 1 == method.parameters.size();
         text += (i ? ", " : "") + (i < names.size() && !names[i].empty() ? names[i] + ": " : std::string());
@@ -174,12 +174,12 @@ static void describeMembers(std::string& text, const Class& type, const Class& a
     for (auto& first : type.methods) {
         Remark remark = remarkOf(type.name, first->name);
         bool canFix = std::erase(replaceable, first->name);
-        auto said = split(remark.text, '\n'); // one line per overload if they differ
+        auto comments = split(remark.text, '\n'); // one line per overload if they differ
         for (const Method* method = first.get(); method; method = method->overload.get()) {
             std::string line = std::string("  ") + (method->isStatic ? "." : ":") + method->name +
-                               shapeOf(*method, namesFor(*method, remark.more));
-            addLine(operations, line + (canFix ? " *" : ""), said.front());
-            if (said.size() > 1) said.erase(said.begin());
+                               signatureOf(*method, namesFor(*method, remark.more));
+            addLine(operations, line + (canFix ? " *" : ""), comments.front());
+            if (comments.size() > 1) comments.erase(comments.begin());
         }
     }
     if (&type != &asked && !(fields + events + operations).empty()) text += "\nFrom " + type.name + "\n";
@@ -209,12 +209,12 @@ static std::string describeClass(const Class& type) {
     if (type.constructor) {
         text += "\nMade with\n";
         for (const Method* m = type.constructor.get(); m; m = m->overload.get())
-            text += "  " + type.name + shapeOf(*m, {}) + "\n";
+            text += "  " + type.name + signatureOf(*m, {}) + "\n";
     }
 
     std::shared_ptr<void> record = type.makeRecord ? type.makeRecord() : nullptr;
     std::unique_ptr<Object> object(type.create ? type.create() : nullptr);
-    for (auto at = type.line.rbegin(); at != type.line.rend(); ++at)
+    for (auto at = type.lineage.rbegin(); at != type.lineage.rend(); ++at)
         describeMembers(text, **at, type, type.isRecord ? record.get() : object.get());
     return text;
 }
@@ -233,7 +233,7 @@ static std::string describeAll() {
 
 std::string similarNames(const Class& type, std::string_view wanted) {
     std::vector<std::string> names;
-    for (const Class* own : type.line) {
+    for (const Class* own : type.lineage) {
         for (auto& field : own->fields) names.push_back(field->name);
         for (auto& method : own->methods) names.push_back(method->name);
     }
@@ -250,7 +250,7 @@ static std::string describeMember(std::string_view name) {
     for (const Class* type : Class::all()) {
         if (!owner.empty() && type->name != owner) continue;
         for (const Class* from :
-             owner.empty() ? std::vector{type} : std::vector(type->line.rbegin(), type->line.rend())) {
+             owner.empty() ? std::vector{type} : std::vector(type->lineage.rbegin(), type->lineage.rend())) {
             std::string all, own;
             describeMembers(all, *from, *from, nullptr);
             for (auto& line : split(all, '\n')) {

@@ -1,5 +1,5 @@
+#include "engine/reflect/help.h"
 #include "engine/reflect/json.h"
-#include "engine/reflect/reference.h"
 #include "engine/script/vm.h"
 #include "tests/support/test_world.h"
 
@@ -8,7 +8,7 @@
 using namespace engine;
 
 // Comments, types, default values, event arguments, and which operations can be replaced.
-TEST(Reference, DescribesClassesForScriptAuthors) {
+TEST(Help, DescribesClassesForScriptAuthors) {
     TestWorld world;
     std::string zone = describe("Hestan.SnapZone");
     for (
@@ -50,7 +50,7 @@ TEST(Reference, DescribesClassesForScriptAuthors) {
     }
 }
 
-TEST(Reference, EveryClassCanBeDescribed) {
+TEST(Help, EveryClassCanBeDescribed) {
     TestWorld world;
     size_t described = 0;
     for (const Class* type : Class::all()) described += describe(type->name).starts_with(type->name);

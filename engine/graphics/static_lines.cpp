@@ -1,4 +1,4 @@
-#include "engine/graphics/still_lines.h"
+#include "engine/graphics/static_lines.h"
 
 #include "engine/scene/world.h"
 
@@ -25,16 +25,16 @@ void LineMesh::remember(const LineRenderer& line) {
     isKnown = true;
 }
 
-StillLines::StillLines(World& world) : world(world) { world.part<DrawSources>().add(*this); }
-StillLines::~StillLines() {
+StaticLines::StaticLines(World& world) : world(world) { world.part<DrawSources>().add(*this); }
+StaticLines::~StaticLines() {
     if (auto* sources = world.findPart<DrawSources>()) sources->remove(*this);
 }
 
-StillLines::Look StillLines::Look::of(const LineRenderer& line) {
+StaticLines::Look StaticLines::Look::of(const LineRenderer& line) {
     return {line.sharedMaterial(), line.renderingLayers, line.object().layer(), line.sortingOrder, line.receiveShadows};
 }
 
-bool StillLines::take(LineRenderer& line, LineMesh& mesh) {
+bool StaticLines::take(LineRenderer& line, LineMesh& mesh) {
     constexpr int longEnough = 30;  // draws
     constexpr size_t maxLines = 64; // per group, because a group is rebuilt when one of its lines changes
     if (mesh.isJoined) return true;
@@ -50,11 +50,11 @@ bool StillLines::take(LineRenderer& line, LineMesh& mesh) {
     return true;
 }
 
-bool StillLines::belongs(const Member& member, const Group& group) {
+bool StaticLines::belongs(const Member& member, const Group& group) {
     return member.line && member.mesh->isJoined && member.line->isActive() && Look::of(*member.line) == group.look;
 }
 
-void StillLines::draw(Camera&, DrawList& list) {
+void StaticLines::draw(Camera&, DrawList& list) {
     for (Group& group : groups) {
         size_t gone = std::erase_if(group.members, [&](Member& member) {
             if (belongs(member, group)) return false;

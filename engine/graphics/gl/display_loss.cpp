@@ -1,4 +1,4 @@
-#include "engine/graphics/gl/desktop.h"
+#include "engine/graphics/gl/display_loss.h"
 
 #include "engine/core/log.h"
 
