@@ -19,9 +19,9 @@ static void people(benchmark::State& state) {
                                                   ") end");
     state.counters["ms dressing"] = game.longestOf(2);
     for (auto _ : state) {
-        double begun = spent();
+        double begun = threadTime();
         game.world.frame(1 / 72.0f);
-        state.SetIterationTime((spent() - begun) / 1000);
+        state.SetIterationTime((threadTime() - begun) / 1000);
     }
 }
 BENCHMARK(people)

@@ -21,7 +21,7 @@
 using namespace engine;
 
 namespace {
-double spent() { // ms, by this thread
+double threadTime() { // CPU time of this thread, ms
     timespec now{};
     clock_gettime(CLOCK_THREAD_CPUTIME_ID, &now);
     return double(now.tv_sec) * 1e3 + double(now.tv_nsec) * 1e-6;
@@ -48,9 +48,9 @@ std::vector<float> play(const std::filesystem::path& file, const std::filesystem
         else if (isPreloadingContent())
             // Gives the workers as much time as in a real game.
             std::this_thread::sleep_for(std::chrono::duration<float>(visitFrame));
-        double begun = spent();
+        double begun = threadTime();
         world.frame(waits ? 0 : visitFrame);
-        if (!waits) frames.push_back(float(spent() - begun));
+        if (!waits) frames.push_back(float(threadTime() - begun));
     }
     return frames;
 }

@@ -115,15 +115,15 @@ static void BlowToSkin(benchmark::State& state) {
     if (state.range(0)) brush.Kdt_SubdivideTarget(), settle();
     SkinnedMeshRenderer& skin = *model.skinnedMeshRenderer;
     SceneObject& arm = *patient.descendant("RagdollRoot")->descendant("Bip001 L Forearm");
-    auto spent = [] { // CPU time of this thread in seconds
+    auto threadTime = [] { // CPU time, seconds
         timespec time;
         clock_gettime(CLOCK_THREAD_CPUTIME_ID, &time);
         return double(time.tv_sec) + double(time.tv_nsec) * 1e-9;
     };
     auto timed = [&](auto call) {
-        double begun = spent();
+        double begun = threadTime();
         call();
-        return spent() - begun;
+        return threadTime() - begun;
     };
     for (auto _ : state) {
         auto deformSkin = [&] {

@@ -17,7 +17,7 @@
 namespace whole {
 using namespace engine;
 
-inline double spent() { // ms
+inline double threadTime() { // CPU time of this thread, ms
     timespec now{};
     clock_gettime(CLOCK_THREAD_CPUTIME_ID, &now);
     return double(now.tv_sec) * 1e3 + double(now.tv_nsec) * 1e-6;
@@ -57,9 +57,9 @@ struct Game {
         double longest = 0;
         while (!isOver()) {
             auto next = std::chrono::steady_clock::now() + std::chrono::duration<double>(length / 4);
-            double begun = spent();
+            double begun = threadTime();
             world.frame(length);
-            last = spent() - begun;
+            last = threadTime() - begun;
             longest = std::max(longest, last);
             std::this_thread::sleep_until(next);
         }

@@ -1,6 +1,6 @@
 #!/usr/bin/env python3
-"""Plays all visits again and again in one game for hours. After each round, prints its memory, threads, files and the like, none of
-which may grow. Run it before a release:
+"""Plays all visits repeatedly in one game for hours. After each round, prints the game's memory, threads, open files and similar
+counts, none of which may grow. Run it before a release:
 
     tools/days.py [--build build/release] [--hours 12] [--rate 72] [--drawn] [--brief 4] [--phone] [VISIT…]
 
@@ -68,7 +68,7 @@ function days:play(name, scene)
         -- A visit of its own is played in a new game, in whose first 30 seconds no blow can knock a patient out.
         for _, body in ipairs(engine.FindComponents(PatientRagdoll)) do body.hit_time = self.began - 9.5 end
     end)
-    -- Who leant over something at the last visit's end would stand that far from his place.
+    -- Corrects the position of a player who leant over something at the end of the previous visit.
     if engine.PlayerScreen.isWorn then app.timers:after(0.1, function() app:place_player() end) end
 end
 -- Called at the end of each frame. Earlier, the patient's bones are still in their animated pose, not in that of the body.
@@ -92,12 +92,12 @@ function days:watch()
     self.next = self.next + 1
     return true
 end
-function days:frame(part) -- the duration in ms that this share of the frames doesn't exceed
+function days:frame(fraction) -- returns the duration in ms that this fraction of the frames doesn't exceed
     local all, sum = 0, 0
     for _, count in ipairs(self.frames) do all = all + count end
     for i, count in ipairs(self.frames) do
         sum = sum + count
-        if sum >= all * part then return i / 10 end
+        if sum >= all * fraction then return i / 10 end
     end
 end
 function days:count(round)
@@ -147,7 +147,7 @@ def pack(build, folder, visits):
 
 
 def combined(visits, hours):
-    """Returns one long visit that repeats all of them for so many hours, and its number of rounds."""
+    """Returns one long visit that repeats all given visits for `hours`, and its number of rounds."""
     marks, actions, now, rounds = [], [], START, 0
     first = next(iter(visits.values()))
     whole = {"scene": first["scene"], "about": "days", "marks": marks, "do": actions}
@@ -189,7 +189,7 @@ def combined(visits, hours):
 def process_counts(process):
     """Returns the memory, threads and open files of the process."""
     status = dict(line.split(":", 1) for line in open(f"/proc/{process}/status"))
-    if "VmRSS" not in status:  # it has just ended
+    if "VmRSS" not in status:  # the process has just ended
         return {}
     return {"resident MB": int(status["VmRSS"].split()[0]) / 1024, "threads": int(status["Threads"]), "handles": len(os.listdir(f"/proc/{process}/fd"))}
 

@@ -28,7 +28,7 @@ def listen():
             text = stream.read(struct.unpack("<i", header)[0]).decode(errors="replace")
             if text != "ret ok":
                 print(text.removeprefix("print "), flush=True)
-    print("The game has closed the line.", flush=True)  # the game has ended, or it uses another data folder
+    print("The game has closed the connection.", flush=True)  # the game has ended, or it uses another data folder
     os._exit(0)  # at once, because the main thread may wait for input
 
 

@@ -27,7 +27,7 @@ TIMEOUT = 900  # seconds of real time
 WINDOW = ["--size", "320x180", "--rate", "15"]  # small, because drawing is slow
 WINDOW_ENVIRONMENT = {"SDL_AUDIODRIVER": "dummy", "ASAN_OPTIONS": "detect_leaks=0"}  # display drivers don't free all their memory
 
-# Scripts can do both at any time, so this happens either after the frame or during the update of the app.
+# Scripts can cause these events at any time, so they happen either after the frame or during the update of the app.
 EVENTS = {"restart": "Varnholt.LuaManager.Instance:Restart()", "room": "app:enter('{}')"}
 AFTER_FRAME, IN_UPDATE = "{}", "app.timers:after(0, function() {} end)"
 

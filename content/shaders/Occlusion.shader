@@ -45,15 +45,15 @@ void main() {
 @state _Cull 0
 @fragment
 uniform sampler2D _Occlusion;
-vec2 looked(ivec2 at) { return texelFetch(_Occlusion, clamp(at, ivec2(0), textureSize(_Occlusion, 0) - 1), 0).rg; }
+vec2 occlusionAt(ivec2 at) { return texelFetch(_Occlusion, clamp(at, ivec2(0), textureSize(_Occlusion, 0) - 1), 0).rg; }
 float slope(float before, float here, float after) { return abs(here - before) < abs(after - here) ? here - before : after - here; }
 void main() {
     ivec2 at = ivec2(gl_FragCoord.xy), x1 = ivec2(1, 0), y1 = ivec2(0, 1);
-    float away = looked(at).g, sum = 0.0, weight = 0.0;
-    vec2 leans = vec2(slope(looked(at - x1).g, away, looked(at + x1).g), slope(looked(at - y1).g, away, looked(at + y1).g));
+    float away = occlusionAt(at).g, sum = 0.0, weight = 0.0;
+    vec2 leans = vec2(slope(occlusionAt(at - x1).g, away, occlusionAt(at + x1).g), slope(occlusionAt(at - y1).g, away, occlusionAt(at + y1).g));
     for (int y = -2; y < 2; ++y)
         for (int x = -2; x < 2; ++x) {
-            vec2 near = looked(at + ivec2(x, y));
+            vec2 near = occlusionAt(at + ivec2(x, y));
             float off = abs(near.g - away - dot(leans, vec2(float(x), float(y))));
             float same = clamp(1.5 - off / (0.015 * away), 0.001, 1.0);
             sum += near.r * same, weight += same;

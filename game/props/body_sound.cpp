@@ -15,7 +15,7 @@ void BodySound::leave(Collider& part) {
 }
 
 void BodySound::listen(SceneObject& from) {
-    // A patient can leave while the head still touches them; no `leave` is called then.
+    // The patient may have left while the stethoscope touched them; `leave` isn't called then.
     std::erase_if(touches, [](Touch& touch) { return !touch.part || !touch.part->isActive(); });
     if (isPlaying() && (!heardPart || !heardPart->isActive())) stop();
     if (!isPlaying() && !touches.empty()) {

@@ -103,9 +103,9 @@ void Scene_Mirror_VFX::onStep() {
 
 void Scene_Mirror_VFX::onFrame() {
     if (!isOn) return;
-    float part = HoldTime > 0 ? time / HoldTime : 1;
-    if (material) material->setTextureOffset("_MaskTex", {0, -part});
-    if (part >= MirrorEnableTime && mirror && !mirror->isEnabled()) mirror->setEnabled(true);
+    float progress = HoldTime > 0 ? time / HoldTime : 1;
+    if (material) material->setTextureOffset("_MaskTex", {0, -progress});
+    if (progress >= MirrorEnableTime && mirror && !mirror->isEnabled()) mirror->setEnabled(true);
 }
 
 // --- the glasses

@@ -22,7 +22,7 @@ void BpMonitorController::onCreate() {
              {"lh_la_cuff_grab_point", true, true, {}},  {"lh_ra_cuff_grab_point", true, false, {}},
              {"rh_la_cuff_grab_point", true, true, {}},  {"rh_ra_cuff_grab_point", true, false, {}}};
     if (!item) return;
-    item->forbidSubscribeRigidGrab = true; // a hand on the cuff pumps; it must not pull the arm
+    item->forbidSubscribeRigidGrab = true; // a hand on the cuff only pumps and must not pull the arm
     for (auto& point : item->GrabPoints)
         for (Grip& grip : grips)
             if (point && point->name() == grip.name) grip.point = point;

@@ -24,7 +24,7 @@ Routine Breakable::cutAhead() {
 
 void Breakable::cut() {
     if (!cutting) cutting = cutAll();
-    pace.left = -1;
+    pace.left = -1; // no pauses
     cutting.resume(pace);
 }
 
@@ -42,8 +42,8 @@ static Keep<Surface> simplifiedHull(const Mesh& mesh) {
     for (int x : {-1, 0, 1})
         for (int y : {-1, 0, 1})
             for (int z : {-1, 0, 1}) {
-                int parts = std::abs(x) + std::abs(y) + std::abs(z);
-                if (parts != 1 && parts != 3) continue;
+                int axes = std::abs(x) + std::abs(y) + std::abs(z);
+                if (axes != 1 && axes != 3) continue;
                 Vector3 direction(x, y, z);
                 auto farthest =
                     std::ranges::max_element(mesh.vertices, {}, [&](const Vector3& v) { return dot(v, direction); });

@@ -21,9 +21,9 @@ void DecalBase::onContactBegin(const Contact& contact) {
     if (!TriggerOnCollision || !isActive() || cooldown > 0 || !DecalObj || contact.points.empty()) return;
     const ContactPoint& last = contact.points.back();
     SceneObject* surface = last.otherCollider ? &last.otherCollider->object() : nullptr;
-    if (!surface || !(surface->layerBit() & Layers) || !marks::canTake(*surface)) return;
+    if (!surface || !(surface->layerBit() & Layers) || !marks::acceptsDecals(*surface)) return;
     cooldown = Delay;
-    CreateDecal(last.position, marks::into(last.normal), surface, object().eulerAngles().z);
+    CreateDecal(last.position, marks::rotationInto(last.normal), surface, object().eulerAngles().z);
     OnHitCallBack();
 }
 
@@ -75,7 +75,7 @@ void DecalBase::AddPointIfUnique(const Hit& hit, std::vector<Hit>& hits) {
 void DecalBase::CalculateCrossSection() {
     if (!isActive() || cooldown > 0 || !DecalObj) return;
     cooldown = Delay;
-    Vector3 origin = marks::middleOf(object(), HitCollider),
+    Vector3 origin = marks::centreOf(object(), HitCollider),
             axis = HitCollider ? HitCollider->object().forward() : object().forward();
     std::vector<Hit> found;
     auto isListed = [&](const Hit& hit) {
@@ -93,7 +93,7 @@ void DecalBase::CalculateCrossSection() {
         if (auto* limb = surface.get<RigidGrab>(); limb && IsSetLayer)
             LayerMaskIndex = limb->IsEquipGrabbablesEmpty() ? 3 : 4;
         if (auto depth = depthsByName.find(surface.name()); depth != depthsByName.end()) projectDepth = depth->second;
-        sectionHit = SectionHit(hit.point, marks::into(hit.normal), &surface, object().eulerAngles().z);
+        sectionHit = SectionHit(hit.point, marks::rotationInto(hit.normal), &surface, object().eulerAngles().z);
         latestDecal = CreateCrossSection();
         OnHitCallBack();
     }

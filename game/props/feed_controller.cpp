@@ -49,14 +49,14 @@ void FeedController::OnGrab(Grabber* grabber) {
 
 void FeedController::OnRelease() {
     grabing = false;
-    bFixJoint = bool(joint); // still on its skewer
+    bFixJoint = bool(joint); // the food is still on its skewer
     if (!BGrabing() && !isFlying) closeMouth();
     GameDataController::Instance().IgnoreHeadCollision(colliders, false);
     handAndFood.end();
 }
 
 void FeedController::OnFixJoint2Grabbable(SceneObject* tool) {
-    BreakFixjoint(); // takes it off its previous skewer
+    BreakFixjoint(); // detaches the food from its previous skewer
     bFixJoint = true;
     fixJointGrabbable = tool ? tool->get<Grabbable>() : nullptr;
     joint = object().get<FixJoint>();

@@ -21,7 +21,7 @@ void Insertable::onCreate() {
     item->OnReleaseEvent.add(*this, &Insertable::EndProgress);
 }
 
-// --- in
+// --- inserting
 
 void Insertable::StartInsert(Insertor* insertor) {
     if (isAttached || isInserting || !insertor || !item || !item->BeingHeld) return;
@@ -46,7 +46,7 @@ void Insertable::onFrame() {
 
 void Insertable::AttachTarget() {
     if (!attachPoint) return;
-    bool wasAttached = std::exchange(isAttached, true); // true if it was released halfway out
+    bool wasAttached = std::exchange(isAttached, true); // true if the item was released while it was being taken out
     isInserting = isRemoving = false;
     isLockedToSocket = true;
     if (Grabber* hand = item ? item->GetPrimaryGrabber() : nullptr) item->DropItem(hand);
@@ -67,7 +67,7 @@ void Insertable::AttachTarget() {
     callIfSet(LuaOnAttachTarget);
 }
 
-// --- out
+// --- taking out
 
 void Insertable::StartRemoval(Grabber* grabber) {
     if (!isAttached || isRemoving) return;
@@ -87,7 +87,7 @@ void Insertable::DetachTarget() {
     EnableCollision();
     listenToSocket(false);
     object().setParent(std::exchange(formerParent, nullptr));
-    if (body && !(item && item->BeingHeld)) { // otherwise the release restores them
+    if (body && !(item && item->BeingHeld)) { // while the item is held, its release restores these settings
         body->setKinematic(wasKinematic);
         body->setUsesGravity(usedGravity);
     }

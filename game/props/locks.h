@@ -33,7 +33,7 @@ public:
     void onAfterFrame() override { lockPosition(); }
 };
 
-// For a cloth: a hand that grabs the cloth grabs `TargetGrabbable` instead.
+// Makes a hand that grabs this cloth grab `TargetGrabbable` instead.
 class ClothGrabbableRef : public engine::Component {
 public:
     engine::Ref<Hestan::Grabbable> TargetGrabbable;

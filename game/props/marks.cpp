@@ -12,14 +12,16 @@ using namespace engine;
 
 namespace marks {
 
-bool canTake(const SceneObject& surface) {
+bool acceptsDecals(const SceneObject& surface) {
     if (surface.layer() != layers::ragdoll) return true;
     SceneObject* patient = GameDataController::Instance().GetNpc();
     auto* bridge = patient ? patient->get<ExtensionsBehaviourTree>() : nullptr;
     return bridge && !bridge->NpcIsFrozen();
 }
 
-Quaternion into(const Vector3& normal) { return lookRotation(-normal, std::abs(normal.y) > 0.999f ? forward : up); }
+Quaternion rotationInto(const Vector3& normal) {
+    return lookRotation(-normal, std::abs(normal.y) > 0.999f ? forward : up);
+}
 
 std::vector<Hit> hitsAlong(const Vector3& from, const Vector3& direction, float length, uint32_t layers) {
     std::vector<Hit> hits(64);
@@ -28,7 +30,7 @@ std::vector<Hit> hitsAlong(const Vector3& from, const Vector3& direction, float 
     return hits;
 }
 
-Vector3 middleOf(const SceneObject& prop, const Collider* collider) {
+Vector3 centreOf(const SceneObject& prop, const Collider* collider) {
     if (collider) return collider->bounds().center;
     auto* renderer = prop.inChildren<Renderer>();
     return renderer ? renderer->bounds().center : prop.position();

@@ -22,11 +22,11 @@ namespace marks {
 
 using List = std::vector<engine::Ref<engine::SceneObject>>; // oldest first
 
-bool canTake(const engine::SceneObject& surface);       // false for a patient who is frozen or gone
-engine::Quaternion into(const engine::Vector3& normal); // rotation whose forward axis points into the surface
+bool acceptsDecals(const engine::SceneObject& surface);         // false for a patient who is frozen or gone
+engine::Quaternion rotationInto(const engine::Vector3& normal); // rotation whose forward axis points into the surface
 std::vector<engine::Hit> hitsAlong(const engine::Vector3& from, const engine::Vector3& direction, float length,
                                    uint32_t layers); // nearest first
-engine::Vector3 middleOf(const engine::SceneObject& prop, const engine::Collider* collider);
+engine::Vector3 centreOf(const engine::SceneObject& prop, const engine::Collider* collider);
 void removeDestroyed(List& list);
 
 struct Stamp {

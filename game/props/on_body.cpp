@@ -35,7 +35,7 @@ bool OnBody::putOn(Grabbable& tool, SceneObject& place, const std::string& boneN
 void OnBody::comeOff(Grabbable& tool) {
     end();
     tool.object().setParent(nullptr);
-    tool.ResetScale(); // it was scaled to fit this patient
+    tool.ResetScale(); // the tool was scaled to fit this patient
     tool.EnableTeleportGrab = false;
     if (auto* hand = tool.GetPrimaryGrabber()) hand->OnRestPositon();
 }

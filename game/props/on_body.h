@@ -14,7 +14,7 @@ struct OnBody {
     engine::Ref<SceneObject> npc, bone; // the patient's top object, and the bone that holds the tool
     engine::IgnoredCollisions passing;
 
-    // Find the patient's ragdoll, at any depth, and one of its bones. Null if there is none.
+    // Return the patient's ragdoll, or one of its bones; null if there is none.
     static SceneObject* ragdollOf(SceneObject& npc);
     static SceneObject* boneOf(SceneObject& npc, const std::string& name);
 

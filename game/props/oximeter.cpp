@@ -146,13 +146,13 @@ void OximeterController::goDark() {
 void OximeterController::stopSequences() {
     for (auto* routine : {&startingUp, &shuttingDown})
         if (auto running = std::exchange(*routine, nullptr)) running->stop();
-    for (auto* tween : {&filling, &filled})
+    for (auto* tween : {&filling, &fillEnd})
         if (auto running = std::exchange(*tween, nullptr)) running->kill();
 }
 
 void OximeterController::PlayFillBarAnimation() {
     if (filling) filling->kill();
-    if (filled) filled->kill();
+    if (fillEnd) fillEnd->kill();
     scaleCells(0);
     auto cells = tweens::sequence();
     for (size_t i = 0; i < _cellImages.size(); ++i)
@@ -163,7 +163,7 @@ void OximeterController::PlayFillBarAnimation() {
     cells->loops = -1;
     cells->target = this;
     filling = cells;
-    filled = tweens::call(
+    fillEnd = tweens::call(
         3,
         [this] {
             if (!filling || !filling->isActive()) return;
@@ -172,7 +172,7 @@ void OximeterController::PlayFillBarAnimation() {
             currentState = OximeterState::Prepared;
         },
         true);
-    filled->target = this;
+    fillEnd->target = this;
 }
 
 // --- the reading

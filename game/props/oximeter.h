@@ -89,7 +89,7 @@ private:
 
     // All of these are stopped when the oximeter is pulled off.
     engine::RoutineHandle startingUp, shuttingDown;
-    engine::Keep<engine::Tween> filling, filled;
+    engine::Keep<engine::Tween> filling, fillEnd;
     std::string facePicture; // path of the picture requested last
     // Pictures shown so far, kept because each is needed again.
     std::map<std::string, engine::Keep<engine::Texture>> faces;

@@ -203,7 +203,7 @@ static Vector3 intoFace(Collider& collider, const Vector3& point) {
 
 void ProjectionDecalBase::placeOn(const Hit& hit) {
     if (!_projectorTemplate) return logWarning("ProjectorTemplate is not assigned!");
-    Pose pose{hit.point, marks::into(-intoFace(*hit.collider, hit.point))};
+    Pose pose{hit.point, marks::rotationInto(-intoFace(*hit.collider, hit.point))};
     SceneObject& placed = _projectorTemplate->instantiate(world(), nullptr, &pose);
     placed.setParent(hit.object());
     Vector3 angles = placed.eulerAngles();

@@ -14,9 +14,10 @@ void PropDecal::OnCollisionEnter(const Contact& contact) {
     if (useExtend || !isActive() || cooldown > 0 || !decalObj || contact.points.empty()) return;
     const ContactPoint& last = contact.points.back();
     SceneObject* surface = last.otherCollider ? &last.otherCollider->object() : nullptr;
-    if (!surface || !(surface->layerBit() & layers) || !marks::canTake(*surface)) return;
+    if (!surface || !(surface->layerBit() & layers) || !marks::acceptsDecals(*surface)) return;
     cooldown = delay;
-    OnHitCallBack(&CreateDecal(SectionHit(last.position, marks::into(last.normal), surface, object().eulerAngles().z)));
+    OnHitCallBack(
+        &CreateDecal(SectionHit(last.position, marks::rotationInto(last.normal), surface, object().eulerAngles().z)));
 }
 
 SceneObject& PropDecal::CreateDecal(const SectionHit& where) {
@@ -42,12 +43,12 @@ void PropDecal::add(marks::List& list, int limit, SceneObject& decal) {
 void PropDecal::CalculateCrossSection() {
     if (!useExtend || !isActive() || cooldown > 0 || !decalObj) return;
     cooldown = delay;
-    Vector3 origin = marks::middleOf(object(), hitCollider),
+    Vector3 origin = marks::centreOf(object(), hitCollider),
             axis = hitCollider ? hitCollider->object().forward() : object().forward();
     Hit hit = physics().ray(origin, -axis, 1, layers);
     if (!hit) hit = physics().ray(origin, axis, 1, layers);
     if (!hit) return;
-    sectionHit = SectionHit(hit.point, marks::into(hit.normal), hit.object(), object().eulerAngles().z);
+    sectionHit = SectionHit(hit.point, marks::rotationInto(hit.normal), hit.object(), object().eulerAngles().z);
     latestDecal = CreateCrossSection();
     OnHitCallBack(latestDecal);
 }

@@ -349,7 +349,7 @@ void PunctureController::LockOnSpringTriggerStayAction(float length) {
     if (puncturedProp) OnSpringTriggerStayAction(puncturedProp, clamp01(length / puncturedProp->TinyItemMaxDepth));
 }
 
-// --- grabbing and releasing while it sticks
+// --- grabbing and releasing during a puncture
 
 void PunctureController::listenTo(Grabbable* item, bool listens) {
     if (!item) return;

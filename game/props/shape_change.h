@@ -19,7 +19,7 @@ public:
     float speed = 0, normalizedTime = 0;
     int shapeChangeInterval = 100; // minimum milliseconds between two changes
     int setSpeedTimes = 0;
-    bool alreadyDestroyed = false; // it has burst
+    bool alreadyDestroyed = false; // true after the part has burst
 
     void SetExtensionsBehaviourTree(ExtensionsBehaviourTree* bridge);
     void ChangeShape(float end, ShapeChangeProxy* whoChangedMe);

@@ -23,9 +23,9 @@ void SleepyBubbleBroken::onStep() {
         return;
     }
     double quarter = double(pi) / 2;
-    float share = float(passed < riseTime ? std::sin(quarter * passed / riseTime)
-                                          : std::cos(quarter * (passed - riseTime) / fallTime));
-    float force = std::min(share * breakForce * forceMultiplier, maxForcePerFrame);
+    float strength = float(passed < riseTime ? std::sin(quarter * passed / riseTime)
+                                             : std::cos(quarter * (passed - riseTime) / fallTime));
+    float force = std::min(strength * breakForce * forceMultiplier, maxForcePerFrame);
     headRigid->addForceAt(dir * (0.4f * force), pos);
     for (const Rigid& body : {leftShoulderRigid, rightShoulderRigid, torsoRigid})
         if (body) body->addForce(dir * (0.2f * force));

@@ -13,7 +13,7 @@ void AutoCar::onFrame() {
     currentPointIndex = int(size_t(currentPointIndex + 1) % points.size());
     targetPoint = points[size_t(currentPointIndex)];
     if (Vector3 ahead = targetPoint - object().position(); !isZero(ahead))
-        object().setRotation(lookRotation(ahead) * euler({0, 180, 0})); // its model faces backward
+        object().setRotation(lookRotation(ahead) * euler({0, 180, 0})); // the car's model faces backward
 }
 
 void ParticleStopped::onStart() {

@@ -286,7 +286,7 @@ void StethoscopeController::AfterRelease(Grabbable* grabbable) {
 }
 
 void StethoscopeController::ResetChildTransforms() {
-    if (auto running = std::exchange(resetting, nullptr)) running->stop(); // this also releases the ends
+    if (auto running = std::exchange(resetting, nullptr)) running->stop(); // also releases the ends
     resetting = start(resetEnds());
 }
 

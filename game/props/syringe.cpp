@@ -177,7 +177,7 @@ void SyringeNeedle::FixJoinTheTrigger() {
 
 void SyringeNeedle::ReleaseFixJoinTheTrigger() {
     triggerCollider = nullptr;
-    // Detach the syringe, or its joint would keep it on the limb.
+    // Detach the syringe; otherwise its joint would keep it on the limb.
     if (syringGrab && isFixed) syringGrab->DetachFromGrabbable(true);
     if (!isAlive()) return;
     if (syringGrab) syringGrab->object().setParent(nullptr);
@@ -186,7 +186,7 @@ void SyringeNeedle::ReleaseFixJoinTheTrigger() {
 
 void SyringeNeedle::onSyringPutOff(Grabbable* limb) {
     SceneObject& syringe = syringGrab->object();
-    // Detach the syringe, or it would disappear with the patient.
+    // Detach the syringe; otherwise it would disappear with the patient.
     if (isFixed && limb && syringe.parent() == &limb->object()) syringe.setParent(nullptr);
     setFree(true);
 }

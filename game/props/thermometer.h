@@ -23,7 +23,7 @@ public:
     engine::Ref<engine::Canvas> screenCanvas;
     engine::Ref<engine::LineRenderer> line;
     engine::Ref<Transform> laserStart;
-    engine::Ref<Transform> laserEnd; // its first child marks the spot
+    engine::Ref<Transform> laserEnd; // its first child marks the point that the laser hits
     float lineFadePercentage = 0.5f;
     uint32_t validLayers = engine::defaultLayers; // layers that the laser can hit
     engine::Ref<Transform> triggerTransform;

@@ -114,7 +114,7 @@ void TweezersController::onFrame() {
     turn(rightClampArm, rightMinAngle, rightMaxAngle);
 }
 
-// --- what they hold
+// --- held items
 
 void TweezersController::OnClampEvent(Grabbable* item) {
     if (!item || item->IsSnapZoneProxy) return;

@@ -52,21 +52,21 @@ static Vector3 noiseBy(NoiseDirections directions, const Vector3& n, const Vecto
 
 // Finds the nearest vertex at another position; copies of the vertex don't count.
 struct NearestOther {
-    Vector3 from, place = from;
-    float least = std::numeric_limits<float>::infinity();
+    Vector3 from, position = from;
+    float leastSquare = std::numeric_limits<float>::infinity();
     uint32_t index = 0; // the lower index wins if two vertices are equally near
-    void look(const Vector3& other, uint32_t otherIndex) {
+    void consider(const Vector3& other, uint32_t otherIndex) {
         Vector3 apart = other - from;
         float square = dot(apart, apart);
-        if (square >= 9.99999944e-11f && (square < least || (square == least && otherIndex < index)))
-            least = square, place = other, index = otherIndex;
+        if (square >= 9.99999944e-11f && (square < leastSquare || (square == leastSquare && otherIndex < index)))
+            leastSquare = square, position = other, index = otherIndex;
     }
 };
 
 static Vector3 nearestOther(const Vertices& vertices, const Vector3& v) {
     NearestOther nearest{v};
-    for (uint32_t i = 0; i < vertices.size(); ++i) nearest.look(vertices[i], i);
-    return nearest.place;
+    for (uint32_t i = 0; i < vertices.size(); ++i) nearest.consider(vertices[i], i);
+    return nearest.position;
 }
 
 // Finds the nearest vertex at another position for each vertex below a brush, while the vertices move. The vertices
@@ -87,17 +87,18 @@ public:
     Vector3 nearestTo(const Vector3& v) const {
         NearestOther nearest{v};
         auto middle = std::ranges::lower_bound(order, v[axis], {}, &std::pair<float, uint32_t>::first);
-        auto look = [&](const std::pair<float, uint32_t>& one) { // returns false if no vertex beyond it can be nearer
-            float apart = std::abs(one.first - v[axis]) - furthest;
-            if (apart > 0 && apart * apart > nearest.least) return false;
-            nearest.look(vertices[one.second], one.second);
-            return true;
-        };
-        for (auto up = middle; up != order.end() && look(*up);) ++up;
-        for (auto down = middle; down != order.begin() && look(*std::prev(down));) --down;
+        auto consider =
+            [&](const std::pair<float, uint32_t>& one) { // returns false if no vertex beyond it can be nearer
+                float apart = std::abs(one.first - v[axis]) - furthest;
+                if (apart > 0 && apart * apart > nearest.leastSquare) return false;
+                nearest.consider(vertices[one.second], one.second);
+                return true;
+            };
+        for (auto up = middle; up != order.end() && consider(*up);) ++up;
+        for (auto down = middle; down != order.begin() && consider(*std::prev(down));) --down;
         // The result is only certain if no vertex outside `reach` can be nearer.
-        bool isSure = distance(v, centre) + std::sqrt(nearest.least) + furthest <= reach;
-        return isSure ? nearest.place : nearestOther(vertices, v);
+        bool isSure = distance(v, centre) + std::sqrt(nearest.leastSquare) + furthest <= reach;
+        return isSure ? nearest.position : nearestOther(vertices, v);
     }
     void addMove(const Vector3& offset) { furthest = std::max(furthest, length(offset)); }
 
@@ -113,9 +114,9 @@ template <class Nearest> static Vector3 stepOf(const SculptingInputData& sid, co
                                                const Vector3& n, int vertexIdx, bool isMirror,
                                                const Nearest& nearestTo) {
     const AdditionalParams& brush = *sid.addParams;
-    const TransformModelData& place = sid.modelTransformData;
-    const Vector3 world = Transformations::TransformPoint(place, v);
-    const float force = sid.intensity, part = clamp(force, 0, 1);
+    const TransformModelData& transform = sid.modelTransformData;
+    const Vector3 world = Transformations::TransformPoint(transform, v);
+    const float force = sid.intensity, fraction = clamp(force, 0, 1);
     auto falloff = [&](const Vector3& from) {
         return brush.radiusType == RadiusType::Linear ? passStrength
                                                       : (sid.radius - distance(world, from)) * passStrength;
@@ -131,20 +132,22 @@ template <class Nearest> static Vector3 stepOf(const SculptingInputData& sid, co
     }
     case BrushState::Revert:
         if (distance(world, sid.worldPoint) < sid.radius)
-            moved += (Transformations::TransformPoint(place, o) - world) * part;
+            moved += (Transformations::TransformPoint(transform, o) - world) * fraction;
         break;
     case BrushState::Grab: moved += brush.grabDirection * (force * falloff(sid.worldPoint) / 64.42f); break;
-    case BrushState::Noise: moved += noiseBy(brush.noiseDirections, place.rot * n, world, place.pos) * force; break;
-    case BrushState::Stylize:
-        moved = Transformations::TransformPoint(place, Math3D::CustomLerp(v, nearestTo(v), part));
+    case BrushState::Noise:
+        moved += noiseBy(brush.noiseDirections, transform.rot * n, world, transform.pos) * force;
         break;
-    case BrushState::SetHeight: moved.y += (place.pos.y + brush.targetHeight - moved.y) * part; break;
+    case BrushState::Stylize:
+        moved = Transformations::TransformPoint(transform, Math3D::CustomLerp(v, nearestTo(v), fraction));
+        break;
+    case BrushState::SetHeight: moved.y += (transform.pos.y + brush.targetHeight - moved.y) * fraction; break;
     default: return Vector3(0);
     }
     if (brush.distanceLimit &&
-        distance(moved, Transformations::TransformPoint(place, o)) > std::abs(brush.distanceLimitUnits))
+        distance(moved, Transformations::TransformPoint(transform, o)) > std::abs(brush.distanceLimitUnits))
         return Vector3(0);
-    Vector3 step = Transformations::TransformPointInverse(place, moved) - v;
+    Vector3 step = Transformations::TransformPointInverse(transform, moved) - v;
     return isFinite(step) ? step : Vector3(0); // not finite if the model has no scale along an axis
 }
 
@@ -164,7 +167,7 @@ struct Pass {
     explicit Pass(SculptingInputData& sid)
         : sid(sid), model(*sid.modelInput), working(*model.workingModelData), initial(model.atRest()),
           count(working.m_vertices.size()),
-          seen(model.useBakeVertices && model.bakeVertices.size() >= count ? model.bakeVertices : working.m_vertices) {
+          posed(model.useBakeVertices && model.bakeVertices.size() >= count ? model.bakeVertices : working.m_vertices) {
         // With a uniform scale, distances are compared in the model's own space. That saves a matrix for each vertex.
         const Vector3& s = sid.modelTransformData.sca;
         isUniform = s.x > 0 && nearlyEqual(s.x, s.y) && nearlyEqual(s.x, s.z);
@@ -177,7 +180,7 @@ struct Pass {
         std::vector<uint32_t> near(below);
         size_t found = 0;
         float localRadius = sid.radius / scale, square = localRadius < 0 ? -1 : localRadius * localRadius;
-        const Vector3* v = seen.data();
+        const Vector3* v = posed.data();
         if (isUniform)
             for (size_t i = 0; i < below; i += block) {
                 if (i + block <= below && !reachesAny(v + i, square)) continue;
@@ -218,8 +221,8 @@ struct Pass {
     }
     // Returns the distance between the brush and a vertex, in world space.
     float away(size_t i) const {
-        return isUniform ? distance(seen[i], centre) * scale
-                         : distance(Transformations::TransformPoint(sid.modelTransformData, seen[i]), sid.worldPoint);
+        return isUniform ? distance(posed[i], centre) * scale
+                         : distance(Transformations::TransformPoint(sid.modelTransformData, posed[i]), sid.worldPoint);
     }
     bool isProtected(size_t i) const { return i < model.verticesMask.size() && model.verticesMask[i]; }
     void brush();
@@ -230,7 +233,7 @@ struct Pass {
     Plastrel_Model& model;
     ModelData &working, &initial;
     size_t count;
-    const Vertices& seen;
+    const Vertices& posed; // the vertices in the skin's current pose, if brushes use it
     bool isUniform;
     float scale;
     Vector3 centre;
@@ -252,7 +255,7 @@ void Pass::brush() {
     std::optional<Surroundings> around; // only the Stylize brush needs them
     auto begin = [&](const Vector3& point) {
         if (sid.addParams->brushState != BrushState::Stylize) return;
-        bool hasLocalRadius = isUniform && &seen == &working.m_vertices;
+        bool hasLocalRadius = isUniform && &posed == &working.m_vertices;
         around.emplace(working.m_vertices, Transformations::TransformPointInverse(sid.modelTransformData, point),
                        hasLocalRadius ? 1.25f * sid.radius / scale : std::numeric_limits<float>::infinity());
     };
@@ -265,7 +268,7 @@ void Pass::brush() {
         if (around) around->addMove(step);
     };
     Vertices before; // the original positions, to find the vertices on the mirrored side
-    if (sid.enableMirror) before.assign(seen.begin(), seen.begin() + ptrdiff_t(whole));
+    if (sid.enableMirror) before.assign(posed.begin(), posed.begin() + ptrdiff_t(whole));
     begin(sid.worldPoint);
     for (uint32_t i : reached(whole)) move(i, false);
     if (!sid.enableMirror) return;
@@ -284,7 +287,7 @@ void Pass::bruise() {
     float swollen = 0;
     const bool hasColors = !model.deformationGradient.keys.empty();
     Vertices& stored = model.storedModelData->m_vertices;
-    const std::vector<float>& room = model.room();
+    const std::vector<float>& limits = model.swellingLimits();
     size_t whole = std::min({count, model.sculptingWeights.size(), initial.m_vertices.size(), initial.m_normals.size(),
                              working.m_vertColIncreases.size()});
     for (uint32_t i : reached(whole)) {
@@ -300,7 +303,7 @@ void Pass::bruise() {
             working.m_colors[i] = model.deformationGradient.evaluate(severity);
         sid.maxColorIncrease = std::max(sid.maxColorIncrease, severity);
         if (isProtected(i) || model.hitDeformationLimit <= 0) continue;
-        float high = std::min(model.hitDeformationLimit * severity, i < room.size() ? room[i] : 0);
+        float high = std::min(model.hitDeformationLimit * severity, i < limits.size() ? limits[i] : 0);
         Vector3 rest = initial.m_vertices[i] + initial.m_normals[i] * high;
         if (i < stored.size()) stored[i] = rest;
         working.m_vertices[i] = i < model.hairModelData.size() ? rest + model.hairModelData[i] : rest;

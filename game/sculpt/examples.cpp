@@ -101,10 +101,10 @@ public:
         bool isForTools = in.keys.isHeld(Key::LeftCtrl) || in.keys.isHeld(Key::LeftAlt) || in.keys.isHeld(Key::R);
         if (!isForTools) distance = clamp(distance - in.axis("Mouse ScrollWheel") * 5, distanceMin, distanceMax);
         Quaternion orbit = euler(Vector3(y, x, 0));
-        float part = clamp(smoothSpeed * world().clock.frameTime, 0, 1);
-        mainCamera->setRotation(slerp(mainCamera->rotation(), orbit, part));
+        float fraction = clamp(smoothSpeed * world().clock.frameTime, 0, 1);
+        mainCamera->setRotation(slerp(mainCamera->rotation(), orbit, fraction));
         mainCamera->setPosition(
-            lerp(mainCamera->position(), orbit * Vector3(0, 0, -distance) + orbitalTarget->position(), part));
+            lerp(mainCamera->position(), orbit * Vector3(0, 0, -distance) + orbitalTarget->position(), fraction));
     }
 
 private:

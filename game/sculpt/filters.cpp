@@ -27,13 +27,13 @@ Vertices LaplacianFilterSmoothing::LaplacianFilter(const Vertices& vertices, con
 Vertices LaplacianFilterSmoothing::LaplacianFilter(const Vertices& origin, const Neighbours& neighbours,
                                                    float intensity, const SculptingAttributes& atr) {
     Vertices result = origin;
-    float part = clamp(intensity, 0, 1) * 0.15f;
+    float fraction = clamp(intensity, 0, 1) * 0.15f;
     for (size_t k = 0; k < origin.size(); ++k) {
         auto others = neighbours.ofVertex(k);
         if (others.empty() || !isSelected(origin[k], atr)) continue;
         Vector3 sum(0);
         for (int other : others) sum += origin[size_t(other)];
-        result[k] = origin[k] + (sum / float(others.size()) - origin[k]) * part;
+        result[k] = origin[k] + (sum / float(others.size()) - origin[k]) * fraction;
         reportProgress(k, origin.size());
     }
     sculptingProgress = 0;

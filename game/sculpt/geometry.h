@@ -27,12 +27,12 @@ private:
     std::vector<int> groups, byVertex, vertexEnds, byGroup, groupEnds;
 };
 
-// Returns a number for each vertex. Vertices at the same position have the same number.
-std::vector<int> placesOf(const Vertices& vertices);
+// Returns an id for each vertex. Vertices at the same position have the same id.
+std::vector<int> positionIds(const Vertices& vertices);
 // Returns how far each vertex can move along its normal before faces fold, which happens soon at lips and eyelids. The
 // distance changes smoothly from vertex to vertex.
-std::vector<float> roomOf(const Vertices& vertices, const Vertices& normals, const Indices& triangles,
-                          const Neighbours& neighbours);
+std::vector<float> foldLimits(const Vertices& vertices, const Vertices& normals, const Indices& triangles,
+                              const Neighbours& neighbours);
 
 // Moves each vertex a little towards the mean of its neighbours.
 struct LaplacianFilterSmoothing {
@@ -44,7 +44,7 @@ struct LaplacianFilterSmoothing {
 };
 
 // Moves vertices at the same position together towards the mean of their neighbours, then partly back, so that the mesh
-// doesn't shrink. `intensity` is how far back, 0 to 1.
+// doesn't shrink. `intensity` is the strength of the second move, 0 to 1.
 struct HCFilterSmoothing {
     static Vertices HCFilter(const Vertices& inVerts, const Indices& inTris, float intensity);
     static Vertices HCFilter(const Vertices& inVerts, const Indices& inTris, const SculptingAttributes& atr,
@@ -76,12 +76,12 @@ class Shading {
 public:
     Shading(const Vertices& rest, const Vertices& normals, const Indices& triangles);
     Vertices normalsOf(const Vertices& vertices) const;
-    size_t vertexCount() const { return places.size(); }
+    size_t vertexCount() const { return positionOf.size(); }
 
 private:
     Vertices smooth(const Vertices& vertices) const; // one normal for each position
-    Indices triangles, places;
-    size_t placeCount = 0;
+    Indices triangles, positionOf;
+    size_t positionCount = 0;
     Vertices normalOffsets; // difference between the model's own normals and the smooth ones
 };
 

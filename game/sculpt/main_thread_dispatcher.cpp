@@ -39,13 +39,13 @@ void Plastrel_MainThreadDispatcher::Enqueue(std::function<void()> action) {
 }
 
 bool Plastrel_MainThreadDispatcher::ask(const std::function<void()>& action, std::stop_token stop) {
-    if (mainThread().isHere()) return guarded("what sculpting asks for", action);
+    if (mainThread().isHere()) return guarded("an action for the sculpting worker", action);
     auto entry = std::make_shared<Entry>();
     entry->action = action;
     put(entry);
     std::unique_lock guard(entry->mutex);
     entry->changed.wait(guard, stop, [&] { return entry->isOver; });
-    if (!entry->isOver) entry->action = nullptr; // nobody waits any more, so the action may refer to data that is gone
+    if (!entry->isOver) entry->action = nullptr; // the waiting thread has stopped, so the action's data may be gone
     return entry->isDone;
 }
 
@@ -60,7 +60,7 @@ void Plastrel_MainThreadDispatcher::drain() {
             actions.pop_front();
         }
         std::unique_lock guard(entry->mutex); // the waiting thread can't go on before the action has ended
-        bool isDone = entry->action && guarded("what sculpting asks for", entry->action);
+        bool isDone = entry->action && guarded("an action for the sculpting worker", entry->action);
         guard.unlock();
         entry->end(isDone);
     }

@@ -24,7 +24,7 @@ public:
     void onDestroy() override;
 
 private:
-    struct Entry; // when it is destroyed, the waiting thread is notified
+    struct Entry; // an action, and the state that a waiting thread observes
     static inline engine::PerWorld<engine::Ref<Plastrel_MainThreadDispatcher>> dispatcher;
     static inline std::mutex lock;
     static inline std::deque<std::shared_ptr<Entry>> actions;

@@ -51,7 +51,7 @@ void Plastrel_ModelBindingHelper::onCreate() {
     isInitialized = false;
     if (!sculptingModelHelper) sculptingModelHelper = object().inParents<SculptingModelHelper>();
     if (sculptingModelHelper) sculptingModelHelper->AddModelBindingHelper(this);
-    else logWarning("{0} gets no skin: there is no SculptingModelHelper above it", object().name());
+    else logWarning("{0} can't be bruised: no object above it has a SculptingModelHelper", object().name());
 }
 
 Routine Plastrel_ModelBindingHelper::InitializeCoroutine() {
@@ -61,8 +61,8 @@ Routine Plastrel_ModelBindingHelper::InitializeCoroutine() {
     configureModel();
     while (model && !model->isInitialized) co_await frameEnd();
     if (!model) {
-        logWarning("{0} gets no skin: {1} has none to sculpt", object().name(),
-                   modelObject ? modelObject->name() : "what is gone");
+        logWarning("{0} can't be bruised: {1} has no mesh to sculpt", object().name(),
+                   modelObject ? modelObject->name() : "a destroyed object");
         co_return;
     }
     isRunInitFinish = true;

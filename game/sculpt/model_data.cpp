@@ -3,7 +3,7 @@
 #include "engine/graphics/renderer.h"
 #include "game/sculpt/geometry.h"
 #include "game/sculpt/sculpting_assets.h"
-#include "game/sculpt/worked_list.h"
+#include "game/sculpt/synchronized_list.h"
 
 using namespace engine;
 
@@ -19,7 +19,7 @@ TransformModelData TransformModelData::of(const SceneObject& object) {
     return {object.position(), object.rotation(), object.worldScale()};
 }
 
-static bool isFlat(const Vector3& scale) { return dot(scale, scale) < 9.99999944e-11f; }
+static bool hasNoScale(const Vector3& scale) { return dot(scale, scale) < 9.99999944e-11f; }
 
 Vector3 Transformations::TransformPoint(const Vector3& pos, const Quaternion& rot, const Vector3& scale,
                                         const Vector3& point) {
@@ -27,12 +27,12 @@ Vector3 Transformations::TransformPoint(const Vector3& pos, const Quaternion& ro
 }
 
 Vector3 Transformations::TransformPoint(const TransformModelData& m, const Vector3& point) {
-    return isFlat(m.sca) ? point : TransformPoint(m.pos, m.rot, m.sca, point);
+    return hasNoScale(m.sca) ? point : TransformPoint(m.pos, m.rot, m.sca, point);
 }
 
 Vector3 Transformations::TransformPointInverse(const Vector3& pos, const Quaternion& rot, const Vector3& scale,
                                                const Vector3& point) {
-    return isFlat(scale) ? point : glm::conjugate(rot) * (point - pos) / scale;
+    return hasNoScale(scale) ? point : glm::conjugate(rot) * (point - pos) / scale;
 }
 
 Vector3 Transformations::TransformPointInverse(const TransformModelData& m, const Vector3& point) {
@@ -44,7 +44,7 @@ Vector3 Transformations::TransformDirection(const TransformModelData& m, const V
 }
 
 Vector3 Transformations::TransformDirectionInverse(const TransformModelData& m, const Vector3& direction) {
-    return isFlat(m.sca) ? direction : glm::conjugate(m.rot) * direction / m.sca;
+    return hasNoScale(m.sca) ? direction : glm::conjugate(m.rot) * direction / m.sca;
 }
 
 Vector3 Transformations::MirrorPoint(const Vector3& a, const Vector3& p0, const Vector3& n) {
@@ -105,12 +105,12 @@ Color BilinearSampler(const Texture& tex, const Vector2& uv) {
 DESCRIBE(SeamPair, Record) { FIELDS(x, y); }
 DESCRIBE(ModelData, Object) {
     FIELDS(m_set, m_name);
-    field<&Self::m_vertices>("m_vertices").type = &workedList<Vertices>();
+    field<&Self::m_vertices>("m_vertices").type = &synchronizedList<Vertices>();
     FIELDS(m_seams, m_triangles);
-    field<&Self::m_normals>("m_normals").type = &workedList<Vertices>();
+    field<&Self::m_normals>("m_normals").type = &synchronizedList<Vertices>();
     FIELDS(m_uvs, m_uvs2, m_uvs3);
-    field<&Self::m_colors>("m_colors").type = &workedList<std::vector<Color>>();
-    field<&Self::m_vertColIncreases>("m_vertColIncreases").type = &workedList<std::vector<float>>();
+    field<&Self::m_colors>("m_colors").type = &synchronizedList<std::vector<Color>>();
+    field<&Self::m_vertColIncreases>("m_vertColIncreases").type = &synchronizedList<std::vector<float>>();
     METHODS(Copy);
 }
 DESCRIBE(TransformModelData, Record) { FIELDS(pos, rot, sca); }

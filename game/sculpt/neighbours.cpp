@@ -4,7 +4,7 @@
 
 using namespace engine;
 
-std::vector<int> placesOf(const Vertices& vertices) {
+std::vector<int> positionIds(const Vertices& vertices) {
     std::vector<uint32_t> order(vertices.size());
     std::iota(order.begin(), order.end(), 0u);
     std::sort(order.begin(), order.end(), [&](uint32_t a, uint32_t b) {
@@ -56,7 +56,7 @@ static void connect(const Indices& triangles, size_t count, const std::vector<in
     }
 }
 
-Neighbours::Neighbours(const Vertices& vertices, const Indices& triangles) : groups(placesOf(vertices)) {
+Neighbours::Neighbours(const Vertices& vertices, const Indices& triangles) : groups(positionIds(vertices)) {
     int lastGroup = groups.empty() ? -1 : *std::max_element(groups.begin(), groups.end());
     connect(triangles, vertices.size(), nullptr, byVertex, vertexEnds);
     connect(triangles, size_t(lastGroup + 1), &groups, byGroup, groupEnds);
@@ -64,42 +64,43 @@ Neighbours::Neighbours(const Vertices& vertices, const Indices& triangles) : gro
 
 // Returns how far the corners of a face can move along their normals before its size falls to the fraction `least`. The
 // size is a quadratic function of that distance.
-static float roomOf(const Vector3 (&corner)[3], const Vector3 (&normal)[3]) {
+static float foldLimit(const Vector3 (&corner)[3], const Vector3 (&normal)[3]) {
     constexpr float least = 0.3f;
     Vector3 b = corner[1] - corner[0], c = corner[2] - corner[0], towardsB = normal[1] - normal[0],
             towardsC = normal[2] - normal[0];
     Vector3 face = cross(b, c);
     double size = dot(face, face), slope = dot(cross(b, towardsC) + cross(towardsB, c), face),
            bend = dot(cross(towardsB, towardsC), face);
-    double under = slope * slope - 4 * bend * size * (1 - least);
-    if (under < 0 || size <= 0) return std::numeric_limits<float>::infinity();
-    double reach = 2 * size * (1 - least) / (std::sqrt(under) - slope);
+    double discriminant = slope * slope - 4 * bend * size * (1 - least);
+    if (discriminant < 0 || size <= 0) return std::numeric_limits<float>::infinity();
+    double reach = 2 * size * (1 - least) / (std::sqrt(discriminant) - slope);
     return reach > 0 ? float(reach) : std::numeric_limits<float>::infinity();
 }
 
-std::vector<float> roomOf(const Vertices& vertices, const Vertices& normals, const Indices& triangles,
-                          const Neighbours& neighbours) {
-    constexpr float steepest = 0.5f;
-    std::vector<float> rooms(neighbours.groupCount(), std::numeric_limits<float>::infinity()), room(vertices.size());
-    Vertices places(rooms.size());
-    for (size_t i = 0; i < vertices.size(); ++i) places[size_t(neighbours.groupOf(i))] = vertices[i];
+std::vector<float> foldLimits(const Vertices& vertices, const Vertices& normals, const Indices& triangles,
+                              const Neighbours& neighbours) {
+    constexpr float steepest = 0.5f; // maximum change of the limit per unit of distance
+    std::vector<float> groupLimits(neighbours.groupCount(), std::numeric_limits<float>::infinity()),
+        limits(vertices.size());
+    Vertices positions(groupLimits.size());
+    for (size_t i = 0; i < vertices.size(); ++i) positions[size_t(neighbours.groupOf(i))] = vertices[i];
     for (size_t t = 0; t + 2 < triangles.size(); t += 3) {
         size_t a = size_t(triangles[t]), b = size_t(triangles[t + 1]), c = size_t(triangles[t + 2]);
-        float limit = roomOf({vertices[a], vertices[b], vertices[c]}, {normals[a], normals[b], normals[c]});
+        float limit = foldLimit({vertices[a], vertices[b], vertices[c]}, {normals[a], normals[b], normals[c]});
         for (size_t corner : {a, b, c}) {
-            float& its = rooms[size_t(neighbours.groupOf(corner))];
-            its = std::min(its, limit);
+            float& known = groupLimits[size_t(neighbours.groupOf(corner))];
+            known = std::min(known, limit);
         }
     }
     bool hasChanged = true;
     for (int sweep = 0; sweep < 50 && std::exchange(hasChanged, false); ++sweep)
-        for (size_t n = 0; n < rooms.size(); ++n) {
-            size_t g = sweep % 2 ? rooms.size() - 1 - n : n;
+        for (size_t n = 0; n < groupLimits.size(); ++n) {
+            size_t g = sweep % 2 ? groupLimits.size() - 1 - n : n;
             for (int other : neighbours.ofGroup(g)) {
-                float limit = rooms[size_t(other)] + steepest * distance(places[g], places[size_t(other)]);
-                if (limit < rooms[g]) rooms[g] = limit, hasChanged = true;
+                float limit = groupLimits[size_t(other)] + steepest * distance(positions[g], positions[size_t(other)]);
+                if (limit < groupLimits[g]) groupLimits[g] = limit, hasChanged = true;
             }
         }
-    for (size_t i = 0; i < room.size(); ++i) room[i] = rooms[size_t(neighbours.groupOf(i))];
-    return room;
+    for (size_t i = 0; i < limits.size(); ++i) limits[i] = groupLimits[size_t(neighbours.groupOf(i))];
+    return limits;
 }

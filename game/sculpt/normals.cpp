@@ -5,16 +5,16 @@
 using namespace engine;
 
 // A position on a grid of 1/100000 units, so that copies of a vertex match in spite of rounding errors.
-struct GridPlace {
+struct GridPosition {
     int64_t x, y, z;
-    bool operator==(const GridPlace&) const = default;
+    bool operator==(const GridPosition&) const = default;
 };
 
-static GridPlace placeOf(const Vector3& p) {
+static GridPosition gridPosition(const Vector3& p) {
     return {std::llrint(p.x * 100000.0f), std::llrint(p.y * 100000.0f), std::llrint(p.z * 100000.0f)};
 }
 
-static uint64_t hashOf(const GridPlace& p) {
+static uint64_t hashOf(const GridPosition& p) {
     uint64_t h =
         uint64_t(p.x) * 0x9E3779B97F4A7C15u ^ uint64_t(p.y) * 0xC2B2AE3D27D4EB4Fu ^ uint64_t(p.z) * 0x165667B19E3779F9u;
     return h ^ (h >> 29);
@@ -22,13 +22,13 @@ static uint64_t hashOf(const GridPlace& p) {
 
 // Returns for each vertex the first one at the same position. Uses an open-addressing hash table, because this runs in
 // each pass of a stroke.
-static std::vector<int> firstOfPlace(const Vertices& vertices) {
+static std::vector<int> firstAtPosition(const Vertices& vertices) {
     size_t size = 16;
     while (size < vertices.size() * 2) size *= 2;
     std::vector<int> table(size, -1), first(vertices.size());
-    std::vector<GridPlace> places(vertices.size());
+    std::vector<GridPosition> places(vertices.size());
     for (size_t i = 0; i < vertices.size(); ++i) {
-        places[i] = placeOf(vertices[i]);
+        places[i] = gridPosition(vertices[i]);
         size_t slot = hashOf(places[i]) & (size - 1);
         while (table[slot] >= 0 && !(places[size_t(table[slot])] == places[i])) slot = (slot + 1) & (size - 1);
         if (table[slot] < 0) table[slot] = int(i);
@@ -49,7 +49,7 @@ Vertices AlternativeNormals::RecalculateNormals(const NormalData& nd, float angl
     const Vertices& v = nd.vertices;
     float least = std::cos(angle * pi / 180);
     size_t count = nd.triangles.size() / 3;
-    std::vector<int> first = firstOfPlace(v), ends(v.size() + 1), last(v.size(), -1);
+    std::vector<int> first = firstAtPosition(v), ends(v.size() + 1), last(v.size(), -1);
     Vertices faces(count), result(v.size(), Vector3(0));
     for (size_t k = 0; k < count; ++k) {
         const int* t = &nd.triangles[k * 3];
@@ -85,21 +85,21 @@ void AlternativeNormals::RecalculateNormals(Mesh& mesh, float angle) {
 }
 
 Shading::Shading(const Vertices& rest, const Vertices& normals, const Indices& list)
-    : triangles(list), places(placesOf(rest)), normalOffsets(rest.size(), Vector3(0)) {
-    placeCount = places.empty() ? 0 : size_t(*std::max_element(places.begin(), places.end())) + 1;
+    : triangles(list), positionOf(positionIds(rest)), normalOffsets(rest.size(), Vector3(0)) {
+    positionCount = positionOf.empty() ? 0 : size_t(*std::max_element(positionOf.begin(), positionOf.end())) + 1;
     if (normals.size() != rest.size()) return;
     Vertices smoothed = smooth(rest);
     for (size_t i = 0; i < rest.size(); ++i) // ignores opposite normals, as in a mesh turned inside out
-        if (const Vector3& own = smoothed[size_t(places[i])]; dot(own, normals[i]) > 0)
+        if (const Vector3& own = smoothed[size_t(positionOf[i])]; dot(own, normals[i]) > 0)
             normalOffsets[i] = normals[i] - own;
 }
 
 Vertices Shading::smooth(const Vertices& vertices) const {
-    Vertices sums(placeCount, Vector3(0));
+    Vertices sums(positionCount, Vector3(0));
     for (size_t t = 0; t + 2 < triangles.size(); t += 3) {
         size_t a = size_t(triangles[t]), b = size_t(triangles[t + 1]), c = size_t(triangles[t + 2]);
         Vector3 area = cross(vertices[b] - vertices[a], vertices[c] - vertices[a]); // larger triangles count more
-        for (size_t corner : {a, b, c}) sums[size_t(places[corner])] += area;
+        for (size_t corner : {a, b, c}) sums[size_t(positionOf[corner])] += area;
     }
     for (Vector3& sum : sums)
         if (float size = dot(sum, sum); size > 0) sum /= std::sqrt(size);
@@ -109,7 +109,7 @@ Vertices Shading::smooth(const Vertices& vertices) const {
 Vertices Shading::normalsOf(const Vertices& vertices) const {
     Vertices smoothed = smooth(vertices), normals(vertices.size());
     for (size_t i = 0; i < normals.size(); ++i) {
-        Vector3 sum = smoothed[size_t(places[i])] + normalOffsets[i];
+        Vector3 sum = smoothed[size_t(positionOf[i])] + normalOffsets[i];
         float size = dot(sum, sum);
         normals[i] = size > 0 ? sum / std::sqrt(size) : sum;
     }

@@ -3,8 +3,8 @@
 #include "engine/physics/async_shapes.h"
 #include "game/sculpt/bake_heightmap.h"
 #include "game/sculpt/plastrel_thread.h"
+#include "game/sculpt/synchronized_list.h"
 #include "game/sculpt/texture_data.h"
-#include "game/sculpt/worked_list.h"
 
 using namespace engine;
 using DebugType = Plastrel_Debug::DebugType;
@@ -17,7 +17,7 @@ Mesh* Plastrel_Model::mesh() const {
 
 // Returns the vertices for scripts. Each access waits for the running pass.
 static Value ownVertices(ModelData* data) {
-    return data ? Value(make<Place>(workedList<Vertices>(), &data->m_vertices, data)) : Value();
+    return data ? Value(make<Place>(synchronizedList<Vertices>(), &data->m_vertices, data)) : Value();
 }
 
 void Plastrel_Model::RefreshVertices() {
@@ -63,11 +63,11 @@ void SculptedLook::shade() {
 
 SculptedLook SculptedLook::since(const SculptedLook& former) const {
     size_t count = vertices.size();
-    bool isComparable = former.number == number && former.vertices.size() == count &&
+    bool isComparable = former.version == version && former.vertices.size() == count &&
                         former.normals.size() == normals.size() && (normals.empty() || normals.size() == count) &&
                         former.colors.size() == count && colors.size() == count;
     if (!isComparable) return *this;
-    SculptedLook news{model, number, {}, {}, {}, bounds};
+    SculptedLook news{model, version, {}, {}, {}, bounds};
     news.changed.emplace();
     for (size_t i = 0; i < count; ++i) {
         if (vertices[i] == former.vertices[i] && colors[i] == former.colors[i] &&
@@ -87,7 +87,7 @@ template <class List> static void put(const std::vector<uint32_t>& places, const
 }
 
 void SculptedLook::add(SculptedLook later) {
-    if (!later.changed || later.number != number) {
+    if (!later.changed || later.version != version) {
         *this = std::move(later);
         return;
     }
@@ -107,7 +107,7 @@ void SculptedLook::add(SculptedLook later) {
 
 void Plastrel_Model::take(SculptedLook look) {
     Keep<Mesh> shown = mesh(); // a listener may replace the model's mesh
-    if (!shown || look.number != version) return;
+    if (!shown || look.version != version) return;
     if (look.changed) {
         put(*look.changed, look.vertices, shown->vertices.write());
         put(*look.changed, look.colors, shown->colors.write());
@@ -237,34 +237,36 @@ ModelData& Plastrel_Model::atRest() {
     size_t count = workingModelData->m_vertices.size();
     auto fits = [&](const Keep<ModelData>& set) { return set && set->m_vertices.size() == count; };
     if (fits(initialModelData)) return *initialModelData;
-    if (!fits(finerRest)) finerRest = make<ModelData>(fits(storedModelData) ? *storedModelData : *workingModelData);
-    return *finerRest;
+    if (!fits(subdividedRest))
+        subdividedRest = make<ModelData>(fits(storedModelData) ? *storedModelData : *workingModelData);
+    return *subdividedRest;
 }
 
 const Neighbours& Plastrel_Model::neighbours() {
-    if (!theNeighbours)
-        theNeighbours = std::make_shared<Neighbours>(atRest().m_vertices, workingModelData->m_triangles);
-    return *theNeighbours;
+    if (!cachedNeighbours)
+        cachedNeighbours = std::make_shared<Neighbours>(atRest().m_vertices, workingModelData->m_triangles);
+    return *cachedNeighbours;
 }
 
 const std::shared_ptr<const Shading>& Plastrel_Model::shading() {
-    if (!theShading)
-        theShading = std::make_shared<Shading>(atRest().m_vertices, atRest().m_normals, workingModelData->m_triangles);
-    return theShading;
+    if (!cachedShading)
+        cachedShading =
+            std::make_shared<Shading>(atRest().m_vertices, atRest().m_normals, workingModelData->m_triangles);
+    return cachedShading;
 }
 
-const std::vector<float>& Plastrel_Model::room() {
+const std::vector<float>& Plastrel_Model::swellingLimits() {
     const ModelData& rest = atRest();
-    if (theRoom.empty() && rest.m_normals.size() == rest.m_vertices.size())
-        theRoom = roomOf(rest.m_vertices, rest.m_normals, workingModelData->m_triangles, neighbours());
-    return theRoom;
+    if (cachedSwellingLimits.empty() && rest.m_normals.size() == rest.m_vertices.size())
+        cachedSwellingLimits = foldLimits(rest.m_vertices, rest.m_normals, workingModelData->m_triangles, neighbours());
+    return cachedSwellingLimits;
 }
 
 void Plastrel_Model::forgetTriangles() {
-    theNeighbours = nullptr;
-    theRoom.clear();
-    theShading = nullptr;
-    finerRest = nullptr;
+    cachedNeighbours = nullptr;
+    cachedSwellingLimits.clear();
+    cachedShading = nullptr;
+    subdividedRest = nullptr;
 }
 
 DESCRIBE(Plastrel_Model::SubMesh, Record) {
@@ -289,11 +291,11 @@ DESCRIBE(Plastrel_Model::HistoryRecord, Record) { FIELDS(vertices, triangles, no
 
 // Lets scripts change the offsets in place. Empty offsets are null for them.
 template <Vertices Plastrel_Model::*offsets> static void readInPlace(Field& field) {
-    field.type = &workedList<Vertices>();
+    field.type = &synchronizedList<Vertices>();
     field.get = [](void* self) {
         auto& model = *static_cast<Plastrel_Model*>(self);
         return (model.*offsets).empty() ? Value()
-                                        : Value(make<Place>(workedList<Vertices>(), &(model.*offsets), &model));
+                                        : Value(make<Place>(synchronizedList<Vertices>(), &(model.*offsets), &model));
     };
 }
 DESCRIBE(Plastrel_Model, Component) {
@@ -303,11 +305,11 @@ DESCRIBE(Plastrel_Model, Component) {
     FIELDS(storedModelData, initialModelData, bakeOriVerticesData, bakeModelNormalData, bakeHeightmapComp,
            raiseLimitCollider, lowerLimitCollider, enableRaiseLimit, enableLowerLimit, is_sculpting, highMap,
            highMapScale, maskTex, channelMask, maskArea, subMeshes, sculptingWeights, subMeshList, subMeshMask);
-    field<&Self::verticesMask>("verticesMask").type = &workedList<std::vector<bool>>();
+    field<&Self::verticesMask>("verticesMask").type = &synchronizedList<std::vector<bool>>();
     FIELDS(limitLower, pivot);
     field<&Self::historyRecords>("historyRecords").isStored = false;
     FIELDS(meshFilter, skinnedMeshRenderer);
-    field<&Self::bakeVertices>("bakeVertices").type = &workedList<Vertices>();
+    field<&Self::bakeVertices>("bakeVertices").type = &synchronizedList<Vertices>();
     FIELDS(bakeNormals, bindBone, meshCollider, recalculateNormals, alternativeNormalsRecalculation, normalsAngle,
            createNewReference, registerSeams, deepSeamsHandler, hasMaskTex, ragdollRoot, ignoreRagdollCollision,
            deformationGradient, hitDeformationLimit, storedDeformationLimit, createCollider, colliderIntensity,

@@ -19,7 +19,7 @@ class Plastrel_Model;
 // The result of a sculpting pass, ready to be displayed.
 struct SculptedLook {
     engine::Ref<Plastrel_Model> model;
-    uint32_t number = 0;        // version of the model's data; results of older versions are dropped
+    uint32_t version = 0;       // of the model's data; results of older versions are dropped
     Vertices vertices, normals; // empty `normals`: the displayed ones don't change
     std::vector<engine::Color> colors;
     engine::Bounds bounds;
@@ -196,7 +196,7 @@ public:
     ModelData& atRest();
     const Neighbours& neighbours();                  // of the working vertices, cached
     const std::shared_ptr<const Shading>& shading(); // cached
-    const std::vector<float>& room();                // how far each vertex can swell, cached
+    const std::vector<float>& swellingLimits();      // maximum swelling of each vertex, cached
     void forgetTriangles();                          // clears the cached data after the triangles have changed
     void bendFor(SculptingInputData& stroke);        // updates `bakeVertices` to the pose of the stroke
     SculptedLook look();
@@ -218,8 +218,8 @@ private:
         bool makesCopy = true, isFilter = false, withNormals = false, includesInitial = false;
         engine::Keep<ModelData> working, stored, initial;
         Vertices hair;
-        std::shared_ptr<engine::SkinMap> places;
-        MeshReading done() const;
+        std::shared_ptr<engine::SkinMap> skinMap;
+        MeshReading read() const;
     };
     void takeReading(MeshReading& reading);
     void takeCollider();
@@ -235,10 +235,10 @@ private:
     engine::Routine applyHighMapGradually(float scale, std::function<void()> completeCallback);
 
     engine::RoutineHandle starting;
-    engine::Keep<ModelData> finerRest;
+    engine::Keep<ModelData> subdividedRest;
     engine::Keep<CoarserLevels> coarserLevels;
-    std::shared_ptr<const Neighbours> theNeighbours;
-    std::shared_ptr<const Shading> theShading;
-    std::vector<float> theRoom;
-    uint32_t version = 0; // number of mesh updates by the main thread; see `SculptedLook::number`
+    std::shared_ptr<const Neighbours> cachedNeighbours;
+    std::shared_ptr<const Shading> cachedShading;
+    std::vector<float> cachedSwellingLimits;
+    uint32_t version = 0; // increased when the main thread updates the mesh; see `SculptedLook::version`
 };

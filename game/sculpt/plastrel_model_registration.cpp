@@ -68,13 +68,13 @@ Routine Plastrel_Model::RegisterModelAsync(bool includeInitialData) {
     constexpr size_t maxAtOnce = 5000;
     if (!isInitialized && createNewReference && shared->vertices.size() > maxAtOnce) {
         auto aside = inPool([reading] {
-            MeshReading made = reading.done();
-            if (!made.isFilter) made.places = indexSkin(*made.mesh); // otherwise the first blow would wait for it
+            MeshReading made = reading.read();
+            if (!made.isFilter) made.skinMap = indexSkin(*made.mesh); // otherwise the first blow would wait for it
             return made;
         });
         reading = co_await aside;
     } else {
-        reading = reading.done();
+        reading = reading.read();
     }
     {
         SculptingPause pause(world()); // keeps strokes from using the old data
@@ -85,7 +85,7 @@ Routine Plastrel_Model::RegisterModelAsync(bool includeInitialData) {
     co_await nextFrame();
 }
 
-Plastrel_Model::MeshReading Plastrel_Model::MeshReading::done() const {
+Plastrel_Model::MeshReading Plastrel_Model::MeshReading::read() const {
     MeshReading made = *this;
     if (makesCopy) made.mesh = MeshReference::CreateNewMeshReference(*mesh, isFilter, withNormals, true);
     const Mesh& source = *made.mesh;
@@ -117,7 +117,7 @@ void Plastrel_Model::takeReading(MeshReading& reading) {
         if (meshFilter) meshFilter->sharedMesh = reading.mesh;
         else if (skinnedMeshRenderer) skinnedMeshRenderer->sharedMesh = reading.mesh;
     }
-    if (reading.places) keepMap(*reading.mesh, reading.places);
+    if (reading.skinMap) keepMap(*reading.mesh, reading.skinMap);
     workingModelData = reading.working;
     storedModelData = reading.stored;
     if (reading.initial) initialModelData = reading.initial;
@@ -211,8 +211,8 @@ void Plastrel_Model::SetSubmeshMask(int mask) {
     }
 }
 
-// Returns the list of the part. Without a list, parts 1 and 2, the skin under clothes, are the vertices with a positive
-// x or y in the second texture coordinates.
+// Returns the vertices of a submesh. Without a list, submeshes 1 and 2 (the skin under clothes) consist of the vertices
+// with a positive x or y in the second texture coordinates.
 Indices Plastrel_Model::verticesOf(const Plastrel_SubMesh& part) const {
     if (part.subMesh.vertexIndices) return *part.subMesh.vertexIndices;
     Indices vertices;

@@ -27,7 +27,7 @@ void Plastrel_Realtime::Kdt_Setup(Camera* camera, Transform* brush, bool multith
     targetBrush = brush;
     useMultithreading = multithreading;
     customSculpting = custom;
-    setEnabled(true); // it may have been disabled by an incomplete set-up
+    setEnabled(true); // an incomplete set-up may have disabled this component
     SetupSculpting();
 }
 
@@ -236,7 +236,7 @@ void Plastrel_Realtime::Kdt_OnProcessSculpting() {
     }
     sid->keepRefreshing = true;
     sid->autoCloseSeams = tryAutoCloseSeams;
-    if (!alreadyGrabbing) Kdt_PassDataIntern(); // otherwise `grab` does it, when the ray is processed
+    if (!alreadyGrabbing) Kdt_PassDataIntern(); // while grabbing, `grab` passes the data
 }
 
 void Plastrel_Realtime::Kdt_OnStopSculpting() {
@@ -345,7 +345,7 @@ bool Plastrel_Realtime::Kdt_OnCustomSculpting(SculptingInputData* stroke, bool r
     if (customSculpting) {
         begin(*stroke, recordToHistory);
         inCustomSculpting = true;
-    } else if (recordToHistory) { // the player's own brush isn't changed
+    } else if (recordToHistory) { // a stroke from elsewhere doesn't replace the player's brush
         remember(*stroke->modelInput);
     }
     if (useMultithreading) {

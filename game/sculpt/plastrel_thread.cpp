@@ -110,10 +110,10 @@ void Plastrel_Thread::Kd_KillThread() {
 void Plastrel_Thread::Kd_ThreadWorker(std::stop_token stop) {
     nameThisThread("sculpting");
     stopping = stop;
-    while (isWanted(stop)) makePass();
+    while (waitForStroke(stop)) makePass();
 }
 
-bool Plastrel_Thread::isWanted(std::stop_token stop) {
+bool Plastrel_Thread::waitForStroke(std::stop_token stop) {
     std::unique_lock guard(lock);
     return changed.wait(guard, stop, [&] { return next() != nullptr; }) && !stop.stop_requested();
 }
@@ -239,7 +239,7 @@ void Plastrel_Thread::Kd_PassData(SculptingInputData* sid) {
     sid->isLimited = Kd_EnableLimit(*sid);
     {
         std::lock_guard guard(lock);
-        auto work = heldBy(*sid);
+        auto work = findHeld(*sid);
         // One pass is due at once, so that a short touch leaves a mark.
         if (work == held.end()) work = held.insert(work, Work{nullptr, sid, 0, passTime});
         work->time += sid->modelInput->world().clock.frameTime;
@@ -251,18 +251,18 @@ void Plastrel_Thread::Kd_PassData(SculptingInputData* sid) {
     changed.notify_all();
 }
 
-std::vector<Plastrel_Thread::Work>::iterator Plastrel_Thread::heldBy(const SculptingInputData& sid) {
+std::vector<Plastrel_Thread::Work>::iterator Plastrel_Thread::findHeld(const SculptingInputData& sid) {
     return std::find_if(held.begin(), held.end(), [&](const Work& work) { return work.origin.get() == &sid; });
 }
 
 void Plastrel_Thread::follow(const SculptingInputData& former, SculptingInputData& sid) {
     std::lock_guard guard(lock);
-    if (auto work = heldBy(former); work != held.end()) work->origin = &sid;
+    if (auto work = findHeld(former); work != held.end()) work->origin = &sid;
 }
 
 void Plastrel_Thread::endHeldStroke(const SculptingInputData& sid) {
     std::lock_guard guard(lock);
-    auto work = heldBy(sid);
+    auto work = findHeld(sid);
     if (work == held.end()) return;
     Work last = std::move(*work);
     held.erase(work);

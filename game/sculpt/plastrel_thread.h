@@ -92,7 +92,7 @@ private:
         double time = 0;                         // for a held stroke: seconds for which passes are still due
     };
     void Kd_ThreadWorker(std::stop_token stop);
-    bool isWanted(std::stop_token stop);
+    bool waitForStroke(std::stop_token stop);
     Work* next();
     void makePass();
     SculptedLook changesIn(SculptedLook look);
@@ -100,7 +100,7 @@ private:
     void finishStroke(Work work);
     void endHeldStroke(const SculptingInputData& sid);
     void drop(const Plastrel_Model& model, bool withBlows); // `lock` must be held
-    std::vector<Work>::iterator heldBy(const SculptingInputData& sid);
+    std::vector<Work>::iterator findHeld(const SculptingInputData& sid);
 
     std::mutex lock; // guards `held`, `queued` and `looks`
     std::condition_variable_any changed;

@@ -48,7 +48,7 @@ void Plastrel_BakeVertices::SetVerticesData(const Indices& idxs, const Vertices&
 
 Keep<Plastrel_BakeVertices> Plastrel_BakeVertices::Merge(const std::vector<Keep<Plastrel_BakeVertices>>& list) {
     auto merged = make<Plastrel_BakeVertices>();
-    // For each vertex: index of its merged record, and number of source records.
+    // For each vertex: index of its entry in `merged`, and number of merged entries.
     std::map<int, std::pair<size_t, int>> places;
     for (auto& asset : list)
         for (const VertexData& record : asset->m_vertices) {

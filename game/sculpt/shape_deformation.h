@@ -2,7 +2,7 @@
 
 #include "game/sculpt/plastrel_realtime.h"
 
-// A shape that trims hair, or lets it grow, to its own form when it comes near.
+// A volume that trims the hair of a nearby model, or lets it grow, up to the volume's surface.
 class Plastrel_ShapeDeformation : public engine::Component {
 public:
     engine::Ref<Plastrel_Realtime> plastrel_Realtime;

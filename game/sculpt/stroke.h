@@ -16,7 +16,7 @@ struct AdditionalParams : engine::Counted {
     BrushState brushState = BrushState::Raise;
     SculptType sculptType = SculptType::SurfaceNormal; // direction of Raise and Lower
     VertextNormalType vertexNormalType = VertextNormalType::VertexNormal;
-    engine::Ref<engine::SceneObject> customDirObj; // its forward axis is `customDirObjVec`
+    engine::Ref<engine::SceneObject> customDirObj; // source of `customDirObjVec`, its forward axis
     engine::Vector3 customDirObjVec{0}, customDir{0};
     RadiusType radiusType = RadiusType::Expontential; // how the brush fades towards its rim
     float targetHeight = 1;                           // above the model's origin

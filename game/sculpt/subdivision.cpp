@@ -4,7 +4,7 @@
 using namespace engine;
 
 namespace {
-// A mesh during its subdivision. An edge gets one midpoint, although two triangles share it.
+// A mesh during its subdivision. Triangles that share an edge also share its midpoint.
 struct Subdivision {
     explicit Subdivision(Mesh& mesh) : mesh(mesh), count(mesh.vertices.size()) {
         Indices old = trianglesOf(mesh);
@@ -14,11 +14,12 @@ struct Subdivision {
         triangles.reserve(old.size() * 4); // allocating memory is the slowest part here
         ends.reserve(old.size() / 2 + 64);
         for (size_t t = 0; t + 2 < old.size(); t += 3) {
-            int a = old[t], b = old[t + 1], c = old[t + 2], ab = between(a, b), bc = between(b, c), ca = between(c, a);
+            int a = old[t], b = old[t + 1], c = old[t + 2], ab = midpointOf(a, b), bc = midpointOf(b, c),
+                ca = midpointOf(c, a);
             triangles.insert(triangles.end(), {a, ab, ca, b, bc, ab, c, ca, bc, ab, bc, ca});
         }
     }
-    int between(int a, int b) {
+    int midpointOf(int a, int b) {
         uint64_t hash = (uint64_t(std::min(a, b)) << 32 | uint64_t(std::max(a, b))) * 0x9E3779B97F4A7C15u;
         hash = (hash ^ hash >> 29) * 0xC2B2AE3D27D4EB4Fu;
         size_t slot = (hash >> 32) & (table.size() - 1);

@@ -5,7 +5,7 @@
 
 using namespace engine;
 
-// For developers: shows the effect of the compression of pictures.
+// Panels for developers that show the effect of the compression of pictures.
 namespace {
 using Data = Keep<Plastrel_TextureData>;
 bool isUsable(const Data& data) { return data && data->IsDataValid(); }

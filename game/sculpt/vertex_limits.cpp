@@ -102,7 +102,7 @@ void Plastrel_Thread::Kd_CalculateVerticesLimit(const SculptingInputData& sid, c
 Indices Plastrel_Thread::Kd_CalBoundVertices(const SculptingInputData& sid) {
     const Plastrel_Model& model = *sid.modelInput;
     const Vertices& vertices = model.workingModelData->m_vertices;
-    const Vertices& seen =
+    const Vertices& posed =
         model.useBakeVertices && model.bakeVertices.size() >= vertices.size() ? model.bakeVertices : vertices;
     std::vector<uint8_t> listed;
     if (model.hasMaskTex && model.maskArea != MaskArea::All) {
@@ -114,7 +114,7 @@ Indices Plastrel_Thread::Kd_CalBoundVertices(const SculptingInputData& sid) {
     Indices inside;
     for (size_t i = 0; i < vertices.size(); ++i) {
         if (!listed.empty() && bool(listed[i]) != (model.maskArea == MaskArea::Positive)) continue;
-        Vector3 world = Transformations::TransformPoint(sid.modelTransformData, seen[i]);
+        Vector3 world = Transformations::TransformPoint(sid.modelTransformData, posed[i]);
         if (sid.shapeBound->IsInside(sid.addParams->goBrush->toLocal(world))) inside.push_back(int(i));
     }
     return inside;
@@ -142,10 +142,10 @@ std::optional<Vertices> Plastrel_Thread::Kd_ProcessShape(const SculptingInputDat
     for (size_t j = 0; j < hits.size(); ++j) {
         if (hits[j].collider.identityOrNull() == nullptr) continue;
         size_t k = size_t(bound[j]);
-        Vector3 seen = model.useBakeVertices && k < model.bakeVertices.size() ? model.bakeVertices[k] : before[k];
-        Vector3 world = Transformations::TransformPoint(sid.modelTransformData, seen);
+        Vector3 posed = model.useBakeVertices && k < model.bakeVertices.size() ? model.bakeVertices[k] : before[k];
+        Vector3 world = Transformations::TransformPoint(sid.modelTransformData, posed);
         if (dot(hits[j].point - world, (*rays)[j].direction) > 0) continue; // the vertex is already outside the shape
-        result[k] = before[k] + Transformations::TransformPointInverse(sid.modelTransformData, hits[j].point) - seen;
+        result[k] = before[k] + Transformations::TransformPointInverse(sid.modelTransformData, hits[j].point) - posed;
         if (dot(result[k] - stored[k], normals[k]) < 0) result[k] = stored[k];
         if (k < model.hairModelData.size()) model.hairModelData[k] = result[k] - stored[k];
         hasMoved |= distance(before[k], result[k]) > 0.001f;
@@ -172,14 +172,14 @@ bool Plastrel_Thread::Kd_FullRestoreVertices(SculptingInputData* sid) {
     SculptingPause pause(model->world());
     model->bendFor(*sid);
     ModelData &working = *model->workingModelData, &initial = model->atRest();
-    const Vertices& seen = model->useBakeVertices && model->bakeVertices.size() >= working.m_vertices.size()
-                               ? model->bakeVertices
-                               : working.m_vertices;
+    const Vertices& posed = model->useBakeVertices && model->bakeVertices.size() >= working.m_vertices.size()
+                                ? model->bakeVertices
+                                : working.m_vertices;
     auto isColored = [&](size_t k) { return k < working.m_colors.size() && k < initial.m_colors.size(); };
     size_t count = std::min(working.m_vertices.size(), initial.m_vertices.size());
     bool hasStages = !model->deformationGradient.keys.empty() && working.m_vertColIncreases.size() >= count;
     for (size_t k = 0; k < count; ++k) {
-        Vector3 at = Transformations::TransformPoint(sid->modelTransformData, seen[k]);
+        Vector3 at = Transformations::TransformPoint(sid->modelTransformData, posed[k]);
         Vector3 &v = working.m_vertices[k], rest = initial.m_vertices[k];
         if (distance(at, sid->worldPoint) <= sid->radius) {
             v = distance(v, rest) < 0.001f ? rest : v + (rest - v) * 0.3f;

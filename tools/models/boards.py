@@ -1,7 +1,7 @@
-"""The clinic's furniture that is pressed: blender -b -P boards.py [-- name ...]
+"""Furniture with buttons, such as the cabinet and the card machine: blender -b -P boards.py [-- name ...]
 
-In the game's axes each looks along -z, at the player. Buttons are files of their own: their cap points along -y and goes in
-along +y, and their origin lies in the panel that they stick out of.
+In the game's axes, each piece faces -z, towards the player. Buttons are separate files: the cap points along -y and is pressed
+along +y, and the origin is in the panel that the button sticks out of.
 """
 
 import os
@@ -16,7 +16,8 @@ def at(x, y, z):
 
 
 def cabinet():
-    """Three cells behind glass; buttons below them, as high as a hand needs that reaches over a table, and levels above."""
+    """Three cells behind glass. The buttons below them are high enough for a hand that reaches over a table; the buttons of the
+    levels are above."""
     width, deep, wall = 0.76, 0.20, 0.016
     wood, inside = material("cabinet_mint", "#8fd0c1", 0.45), material("cabinet_white", "#f4f6f5", 0.6)
     s = Solid("cabinet")
@@ -27,7 +28,7 @@ def cabinet():
         s.box((w, d, h), of, at(*where), bevel=0.003)
         body_parts.append(((w, d, h), at(*where)))
 
-    board((width, 0.59, wall), (0, 0.295, deep - wall / 2), inside)  # behind
+    board((width, 0.59, wall), (0, 0.295, deep - wall / 2), inside)  # back
     board((width, 0.22, deep - wall), (0, 0.11, (deep - wall) / 2))  # buttons
     board((width, 0.13, deep - wall), (0, 0.525, (deep - wall) / 2))  # levels
     for i in range(4):
@@ -53,7 +54,7 @@ def cabinet_button():
 
 
 def pos_machine():
-    """Lies before the player, its display at the far end; the card is held to the slot above it."""
+    """Lies in front of the player. The display is at the far end, with the slot for the card above it."""
     s = Solid("pos_machine")
     s.slab(rounded(0.10, 0.20, 0.012), 0.030, black_plastic(), bevel=0.004, segments=3)
     s.slab(rounded(0.086, 0.060, 0.005), 0.003, material("pos_display", "#d8efe6", 0.2), at(0, 0.029, 0.055), bevel=0.001)
@@ -73,7 +74,7 @@ def bank_card():
 
 
 def turntable():
-    """What is shown sits on it, 1.25 m high; its origin is where it stands."""
+    """A stand for an item at a height of 1.25 m. The origin is on the floor."""
     s = Solid("turntable")
     s.lathe([(0, 0), (0.170, 0), (0.176, 0.006), (0.170, 0.018), (0.040, 0.034), (0.022, 0.060), (0.020, 1.190), (0.040, 1.215), (0, 1.216)], steel(), segments=40)
     s.lathe([(0, 1.214), (0.140, 1.214), (0.148, 1.222), (0.148, 1.242), (0.140, 1.250), (0, 1.250)], mint_plastic(), segments=48)

@@ -1,7 +1,7 @@
-"""The clinic room. Everything is built with its front towards the game's +z and then stood in its place.
+"""The clinic room. Each piece is modelled with its front towards the game's +z and then moved to its position.
 
-The floor is 7 m along x and 6 m along z, the origin in its middle. Each piece is a node of its own with
-its origin on the floor (wall pieces: on the wall, at their middle), so a scene can move or leave out any.
+The floor is 7 m along x and 6 m along z, with the origin at its centre. Each piece is a separate node, so that scenes can move or
+omit it. Its origin is on the floor, or for pieces on a wall at the centre of their back.
 """
 
 import math
@@ -20,7 +20,7 @@ WALL = 0.14
 
 
 def stand(thing, x, z, facing=0, y=0):
-    """Puts a piece at a place of the game, its front turned by `facing` degrees from +z towards +x."""
+    """Moves a piece to a position in the game's axes, with its front rotated by `facing` degrees from +z towards +x."""
     thing.matrix_local = Matrix.Translation(game(x, y, z)) @ turn(z=-facing)
     return thing
 
@@ -36,14 +36,14 @@ def rgb(colour):
 
 
 def grid(image):
-    """x to the right and y up, in units of the picture's width."""
+    """Returns x (to the right) and y (up) of each pixel, in units of the picture's width."""
     height, width = image.shape[:2]
     y, x = np.mgrid[0:height, 0:width]
     return (x + 0.5) / width, (y + 0.5) / width
 
 
 def paint(image, distance, colour, soft=0.004):
-    """Fills where the distance is negative, with a soft rim."""
+    """Fills the pixels whose distance is negative, with a soft edge."""
     cover = np.clip(0.5 - distance / soft, 0, 1)[..., None]
     image[:] = image * (1 - cover) + rgb(colour) * cover
 
@@ -158,7 +158,7 @@ def poster_tooth():
 
 
 def eye_chart():
-    """Rows of the letter that opens to one of four sides, smaller from row to row."""
+    """Rows of the letter E in four orientations, smaller from row to row."""
     image = canvas(320, 460, "#fdfdfa")
     x, y = grid(image)
     chance = random.Random(5)
@@ -180,7 +180,7 @@ def eye_chart():
 
 
 def computer_screen():
-    """A patient's sheet: a picture, a few lines, and how breath and pulse went."""
+    """A patient's record: a picture, a few lines of text, and the curves of breath and pulse."""
     image = canvas(512, 292, "#dcebf2")
     x, y = grid(image)
     paint(image, bar(x, y, 0.5, 0.545, 1.0, 0.05), "#2f7ea3")
@@ -224,7 +224,7 @@ def leaf(): return material("leaf", "#4d9a55", 0.55, both_sides=True)
 
 
 def wall(name, length, openings=()):
-    """Seen from the room it runs from left (-x in Blender) to right. Openings: (middle, width, bottom, top)."""
+    """A wall from left (-x in Blender) to right, seen from the room. Openings: (centre, width, bottom, top)."""
     s = Solid(name)
     edges = sorted({-length / 2, length / 2, *(m + side * w / 2 for m, w, _, _ in openings for side in (-1, 1))})
 
@@ -249,7 +249,7 @@ def wall(name, length, openings=()):
         else:
             block(a, b, 0, HEIGHT)
     thing = s.done(uv_size=1)
-    if any(o[2] == 0 for o in openings):  # a doorway stays open
+    if any(o[2] == 0 for o in openings):  # no collider in a doorway
         m, w, _, top = openings[0]
         left, right = m - w / 2 + length / 2, length / 2 - m - w / 2
         collider(thing, (left, WALL, HEIGHT), (-length / 2 + left / 2, WALL / 2, HEIGHT / 2), number="_left")
@@ -261,7 +261,7 @@ def wall(name, length, openings=()):
 
 
 def window(name, width, height, view):
-    """Fills an opening; origin at its middle on the inner wall face."""
+    """A window for an opening in a wall. The origin is at its centre, on the inner face of the wall."""
     s = Solid(name)
     frame = lacquer()
     for side in (-1, 1):
@@ -315,7 +315,7 @@ def door(root):
     frame.box((0.91, WALL + 0.024, 0.05), lacquer(), (0, WALL / 2, 2.075), bevel=0.005)
     frame.box((1.12, 0.024, 0.085), lacquer(), (0, -0.012, 2.118), bevel=0.004)
     frame = frame.done(root, uv_size=1)
-    # Seen from the room the doorway is 2.2 m to the right of the middle of the near wall: the game's -x.
+    # Seen from the room, the doorway is 2.2 m to the right of the near wall's centre, which is the game's -x.
     stand(frame, -2.2, -DEPTH / 2)
     leaf_ = Solid("door")
     w, h = 0.895, 2.04
@@ -333,7 +333,7 @@ def door(root):
 # ---------------------------------------------------------------- furniture
 
 def treatment_couch(root):
-    """Its head end is at the reader's right; the cushion's top is 0.62 m high."""
+    """The head end is on the right, seen from the front. The top of the cushion is 0.62 m high."""
     s = Solid("treatment_couch")
     s.box((1.36, 0.66, 0.085), cushion(), (-0.30, 0, 0.5775), bevel=0.028, segments=4)
     s.box((0.58, 0.66, 0.085), cushion(), (0.640, 0, 0.640), turn(y=-14), bevel=0.028, segments=4)
@@ -377,7 +377,7 @@ def stool(root):
 
 
 def desk(root):
-    """One sits at its front; the top is 0.74 m high."""
+    """The front is the side for the chair. The top is 0.74 m high."""
     s = Solid("desk")
     s.box((1.50, 0.70, 0.032), pale_wood(), (0, 0, 0.724), bevel=0.006)
     s.box((0.42, 0.60, 0.66), lacquer(), (0.50, 0.02, 0.38), bevel=0.005)
@@ -494,7 +494,7 @@ def sink(root):
 
 
 def wall_panel(root):
-    """The frame of the clinic's panel; `wall_panel_screen` is a mesh of its own, 1.06 x 0.675 m, whose picture fills it once."""
+    """The frame of the clinic's panel; `wall_panel_screen` is a separate mesh of 1.06 x 0.675 m, which one texture covers exactly."""
     s = Solid("wall_panel")
     s.slab(rounded(1.18, 0.795, 0.05, 8), 0.040, lacquer(), (0, 0, 0), turn(x=90), bevel=0.010, segments=4)
     s.slab(rounded(1.095, 0.710, 0.025, 6), 0.003, black_plastic(), (0, -0.0395, 0), turn(x=90), bevel=0.001)

@@ -1,8 +1,8 @@
 #!/usr/bin/env python3
-"""Makes moves from the patient's standing pose: the dance of a minute to sounds/dance, what the audience does, and what
-the patient does while it waits. Run it with the folder to write to: tools/models/dance.py content
+"""Generates animation clips from the patient's standing pose: a dance of one minute to sounds/dance, the reactions of the
+audience, and a patient who waits. The argument is the output folder: tools/models/dance.py content
 
-Everything turns about the figure's own axes: x to its left, y up, z ahead; degrees.
+Rotations are in degrees about the figure's own axes: x to its left, y up, z forward.
 """
 import json
 import math
@@ -25,21 +25,21 @@ def times(a, b):  # quaternions x y z w
             aw * bz + ax * by - ay * bx + az * bw, aw * bw - ax * bx - ay * by - az * bz)
 
 
-def back(q):
+def inverse(q):
     return (-q[0], -q[1], -q[2], q[3])
 
 
-def about(axis, degrees):
+def rotation_about(axis, degrees):
     half = math.radians(degrees) / 2
     return tuple(math.sin(half) * a for a in axis) + (math.cos(half),)
 
 
 def turned(x=0, y=0, z=0):
-    return times(about((0, 1, 0), y), times(about((0, 0, 1), z), about((1, 0, 0), x)))
+    return times(rotation_about((0, 1, 0), y), times(rotation_about((0, 0, 1), z), rotation_about((1, 0, 0), x)))
 
 
 class Figure:
-    """The model's tree, standing as in the first moment of its clip `idle`."""
+    """The model's tree of nodes, in the first pose of its clip `idle`."""
 
     def __init__(self, path):
         data = path.read_bytes()
@@ -60,23 +60,23 @@ class Figure:
                 self.rotations[target["node"]] = struct.unpack_from("<4f", blob, start)
             if target["path"] == "translation":
                 self.places[target["node"]] = struct.unpack_from("<3f", blob, start)
-        self.order = sorted(range(len(nodes)), key=lambda i: len(self.way(i)))
+        self.order = sorted(range(len(nodes)), key=lambda i: len(self.chain(i)))
 
-    def way(self, i):
-        return (self.way(self.parents[i]) if i in self.parents else []) + [i]
+    def chain(self, i):
+        return (self.chain(self.parents[i]) if i in self.parents else []) + [i]
 
     def path(self, name):
-        return "/".join(self.names[i] for i in self.way(self.names.index(name))[1:])
+        return "/".join(self.names[i] for i in self.chain(self.names.index(name))[1:])
 
     def pose(self, turns):
-        """Local rotations of the named bones, each turned about the figure's axes after what carries it."""
+        """Returns the local rotations of the bones in `turns`. Each bone rotates about the figure's axes, in addition to its parents."""
         world, local = {}, {}
         for i in self.order:
             above = world.get(self.parents.get(i), (0, 0, 0, 1))
             world[i] = times(above, self.rotations[i])
             if self.names[i] in turns:
                 world[i] = times(turns[self.names[i]], world[i])
-                local[self.names[i]] = times(back(above), world[i])
+                local[self.names[i]] = times(inverse(above), world[i])
         return local
 
 
@@ -135,8 +135,8 @@ def sway(t):
 
 
 def shift(t):
-    """Stands on the other leg for a while, stretches its back and comes back."""
-    def there(start, end):  # from 0 to 1 and back, a second each
+    """Shifts the weight to the other leg for a while, stretches the back and returns."""
+    def there(start, end):  # returns a weight that rises from 0 to 1 and falls back, each within a second
         s = min(1, max(0, t - start), max(0, end - t))
         return s * s * (3 - 2 * s)
 
@@ -158,7 +158,7 @@ def clip(figure, move, length, every, loops):
     for t in moments:
         pose, hips = move(0 if loops and t == length else t)
         for name, q in figure.pose({BONES[bone]: turn for bone, turn in pose.items()}).items():
-            keys.setdefault(name, []).extend(round(v, 4) + 0 for v in (q[0], -q[1], -q[2], q[3]))  # as the game has its x
+            keys.setdefault(name, []).extend(round(v, 4) + 0 for v in (q[0], -q[1], -q[2], q[3]))  # the game mirrors x
         at = figure.places[figure.names.index("Bip001 Pelvis")]
         places.extend(round(v, 4) + 0 for v in (-(at[0] + hips[0]), at[1] + hips[1], at[2] + hips[2]))
     channels = [{"path": figure.path("Bip001 Pelvis"), "kind": "Position", "times": moments, "values": places}]
@@ -166,7 +166,7 @@ def clip(figure, move, length, every, loops):
     return {"length": length, "loops": loops, "channels": channels, "events": EVENTS.get(move.__name__, [])}
 
 
-EVENTS = {"dance": [{"time": 37, "call": "ShowActionEvent"}]}  # the score comes to the screen
+EVENTS = {"dance": [{"time": 37, "call": "ShowActionEvent"}]}  # shows the score on the screen
 
 
 def main(folder):

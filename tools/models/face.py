@@ -1,6 +1,6 @@
-"""The patient's head: its shape, and how it blinks, talks and pulls faces.
+"""The patient's head: its shape, and how it moves to blink, to talk and for facial expressions.
 
-Points are in the figure's frame: metres, z up, looking along -y, the figure's left at +x.
+Points are in the figure's frame: metres, z up, the face towards -y, the figure's left at +x.
 """
 
 import numpy as np
@@ -16,9 +16,9 @@ JAW = vec(0, 0.0080, 1.5680)  # the axis on which the jaw turns, across the head
 CANAL = vec(0.0740, 0.0075, 1.5920)  # mouth of the left ear canal
 NOSTRIL = vec(0.0066, -0.1010, 1.5545)
 
-TONGUE = vec(0, -0.0640, 1.5245)  # where a hand takes it
+TONGUE = vec(0, -0.0640, 1.5245)  # where a hand grips the tongue
 
-# Lids, as angles at the eye's middle: where they rest and where they meet.
+# Angles at the eye's centre, in degrees: open upper and lower lid, the line where closed lids meet, and the corners of the eye.
 UPPER, LOWER, SHUT, CORNER = 20.0, -25.0, -14.0, 50.0
 
 
@@ -30,9 +30,9 @@ def mouth_line(x):
 # ---------------------------------------------------------------- shape
 
 def lids(q):
-    """For points relative to the left eye: angle up, and how far the place is from the corners (1 in the middle, 0 there)."""
+    """Returns for points relative to the left eye: the angles up and to the side, and a weight from 0 at the corners to 1 in the middle."""
     side = np.degrees(np.arctan2(q[:, 0], -q[:, 1]))
-    up = np.degrees(np.arctan2(q[:, 2], -q[:, 1])) - 0.05 * side  # the outer corner stands a little higher
+    up = np.degrees(np.arctan2(q[:, 2], -q[:, 1])) - 0.05 * side  # the outer corner is a little higher
     return up, side, np.clip(1 - (side / CORNER) ** 2, 0, 1)
 
 
@@ -45,7 +45,7 @@ def eye_opening(q):
 
 
 def ear(p):
-    """The left ear. Returns its shape and what is hollow in it."""
+    """Returns the distances to the left ear and to the hollow inside it."""
     middle = vec(0.0810, 0.0205, 1.5955)
     out = vec(0.96, -0.26, 0.02)
     out /= np.linalg.norm(out)
@@ -64,14 +64,15 @@ def ear(p):
     inner = np.maximum(inner, -(u + 0.0005))
     shape = blend(blend(plate, rim, 0.004), inner, 0.003)
     shape = blend(shape, sphere(q, vec(-0.003, -0.0245, 0.0005), 0.0070), 0.006)
-    shape = blend(shape, sphere(p, CANAL + vec(0.0035, -0.0062, -0.0010), 0.0040), 0.006)  # the flap before the canal
+    shape = blend(shape, sphere(p, CANAL + vec(0.0035, -0.0062, -0.0010), 0.0040), 0.006)  # the flap in front of the canal
     bowl = ellipsoid(q, vec(-0.0055, -0.0040, 0.0050), (0.0065, 0.0100, 0.0055))
     canal = limb(p, CANAL + vec(0.010, 0.001, 0), CANAL + vec(-0.026, -0.003, 0.001), 0.0044, 0.0036)
     return shape, blend(bowl, canal, 0.004)
 
 
 def head(p, openings=True):
-    """`p` must lie on the figure's left: the head is the same on both sides. Without openings: as if eyes, mouth, nostrils and ears were filled."""
+    """Returns the distances to the head. `p` must be on the figure's left, because the head is symmetric. Without `openings`, the
+    eyes, mouth, nostrils and ears are filled."""
     d = ellipsoid(p, vec(0, 0.014, 1.6390), (0.0775, 0.0950, 0.0860))
     d = blend(d, ellipsoid(p, vec(0, -0.0180, 1.5850), (0.0655, 0.0700, 0.0900)), 0.030)
     d = blend(d, ellipsoid(p, vec(0, -0.0260, 1.5340), (0.0465, 0.0560, 0.0480)), 0.030)
@@ -81,7 +82,7 @@ def head(p, openings=True):
     d = blend(d, limb(p, vec(0.006, -0.0835, 1.6290), vec(0.046, -0.0640, 1.6330), 0.0050, 0.0050), 0.026)  # brow
     d = carve(d, ellipsoid(p, EYE + vec(-0.0005, -0.0300, -0.0010), (0.0215, 0.0130, 0.0150)), 0.020)
 
-    # Eyelids lie on the eyeball; what shows of the eye is cut out of them.
+    # Eyelids lie on the eyeball. The visible part of the eye is cut out of them.
     q = p - EYE
     d = blend(d, np.linalg.norm(q, axis=1) - EYE_RADIUS - LID, 0.0050)
     if openings:
@@ -92,7 +93,7 @@ def head(p, openings=True):
     nose = blend(nose, ellipsoid(p, vec(0.0118, -0.0920, 1.5625), (0.0062, 0.0085, 0.0062)), 0.005)
     d = blend(d, nose, 0.012)
 
-    # Lips follow the bend of the teeth.
+    # Lips follow the curve of the teeth.
     x = p[:, 0]
     r = np.clip(1 - (x / 0.0268) ** 2, 0, 1) ** 0.55
     front = -0.0925 + 15.0 * x * x
@@ -103,7 +104,7 @@ def head(p, openings=True):
     d = blend(d, np.minimum(upper, lower) + 0.004 * (1 - r) + np.maximum(x - 0.0268, 0), 0.0050)
     slit = np.maximum(np.maximum(np.abs(p[:, 2] - line) - 0.0007, x - MOUTH_HALF + 0.001), np.abs(p[:, 1] + 0.080) - 0.028)
     hollow = blend(slit, ellipsoid(p, vec(0, -0.0560, 1.5320), (0.0235, 0.0290, 0.0125)), 0.002)
-    arch = (np.hypot(x / 0.0190, (p[:, 1] + 0.0620) / 0.0225) - 1) * 0.0205  # the teeth stand on it
+    arch = (np.hypot(x / 0.0190, (p[:, 1] + 0.0620) / 0.0225) - 1) * 0.0205  # the arch of the teeth
     hollow = blend(hollow, np.maximum((np.hypot(arch / 0.0042, (p[:, 2] - 1.5320) / 0.0105) - 1) * 0.0042, p[:, 1] + 0.0580), 0.003)
     if openings:
         d = carve(d, hollow, 0.0022)
@@ -118,8 +119,8 @@ def tongue(p):
     return carve(d, ellipsoid(p, vec(0, -0.0600, 1.5292), (0.0012, 0.0170, 0.0016)), 0.0030)  # the furrow
 
 
-def tongue_share(points):
-    """How far each point goes with whoever pulls the tongue; its root stays with the jaw."""
+def tongue_weights(points):
+    """Returns how far each point follows a hand that pulls the tongue, 0 to 1. The root stays at the jaw."""
     return ramp(-points[:, 1], 0.040, 0.066)
 
 
@@ -128,13 +129,13 @@ def tongue_share(points):
 JAW_TURNS = {"jaw_open": 17, "mouth_a": 12, "mouth_e": 6, "mouth_i": 3, "mouth_o": 9, "mouth_u": 3.5, "pain": 5}  # degrees
 
 
-def with_jaw(points, share):
-    """What lies in the mouth goes along when an expression opens it."""
-    return {name: turned(points, JAW, degrees * share) - points for name, degrees in JAW_TURNS.items()}
+def with_jaw(points, weight):
+    """Returns the offsets of points in the mouth for each expression that opens the jaw."""
+    return {name: turned(points, JAW, degrees * weight) - points for name, degrees in JAW_TURNS.items()}
 
 
-def lid_shares(points, left=True):
-    """How far each point goes with the upper and the lower lid, 0..1."""
+def lid_weights(points, left=True):
+    """Returns how far each point follows the upper and the lower lid, 0 to 1."""
     q = points * vec(1 if left else -1, 1, 1) - EYE
     up, side, middle = lids(q)
     far = np.linalg.norm(q, axis=1) / EYE_RADIUS
@@ -146,52 +147,52 @@ def lid_shares(points, left=True):
 
 
 def turned(points, axis_point, degrees):
-    """Turned about the figure's x: positive lowers what is in front."""
+    """Rotates points about the figure's x axis. Positive angles lower the points in front of the axis."""
     a = np.radians(degrees)
     q = points - axis_point
     y, z = q[:, 1] * np.cos(a) - q[:, 2] * np.sin(a), q[:, 1] * np.sin(a) + q[:, 2] * np.cos(a)
     return np.stack([q[:, 0], y, z], 1) + axis_point
 
 
-def jaw_share(points):
-    """1 on the lower jaw, 0 on the skull; sudden only between the lips."""
+def jaw_weights(points):
+    """Returns how far each point follows the jaw: 1 on the lower jaw, 0 on the skull. The transition is sharp only between the lips."""
     x = np.abs(points[:, 0])
     height = points[:, 2] - mouth_line(np.minimum(x, 0.024))
     parted = np.sqrt(np.clip(1 - (x / (MOUTH_HALF + 0.0005)) ** 2, 0, 1)) * (1 - ramp(points[:, 1], -0.066, -0.030))
-    share = 1 - parted * ramp(height, -0.0006, 0.0006) - (1 - parted) * ramp(height, -0.030, 0.030)
-    share *= 1 - ramp(points[:, 1], -0.030, 0.022)
+    weight = 1 - parted * ramp(height, -0.0006, 0.0006) - (1 - parted) * ramp(height, -0.030, 0.030)
+    weight *= 1 - ramp(points[:, 1], -0.030, 0.022)
     below = 1.4900 - 0.10 * (points[:, 1] + 0.07)
-    return share * (1 - ramp(below - points[:, 2], -0.004, 0.034))
+    return weight * (1 - ramp(below - points[:, 2], -0.004, 0.034))
 
 
 def lips_closed(points):
-    """How far each point goes so that the lips press on each other: they are made apart, or they would be one."""
+    """Returns the offset of each point that closes the lips. They are modelled with a gap; otherwise they would merge."""
     x = np.abs(points[:, 0])
     height = points[:, 2] - mouth_line(x)
-    share = (1 - ramp(np.abs(height), 0.0009, 0.0040)) * (1 - ramp(x, MOUTH_HALF - 0.001, MOUTH_HALF + 0.002)) * (1 - ramp(points[:, 1], -0.070, -0.060))
-    return np.outer(-np.sign(height) * np.minimum(np.abs(height) + 0.0003, 0.0010) * share, (0, 0, 1))
+    weight = (1 - ramp(np.abs(height), 0.0009, 0.0040)) * (1 - ramp(x, MOUTH_HALF - 0.001, MOUTH_HALF + 0.002)) * (1 - ramp(points[:, 1], -0.070, -0.060))
+    return np.outer(-np.sign(height) * np.minimum(np.abs(height) + 0.0003, 0.0010) * weight, (0, 0, 1))
 
 
 def near(points, middle, size):
-    """A soft spot around a place."""
+    """Returns weights that fall smoothly from 1 at `middle` to 0."""
     q = (points - middle) / size
     return np.exp(-(q * q).sum(1))
 
 
 def expressions(points):
-    """Name to how each point of the skin moves."""
+    """Returns the offset of each point of the skin by the name of the expression."""
     x, side = np.abs(points[:, 0]), np.sign(points[:, 0])
     mirrored = np.stack([x, points[:, 1], points[:, 2]], 1)
     front = (points[:, 1] < -0.035) & (points[:, 2] > 1.47)
 
-    def move(dx, dy, dz, share):
-        return np.stack([side * dx * share, dy * share, dz * share], 1) * front[:, None]
+    def move(dx, dy, dz, weight):
+        return np.stack([side * dx * weight, dy * weight, dz * weight], 1) * front[:, None]
 
     def jaw(name):
-        return turned(points, JAW, JAW_TURNS[name] * jaw_share(points)) - points
+        return turned(points, JAW, JAW_TURNS[name] * jaw_weights(points)) - points
 
     def blink(left, amount=1.0):
-        upper, lower = lid_shares(points, left)
+        upper, lower = lid_weights(points, left)
         centre = EYE * vec(1 if left else -1, 1, 1)
         return turned(points, centre, ((UPPER - SHUT) * upper + (LOWER - SHUT) * lower) * amount) - points
 

@@ -1,7 +1,7 @@
-"""Fits plain shapes to the patient's skin, so that what touches its body touches its skin.
+"""Fits capsules to the patient's skin, so that objects that touch the physical body also touch the visible skin.
 
-A limb's flesh is a list of capsules, given roughly by hand and then moved, lengthened and thickened until the skin lies on
-them. All in the limb's own axes, metres.
+The shape of a limb is a list of capsules. Rough initial ones are moved, lengthened and thickened until the skin lies on them. All
+values are in metres in the limb's local space.
 """
 
 import struct
@@ -26,7 +26,7 @@ def numbers(model, binary, index):
 
 
 def skin(model, data):
-    """The bare skin of `body`: middles of its triangles in the game's axes, their areas, and the bone that moves each most."""
+    """Returns the uncovered skin of `body`: the centres of its triangles in the game's axes, their areas, and the main bone of each."""
     binary = data[20 + struct.unpack("<I", data[12:16])[0] + 8:]
     node = next(n for n in model["nodes"] if n["name"] == "body")
     mesh = model["meshes"][node["mesh"]]
@@ -51,7 +51,8 @@ def skin(model, data):
 
 
 def distance(points, capsules):
-    """From the outside of all capsules together; negative inside. A capsule: its middle, its radius, half its straight part, its axis."""
+    """Returns the distance of each point to the union of the capsules, negative inside. A capsule consists of centre, radius,
+    half the length of its cylinder, and axis."""
     nearest = np.full(len(points), np.inf)
     for x, y, z, radius, half, axis in capsules:
         away = points - (x, y, z)
@@ -62,7 +63,7 @@ def distance(points, capsules):
 
 
 def fit(points, areas, capsules):
-    """Tries small changes, and keeps those that bring the skin nearer; folds, ears and the mouth's inside count little."""
+    """Tries small changes and keeps those that reduce the distance to the skin. Folds, ears and the inside of the mouth count little."""
     if len(points) > 1500:
         chosen = np.random.default_rng(1).choice(len(points), 1500, replace=False, p=areas / areas.sum())
         points, areas = points[chosen], np.ones(1500)
@@ -72,7 +73,7 @@ def fit(points, areas, capsules):
     def cost(shapes):
         d = distance(points, shapes)
         reach = shapes[:, 3:4] + np.abs(shapes[:, 4:5]) * np.eye(3)[shapes[:, 5].astype(int)]
-        # Beyond the limb's own skin the next one begins; a little of it lies in the joint.
+        # Capsules may extend only a little beyond the limb's own skin, into the joint, because the next limb begins there.
         beyond = np.maximum(low - joint - shapes[:, :3] + reach, 0) + np.maximum(shapes[:, :3] + reach - high - joint, 0)
         return (areas * np.minimum(np.abs(d), 0.02) ** 2).sum() / areas.sum() + 0.2 * (beyond**2).sum() + 1e-9 * (shapes[:, 3] < 0.005).sum()
 

@@ -1,8 +1,7 @@
-"""Soft bodies: a shape is a function that gives the distance of points to its surface, negative inside.
+"""Organic shapes. A shape is a signed distance function: it returns the distance of points to its surface, negative inside.
 
-Shapes are blended into one another, turned into a closed mesh, thinned out, and keep the true normals of
-the blended shape, so that few vertices still shade smoothly. The same points then get their bone weights
-(by distance to the bones, only from a bone to its kin) and their place on the skin's picture.
+Shapes are blended, converted to a closed mesh, and simplified. The normals come from the blended shape, so that few vertices are
+enough for smooth shading. Bone weights depend on the distance to the bones, and only connected bones share vertices.
 """
 
 import bmesh
@@ -34,7 +33,8 @@ def ellipsoid(p, centre, radii, axes=None):
 
 
 def limb(p, a, b, ra, rb, flat=None):
-    """A tube from a to b whose radius runs from ra to rb; `flat` = (direction, factor) thins it that way."""
+    """A tube with round ends from a to b, whose radius changes from ra to rb. `flat` = (direction, factor) scales its thickness
+    in this direction."""
     a, b = np.asarray(a, float), np.asarray(b, float)
     along = b - a
     t = np.clip((p - a) @ along / (along @ along), 0, 1)
@@ -53,13 +53,13 @@ def chain(p, points, radii, flat=None):
 
 
 def blend(a, b, k):
-    """Both shapes, flowing into one another over about k metres."""
+    """The union of two shapes, with a smooth transition of about k metres."""
     h = np.maximum(k - np.abs(a - b), 0) / k
     return np.minimum(a, b) - h * h * k / 4
 
 
 def carve(a, b, k):
-    """a without b, the rim rounded by about k metres."""
+    """Shape a without b, with edges that are rounded by about k metres."""
     h = np.maximum(k - np.abs(a + b), 0) / k
     return np.maximum(a, -b) + h * h * k / 4
 
@@ -72,7 +72,8 @@ def ramp(x, low, high):
 # ---------------------------------------------------------------- from distance to mesh
 
 def steps(*marks):
-    """Lattice lines: (from, size), (from, size), ..., end. Finer where a shape has detail."""
+    """Returns the coordinates of a grid's lines: (from, distance), (from, distance), ..., end. Use smaller distances where a
+    shape has details."""
     *parts, end = marks
     lines = [parts[0][0]]
     for (_, size), after in zip(parts, [p[0] for p in parts[1:]] + [end]):
@@ -86,7 +87,7 @@ def evaluate(field, points, chunk=60000):
 
 
 def surface(field, xs, ys, zs, block=6):
-    """Vertices and triangles of the surface where `field` is zero, on a lattice that need not be even."""
+    """Returns vertices and triangles of the surface where `field` is 0. The grid can be irregular."""
     size = [len(xs), len(ys), len(zs)]
     values = np.full(size, 1.0, np.float32)
     lines = (xs, ys, zs)
@@ -134,7 +135,7 @@ def surface(field, xs, ys, zs, block=6):
             crossings += crosses
     vertices = total / crossings[:, None]
 
-    # A quad around each lattice edge that the surface crosses.
+    # A quad around each edge of the grid that the surface crosses.
     quads = []
     for axis in range(3):
         u, v = (axis + 1) % 3, (axis + 2) % 3
@@ -156,26 +157,27 @@ def surface(field, xs, ys, zs, block=6):
     return vertices, np.concatenate([quads[:, [0, 1, 2]], quads[:, [0, 2, 3]]])
 
 
-def slope(field, points, reach=0.0006):
-    """The outward direction, unit length."""
+def surface_normals(field, points, reach=0.0006):
+    """Returns the normal of the shape at each point."""
     g = np.stack([evaluate(field, points + d) - evaluate(field, points - d) for d in np.eye(3) * reach], 1)
     return g / np.maximum(np.linalg.norm(g, axis=1, keepdims=True), 1e-9)
 
 
-def settle(field, points, rounds=2, most=0.002):
+def move_to_surface(field, points, rounds=2, most=0.002):
     """Moves points onto the surface."""
     for _ in range(rounds):
         d = np.clip(evaluate(field, points), -most, most)
-        points = points - slope(field, points) * d[:, None]
+        points = points - surface_normals(field, points) * d[:, None]
     return points
 
 
-CARE = 3.0  # what importance weighs against roundness; long triangles cost more, too
+CARE = 3.0  # weight of `importance` compared with the curvature, when triangles are removed
 
 
-def thin(vertices, triangles, target, importance=None):
-    """Fewer triangles, most of them where the shape bends; `importance` 0..1 a vertex keeps more there."""
-    scale = 100.0  # the modifier's tolerances are made for larger things
+def simplified(vertices, triangles, target, importance=None):
+    """Simplifies a mesh to about `target` triangles. More of them are kept where the shape is curved, and where `importance`, 0
+    to 1 for each vertex, is high."""
+    scale = 100.0  # the modifier's tolerances are meant for larger objects
     mesh = bpy.data.meshes.new("thin")
     mesh.from_pydata((vertices * scale).tolist(), [], triangles.tolist())
     thing = bpy.data.objects.new("thin", mesh)
@@ -199,19 +201,19 @@ def thin(vertices, triangles, target, importance=None):
 
 
 def flesh(field, lattice, target, importance=None):
-    """Vertices, triangles and normals of a shape with about `target` triangles."""
+    """Returns vertices, triangles and normals of a shape with about `target` triangles."""
     vertices, triangles = surface(field, *lattice)
-    vertices = settle(field, vertices, 1)
-    vertices, triangles = thin(vertices, triangles, target, importance(vertices) if importance else None)
-    vertices = settle(field, vertices)
-    return vertices, triangles, slope(field, vertices)
+    vertices = move_to_surface(field, vertices, 1)
+    vertices, triangles = simplified(vertices, triangles, target, importance(vertices) if importance else None)
+    vertices = move_to_surface(field, vertices)
+    return vertices, triangles, surface_normals(field, vertices)
 
 
 def garment(outer, ends, fine, target, lining=0.035, thick=0.0035):
-    """Cloth as a skin of `outer`, open where `ends` is above zero, turned in at its openings."""
+    """Returns cloth with the shape of `outer`. It is open where `ends` is positive, and folded inwards at its openings."""
     solid = lambda p: np.maximum(outer(p), ends(p))  # noqa: E731
-    points, triangles = thin(*fine, target)
-    points = settle(solid, points)
+    points, triangles = simplified(*fine, target)
+    points = move_to_surface(solid, points)
     middle = points[triangles].mean(1)
     triangles = triangles[np.abs(evaluate(outer, middle)) <= np.abs(evaluate(ends, middle))]
     used = np.unique(triangles)
@@ -219,15 +221,15 @@ def garment(outer, ends, fine, target, lining=0.035, thick=0.0035):
     number[used] = np.arange(len(used))
     points, triangles = points[used], number[triangles]
 
-    # Border edges have one triangle; their points belong on both surfaces.
+    # Edges at an opening belong to one triangle. Their points must lie on both surfaces.
     edges = np.concatenate([triangles[:, [0, 1]], triangles[:, [1, 2]], triangles[:, [2, 0]]])
     keys = np.sort(edges, 1) @ (len(points), 1)
     _, first, count = np.unique(keys, return_index=True, return_counts=True)
     border = edges[first[count == 1]]
     rim = np.unique(border)
     for _ in range(6):
-        points[rim] = settle(ends, settle(outer, points[rim], 1, 0.004), 1, 0.004)
-    normals = slope(outer, points, 0.0015)
+        points[rim] = move_to_surface(ends, move_to_surface(outer, points[rim], 1, 0.004), 1, 0.004)
+    normals = surface_normals(outer, points, 0.0015)
 
     near = evaluate(ends, points) > -lining
     inner = triangles[near[triangles].any(1)]
@@ -240,8 +242,8 @@ def garment(outer, ends, fine, target, lining=0.035, thick=0.0035):
             np.concatenate([normals, -normals[used]]))
 
 
-def thing_of(name, vertices, triangles, normals, uvs, materials, slots=None):
-    """An object with given normals (one a vertex) and picture coordinates (one a triangle corner)."""
+def object_with_normals(name, vertices, triangles, normals, uvs, materials, slots=None):
+    """Creates an object with the given normals (one per vertex) and texture coordinates (one per triangle corner)."""
     mesh = bpy.data.meshes.new(name)
     mesh.from_pydata(vertices.tolist(), [], triangles.tolist())
     for m in materials:
@@ -260,7 +262,7 @@ def thing_of(name, vertices, triangles, normals, uvs, materials, slots=None):
 # ---------------------------------------------------------------- bones
 
 class Bone:
-    """`bend` is where the far end goes when the joint bends (for a finger: the palm's side)."""
+    """`bend` is the direction in which the bone's end moves when the joint bends, for a finger towards the palm."""
 
     def __init__(self, name, parent, head, tail, bend, radius=0.02, soft=0.01, skin=True):
         self.name, self.parent = name, parent
@@ -268,8 +270,8 @@ class Bone:
         self.bend, self.radius, self.soft, self.skin = np.asarray(bend, float), radius, soft, skin
 
     def frame(self):
-        """Bone axes: x along the bone, y to the side it bends to. The game sees -x and y, and a joint
-        bends by a negative turn about its z."""
+        """Returns the bone's axes: x along the bone, y in the direction of `bend`. In the game these are -x and y, and a negative
+        rotation about z bends the joint."""
         x = (self.tail - self.head) / np.linalg.norm(self.tail - self.head)
         y = self.bend - x * (self.bend @ x)
         y /= np.linalg.norm(y)
@@ -279,7 +281,7 @@ class Bone:
 
 
 def skeleton(name, bones, frames=None):
-    """`frames`: bones whose axes are given outright, by name."""
+    """`frames` replaces the axes of some bones, by name."""
     armature = bpy.data.armatures.new(name)
     thing = bpy.data.objects.new(name, armature)
     bpy.context.scene.collection.objects.link(thing)
@@ -296,8 +298,9 @@ def skeleton(name, bones, frames=None):
     return thing
 
 
-def weigh(points, triangles, bones, friends=(), rounds=6):
-    """Weights (points x bones). Flesh follows its nearest bone, shared softly with that bone's kin."""
+def bone_weights(points, triangles, bones, friends=(), rounds=6):
+    """Returns bone weights (points x bones). A point follows its nearest bone, with a smooth transition to connected bones;
+    `friends` lists additional pairs."""
     skin = [b for b in bones if b.skin]
     place = {b.name: i for i, b in enumerate(skin)}
     kin = np.eye(len(skin), dtype=bool)
@@ -327,8 +330,8 @@ def smooth(values, triangles, rounds):
     return values
 
 
-def borrow(points, givers, weights, count=4):
-    """Weights for clothes: those of the skin beneath."""
+def nearest_weights(points, givers, weights, count=4):
+    """Returns bone weights for clothes, interpolated from the nearest points of the skin."""
     tree = KDTree(len(givers))
     for i, p in enumerate(givers):
         tree.insert(p, i)
@@ -340,8 +343,8 @@ def borrow(points, givers, weights, count=4):
     return result / result.sum(1, keepdims=True)
 
 
-def dress(thing, armature, weights, names):
-    """Binds an object to bones: at most four a vertex."""
+def bind_to_bones(thing, armature, weights, names):
+    """Binds an object to bones, with at most four bones per vertex."""
     weights = weights.copy()
     if weights.shape[1] > 4:
         weights[weights < np.sort(weights, 1)[:, -4][:, None]] = 0

@@ -1,10 +1,10 @@
-"""The poses of the player's hands, and how they hold each tool: grips.py [tool ...]
+"""Generates the poses of the player's hands, with and without tools: grips.py [tool ...]
 
-It closes the fingers of hand_left.glb around the tool's own triangles until they touch, and writes
+The script closes the fingers of hand_left.glb around the tool's mesh until they touch it, and writes
 content/player/poses/TOOL.json and the grab points content/player/hands/grips/TOOL_{left,right}.json.
-Needs python3-numpy, no Blender. Axes are the game's: x right, y up, z ahead.
+Needs python3-numpy, no Blender. Axes are the game's: x right, y up, z forward.
 
-A hand is held as it holds a controller: thumb up, fingers ahead, the palm's hollow in the origin.
+The hand is in the pose in which it holds a controller: thumb up, fingers forward, the hollow of the palm at the origin.
 """
 
 import json
@@ -16,12 +16,12 @@ import numpy as np
 
 CONTENT = os.path.join(os.path.dirname(os.path.abspath(__file__)), "../../content")
 FINGERS = ("Thumb", "Index", "Middle", "Ring", "Pinky")
-# Of the flesh at each joint and at the tip, metres.
+# Radii of the fingers at each joint and at the tip, in metres.
 RADII = ((0.0145, 0.0118, 0.0106, 0.0090), (0.0102, 0.0094, 0.0085, 0.0075), (0.0104, 0.0096, 0.0086, 0.0076),
          (0.0100, 0.0092, 0.0083, 0.0074), (0.0090, 0.0082, 0.0075, 0.0067))
 
 
-# --- turns as (w, x, y, z)
+# --- rotations as quaternions (w, x, y, z)
 
 def times(a, b):
     w, x, y, z = a
@@ -29,30 +29,30 @@ def times(a, b):
     return np.array([w * W - x * X - y * Y - z * Z, w * X + x * W + y * Z - z * Y, w * Y - x * Z + y * W + z * X, w * Z + x * Y - y * X + z * W])
 
 
-def back(q):
+def inverse(q):
     return q * np.array([1, -1, -1, -1])
 
 
-def turn(q, p):
+def rotated(q, p):
     p = np.asarray(p, float)
     t = 2 * np.cross(q[1:], p)
     return p + q[0] * t + np.cross(q[1:], t)
 
 
-def about(axis, degrees):
+def rotation_about(axis, degrees):
     half = np.radians(degrees) / 2
     return np.array([np.cos(half), *(np.asarray(axis, float) / np.linalg.norm(axis) * np.sin(half))])
 
 
 def euler(x, y, z):
-    return times(about((0, 1, 0), y), times(about((1, 0, 0), x), about((0, 0, 1), z)))
+    return times(rotation_about((0, 1, 0), y), times(rotation_about((1, 0, 0), x), rotation_about((0, 0, 1), z)))
 
 
 def between(a, b):
-    """The shortest turn that brings a to b."""
+    """Returns the shortest rotation from direction a to direction b."""
     a, b = (np.asarray(v, float) / np.linalg.norm(v) for v in (a, b))
     q = np.array([1 + a @ b, *np.cross(a, b)])
-    return q / np.linalg.norm(q) if q[0] > 1e-6 else about((1, 0, 0) if abs(a[0]) < 0.9 else (0, 1, 0), 180)
+    return q / np.linalg.norm(q) if q[0] > 1e-6 else rotation_about((1, 0, 0) if abs(a[0]) < 0.9 else (0, 1, 0), 180)
 
 
 # --- models
@@ -79,29 +79,29 @@ class Model:
         return np.frombuffer(self.bytes, kind, accessor["count"] * width, start).reshape(-1, width)
 
     def surface(self, step=0.002):
-        """Points all over it, about `step` apart."""
+        """Returns points on the model's surface, about `step` apart."""
         found = []
 
         def visit(index, position, rotation):
             node = self.json["nodes"][index]
             p, q = self.place(node)
-            position, rotation = position + turn(rotation, p), times(rotation, q)
+            position, rotation = position + rotated(rotation, p), times(rotation, q)
             if "mesh" in node and not node["name"].endswith("_collider"):
                 for part in self.json["meshes"][node["mesh"]]["primitives"]:
                     points = self.numbers(part["attributes"]["POSITION"]) * np.array([-1, 1, 1])
                     corners = points[self.numbers(part["indices"])[:, 0]].reshape(-1, 3, 3)
-                    found.append(turn(rotation, spread(corners, step)) + position)
+                    found.append(rotated(rotation, spread(corners, step)) + position)
             for child in node.get("children", ()):
                 visit(child, position, rotation)
 
         for root in self.json["scenes"][0]["nodes"]:
             visit(root, np.zeros(3), np.array([1.0, 0, 0, 0]))
         found = np.concatenate(found)
-        return found[np.unique(np.round(found / step), axis=0, return_index=True)[1]]  # one in each spot
+        return found[np.unique(np.round(found / step), axis=0, return_index=True)[1]]  # one point in each cell of this size
 
 
 def spread(corners, step):
-    """The corners, and points between them in proportion to the area."""
+    """Returns the corners of triangles, and random points on them in proportion to their area."""
     chance = np.random.default_rng(1)
     area = np.linalg.norm(np.cross(corners[:, 1] - corners[:, 0], corners[:, 2] - corners[:, 0]), axis=1) / 2
     some = corners[chance.choice(len(corners), int(area.sum() / step ** 2) + 1, p=area / area.sum())]
@@ -112,9 +112,9 @@ def spread(corners, step):
 # --- the hand
 
 HAND = Model("hand_left")
-HOLLOW = np.array([0.0, -0.034, 0.082])  # of the palm, from the wrist
+HOLLOW = np.array([0.0, -0.034, 0.082])  # hollow of the palm, relative to the wrist
 ROLL = euler(0, 0, 90)
-WRIST = -turn(ROLL, HOLLOW), times(ROLL, HAND.place(HAND.nodes["Bip001 L Hand"])[1])
+WRIST = -rotated(ROLL, HOLLOW), times(ROLL, HAND.place(HAND.nodes["Bip001 L Hand"])[1])
 
 
 def joint(finger, i):
@@ -122,12 +122,13 @@ def joint(finger, i):
 
 
 def bent(finger, bends, aim=(0, 0)):
-    """Turns of a finger's joints: bent by so many degrees more than at rest, its root aimed about x and y."""
+    """Returns the rotations of a finger's joints: bent by `bends` degrees from the rest pose, with its root rotated by `aim`
+    about x and y."""
     turns = []
     for i in range(4):
         rest = HAND.place(HAND.nodes[joint(finger, i)])[1]
-        way = times(about((0, 1, 0), aim[1]), about((1, 0, 0), aim[0])) if i == 0 else np.array([1.0, 0, 0, 0])
-        turns.append(times(times(rest, way), about((0, 0, 1), -(bends[i] if i < 3 else 0))))
+        way = times(rotation_about((0, 1, 0), aim[1]), rotation_about((1, 0, 0), aim[0])) if i == 0 else np.array([1.0, 0, 0, 0])
+        turns.append(times(times(rest, way), rotation_about((0, 0, 1), -(bends[i] if i < 3 else 0))))
     return turns
 
 
@@ -136,21 +137,21 @@ def points_of(finger, turns):
     result = []
     for i in range(4):
         p, _ = HAND.place(HAND.nodes[joint(finger, i)])
-        position, rotation = position + turn(rotation, p), times(rotation, turns[i])
+        position, rotation = position + rotated(rotation, p), times(rotation, turns[i])
         result.append(position)
-    result[3] = result[3] + (result[2] - result[3]) / np.linalg.norm(result[2] - result[3]) * RADII[finger][3]  # the flesh ends at the nub
+    result[3] = result[3] + (result[2] - result[3]) / np.linalg.norm(result[2] - result[3]) * RADII[finger][3]  # the fingertip ends at the nub bone
     return result
 
 
 def depth(points, a, b, ra, rb):
-    """How deep the nearest point lies in a bone's flesh."""
+    """Returns how deep the deepest point is inside a segment of a finger; negative if all are outside."""
     way = b - a
     t = np.clip((points - a) @ way / (way @ way), 0, 1)
     return (ra + (rb - ra) * t - np.linalg.norm(points - a - t[:, None] * way, axis=1)).max()
 
 
 def close(finger, points, start, end, aim):
-    """Bends it from start to end, each joint until the bones beyond it touch."""
+    """Bends a finger from `start` towards `end`. Each joint stops when a segment beyond it touches the points."""
     start, end = np.array(start, float), np.array(end, float)
     bends, free = start.copy(), [True] * 3
     near = points[np.linalg.norm(points - points_of(finger, bent(finger, start, aim))[0], axis=1) < 0.14]
@@ -171,7 +172,7 @@ def close(finger, points, start, end, aim):
 
 
 def flesh(finger, turns):
-    """Points all around a finger, for the others to keep off."""
+    """Returns points on the surface of a finger, so that other fingers can avoid it."""
     joints, result = points_of(finger, turns), []
     for i in range(3):
         way = joints[i + 1] - joints[i]
@@ -185,12 +186,12 @@ def flesh(finger, turns):
     return np.array(result)
 
 
-# How far a finger can go: bends of its joints, and its root's turns about x and y.
+# Limits of each finger in degrees: the bends of its joints, and the rotation of its root about x and y.
 LIMITS = (((-15, 30), (-10, 60), (-20, 80), (-75, 25), (-35, 35)),) + (((-15, 85), (0, 105), (0, 75), (-4, 4), (-9, 9)),) * 4
 
 
 def reach(finger, target, points, easy=((8, 15, 20), (-25, 0))):
-    """Lays the pad of a finger on the target without going into anything."""
+    """Returns the pose of a finger whose pad is on the target, and which avoids the points."""
     chance = np.random.default_rng(1)
     low, high = np.array(LIMITS[finger], float).T
     easy = np.array([*easy[0], *easy[1]], float)
@@ -206,7 +207,7 @@ def reach(finger, target, points, easy=((8, 15, 20), (-25, 0))):
         way = target - pad
         off = np.linalg.norm(way)
         radius = RADII[finger][3] * 0.7 + RADII[finger][2] * 0.3
-        faces = way @ turn(rotation, (0, 1, 0)) / off
+        faces = way @ rotated(rotation, (0, 1, 0)) / off
         into = max(depth(near, joints[i], joints[i + 1], RADII[finger][i], RADII[finger][i + 1]) for i in range(3)) if len(near) else 0
         return ((off - radius) * 1000) ** 2 + 12 * (1 - faces) + (max(into, 0) * 3000) ** 2 + 0.0012 * ((v - easy) ** 2).sum()
 
@@ -228,7 +229,7 @@ CURLED = ((70, 88, 58), (0, 2)), ((70, 88, 55), (0, 0)), ((68, 86, 54), (0, -1))
 
 
 def thumb_over(fingers, number, along=0.45):
-    """The thumb laid across a bent finger's middle bone."""
+    """Returns the pose of a thumb that lies across the middle segment of a bent finger."""
     others = np.concatenate([flesh(i + 1, bent(i + 1, *f)) for i, f in enumerate(fingers)])
     joints = points_of(number, bent(number, *fingers[number - 1]))
     middle = joints[1] + (joints[2] - joints[1]) * along
@@ -242,14 +243,14 @@ def free_poses():
     yield "relaxed", (((4, 6, 6), (-8, 0)), ((6, 10, 6), (0, 0)), ((10, 14, 8), (0, 0)), ((14, 18, 10), (0, 0)), ((18, 20, 10), (0, 0)))
     yield "fist", (thumb_over(CURLED, 1), *CURLED)
     yield "point", (thumb_over(CURLED[:0] + (((-6, -6, -2), (0, 2)),) + CURLED[1:], 2), ((-6, -6, -2), (0, 2)), *CURLED[1:])
-    spot = np.array([0.035, 0.028, 0.045])  # where the tips meet
+    spot = np.array([0.035, 0.028, 0.045])  # where the fingertips meet
     yield "pinch", (reach(0, spot, NOTHING), reach(1, spot, NOTHING, ((35, 45, 20), (0, 0))), ((30, 30, 14), (0, 0)), ((24, 28, 14), (0, 0)), ((22, 26, 14), (0, 0)))
 
 
 # --- tools
 
-# The palm's flesh: from the wrist to each finger's root, and the ball of the thumb, in the hand's own axes.
-PALM = [(turn(ROLL, np.array(a) - HOLLOW), turn(ROLL, np.array(b) - HOLLOW), r, R) for a, b, r, R in (
+# The palm as tubes, from the wrist to the root of each finger, and the ball of the thumb, in the hand's local space.
+PALM = [(rotated(ROLL, np.array(a) - HOLLOW), rotated(ROLL, np.array(b) - HOLLOW), r, R) for a, b, r, R in (
     ((0.0165, 0, 0.012), (0.0275, 0.001, 0.081), 0.0145, 0.0112), ((0.0045, 0, 0.012), (0.004, 0.003, 0.085), 0.0145, 0.0112),
     ((-0.008, 0, 0.012), (-0.019, 0.0005, 0.080), 0.0145, 0.0112), ((-0.019, 0, 0.012), (-0.0395, -0.004, 0.0705), 0.0145, 0.0100),
     ((0.0245, -0.010, 0.022), (0.0275, -0.012, 0.052), 0.0140, 0.0140))]
@@ -259,35 +260,36 @@ STRETCHED = [(*points_of(f, bent(f, *OPEN[f]))[i:i + 2], *RADII[f][i:i + 2]) for
 
 
 def to_palm(points, way):
-    """How far to push a thing along `way` until it lies in the palm."""
+    """Returns the offset along `way` that moves a tool into the palm."""
     for step in np.arange(0, 0.08, 0.0005):
         if max(depth(points + way * step, *bone) for bone in PALM + STRETCHED) > 0:
             return way * step
-    raise SystemExit("it never meets the palm")
+    raise SystemExit("the tool doesn't reach the palm")
 
 
 TIPS = np.array([0.036, 0.020, 0.046])  # where thumb and index finger meet
-AHEAD = TIPS - np.array([-0.022, 0.052, 0.0])  # from the web between them
+AHEAD = TIPS - np.array([-0.022, 0.052, 0.0])  # direction from the web between thumb and index finger to their tips
 AHEAD /= np.linalg.norm(AHEAD)
 
 
 def between_tips(place, ahead, pressed, off=0.0):
-    """Held at `place` with the tool's axis `ahead` out of the hand; the two fingers press along its axis `pressed`."""
+    """Returns the pose of a tool that thumb and index finger hold at `place`. Its axis `ahead` points out of the hand, and the
+    fingers press along its axis `pressed`."""
     rotation = between(ahead, AHEAD)
-    side = turn(rotation, pressed)
+    side = rotated(rotation, pressed)
     wanted = np.array([0, 0, 1.0]) - AHEAD * AHEAD[2]
     angle = np.degrees(np.arctan2(np.cross(side, wanted) @ AHEAD, side @ wanted))
-    rotation = times(about(AHEAD, angle), rotation)
-    return TIPS + AHEAD * off - turn(rotation, place), rotation
+    rotation = times(rotation_about(AHEAD, angle), rotation)
+    return TIPS + AHEAD * off - rotated(rotation, place), rotation
 
 
 UPRIGHT = np.array([1.0, 0, 0, 0])
 INWARD = np.array([-1.0, 0, 0])
-WRAP = ((-8, -10, -5), (75, 100, 70))  # bends to start and to end with
-ASLANT = about((1, 0, 0), 12)  # as the knuckles stand
+WRAP = ((-8, -10, -5), (75, 100, 70))  # first and last bends of a finger that closes around a tool
+ASLANT = rotation_about((1, 0, 0), 12)  # the angle of the knuckles
 
-# Where the tool stands in the hand, which way it is pushed into the palm, and what each finger does: wrap itself around,
-# or lay its pad on the point of the tool that is nearest to the given one.
+# For each tool: its position and rotation in the hand, the direction in which it is pushed into the palm, and the fingers. A
+# finger closes around the tool, or puts its pad on the tool's point that is nearest to the given one.
 
 
 def grips():
@@ -299,14 +301,14 @@ def grips():
     yield "magnifier", (0, -0.015, 0.0), UPRIGHT, INWARD, ((0.02, 0.02, 0.0), *round_it)
     yield "otoscope", (0, 0.045, 0.012), ASLANT, INWARD, ((0.02, 0.04, 0.0), *round_it)
     yield "reflex_hammer", (0, 0.045, 0.010), ASLANT, INWARD, ((0.02, 0.03, 0.005), *round_it)
-    yield "syringe", (0, 0.004, 0.016), about((1, 0, 0), -28), INWARD, ((-0.01, 0.10, -0.03), *round_it)
+    yield "syringe", (0, 0.004, 0.016), rotation_about((1, 0, 0), -28), INWARD, ((-0.01, 0.10, -0.03), *round_it)
     yield "bottle", (0.01, -0.045, 0.022), UPRIGHT, INWARD, ((0.03, 0.03, 0.0), *round_it)
     yield "bandage_roll", (0.01, 0, 0.020), UPRIGHT, INWARD, ((0.03, 0.03, 0.0), *round_it)
     yield "rubber_ball", (0.02, 0.005, 0.022), UPRIGHT, INWARD, ((0.04, 0.04, 0.0), *round_it)
     yield "plush_toy", (0.05, -0.145, 0.020), UPRIGHT, INWARD, ((0.05, 0.04, -0.01), *round_it)
     yield "cream", (0, -0.018, 0.014), ASLANT, INWARD, ((0.02, 0.03, 0.005), *round_it)
     curled = ((60, 75, 45),) * 2
-    yield "tray", (0.150, 0.044, 0.030), UPRIGHT, None, ((0.0, 0.09, 0.012), *(curled,) * 4)  # its rim lies on the index finger
+    yield "tray", (0.150, 0.044, 0.030), UPRIGHT, None, ((0.0, 0.09, 0.012), *(curled,) * 4)  # the rim lies on the index finger
     pads = (0.03, 0.028, 0.020), (0.030, 0.030, 0.075)
     pen = *pads, (0.040, 0.000, 0.065), WRAP, WRAP
     for name, at in (("pen", -0.038), ("swab", -0.03), ("tweezers", -0.055)):
@@ -315,17 +317,17 @@ def grips():
     yield "pupil_green", *between_tips((0, 0, 0), (0, 0, 1), (0, 1, 0), 0.004), None, (*pads, (0.03, 0.0, 0.075), curled, curled)
     yield "strawberry", *between_tips((0, 0.010, 0), (0, -1, 0), (1, 0, 0), 0.004), None, (*pads, (0.03, 0.0, 0.075), curled, curled)
     yield "sweet", (0.030, 0.022, 0.038), UPRIGHT, None, (*pads, (0.03, 0.0, 0.075), curled, curled)
-    yield "toy_magazine", (0.025, 0.050, 0.036), UPRIGHT, None, (*pads, (0.030, 0.008, 0.075), curled, curled)  # its upper end free
+    yield "toy_magazine", (0.025, 0.050, 0.036), UPRIGHT, None, (*pads, (0.030, 0.008, 0.075), curled, curled)  # the upper end stays free
     yield "plaster", *between_tips((0.044, 0, 0), (-1, 0, 0), (0, 1, 0), -0.006), None, (*pads, (0.03, 0.0, 0.075), curled, curled)
     yield "ice_lolly", *between_tips((0, -0.080, 0), (0, 1, 0), (1, 0, 0), 0.004), None, (*pads, (0.03, 0.0, 0.075), curled, curled)
-    yield "oxygen_cylinder", (0.01, 0.058, 0.088), about((0, 1, 0), 180), INWARD, ((0.03, 0.03, 0.0), *round_it)  # the mask ahead
+    yield "oxygen_cylinder", (0.01, 0.058, 0.088), rotation_about((0, 1, 0), 180), INWARD, ((0.03, 0.03, 0.0), *round_it)  # the mask points forward
     yield "eye_mask", *between_tips((0.068, 0, -0.028), (-1, 0, 0), (0, 0, 1), -0.012), None, (*pads, (0.03, 0.0, 0.075), curled, curled)
     yield "stethoscope_head", *between_tips((0, 0.016, 0), (0, -1, 0), (1, 0, 0), 0.002), None, (*pads, (0.03, 0.0, 0.075), curled, curled)
     yield "stethoscope_headset", *between_tips((0, 0.010, 0), (0, 1, 0), (0, 0, 1), 0), None, (*pads, (0.03, 0.0, 0.075), curled, curled)
     yield "stethoscope", *between_tips((0.04, 0.011, 0.072), (0, -1, 0), (-1, 0, 0), -0.014), None, (*pads, (0.03, 0.0, 0.075), curled, curled)
 
 
-# What the second grip of a tool does to its form: the trigger takes the hand from one to the other.
+# Changes the shape of a tool for its second pose, which the hand takes while the trigger is pressed.
 def pressed_syringe(points):
     plunger = (points[:, 1] > 0.0425) | ((np.abs(points[:, 0]) < 0.006) & (points[:, 1] > 0.006) & (np.abs(points[:, 2]) < 0.006))
     return points - plunger[:, None] * np.array([0, 0.040, 0])
@@ -334,14 +336,14 @@ def pressed_syringe(points):
 SECOND = {"syringe": ("syringe_pressed", pressed_syringe), "tweezers": ("tweezers_closed", lambda points: points * np.array([0.55, 1, 1]))}
 
 
-MODEL = {"sweet": ("rubber_ball", 0.5)}  # and the scale at which it is held
+MODEL = {"sweet": ("rubber_ball", 0.5)}  # items with another item's model, and its scale
 MIDDLE = {"stethoscope": 0.04}  # x at which the other hand's grip is mirrored
 
 
 def fitted(shape, fingers):
     result = [None] * 5
     obstacles = shape
-    for finger in (1, 2, 3, 4, 0):  # the thumb finds its place last
+    for finger in (1, 2, 3, 4, 0):  # the thumb comes last
         wish = fingers[finger]
         if isinstance(wish[0], tuple):
             result[finger] = (tuple(close(finger, shape, *wish, OPEN[finger][1])), OPEN[finger][1])
@@ -354,7 +356,7 @@ def fitted(shape, fingers):
 
 def grip(name, at, rotation, push, fingers):
     model, scale = MODEL.get(name, (name, 1))
-    shape = turn(rotation, Model(model).surface() * scale) + at
+    shape = rotated(rotation, Model(model).surface() * scale) + at
     shape = shape[np.linalg.norm(shape, axis=1) < 0.15]
     if push is not None:
         way = to_palm(shape, push)
@@ -363,11 +365,11 @@ def grip(name, at, rotation, push, fingers):
     save_pose(name, result)
     if name in SECOND:
         second, change = SECOND[name]
-        save_pose(second, fitted(turn(rotation, change(turn(back(rotation), shape - at))) + at, fingers))
+        save_pose(second, fitted(rotated(rotation, change(rotated(inverse(rotation), shape - at))) + at, fingers))
     joints = [points_of(f, bent(f, *result[f])) for f in range(5)]
     deepest = [max(depth(shape, j[i], j[i + 1], RADII[f][i], RADII[f][i + 1]) for i in range(3)) * 1000 for f, j in enumerate(joints)]
-    print(f"{name}: the tool lies", ", ".join(f"{d:.1f}" for d in deepest), "mm in thumb to little finger")
-    point_at, point_turn = -turn(back(rotation), at) / scale, back(rotation)
+    print(f"{name}: the tool is", ", ".join(f"{d:.1f}" for d in deepest), "mm inside thumb to little finger")
+    point_at, point_turn = -rotated(inverse(rotation), at) / scale, inverse(rotation)
     middle = np.array([MIDDLE.get(name, 0), 0, 0])
     for side in ("left", "right"):
         x, (w, *v) = (1, point_turn) if side == "left" else (-1, point_turn * np.array([1, 1, -1, -1]))
@@ -377,14 +379,14 @@ def grip(name, at, rotation, push, fingers):
 
 
 def monitor_grips():
-    """The blood-pressure monitor has no second half that mirrors the first: either hand takes it by the dial, or by the
-    bulb, which hangs to one side. The hand comes from ahead, where the arm's hand is."""
+    """The blood-pressure monitor isn't symmetric, so the poses of both hands are computed: at the dial, and at the bulb, which
+    hangs on one side. The player's hand comes from the side of the patient's hand."""
     whole = Model("blood_pressure_monitor").surface()
-    facing = about((0, 1, 0), 180)
+    facing = rotation_about((0, 1, 0), 180)
     points = []
     for side, mirror in (("left", 1), ("right", -1)):
-        shape = turn(facing, whole * np.array([mirror, 1, 1]))
-        bulb = turn(facing, np.array([-0.115 * mirror, 0.0, 0.005]))
+        shape = rotated(facing, whole * np.array([mirror, 1, 1]))
+        bulb = rotated(facing, np.array([-0.115 * mirror, 0.0, 0.005]))
         held = (np.linalg.norm((shape - bulb)[:, [0, 2]], axis=1) < 0.03) & (np.abs(shape[:, 1]) < 0.045)
         at = np.array([0.01, 0, 0.022]) - bulb
         at = at + to_palm(shape[held] + at, INWARD)
@@ -392,11 +394,11 @@ def monitor_grips():
         for arm in "lr":
             points.append((f"{side[0]}h_{arm}a_cuff_grab_point", side, at, facing, f"bp_bulb_{side}"))
         at, rotation = between_tips((0, 0.060, 0), (0, -1, 0), (1, 0, 0), 0.012)
-        shape = turn(rotation, whole * np.array([mirror, 1, 1])) + at
+        shape = rotated(rotation, whole * np.array([mirror, 1, 1])) + at
         save_pose(f"bp_dial_{side}", fitted(shape[np.linalg.norm(shape, axis=1) < 0.15], ((0.03, 0.03, 0.01), (0.03, 0.03, 0.09), (0.0, 0.0, 0.09), ((50, 60, 40),) * 2, ((50, 60, 40),) * 2)))
         points.append((f"{side[0]}_monitor_grab_point", side, at, rotation, f"bp_dial_{side}"))
     for name, side, at, rotation, pose in points:
-        place, way = -turn(back(rotation), at), back(rotation)
+        place, way = -rotated(inverse(rotation), at), inverse(rotation)
         x, (w, *v) = (1, way) if side == "left" else (-1, way * np.array([1, 1, -1, -1]))
         write(f"{CONTENT}/player/hands/grips/{name}.json", {
             "name": name, "position": rounded(place * np.array([x, 1, 1])), "rotation": rounded((*v, w), 5),
@@ -426,7 +428,7 @@ def rounded(values, decimals=4):
 
 
 def save_pose(name, fingers, path=None):
-    """Recorded from the left hand; the right one mirrors it."""
+    """Saves a pose of the left hand. The right hand mirrors it."""
     joints = {"WristJoint": record("Bip001 L Hand", HAND.place(HAND.nodes["Bip001 L Hand"])[1])}
     for number, (bends, aim) in enumerate(fingers):
         joints[f"{FINGERS[number]}Joints"] = [record(joint(number, i), q) for i, q in enumerate(bent(number, bends, aim))]

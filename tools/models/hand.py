@@ -1,7 +1,7 @@
 """The shape and the joints of a left hand, shared by the patient and the player.
 
-Its own frame: origin at the wrist, fingers along -y, back of the hand along z, thumb towards -x (Blender's
-axes; in the game: fingers ahead, back up, thumb to the right). A right hand is its mirror image in x.
+Axes: origin at the wrist, fingers along -y, back of the hand along z, thumb towards -x (in the game: fingers forward, back up,
+thumb to the right). A right hand is mirrored in x.
 """
 
 import numpy as np
@@ -10,8 +10,8 @@ from flesh import Bone, blend, chain, ellipsoid, limb, sphere, vec
 
 FINGERS = ("thumb", "index", "middle", "ring", "pinky")
 
-# Where each finger begins, its direction seen from above (degrees from straight ahead, + away from the thumb),
-# the lengths of its bones, the radii at its joints and tip, and how far each joint is bent at rest.
+# For each finger: position of its root, direction seen from above (degrees from straight ahead, + away from the thumb), lengths
+# of its bones, radii at its joints and tip, and bends of its joints at rest (degrees).
 SHAPE = {
     "index": ((-0.0275, -0.0850, 0.0035), -4, (0.0430, 0.0260, 0.0170), (0.0104, 0.0094, 0.0085, 0.0075), (10, 14, 4)),
     "middle": ((-0.0040, -0.0890, 0.0055), -1, (0.0470, 0.0295, 0.0175), (0.0106, 0.0096, 0.0086, 0.0076), (12, 16, 10)),
@@ -23,7 +23,7 @@ THUMB = (((-0.0210, -0.0200, -0.0080), (-0.0470, -0.0500, -0.0170), (-0.0610, -0
 
 
 def finger(name):
-    """Joint positions root to tip, radii, and the direction the finger bends to at each bone."""
+    """Returns the positions of the joints from root to tip, the radii, and the direction in which each bone bends."""
     if name == "thumb":
         points = [vec(*p) for p in THUMB[0]]
         return points, list(THUMB[1]), [vec(0.62, 0.25, -0.75)] * 3
@@ -39,7 +39,8 @@ def finger(name):
 
 
 def bones(prefix, place=lambda p: p, turn=lambda d: d, parent=None):
-    """The hand's bones: `prefix` as in "Bip001 L"; place and turn bring points and directions into the figure."""
+    """Returns the hand's bones. `prefix` is "Bip001 L" or "Bip001 R"; `place` and `turn` convert points and directions to the
+    figure's space."""
     root = f"{prefix} Hand"
     result = [Bone(root, parent, place(vec(0, 0, 0)), place(vec(0, -0.080, 0.001)), turn(vec(0, 0, -1)), 0.022, 0.012)]
     for number, name in enumerate(FINGERS):
@@ -56,7 +57,7 @@ def bones(prefix, place=lambda p: p, turn=lambda d: d, parent=None):
 
 
 def fingers(p):
-    """Each finger by itself, so that neighbours never grow together."""
+    """Returns the distances to each finger separately, so that neighbouring fingers never merge."""
     result = []
     for name in FINGERS:
         points, radii, palms = finger(name)
@@ -70,7 +71,7 @@ def fingers(p):
 
 
 def nail_spots():
-    """Middle, outward direction, direction to the tip and half width of each nail."""
+    """Yields the centre, normal, direction to the tip and half width of each nail."""
     for name in FINGERS:
         points, radii, palms = finger(name)
         ahead = (points[3] - points[2]) / np.linalg.norm(points[3] - points[2])
@@ -98,5 +99,5 @@ def hand(p):
 
 
 def wrist(p, back, radius):
-    """The forearm's end, flattened, from the wrist to `back` (a point behind it)."""
+    """The flattened end of the forearm, from the wrist to the point `back` behind it."""
     return limb(p, vec(0.001, -0.010, -0.001), back, 0.0205, radius, (vec(0, 0, 1), 0.80))

@@ -19,7 +19,7 @@ def glove(p):
 
 
 def width(along, angle):
-    """The coat's sleeve, without its thickness: wider towards the elbow, with soft creases at the hand."""
+    """Returns the radius of the coat's sleeve, which is wider towards the elbow and has soft creases at the hand."""
     crease = 0.0013 * np.sin(along * 110 + 2 * np.sin(angle * 2 + 1)) * ramp(along, 0.07, 0.09) * (1 - ramp(along, 0.10, 0.15))
     return 0.0335 + (along - 0.05) * 0.06 + crease
 
@@ -35,7 +35,7 @@ def sleeve(p):
 
 
 def lining(p):
-    """Closes the cuff behind the glove, as pale as the coat: who reaches down to the floor looks at it from behind."""
+    """Closes the cuff behind the glove, because players who reach for the floor see it from behind."""
     along = p[:, 1]
     return np.maximum(np.abs(along - 0.090) - 0.003, np.hypot(p[:, 0] / 1.08, p[:, 2] / 0.92) - 0.0310 - (along - 0.05) * 0.06) - 0.001
 
@@ -44,7 +44,7 @@ FADING = np.linspace(0.070, 0.260, 39)  # a ring every 5 mm
 
 
 def fading(segments=40):
-    """The sleeve goes on over its cuff and fades away: a hand that reaches far has no arm behind it."""
+    """The rest of the sleeve, which fades out towards the elbow, because the player has no arms."""
     along, angle = np.meshgrid(FADING, np.arange(segments) * 2 * np.pi / segments, indexing="ij")
 
     def place(along, angle):
@@ -77,7 +77,7 @@ def fading_cloth():
 
 
 def flat_uv(points, triangles, normals):
-    """Back and palm side by side, as if the hand lay on a table."""
+    """Projects the palm onto the left half of the texture, and the back of the hand onto the right half."""
     back = normals[triangles].mean(1)[:, 2] > 0
     low, high = points.min(0), points.max(0)
     uv = (points[:, :2] - low[:2]) / (high - low)[:2].max()
@@ -106,12 +106,12 @@ def make(side):
             points, triangles, normals, uvs = fading()
         if not left:
             points, normals, triangles, uvs = points * mirror, normals * mirror, triangles[:, ::-1], uvs[:, ::-1]
-        thing = thing_of(f"{side}_{name}", points, triangles, normals, uvs, [paint])
+        thing = object_with_normals(f"{side}_{name}", points, triangles, normals, uvs, [paint])
         if name == "glove":
-            weights, names = weigh(points, triangles, bones, rounds=5)
+            weights, names = bone_weights(points, triangles, bones, rounds=5)
         else:
             weights, names = np.ones((len(points), 1)), [f"{prefix} Hand"]
-        dress(thing, armature, weights, names)
+        bind_to_bones(thing, armature, weights, names)
         print(side, name, len(points), "vertices")
     export(f"hand_{side}")
 

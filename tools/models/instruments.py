@@ -1,6 +1,6 @@
-"""What is put on the patient or hung around a neck, one file each: blender -b -P instruments.py [-- name ...]
+"""Instruments that patients or players wear, one file each: blender -b -P instruments.py [-- name ...]
 
-Axes as in props.py: what is worn lies as it sits on the figure that wears it, which looks along the game's +z.
+Axes as in props.py. Worn items are oriented as on a figure that faces the game's +z.
 """
 
 import os
@@ -9,7 +9,7 @@ import sys
 import numpy as np
 
 sys.path.insert(0, os.path.dirname(os.path.abspath(__file__)))
-from flesh import Bone, dress, skeleton  # noqa: E402
+from flesh import Bone, bind_to_bones, skeleton  # noqa: E402
 from props import *  # noqa: E402,F403
 
 
@@ -21,8 +21,8 @@ def upright(at):
 
 
 def oxygen_cylinder():
-    """A mask for mouth and nose with a small cylinder ahead of it. The origin lies between the lips, +z leads away
-    from the face."""
+    """A mask for mouth and nose with a small cylinder in front of it. The origin is between the lips, and +z points away from the
+    face."""
     s = Solid("oxygen_cylinder")
     soft = material("mask", "#9fe0d2", 0.25, alpha=0.55)
 
@@ -52,7 +52,7 @@ def oxygen_cylinder():
 
 
 def eye_mask():
-    """For sleeping. The origin lies between the eyes, just before them; +z leads away from the face."""
+    """A sleep mask. The origin is between the eyes, just in front of them, and +z points away from the face."""
     s = Solid("eye_mask")
     cloth = material("eye_mask_cloth", "#3b4a8f", 0.9)
     strap = material("eye_mask_strap", "#242c52", 0.9)
@@ -68,14 +68,14 @@ def eye_mask():
         return points
 
     def bent(points, out):
-        # Around the face: the ends lie farther back.
+        # Curved around the face: the ends are farther back.
         return [(x, -out + 6.2 * x * x, z) for x, z in points]
 
     s.loft([bent(outline(g), o) for g, o in ((-0.006, -0.001), (-0.001, -0.001), (0.0, 0.002), (-0.0015, 0.0045), (-0.006, 0.006), (-0.030, 0.0065))], cloth)
     for side in (-1, 1):
         s.tube(curve([(side * 0.038 - 0.016, -0.0068 + 6.2 * 0.022 ** 2, -0.004), (side * 0.038, -0.0078 + 6.2 * 0.038 ** 2, -0.010), (side * 0.038 + 0.016, -0.0068 + 6.2 * 0.054 ** 2, -0.004)], 6), 0.0013, paper(), 8)
     body = s.done()
-    # Around a head, and slack as it lies about; the game shows one of them.
+    # The strap around a head, and the loose strap of a mask that nobody wears. The game shows one of them.
     worn = Solid("eye_mask_worn")
     slack = Solid("eye_mask_slack")
     for side in (-1, 1):
@@ -87,7 +87,7 @@ def eye_mask():
 
 
 def stethoscope_headset():
-    """Ear pieces with their fork; the tube leaves at the origin along the game's -y."""
+    """The ear pieces with their fork. The tube begins at the origin, along the game's -y."""
     tube = material("stethoscope_tube", "#1f5f8b", 0.45)
     s = Solid("stethoscope_headset")
     s.ball(0.0075, tube, (0, 0, 0), (1, 0.8, 1.5))
@@ -101,7 +101,7 @@ def stethoscope_headset():
 
 
 def stethoscope_head():
-    """Listens along the game's -y; the tube arrives at `stethoscope_head_tube` from behind."""
+    """The chest piece, which faces the game's -y. The tube ends at `stethoscope_head_tube`."""
     chest = Solid("stethoscope_head")
     chest.lathe([(0, 0), (0.0190, 0.0), (0.0205, 0.0008)], material("membrane", "#e9ecea", 0.35), segments=40)
     chest.lathe([(0.0205, 0.0006), (0.0222, 0.001), (0.0225, 0.0025), (0.0215, 0.0042)], rubber(), segments=40)
@@ -116,7 +116,7 @@ SEGMENTS, LENGTH = 10, 0.09
 
 
 def stethoscope_tube():
-    """Ten pieces of 9 cm, one bone in the middle of each, from the ear pieces at the origin along the game's -z."""
+    """Ten segments of 9 cm with a bone at the centre of each. They begin at the ear pieces (the origin) and extend along the game's -z."""
     bones = [Bone(f"segment_{i}", None, (0, (i + 0.5) * LENGTH, 0), (0, (i + 0.6) * LENGTH, 0), (0, 0, 1)) for i in range(SEGMENTS)]
     armature = skeleton("stethoscope_rope", bones, {b.name: upright(b.head) for b in bones})
     s = Solid("stethoscope_rope_skin")
@@ -127,7 +127,7 @@ def stethoscope_tube():
     weights = np.maximum(0, 1 - np.abs(along[:, None] - np.arange(SEGMENTS)[None, :]))
     weights[along <= 0, 0] = 1
     weights[along >= SEGMENTS - 1, -1] = 1
-    dress(skin, armature, weights, [b.name for b in bones])
+    bind_to_bones(skin, armature, weights, [b.name for b in bones])
 
 
 if __name__ == "__main__":

@@ -1,5 +1,5 @@
-"""What the loft room has beside the clinic's pieces: a far wall with a hole for the mirror, a low loft with its ladder, and
-walls that go on above the others, so that one can stand up there."""
+"""Pieces that the loft room adds to those of the clinic: a far wall with an opening for the mirror, a low loft with its ladder,
+and walls above the clinic's, so that players can stand on the loft."""
 
 import os
 import sys

@@ -1,10 +1,9 @@
-"""Pictures of exported models, to check them by eye: blender -b -P look.py -- FOLDER model[:azimuth[:height]] ...
+"""Renders pictures of exported models, to check them by eye: blender -b -P look.py -- FOLDER model[:azimuth[:height]] ...
 
-Each model is drawn from the given side in degrees (0: from the front), the camera `height` degrees up.
+The camera is at `azimuth` degrees around the model (0: in front of it) and `height` degrees above the horizon.
 `model@x,y,z,size` frames that place (in Blender's axes) instead of the whole model; a third number
-after the angles is the focal length in mm (60; 16 to 20 inside a room). `model+pose` bends its joints as POSES
-says, `model+shape=1` sets a blend shape, `model+LOD1` shows a plainer copy,
-`model+clip=0.25` the clip after a quarter of its time.
+after the angles is the focal length in mm (60; 16 to 20 inside a room). `model+pose` applies an entry of POSES, `model+shape=1`
+sets a blend shape, `model+LOD1` shows a simplified copy, and `model+clip=0.25` a clip after a quarter of its time.
 """
 
 import math
@@ -16,13 +15,13 @@ import bpy
 import numpy
 from mathutils import Vector
 
-numpy.bool = bool  # Blender 3.4's importer still asks for the old name
+numpy.bool = bool  # Blender 3.4's importer still uses the old name
 
 sys.path.insert(0, os.path.dirname(os.path.abspath(__file__)))
 from shapes import MODELS, empty_scene, material, Solid  # noqa: E402
 
 
-# Bones whose name matches, and their turns in degrees about x, y, z; z bends a joint.
+# For each pose: patterns of bone names, and rotations in degrees about x, y and z; z bends a joint.
 POSES = {
     "fist": ((r"Finger[1-4]\d?$", (0, 0, 72)), (r"Finger0$", (0, 0, 18)), (r"Finger0\d$", (0, 0, 42))),
     "pinch": ((r"Finger1$", (0, 0, 38)), (r"Finger1\d$", (0, 0, 36)), (r"Finger0$", (0, 0, 22)), (r"Finger0\d$", (0, 0, 18))),
@@ -37,7 +36,7 @@ POSES = {
 
 
 def rest():
-    """The importer starts the first clip; without a wish the figure stands as it was modelled."""
+    """Returns the figure to its modelled pose, because the importer starts the first clip."""
     for thing in bpy.data.objects:
         if thing.type == "ARMATURE" and thing.animation_data:
             thing.animation_data_clear()

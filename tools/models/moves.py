@@ -1,6 +1,6 @@
-"""The patient's clips. Degrees a joint: bend, and for limbs also sideways (out from the body) and twist.
+"""The patient's animation clips. Each joint has up to three angles in degrees: bend, and for limbs also sideways (away from the body) and twist.
 
-Left and right are given once; the feet are kept on the ground by raising or lowering the pelvis.
+Joints without a side apply to both sides. The pelvis is raised or lowered so that the feet stay on the ground.
 """
 
 import math
@@ -9,7 +9,7 @@ import re
 import bpy
 from mathutils import Euler, Vector
 
-RATE = 30  # frames a second
+RATE = 30  # frames per second
 
 HANG = {"Clavicle": (0, -5, 0), "UpperArm": (6, -31, 0), "Forearm": (14, 0, 0), "Finger1": (10,), "Finger2": (12,), "Finger3": (14,), "Finger4": (16,),
         "Finger11": (14,), "Finger21": (16,), "Finger31": (18,), "Finger41": (20,)}
@@ -26,12 +26,13 @@ def idle(t):
             "UpperArm": (6 + breath, -30 + 0.8 * breath, 0), "Forearm": (14 + 1.5 * breath,), "Thigh": (2,), "Calf": (4,), "Foot": (2,)}
 
 
-# The walk, in metres on a line ahead and up: joints of a standing leg from the floor below its ankle, and how a foot treads.
-STEP = 1.16  # metres that two steps lead on; at the usual pace they take 1.22 s
+# The walk, as (forward, up) in metres: the joints of a standing leg, relative to the floor below its ankle, and the movement of
+# a foot.
+STEP = 1.16  # metres that the figure moves in two steps; at the usual speed they take 1.22 s
 HIP, KNEE, ANKLE, HEEL, BALL = (0.014, 0.900), (0.024, 0.490), (0.000, 0.088), (-0.022, 0.036), (0.128, 0.022)
-LANDS, STANDS = 0.265, 0.62  # metres ahead of the body, and the part of the time that a foot is on the ground
-FLAT_FROM, FLAT_TO = 0.10, 0.34  # when its whole sole is
-TOES_UP, HEEL_UP = 17, 50  # degrees, as it comes down and as it leaves
+LANDS, STANDS = 0.265, 0.62  # metres in front of the body at which a foot lands, and fraction of the time that it is on the ground
+FLAT_FROM, FLAT_TO = 0.10, 0.34  # the same for the whole sole: fractions of the time when this begins and ends
+TOES_UP, HEEL_UP = 17, 50  # angle of the foot when it lands and when it leaves the ground, degrees
 
 
 def turned(point, about, degrees):
@@ -39,8 +40,9 @@ def turned(point, about, degrees):
     return x * math.cos(a) - z * math.sin(a), x * math.sin(a) + z * math.cos(a)
 
 
-def tread(p):
-    """Where the ankle is in a step, from the floor below the body, and how far the toes point up. The heel rolls down, then the foot turns on its ball."""
+def foot_on_ground(p):
+    """Returns the position of the ankle relative to the floor below the body, and the pitch of the foot, while the foot is on the
+    ground. It rolls from the heel to the ball."""
     ground = LANDS - STEP * p
     if p < FLAT_TO:
         pitch = TOES_UP * max(0, 1 - p / FLAT_FROM) ** 1.5
@@ -51,19 +53,20 @@ def tread(p):
     return ground + BALL[0] + x, BALL[1] + z, pitch
 
 
-def swing(s):
-    """Through the air to the next step, without a jerk at either end."""
+def foot_in_air(s):
+    """Returns the same while the foot swings forward. Its velocity is continuous at both ends."""
     air, eps = 1 - STANDS, 1e-3
-    leaves, lands = tread(STANDS), tread(0)
-    left = [(now - before) / eps * air for now, before in zip(leaves, tread(STANDS - eps))]
-    next_ = [(after - now) / eps * air for after, now in zip(tread(eps), lands)]
+    leaves, lands = foot_on_ground(STANDS), foot_on_ground(0)
+    left = [(now - before) / eps * air for now, before in zip(leaves, foot_on_ground(STANDS - eps))]
+    next_ = [(after - now) / eps * air for after, now in zip(foot_on_ground(eps), lands)]
     x, z, pitch = ((2 * s**3 - 3 * s**2 + 1) * a + (s**3 - 2 * s**2 + s) * va + (3 * s**2 - 2 * s**3) * b + (s**3 - s**2) * vb
                    for a, va, b, vb in zip(leaves, left, lands, next_))
-    return x, z + 1.4 * s * s * (1 - s) ** 3, pitch  # the toes clear the floor
+    return x, z + 1.4 * s * s * (1 - s) ** 3, pitch  # lifts the toes off the floor
 
 
 def reach(x, z, pitch):
-    """Thigh, calf and foot that bring the ankle so far ahead of the hip and below it, the toes pointing up by `pitch`."""
+    """Returns the angles of thigh, calf and foot for an ankle that is x in front of the hip and z below it, with the toes up by
+    `pitch` degrees."""
     thigh, calf = math.dist(HIP, KNEE), math.dist(KNEE, ANKLE)
     far = min(math.hypot(x, z), thigh + calf - 1e-4)
     bent = lambda a, b, c: math.degrees(math.acos((a * a + b * b - c * c) / (2 * a * b)))  # noqa: E731
@@ -74,13 +77,13 @@ def reach(x, z, pitch):
 
 
 def leg(p, hips):
-    """Thigh, calf, foot and toes that put the foot where it treads."""
-    x, z, pitch = tread(p) if p < STANDS else swing((p - STANDS) / (1 - STANDS))
+    """Returns the angles of thigh, calf, foot and toes at the phase `p` of the walk, 0 to 1."""
+    x, z, pitch = foot_on_ground(p) if p < STANDS else foot_in_air((p - STANDS) / (1 - STANDS))
     return *reach(x - HIP[0], HIP[1] + hips - z, pitch), max(0, -pitch) * (1 if p < STANDS else 1 - smooth((p - STANDS) / 0.15))
 
 
 def walk(t):
-    """In place, one double step in 1.1 s, loops. The game moves the figure by STEP meanwhile; the left foot lands at 0."""
+    """Walks in place: two steps in 1.1 s, loops. The game moves the figure by STEP in this time. The left foot lands at time 0."""
     hips, aside = -0.027 + 0.011 * wave(2 * t, -0.25 - 2 * 0.06), 0.016 * wave(t, -0.06)
     l, r = leg(t % 1, hips), leg((t + 0.5) % 1, hips)
     lean = math.degrees(aside / HIP[1])
@@ -92,15 +95,15 @@ def walk(t):
 
 
 def sit(t):
-    """On a seat 0.48 m high, hands on the thighs. 4 s, loops."""
+    """Sits on a seat 0.48 m high, with the hands on the thighs. 4 s, loops."""
     breath = wave(2 * t)
     return {**HANG, "Spine": (4 + 0.6 * breath,), "Spine1": (3 - 1.4 * breath,), "Neck": (-3,), "Head": (1.2 * wave(t, 0.2), 1.5 * wave(t), 3 * wave(t, 0.1)),
             "Thigh": (77, 4, 0), "Calf": (77,), "Foot": (0,), "UpperArm": (13, -30, 6), "Forearm": (42, 0, 53), "Hand": (-14, 3, 14),
             **{f"Finger{finger}{joint}": (-14,) for finger in range(1, 5) for joint in ("", "1")}}
 
 
-def mixed(a, b, s, names=()):
-    """Between two poses; a joint that one doesn't name is as on both sides, or straight."""
+def interpolated(a, b, s, names=()):
+    """Interpolates between two poses. A joint that a pose doesn't contain has the angles of both sides, or is straight."""
     turn = lambda pose, name: (*pose.get(name, pose.get(name[2:], ())), 0, 0, 0)[:3]  # noqa: E731
     return {name: tuple(x + (y - x) * s for x, y in zip(turn(a, name), turn(b, name))) for name in (*a, *b, *names)}
 
@@ -111,14 +114,15 @@ def smooth(s):
 
 
 def fall(t):
-    """Loses its footing and braces itself, then stays so. 0.7 s; the ragdoll does the rest."""
+    """Loses its balance and raises the arms for protection. 0.7 s; then the ragdoll takes over."""
     brace = {"Spine": (14,), "Spine1": (14,), "Neck": (10,), "Head": (8,), "Thigh": (48, 6, 0), "Calf": (62,), "Foot": (14,),
              "UpperArm": (58, -8, 0), "Forearm": (62, 0, 0), "Finger1": (-4,), "Finger2": (-4,), "Finger3": (-4,), "Finger4": (-4,), "Finger11": (4,), "Finger21": (4,), "Finger31": (4,), "Finger41": (4,)}
-    return mixed(idle(0), {**idle(0), **brace}, smooth(t * 1.25))
+    return interpolated(idle(0), {**idle(0), **brace}, smooth(t * 1.25))
 
 
-def rests(lean, hips, *feet, out=9):
-    """Leans by so much, its hip joints so high; where each ankle is ahead of them and how high, and how far its toes point up. One foot is both."""
+def resting_pose(lean, hips, *feet, out=9):
+    """Returns a pose that leans forward by `lean` degrees, with the hip joints at the height `hips`. Each foot is given by its
+    ankle's distance in front of the hips, the ankle's height, and its pitch. A single foot applies to both sides."""
     pose = {"Pelvis": (lean,)}
     for side, (ahead, ankle, pitch) in zip(("L ", "R ") if len(feet) > 1 else ("",), feet):
         thigh, calf, foot = reach(ahead, hips - ankle, pitch)
@@ -127,36 +131,37 @@ def rests(lean, hips, *feet, out=9):
 
 
 FLAT = {**HANG, "Finger1": (18,), "Finger2": (20,), "Finger3": (22,), "Finger4": (24,)}
-SOLE, TOES = ANKLE[1], BALL[1]  # how high ankle and toes are over a flat foot
-KNEECAP = 0.046  # and a knee that kneels
-TUCKED = (-0.387, 0.164, -72)  # behind a knee on the floor, on its toes
+SOLE, TOES = ANKLE[1], BALL[1]  # heights of ankle and toes when the foot is flat on the ground
+KNEECAP = 0.046  # height of a kneeling knee
+TUCKED = (-0.387, 0.164, -72)  # a foot on its toes behind a kneeling knee
 PALM = {**HANG, **{f"Finger{finger}{joint}": (-6,) for finger in range(1, 5) for joint in ("", "1", "2")}}  # a hand flat on the floor
-# Getting up: when, the pose, and what stays in its place until the next one. "Pelvis" leans the whole figure ahead.
+# Getting up: for each pose its time, its angles, and the body part that stays in its place until the next pose. "Pelvis" tilts
+# the whole figure forward.
 FROM_BACK = [
     (0.00, {**FLAT, "Pelvis": (-90,), "Thigh": (4, 10, 0), "Calf": (6,), "Foot": (-22,), "UpperArm": (-6, -18, 0), "Forearm": (8,)}, "Pelvis"),
-    (0.14, {**FLAT, **rests(-86, 0.120, (0.56, SOLE, 0)), "Neck": (18,), "Head": (12,), "Spine1": (10,), "UpperArm": (-12, -20, 0), "Forearm": (30,), "Hand": (-20,)}, "Pelvis"),
-    (0.24, {**FLAT, **rests(-64, 0.120, (0.53, SOLE, 0)), "Spine": (12,), "Spine1": (14,), "Neck": (14,), "Head": (8,), "UpperArm": (-56, -34, -24), "Forearm": (70,), "Hand": (-30,)}, "Pelvis"),
-    (0.34, {**PALM, **rests(-40, 0.120, (0.50, SOLE, 0)), "Spine": (18,), "Spine1": (14,), "Neck": (8,), "UpperArm": (-25, -30, -40), "Forearm": (0, 0, 16), "Hand": (-68, -10)}, "Pelvis"),
-    (0.50, {**FLAT, **rests(-4, 0.125, (0.32, SOLE, 0)), "Spine": (20,), "Spine1": (14,), "Neck": (-4,), "UpperArm": (48, -16, 0), "Forearm": (30,)}, "Foot"),
-    (0.66, {**FLAT, **rests(38, 0.300, (0.20, SOLE, 0)), "Spine": (20,), "Spine1": (12,), "Neck": (-10,), "Head": (-10,), "UpperArm": (76, -20, 0), "Forearm": (40,)}, "Foot"),
+    (0.14, {**FLAT, **resting_pose(-86, 0.120, (0.56, SOLE, 0)), "Neck": (18,), "Head": (12,), "Spine1": (10,), "UpperArm": (-12, -20, 0), "Forearm": (30,), "Hand": (-20,)}, "Pelvis"),
+    (0.24, {**FLAT, **resting_pose(-64, 0.120, (0.53, SOLE, 0)), "Spine": (12,), "Spine1": (14,), "Neck": (14,), "Head": (8,), "UpperArm": (-56, -34, -24), "Forearm": (70,), "Hand": (-30,)}, "Pelvis"),
+    (0.34, {**PALM, **resting_pose(-40, 0.120, (0.50, SOLE, 0)), "Spine": (18,), "Spine1": (14,), "Neck": (8,), "UpperArm": (-25, -30, -40), "Forearm": (0, 0, 16), "Hand": (-68, -10)}, "Pelvis"),
+    (0.50, {**FLAT, **resting_pose(-4, 0.125, (0.32, SOLE, 0)), "Spine": (20,), "Spine1": (14,), "Neck": (-4,), "UpperArm": (48, -16, 0), "Forearm": (30,)}, "Foot"),
+    (0.66, {**FLAT, **resting_pose(38, 0.300, (0.20, SOLE, 0)), "Spine": (20,), "Spine1": (12,), "Neck": (-10,), "Head": (-10,), "UpperArm": (76, -20, 0), "Forearm": (40,)}, "Foot"),
     (1.00, idle(0), "Foot"),
 ]
 FROM_BELLY = [
     (0.00, {**PALM, "Pelvis": (90,), "Thigh": (0, 10, 0), "Calf": (4,), "Foot": (-44,), "Neck": (-14,), "Head": (-18,), "UpperArm": (-22, -21, -8), "Forearm": (140, 0, 67), "Hand": (-43, -3)}, "Pelvis"),
-    (0.32, {**PALM, **rests(84, 0.465, TUCKED), "Spine": (6,), "Neck": (-14,), "Head": (-18,), "UpperArm": (67, 1, -7), "Forearm": (43, 0, 81), "Hand": (-54, -24)}, "R Calf"),
-    (0.45, {**FLAT, **rests(52, 0.465, (0.04, 0.140, -30), TUCKED), "Spine": (14,), "Spine1": (8,), "Neck": (-10,), "Head": (-14,), "UpperArm": (66, -14, 0), "Forearm": (20, 0, 30)}, "R Calf"),
-    (0.57, {**FLAT, **rests(28, 0.465, (0.28, SOLE, 0), TUCKED), "Spine": (14,), "Spine1": (10,), "Neck": (-8,), "Head": (-8,), "UpperArm": (44, -24, 0), "Forearm": (40,)}, "L Foot"),
-    (0.69, {**FLAT, **rests(36, 0.570, (0.22, SOLE, 0), (-0.14, 0.175, -50)), "Spine": (14,), "Spine1": (10,), "Neck": (-10,), "Head": (-10,), "UpperArm": (46, -24, 0), "Forearm": (36,)}, "L Foot"),
-    (0.82, {**FLAT, **rests(24, 0.740, (0.10, SOLE, 0), (0.06, 0.100, -6)), "Spine": (10,), "Spine1": (6,), "Neck": (-6,), "Head": (-6,), "UpperArm": (30, -28, 0), "Forearm": (26,)}, "L Foot"),
+    (0.32, {**PALM, **resting_pose(84, 0.465, TUCKED), "Spine": (6,), "Neck": (-14,), "Head": (-18,), "UpperArm": (67, 1, -7), "Forearm": (43, 0, 81), "Hand": (-54, -24)}, "R Calf"),
+    (0.45, {**FLAT, **resting_pose(52, 0.465, (0.04, 0.140, -30), TUCKED), "Spine": (14,), "Spine1": (8,), "Neck": (-10,), "Head": (-14,), "UpperArm": (66, -14, 0), "Forearm": (20, 0, 30)}, "R Calf"),
+    (0.57, {**FLAT, **resting_pose(28, 0.465, (0.28, SOLE, 0), TUCKED), "Spine": (14,), "Spine1": (10,), "Neck": (-8,), "Head": (-8,), "UpperArm": (44, -24, 0), "Forearm": (40,)}, "L Foot"),
+    (0.69, {**FLAT, **resting_pose(36, 0.570, (0.22, SOLE, 0), (-0.14, 0.175, -50)), "Spine": (14,), "Spine1": (10,), "Neck": (-10,), "Head": (-10,), "UpperArm": (46, -24, 0), "Forearm": (36,)}, "L Foot"),
+    (0.82, {**FLAT, **resting_pose(24, 0.740, (0.10, SOLE, 0), (0.06, 0.100, -6)), "Spine": (10,), "Spine1": (6,), "Neck": (-6,), "Head": (-6,), "UpperArm": (30, -28, 0), "Forearm": (26,)}, "L Foot"),
     (1.00, idle(0), "Foot"),
 ]
 
 
-def along(keys):
-    """Through all poses, without a stop where a joint goes on the same way."""
+def smooth_path(keys):
+    """Interpolates smoothly between all poses. A joint doesn't stop at a pose if it continues in the same direction."""
     names = {name for _, pose, _ in keys for name in pose}
     times = [key[0] for key in keys]
-    poses = [mixed(pose, pose, 0, names) for _, pose, _ in keys]
+    poses = [interpolated(pose, pose, 0, names) for _, pose, _ in keys]
 
     def angle(t, name, axis):
         i = max(1, next(i for i, time in enumerate(times) if time >= t))
@@ -173,12 +178,12 @@ def along(keys):
 
 
 CLIPS = {"idle": (idle, 4.0, 12), "walk": (walk, 1.1, 33), "sit": (sit, 4.0, 12), "fall": (fall, 0.7, 7),
-         "rise_back": (along(FROM_BACK), 2.6, 39), "rise_belly": (along(FROM_BELLY), 2.6, 39)}
-STAYS = {"rise_back": FROM_BACK, "rise_belly": FROM_BELLY}
+         "rise_back": (smooth_path(FROM_BACK), 2.6, 39), "rise_belly": (smooth_path(FROM_BELLY), 2.6, 39)}
+GETTING_UP = {"rise_back": FROM_BACK, "rise_belly": FROM_BELLY}
 
 
-def strike(armature, angles, flesh):
-    """Puts the figure into a pose, and its lowest foot, or whatever it lies on, on the ground."""
+def set_pose(armature, angles, flesh):
+    """Sets the figure's pose, with its lowest foot, or the lowest part of its body, on the ground."""
     touched = []
     for bone in armature.pose.bones:
         short = bone.name.replace("Bip001 ", "")
@@ -194,10 +199,10 @@ def strike(armature, angles, flesh):
     pelvis = armature.pose.bones["Bip001 Pelvis"]
     pelvis.location = (0, 0, 0)
     bpy.context.view_layer.update()
-    if "Hips" in angles:  # it knows where it stands
+    if "Hips" in angles:  # the pose defines the height itself
         shift(pelvis, Vector(angles["Hips"]))
         return touched
-    if "Pelvis" in angles:  # it lies, sits or kneels; hands reach the floor or not
+    if "Pelvis" in angles:  # lying, sitting or kneeling; arms may be above the floor or not
         thick = lambda bone: TOES if "Foot" in bone.name else KNEECAP if "Thigh" in bone.name else bone.radius  # noqa: E731
         lowest = min(place(armature, bone.name, end).z - thick(bone) for bone in flesh if bone.skin and not re.search("Arm|arm|Hand|Finger", bone.name) for end in (bone.head, bone.tail))
     else:
@@ -207,7 +212,7 @@ def strike(armature, angles, flesh):
 
 
 def place(armature, name, rest):
-    """Where a point that hangs on a bone is now."""
+    """Returns the current position of a point that moves with a bone."""
     bone = armature.pose.bones[name]
     return bone.matrix @ bone.bone.matrix_local.inverted() @ Vector(rest)
 
@@ -217,8 +222,9 @@ def shift(pelvis, way):
     bpy.context.view_layer.update()
 
 
-def steps_of(armature, keys, pose, steps, flesh):
-    """How far the figure stands from its root in each step of a clip in which hands, knees and feet carry it on; it ends at the root."""
+def root_offsets(armature, keys, pose, steps, flesh):
+    """Returns the figure's offset from its root in each step of a clip in which it moves along on hands, knees and feet. At the
+    end the offset is 0."""
     def spot(part):
         names = [part] if part == "Pelvis" else [part] if part[1] == " " else [f"{side} {part}" for side in "LR"]
         ends = [armature.pose.bones["Bip001 " + name].head for name in names]
@@ -227,9 +233,9 @@ def steps_of(armature, keys, pose, steps, flesh):
     ways = []
     for i in range(steps):
         part = [key[2] for key in keys if key[0] <= i / steps + 1e-6][-1]
-        strike(armature, pose(i / steps), flesh)
+        set_pose(armature, pose(i / steps), flesh)
         before = spot(part)
-        strike(armature, pose((i + 1) / steps), flesh)
+        set_pose(armature, pose((i + 1) / steps), flesh)
         ways.append(before - spot(part))
     places, total = [Vector()], Vector()
     for way in reversed(ways):
@@ -240,18 +246,18 @@ def steps_of(armature, keys, pose, steps, flesh):
 
 def add_clips(armature, flesh):
     meshes = [thing for thing in bpy.data.objects if thing.type == "MESH"]
-    for thing in meshes:  # else each pose would bend them, too
+    for thing in meshes:  # otherwise each pose would also deform the meshes
         thing.hide_viewport = True
     armature.animation_data_create()
     actions = []
     for name, (pose, seconds, steps) in CLIPS.items():
         action = bpy.data.actions.new(name)
-        places = steps_of(armature, STAYS[name], pose, steps, flesh) if name in STAYS else [Vector()] * (steps + 1)
+        places = root_offsets(armature, GETTING_UP[name], pose, steps, flesh) if name in GETTING_UP else [Vector()] * (steps + 1)
         armature.animation_data.action = action
         last = None
         for i in range(steps + 1):
             frame = seconds * RATE * i / steps
-            touched = strike(armature, pose(i / steps), flesh)
+            touched = set_pose(armature, pose(i / steps), flesh)
             shift(armature.pose.bones["Bip001 Pelvis"], places[i])
             for bone in touched:
                 if last and bone.name in last and bone.rotation_quaternion.dot(last[bone.name]) < 0:
@@ -266,7 +272,7 @@ def add_clips(armature, flesh):
         actions.append(action)
         for bone in armature.pose.bones:
             bone.location, bone.rotation_quaternion = (0, 0, 0), (1, 0, 0, 0)
-    for action in actions:  # only now: a track would play into the poses of the next clip
+    for action in actions:  # after all clips, because a track would affect the poses of the next clip
         track = armature.animation_data.nla_tracks.new()
         track.name = action.name
         track.strips.new(action.name, 0, action)

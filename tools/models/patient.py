@@ -1,4 +1,4 @@
-"""The patient: a friendly grown-up in clinic clothes, 1.72 m tall, with face, fingers and two plainer copies for afar."""
+"""The patient: a friendly adult in clinic clothes, 1.72 m tall, with a face, fingers, and two simplified copies for larger distances."""
 
 import os
 import sys
@@ -25,7 +25,7 @@ _ahead = (WRIST - ELBOW) / np.linalg.norm(WRIST - ELBOW)
 _back = vec(0.775, -0.03, 0.62)
 _back -= _ahead * (_back @ _ahead)
 _back /= np.linalg.norm(_back)
-HAND = np.stack([np.cross(-_ahead, _back), -_ahead, _back], 1)  # from the hand's own frame into the figure's
+HAND = np.stack([np.cross(-_ahead, _back), -_ahead, _back], 1)  # converts from the hand's local space to the figure's
 HAND_SIZE = 0.96
 
 
@@ -67,7 +67,7 @@ def bones():
 
 
 def upright(place, tilt=0.0):
-    """Axes that the game sees as its own: x right, y up, z ahead; tilted by degrees about x."""
+    """Returns axes that match the game's: x right, y up, z forward, rotated about x by `tilt` degrees."""
     a = np.radians(tilt)
     m = np.eye(4)
     m[:3, 1], m[:3, 2], m[:3, 3] = vec(0, np.sin(a), np.cos(a)), vec(0, -np.cos(a), np.sin(a)), place
@@ -75,7 +75,8 @@ def upright(place, tilt=0.0):
 
 
 def eye_frames():
-    """Eyeballs look along their z. Lids turn about the eye's middle and are shut when their turn is none."""
+    """Returns the axes of eyeballs, which look along their z, and of eyelids, which rotate about the eye's centre and are closed
+    without a rotation."""
     frames = {}
     for letter, mirror in (("l", vec(1, 1, 1)), ("r", FLIP)):
         for part, tilt in (("yanqiu_{}_root", 0), ("yanpi_{}_root", 0), ("yanpi_{}_up", face.UPPER - face.SHUT), ("yanpi_{}_low", face.LOWER - face.SHUT)):
@@ -128,7 +129,7 @@ def palm_frame(p):
 
 
 def left_half(p):
-    """Evaluates only what is close to each point; far parts cannot matter there."""
+    """Evaluates only the body parts near each point, because distant parts have no effect there."""
     d = np.full(len(p), 1.0)
 
     def part(test, shape, k):
@@ -152,7 +153,7 @@ def body(p):
 
 
 def lattice():
-    """Fine where the figure has face, fingers and toes; finest between the lips."""
+    """Returns grid lines that are close together at face, fingers and toes, and closest between the lips."""
     xs = steps((0, 0.0014), (0.105, 0.0060), (0.420, 0.0022), 0.660)
     xs = np.concatenate([-xs[:0:-1], xs])
     ys = steps((-0.200, 0.0025), (-0.118, 0.0014), (-0.045, 0.0022), (0.060, 0.005), 0.160)
@@ -165,20 +166,21 @@ def mirrored(p):
 
 
 def importance(p):
-    """Where small triangles are worth most: eyes, mouth, then the rest of the face, hands, ears."""
+    """Returns how important small triangles are at each point: most at the eyes and the mouth, then in the rest of the face and
+    at the hands."""
     q = mirrored(p)
     eyes = 1 - ramp(np.linalg.norm(q - face.EYE - vec(0, -0.012, 0), axis=1), 0.014, 0.030)
     mouth = 1 - ramp(np.linalg.norm((p - face.MOUTH) * vec(0.8, 0.6, 1), axis=1), 0.012, 0.030)
     front = 0.70 * ramp(-p[:, 1], 0.02, 0.06) * ramp(p[:, 2], 1.46, 1.49) * (1 - ramp(p[:, 2], 1.64, 1.67))
     hands = 0.30 * ramp(q[:, 0], 0.44, 0.47)
-    bare = np.where(unseen(p) > 0, 0, np.where((q[:, 0] > 0.20) & (p[:, 2] > 0.75), 0.45, 0.25))  # bruises need points, most on the arms
+    bare = np.where(unseen(p) > 0, 0, np.where((q[:, 0] > 0.20) & (p[:, 2] > 0.75), 0.45, 0.25))  # bruises need vertices, mostly on the arms
     return np.maximum.reduce([eyes, mouth, front, hands, bare])
 
 
 # ---------------------------------------------------------------- clothes and hair
 
 def cloth_body(p):
-    """What the shirt lies on: trunk, the neck's root and upper arms, their hollows bridged."""
+    """The body below the shirt: trunk, base of the neck and upper arms, with smooth transitions."""
     q = mirrored(p)
     chest = blend(trunk(q), neck(q), 0.045)
     return blend(chest, limb(q, SHOULDER, ELBOW, 0.0460, 0.0430), 0.045)
@@ -200,7 +202,7 @@ def shirt(p):
 
 
 def shirt_ends(p):
-    """Hem, sleeves, and a round neck with a V at the front."""
+    """The openings of the shirt: hem, sleeves, and a round neck with a V at the front."""
     x = np.abs(p[:, 0])
     sleeve = np.minimum(down_arm(p) - 0.150, x - 0.205 - 0.050 * ramp(1.15 - p[:, 2], 0, 0.1))  # not the hips
     return np.maximum.reduce([0.930 - p[:, 2], sleeve, collar(p)])
@@ -213,7 +215,7 @@ def collar(p):
     return np.maximum(neck, notch)
 
 
-FORK = 0.815  # where the trouser legs part
+FORK = 0.815  # height at which the trouser legs separate
 WAIST = 0.940  # above it the skin belongs to the shirt, below to the shorts
 
 
@@ -222,7 +224,7 @@ def shorts(p):
     d = blend(np.maximum(trunk(q), p[:, 2] - 1.06), limb(q, HIP + vec(0.004, 0, 0.02), KNEE + vec(0.008, 0, 0), 0.0840, 0.0620), 0.025)
     angle = np.arctan2(q[:, 0] - 0.09, -q[:, 1])
     folds = 0.0022 * np.sin(angle * 5 + 4 * p[:, 2]) * ramp(0.88 - p[:, 2], 0, 0.2)
-    loose = 0.011 * ramp(0.90 - p[:, 2], 0, 0.28) * (1 - 0.8 * ramp(p[:, 1], 0, 0.05))  # close behind, or who sits would have the seat in them
+    loose = 0.011 * ramp(0.90 - p[:, 2], 0, 0.28) * (1 - 0.8 * ramp(p[:, 1], 0, 0.05))  # tight at the back; otherwise a seat would intersect them
     return d - 0.0070 - loose - folds
 
 
@@ -234,7 +236,7 @@ def hair(p):
     q = mirrored(p)
     skull = ellipsoid(q, vec(0, 0.014, 1.6390), (0.0775, 0.0950, 0.0860))
     skull = blend(skull, ellipsoid(q, vec(0, 0.010, 1.600), (0.070, 0.080, 0.075)), 0.03)
-    # Locks run from the parting on the figure's left over the head.
+    # Strands run from the parting on the figure's left over the head.
     parting = vec(0.032, -0.050, 1.725)
     r = p - parting
     turn_ = np.arctan2(r[:, 1] + 0.02, r[:, 0])
@@ -248,7 +250,7 @@ def hair(p):
     line = np.interp(y, [-0.120, -0.086, -0.066, -0.048, -0.034, -0.022, -0.008, 0.006, 0.020, 0.034, 0.046, 0.062, 0.110],
                      [1.688, 1.684, 1.672, 1.654, 1.628, 1.606, 1.604, 1.626, 1.634, 1.626, 1.598, 1.560, 1.548])
     d = carve(shell, (p[:, 2] - line) * 0.75, 0.014)
-    # The fringe: thick locks swept to the figure's right.
+    # The fringe: thick strands that are swept to the figure's right.
     for start, mid, end, radius in (((0.030, -0.070, 1.704), (0.000, -0.096, 1.695), (-0.046, -0.086, 1.672), 0.0135),
                                     ((0.034, -0.060, 1.716), (0.000, -0.090, 1.714), (-0.052, -0.076, 1.688), 0.0135),
                                     ((0.034, -0.070, 1.706), (0.046, -0.078, 1.694), (0.060, -0.062, 1.668), 0.0105),
@@ -262,10 +264,10 @@ def hair(p):
     return d
 
 
-# ---------------------------------------------------------------- the skin's picture
+# ---------------------------------------------------------------- the skin's texture
 
 SIZE = 1024
-# Regions of the picture: left, bottom, right, top.
+# Regions of the texture: left, bottom, right, top.
 PLACES = {"head": (0.005, 0.505, 0.600, 0.995), "inside": (0.605, 0.505, 0.650, 0.995), "trunk": (0.660, 0.505, 0.990, 0.750),
           "under nose": (0.665, 0.765, 0.765, 0.825), "under lip": (0.785, 0.765, 0.925, 0.825), "mouth": (0.660, 0.835, 0.990, 0.995),
           "arm L": (0.005, 0.005, 0.170, 0.485), "arm R": (0.190, 0.005, 0.355, 0.485), "leg L": (0.375, 0.005, 0.555, 0.485), "leg R": (0.575, 0.005, 0.755, 0.485),
@@ -273,7 +275,7 @@ PLACES = {"head": (0.005, 0.505, 0.600, 0.995), "inside": (0.605, 0.505, 0.650, 
 
 
 def inside_head(p):
-    """How deep a place lies in the mouth, a nostril, an ear or behind a lid, metres."""
+    """Returns how deep each point is in the mouth, a nostril, an ear or behind an eyelid, in metres."""
     result = np.zeros(len(p))
     test = (p[:, 2] > 1.50) & (p[:, 2] < 1.64)
     result[test] = -evaluate(lambda q: face.head(q, False), mirrored(p[test]))
@@ -289,7 +291,8 @@ def in_nose(p):
 
 
 def region(p):
-    """0 head, 1 trunk, 2 arm, 3 leg, 4 hand, 5 inside the head, 6 in the mouth; by the middle of a triangle."""
+    """Returns the region of each triangle, given by its centre: 0 head, 1 trunk, 2 arm, 3 leg, 4 hand, 5 inside the head, 6 in
+    the mouth."""
     q = mirrored(p)
     on_arm = (q - SHOULDER) @ vec(0.640, 0.020, -0.768) > 0.022
     hand_ = palm_frame(q)[:, 1] < -0.004
@@ -300,7 +303,8 @@ def region(p):
 
 
 def below(triangles, down):
-    """Which of these triangles lie under the nose or in it, and which under the lower lip: seen from ahead they would hide one another."""
+    """Returns which triangles are below or in the nose, and which are below the lower lip. They have regions of their own,
+    because they would overlap in a projection from the front."""
     middle = mirrored(triangles.mean(1))
     ahead = (middle[:, 1] < -0.084) & (down > 0.3)
     nose = ahead & (middle[:, 0] < 0.019) & (np.abs(middle[:, 2] - 1.556) < 0.008) | in_nose(middle)
@@ -310,7 +314,7 @@ def below(triangles, down):
 
 
 def around(p, axis_x, axis_y, front=-1):
-    """0..1 around an upright axis, 0.5 at the front, the seam at the back."""
+    """Returns the angle around a vertical axis as 0 to 1. The front is at 0.5, and the seam at the back."""
     return 0.5 + np.arctan2(p[:, 0] - axis_x, front * (p[:, 1] - axis_y)) / (2 * np.pi)
 
 
@@ -342,11 +346,11 @@ def skin_uv(points, triangles, normals):
     nose, lip = (np.stack([0.5 + corners[:, 0] / wide, (corners[:, 1] + 0.117) / deep], 1) for wide, deep in ((0.042, 0.036), (0.062, 0.036)))
     for k, (name, flat) in enumerate((("head", head), ("trunk", chest), ("arm", sleeve), ("leg", shin), ("hand", fingers), ("inside", cave), ("mouth", mouth), ("under nose", nose), ("under lip", lip))):
         flat = flat.reshape(-1, 3, 2).copy()
-        if k < 4 or k == 6:  # a triangle over the seam goes on past the edge
+        if k < 4 or k == 6:  # a triangle across the seam continues beyond the edge
             wide = 2 if k == 0 else 1
             first = flat[:, :1, 0]
             flat[:, :, 0] -= np.round((flat[:, :, 0] - first) / wide) * wide
-        if k == 0:  # the face gets more room than the back of the head
+        if k == 0:  # the face gets more space than the back of the head
             u = np.clip(flat[:, :, 0], -1.15, 1.15)
             flat[:, :, 0] = 0.5 + 0.5 * (1.75 * u - 0.75 * u * np.abs(u)) / 1.03
         elif k < 4 or k == 6:
@@ -362,13 +366,13 @@ SKIN = vec(0.950, 0.785, 0.690)
 
 
 def skin_colour(p):
-    """What shows at each place, as a screen would show it. The last number says where hair grows, 1 none to 0.6: the game gives
-    brows the colour of somebody's hair."""
+    """Returns the sRGB colour of each point, and an alpha value that falls from 1 to 0.6 where eyebrows grow. The game gives them
+    the colour of the character's hair."""
     q = mirrored(p)
     colour = np.ones((len(p), 3)) * SKIN
 
-    def tint(share, rgb):
-        colour[:] = colour * (1 - share[:, None]) + vec(*rgb) * share[:, None]
+    def tint(fraction, rgb):
+        colour[:] = colour * (1 - fraction[:, None]) + vec(*rgb) * fraction[:, None]
 
     def spot(middle, size):
         return np.exp(-(((q - middle) / size) ** 2).sum(1))
@@ -376,9 +380,9 @@ def skin_colour(p):
     is_head = p[:, 2] > 1.46
     q2 = p * 90
     patches = np.sin(q2[:, 0] + 2 * np.sin(q2[:, 1] * 0.7)) * np.sin(q2[:, 1] * 0.8 + 1.5 * np.sin(q2[:, 2] * 0.6)) * np.sin(q2[:, 2] * 0.9 + np.sin(q2[:, 0] * 0.5))
-    tint(0.10 * np.maximum(patches, 0), (0.88, 0.52, 0.42))  # skin is never one colour
+    tint(0.10 * np.maximum(patches, 0), (0.88, 0.52, 0.42))  # natural variation of the skin's colour
     tint(0.06 * np.maximum(-patches, 0), (0.98, 0.86, 0.70))
-    tint(0.20 * spot(face.EYE + vec(0, -0.024, 0.0125), vec(0.019, 0.02, 0.0065)), (0.74, 0.46, 0.38))  # eyes lie in the shade of their brows
+    tint(0.20 * spot(face.EYE + vec(0, -0.024, 0.0125), vec(0.019, 0.02, 0.0065)), (0.74, 0.46, 0.38))  # shadows below the eyebrows
     tint(0.22 * spot(face.EYE + vec(-0.004, -0.020, -0.0150), vec(0.016, 0.02, 0.0045)), (0.74, 0.46, 0.42))
     tint(0.30 * spot(vec(0.043, -0.068, 1.5680), vec(0.018, 0.03, 0.014)), (0.93, 0.50, 0.43))
     tint(0.22 * spot(vec(0, -0.113, 1.5660), vec(0.014, 0.012, 0.011)), (0.92, 0.50, 0.42))
@@ -391,7 +395,7 @@ def skin_colour(p):
     rise = p[:, 2] - face.mouth_line(x)
     lip = (1 - ramp(rise / np.maximum(r, 0.02), 0.0058, 0.0078)) * (1 - ramp(-rise / np.maximum(r, 0.02), 0.0070, 0.0094)) * (x < 0.0262) * (p[:, 1] < -0.070)
     tint(0.50 * lip, (0.78, 0.40, 0.37))
-    tint(0.55 * (1 - ramp(np.abs(rise), 0.0006, 0.0019)) * (x < face.MOUTH_HALF) * (p[:, 1] < -0.070), (0.48, 0.20, 0.18))  # where they meet
+    tint(0.55 * (1 - ramp(np.abs(rise), 0.0006, 0.0019)) * (x < face.MOUTH_HALF) * (p[:, 1] < -0.070), (0.48, 0.20, 0.18))  # the line between the lips
     tint(0.95 * ramp(inside_head(p), 0.0015, 0.0065) * in_mouth(p), (0.46, 0.15, 0.15))
     nostril = limb(q, face.NOSTRIL + vec(0.0004, -0.0010, -0.0060), face.NOSTRIL + vec(-0.0010, 0.0180, 0.0110), 0.0, 0.0)
     tint(0.60 * (1 - ramp(nostril, 0.0024, 0.0056)), (0.60, 0.34, 0.30))
@@ -422,7 +426,8 @@ def skin_colour(p):
 
 
 def paint(name, points, triangles, uvs, colour, plain):
-    """Fills a picture triangle by triangle with the colour of the place that each pixel shows: of two places the one further out."""
+    """Draws a texture, triangle by triangle. Each pixel gets the colour of its point on the surface. Where triangles overlap, the
+    outermost one is visible."""
     middle = points[triangles].mean(1)
     order = np.argsort(-middle[:, 1] - 20 * np.maximum(inside_head(middle), 0), kind="stable")
     place = np.zeros((SIZE, SIZE, 3))
@@ -459,8 +464,8 @@ def eye_picture():
     image = np.ones((size, size, 3)) * vec(0.975, 0.965, 0.955)
     iris = 0.350
 
-    def tint(share, rgb):
-        image[:] = image * (1 - share[..., None]) + np.asarray(rgb) * share[..., None]
+    def tint(fraction, rgb):
+        image[:] = image * (1 - fraction[..., None]) + np.asarray(rgb) * fraction[..., None]
 
     tint(0.5 * ramp(r, 0.60, 1.0), (0.93, 0.72, 0.68))
     rays = 0.5 + 0.25 * np.sin(a * 23 + 2 * np.sin(a * 7)) + 0.25 * np.sin(a * 41)
@@ -477,13 +482,13 @@ GOWN = vec(0.62, 0.82, 0.84)
 GOWN_PLACES = {"trunk": (0.005, 0.005, 0.995, 0.565), "collar": (0.005, 0.575, 0.995, 0.612), "arm L": (0.005, 0.630, 0.345, 0.995), "arm R": (0.355, 0.630, 0.695, 0.995),
                "top L": (0.705, 0.630, 0.845, 0.995), "top R": (0.855, 0.630, 0.995, 0.995)}
 
-GOWN_PLAIN = (0.35, 0.62)  # nothing is drawn there
+GOWN_PLAIN = (0.35, 0.62)  # texture coordinates of an area without a pattern
 
 
 def lining(garment_):
-    """Which triangles are cloth as one sees it from within."""
+    """Returns which triangles are on the inner side of the cloth."""
     points, triangles, normals = garment_
-    return (normals * slope(shirt, points, 0.0015)).sum(1)[triangles].max(1) < 0
+    return (normals * surface_normals(shirt, points, 0.0015)).sum(1)[triangles].max(1) < 0
 
 
 def on_sleeve(p):
@@ -492,7 +497,7 @@ def on_sleeve(p):
 
 
 def around_arm(p):
-    """0..1 around the upper arm, the seam below it."""
+    """Returns the angle around the upper arm as 0 to 1. The seam is below the arm."""
     along = (ELBOW - SHOULDER) / np.linalg.norm(ELBOW - SHOULDER)
     ahead_ = vec(0, -1, 0) + along * along[1]
     ahead_ /= np.linalg.norm(ahead_)
@@ -501,7 +506,8 @@ def around_arm(p):
 
 
 def gown_uv(points, triangles):
-    """The shirt unrolled: its trunk, above it the collar as a band, a sleeve to either side, and the shoulders as seen from above."""
+    """Returns the texture coordinates of the unrolled shirt: the trunk, the collar as a band above it, both sleeves, and the
+    shoulders as seen from above."""
     middle, corners = points[triangles].mean(1), points[triangles].reshape(-1, 3)
     a, b, c = (points[triangles[:, i]] for i in range(3))
     facing = np.cross(b - a, c - a)
@@ -520,7 +526,7 @@ def gown_uv(points, triangles):
     for mine, flat, box in ((~sleeve & ~top & ~band, body_, "trunk"), (band, band_, "collar"), (sleeve & left, arm_, "arm L"), (sleeve & ~left, arm_, "arm R"), (top & left, top_, "top L"), (top & ~left, top_, "top R")):
         flat = flat.reshape(-1, 3, 2).copy()
         if not box.startswith("top"):
-            flat[:, :, 0] -= np.round(flat[:, :, 0] - flat[:, :1, 0])  # a triangle over the seam goes on past the edge
+            flat[:, :, 0] -= np.round(flat[:, :, 0] - flat[:, :1, 0])  # a triangle across the seam continues beyond the edge
             flat[:, :, 0] = 0.04 + 0.92 * flat[:, :, 0]
         low, high = np.array(GOWN_PLACES[box][:2]), np.array(GOWN_PLACES[box][2:])
         uv[mine] = low + np.clip(flat[mine], 0, 1) * (high - low)
@@ -541,7 +547,7 @@ def dots():
                 a = 2 * np.pi * (i + 0.5 * (row % 2)) / 6
                 side = np.cross(along, vec(0, 1, 0))
                 spots.append((SHOULDER + along * far + 0.06 * (np.cos(a) * vec(0, -1, 0) + np.sin(a) * side / np.linalg.norm(side))) * mirror)
-    spots = settle(shirt, np.array(spots), 30, 0.01)
+    spots = move_to_surface(shirt, np.array(spots), 30, 0.01)
     kept = []
     for spot in spots[(shirt_ends(spots) < -0.022) & (np.abs(shirt(spots)) < 0.002)]:
         if all(np.linalg.norm(spot - other) > 0.040 for other in kept):
@@ -553,8 +559,8 @@ def gown_colour(p):
     """Dots, and a darker band along the hems."""
     centres = dots()
     far = np.min([np.linalg.norm(p - centre, axis=1) for centre in centres], axis=0)
-    share = (1 - ramp(far, 0.0068, 0.0082))[:, None]
-    colour = GOWN * (1 - share) + vec(0.94, 0.98, 0.98) * share
+    fraction = (1 - ramp(far, 0.0068, 0.0082))[:, None]
+    colour = GOWN * (1 - fraction) + vec(0.94, 0.98, 0.98) * fraction
     band = ramp(shirt_ends(p), -0.0115, -0.0100)[:, None]
     return colour * (1 - band) + vec(0.36, 0.62, 0.68) * band
 
@@ -562,19 +568,19 @@ def gown_colour(p):
 # ---------------------------------------------------------------- places for tools
 
 def on_skin(name, bone, near):
-    """A place on the bare skin: y out of the body, z up along it."""
-    place = settle(body, near[None], 12, 0.02)
-    return name, bone, place[0], slope(body, place, 0.004)[0], vec(0, 0, 1)
+    """An attachment point on the bare skin, with y out of the body and z up along the skin."""
+    place = move_to_surface(body, near[None], 12, 0.02)
+    return name, bone, place[0], surface_normals(body, place, 0.004)[0], vec(0, 0, 1)
 
 
 def places():
-    """Name, bone, place, and the game's y and z axes there."""
+    """Yields the name, bone and position of each attachment point, and the directions of its y and z axes in the game."""
     out, ahead_ = vec(0, 0, 1), vec(0, -1, 0)
     yield "kouqiang_virtual", "Bip001 Head", vec(0, -0.0900, 1.5330), out, ahead_  # z out of the mouth
     yield "tofa_virtual", "Bip001 Head", vec(0, 0.014, 1.6390), out, ahead_
     yield "hat_virtual", "Bip001 Head", vec(0, 0.010, 1.7250), out, ahead_
     yield "glasses_virtual", "Bip001 Head", vec(0, -0.0950, 1.6020), out, ahead_
-    yield "tooth_node", "Bip001 Head", vec(0.0075, -0.0830, 1.5368), out, ahead_  # an upper one beside the middle
+    yield "tooth_node", "Bip001 Head", vec(0.0075, -0.0830, 1.5368), out, ahead_  # an upper tooth next to the centre
     yield on_skin("zhongjizhu_virtual", "Bip001 Spine1", vec(0, 0.13, 1.25))
     yield on_skin("heart_node", "Bip001 Spine1", vec(0.045, -0.12, 1.275))
     yield on_skin("belly_node", "Bip001 Spine", vec(0, -0.12, 1.085))
@@ -584,7 +590,7 @@ def places():
         tip = (points[3] - points[1]) / np.linalg.norm(points[3] - points[1])
         yield f"pinch_{letter}_virtual", bone + "Finger12", hand_place(points[3] - tip * 0.0125) * mirror, HAND @ -palms[2] * mirror, HAND @ tip * mirror
         yield f"bpmonitor_node_{letter}", bone + "Forearm", (ELBOW + 0.095 * _ahead) * mirror, _back * mirror, _ahead * mirror
-        # What goes into the head goes along y.
+        # Tools are inserted into the head along y.
         into = vec(-0.0014, 0.0190, 0.0170)
         yield on_skin(f"lung_node_{letter}", "Bip001 Spine1", vec(0.07, 0.13, 1.29) * mirror)
         yield on_skin(f"buttock_node_{letter}", "Bip001 Pelvis", vec(0.068, 0.14, 0.905) * mirror)
@@ -600,7 +606,7 @@ def mark_places(armature):
         ahead_ = ahead_ / np.linalg.norm(ahead_)
         spot = node(name)
         spot.parent, spot.parent_type, spot.parent_bone = armature, "BONE", bone
-        m = Matrix.Identity(4)  # an unturned node has the game's y along z, and its z along -y
+        m = Matrix.Identity(4)  # without rotation, the game's y axis of a node is along z, and its z axis along -y
         for row in range(3):
             m[row][0], m[row][1], m[row][2], m[row][3] = np.cross(-ahead_, up)[row], -ahead_[row], up[row], place[row]
         bpy.context.view_layer.update()
@@ -609,13 +615,13 @@ def mark_places(armature):
 
 # ---------------------------------------------------------------- putting it together
 
-def face_shares(points, weights, names):
-    """Hands the head's share over to jaw and lids where they move the skin."""
+def face_weights(points, weights, names):
+    """Transfers weight from the head to the jaw and the eyelids where they move the skin."""
     names = names + ["xiaba02", "yanpi_l_up", "yanpi_l_low", "yanpi_r_up", "yanpi_r_low"]
     head = weights[:, names.index("Bip001 Head")].copy()
     neck = weights[:, names.index("Bip001 Neck")].copy()
-    jaw = face.jaw_share(points) * (points[:, 2] > 1.44) * (np.abs(points[:, 0]) < 0.09)
-    shares = [jaw, *face.lid_shares(points, True), *face.lid_shares(points, False)]
+    jaw = face.jaw_weights(points) * (points[:, 2] > 1.44) * (np.abs(points[:, 0]) < 0.09)
+    shares = [jaw, *face.lid_weights(points, True), *face.lid_weights(points, False)]
     moved = np.clip(np.stack(shares, 1), 0, 1)
     moved /= np.maximum(moved.sum(1, keepdims=True), 1)
     weights = np.concatenate([weights, moved * head[:, None]], 1)
@@ -625,19 +631,21 @@ def face_shares(points, weights, names):
 
 
 def cloth_weights(points, givers, weights):
-    """Cloth follows the skin beneath; at the fork it hangs on both legs, below it each trouser leg on its own."""
+    """Returns the bone weights of the skin below the cloth. Where the trouser legs separate, the cloth follows both legs, and
+    below that only its own."""
     x = np.maximum(np.abs(points[:, 0]), 0.012)
     width = 0.0005 + 0.030 * ramp(points[:, 2], FORK - 0.010, FORK + 0.060)
     left = ramp(points[:, 0], -width, width)[:, None]
-    sides = [borrow(np.stack([s * x, points[:, 1], points[:, 2]], 1), givers, weights) for s in (1, -1)]
+    sides = [nearest_weights(np.stack([s * x, points[:, 1], points[:, 2]], 1), givers, weights) for s in (1, -1)]
     return sides[0] * left + sides[1] * (1 - left)
 
 
 def shirt_weights(shirt_, givers, shorts_, names, rounds):
-    """Its lower end goes with the shorts that it lies on, the rest with the skin. Only in front does a lifted thigh push it up."""
+    """The lower end of the shirt follows the shorts below it, the rest follows the skin. A raised thigh pushes the shirt up only
+    in front."""
     points, triangles = shirt_[:2]
-    share = ramp(points[:, 2], 0.985, 1.060)[:, None]
-    weights = cloth_weights(points, *givers) * share + borrow(points, *shorts_) * (1 - share)
+    fraction = ramp(points[:, 2], 0.985, 1.060)[:, None]
+    weights = cloth_weights(points, *givers) * fraction + nearest_weights(points, *shorts_) * (1 - fraction)
     behind = ramp(points[:, 1], -0.070, -0.010)
     for side in "LR":
         thigh = names.index(f"Bip001 {side} Thigh")
@@ -651,26 +659,27 @@ def on_trunk(points):
 
 
 def covered(points, first=0.0, last=0.045):
-    """How deep the skin lies under the shirt and under the shorts, 0..1 each, rising from `first` to `last` metres behind their ends."""
+    """Returns how deep the skin is below the shirt and below the shorts: 0 up to `first` metres behind the hem, 1 from `last` metres on."""
     return np.stack([ramp(-ends(points), first, last) * on_trunk(points) for ends in (shirt_ends, shorts_ends)], 1)
 
 
 def unseen(points):
-    """Skin that nobody sees, not even up a sleeve or a trouser leg: 0 seen, 1 hidden by the shirt, 2 by the shorts."""
-    collar = (points[:, 2] > 1.30) & (np.abs(points[:, 0]) < 0.19)  # lies close, and rides up with a raised arm
+    """Returns which skin is always hidden, even from a view into sleeves and trouser legs: 0 visible, 1 hidden by the shirt, 2 by
+    the shorts."""
+    collar = (points[:, 2] > 1.30) & (np.abs(points[:, 0]) < 0.19)  # tight, and moves up with a raised arm
     deep = np.where(points[:, 2] < 1.0, points[:, 2] > 0.690, shirt_ends(points) < np.where(collar, -0.035, -0.06)) & on_trunk(points)
     return np.where(deep, np.where(points[:, 2] > WAIST, 1, 2), 0)
 
 
 def tucked(points):
-    """How far the clothes press the skin in, so that it never shows through them: under the shirt, under the shorts."""
+    """Returns how far the skin is pressed in below the shirt and below the shorts, so that it never shows through them."""
     depth = covered(points, 0.012).max(1) * 0.013
     upper = ramp(points[:, 2], WAIST - 0.02, WAIST + 0.02)
     return depth * upper, depth * (1 - upper)
 
 
 def ball(middle, radius, rows, columns):
-    """An eyeball: vertices, triangles, normals, and a picture laid on from the front."""
+    """Returns an eyeball: vertices, triangles, normals, and texture coordinates that are projected from the front."""
     points, triangles = [vec(0, -1, 0)], []
     for i in range(1, rows):
         a = np.pi * i / rows
@@ -697,7 +706,7 @@ def ball(middle, radius, rows, columns):
 
 
 def teeth():
-    """The upper and the lower row: shape, reach and grain of its lattice, height, and whether it goes with the jaw."""
+    """Yields the upper and the lower row: its shape, size and step of the grid, height, and whether it moves with the jaw."""
     for z, r, lower in ((1.5352, 0.0043, 0), (1.5272, 0.0030, 1)):
         arc = [vec(0.0190 * np.sin(a), -0.0620 - 0.0225 * np.cos(a), z) for a in np.linspace(-1.45, 1.45, 15)]
         yield (lambda p, arc=arc, r=r: np.minimum.reduce([limb(p, arc[i], arc[i + 1], 0.0017, 0.0017, (vec(0, 0, 1), r / 0.0017)) for i in range(14)])), (0.024, 0.0012), z, lower
@@ -711,7 +720,7 @@ def add_shapes(thing, points, shapes):
 
 
 def joined(parts):
-    """Parts of (vertices, triangles, normals, uvs, slot, weights) as one."""
+    """Joins parts of (vertices, triangles, normals, uvs, slot, weights) into one."""
     points, triangles, normals, uvs, slots, weights, start = [], [], [], [], [], [], 0
     for v, t, n, u, slot, w in parts:
         points.append(v)
@@ -728,7 +737,7 @@ def main():
     empty_scene()
     skeleton_bones = bones()
     root = node("b_00001_1")
-    node("Foot", root, (0, 0, 0.487))  # the game stands the patient up by it: so far above the ground
+    node("Foot", root, (0, 0, 0.487))  # height above the ground, which the game uses when the patient gets up
     armature = skeleton("Bip001", skeleton_bones, eye_frames())
     armature.parent = root
     mark_places(armature)
@@ -742,7 +751,7 @@ def main():
     # Skin
     vertices, triangles = surface(body, *lattice())
     print("fine skin", len(vertices))
-    vertices = settle(body, vertices, 1)
+    vertices = move_to_surface(body, vertices, 1)
     cloth_steps = steps((-0.36, 0.0045), 0.36), steps((-0.19, 0.0045), 0.19)
     fine = {"skin": (vertices, triangles, body, importance),
             "shirt": (*surface(lambda p: np.maximum(shirt(p), shirt_ends(p)), *cloth_steps, steps((0.885, 0.0045), 1.47)), shirt, shirt_ends),
@@ -758,9 +767,9 @@ def main():
             if name in ("shirt", "shorts"):
                 made[name] = garment(field, care, (v, t), counts[name], (0.03, 0.015, 0.0)[level])
                 continue
-            v2, t2 = thin(v, t, counts[name], care(v) if care else None)
-            v2 = settle(field, v2, 2, 0.002 if level == 0 else 0.001)
-            n2 = slope(field, v2, 0.0006 if level == 0 else 0.002)
+            v2, t2 = simplified(v, t, counts[name], care(v) if care else None)
+            v2 = move_to_surface(field, v2, 2, 0.002 if level == 0 else 0.001)
+            n2 = surface_normals(field, v2, 0.0006 if level == 0 else 0.002)
             made[name] = (v2, t2, n2)
         v, t, n = made["skin"]
         hidden = unseen(v)[t].min(1) * (unseen(v)[t] > 0).all(1)
@@ -769,19 +778,19 @@ def main():
         tucks = [n * depth[:, None] for depth in tucked(v)]
         bare, v = v, v - sum(tucks)
         uv = skin_uv(v, t, n)
-        weights, _ = weigh(v, t, skeleton_bones, friends, (8, 3, 1)[level])
+        weights, _ = bone_weights(v, t, skeleton_bones, friends, (8, 3, 1)[level])
         if level == 0:
             givers = v, weights
             skin_paint = material("skin", "#ffffff", 0.62, picture=paint("skin", v, t, uv, skin_colour, vec(*SKIN, 1)))
             flat = made["shirt"][0], made["shirt"][1][~lining(made["shirt"])]
             cloth = material("gown_cloth", "#ffffff", 0.9, picture=paint("gown_dots", *flat, gown_uv(*flat), gown_colour, GOWN), both_sides=True)
         else:
-            weights = borrow(v, *givers, 1)
-        skin_weights, all_names = face_shares(v, weights, names)
+            weights = nearest_weights(v, *givers, 1)
+        skin_weights, all_names = face_weights(v, weights, names)
         spread = lambda w: np.concatenate([w, np.zeros((len(w), len(all_names) - w.shape[1]))], 1)  # noqa: E731
         plain = lambda mesh: np.zeros((len(mesh[1]), 3, 2)) + 0.5  # noqa: E731
         hang = smooth(cloth_weights(made["shorts"][0], *givers), made["shorts"][1], (2, 1, 1)[level])
-        softer = smooth(hang, made["shorts"][1], (4, 2, 1)[level])  # or the hem would tear where it leaves the thighs
+        softer = smooth(hang, made["shorts"][1], (4, 2, 1)[level])  # otherwise the hem would tear at the thighs
         drape = shirt_weights(made["shirt"], givers, (made["shorts"][0], softer), names, (8, 2, 1)[level])
         head_only = np.zeros((1, len(all_names)))
         head_only[0, all_names.index("Bip001 Head")] = 1
@@ -792,28 +801,28 @@ def main():
                  "hair": (*made["hair"], plain(made["hair"]), 3, np.repeat(head_only, len(made["hair"][0]), 0))}
         if level == 0:
             closed = v + face.lips_closed(v)
-            thing = thing_of("body", closed, t, n, uv, [skin_paint] * 3, hidden)
+            thing = object_with_normals("body", closed, t, n, uv, [skin_paint] * 3, hidden)
             marks = thing.data.uv_layers.new(name="under_clothes")
             marks.data.foreach_set("uv", covered(bare)[t].astype(np.float32).ravel())
-            dress(thing, armature, skin_weights, all_names)
+            bind_to_bones(thing, armature, skin_weights, all_names)
             add_shapes(thing, closed, {**face.expressions(v), "without_shirt": tucks[0], "without_shorts": tucks[1]})
             v2, t2, n2, u2, slots, w2 = joined([parts["shirt"], parts["shorts"]])
-            dress(thing_of("clothes", v2, t2, n2, u2, [cloth, trim], slots - 1), armature, w2, all_names)
+            bind_to_bones(object_with_normals("clothes", v2, t2, n2, u2, [cloth, trim], slots - 1), armature, w2, all_names)
             v2, t2, n2, u2, _, w2 = parts["hair"]
-            dress(thing_of("hair", v2, t2, n2, u2, [hair_paint]), armature, w2, all_names)
+            bind_to_bones(object_with_normals("hair", v2, t2, n2, u2, [hair_paint]), armature, w2, all_names)
             for letter, mirror in (("l", vec(1, 1, 1)), ("r", FLIP)):
                 v2, t2, n2, u2 = ball(face.EYE * mirror, face.EYE_RADIUS, 14, 24)
-                dress(thing_of(f"{letter}_eye", v2, t2, n2, u2, [eye_paint]), armature, np.ones((len(v2), 1)), [f"yanqiu_{letter}_root"])
+                bind_to_bones(object_with_normals(f"{letter}_eye", v2, t2, n2, u2, [eye_paint]), armature, np.ones((len(v2), 1)), [f"yanqiu_{letter}_root"])
             rows = []
             for field, (reach, step), z, lower in teeth():
                 v2, t2, n2 = flesh(field, (steps((-reach, step), reach), steps((-0.092, step), -0.036), steps((z - 0.008, step), z + 0.008)), 420)
                 rows.append((v2, t2, n2, np.zeros((len(t2), 3, 2)) + 0.5, 0, np.eye(2)[[lower] * len(v2)]))
             v2, t2, n2, u2, _, w2 = joined(rows)
-            thing = dress(thing_of("mouth", v2, t2, n2, u2, [enamel]), armature, w2, ["Bip001 Head", "xiaba02"])
+            thing = bind_to_bones(object_with_normals("mouth", v2, t2, n2, u2, [enamel]), armature, w2, ["Bip001 Head", "xiaba02"])
             add_shapes(thing, v2, face.with_jaw(v2, w2[:, 1]))
             v2, t2, n2 = flesh(face.tongue, (steps((-0.018, 0.0012), 0.018), steps((-0.086, 0.0012), -0.030), steps((1.514, 0.0012), 1.534)), 700)
-            share = face.tongue_share(v2)
-            thing = dress(thing_of("tongue", v2, t2, n2, np.zeros((len(t2), 3, 2)) + 0.5, [tongue]), armature, np.stack([1 - share, share], 1), ["xiaba02", "shetou"])
+            fraction = face.tongue_weights(v2)
+            thing = bind_to_bones(object_with_normals("tongue", v2, t2, n2, np.zeros((len(t2), 3, 2)) + 0.5, [tongue]), armature, np.stack([1 - fraction, fraction], 1), ["xiaba02", "shetou"])
             add_shapes(thing, v2, face.with_jaw(v2, np.ones(len(v2))))
         else:
             eyes = []
@@ -821,7 +830,7 @@ def main():
                 v2, t2, n2, u2 = ball(face.EYE * mirror, face.EYE_RADIUS, 8 - 2 * level, 14 - 4 * level)
                 eyes.append((v2, t2, n2, u2, 4, np.repeat(head_only, len(v2), 0)))
             v2, t2, n2, u2, slots, w2 = joined([(v, t, n, uv, 0, skin_weights), *parts.values(), *eyes])
-            dress(thing_of(f"body_LOD{level}", v2, t2, n2, u2, [skin_paint, cloth, trim, hair_paint, eye_paint], slots), armature, w2, all_names)
+            bind_to_bones(object_with_normals(f"body_LOD{level}", v2, t2, n2, u2, [skin_paint, cloth, trim, hair_paint, eye_paint], slots), armature, w2, all_names)
         print("level", level, {k: len(m[0]) for k, m in made.items()})
     add_clips(armature, skeleton_bones)
     bpy.context.scene.render.fps = RATE

@@ -1,4 +1,4 @@
-"""What the room with the patient who takes it all needs, one file each: blender -b -P pranks.py [-- name ...]"""
+"""Items for the playroom, one file each: blender -b -P pranks.py [-- name ...]"""
 
 import math
 import os
@@ -7,12 +7,12 @@ import sys
 sys.path.insert(0, os.path.dirname(os.path.abspath(__file__)))
 from shapes import *  # noqa: E402,F403
 
-AHEAD = turn(x=90)  # what is drawn in x and y then stands upright and is thick towards the game's +z
+AHEAD = turn(x=90)  # shapes that are drawn in x and y stand upright, with their thickness along the game's +z
 DOWN = turn(x=90)
 
 
 def letters(solid, text, height, colour, at):
-    """Flat capitals that one reads from the game's +z, `at` their middle."""
+    """Flat capital letters that face the game's +z, with their centre at `at`."""
     import bpy
 
     line = bpy.data.curves.new("letters", "FONT")
@@ -28,7 +28,7 @@ def letters(solid, text, height, colour, at):
 # ---------------------------------------------------------------- food
 
 def strawberry():
-    """Its tip down, held by its leaves; the origin in its middle."""
+    """Held by its leaves, with the tip down. The origin is at its centre."""
     s = Solid("strawberry")
     outline = swell([(0, -0.028), (0.008, -0.024), (0.0175, -0.006), (0.0195, 0.009), (0.012, 0.0185), (0, 0.0190)])
     s.lathe(outline, material("strawberry", "#e0202f", 0.35), segments=28)
@@ -46,7 +46,7 @@ def strawberry():
 
 
 def ice_lolly():
-    """Held by its stick, the ice up; the origin in the middle of the ice."""
+    """Held by its stick, with the ice up. The origin is at the centre of the ice."""
     s = Solid("ice_lolly")
     s.slab(rounded(0.048, 0.090, 0.0200, 8), 0.020, material("lolly_blue", "#4fb8f0", 0.15), (0, 0.010, 0), AHEAD, bevel=0.006, segments=4)
     s.slab(rounded(0.0485, 0.030, 0.0145, 8), 0.0206, material("lolly_white", "#eefaff", 0.2), (0, 0.0103, 0.0302), AHEAD, bevel=0.006, segments=4)
@@ -58,16 +58,16 @@ def ice_lolly():
     collider(body, (0.011, 0.004, 0.065), (0, 0, -0.075), number="_stick")
 
 
-# ---------------------------------------------------------------- what sticks
+# ---------------------------------------------------------------- stickers and plasters
 
 def heart(size):
-    """An outline for `slab`, `size` across."""
+    """Returns the outline of a heart for `slab`, `size` wide."""
     line = [(16 * math.sin(a) ** 3, 13 * math.cos(a) - 5 * math.cos(2 * a) - 2 * math.cos(3 * a) - math.cos(4 * a)) for a in (-2 * math.pi * i / 36 for i in range(36))]
     return [(x * size / 32, (y + 2) * size / 32) for x, y in line]
 
 
 def sticker_roll():
-    """A roll of tape, standing, with hearts all around."""
+    """An upright roll of tape with hearts all around."""
     s = Solid("sticker_roll")
     paper_, red = material("sticker_paper", "#fff7ea", 0.6), red_plastic()
     s.lathe([(0.0120, -0.031), (0.0120, 0.031), (0.0235, 0.031), (0.0245, 0.030), (0.0245, -0.030), (0.0235, -0.031), (0.0120, -0.031)], paper_, segments=40)
@@ -80,7 +80,7 @@ def sticker_roll():
 
 
 def plaster():
-    """One to stick on, far larger than life; it lies flat, and its middle is the origin."""
+    """A sticking plaster, much larger than a real one. It lies flat, with the origin at its centre."""
     s = Solid("plaster")
     strip, dot = material("plaster_strip", "#f2b956", 0.8), material("plaster_dot", "#b97f35", 0.9)
     s.slab(rounded(0.110, 0.036, 0.0179, 8), 0.0040, strip, (0, 0, -0.0020), bevel=0.0012)
@@ -99,7 +99,7 @@ def plaster():
 # ---------------------------------------------------------------- at a sleeper's nose
 
 def sleepy_bubble():
-    """One metre across, as it is blown up to its size; the nose is at its origin, it grows along the game's +z."""
+    """One metre long, because scripts scale it. The nose is at the origin, and the bubble extends along the game's +z."""
     s = Solid("sleepy_bubble")
     s.ball(0.5, material("bubble", "#a9dcff", 0.02, alpha=0.45), (0, -0.47, 0), segments=36)
     gleam = material("bubble_gleam", "#ffffff", 0.3, glow=0.8)
@@ -109,7 +109,7 @@ def sleepy_bubble():
 
 
 def snivel():
-    """A strand one metre long, along the game's +z, for whoever stretches it; `snivel_drop` hangs at its end."""
+    """A strand of one metre along the game's +z, because scripts scale it. `snivel_drop` hangs at its end."""
     s = Solid("snivel")
     green = material("snivel", "#a9cf4a", 0.08)
     s.lathe([(0, 0), (0.9, 0.0), (1.0, 0.06), (0.62, 0.35), (0.55, 0.65), (0.8, 0.94), (0, 1.0)], green, rotation=DOWN, segments=14, squash=(0.0045, 0.0045, 1))
@@ -122,7 +122,7 @@ def snivel():
 # ---------------------------------------------------------------- pen, paper, letters
 
 def sheet_picture():
-    """A form: a heading, some lines, and at the foot a box to sign in."""
+    """A form with a heading, some lines, and a box for the signature at the bottom."""
     import numpy as np
 
     wide, high = 420, 594
@@ -141,7 +141,7 @@ def sheet_picture():
 
 
 def clipboard():
-    """Lies flat, its head along the game's +z; the origin below its middle. The sheet is a mesh of its own."""
+    """Lies flat, with the upper edge towards the game's +z and the origin at the bottom centre. The sheet is a separate mesh."""
     s = Solid("clipboard")
     s.slab(rounded(0.235, 0.325, 0.012, 5), 0.004, material("clipboard", "#9a6a3c", 0.6), bevel=0.001)
     s.box((0.110, 0.026, 0.007), steel(), (0, -0.146, 0.0085), bevel=0.002)
@@ -154,7 +154,7 @@ def clipboard():
 
 
 def letter_board():
-    """A board on a foot, read from the game's +z. `row_1` to `row_5` are the middles of its rows."""
+    """A board on a foot, which faces the game's +z. `row_1` to `row_5` are the centres of its rows."""
     s = Solid("letter_board")
     s.lathe([(0, 0), (0.150, 0), (0.155, 0.006), (0.150, 0.014), (0.020, 0.026), (0, 0.026)], white_plastic(), segments=44)
     s.cylinder(0.012, 1.02, steel(), (0, 0, 0.020), segments=20)
@@ -174,7 +174,7 @@ def letter_board():
 
 
 def pointer():
-    """Held like a pen, its red tip far below."""
+    """Held like a pen, with a red tip far below the hand."""
     s = Solid("pointer")
     s.lathe([(0, 0.0700), (0.0040, 0.0690), (0.0050, 0.0660), (0.0050, -0.0600), (0.0042, -0.0640), (0.0030, -0.3600), (0, -0.3600)], material("handle_wood", "#7a4a2b", 0.45), segments=20)
     s.lathe([(0.0053, -0.0480), (0.0055, -0.0470), (0.0055, -0.0430), (0.0053, -0.0420)], steel(), segments=20)
@@ -184,10 +184,10 @@ def pointer():
     collider(body, (0.010, 0.010, 0.440), (0, 0, -0.150))
 
 
-# ---------------------------------------------------------------- and what helps
+# ---------------------------------------------------------------- cream, toy car
 
 def cream():
-    """A tube, held at its belly, the nozzle up; it heals where that rubs."""
+    """A tube with the nozzle at the top, which heals the skin that it rubs."""
     s = Solid("cream")
     white, green = white_plastic(), material("pharmacy_green", "#2fae66", 0.5)
     flat = lambda w, d, z: [(w * math.cos(a), d * math.sin(a), z) for a in (2 * math.pi * i / 28 for i in range(28))]  # noqa: E731
@@ -203,10 +203,10 @@ def cream():
 
 
 def toy_car():
-    """As toy cars of the game do, it looks along -z; the origin is on the floor."""
+    """Faces -z, as the game's toy cars do. The origin is on the floor."""
     s = Solid("toy_car")
     red, dark = red_plastic(), material("car_window", "#2b4a5e", 0.1)
-    side = turn(x=90, y=0, z=90)  # an outline of length and height, thick across the car
+    side = turn(x=90, y=0, z=90)  # for outlines of length and height; their thickness is the car's width
     hull = [(-0.080, 0.014), (0.080, 0.014), (0.084, 0.030), (0.078, 0.040), (0.040, 0.046), (-0.076, 0.048), (-0.083, 0.036)]
     roof = [(-0.060, 0.044), (0.036, 0.044), (0.014, 0.070), (-0.044, 0.071)]
     s.slab(hull, 0.078, red, (-0.039, 0, 0), side, bevel=0.006, segments=3)

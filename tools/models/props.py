@@ -1,9 +1,9 @@
-"""The things that lie about in the clinic, one file each: blender -b -P props.py [-- name ...]
+"""The clinic's items, one file each: blender -b -P props.py [-- name ...]
 
-Two rules for where things point, in the game's axes:
-- what one holds like a pen (syringe, swab, tweezers, pen) has its tip at -y and its handle above;
-- what one aims (thermometer, otoscope, water gun) points along +z and stands along +y.
-Places that scripts and scenes use are nodes of their own; a `..._tip` node looks out of the tip along +z.
+Orientation of the items, in the game's axes:
+- items that are held like a pen (syringe, swab, tweezers, pen) have their tip at -y and their handle above;
+- items that are aimed (thermometer, otoscope, water gun) point along +z, with their top at +y.
+Positions that scripts and scenes use are separate nodes. The z axis of a `..._tip` node points out of the tip.
 """
 
 import math
@@ -14,8 +14,8 @@ import sys
 sys.path.insert(0, os.path.dirname(os.path.abspath(__file__)))
 from shapes import *  # noqa: E402,F403
 
-DOWN = turn(x=90)  # a node turned so looks along the game's -y
-UP = turn(x=-90)  # and so along +y
+DOWN = turn(x=90)  # the z axis of a node with this rotation points along the game's -y
+UP = turn(x=-90)  # the same for +y
 READ = turn(z=180) @ DOWN  # for labels on a panel: x to the reader's right, y up, z into the panel
 
 
@@ -39,7 +39,7 @@ def bowl(solid, width, depth, height, radius, wall, material, flare=0.0, lip=0.0
 # ---------------------------------------------------------------- instruments
 
 def oximeter():
-    """The finger lies along the game's z, its tip ahead, its nail up, the origin in its last bone."""
+    """The finger is along the game's z, with its tip forward and its nail up. The origin is in its last bone."""
     finger, half, top = 0.0088, 0.0175, 0.0175
 
     def shell(open_end):
@@ -63,7 +63,7 @@ def oximeter():
 
     upper = Solid("oximeter")
     upper.slot(white_plastic())
-    # The display is the second material: its face fills the picture once.
+    # The display is the second material. Its texture covers it exactly.
     display = material("oximeter_display", "#ffffff", 0.12)
     upper.slot(display)
     half_clip(upper, True)
@@ -101,7 +101,7 @@ def tray():
 
 def kidney_dish():
     def bean(grow, z):
-        """All points within a width of an arc."""
+        """The outline of all points within `width` of an arc."""
         bend, width = 0.078, 0.046 + grow
         corners = []
         for i in range(20):
@@ -129,7 +129,7 @@ def kidney_dish():
 
 
 def thermometer():
-    """An infrared thermometer: aimed like a torch, read on its back."""
+    """An infrared thermometer, which is aimed like a torch and has its display on the back."""
     s = Solid("thermometer")
     white, mint = white_plastic(), mint_plastic()
 
@@ -146,7 +146,7 @@ def thermometer():
     s.lathe([(0.0155, 0), (0.0158, 0.006), (0.0140, 0.0075), (0.0100, 0.0075), (0.0085, 0.003), (0, 0.003)], black_plastic(), (0, -0.0655, 0.035), turn(x=90), segments=28)
     s.ball(0.008, glass(), (0, -0.068, 0.035), (1, 0.35, 1))
     s.box((0.036, 0.030, 0.012), black_plastic(), (0, 0.0449, 0.0456), turn(x=-62), bevel=0.003)
-    back = turn(z=180) @ turn(x=62)  # the display leans towards the eyes of the holder
+    back = turn(z=180) @ turn(x=62)  # tilts the display towards the player's eyes
     s.panel(0.030, 0.022, material("thermometer_display", "#8fd0c4", 0.2, glow=0.5), (0, 0.0504, 0.0486), back)
     body = s.done()
     trigger = Solid("thermometer_trigger")
@@ -159,7 +159,7 @@ def thermometer():
 
 
 def stethoscope():
-    """Lies on the table: ear pieces at the far end, the chest piece ahead."""
+    """Lies on the table, with the ear pieces at the far end and the chest piece in front."""
     s = Solid("stethoscope")
     tube = material("stethoscope_tube", "#1f5f8b", 0.45)
     s.tube(curve([(0.0, 0.060, 0.006), (0.004, 0.0, 0.005), (0.035, -0.07, 0.005), (0.045, -0.14, 0.005), (0.005, -0.185, 0.005), (-0.035, -0.15, 0.006), (-0.040, -0.098, 0.010)], 10), 0.0046, tube, 14)
@@ -182,7 +182,7 @@ def stethoscope():
 
 
 def syringe():
-    """Tip at the game's -y. The plunger slides: at its rest it is drawn out by 45 mm; y - 0.045 empties the barrel."""
+    """The tip is at the game's -y. At rest, the plunger is drawn out by 45 mm; moving it down by 0.045 empties the barrel."""
     s = Solid("syringe")
     clear = clear_plastic()
     s.lathe([(0.0020, -0.0520), (0.0022, -0.0440), (0.0030, -0.0430), (0.0085, -0.0410), (0.0092, -0.0395), (0.0092, 0.0380),
@@ -214,8 +214,8 @@ def syringe():
 
 
 def blood_pressure_monitor():
-    """The band closes around a forearm that runs along the game's z; the dial looks up. `pointer` turns about
-    its own z, clockwise for the reader; `Dummy004` is the bulb that shrinks in the squeezing hand."""
+    """The band is around a forearm along the game's z, and the dial faces up. `pointer` rotates about its own z, clockwise for
+    the reader. `Dummy004` is the bulb, which shrinks when a hand squeezes it."""
     s = Solid("blood_pressure_monitor")
     cloth = material("cuff_cloth", "#2c5d87", 0.95)
     def sleeve(radius, y):
@@ -236,7 +236,7 @@ def blood_pressure_monitor():
               (r * math.cos(math.radians(angle + 90)), r * math.sin(math.radians(angle + 90)), 0.0664), turn(z=angle), bevel=0)
     s.tube(curve([(0.022, 0.014, 0.056), (0.042, 0.028, 0.070), (0.074, 0.030, 0.082), (0.102, 0.014, 0.076), (0.114, -0.002, 0.058), (0.115, -0.005, 0.040)], 8), 0.0035, rubber(), 12)
     body = s.done()
-    pointer = Solid("pointer")  # in its own frame the dial looks along -y of Blender, the game's +z
+    pointer = Solid("pointer")  # in local space, the dial faces Blender's -y, the game's +z
     pointer.slab([(-0.0012, -0.0060), (0.0012, -0.0060), (0.0003, 0.0215), (-0.0003, 0.0215)], 0.0006, red, (0, 0, 0), turn(x=90), bevel=0)
     pointer.cylinder(0.0026, 0.0016, black_plastic(), (0, 0, 0), turn(x=90), bevel=0.0005, segments=20)
     pointer.mesh.transform(turn(y=-150))
@@ -252,8 +252,8 @@ def blood_pressure_monitor():
 
 
 def tweezers():
-    """Tips at the game's -y; each arm turns about its z at the upper end. At rest they stand open at -3.5 and
-    3.5 degrees; the tips meet at -1.2 (left) and 0.6 (right)."""
+    """The tips are at the game's -y, and each arm rotates about its z at the upper end. At rest the arms are open at -3.5 and 3.5
+    degrees; the tips meet at -1.2 (left) and 0.6 (right)."""
     s = Solid("tweezers")
     s.box((0.0085, 0.0090, 0.0160), steel(), (0, 0, -0.004), bevel=0.0016, segments=3)
     body = s.done()
@@ -295,7 +295,7 @@ def otoscope():
 
 
 def reflex_hammer():
-    """Held at its handle, the head above; it strikes along the game's +z."""
+    """Held at its handle, with the head at the top. It strikes along the game's +z."""
     s = Solid("reflex_hammer")
     s.lathe([(0, -0.100), (0.0050, -0.0995), (0.0072, -0.096), (0.0076, -0.060), (0.0064, -0.020), (0.0056, 0.002), (0.0040, 0.006), (0.0034, 0.010), (0.0034, 0.098), (0, 0.098)], steel(), segments=24)
     s.lathe([(0.0072, -0.088), (0.0084, -0.085), (0.0084, -0.030), (0.0070, -0.024)], rubber(), segments=24)
@@ -333,7 +333,7 @@ def bandage_roll():
             r = 0.0105 + 0.0030 * a / (2 * math.pi)
             line.append((r * math.cos(a), r * math.sin(a), z))
         return line
-    # One strip wound five times; its end hangs a little loose.
+    # One strip that is wound five times, with a loose end.
     low, high = -0.035, 0.035
     line = [(x, y) for x, y, _ in spiral(0)]
     line += [(line[-1][0] + 0.0006 * i, line[-1][1] + 0.0030 * i) for i in range(1, 7)]
@@ -347,7 +347,7 @@ def bandage_roll():
 
 
 def bottle():
-    """Liquid is a mesh of its own, full to its rest level; scale its y to lower it."""
+    """The liquid is a separate mesh. Scaling its y lowers the level."""
     s = Solid("bottle")
     s.lathe([(0, 0.0030), (0.0200, 0.0012), (0.0235, 0.0002), (0.0262, 0.0012), (0.0275, 0.0040), (0.0275, 0.0640), (0.0262, 0.0710), (0.0190, 0.0800), (0.0130, 0.0845), (0.0118, 0.0880), (0.0118, 0.0960), (0.0100, 0.0960),
              (0.0100, 0.0880), (0.0118, 0.0830), (0.0180, 0.0785), (0.0250, 0.0700), (0.0260, 0.0640), (0.0260, 0.0050), (0.0240, 0.0030), (0, 0.0042)], glass(), segments=40)
@@ -387,7 +387,7 @@ def glove_box():
             ring.append((x + width * r * math.cos(a), y + depth * r * math.sin(a), z + 0.006 * ruffle * math.sin(5 * a)))
         return ring
 
-    # The next glove peeps out of the slot.
+    # The next glove sticks out of the slot.
     s.loft([crumple(0.070, 0.040, 0.012, 0.10), crumple(0.080, 0.034, 0.010, 0.16), crumple(0.090, 0.030, 0.010, 0.26, 0.002, 0.002), crumple(0.100, 0.030, 0.012, 0.40, 0.004, 0.004),
             crumple(0.107, 0.024, 0.010, 0.5, 0.006, 0.006), crumple(0.109, 0.010, 0.004, 0.5, 0.007, 0.007)], material("nitrile", "#6fa8dc", 0.55))
     for i in range(3):
@@ -399,7 +399,7 @@ def glove_box():
 # ---------------------------------------------------------------- toys
 
 def water_gun():
-    """Origin in the grip; the nozzle looks ahead; the tank is see-through, its water a mesh of its own."""
+    """The origin is in the grip, and the nozzle points forward. The tank is transparent, and the water in it is a separate mesh."""
     s = Solid("water_gun")
     yellow, red, blue = yellow_plastic(), red_plastic(), blue_plastic()
 
@@ -434,7 +434,7 @@ def water_gun():
 
 
 def spray_can():
-    """Origin in the can's middle, where the hand is; the nozzle looks ahead from under its trigger."""
+    """The origin is at the centre of the can, where the hand holds it. The nozzle is below the trigger and points forward."""
     s = Solid("spray_can")
     steel, green, white = material("can_steel", "#d5d9dc", 0.25, 0.9), material("can_green", "#3fae8c", 0.35), material("can_white", "#f6f4ee", 0.4)
     s.lathe([(0, -0.070), (0.0225, -0.070), (0.0255, -0.067), (0.0255, -0.063), (0.0250, -0.062)], steel, segments=36)
@@ -454,7 +454,7 @@ def spray_can():
 
 
 def flamethrower():
-    """A burner on its gas bottle, which the hand holds; the flame comes out ahead."""
+    """A burner on a gas bottle, which the hand holds. The flame comes out forward."""
     s = Solid("flamethrower")
     red, steel, brass, black = red_plastic(), material("burner_steel", "#aab0b4", 0.3, 0.9), material("burner_brass", "#c9a24a", 0.3, 0.9), material("burner_black", "#2c2f33", 0.6)
     s.lathe([(0, -0.090), (0.0180, -0.090), (0.0225, -0.085), (0.0225, 0.020), (0.0190, 0.032), (0.0100, 0.038), (0, 0.038)], red, segments=36)
@@ -472,7 +472,7 @@ def flamethrower():
 
 
 def magnifier():
-    """Held by its handle; one looks through the lens along the game's z. The lens is a mesh of its own."""
+    """Held by its handle. The player looks through the lens along the game's z. The lens is a separate mesh."""
     s = Solid("magnifier")
     wood, steel = material("handle_wood", "#7a4a2b", 0.45), material("rim_steel", "#c9ced2", 0.2, 0.9)
     s.lathe([(0, -0.060), (0.0080, -0.059), (0.0115, -0.052), (0.0105, -0.010), (0.0085, 0.030), (0.0070, 0.036), (0, 0.036)], wood, segments=28)
@@ -555,7 +555,7 @@ def push_button():
 
 
 def robot():
-    """The player's small companion: hovers, and looks at one with two lit eyes."""
+    """The player's small companion, which hovers and has two glowing eyes."""
     s = Solid("robot")
     shell, trim, dark = white_plastic(), mint_plastic(), material("visor", "#10202a", 0.12)
     s.ball(0.095, shell, (0, 0, 0), (1.08, 0.96, 0.94), segments=56)
@@ -573,7 +573,7 @@ def robot():
 
 
 def pupil_green():
-    """A coloured lens, much larger than life, so that a glove can hold it. Its hollow looks along the game's -z."""
+    """A coloured contact lens, much larger than a real one, so that a glove can hold it. The hollow side faces the game's -z."""
     s = Solid("pupil_green")
     tint = material("lens_green", "#4fb04a", 0.1, both_sides=True)
     s.lathe([(0.0035, 0.0052), (0.0085, 0.0034), (0.0125, 0.0004), (0.0130, 0), (0.0122, 0.0002), (0.0080, 0.0028), (0.0035, 0.0045), (0.0035, 0.0052)], tint, rotation=turn(x=90), segments=32)
@@ -582,7 +582,7 @@ def pupil_green():
 
 
 def ice_shell():
-    """What a frozen patient stands in."""
+    """The ice around a frozen patient."""
     s = Solid("ice_shell")
     ice = material("ice", "#bfe8ff", 0.08, alpha=0.35)
     rings = []

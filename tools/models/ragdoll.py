@@ -1,5 +1,5 @@
 #!/usr/bin/env python3
-"""Writes the body in content/patient/patient.json, fitted to the bones of content/models/patient.glb. All else there is edited by hand.
+"""Writes the physical body in content/patient/patient.json, fitted to the bones of content/models/patient.glb. The rest of that file is edited by hand.
 
 Run it after the figure or the tables below have changed. Needs Python with numpy."""
 import json
@@ -13,10 +13,10 @@ import fit
 
 CONTENT = os.path.join(os.path.dirname(os.path.abspath(__file__)), "..", "..", "content")
 
-# A joint bends about its bone's z (a negative turn bends), twists about its x and leans aside about its y. Degrees from
-# the model's rest: bend, stretch, twist to either side, lean to either side.
+# A joint bends about its bone's z (with a negative angle), twists about its x and tilts sideways about its y. Degrees from
+# the model's rest pose: maximum bend, stretch, twist to both sides, tilt to both sides.
 LIMBS = [
-    # name, above it, kg, limits, how firmly it keeps its place while a hand holds another limb
+    # name, parent, kg, limits, how firmly it keeps its position while a hand holds another limb
     ("Pelvis", None, 12, None, 0.15),
     ("Spine1", "Pelvis", 18, (70, 35, 35, 30), 0.06),
     ("Head", "Spine1", 5, (50, 50, 70, 40), 0.06),
@@ -35,7 +35,8 @@ LIMBS = [
 ]
 
 
-# About where the flesh is, in the bone's own axes, where -x runs along it: middle, radius, half the straight part, axis.
+# Initial capsules of each limb, in the bone's local space with -x along the bone: centre, radius, half the length of the
+# cylinder, axis.
 FLESH = {
     "Pelvis": [(-0.02, 0.00, 0, 0.100, 0.06, 2), (-0.13, 0.0, 0, 0.095, 0.04, 2), (0.04, -0.05, 0.07, 0.07, 0.01, 0), (0.04, -0.05, -0.07, 0.07, 0.01, 0)],
     "Spine1": [(0.00, 0, 0, 0.095, 0.05, 2), (-0.07, 0, 0, 0.100, 0.06, 2), (-0.15, 0, 0, 0.08, 0.08, 2), (-0.19, 0, 0, 0.05, 0.11, 2), (-0.27, 0, 0, 0.05, 0.03, 0)],
@@ -50,11 +51,11 @@ FLESH = {
 
 
 SOLE = 0.016  # metres above the floor
-SAME = 0.004  # metres that a limb's former shape may lie farther from the skin than the best one: clothes are thicker
+SAME = 0.004  # metres: the previous shape of a limb is kept if it is not farther than this from the best one; clothes are thicker
 
 
-def former(body):
-    """What the limbs have been made of, by their kinds."""
+def existing_capsules(body):
+    """Returns the capsules of the existing file by kind of limb."""
     found = {}
 
     def look(limb):
@@ -69,7 +70,8 @@ def former(body):
 
 
 def flesh(places, model, data, before):
-    """Capsules for each kind of limb, fitted to the left one. Those that still fit stay: how people fall, lie and get up depends on them."""
+    """Returns the capsules for each kind of limb, fitted to the left one. Existing ones that still fit are kept, because falling
+    and getting up depend on them."""
     parents = {model["nodes"][child]["name"]: node["name"] for node in model["nodes"] for child in node.get("children", [])}
     limbs = {"Bip001 " + one[0] for one in LIMBS}
 
@@ -79,7 +81,7 @@ def flesh(places, model, data, before):
         return bone
 
     points, areas, owners = fit.skin(model, data)
-    # Soles that press on the floor would cost as much as all the rest of a standing patient.
+    # Keeps the soles above the floor. Their contacts would take as much time as the rest of a standing patient.
     points[:, 1] = np.maximum(points[:, 1], SOLE)
     owners = np.array([limb_of(bone) for bone in owners])
     made = {}
@@ -87,11 +89,11 @@ def flesh(places, model, data, before):
         name = next(one for one in ("Bip001 " + kind, "Bip001 L " + kind) if one in limbs)
         position, (x, y, z, w) = places[name]
         mine = owners == name
-        away = np.array([turn((-x, -y, -z, w), p) for p in points[mine] - position])
+        away = np.array([rotated((-x, -y, -z, w), p) for p in points[mine] - position])
         made[kind], gaps = fit.fit(away, areas[mine], rough)
         if kind in before and np.abs(kept := fit.distance(away, before[kind])).mean() < np.abs(gaps).mean() + SAME:
             made[kind], gaps = before[kind], kept
-        print(f"{kind}: the skin lies {np.abs(gaps).mean() * 1000:.1f} mm off, {np.quantile(np.abs(gaps), 0.95) * 1000:.0f} mm at most places", file=sys.stderr)
+        print(f"{kind}: the skin is {np.abs(gaps).mean() * 1000:.1f} mm off, {np.quantile(np.abs(gaps), 0.95) * 1000:.0f} mm at most places", file=sys.stderr)
     return made
 
 
@@ -102,7 +104,7 @@ def colliders(name, shapes):
              "center": [round(x, 4), round(y, 4), round(z * side, 4)], "direction": int(axis)} for x, y, z, radius, half, axis in shapes]
 
 
-def turn(q, v):
+def rotated(q, v):
     x, y, z, w = q
     t = [2 * (y * v[2] - z * v[1]), 2 * (z * v[0] - x * v[2]), 2 * (x * v[1] - y * v[0])]
     return [v[0] + w * t[0] + y * t[2] - z * t[1], v[1] + w * t[1] + z * t[0] - x * t[2], v[2] + w * t[2] + x * t[1] - y * t[0]]
@@ -116,14 +118,14 @@ def times(a, b):
 
 
 def bones(model):
-    """Where each node stands in the figure, in the game's axes."""
+    """Returns the pose of each node in the figure, in the game's axes."""
     places = {}
 
     def walk(index, position, rotation):
         node = model["nodes"][index]
         x, y, z = node.get("translation", [0, 0, 0])
         qx, qy, qz, qw = node.get("rotation", [0, 0, 0, 1])
-        position = [a + b for a, b in zip(position, turn(rotation, [-x, y, z]))]
+        position = [a + b for a, b in zip(position, rotated(rotation, [-x, y, z]))]
         rotation = times(rotation, [qx, -qy, -qz, qw])
         places[node["name"]] = position, rotation
         for child in node.get("children", []):
@@ -137,12 +139,12 @@ def bones(model):
 def place(of, above):
     position, rotation = of
     away = [-above[1][0], -above[1][1], -above[1][2], above[1][3]]
-    return {"position": [round(v, 6) for v in turn(away, [a - b for a, b in zip(position, above[0])])],
+    return {"position": [round(v, 6) for v in rotated(away, [a - b for a, b in zip(position, above[0])])],
             "rotation": [round(v, 7) for v in times(away, rotation)]}
 
 
 def limb(name, places, shapes, up="../../"):
-    """`up` leads to the patient's object."""
+    """`up` is the path to the patient's object."""
     _, above, mass, limits, _ = next(one for one in LIMBS if one[0] == name)
     made = {"template": "patient/limb.json", "name": "Bip001 " + name}
     made.update(place(places["Bip001 " + name], places["Bip001 " + above] if above else ([0, 0, 0], [0, 0, 0, 1])))
@@ -173,7 +175,7 @@ def main():
     with open(path) as file:
         patient = json.load(file)
     figure, body = patient["children"]
-    shapes = flesh(places, model, data, former(body))
+    shapes = flesh(places, model, data, existing_capsules(body))
     body["children"] = [limb("Pelvis", places, shapes)]
     muscles = next(one for one in figure["components"] if one["type"] == "RagdollMuscleHelper")
     muscles["muscleProps"] = [{"name": "Bip001 " + name, "deathThreshold": 10, "muscleWeight": hold} for name, _, _, _, hold in LIMBS]
@@ -182,7 +184,7 @@ def main():
 
 
 def pretty(value, indent=0, width=118):
-    """JSON as people like to read it: what fits a line stands in one."""
+    """Formats JSON. Values that fit into a line are written in one."""
     line = json.dumps(value)
     if indent + len(line) <= width or not isinstance(value, (dict, list)):
         return line

@@ -1,12 +1,12 @@
-"""What the model scripts share: axes, materials, solid shapes with soft edges, and the export.
+"""Functions that the model scripts share: axes, materials, solid shapes with rounded edges, and the export.
 
 Axes. Blender is z up; the game is y up, z forward, x right, and left-handed. The exporter and the
-game's importer together turn
+game's importer together convert
 
     Blender (x, y, z)  into  game (-x, z, -y)
 
-so a figure that looks along Blender's -y looks forward in the game, and its right hand, at -x in
-Blender, comes out at +x. `game(x, y, z)` gives the Blender point for a point of the game.
+so a figure that faces Blender's -y faces forward in the game, and its right hand, at -x in Blender, is at +x in the game.
+`game(x, y, z)` returns the Blender point for a point in the game.
 """
 
 import math
@@ -37,7 +37,7 @@ _materials = {}
 
 
 def linear(colour):
-    """'#rrggbb' as screens show it, to the linear values that materials hold."""
+    """Converts an sRGB colour '#rrggbb' to the linear values of a material."""
     channels = [int(colour[i : i + 2], 16) / 255 for i in (1, 3, 5)]
     return [c / 12.92 if c <= 0.04045 else ((c + 0.055) / 1.055) ** 2.4 for c in channels]
 
@@ -71,7 +71,7 @@ def material(name, colour="#ffffff", roughness=0.5, metallic=0.0, alpha=1.0, glo
 
 
 def picture(name, pixels, jpeg=False):
-    """An embedded picture from an array of height x width x 3 or 4, values 0..1 as shown, row 0 at the bottom."""
+    """Creates an embedded image from an array of height x width x 3 or 4, with sRGB values from 0 to 1 and row 0 at the bottom."""
     import numpy as np
 
     height, width, channels = pixels.shape
@@ -84,7 +84,7 @@ def picture(name, pixels, jpeg=False):
     return image
 
 
-# What things are made of. One place, so that steel is the same steel on every tool.
+# Materials that several models share.
 def steel(): return material("steel", "#c9cdd2", 0.25, 1.0)
 def dark_steel(): return material("dark_steel", "#6d7278", 0.35, 1.0)
 def rubber(): return material("rubber", "#2b2d31", 0.85)
@@ -109,7 +109,7 @@ def turn(x=0, y=0, z=0):
 
 
 class Solid:
-    """Collects shapes and becomes one object. Lengths in metres, `at` in the object's own frame."""
+    """Collects shapes and joins them into one object. Lengths are in metres, and `at` is in the object's local space."""
 
     def __init__(self, name):
         self.name = name
@@ -147,7 +147,7 @@ class Solid:
         return self.add(shape, material, at, rotation)
 
     def slab(self, outline, thickness, material, at=(0, 0, 0), rotation=None, bevel=0.001, segments=2):
-        """An outline in x and y (counter-clockwise), `thickness` high, standing on `at`."""
+        """Extrudes an outline in x and y (counter-clockwise) by `thickness` along z. The lower side is at `at`."""
         shape = bmesh.new()
         face = shape.faces.new([shape.verts.new((x, y, 0)) for x, y in outline])
         top = bmesh.ops.extrude_face_region(shape, geom=[face])
@@ -159,7 +159,7 @@ class Solid:
         return self.add(shape, material, at, rotation)
 
     def lathe(self, profile, material, at=(0, 0, 0), rotation=None, segments=32, squash=(1, 1, 1)):
-        """Turns a profile of (radius, height) about z. A radius of 0 closes the end."""
+        """Rotates a profile of (radius, height) around z. A radius of 0 closes the end."""
         shape = bmesh.new()
         uv = shape.loops.layers.uv.new("UVMap")
         rings = []
@@ -191,7 +191,7 @@ class Solid:
         return self.add(shape, material, at, rotation, fixed_uv=True)
 
     def cylinder(self, radius, height, material, at=(0, 0, 0), rotation=None, bevel=0.002, segments=32):
-        """Stands on `at`."""
+        """An upright cylinder whose lower side is at `at`."""
         b = min(bevel, radius * 0.45, height * 0.45)
         arc = [(radius - b + b * math.sin(a), b * math.cos(a)) for a in (0, math.pi / 4, math.pi / 2)]
         profile = [(0, 0)] + [(r, b - c) for r, c in arc] + [(r, height - b + c) for r, c in reversed(arc)] + [(0, height)]
@@ -204,7 +204,7 @@ class Solid:
         return self.lathe(profile, material, at, rotation, segments, squash)
 
     def tube(self, path, radius, material, segments=12, closed=False, at=(0, 0, 0), rotation=None):
-        """A round tube along points; `radius` is one number or one a point. Open ends are capped."""
+        """A round tube along points; `radius` is a number, or one number for each point. Open ends are capped."""
         points = [Vector(p) for p in path]
         radii = radius if isinstance(radius, (list, tuple)) else [radius] * len(points)
         shape = bmesh.new()
@@ -221,7 +221,7 @@ class Solid:
             side = (side - direction * side.dot(direction)).normalized()
             sides.append(side)
         twist = 0.0
-        if closed:  # spread what the frame turned on its way round over all rings
+        if closed:  # distribute the rotation that the axes have gained on the way around over all rings
             last = (sides[-1] - ahead[0] * sides[-1].dot(ahead[0])).normalized()
             twist = math.atan2(last.cross(sides[0]).dot(ahead[0]), last.dot(sides[0]))
         for i, direction in enumerate(ahead):
@@ -244,7 +244,7 @@ class Solid:
         return self.add(shape, material, at, rotation, fixed_uv=True)
 
     def loft(self, rings, material, at=(0, 0, 0), rotation=None, caps=(True, True)):
-        """A skin over closed rings of equally many points, from the first ring to the last."""
+        """A surface that connects closed rings with equal numbers of points, from the first ring to the last."""
         shape = bmesh.new()
         uv = shape.loops.layers.uv.new("UVMap")
         verts = [[shape.verts.new(p) for p in ring] for ring in rings]
@@ -262,7 +262,7 @@ class Solid:
         return self.add(shape, material, at, rotation, fixed_uv=True)
 
     def panel(self, width, height, material, at=(0, 0, 0), rotation=None, is_round=False):
-        """A flat rectangle (or the oval in it) facing +z whose picture fills it once: u along x, v along y."""
+        """A flat rectangle (or the oval in it) that faces +z. Its texture covers it exactly: u along x, v along y."""
         shape = bmesh.new()
         uv = shape.loops.layers.uv.new("UVMap")
         corners = ((0, 0), (1, 0), (1, 1), (0, 1))
@@ -274,8 +274,8 @@ class Solid:
         return self.add(shape, material, at, rotation, fixed_uv=True)
 
     def done(self, parent=None, at=(0, 0, 0), rotation=None, sharp=38, uv_size=None):
-        """The finished object. Faces without their own picture coordinates are projected from the side
-        they face; `uv_size` is the length in metres that one picture covers (default: the whole object)."""
+        """Returns the finished object. Faces without texture coordinates get them by projection from the side that they face.
+        `uv_size` is the length in metres that the texture covers (default: the whole object)."""
         self._project(uv_size)
         mesh = bpy.data.meshes.new(self.name)
         self.mesh.faces.layers.int.remove(self.fixed_uv)
@@ -307,8 +307,8 @@ class Solid:
 
 
 def in_order(mesh):
-    """The same mesh with its points and faces sorted: Blender's bevels number them anew each time, and an
-    unchanged script should make an unchanged file."""
+    """Returns the mesh with sorted vertices and faces. Blender's bevels number them differently each time, but an unchanged
+    script should generate an unchanged file."""
     points = [tuple(v.co) for v in mesh.vertices]
     order = sorted(range(len(points)), key=lambda i: points[i])
     number = {old: new for new, old in enumerate(order)}
@@ -360,7 +360,7 @@ def curve(points, steps=8, closed=False):
 
 
 def swell(profile, steps=4):
-    """The profile of a lathe, made round where its points only hint at it."""
+    """Returns a smooth profile for `lathe` through a few points."""
     return [(max(p.x, 0), p.y) for p in curve([(r, z, 0) for r, z in profile], steps)]
 
 
@@ -374,14 +374,14 @@ def put(thing, parent=None, at=(0, 0, 0), rotation=None):
 
 
 def node(name, parent=None, at=(0, 0, 0), rotation=None):
-    """A named place without a shape."""
+    """A node without a mesh, which marks a position."""
     thing = bpy.data.objects.new(name, None)
     thing.empty_display_size = 0.02
     return put(thing, parent, at, rotation)
 
 
 def collider(owner, size, at=(0, 0, 0), rotation=None, number=""):
-    """A plain box for physics, never drawn: the game takes every node whose name ends so as a shape."""
+    """A box for physics, which is never drawn. The game makes a collider of each node whose name ends in `_collider`."""
     box = Solid(f"{owner.name}{number}_collider")
     box.box(size, material("collider", "#40ff80", 1.0, alpha=0.3), bevel=0)
     return box.done(owner, at, rotation)
@@ -401,6 +401,6 @@ def export(name, **options):
 
 
 def wanted(name):
-    """Scripts that make several files take the names of those to make; none means all."""
+    """Returns whether to generate this file. The script's arguments are the names of the files; without arguments, all are generated."""
     names = sys.argv[sys.argv.index("--") + 1 :] if "--" in sys.argv else []
     return not names or name in names

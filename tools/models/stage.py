@@ -1,4 +1,4 @@
-"""The stage: boards with lamps along their edge, curtains around them, and the hall before it."""
+"""The stage: boards with lamps along their edge, curtains around them, and the hall in front of it."""
 
 import os
 import sys
@@ -16,7 +16,7 @@ def brass(): return material("brass", "#e0b25a", 0.3, 1.0)
 
 
 def drape(s, width, height, at, folds, deep=0.07):
-    """Hangs from `at` downwards, in folds across the game's x."""
+    """A curtain that hangs down from `at`, with folds along the game's x."""
     columns, rows = folds * 10, 6
     shape = bmesh.new()
     uv = shape.loops.layers.uv.new("UVMap")

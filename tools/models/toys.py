@@ -1,6 +1,6 @@
-"""The toy pistol and what its range needs, one file each: blender -b -P toys.py [-- name ...]
+"""The toy pistol and the items of its shooting range, one file each: blender -b -P toys.py [-- name ...]
 
-The pistol points along the game's +z, its origin is at the top of the grip, as the water gun's: hands hold both alike.
+Like the water gun, the pistol points along the game's +z and has its origin at the top of the grip, so that hands hold both in the same way.
 """
 
 import math
@@ -10,12 +10,12 @@ import sys
 sys.path.insert(0, os.path.dirname(os.path.abspath(__file__)))
 from shapes import *  # noqa: E402,F403
 
-AHEAD = turn(x=90)  # what is drawn in x and y then stands upright and is thick towards the game's +z
+AHEAD = turn(x=90)  # shapes that are drawn in x and y stand upright, with their thickness along the game's +z
 
 
 def toy_pistol():
-    """`toy_pistol_slide` runs 3 cm back along z; `toy_pistol_trigger` turns about x. Places: `toy_pistol_muzzle` (out of
-    the barrel), `toy_pistol_eject` (its x is the way of a casing), `toy_pistol_well` (a magazine that sits in the grip)."""
+    """`toy_pistol_slide` runs 3 cm back along z; `toy_pistol_trigger` turns about x. Nodes: `toy_pistol_muzzle` (points out of
+    the barrel), `toy_pistol_eject` (casings leave along its x), `toy_pistol_well` (pose of the magazine in the grip)."""
     s = Solid("toy_pistol")
     frame, grip_colour = mint_plastic(), blue_plastic()
 
@@ -62,7 +62,7 @@ def toy_pistol():
 
 
 def toy_magazine():
-    """Upright, the origin in its middle; it goes up into the grip."""
+    """Upright, with the origin at its centre. It is inserted into the grip from below."""
     s = Solid("toy_magazine")
     yellow = yellow_plastic()
     s.box((0.0170, 0.0250, 0.0760), yellow, bevel=0.003, segments=3)
@@ -90,7 +90,7 @@ def toy_dart():
 
 
 def toy_mark():
-    """What a hit leaves on a thing: flat, looks along the game's z."""
+    """The mark that a hit leaves on an object: flat, facing the game's z."""
     s = Solid("toy_mark")
     s.lathe([(0.0056, 0.0), (0.0052, 0.0004), (0, 0.0004)], material("mark_dark", "#2a2524", 1.0), rotation=AHEAD, segments=20)
     s.lathe([(0.0100, 0.0), (0.0095, 0.0003), (0.0056, 0.0002)], material("mark_rim", "#8d7f74", 1.0), rotation=AHEAD, segments=20)
@@ -110,7 +110,7 @@ def tin():
 
 
 def target_board():
-    """Hangs on a wall, the origin at its back's middle, looks along the game's z."""
+    """Hangs on a wall and faces the game's z. The origin is at the centre of its back."""
     s = Solid("target_board")
     s.box((0.66, 0.022, 0.66), material("cork", "#b98a5a", 0.95), (0, -0.011, 0), bevel=0.006, segments=3)
     colours = ("#fdfdfb", "#2f6fb5", "#fdfdfb", "#e2483d", "#f7c33c")
@@ -120,7 +120,7 @@ def target_board():
 
 
 def ammo_box():
-    """Magazines stand in it; the origin is below its middle."""
+    """A box of magazines, with the origin at its bottom centre."""
     s = Solid("ammo_box")
     wood = material("box_wood", "#c99a63", 0.8)
     s.box((0.19, 0.13, 0.010), wood, (0, 0, 0.005), bevel=0.002)

@@ -1,7 +1,7 @@
-"""What turns the clinic into one with a loft and a mirror: its near wall with a hole for the mirror, its ceiling
-with a hatch, the room above, and the ladder that leads there.
+"""Pieces that add a loft and a mirror to the clinic: a near wall with an opening for the mirror, a ceiling with a hatch, the room
+above, and the ladder that leads there.
 
-The pieces take the places of those in `clinic`, so a scene leaves out `wall_near` and `ceiling` there.
+They replace `wall_near` and `ceiling` of `clinic`, which the scene has to omit.
 """
 
 import os
@@ -20,7 +20,7 @@ LOFT_HEIGHT = 2.3
 
 
 def block(s, paint, x, y, z, bevel=0):
-    """A box from-to along each of the game's axes."""
+    """A box. x, y and z are its limits (from, to) along the game's axes."""
     size = (x[1] - x[0], z[1] - z[0], y[1] - y[0])
     s.box(size, paint, game((x[0] + x[1]) / 2, (y[0] + y[1]) / 2, (z[0] + z[1]) / 2), bevel=bevel)
 
@@ -31,14 +31,14 @@ def solid_block(owner, x, y, z, number):
 
 
 def around(hole, outer):
-    """The four rectangles between a hole and the rectangle around it: (x from, to), (z from, to)."""
+    """Returns the four rectangles between a hole and the rectangle around it: (x from, to), (z from, to)."""
     a, b, c, d = hole
     left, right, near, far = outer
     return [((left, a), (near, far)), ((b, right), (near, far)), ((a, b), (near, c)), ((a, b), (d, far))]
 
 
 def mirror_wall(root, name="wall_near", z=-DEPTH / 2, facing=0, x=MIRROR_X, width=MIRROR_WIDTH, openings=((2.2, 1.0, 0, 2.1),)):
-    """As thin as glass, or one would look past the mirror into the wall; its colliders are as thick as ever."""
+    """As thin as glass, otherwise the inside of the wall would be visible around the mirror. The colliders have the usual thickness."""
     clinic.WALL = 0.012
     thing = wall(name, WIDTH + 2 * WALL, (*openings, (-x, width, MIRROR_LOW, MIRROR_TOP)))
     clinic.WALL = WALL
@@ -80,7 +80,7 @@ def loft(root):
     window_x, window_z = (0.8, 1.8), far
     sides = [((left - 0.1, left), (near, far)), ((right, right + 0.1), (near, far)), ((left - 0.1, right + 0.1), (near - 0.1, near))]
     for x, z in sides:
-        block(s, boards, x, (FLOOR - 0.06, top), z)  # not as low as the ceiling below: one would see it there
+        block(s, boards, x, (FLOOR - 0.06, top), z)  # ends above the ceiling of the room below, where it would be visible
     for x, y in (((left - 0.1, window_x[0]), (FLOOR, top)), ((window_x[1], right + 0.1), (FLOOR, top)),
                  (window_x, (FLOOR, FLOOR + 0.9)), (window_x, (FLOOR + 1.8, top))):
         block(s, boards, x, y, (far, far + 0.1))

@@ -1,7 +1,7 @@
-"""The wardrobe: clothes that are cut from the patient's own skin and moved outwards, so that they fit and bend as it does.
+"""The wardrobe: clothes that are cut out of the patient's skin and moved outwards, so that they fit and deform in the same way.
 
-Needs only numpy, and a finished content/models/patient.glb. Everything here is in the axes of that file: metres, y up, the
-figure looks along z, its left arm lies at +x. Pictures have colours near white, as wearers choose the colour.
+Needs only numpy, and a finished content/models/patient.glb. All coordinates are in the axes of that file: metres, y up, the
+figure faces z, its left arm is at +x. Textures are nearly white, because avatars tint them.
 """
 
 import json
@@ -14,7 +14,7 @@ import numpy as np
 HERE = os.path.dirname(os.path.abspath(__file__))
 CONTENT = os.path.normpath(os.path.join(HERE, "..", "..", "content"))
 ROOM = os.path.join(CONTENT, "wardrobe")
-EDGE = 0.045  # of a picture: it goes on past what is shown, so that neighbours in an atlas never shine through
+EDGE = 0.045  # margin around the visible part of a texture, as a fraction of it; otherwise neighbours in an atlas would shine through
 
 
 # ---------------------------------------------------------------- the patient
@@ -42,7 +42,7 @@ class Figure:
         return next(i for i, node in enumerate(self.nodes) if node.get("name") == name)
 
     def place(self, name):
-        """Where a node stands in the rest pose; the places for loose things are not turned."""
+        """Returns the position of a node in the rest pose. The attachment points for loose items have no rotation."""
         at, point = self.node(name), np.zeros(3)
         while at is not None:
             node = self.nodes[at]
@@ -59,7 +59,7 @@ class Figure:
                 continue
             a = primitive["attributes"]
             points = self.read(a["POSITION"])
-            for shape in ("without_shirt", "without_shorts"):  # clothes press the skin in
+            for shape in ("without_shirt", "without_shorts"):  # undo that the patient's clothes press the skin in
                 if shape in targets:
                     points = points + self.read(primitive["targets"][targets.index(shape)]["POSITION"])
             uv = self.read(a["TEXCOORD_0"])
@@ -87,13 +87,13 @@ class Piece:
                      {name: d[vertices] for name, d in self.shapes.items()})
 
     def part(self, keep):
-        """Whole triangles, by number or by a flag each."""
+        """Returns some of the triangles, selected by their indices or by a flag for each."""
         chosen = self.triangles[keep]
         vertices, numbers = np.unique(chosen, return_inverse=True)
         return self.taken(vertices, numbers.reshape(-1, 3))
 
     def cut(self, inside):
-        """What lies where `inside`, a number for each vertex, is above 0; the hem runs straight through the triangles."""
+        """Returns the part where `inside`, a number for each vertex, is positive. Triangles at the hem are cut."""
         ends, made, triangles = [], {}, []
 
         def on_hem(i, j):
@@ -126,7 +126,7 @@ class Piece:
         return values[self.triangles].mean(1)
 
     def welded(self):
-        """Vertices of one place count as one: seams of pictures must not tear."""
+        """Returns an id for each vertex. Vertices at the same position have the same id, so that the seams of textures don't tear."""
         _, same = np.unique(np.round(self.points, 5), axis=0, return_inverse=True)
         return same.ravel()
 
@@ -145,28 +145,28 @@ class Piece:
         return self
 
     def smoothed(self, rounds, share=0.5):
-        """Cloth bridges what skin has between toes and muscles. Its edges stay."""
+        """Smooths the hollows between toes and muscles, which cloth doesn't follow. The hem stays unchanged."""
         same, edges, is_hem = self.edges()
         rim = np.zeros(same.max() + 1, bool)
         rim[edges[is_hem].ravel()] = True
-        return self.evened(same, edges, ~rim, rounds, share)
+        return self.relaxed(same, edges, ~rim, rounds, share)
 
-    def hemmed(self, rounds=5):
-        """Its edges run evenly."""
+    def with_smooth_hem(self, rounds=5):
+        """Smooths the hem."""
         same, edges, is_hem = self.edges()
         rim = np.zeros(same.max() + 1, bool)
         rim[edges[is_hem].ravel()] = True
-        return self.evened(same, edges[is_hem], rim, rounds, 0.5)
+        return self.relaxed(same, edges[is_hem], rim, rounds, 0.5)
 
     def edges(self):
-        """Which place each vertex is, the edges between places, and which of them have cloth on one side only."""
+        """Returns the position id of each vertex, the edges as pairs of these ids, and which edges are at a hem."""
         same = self.welded()
         edges = np.sort(np.concatenate([same[self.triangles[:, [i, (i + 1) % 3]]] for i in range(3)]), axis=1)
         edges, uses = np.unique(edges, axis=0, return_counts=True)
         return same, edges, uses == 1
 
-    def evened(self, same, edges, moves, rounds, share):
-        """Places that may move go towards the middle of their neighbours."""
+    def relaxed(self, same, edges, moves, rounds, share):
+        """Moves the positions with a flag in `moves` towards the mean of their neighbours."""
         place = np.zeros((same.max() + 1, 3))
         place[same] = self.points
         for _ in range(rounds):
@@ -179,8 +179,8 @@ class Piece:
         self.points = place[same]
         return self
 
-    def eased(self, rounds=4):
-        """Each place shares its bones with its neighbours: a cut hem would fray where a leg rises."""
+    def with_smooth_weights(self, rounds=4):
+        """Smooths the bone weights; otherwise a hem would get jagged when a leg is raised."""
         same, edges, _ = self.edges()
         count = same.max() + 1
         hold = np.zeros((count, self.joints.max() + 1))
@@ -193,20 +193,21 @@ class Piece:
             np.add.at(total, edges[:, 0], hold[edges[:, 1]])
             np.add.at(total, edges[:, 1], hold[edges[:, 0]])
             hold = (hold + total / degree) / 2
-        return self.hang(hold[same])
+        return self.bind(hold[same])
 
-    def hang(self, hold):
-        """On the four bones that hold each place most."""
+    def bind(self, hold):
+        """Sets the bone weights: for each vertex the four largest ones in `hold`."""
         self.joints = np.argsort(-hold, 1, kind="stable")[:, :4]
         self.weights = np.take_along_axis(hold, self.joints, 1)
         self.weights[self.weights < 0.02 * self.weights[:, :1]] = 0
         self.weights /= self.weights.sum(1, keepdims=True)
         return self
 
-    def wound(self, turn, down, times=1):
-        """The picture lies around it, `times` side by side: how far around (0 to 1) and how far down each vertex is."""
+    def wrapped(self, turn, down, times=1):
+        """Wraps the texture around the piece, repeated `times` times. `turn` is the angle of each vertex (0 to 1), `down` its
+        vertical position in the texture."""
         around = turn[self.triangles]
-        laps = -np.round(around - around[:, :1]).astype(int)  # where a triangle lies across the seam
+        laps = -np.round(around - around[:, :1]).astype(int)  # for triangles across the seam
         key = self.triangles * 3 + laps + 1
         vertices, numbers = np.unique(key, return_inverse=True)
         made = self.taken(vertices // 3, numbers.reshape(-1, 3))
@@ -214,7 +215,7 @@ class Piece:
         return made
 
     def finer(self):
-        """Each triangle becomes four."""
+        """Splits each triangle into four."""
         edges = np.sort(np.concatenate([self.triangles[:, [i, (i + 1) % 3]] for i in range(3)]), axis=1)
         edges, numbers = np.unique(edges, axis=0, return_inverse=True)
         a, b = edges.T
@@ -228,8 +229,8 @@ class Piece:
                      {name: longer(d) for name, d in self.shapes.items()})
 
     def flat(self, chest=None):
-        """The picture is laid on from the front and from behind, each on its half of it. With the chest's half width that has
-        two thirds of it, and the sleeves the rest."""
+        """Projects the left half of the texture from the front and the right half from behind. If `chest`, half the width of the
+        chest, is given, the chest covers two thirds of each half, and the sleeves the rest."""
         behind = self.normals()[self.triangles].mean(1)[:, 2] < 0
         key = self.triangles + np.where(behind, len(self.points), 0)[:, None]
         vertices, numbers = np.unique(key, return_inverse=True)
@@ -260,7 +261,7 @@ def ramp(x, low, high):
 
 
 def solid(rings, closed=(True, True)):
-    """A skin over rings of equally many points; it hangs on no bones."""
+    """Returns a surface that connects rings with equal numbers of points. It has no bones yet."""
     rings = np.array(rings)
     count, around = rings.shape[:2]
     points = np.concatenate([rings, rings[:, :1]], 1).reshape(-1, 3)
@@ -308,8 +309,9 @@ def outward(piece):
 
 
 def standing_hair(piece, grows, count):
-    """Tufts that stand on it where `grows`, a flag for each vertex, so that its outline thins out, too; and their normals.
-    They are lit as what they stand on. Each is seen from one side, so neighbours face different ways."""
+    """Returns upright tufts where `grows`, a flag for each vertex, is true, so that the outline of the hair isn't sharp; and
+    their normals, which are those of the surface below. A tuft is visible from one side only, so neighbours face different
+    directions."""
     chance = np.random.default_rng(5)
     ground = piece.triangles[grows[piece.triangles].all(1)]
     a, b, c = (piece.points[ground[:, i]] for i in range(3))
@@ -337,7 +339,7 @@ def standing_hair(piece, grows, count):
 # ---------------------------------------------------------------- the file
 
 class Writer:
-    """Each thing is a node of its own with the bones that it hangs on, as a model's part has to be whole."""
+    """Each item is a separate node that contains its bones, so that scenes can load it alone."""
 
     def __init__(self, figure):
         self.figure, self.data = figure, bytearray()
@@ -381,7 +383,7 @@ class Writer:
         return len(self.json["nodes"]) - 1
 
     def loose(self, name, piece, point, normals=None):
-        """Worn at a place of the skeleton, whose middle becomes its own."""
+        """Adds an item that is attached to a point of the skeleton, which becomes its origin."""
         piece.points = piece.points - self.figure.place(point)
         self.json["scenes"][0]["nodes"].append(self.node(name=name, mesh=self.mesh(name, piece, False, normals)))
 
@@ -390,7 +392,7 @@ class Writer:
         used = np.unique(piece.joints[piece.weights > 0])
         bones = {}
 
-        def bone(node):  # with all above it
+        def bone(node):  # and its parents
             if node in bones:
                 return bones[node]
             from_ = figure.nodes[node]
@@ -420,7 +422,7 @@ class Writer:
 # ---------------------------------------------------------------- pictures
 
 def save_picture(name, colours):
-    """Height x width x 3 or 4, 0 to 1, the upper row first."""
+    """`colours` is an array of height x width x 3 or 4, with values from 0 to 1 and the upper row first."""
     pixels = np.round(np.clip(colours, 0, 1) * 255).astype(np.uint8)
     height, width, channels = pixels.shape
     rows = b"".join(b"\0" + row.tobytes() for row in pixels)
@@ -435,7 +437,7 @@ def save_picture(name, colours):
 
 def woven(size):
     y, x = np.mgrid[0:size, 0:size] + 0.5
-    threads = np.tile(np.random.default_rng(3).normal(size=(32, 32)), (size // 32, size // 32))  # too fine to be seen one by one
+    threads = np.tile(np.random.default_rng(3).normal(size=(32, 32)), (size // 32, size // 32))  # too fine to be visible one by one
     return y, x, np.repeat((0.94 + 0.009 * np.clip(threads, -2, 2))[..., None], 3, 2)
 
 
@@ -443,14 +445,14 @@ def cloth_pictures():
     size = 256
     y, x, plain = woven(size)
     save_picture("plain", plain)
-    # Tops are seen from near by
+    # Tops are visible from close up
     top, (v, u, fine) = 2 * size, woven(2 * size)
     save_picture("stripes", fine * np.where((v // 32) % 2 == 0, 1, 0.55)[..., None])
     save_picture("checks", fine * (1 - 0.22 * ((u // 32) % 2 == 0) - 0.22 * ((v // 32) % 2 == 0))[..., None])
     knit = 0.87 + 0.08 * np.abs(np.sin(v * np.pi / 8)) + 0.02 * np.sin(u * np.pi / 2 + np.pi * np.floor(v / 8)) + 0.015 * np.sin(u * 0.31 + 2 * np.sin(v * 0.05))
     sweater = np.repeat(knit[..., None], 3, 2)
     save_picture("ribs", sweater)
-    heart = np.zeros((top, top, 1))  # on the chest; how much of each pixel it covers, or it would have steps
+    heart = np.zeros((top, top, 1))  # on the chest, with the coverage of each pixel for smooth edges
     for dx, dy in np.ndindex(4, 4):
         hx, hy = (u + dx / 4 - 0.375 - top * 0.25) / 18, -(v + dy / 4 - 0.375 - top * 0.38) / 72 + 0.25
         heart[..., 0] += ((hx**2 + hy**2 - 0.6) ** 3 - hx**2 * hy**3 * 1.6 < 0) / 16
@@ -469,7 +471,7 @@ def cloth_pictures():
     soft(0.0016 - abs(np.minimum(opening + 0.036, cy - 1.180 - abs(cx) * 0.2)), (0.66, 0.68, 0.70))
     soft(opening, (0.25, 0.52, 0.55))                                                       # the shirt
     soft(np.minimum(opening, (cy - 1.36) * 0.6 - abs(cx)), (0.20, 0.43, 0.46))
-    soft(np.minimum(0.0014 - abs(cx + 0.012), 1.190 - cy), (0.66, 0.68, 0.70))            # where it closes
+    soft(np.minimum(0.0014 - abs(cx + 0.012), 1.190 - cy), (0.66, 0.68, 0.70))            # the line where the coat closes
     for height in (1.165, 1.075, 0.985, 0.895):
         soft(0.0075 - np.hypot(cx, cy - height), (0.62, 0.64, 0.66))
     for px, top, wide, deep in ((0.088, 1.265, 0.032, 0.07), (0.105, 0.930, 0.048, 0.13), (-0.105, 0.930, 0.048, 0.13)):
@@ -498,27 +500,28 @@ def even(t):
 
 
 def hair_tone(light):
-    """In few steps, which keeps the file small."""
+    """Returns grey with few different values, which keeps the file small."""
     return np.repeat(np.round(np.clip(0.84 + light, 0.5, 1) * 32)[..., None] / 32, 3, 2)
 
 
 def hair_pictures():
     chance = np.random.default_rng(7)
 
-    # Strands from above to below; each column is a few hairs
+    # Vertical strands; each column is a few hairs
     size = 256
     y, x = np.mgrid[0:size, 0:size]
     strands = sum(share * soft(np.repeat(chance.normal(size=(1, size)), size, 0), wide, 0) for share, wide in ((0.5, 0), (0.6, 2), (0.5, 7)))
     strands = strands[y, (x + np.round(3 * np.sin(y * 2 * np.pi / size))).astype(int) % size] + 0.35 * soft(chance.normal(size=(size, size)), 0, 14)
     save_picture("strands", np.repeat(np.clip(0.80 + 0.11 * strands, 0.45, 1)[..., None], 3, 2))
-    # Short hair: its edge, which is the picture's upper one, thins out into the tips of single hairs
+    # Short hair: at its edge, the upper one of the texture, only the tips of single hairs are visible
     fur = 0.7 * soft(chance.normal(size=(size, size)), 1, 1) + 0.5 * soft(chance.normal(size=(size, size)), 0, 3)
     tips = np.clip(soft(chance.normal(size=(size, size)), 0, 6), -2, 2)
     save_picture("fur", np.dstack([hair_tone(0.07 * fur), even(ramp(y / size, 0.048 + 0.006 * tips, 0.120 + 0.014 * tips))]))
 
 
 def beard_picture(inside):
-    """`inside` says how far within the beard each pixel is, in metres. Hairs grow downwards, and each begins a little higher or lower."""
+    """`inside` is the distance of each pixel from the beard's edge, in metres. Hairs grow downwards, and each begins a little
+    higher or lower."""
     chance = np.random.default_rng(11)
     hairs, tips = (soft(chance.normal(size=inside.shape), 0, tall) for tall in (7, 5))
     y, x = np.mgrid[0 : len(inside), 0 : len(inside)]
@@ -527,8 +530,8 @@ def beard_picture(inside):
 
 
 def makeup_pictures():
-    """For the skin's picture of 1024 pixels: each covers the rectangle that its layer names."""
-    y, x = np.mgrid[0:368, 0:656] + 0.5  # lips: 246 to 902, 52 to 420; their inner side lies apart, above on the right
+    """Layers for the skin's texture of 1024 pixels. Each covers the rectangle that is set in its file."""
+    y, x = np.mgrid[0:368, 0:656] + 0.5  # lips: 246 to 902, 52 to 420; their inner side is separate, at the upper right
     across, down = (x + 246 - 310) / 49, y + 52
     line = 385.5 - 9 * across**2
     full = np.clip(1 - across**2, 0, 1) ** 0.6
@@ -548,7 +551,7 @@ def makeup_pictures():
 
 
 def read_picture(data):
-    """Height x width x 3 or 4, 0 to 1, of 8 bits a channel."""
+    """Decodes a PNG image with 8 bits per channel. Returns height x width x 3 or 4 values from 0 to 1."""
     width, height, _, kind = struct.unpack(">IIBB", data[16:26])
     at, packed = 8, b""
     while at < len(data):
@@ -568,8 +571,8 @@ def read_picture(data):
     return rows[1:, 1:] / 255
 
 
-def drawn(triangles, size, margin):
-    """Where a picture of size x size pixels shows triangles, given as three places in it each, and so many pixels around them."""
+def covered_pixels(triangles, size, margin):
+    """Returns which pixels of a texture the triangles cover, including a margin in pixels. Triangles are given in texture coordinates."""
     shown = np.zeros((size, size), bool)
     for a, b, c in triangles * size:
         low, high = np.floor(np.min([a, b, c], 0)).astype(int) - margin, np.ceil(np.max([a, b, c], 0)).astype(int) + margin
@@ -582,8 +585,8 @@ def drawn(triangles, size, margin):
     return shown
 
 
-def shown_places(piece, size):
-    """Which place of the figure each pixel of a piece's picture shows, and those around it would show."""
+def pixel_positions(piece, size):
+    """Returns the position on the figure of each pixel in a piece's texture, extrapolated beyond the triangles."""
     places, best = np.zeros((size, size, 3)), np.full((size, size), -np.inf)
     for points, at in zip(piece.points[piece.triangles], piece.uv[piece.triangles] * size):
         (left, top), (right, bottom) = np.clip([np.floor(at.min(0)) - 12, np.ceil(at.max(0)) + 12], 0, size).astype(int)
@@ -599,12 +602,13 @@ def shown_places(piece, size):
 
 
 def covered_skin(figure, body, covered):
-    """The skin without what clothes cover, where a number for each vertex is above 0: it would come through them in a deep bend,
-    and that of a coarse figure anywhere. Hips and forearms share some of the picture: what is still seen keeps it."""
+    """Writes skin textures that are transparent below clothes, where `covered`, a number for each vertex, is positive. This skin
+    would show through clothes in a deep bend, and with coarse levels of detail in any pose. Hips and forearms share pixels; those
+    that are still visible are kept."""
     view = figure.json["bufferViews"][next(i for i in figure.json["images"] if i["name"] == "skin")["bufferView"]]
     start = view.get("byteOffset", 0)
     skin = read_picture(figure.bytes[start : start + view["byteLength"]])
-    def shown(inside, margin): return drawn((piece := body.cut(inside)).uv[piece.triangles], len(skin), margin)
+    def shown(inside, margin): return covered_pixels((piece := body.cut(inside)).uv[piece.triangles], len(skin), margin)
     for names in (("arms",), ("legs",), ("arms", "legs")):
         inside = np.max([covered[name] for name in names], 0)
         hidden = shown(inside, 2) & ~shown(-inside, 1)
@@ -612,7 +616,7 @@ def covered_skin(figure, body, covered):
 
 
 def patient_pictures(figure):
-    """The skin and the eye as the patient has them, and eyes of other colours."""
+    """Writes the textures of the patient's skin and eyes, and of eyes with other colours."""
     for image in figure.json["images"]:
         if image["name"] in ("skin", "eye"):
             view = figure.json["bufferViews"][image["bufferView"]]
@@ -627,7 +631,7 @@ def patient_pictures(figure):
         save_picture("eye_" + name, eye * (1 - blue) + bright * colour * blue)
 
 
-# ---------------------------------------------------------------- what there is to wear
+# ---------------------------------------------------------------- the items
 
 def main():
     figure = Figure(os.path.join(CONTENT, "models", "patient.glb"))
@@ -643,14 +647,14 @@ def main():
         return x, p[:, 1], p[:, 2], along
 
     def hung(piece):
-        """Around the hips: it goes along when the thighs rise."""
+        """Makes a piece around the hips follow raised thighs."""
         thighs, left = ramp(0.97 - piece.points[:, 1], 0, 0.16), ramp(piece.points[:, 0], -0.09, 0.09)
         for i, (bone, weight) in enumerate((("Pelvis", 1 - thighs), ("L Thigh", thighs * left), ("R Thigh", thighs * (1 - left)))):
             piece.joints[:, i], piece.weights[:, i] = names.index("Bip001 " + bone), weight
         return piece
 
     def over_hips(piece):
-        """Its lower end lies on the hips: only in front does a lifted thigh push it up."""
+        """For a piece whose lower end is on the hips: a raised thigh pushes it up only in front."""
         behind = ramp(0.070 - piece.points[:, 2], 0, 0.060) * ramp(1.10 - piece.points[:, 1], 0, 0.05) * (np.abs(piece.points[:, 0]) < 0.2)
         hold = np.zeros((len(piece.points), len(names)))
         np.add.at(hold, (np.arange(len(hold))[:, None], piece.joints), piece.weights)
@@ -658,9 +662,9 @@ def main():
             thigh = names.index(f"Bip001 {side} Thigh")
             hold[:, names.index("Bip001 Pelvis")] += hold[:, thigh] * behind
             hold[:, thigh] *= 1 - behind
-        return piece.hang(hold).eased()
+        return piece.bind(hold).with_smooth_weights()
 
-    # Skin, in parts: what is covered can be left out. The patient knows how deep each place lies below its shirt.
+    # Skin in parts, so that covered ones can be omitted. `uv1` of the patient is the depth below shirt and shorts.
     x, y, z, along = fields(body)
     below_shorts = np.minimum.reduce([y - 0.665, 0.965 - y, 0.26 - x])
     hips, rest = body.cut(below_shorts), body.cut(-below_shorts)
@@ -671,7 +675,7 @@ def main():
     face, hands, legs = rest.part(is_face), rest.part(is_hand & ~is_face), rest.part(~is_hand & ~is_face)
     feet, legs = legs.cut(0.10 - legs.points[:, 1]), legs.cut(legs.points[:, 1] - 0.10)
     for name, piece in (("skin_face", face), ("skin_torso", torso), ("skin_hands", hands), ("skin_hips", hips), ("skin_legs", legs), ("skin_feet", feet)):
-        piece.uv1 = piece.uv.copy()  # where a tattoo lies, whatever an atlas does to the first one
+        piece.uv1 = piece.uv.copy()  # for tattoos, because an atlas changes the first texture coordinates
         if name != "skin_face":
             piece.shapes = {}
         out.worn(name, piece)
@@ -686,15 +690,15 @@ def main():
     # Tops
     out.worn("tshirt", figure.mesh("clothes", [0]).flat())
     sweater = body.cut(np.minimum.reduce([y - 0.945, collar, 1.465 - y, 0.93 - along]))
-    out.worn("sweater", over_hips(sweater).smoothed(6).grown(lambda p: 0.0125 + 0.016 * ramp(1.05 - p[:, 1], 0, 0.1) * (np.abs(p[:, 0]) < 0.2)).hemmed().flat())
+    out.worn("sweater", over_hips(sweater).smoothed(6).grown(lambda p: 0.0125 + 0.016 * ramp(1.05 - p[:, 1], 0, 0.1) * (np.abs(p[:, 0]) < 0.2)).with_smooth_hem().flat())
     neckline = np.maximum(1.335 + 0.05 * ramp(-z, 0, 0.05) - y, x - 0.066)
     armhole = np.minimum(np.maximum(0.120 - x, 1.255 - y), 0.20 - x)
     tank = body.cut(np.minimum.reduce([y - 0.945, neckline, armhole, 1.465 - y]))
-    out.worn("tank", over_hips(tank).smoothed(2).grown(lambda p: 0.0085 + 0.008 * ramp(1.05 - p[:, 1], 0, 0.1)).hemmed().flat())
+    out.worn("tank", over_hips(tank).smoothed(2).grown(lambda p: 0.0085 + 0.008 * ramp(1.05 - p[:, 1], 0, 0.1)).with_smooth_hem().flat())
 
-    # A doctor's coat, open to the shirt below it, which is painted on; and gloves
+    # A doctor's coat, with the shirt below it drawn in its texture; and gloves
     chest = body.cut(np.minimum.reduce([y - 0.900, collar, 1.465 - y, 0.95 - along])).smoothed(6)
-    chest.grown(lambda p: 0.0165 + 0.012 * ramp(1.05 - p[:, 1], 0, 0.1) * (np.abs(p[:, 0]) < 0.2)).hemmed()
+    chest.grown(lambda p: 0.0165 + 0.012 * ramp(1.05 - p[:, 1], 0, 0.1) * (np.abs(p[:, 0]) < 0.2)).with_smooth_hem()
     around = np.arange(56) * 2 * np.pi / 56
     tails = []
     for t in np.linspace(0, 1, 12):
@@ -705,12 +709,12 @@ def main():
     out.worn("gloves", body.cut(np.minimum(along - 0.90, x - 0.25)).grown(0.0014).flat())
 
     def spread(piece):
-        """Places all over its triangles."""
+        """Returns points that are distributed over all triangles."""
         shares = np.array([(i, k, 6 - i - k) for i in range(7) for k in range(7 - i)]) / 6
         return np.einsum("sc,tcx->tsx", shares, piece.points[piece.triangles]).reshape(-1, 3)
 
     def outline(near, height, out_by):
-        """A ring around all that is near, which is seen from above."""
+        """Returns a horizontal ring around the points `near`, which are given as (x, z)."""
         angles = np.arange(40) * 2 * np.pi / 40
         away = np.stack([np.cos(angles), np.sin(angles)], 1)
         middle = (near.min(0) + near.max(0)) / 2
@@ -721,17 +725,17 @@ def main():
         return np.stack([ring[:, 0], np.full(40, height), ring[:, 1]], 1)
 
     def held(piece, skin, reach):
-        """It goes along with all skin that is near."""
-        hold = np.zeros((len(skin.points), skin.joints.max() + 1))  # each point of the skin by each bone
+        """Makes a piece follow all skin within about `reach` metres."""
+        hold = np.zeros((len(skin.points), skin.joints.max() + 1))  # weights (points of the skin x bones)
         np.add.at(hold, (np.arange(len(hold))[:, None], skin.joints), skin.weights)
         far = ((piece.points[:, None] - skin.points[None]) ** 2).sum(2)
-        return piece.hang(np.exp(-far / reach**2) @ hold)
+        return piece.bind(np.exp(-far / reach**2) @ hold)
 
     # Trousers
     short = figure.mesh("clothes", [1])
     out.worn("shorts", short.flat())
     trousers = body.cut(np.minimum.reduce([y - 0.075, 1.005 - y, 0.26 - x]))
-    out.worn("trousers", trousers.smoothed(5).grown(lambda p: 0.0085 - 0.0035 * ramp(p[:, 1], 0.91, 0.95) + 0.012 * ramp(0.45 - p[:, 1], 0, 0.35)).hemmed().flat())
+    out.worn("trousers", trousers.smoothed(5).grown(lambda p: 0.0085 - 0.0035 * ramp(p[:, 1], 0.91, 0.95) + 0.012 * ramp(0.45 - p[:, 1], 0, 0.35)).with_smooth_hem().flat())
     around = np.arange(56) * 2 * np.pi / 56
     rings = []
     for t in np.linspace(0, 1, 16):
@@ -739,9 +743,9 @@ def main():
         flare, folds = ramp(t, 0, 0.25) * 0.040 + t * 0.085, 0.010 * ramp(t, 0.2, 1) * np.sin(9 * around)
         rings.append(np.stack([(0.143 + flare + folds) * np.cos(around), np.full(56, height), -0.006 + (0.112 + flare + folds) * np.sin(around)], 1))
     skirt = hung(outward(solid(rings, (False, False))))
-    skirt.uv1[:, 0] = ramp(0.93 - skirt.points[:, 1], 0, 0.35)  # how free it hangs
+    skirt.uv1[:, 0] = ramp(0.93 - skirt.points[:, 1], 0, 0.35)  # how freely the cloth moves, 0 to 1
     out.worn("skirt", skirt)
-    # A narrow one lies on the thighs of who sits; the wide one would stand up like a tent, unless it is cloth
+    # A narrow skirt lies on the thighs of seated people. The wide one would stand up like a tent without cloth simulation
     legs = body.cut(np.minimum.reduce([y - 0.50, 1.04 - y, 0.26 - x]))
     places, rings = spread(legs), []
     for height in np.linspace(0.995, 0.560, 16):
@@ -749,7 +753,7 @@ def main():
         rings.append(outline(near, height, 0.006 + 0.012 * ramp(0.95 - height, 0, 0.39)))
     out.worn("narrow_skirt", held(outward(solid(rings, (False, False))), legs, 0.03))
 
-    # Shoes: a leg in rings, each the outline of what is there of the foot, on a sole
+    # Shoes: rings around the foot at several heights, on a sole
     def shod(height, thick, rise):
         feet = body.cut(height + 0.02 - y)
         inside = spread(feet)
@@ -765,9 +769,9 @@ def main():
                 rings.append(outline(near, level, out_by))
             shoe = outward(solid(rings, (False, False)))
             last = len(shoe.points) - 41
-            across = [(last + k % 40, last + (20 - k) % 40, last + (k + 1) % 40, last + (19 - k) % 40) for k in range(-10, 10)]  # it bends there
+            across = [(last + k % 40, last + (20 - k) % 40, last + (k + 1) % 40, last + (19 - k) % 40) for k in range(-10, 10)]  # rows across the sole, where it bends
             shoe.triangles = np.concatenate([shoe.triangles, [t for a, b, c, d in across for t in ((a, c, b), (c, d, b))]])
-            pieces.append(held(shoe, feet.cut(feet.points[:, 0] * side), 0.02))  # the sole bends, it does not break
+            pieces.append(held(shoe, feet.cut(feet.points[:, 0] * side), 0.02))  # a wide transition, so that the sole bends smoothly
         return joined(pieces)
 
     out.worn("sneakers", shod(0.105, 0.0075, 8))
@@ -778,9 +782,9 @@ def main():
 
     # Hair and other loose things
     def combed(piece):
-        """Strands run from the parting over the head."""
+        """Lays the strands of the texture from the parting over the head."""
         px, py, pz = (piece.points - (0.032, 1.725, 0.050)).T
-        return piece.wound(np.arctan2(px, pz + 0.02) / (2 * np.pi), np.hypot(np.hypot(px, py), pz) / 0.36, 3)
+        return piece.wrapped(np.arctan2(px, pz + 0.02) / (2 * np.pi), np.hypot(np.hypot(px, py), pz) / 0.36, 3)
 
     def hair():
         return combed(figure.mesh("hair"))
@@ -792,9 +796,10 @@ def main():
     long.points = long.points + np.stack([long.points[:, 0] * 0.18 * down, -0.16 * down, -0.020 * down], 1)
     out.loose("hair_long", long, "tofa_virtual")
 
-    # Hair that is cut from the scalp, which the model has below its own
+    # Hair that is cut out of the scalp, which the model also has below its own hair
     def scalp(piece):
-        """How far within the hairline a place is, in metres: it runs over the forehead, around the ears and down to the neck."""
+        """Returns the distance of each vertex from the hairline in metres, positive on the scalp. The line runs over the
+        forehead, around the ears and down to the neck."""
         px, py, pz = piece.points.T
         line = 1.600 + 0.062 * ramp(pz, 0.008, 0.070) - 0.070 * ramp(-pz, 0.030, 0.085)
         from_ear = np.hypot(py - 1.578, pz + 0.014)
@@ -806,9 +811,9 @@ def main():
         return piece.grown((0.0008 + thick * ramp(inside(piece), 0, fade) ** steep)[:, None])
 
     def shorn(piece, inside):
-        """Each hair on its own, and fewer at the hairline."""
+        """Applies the texture of short hair, which thins out at the hairline."""
         px, py, pz = piece.points.T
-        return piece.wound(np.arctan2(px, pz + 0.01) / (2 * np.pi) + py, 0.98 - 0.94 * np.exp(-np.maximum(inside(piece), 0) / 0.07), 6)  # slanting, or an upright edge would be a line
+        return piece.wrapped(np.arctan2(px, pz + 0.01) / (2 * np.pi) + py, 0.98 - 0.94 * np.exp(-np.maximum(inside(piece), 0) / 0.07), 6)  # slanted; otherwise a vertical edge would look like a line
 
     out.loose("hair_cropped", shorn(grown_hair(scalp, 0.004, steep=1.4), scalp), "tofa_virtual")
 
@@ -816,9 +821,10 @@ def main():
         px, py, pz = piece.points.T
         return np.minimum.reduce([scalp(piece), 1.668 - 0.02 * ramp(-pz, 0, 0.1) - 0.038 * ramp(pz, -0.035, 0.035) - py, 0.026 - pz])
 
-    # Flat at its edge, or one would see in between it and the head
+    # Flat at its edge; otherwise there would be a visible gap to the head
     out.loose("hair_ring", shorn(grown_hair(ring, 0.007, 0.035, 1.4), ring), "tofa_virtual")
-    # Curls: over the forehead they rise slowly, and elsewhere at once, or one would see in between them and the head
+    # Curls: their thickness increases slowly over the forehead, and at once elsewhere; otherwise there would be a visible gap
+    # to the head
     curls = body.cut(scalp(body)).finer()
     inside, skin = scalp(curls), curls.points
     front = ramp(skin[:, 2], 0.030, 0.070)
@@ -831,19 +837,19 @@ def main():
     curls.grown((0.016 * ramp(inside, 0.004 * front, 0.014 + 0.004 * front) * np.sqrt(np.clip(1 - (near / 0.0165) ** 2, 0, 1)))[:, None])
     height = np.linalg.norm(curls.points - skin, axis=1)
     tufts, lit = standing_hair(curls, height > 0.004, 750)
-    px, py, pz = curls.points.T  # their picture thins out in the lowest 3 mm
-    curls = curls.wound(np.arctan2(px, pz + 0.01) / (2 * np.pi) + py, 0.95 - 0.90 * np.exp(-(height - 0.0008) / 0.013), 6)
+    px, py, pz = curls.points.T  # the texture thins out in the lowest 3 mm
+    curls = curls.wrapped(np.arctan2(px, pz + 0.01) / (2 * np.pi) + py, 0.95 - 0.90 * np.exp(-(height - 0.0008) / 0.013), 6)
     out.loose("hair_curls", joined([curls, tufts]), "tofa_virtual", np.concatenate([curls.normals(), lit]))
 
-    # A beard goes along with the mouth
+    # A beard moves with the mouth
     talks = figure.mesh("body", shapes=("jaw_open", "mouth_a", "mouth_e", "mouth_i", "mouth_o", "mouth_u", "smile", "pain"))
 
-    # Its upper edge, from below the nose to the hair before the ear: how far around the head, how high
+    # Its upper edge, from below the nose to the hair in front of the ear: angle around the head, height
     cheek_line = np.transpose([(0, 1.5545), (0.12, 1.5540), (0.22, 1.5515), (0.32, 1.5475), (0.44, 1.5425), (0.56, 1.5405), (0.70, 1.5430), (0.82, 1.5510),
                                (0.93, 1.5640), (1.02, 1.5850), (1.12, 1.6400)])
 
     def chin(places):
-        """How far within the beard a place is, in metres."""
+        """Returns the distance of positions from the beard's edge in metres, positive inside."""
         px, py, pz = abs(places[..., 0]), places[..., 1], places[..., 2]
         before, after = (np.interp(np.arctan2(px, pz + 0.02) + by, *cheek_line) for by in (-0.06, 0.06))
         cheek = (np.minimum((before + after) / 2, 1.632) - py) / np.hypot(1, (after - before) / 0.12 / 0.08)
@@ -857,15 +863,15 @@ def main():
     out_of_head = np.einsum("ij,ij->i", talks.normals(), talks.points - (0, 1.530, 0.030))  # not in the mouth
     beard = talks.part((talks.middle(out_of_head) > 0.03) & (talks.middle(abs(talks.points[:, 0])) < 0.09))
     beard = beard.cut(chin(beard.points) + 0.0005)
-    beard = joined([beard.cut(beard.points[:, 0]), beard.cut(-beard.points[:, 0])])  # both sides share a picture
+    beard = joined([beard.cut(beard.points[:, 0]), beard.cut(-beard.points[:, 0])])  # both sides share a texture
     px, py, pz = beard.points.T
     beard.uv = np.stack([EDGE + np.arctan2(abs(px), pz + 0.02) / 1.4, EDGE + (1.660 - py - 0.6 * np.minimum(pz, 0.075)) / 0.16], 1)
-    beard_picture(chin(shown_places(beard, 256)))
-    full = 1 - 0.75 * ramp(abs(px), 0.026, 0.048)  # along the jaw it lies close, or one would see through below it
+    beard_picture(chin(pixel_positions(beard, 256)))
+    full = 1 - 0.75 * ramp(abs(px), 0.026, 0.048)  # thin along the jaw; otherwise there would be a visible gap below it
     out.worn("beard", beard.grown((0.0004 + full * 0.0050 * ramp(chin(beard.points), 0, 0.020) ** 0.7)[:, None]))
 
     def beside(height, ahead):
-        """How far the skin reaches to the side there."""
+        """Returns half the width of the head at this height and depth."""
         near = body.points[np.hypot(body.points[:, 1] - height, body.points[:, 2] - ahead) < 0.009]
         return near[:, 0].max()
 
@@ -878,7 +884,7 @@ def main():
         parts.append(tube([(0.0585 * side, 1.603, 0.096), *along], 0.0016))
     parts.append(tube([(-0.0105, 1.604, 0.0985), (0, 1.607, 0.1005), (0.0105, 1.604, 0.0985)], 0.0017))
     out.loose("glasses", joined(parts), "glasses_virtual")
-    cone = [[(r * np.cos(a), h, r * np.sin(a)) for a in turn] for r, h in ((0.063, 1.720), (0.040, 1.788), (0.020, 1.848), (0.002, 1.900))]  # it stands on the hair
+    cone = [[(r * np.cos(a), h, r * np.sin(a)) for a in turn] for r, h in ((0.063, 1.720), (0.040, 1.788), (0.020, 1.848), (0.002, 1.900))]  # above the hair
     hat = joined([outward(solid(cone, (False, True))), ball((0, 1.905, 0), 0.016)])
     hat.points[:, 2] -= 0.012
     out.loose("party_hat", hat, "hat_virtual")

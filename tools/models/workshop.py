@@ -1,5 +1,5 @@
-"""The workshop's things: all that a hand can turn, pull, push, shoot and steer. Each is a node of its own at the origin;
-a scene takes those that it wants and puts them in their places. All is given in the game's axes.
+"""The mechanisms of the workshop, which hands can turn, pull, push, shoot and steer. Each is a separate node at the origin, so
+that scenes can place it. All coordinates are in the game's axes.
 """
 
 import math
@@ -44,7 +44,7 @@ def shape(owner, size, at=(0, 0, 0), number=""):
 
 
 def hall():
-    """12 x 14 m, 5 m high; the origin in the middle of the floor."""
+    """A hall of 12 x 14 m, 5 m high. The origin is at the centre of the floor."""
     w, d, h = 6, 7, 5
     s = Thing("hall")
     s.block((-w, w), (-0.1, 0), (-d, d), material("concrete", "#b9b4aa", 0.85), bevel=0)
@@ -65,7 +65,7 @@ def hall():
 
 
 def door():
-    """Its frame; the leaf hangs at x = 0 and reaches to x = 0.9, the handle turns about z with its bolt."""
+    """A frame, a leaf that reaches from its hinges at x = 0 to x = 0.9, and a handle that rotates about z together with the bolt."""
     frame = Thing("door_frame")
     for x in ((-0.1, -0.01), (0.91, 1.0)):
         frame.block(x, (0, 2.1), (-0.07, 0.07), lacquer())
@@ -121,7 +121,7 @@ def cabinet():
 
 
 def bench():
-    """A table of 2.6 m for what stands on it; its top is 0.9 m high."""
+    """A table of 2.6 m for the mechanisms. Its top is 0.9 m high."""
     s = Thing("bench")
     s.block((-1.3, 1.3), (0.85, 0.9), (-0.35, 0.35), pale_wood())
     for x in (-1.2, 1.2):
@@ -133,7 +133,7 @@ def bench():
 
 
 def controls():
-    """Base plates and what moves on them, each with its origin where it turns."""
+    """Base plates and their moving parts, each with its origin on its axis of rotation."""
     base = Thing("lever_base")
     base.block((-0.06, 0.06), (0, 0.03), (-0.1, 0.1), black_plastic()).disc((0, 0.03, 0), "x", 0.045, 0.05, dark_steel())
     base.done()
@@ -185,7 +185,7 @@ def controls():
 
 
 def car():
-    """A cart of 1.5 m that looks along +z, its wheels at 0.16 m."""
+    """A cart of 1.5 m that faces +z. Its axles are 0.16 m high."""
     s = Thing("car")
     s.block((-0.32, 0.32), (0.14, 0.2), (-0.62, 0.62), red(), bevel=0.02)
     s.block((-0.2, 0.2), (0.2, 0.34), (0.25, 0.7), red(), bevel=0.04)
@@ -207,7 +207,7 @@ def car():
 
 
 def archery():
-    """The bow stands upright and shoots along +z; its string is drawn by the game between `bow_tip_…`."""
+    """The bow is upright and shoots along +z. The game draws the string between the nodes `bow_tip_…`."""
     s = Thing("bow")
     s.rod([(0, -0.16, 0.03), (0, -0.08, 0), (0, 0.08, 0), (0, 0.16, 0.03)], [0.014, 0.019, 0.019, 0.014], wood())
     s.rod([(0, -0.05, 0), (0, 0.05, 0)], 0.022, cushion())
@@ -225,7 +225,7 @@ def archery():
         x, y = math.cos(angle), math.sin(angle)
         a.loft([[game(x * r - y * t, y * r + x * t, z) for r, t in ((0.003, 0.0005), (0.024, 0.0005), (0.024, -0.0005), (0.003, -0.0005))] for z in (0.03, 0.12)], red())
     shape(a.done(), (0.01, 0.01, 0.70), (0, 0, 0.37))
-    t = Thing("target")  # looks along -z, its middle 1.3 m high
+    t = Thing("target")  # faces -z, with its centre 1.3 m high
     for i, paint in enumerate((lacquer(), blue(), red(), yellow_plastic())):
         t.disc((0, 1.3, 0.05 - 0.002 * i), "z", 0.4 - 0.1 * i, 0.1, paint, segments=48)
     for x in (-0.3, 0.3):
@@ -236,7 +236,7 @@ def archery():
 
 def travel():
     """A zipline's trolley and posts, and a platform of 1.6 m."""
-    s = Thing("trolley")  # runs along z, the cable at its origin
+    s = Thing("trolley")  # moves along z, with the cable at its origin
     for z in (-0.07, 0.07):
         s.disc((0, 0.025, z), "x", 0.03, 0.02, dark_steel())
     s.block((-0.015, 0.015), (-0.05, 0.035), (-0.1, 0.1), orange()).rod([(0, -0.05, 0), (0, -0.2, 0)], 0.012, steel())
@@ -273,14 +273,14 @@ def tools():
     switch.block((-0.006, 0.006), (-0.002, 0.004), (-0.01, 0.01), red(), bevel=0.001)
     switch.done(made, game(0.01, 0.016, 0.03))
 
-    m = Thing("marker")  # held like a pen, the tip down
+    m = Thing("marker")  # held like a pen, with the tip down
     m.rod([(0, -0.05, 0), (0, 0.07, 0)], 0.0095, white_plastic()).rod([(0, -0.062, 0), (0, -0.05, 0)], [0.004, 0.0085], red())
     m.rod([(0, 0.07, 0), (0, 0.075, 0)], 0.0095, red())
     made = m.done()
     shape(made, (0.019, 0.12, 0.019), (0, 0.012, 0))
-    node("marker_tip", made, game(0, -0.062, 0), turn(x=180))  # its y axis runs out of the tip
+    node("marker_tip", made, game(0, -0.062, 0), turn(x=180))  # the y axis points out of the tip
 
-    b = Thing("board")  # looks along -z, its middle 1.45 m high
+    b = Thing("board")  # faces -z, with its centre 1.45 m high
     b.block((-0.9, 0.9), (0.9, 2.0), (0, 0.02), material("whiteboard", "#fdfdfd", 0.25), bevel=0)
     for x in ((-0.93, -0.9), (0.9, 0.93)):
         b.block(x, (0.87, 2.03), (-0.01, 0.03), steel())

@@ -1,7 +1,7 @@
 #!/usr/bin/env python3
-"""Makes the stage's music: a minute at 120 beats. Run it with the file to write to: tools/sounds/dance.py content/sounds/dance.ogg
+"""Generates the music of the stage: one minute at 120 beats per minute. The argument is the output file: tools/sounds/dance.py content/sounds/dance.ogg
 
-A quiet start, a rise from bar 8 on, the peak at bar 16 (32 s), and from bar 24 on breath.
+It begins quietly, builds up from bar 8, has its climax from bar 16 (32 s), and calms down from bar 24.
 """
 import functools
 import subprocess
@@ -14,7 +14,7 @@ BEAT = 0.5
 BARS = 30
 
 
-def note(semitones):  # from the A of 220
+def note(semitones):  # relative to the A of 220 Hz
     return 220 * 2 ** (semitones / 12)
 
 
@@ -67,7 +67,7 @@ def main(path):
         begin, (root, minor) = bar * 4 * BEAT, CHORDS[bar % 4]
         rises, peaks, breathes = 8 <= bar < 16, 16 <= bar < 24, bar >= 24
         add(begin, 0.3 if peaks else 0.22, chord(root, minor))
-        if bar == 15:  # a bar without drums: everybody waits for the peak
+        if bar == 15:  # a bar without drums before the climax
             for step in range(8):
                 add(begin + step * BEAT / 2, 0.1 + step * 0.05, clap())
             continue

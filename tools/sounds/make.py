@@ -1,7 +1,7 @@
 #!/usr/bin/env python3
-"""Makes the clinic's sounds. Run it with the folder to write to, and with names for some only: tools/sounds/make.py content/sounds
+"""Generates the clinic's sounds. The arguments are the output folder and, for only some sounds, their names: tools/sounds/make.py content/sounds
 
-Nothing but python3 and sox (with its Ogg format). The same script gives the same samples.
+Needs only python3 and sox (with its Ogg format). The samples are the same each time.
 """
 import math
 import random
@@ -18,7 +18,8 @@ def seconds(length):
 
 
 def tone(length, pitch, *, attack=0.004, fall=None, partials=(1,), bend=0.0):
-    """A struck or blown note: `partials` are the loudness of each harmonic, `fall` its half life, `bend` octaves up."""
+    """A struck or blown note. `partials` are the volumes of the harmonics, `fall` is the half-life in seconds, and `bend` is how
+    many octaves the pitch rises."""
     out, phase = [], 0.0
     for t in seconds(length):
         phase += pitch * 2 ** (bend * t / length) / RATE
@@ -33,7 +34,7 @@ def noise(length, seed):
 
 
 def ring(sound, pitch, width):
-    """Lets through what lies around a pitch: a bottle, a mouth, a wall."""
+    """A band-pass filter around a pitch, like the resonance of a bottle, a mouth or a wall."""
     r = math.exp(-math.pi * width / RATE)
     a, b = 2 * r * math.cos(2 * math.pi * pitch / RATE), -r * r
     gain = (1 - r) * math.sqrt(1 - 2 * r * math.cos(4 * math.pi * pitch / RATE) + r * r)
@@ -57,7 +58,7 @@ def swell(length):
 
 
 def mix(*parts):
-    """Each part is (when, how loud, sound)."""
+    """Each part is (start in seconds, volume, sound)."""
     out = [0.0] * max(round(at * RATE) + len(sound) for at, _, sound in parts)
     for at, volume, sound in parts:
         start = round(at * RATE)
@@ -67,7 +68,7 @@ def mix(*parts):
 
 
 def endless(sound, overlap=0.25):
-    """Its end flows into its beginning."""
+    """Blends the end of a sound into its beginning, so that it loops."""
     n = round(overlap * RATE)
     body, tail = sound[:-n], sound[-n:]
     for i in range(n):
@@ -127,13 +128,13 @@ def heart():
 
 
 def lung():
-    """From within a chest: in, a short rest, out; darker than a breath before the mouth."""
+    """Breath as heard through the chest: in, a short pause, out. It is duller than a breath at the mouth."""
     air = noise(3.2, 21)
     return mix((0, 1, shaped(ring(air[:44000], 330, 260), swell(1.35))), (1.5, 0.6, shaped(ring(air[44000:], 240, 220), swell(1.3))), (3.3, 0, [0.0]))
 
 
 def belly():
-    """Bubbles that rise here and there."""
+    """Bubbles that rise at random times."""
     chance, parts, at = random.Random(22), [], 0.1
     while at < 3.4:
         for _ in range(chance.choice((1, 1, 2, 4))):
@@ -145,7 +146,7 @@ def belly():
 
 
 def hum():
-    """Air and mains of an empty room; whole periods, so that it goes round."""
+    """Ventilation and mains hum of an empty room, with whole periods, so that it loops."""
     air = endless(ring(noise(4.25, 3), 320, 300))
     return mix((0, 1, air), (0, 0.05, [math.sin(2 * math.pi * 50 * t) + 0.5 * math.sin(2 * math.pi * 100 * t) for t in seconds(4)]))
 
@@ -159,7 +160,7 @@ def scratches():
 
 
 def voice():
-    """A few syllables that mean nothing: vocal cords, and two rings for the mouth."""
+    """A few meaningless syllables: vocal cords, with two resonances of the mouth."""
     vowels = {"a": (750, 1200), "e": (450, 1900), "o": (450, 850), "m": (250, 900)}
     parts, at = [], 0.0
     for vowel, length, pitch in (("m", 0.12, 115), ("a", 0.24, 135), ("e", 0.16, 128), ("o", 0.2, 140), ("a", 0.3, 112)):
@@ -171,7 +172,7 @@ def voice():
 
 
 def bow():
-    """The string is drawn (to 1.66 s), let go (to 2.2 s), and the arrow sticks (from 2.46 s)."""
+    """The string is drawn (until 1.66 s) and released (until 2.2 s), and the arrow hits (from 2.46 s)."""
     wood = shaped(mix(*((0.05 + 0.045 * i, 0.3 + 0.02 * i, knock(i, 500 + 9 * i)) for i in range(28))), lambda t: min(1, t / 0.2))
     twang = mix((0, 1, tone(0.4, 150, fall=0.05, partials=(1, 0.6, 0.4, 0.2))), (0, 0.7, shaped(ring(noise(0.3, 21), 1500, 1200), fading(0.03))))
     hit = mix((0, 1, knock(22, 260)), (0, 0.6, knock(23, 900)))
@@ -179,7 +180,7 @@ def bow():
 
 
 def motor(length=2.0, pitch=46):
-    """A small engine; whole periods, so that it goes round."""
+    """A small engine, with whole periods, so that it loops."""
     fire = [sum(math.sin(2 * math.pi * pitch * (n + 1) * t) / (n + 1) for n in range(14)) for t in seconds(length)]
     return mix((0, 1, ring(fire, 180, 160)), (0, 0.5, ring(fire, 420, 300)))
 
@@ -205,7 +206,7 @@ VOWELS = {"a": (750, 1200, 2500), "o": (480, 850, 2400), "u": (340, 750, 2300), 
 
 
 def say(*parts):
-    """The patient's voice: (vowel, seconds, pitch at its beginning, pitch at its end, loudness), one flowing into the next."""
+    """The patient's voice. Each part is (vowel, seconds, initial pitch, final pitch, volume), and blends into the next one."""
     phase, at = 0.0, 0.0
     chance = random.Random(20)
     sounds = []
@@ -224,7 +225,7 @@ def say(*parts):
 
 
 def snore():
-    """In through the nose, rattling, and out with a whistle."""
+    """Rattles in through the nose, and whistles out."""
     air = noise(1.6, 33)
     rattle = shaped(ring(air[:36000], 240, 160), lambda t: swell(1.1)(t) * (0.55 + 0.45 * math.sin(2 * math.pi * 27 * t)))
     return mix((0, 1, rattle), (1.5, 0.25, shaped(tone(1.0, 620, attack=0.2, bend=-0.35), swell(1.0))), (1.5, 0.25, shaped(ring(air[:32000], 900, 500), swell(1.0))), (3, 0, [0.0]))
@@ -235,14 +236,14 @@ def bite():
 
 
 def freeze():
-    """Crackles that run upwards, and a ring like glass."""
+    """Crackles with a rising pitch, and a ring like glass."""
     chance, parts = random.Random(34), [(0, 0.5, tone(0.8, 1900, fall=0.16, partials=(1, 0.3, 0.5), bend=0.15))]
     for i in range(26):
         parts.append((0.5 * (i / 26) ** 1.4, chance.uniform(0.3, 1), shaped(ring(noise(0.04, 50 + i), 1500 + 140 * i, 700), fading(0.005))))
     return mix(*parts)
 
 
-SOUNDS = {  # how loud its highest peak is, and the sound
+SOUNDS = {  # peak volume, 0 to 1, and the sound
     "applause": (0.5, applause),
     "beep_1": (0.16, lambda: beeps(880, 1)),
     "beep_2": (0.18, lambda: beeps(1175, 2)),
@@ -256,7 +257,7 @@ SOUNDS = {  # how loud its highest peak is, and the sound
     "click": (0.5, lambda: mix((0, 1, knock(4, 1500)), (0.035, 0.5, knock(5, 2100)))),
     "latch": (0.6, lambda: mix((0, 1, knock(6, 420)), (0.07, 0.8, knock(7, 380)))),
     "toy_shot": (0.8, lambda: mix((0, 1, pop()), (0, 0.8, shaped(ring(noise(0.2, 21), 700, 500), fading(0.02))), (0.03, 0.3, knock(22, 900)))),
-    # A slide that is drawn, until 0.2 s, and lets go.
+    # A slide that is drawn until 0.2 s and then released.
     "toy_slide": (0.6, lambda: mix((0, 0.5, shaped(ring(noise(0.12, 23), 2600, 900), swell(0.12))), (0.11, 1, knock(24, 1100)), (0.2, 0.4, shaped(ring(noise(0.05, 25), 3000, 900), swell(0.05))), (0.24, 1.2, knock(26, 800)))),
     "coin": (0.3, lambda: mix((0, 1, tone(0.12, 1976, fall=0.06, partials=BELL)), (0.07, 1, tone(0.6, 2637, fall=0.12, partials=BELL)))),
     "shards": (0.5, shards),

@@ -2,7 +2,7 @@
 --     ads:offer(button, function() earn(10) end)
 local ads = { ready = false }
 
-local UNIT = "coins" -- boot.json names it too
+local UNIT = "coins" -- id of the ad unit, the same as in boot.json
 local RETRY = 30     -- seconds, while the service can't be reached
 
 function ads:enter()

@@ -8,8 +8,8 @@ local aim = {
 }
 
 local REACH = 2 -- metres from the eyes
--- The same for items and places for them: from the first place at a desk, the arm for the cuff is 2.02 m away, and an item that
--- fell to a patient's feet 2.3 m. Items are never put farther away, because the player couldn't take them again.
+-- The same for items and for snap zones. From the player's first position in the clinic, the patient's arm is 2.02 m away, and an
+-- item at the patient's feet 2.3 m. Items are never put farther away, because the player couldn't take them again.
 local FAR = 2.5
 aim.REACH, aim.FAR = REACH, FAR
 local NEAR = 5  -- degrees between the dot and an item within which the dot selects it
@@ -24,7 +24,7 @@ function aim:begin()
     self.ring = self.mark:Find("Ring")
     self.parts = { self.ring:GetComponent("engine.Rectangle"), self.mark:Find("Dot"):GetComponent("engine.Rectangle") }
     self.centre = self.mark:GetComponent("Palmvane.Interaction.CenterRaycastInteraction")
-    self.target = engine.Create("Target") -- the raycast of `centre` goes through it
+    self.target = engine.Create("Target") -- the raycast of `centre` goes through this object
     self.target.survivesScenes = true
     self.centre.referenceRectTransform = self.target:AddComponent("engine.Rectangle")
     self.centre.OnCheckRaycast:add(function(hits) -- reports the selected item as hit, so that it comes to the hand
@@ -305,8 +305,8 @@ function aim:closing()
 end
 local LOW, STEEP = 0.95, -0.75 -- metres from the eyes down to a lap; slope of the line of sight to a patient who lies on the floor
 local THICK = 0.05 -- metres: thickness of a hand
--- Patients follow when they are pulled by a hand, and fall when a leg is pulled. Held by any other part, they would be dragged
--- through the air when the player walks off, so there the hand slips off.
+-- Patients follow when their hand is pulled, and fall when a leg is pulled. Held by any other part, they would be dragged through
+-- the air when the player walks off, so the hand slips off these parts.
 local FIRM = { "Hand", "Forearm", "Thigh", "Calf", "Foot" }
 function aim:hold_loosely(limb)
     local grip, name = limb.object:GetComponent(RigidGrab), limb.object.name
@@ -323,8 +323,8 @@ function aim:hold()
     local hand, limb, skin = self.hands[side], self.on.limb:GetComponent(LimbGrabbableCondition), self.on.at
     limb[side .. "HitPointPosition"] = skin
     limb[side .. "HitPointNormal"] = (self.eye - skin).normalized
-    -- A patient who stands close pushes the hand away from its place in the view. Once the hand holds them they no longer do, and
-    -- would turn along with it as it returns. So move the hand back first.
+    -- A patient who stands close has pushed the hand out of its position. A grip would end this, and the returning hand would
+    -- turn the patient. So move the hand back first.
     local palm, place = hand.handPhysics, hand.handPhysics.AttachTo
     palm.object.position, palm.object.rotation = place.position, place.rotation
     palm:IgnoreGrabbableCollisions(limb.grabbable, true) -- until the hand itself does
@@ -370,7 +370,7 @@ function aim.pull_off(item, hand)
     hand:PullDownGrabbable()
 end
 -- Moving the mouse away also takes items off a patient, because the hand in the view doesn't follow the pointer.
-local OFF = 0.3 -- metres between the dot and an attached item at which the item comes off
+local OFF = 0.3 -- metres: distance between the dot and an attached item at which the item comes off
 function aim:leaves(thing)
     if not self.place then return false end
     local angle, distance = self:measure(thing)

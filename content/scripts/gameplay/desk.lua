@@ -57,7 +57,7 @@ function desk:begin()
     local movement = engine.FindComponent(Hestan.LocomotionManager)
     self.walks = movement.SelectedLocomotion
     movement:ChangeLocomotion(Hestan.LocomotionType.Teleport, false)
-    engine.Load("input/locomotion", engine.InputAction):Disable() -- there is no need to switch between the two
+    engine.Load("input/locomotion", engine.InputAction):Disable() -- switches between walking and teleporting
     self.fader = engine.FindComponent(Hestan.SpeechFader)
     self.fader.enabled = false -- a screen doesn't cause motion sickness
     local turning = engine.FindComponent(Hestan.PlayerRotation) -- smooth turning doesn't either, and is needed to aim
@@ -123,7 +123,7 @@ end
 
 function desk:enter()
     self.is_placed, self.first_place, self.task = false, nil, nil
-    if self.keys and self.shown ~= "All" then self:show() end -- it shows the previous room's task
+    if self.keys and self.shown ~= "All" then self:show() end -- the card shows the previous room's task
 end
 
 function desk:update()

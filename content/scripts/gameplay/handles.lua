@@ -50,7 +50,7 @@ function handles:reach(side, thing, place)
     elseif thing:GetComponent(Hestan.Climbable) then reach.follow = self.climb
     elseif thing:GetComponent(Hestan.Lever) or thing:GetComponent(Hestan.JoystickControl) then reach.follow = self.tip end
     self:start(side, reach)
-    aim.hands[side].FreshGrip = false -- it takes no other item on the way
+    aim.hands[side].FreshGrip = false -- the hand takes no other item on the way
     put(side, reach.place)
 end
 -- Moves the held handle with the mouse pointer.
@@ -135,7 +135,7 @@ function handles:touch(side, hand)
     local contact = item and item.object:FindDeep("Contact")
     if not contact then return end
     local needle = item.object:GetComponent(PunctureController)
-    -- Something else is on the needle, such as an apple, which would push the patient.
+    -- The needle has skewered an item, such as an apple, which would push the patient.
     if needle and needle.IsPunctured and not item.attachToGrabbable then return end
     local palm = hand.handPhysics.object
     local reach = { thing = item.object, grip = item, control = "Trigger", follow = self.press, wrist = { object = hand.handPhysics.AttachTo } }
@@ -168,7 +168,7 @@ function handles:press(side, reach, seconds)
     if reach.grip.attachToGrabbable then -- an inserted needle stays in its place, otherwise it would drag the patient off the stool
         local palm, eye = aim.hands[side].handPhysics.object, engine.Camera.main.object.position
         if not reach.depth then
-            -- The pose in which the needle went in. With the present one, the needle would slowly come out.
+            -- The pose in which the needle went in. With the current pose, the needle would slowly come out.
             local pin = reach.grip.object:GetComponent(FixJoint)
             local place = pin and pin.springController and pin.springController.position or palm.position
             reach.place, reach.rotation = place + palm.rotation * reach.contact, palm.rotation

@@ -14,17 +14,17 @@ end
 return function(panel)
     usual[panel] = usual[panel] or { panel.localPosition, panel.localScale }
     panel.localPosition, panel.localScale = table.unpack(usual[panel])
-    local eye, size, part = engine.Camera.main.object.position, panel:GetComponent("engine.Rectangle").size, 1
+    local eye, size, scale = engine.Camera.main.object.position, panel:GetComponent("engine.Rectangle").size, 1
     if engine.FindComponent(Hestan.HestanPlayerController).ElevateCameraIfNoHMDPresent then
-        part = math.min(1, HANDS / (panel.position - eye).length)
+        scale = math.min(1, HANDS / (panel.position - eye).length)
     end
     for i = 0, LINES do
         for j = 0, LINES do
             local offset = panel:TransformPoint(engine.Vector3(size.x * (i / LINES - 0.5), size.y * (j / LINES - 0.5), 0)) - eye
             for _, hit in ipairs(engine.Space.RayAll(eye, offset, offset.length, SOLID, engine.Triggers.Ignore)) do
-                if hides(hit.object) then part = math.min(part, hit.distance / offset.length * (1 - GAP)) end
+                if hides(hit.object) then scale = math.min(scale, hit.distance / offset.length * (1 - GAP)) end
             end
         end
     end
-    panel.position, panel.localScale = eye + (panel.position - eye) * part, panel.localScale * part
+    panel.position, panel.localScale = eye + (panel.position - eye) * scale, panel.localScale * scale
 end

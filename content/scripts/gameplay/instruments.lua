@@ -4,7 +4,7 @@
 --     room:inject(bottle, hit) called when the bottle's content is injected; `hit` is where the needle is
 --     room:swab()           called when a swab is in a nostril
 -- Without a headset the hands hang in the view and hardly touch small things, so the tools act on what is under the dot.
--- The thermometer calls get_npc_base_value(10001) of the patient's own table, as of everything that has a table.
+-- The thermometer asks the patient's script table for the temperature: get_npc_base_value(10001).
 local aim = require "gameplay.aim"
 local lying = require "gameplay.lying"
 local instruments = {}
@@ -102,7 +102,7 @@ function instruments:ready_stethoscope(stethoscope)
     ears.OnGrabBeforeEvent:add(function() self:wear(false) end)
     chest_piece.OnGrabEvent:add(function() self:wear(true) end)
     local parts = { stethoscope.rope, ears.object, chest_piece.object }
-    for _, item in ipairs(engine.FindComponents(PropItem)) do -- otherwise it would sweep the items off the tray on its way to the hand
+    for _, item in ipairs(engine.FindComponents(PropItem)) do -- otherwise the tube would sweep items off the tray
         for _, part in ipairs(parts) do GameUtility.IgnoreCollision(part, item.object, true) end
     end
     local tube = {}

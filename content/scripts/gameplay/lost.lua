@@ -7,12 +7,12 @@ local lost = {}
 local ABYSS = -1   -- metres, below all floors
 local REACH = 0.15 -- metres below the player's real floor that hands can reach
 local PATIENCE = 3 -- seconds until a lost item returns
-local MOVED = 0.3  -- metres from its place within which an item isn't lost
+local MOVED = 0.3  -- metres: an item that is nearer to its original position isn't lost
 local EYES = 1.5   -- metres above the floor
 local ARM = 2      -- metres from the eyes that a hand or the dot can reach
 local HIGHEST = 2.25 -- metres above the player's feet, who may have teleported onto a trolley: higher items are on another floor
 local THICK = 0.05 -- metres: the centre of a thin item may be as low as the surface below it
--- Metres from which a player has to see an item: at least, at most, and at most if the player has put it there.
+-- Metres from which a player has to see an item: minimum, maximum, and maximum for items that the player has put down.
 local CLOSE, NEAR, FAR = 0.4, 1, 2.5
 local LOW, HIGH, BROAD = 0.4, 1.1, 0.24 -- metres: lower and upper end and radius of the player's body, which must not be in furniture
 local SOLID = ~(1 << 2) & 0xFFFFFFFF    -- all layers except "Ignore Raycast"

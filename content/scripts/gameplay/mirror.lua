@@ -10,7 +10,7 @@ function mirror.hang(place)
     self.player = engine.FindComponent(Hestan.HestanPlayerController).object
     self.body = engine.Instantiate("player/body", self.player)
     for _, renderer in ipairs(self.body:GetComponentsInChildren("engine.Renderer")) do
-        renderer.shadowCastingMode = engine.ShadowMode.ShadowsOnly -- it is below the player's eyes, who only see its shadow
+        renderer.shadowCastingMode = engine.ShadowMode.ShadowsOnly -- players see only the shadow of their own body
     end
     self.root = engine.Create("Mirror")
     self.root.position, self.root.localScale = V(0, 0, place.z), V(1, 1, -1)
@@ -85,7 +85,7 @@ function mirror:hide_figures()
 end
 
 -- Call this after the frame's update, when all bones are in place. Players who stand beside the glass can't see themselves in it;
--- their reflection is hidden, because close to the wall its belly would stick out of that.
+-- their reflection is hidden, because its belly would stick out of the wall.
 local BESIDE = 1.2 -- metres from the mirror's centre within which the player's hands can be visible
 function mirror:late_update()
     local eye = engine.Camera.main.object

@@ -9,7 +9,7 @@ local HAIR = {
 local EYES = { brown = "wardrobe/eye_brown", grey = "wardrobe/eye_grey", hazel = "wardrobe/eye_hazel", green = "pictures/eye_green" }
 
 -- `skin`, `gown` and `shorts` tint the model's own textures. `face` scales the length, depth and width of the head, `jaw` the
--- width of its lower part; `chest`, `belly` and `hips` scale depth and width. `wears` are the clothes from the street. Patients
+-- width of its lower part; `chest`, `belly` and `hips` scale depth and width. `wears` lists their own clothes. Patients
 -- who are `bedded` stay longer and wear a gown.
 local PERSONS = {
     {
@@ -81,7 +81,7 @@ local PERSONS = {
 }
 
 local USUAL = { 1, 1, 1 } -- default scale
-local SHOWS_LEGS = "wardrobe/trousers/stiff_skirt" -- a skirt that swings would be too expensive in a crowd
+local SHOWS_LEGS = "wardrobe/trousers/stiff_skirt" -- without cloth simulation, which would be too slow in a crowd
 local HIDES_ARMS = { "wardrobe/tops/sweater", "wardrobe/tops/pullover", "wardrobe/tops/coat" }
 local HIDES_LEGS = { "wardrobe/trousers/trousers" }
 local DETAILED = { "body", "clothes", "l_eye", "r_eye", "mouth", "tongue" } -- the coarser levels of detail replace these
@@ -154,7 +154,7 @@ local function build(figure, person)
     local chest, belly, hips = person.chest or USUAL, person.belly or USUAL, person.hips or USUAL
     local function scale(bone, x, y, z) figure:FindDeep(bone).localScale = engine.Vector3(x, y, z) end
     scale("Bip001 Head", table.unpack(person.face or USUAL))
-    scale("xiaba02", 1, 1, person.jaw or 1) -- a longer one would part the lips
+    scale("xiaba02", 1, 1, person.jaw or 1) -- only the width, because a longer jaw would part the lips
     -- Child bones cancel out the scale of their parent
     scale("Bip001 Pelvis", 1, hips[1], hips[2])
     scale("Bip001 Spine", 1, belly[1] / hips[1], belly[2] / hips[2])

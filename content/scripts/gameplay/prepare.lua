@@ -56,7 +56,7 @@ function prepare:start(scene)
     engine.Prepare(needed)
     engine.BuildAhead(things)
 end
--- Called when the player enters a scene. Releases what was prepared for another one.
+-- Called when the player enters a scene. Releases assets that were prepared for another scene.
 function prepare:finish(scene)
     if self.scene ~= scene then
         engine.Prepare({})

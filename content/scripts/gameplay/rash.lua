@@ -91,7 +91,7 @@ function rash.on(figure, place, radius)
 end
 
 function rash:break_out()
-    self.picture:Paint(MIDDLE, 1, GONE) -- removes the rest of the previous rash
+    self.picture:Paint(MIDDLE, 1, GONE) -- removes what is left of the previous rash
     for _, ring in ipairs(RIM) do
         self.blush.a = ring[2]
         self.picture:Paint(MIDDLE, ring[1], self.blush)
@@ -109,7 +109,7 @@ function rash:cure()
     self.is_cured = true
 end
 
--- Returns the present position of the rash's centre, or nil until it has been rendered.
+-- Returns the current position of the rash's centre, or nil until it has been rendered.
 function rash:middle()
     local list = self.patch.mesh and self.patch.mesh:GetVertices() or {}
     local least_distance, middle = 1, nil

@@ -8,8 +8,8 @@ local in_sight = require("gameplay.in_sight")
 local OPEN = 18002
 
 local APPLY = {
-    sound = function(set, part) set:SetVolumeByVCA("vca:/Effects", part) end,
-    music = function(set, part) set:SetVolumeByBus("bus:/Music", part) end,
+    sound = function(set, volume) set:SetVolumeByVCA("vca:/Effects", volume) end,
+    music = function(set, volume) set:SetVolumeByBus("bus:/Music", volume) end,
     silence = function(set, on) set:SetMuteByBus("bus:/", on) end,
     comfort = function(set, level) set:SetMaskDizziness(level) end,
     picture = function(_, fine) Varnholt.Framework.GraphSetting.Instance:SetQualityLevel(fine + 1) end,
@@ -18,7 +18,7 @@ local APPLY = {
         engine.FindComponent(Hestan.LocomotionManager):ChangeLocomotion(locomotion, false)
     end,
 }
-local function percent(part) return string.format("%.0f %%", part * 100) end
+local function percent(fraction) return string.format("%.0f %%", fraction * 100) end
 local function one_of(words)
     return function(level) return words[level + 1] end
 end

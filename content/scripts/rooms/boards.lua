@@ -116,7 +116,7 @@ function boards:hand_over(number, breaks)
     local thing = self.things[number]
     thing:SetParent(nil)
     thing:GetComponent("engine.Body").isKinematic = false
-    lost:keep(thing, self:place_before(number)) -- another one may be in the cell by then
+    lost:keep(thing, self:place_before(number)) -- not into the cell, which may contain the next item by then
 end
 
 -- Whether a hand is in the cell, which must not be closed then.

@@ -48,24 +48,24 @@ function effects:enter(scene)
 end
 
 -- Sets the strength of all effects, from 0 to 1.
-function effects:show(part)
-    self.part = part
-    self.outline.enabled = part > 0
-    if part > 0 then self.outline.OutlineColor = engine.Color(1, 0.6, 0.1, part) end
-    self.dissolve.currentHeight = 0.7 - 0.75 * part
-    for _, projector in ipairs(self.stickers) do projector.fadeFactor = part end
-    self.hair:SetActive(part > 0)
-    self.liquid.level = part
-    self.edge.enabled = part > 0
-    self.edge.dissolveDistance = 3 + (1 - part) * 4
+function effects:show(strength)
+    self.strength = strength
+    self.outline.enabled = strength > 0
+    if strength > 0 then self.outline.OutlineColor = engine.Color(1, 0.6, 0.1, strength) end
+    self.dissolve.currentHeight = 0.7 - 0.75 * strength
+    for _, projector in ipairs(self.stickers) do projector.fadeFactor = strength end
+    self.hair:SetActive(strength > 0)
+    self.liquid.level = strength
+    self.edge.enabled = strength > 0
+    self.edge.dissolveDistance = 3 + (1 - strength) * 4
 end
 
 -- Shows each step for two seconds: off, half, on, and off again.
 function effects:update(seconds)
     self.time = self.time + seconds
-    local parts = { 0, 0.5, 1, 0 }
-    local part = parts[math.min(#parts, 1 + self.time // 2)]
-    if part ~= self.part then self:show(part) end
+    local steps = { 0, 0.5, 1, 0 }
+    local strength = steps[math.min(#steps, 1 + self.time // 2)]
+    if strength ~= self.strength then self:show(strength) end
 end
 
 return effects

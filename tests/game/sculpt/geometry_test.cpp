@@ -12,7 +12,7 @@ namespace {
 Keep<Mesh> noisyBall(int segments = 24) {
     auto ball = PlastrelGeometry_Sphere::GetPrimitive(segments, segments, 1, 360, 180, "ball");
     Vertices& v = ball->vertices.write();
-    auto places = placesOf(v);
+    auto places = positionIds(v);
     std::map<int, float> dents;
     for (size_t i = 0; i < v.size(); ++i)
         v[i] *= 1 + dents.try_emplace(places[i], chance().range(-0.05f, 0.05f)).first->second;
@@ -60,7 +60,7 @@ TEST(Sculpting, SmoothingReducesRoughnessAndKeepsSeamsClosed) {
     auto ball = noisyBall();
     Vertices rough = ball->vertices;
     Indices triangles = trianglesOf(*ball);
-    auto places = placesOf(rough);
+    auto places = positionIds(rough);
     Vertices hc = rough, plain = rough;
     for (int i = 0; i < 5; ++i)
         hc = HCFilterSmoothing::HCFilter(hc, triangles, 1), plain = HCFilterSmoothing::HCFilter(plain, triangles, 0);

@@ -119,7 +119,7 @@ TEST_F(ViewModels, ATableCanAlsoBeAListAndAButtonNeedsAFunction) {
     world.frames(1);
     world.click({100, 100});
     EXPECT_EQ(text("model.count"), "1");
-    EXPECT_EQ(world.logged("a button wants a function"), 1u);
+    EXPECT_EQ(world.logged("a button needs a function"), 1u);
     EXPECT_NE(text("select(2, pcall(Orvane.Context, {}, 1, 2))").find("Orvane.Context has no form"), std::string::npos);
 }
 
@@ -292,7 +292,7 @@ TEST_F(ViewModels, AdaptersOnControlsAndTriggersOnObjectsWork) {
         {.Name = "image", .Object = image, .Type = UiAdapter::EventType::LongPress, .BindTo = "model.more"});
     auto context = contextOf();
     context->Attach(panel);
-    EXPECT_EQ(world.logged("nothing tells of this event"), 1u);
+    EXPECT_EQ(world.logged("this type of event doesn't exist"), 1u);
     world.run(1);
     world.click({100, 100});
     EXPECT_EQ(text("model.count"), "2");

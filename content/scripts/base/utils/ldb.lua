@@ -73,9 +73,9 @@ local function onLine(_, line)
     if not files and not step then return end
     local source = module(debug.getinfo(2, "S").source)
     if source == ownFile then return end -- the step began in this file
-    local isPoint = false
-    for _, file in ipairs(files or {}) do isPoint = isPoint or isIn(source, file) end
-    if isPoint or (step and isSteppedTo()) then stop(source, line) end
+    local hasBreakpoint = false
+    for _, file in ipairs(files or {}) do hasBreakpoint = hasBreakpoint or isIn(source, file) end
+    if hasBreakpoint or (step and isSteppedTo()) then stop(source, line) end
 end
 
 local function watchLines()

@@ -118,7 +118,7 @@ local function attach(options, view)
     end)
     each(groups[3], function(adapter, control, binding, record, field)
         follow(control, binding, record, field, function(value) -- toggles and sliders
-            if engine.ClassName(control) == "engine.Button" then error("a button wants a function, and this is a field", 0) end
+            if engine.ClassName(control) == "engine.Button" then error("a button needs a function, and this is a field", 0) end
             if type(value) == "boolean" then control.isOn = value else control.value = value end
         end)
         listen(adapter, "OnAction", function(...) act(binding, record, field, ...) end)
@@ -132,7 +132,7 @@ local function attach(options, view)
         if info.vibration then trigger("ButtonVibrateEvent") end
         local place = { object = info.obj }
         if info.bindTo ~= "" and not TRIGGERS[info.type] then
-            log_problem(place, info.bindTo, "nothing tells of this event")
+            log_problem(place, info.bindTo, "this type of event doesn't exist")
         elseif info.bindTo ~= "" then
             local record, field = find(place, info.bindTo)
             local pointer = trigger("Pointer" .. TRIGGERS[info.type] .. "Event")

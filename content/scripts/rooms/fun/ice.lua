@@ -1,7 +1,7 @@
 -- A patient who eats ice freezes from head to foot. A hammer or a flame frees them.
 local ice = {}
 
-local BELOW = engine.Vector3(0, -5, 0) -- where a shell waits, which is fractured before it is needed
+local BELOW = engine.Vector3(0, -5, 0) -- position of the next ice shell, which is fractured before it is needed
 local RELIEF = 2.5                     -- seconds
 local MELTS = 1.5                      -- seconds in a flame until the ice melts
 local HOLDS = 0.3                      -- seconds in which nothing breaks the ice, because a hammer may already be there

@@ -19,7 +19,7 @@ end
 
 function sprays:prepare_flame(thrower)
     local marks, nothing, nozzle = thrower:Find("Scorch"):GetComponent("PropDecal"), function() end, thrower:FindDeep("flamethrower_nozzle")
-    marks:InitCallBack(function(mark) -- the search for skin also finds some behind the flame
+    marks:InitCallBack(function(mark) -- removes marks behind the nozzle, because `PropDecal` searches in both directions
         if engine.Vector3.Dot(mark.position - nozzle.position, nozzle.forward) < 0 then GameUtility.Destroy(mark) end
     end, nothing)
     thrower:GetComponent("FlamethrowerDetector"):InitCallBack(function()
