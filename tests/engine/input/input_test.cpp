@@ -130,7 +130,7 @@ TEST_F(InputTest, EachPathReadsOnlyItsControlAndItsHand) {
             EXPECT_EQ(actions[other]->value2D(), i == other ? Vector2(0.25f, -0.5f) : Vector2(0)) << i << " " << other;
         device.set(control, 0.0f);
     }
-    EXPECT_EQ(world.logged("names nothing"), 0u);
+    EXPECT_EQ(world.logged("there is no control"), 0u);
 }
 
 TEST_F(InputTest, ActionsReportWhenTheyArePerformed) {
@@ -189,7 +189,7 @@ TEST_F(InputTest, GameKeysTriggerTheirActions) {
     }
     for (auto& map : desktop->maps)
         for (auto& action : map.actions) EXPECT_FALSE(action->bindings.empty()) << action->name;
-    EXPECT_EQ(world.logged("names nothing"), 0u);
+    EXPECT_EQ(world.logged("there is no control"), 0u);
 }
 
 TEST_F(InputTest, HeadsetIsWornWhenItsSensorOrItsTrackingSaysSo) {
