@@ -154,7 +154,7 @@ TEST_F(Grab, SwappedItemsRestInTheNewHandAndThrownOnesLeaveAtTwiceItsSpeed) {
     EXPECT_NEAR(cup.object().get<Body>()->velocity().z, 4, 0.4f);
 }
 
-// Tweezers drop and grab themselves again whenever they close, to change the pose of the fingers.
+// Tweezers that close are dropped and grabbed again, to change the pose of the fingers.
 TEST_F(Grab, HandCanGrabWithTheTriggerDownAfterARegrab) {
     Grabbable& cup = addItem();
     world.frames(5);

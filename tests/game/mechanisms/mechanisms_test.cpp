@@ -212,7 +212,7 @@ TEST_F(Mechanisms, EmptyHandsAreShownAtAGrabPointBeforeGrabbing) {
     ASSERT_EQ(model.parent(), &end);
     grip.setActive(false);
     world.frames(2);
-    EXPECT_EQ(model.parent(), &end) << "the model is no longer at the disabled grab point";
+    EXPECT_EQ(model.parent(), &end) << "disabling the other grab point must not move the model";
     grip.setActive(true);
     end.setActive(false);
     EXPECT_EQ(model.parent(), &right.target) << "the model returns from the disabled grab point";

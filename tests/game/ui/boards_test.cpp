@@ -78,7 +78,8 @@ TEST_F(Boards, ACabinetButtonReportsEachPressOnceHoweverItIsPressed) {
             EXPECT_EQ(pressed, std::vector<int>({2})) << c.what << " at " << turn;
             finger.go(before(0.1f, c.aside), 0.5f);
             world.run(0.5, 1 / 72.0f);
-            EXPECT_LT(distance(button.position(), rest), 0.0005f) << "it comes back, " << c.what << " at " << turn;
+            EXPECT_LT(distance(button.position(), rest), 0.0005f)
+                << "the button comes back, " << c.what << " at " << turn;
         }
         // A half pressed button reports nothing, however long, and two fingers count as one press.
         pressed.clear();
@@ -185,7 +186,7 @@ TEST_F(Boards, APatientPaysWhatTheDisplaySays) {
         EXPECT_EQ(machine.tips->text(), c.shown);
     }
     machine.OnButtonPress(1, 25);
-    EXPECT_EQ(machine.tips->text(), "7") << "a second press takes it back";
+    EXPECT_EQ(machine.tips->text(), "7") << "a second press removes the surcharge";
     EXPECT_EQ(vm.global("rates").text(), "0 5 0 15 0 15 0 25 0 ");
     machine.HideTips();
     EXPECT_TRUE(machine.tips->isEnabled());
