@@ -49,7 +49,7 @@ TEST_F(InputTest, FingersKeepTheirNumberAndEachTouchHasAnEnd) {
     EXPECT_EQ(describeTouches(input), "0M(14,23) 1B(50,50)");
     EXPECT_EQ(input.touches()[0].delta, Vector2(4, 3));
     EXPECT_EQ(input.touches()[0].startPosition, Vector2(10, 20));
-    // The first one leaves, and a third comes and goes within the frame.
+    // The first finger is lifted, and a third one comes and goes within the frame.
     input.report(100, TouchPhase::Ended, {15, 23});
     input.report(300, TouchPhase::Began, {1, 1});
     input.report(300, TouchPhase::Ended, {2, 1});

@@ -428,11 +428,11 @@ TEST_F(HandPointerTest, CollidersReceiveClicksThroughPointerEvents) {
     double first = vm.global("rung").number();
     EXPECT_NEAR(first, 0.94, 0.03);
     ring();
-    EXPECT_EQ(vm.global("rung").number(), first) << "ignored within half a second after the last click";
+    EXPECT_EQ(vm.global("rung").number(), first) << "a click within half a second after the last one is ignored";
     world.run(0.5);
     events.MaxDistance = 0.5f;
     ring();
-    EXPECT_EQ(vm.global("rung").number(), first) << "too far away";
+    EXPECT_EQ(vm.global("rung").number(), first) << "clicks from too far away are ignored";
     events.MaxDistance = 100;
     ring();
     EXPECT_EQ(vm.global("rung").number(), first) << "clicks from too far away also start the half second";
@@ -487,5 +487,5 @@ TEST(FingerKey, ClicksAndRepeatsWhileAFingerRestsInIt) {
     EXPECT_NEAR(key.localPosition().z, 0, 0.001f);
     index.setPosition(Vector3(0));
     world.run(0.2, 0.01f);
-    EXPECT_EQ(clicks.size(), count + 1) << "clicks again";
+    EXPECT_EQ(clicks.size(), count + 1) << "the key can be clicked again";
 }

@@ -38,7 +38,7 @@ TEST_F(Wearing, AnItemBendsAlikeOnAllAvatars) {
     SkinnedMeshRenderer& original = skinned(object, *source, own);
     DressMeshData item;
     item.RetrieveDataFromMesh(original);
-    EXPECT_EQ(item.dressBoneCount, 5) << "all but the root";
+    EXPECT_EQ(item.dressBoneCount, 5) << "all bones but the root";
     EXPECT_EQ(item.validationError(), "");
 
     SceneObject& other = world.create("Other");
@@ -70,7 +70,7 @@ TEST_F(Wearing, MergedItemsHaveTheVerticesOfSeparateOnes) {
     }
     ASSERT_EQ(one.data->rendererCount(), 1);
     ASSERT_EQ(three.data->rendererCount(), 3);
-    EXPECT_EQ(one.data->GetRenderer(0, 0)->sharedMesh->submeshCount(), 2) << "one for each material";
+    EXPECT_EQ(one.data->GetRenderer(0, 0)->sharedMesh->submeshCount(), 2) << "one submesh for each material";
     std::vector<Vector3> merged = skinnedVertices(*one.data->GetRenderer(0, 0)), apart;
     for (int i = 0; i < 3; ++i)
         for (Vector3 vertex : skinnedVertices(*three.data->GetRenderer(i, 0))) apart.push_back(vertex);
@@ -291,7 +291,7 @@ TEST_F(Wearing, ReplacingAHatKeepsTheGrabRing) {
     Ref<SceneObject> worn, next;
     avatar.data->PutOn(hat, "hat_virtual", worn);
     avatar.data->PutOn(hat, "hat_virtual", next);
-    EXPECT_FALSE(worn) << "one hat at a time";
+    EXPECT_FALSE(worn) << "a new hat replaces the previous one";
     ASSERT_TRUE(next);
     EXPECT_EQ(point->childCount(), 2);
     avatar.combiner->useLOD = true;

@@ -52,7 +52,7 @@ struct SnapZones : testing::Test {
     void expectFree(Grabbable& item) {
         EXPECT_FALSE(item.BeingHeld || item.object().parent());
         EXPECT_TRUE(item.isEnabled() && item.object().get<BoxCollider>()->isEnabled());
-        EXPECT_LT(item.object().position().y, 0.1f) << "hangs in the air";
+        EXPECT_LT(item.object().position().y, 0.1f) << "the item hangs in the air";
         EXPECT_EQ(item.object().get<ZoneCounter>()->in, 0);
     }
 };

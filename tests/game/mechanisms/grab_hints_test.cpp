@@ -46,13 +46,13 @@ TEST_F(GrabHints, HandVibratesWhenItGrabsAnItemAndWhenThatHitsSomething) {
     feel.VibrateDuration = 0.2f;
     SceneObject& wall = world.box("Wall", {0.5f, 1, 0}, {0.1f, 1, 1});
     world.frames(10);
-    EXPECT_EQ(pulses, (std::vector{0.2f})) << "once, when the item comes within reach";
+    EXPECT_EQ(pulses, (std::vector{0.2f})) << "the hand vibrates once, when the item comes within reach";
     pulses.clear();
     right.grab();
     EXPECT_EQ(pulses, (std::vector{0.2f}));
     right.moveTo({0.5f, 1, 0}, 0.3);
     world.frames(10);
-    EXPECT_GE(pulses.size(), 2u) << "hitting the wall";
+    EXPECT_GE(pulses.size(), 2u) << "the hand vibrates when the item hits the wall";
     right.moveTo({0, 1, 0}, 0.3);
     feel.HapticsOnValidPickup = false;
     right.release();
@@ -193,7 +193,7 @@ TEST_F(GrabHints, NearbyItemsShowARing) {
     world.frames(5);
     EXPECT_EQ(scaler.dynamicPixelsPerUnit, 1100);
     EXPECT_GT(width(), 1.3f * small);
-    EXPECT_EQ(text.color().r, 0) << "has the left hand's colour";
+    EXPECT_EQ(text.color().r, 0) << "the ring has the left hand's colour";
 
     eye.setPosition({0, 1, -3});
     world.frames(2);
@@ -206,7 +206,7 @@ TEST_F(GrabHints, NearbyItemsShowARing) {
     EXPECT_FLOAT_EQ(text.color().a, full);
     left.squeeze(1);
     while (!cup.BeingHeld) world.frame(0.02f);
-    EXPECT_FALSE(canvas.isEnabled()) << "hidden at once";
+    EXPECT_FALSE(canvas.isEnabled()) << "the ring of a held item is hidden immediately";
 }
 
 TEST_F(GrabHints, SnapZoneRingGrowsForAMatchingHeldItem) {

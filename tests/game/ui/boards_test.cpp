@@ -59,7 +59,7 @@ TEST_F(Boards, ACabinetButtonReportsEachPressOnceHoweverItIsPressed) {
         std::vector<int> pressed;
         cabinet.AfterGridButtonPressed.add([&](int number) { pressed.push_back(number); });
         world.run(0.3, 1 / 72.0f);
-        EXPECT_TRUE(pressed.empty()) << "nobody has touched it";
+        EXPECT_TRUE(pressed.empty()) << "no finger has touched the button";
         SceneObject& button = cabinet.cabinetGrids[1]->button->object();
         Vector3 rest = button.position(), in = button.up(), side = button.right();
         auto before = [&](float far, float aside = 0) { return rest - in * far + side * aside; };
@@ -314,7 +314,7 @@ TEST_F(Boards, TheColourPickerReturnsTheMarkedColour) {
     board.SetPanelHSV({0.3f, 0.3f, 0.9f, 1});
     hidden.setActive(true);
     world.frames(1);
-    EXPECT_NEAR(board.GetBoardColor().b, 0.9f, 0.012f) << "set before it is shown";
+    EXPECT_NEAR(board.GetBoardColor().b, 0.9f, 0.012f) << "the colour was set before the board is shown";
     EXPECT_NEAR(hue.GetSliderValueByColor({0, 1, 0, 1}), 86 / 259.0f, 1e-5f);
     EXPECT_EQ(hue.GetSliderValueByColor({1, 0, 0, 1}), 0);
     EXPECT_NEAR(hue.GetColorBySliderValue(0.5f).b, 0.5f, 0.01f);
@@ -490,7 +490,7 @@ TEST_F(Boards, SmallWidgetsWork) {
     EXPECT_TRUE(effect.coinTrueNumber->isActive());
     effect.StartCoinEffect(7, 8);
     world.run(1);
-    EXPECT_TRUE(effect.coinTrueNumber->isActive()) << "it counts only once";
+    EXPECT_TRUE(effect.coinTrueNumber->isActive()) << "the coin effect counts only once";
     effect.StartCoinEffect(7, 7);
     world.frames(2);
     EXPECT_TRUE(effect.coinTrueNumber->isActive());
@@ -586,7 +586,7 @@ TEST_F(Boards, AFingertipClicksAPanelButtonOnce) {
     world.run(0.7);
     second.object.setPosition(Vector3(0));
     world.run(0.1);
-    EXPECT_EQ(clicks, 1) << "one finger has never left";
+    EXPECT_EQ(clicks, 1) << "the first finger has stayed on the button";
     for (auto* finger : {&first, &second}) finger->object.setPosition({0, 0, 1});
     world.run(0.1);
     first.object.setPosition(Vector3(0));

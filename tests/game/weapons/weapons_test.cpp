@@ -314,7 +314,7 @@ TEST(Weapons, HandsAtTheMagazineGrabItInsteadOfThePistol) {
     at(0.14f);
     EXPECT_FALSE(w.pistol->bGrabbable);
     w.socket->object().setActive(false);
-    EXPECT_TRUE(w.pistol->bGrabbable) << "grabbable again once the magazine's slot is hidden";
+    EXPECT_TRUE(w.pistol->bGrabbable) << "the pistol can be grabbed again once the magazine's slot is hidden";
 }
 
 TEST(Weapons, NewMagazinesEjectThePreviousOne) {
