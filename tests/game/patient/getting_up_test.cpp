@@ -41,7 +41,7 @@ TEST_P(FallenPatient, GetsUpWhereTheyLie) {
     }
     scene.world.run(1);
     EXPECT_NEAR(height(), standing, 0.05f);
-    EXPECT_LT(scene.largestError(), 0.03f);
+    EXPECT_LT(scene.worst(), 0.03f);
     EXPECT_LT(distance(pelvis.transform->position() * Vector3(1, 0, 1), lyingPosition * Vector3(1, 0, 1)), 0.9f);
     EXPECT_LT(angle(model.up(), up), 1);
 }
@@ -61,7 +61,7 @@ TEST(Patient, GetsUpWhereThereIsRoom) {
         scene.body.state = RagdollController::State::Alive;
         scene.world.run(12);
         EXPECT_EQ(scene.body.balance(), RagdollController::Balance::Standing);
-        EXPECT_LT(scene.largestError(), 0.2f) << scene.farthestMuscle();
+        EXPECT_LT(scene.worst(), 0.2f) << scene.worstMuscle();
         EXPECT_GT(scene.muscle("Head").transform->position().y, 1.4f);
         return scene.patient.childAt(0)->position();
     };
@@ -93,7 +93,7 @@ TEST(Patient, GetsUpOnlyOnLevelGround) {
         EXPECT_TRUE(
             scene.world.runUntil([&] { return scene.body.balance() == RagdollController::Balance::Standing; }, 30));
         scene.world.run(1);
-        EXPECT_LT(scene.largestError(), 0.1f) << scene.farthestMuscle();
+        EXPECT_LT(scene.worst(), 0.1f) << scene.worstMuscle();
         Vector3 standingPosition = scene.patient.childAt(0)->position();
         for (Vector3 sole :
              {Vector3(0.08f, 0, 0), Vector3(-0.08f, 0, 0), Vector3(0, 0, 0.08f), Vector3(0, 0, -0.08f)}) {
@@ -158,7 +158,7 @@ TEST(Patient, RevivesWhereTheyLay) {
     scene.body.state = RagdollController::State::Alive;
     scene.world.run(6);
     EXPECT_EQ(scene.body.balance(), RagdollController::Balance::Standing);
-    EXPECT_LT(scene.largestError(), 0.03f);
+    EXPECT_LT(scene.worst(), 0.03f);
     EXPECT_LT(
         distance(scene.muscle("Pelvis").transform->position() * Vector3(1, 0, 1), lyingPosition * Vector3(1, 0, 1)),
         0.9f);
@@ -325,5 +325,5 @@ TEST(Patient, WalksWithoutSliding) {
         walked += 0.95f / 72;
     }
     EXPECT_LT(slid, 0.1f * walked);
-    EXPECT_LT(scene.largestError(), 0.1f) << scene.farthestMuscle();
+    EXPECT_LT(scene.worst(), 0.1f) << scene.worstMuscle();
 }

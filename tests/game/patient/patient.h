@@ -24,14 +24,14 @@ struct PatientScene {
     engine::Muscle& muscle(const std::string& name) { return *body.find("Bip001 " + name); }
 
     // The largest distance between a muscle's body and its animated position, in metres.
-    float largestError() const {
+    float worst() const {
         float largest = 0;
         for (auto& m : body.muscles)
             largest = std::max(largest, engine::distance(m->body->simulatedPose().position, m->animatedPosition()));
         return largest;
     }
     // Name of the muscle that is farthest from its animated position.
-    std::string farthestMuscle() const {
+    std::string worstMuscle() const {
         auto offset = [](auto& m) {
             return engine::distance(m->body->simulatedPose().position, m->animatedPosition());
         };
@@ -51,7 +51,7 @@ struct PatientScene {
         return largest;
     }
     // The largest angle by which a joint exceeds its limits, in degrees; negative when none does.
-    float largestExcessAngle(bool prints = false) const {
+    float worstTwist(bool prints = false) const {
         float largest = -1000;
         for (auto& m : body.muscles) {
             if (!m->joint) continue;

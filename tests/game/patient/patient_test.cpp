@@ -7,10 +7,10 @@ using namespace engine;
 // Joints must neither come apart nor exceed their limits.
 static void expectWhole(PatientScene& scene, const char* when, float gap = 0.01f) {
     EXPECT_LT(scene.widestGap(), gap) << when;
-    EXPECT_LT(scene.largestExcessAngle(), 3) << when;
+    EXPECT_LT(scene.worstTwist(), 3) << when;
 }
 static void expectStanding(PatientScene& scene, const char* when) {
-    EXPECT_LT(scene.largestError(), 0.025f) << when << ": " << scene.farthestMuscle();
+    EXPECT_LT(scene.worst(), 0.025f) << when << ": " << scene.worstMuscle();
     EXPECT_LT(scene.fastest(), 0.15f) << when; // the patient breathes
     expectWhole(scene, when);
 }
@@ -37,7 +37,7 @@ TEST_P(PatientAt, StaggersWhenHitByACrateAndStandsAgain) {
     float largest = 0;
     for (int i = 0; i < 12; ++i) {
         scene.world.frames(1);
-        largest = std::max(largest, scene.largestError());
+        largest = std::max(largest, scene.worst());
         expectWhole(scene, "struck");
     }
     EXPECT_GT(largest, 0.2f);
@@ -173,7 +173,7 @@ TEST(Patient, StaysInOnePieceWhenMoved) {
     auto check = [&](const char* when) {
         for (int i = 0; i < 20; ++i) {
             scene.world.frames(1);
-            EXPECT_LT(scene.largestError(), 0.05f) << when;
+            EXPECT_LT(scene.worst(), 0.05f) << when;
             EXPECT_LT(scene.fastest(), 1.5f) << when;
         }
     };
@@ -185,7 +185,7 @@ TEST(Patient, StaysInOnePieceWhenMoved) {
         scene.patient.move({0.01f, 0, 0}, true);
         model.move({0, 0, 0.01f}, true);
         scene.world.frames(1);
-        EXPECT_LT(scene.largestError(), 0.03f);
+        EXPECT_LT(scene.worst(), 0.03f);
     }
 }
 

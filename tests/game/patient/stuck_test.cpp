@@ -18,7 +18,7 @@ TEST(StuckPatient, StandsStillWhenPlacedInsideFurniture) {
             fastest = std::max(fastest, scene.fastest());
         }
         EXPECT_LT(fastest, 0.15f) << place.x;
-        EXPECT_LT(scene.largestError(), 0.05f) << scene.farthestMuscle();
+        EXPECT_LT(scene.worst(), 0.05f) << scene.worstMuscle();
         EXPECT_EQ(scene.world.logged(" stands in "), 1u); // warns the scene's author
     }
 }
@@ -36,7 +36,7 @@ TEST(StuckPatient, ComesBackOutOfAWall) {
         scene.world.run(1);
         EXPECT_LT(scene.muscle("Head").transform->position().x, 3.5f);
         EXPECT_GT(scene.muscle("Head").transform->position().y, 1.4f);
-        EXPECT_LT(scene.largestError(), 0.3f) << scene.farthestMuscle();
+        EXPECT_LT(scene.worst(), 0.3f) << scene.worstMuscle();
     }
 }
 

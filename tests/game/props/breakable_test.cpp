@@ -98,7 +98,7 @@ TEST(Fracture, APatientKeepsStandingWhileTheIceAroundThemBreaks) {
     float worst = 0;
     for (int i = 0; i < 100; ++i) {
         scene.world.frames(1);
-        worst = std::max(worst, scene.largestError());
+        worst = std::max(worst, scene.worst());
     }
     EXPECT_LT(worst, 0.1f);
     scene.world.each<Body>([&](Body& body) {
