@@ -10,30 +10,29 @@
 extern "C" const char* __lsan_default_suppressions() { return "leak:vorbis_info_init\nleak:libopenxr_loader\n"; }
 
 // Selects the tests of one source file, for ctest's `--of=tests/game/props/oximeter_test.cpp`. False if there are none.
-static bool choose(std::string_view file) {
-    std::string chosen;
+static bool selectTestsOf(std::string_view file) {
+    std::string filter;
     auto& all = *testing::UnitTest::GetInstance();
     for (int i = 0; i < all.total_test_suite_count(); ++i) {
         auto& suite = *all.GetTestSuite(i);
         for (int j = 0; j < suite.total_test_count(); ++j) {
             auto& test = *suite.GetTestInfo(j);
             if (std::string_view(test.file()).ends_with(file))
-                chosen += std::string(suite.name()) + "." + test.name() + ":";
+                filter += std::string(suite.name()) + "." + test.name() + ":";
         }
     }
-    GTEST_FLAG_SET(filter, chosen);
-    return !chosen.empty();
+    GTEST_FLAG_SET(filter, filter);
+    return !filter.empty();
 }
 
 int main(int count, char** words) {
-    // Ignored, because test programs without privileges can't enter the folder.
-    std::error_code error;
+    std::error_code error; // ignored, because test programs without privileges can't enter the folder
     std::filesystem::current_path(RUNS_IN, error);
     if (int result = TestProgram::run(count, words); result >= 0) return result;
     testing::InitGoogleTest(&count, words);
     for (int i = 1; i < count; ++i) {
         std::string_view word = words[i];
-        if (word.starts_with("--of=") && choose(word.substr(5))) continue;
+        if (word.starts_with("--of=") && selectTestsOf(word.substr(5))) continue;
         std::cerr << "no tests for " << word << "\n";
         return 1;
     }

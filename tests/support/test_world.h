@@ -39,8 +39,8 @@ public:
         for (double end = clock.unscaledTime + seconds - 1e-6; clock.unscaledTime < end;) frame(frameLength);
     }
     // Runs frames until the condition holds; false if it doesn't within the given seconds.
-    template <class Condition> bool runUntil(Condition condition, double most = 10, float frameLength = 0.02f) {
-        for (double end = clock.unscaledTime + most; !condition(); frame(frameLength))
+    template <class Condition> bool runUntil(Condition condition, double timeout = 10, float frameLength = 0.02f) {
+        for (double end = clock.unscaledTime + timeout; !condition(); frame(frameLength))
             if (clock.unscaledTime > end) return false;
         return true;
     }

@@ -31,8 +31,8 @@ struct PlayedVisit {
         engine::mainThread().drain();
     }
     void frame() { world.frame(frameLength); }
-    bool playUntil(const std::function<bool()>& condition, double most) {
-        for (double end = world.clock.time + most; !condition(); frame())
+    bool playUntil(const std::function<bool()>& condition, double timeout) {
+        for (double end = world.clock.time + timeout; !condition(); frame())
             if (world.clock.time > end) return false;
         return true;
     }

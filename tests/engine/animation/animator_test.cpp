@@ -15,7 +15,7 @@ struct Bell : Component { // clips call its methods and animate its field
     void Ring(const std::string& how) { rung += how; }
     void Stop() { rung += "."; }
 };
-struct Diarist : StateBehaviour {
+struct StateLogger : StateBehaviour {
     static inline std::string lines;
     std::string id;
     void onEnter(Animator&, const StateInfo&, int) override { lines += id + "+"; }
@@ -50,9 +50,9 @@ const char* walker = R"({
     "parameters": [{"name": "walks", "kind": "Bool"}, {"name": "wave", "kind": "Trigger"}, {"name": "left", "kind": "Int"},
                    {"name": "pace", "value": 1}],
     "layers": [{"start": "Idle", "states": [
-        {"name": "Idle", "clip": {"asset": "clips/idle"}, "behaviours": [{"type": "Diarist", "id": "Idle"}],
+        {"name": "Idle", "clip": {"asset": "clips/idle"}, "behaviours": [{"type": "StateLogger", "id": "Idle"}],
          "transitions": [{"to": "Walk", "conditions": [{"parameter": "walks"}], "duration": 0.2}]},
-        {"name": "Walk", "clip": {"asset": "clips/walk"}, "speedParameter": "pace", "behaviours": [{"type": "Diarist", "id": "Walk"}],
+        {"name": "Walk", "clip": {"asset": "clips/walk"}, "speedParameter": "pace", "behaviours": [{"type": "StateLogger", "id": "Walk"}],
          "transitions": [{"to": "Idle", "conditions": [{"parameter": "walks", "is": "False"}], "exitTime": 0.5, "duration": 0}]},
         {"name": "Wave", "clip": {"asset": "clips/wave"}, "transitions": [{"to": "Idle", "exitTime": 1, "duration": 0}]}],
       "fromAny": [{"to": "Wave", "conditions": [{"parameter": "wave"}], "duration": 0}]}]})";
@@ -61,13 +61,13 @@ DESCRIBE(Bell, Component) {
     FIELDS(loudness);
     METHODS(Ring, Stop);
 }
-DESCRIBE(Diarist, StateBehaviour) { field<&Diarist::id>("id"); }
+DESCRIBE(StateLogger, StateBehaviour) { field<&StateLogger::id>("id"); }
 
 TEST(Animator, FollowsItsTransitions) {
     Figure f;
     moves("idle", 0), moves("walk", 10), moves("wave", -1, "Arm", false);
     f.animator.controller = AnimatorController::parse(walker, "walker");
-    Diarist::lines.clear();
+    StateLogger::lines.clear();
     f.world.frames(5);
     EXPECT_TRUE(f.animator.currentState().isName("Base Layer.Idle"));
     f.animator.setBool("walks", true);
@@ -78,7 +78,7 @@ TEST(Animator, FollowsItsTransitions) {
     EXPECT_NEAR(f.armAt(), 0.5f * 1, 1e-3); // half of the walk's 0.1 s
     f.world.frames(6);
     EXPECT_EQ(f.animator.currentState().name, "Walk");
-    EXPECT_EQ(Diarist::lines, "Idle+Walk+Idle-");
+    EXPECT_EQ(StateLogger::lines, "Idle+Walk+Idle-");
     EXPECT_EQ(f.animator.getInteger("left"), 1);
 
     f.animator.setBool("walks", false); // the transition has an exit time in the middle of the clip
@@ -241,8 +241,8 @@ TEST(Animator, ErrorsInContentNameTheirLocation) {
         {R"({"layers": [{"states": [{"name": "A", "speedParameter": "pace"}]}]})", "there is no parameter pace"},
         {R"({"layers": [{"states": [{"name": "A", "behaviours": [{"type": "Bell"}]}]}]})",
          "layers/0/states/0/behaviours/0: there is no state behaviour Bell"},
-        {R"({"layers": [{"states": [{"name": "A", "behaviours": [{"type": "Diarist", "ink": 1}]}]}]})",
-         "Diarist has no such field"},
+        {R"({"layers": [{"states": [{"name": "A", "behaviours": [{"type": "StateLogger", "ink": 1}]}]}]})",
+         "StateLogger has no such field"},
         {R"({"layers": [{"states": [{"name": "A", "clip": {"asset": "clips/lost"}}]}]})", "clips/lost"},
         {R"({"layers": [{"states": []}]})", "a layer needs at least one state"},
     };

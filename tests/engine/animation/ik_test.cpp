@@ -86,7 +86,7 @@ TEST(Ik, ArmReachesItsGoalAndKeepsItsLength) {
     reach(upper, lower, hand, tooFar);
     EXPECT_NEAR(angle(hand.position() - upper.position(), tooFar - upper.position()), 0, 0.1);
     EXPECT_NEAR(distance(hand.position(), upper.position()), 0.53f, 1e-3);
-    reach(upper, lower, hand, upper.position()); // no direction to point in
+    reach(upper, lower, hand, upper.position()); // at the shoulder, the goal has no direction
     EXPECT_TRUE(isFinite(hand.position()));
 }
 

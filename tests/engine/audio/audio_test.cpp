@@ -81,7 +81,7 @@ TEST(Audio, ChannelsPauseSeekLoopAndEndOnTime) {
     EXPECT_EQ(audio.playingCount(), 0u);
     EXPECT_NEAR(audibleSeconds(audio), 0.3, 0.01); // the HRTF filter adds a short tail to each part
 
-    double start = audio.clock(); // again, looped, until a time within a frame
+    double start = audio.clock(); // the loop has to end in the middle of a frame
     channel->loop = true;
     channel->end = start + 1.507;
     audio.play(*channel);
@@ -242,8 +242,8 @@ TEST(Audio, LoudestSoundsAreHeardWhenThereAreTooMany) {
 }
 
 // An encoded tone that gets louder every minute.
-static Bytes march(bool isOgg, int seconds, int rate) {
-    std::filesystem::path path = files::temporaryFolder("march") / "march";
+static Bytes encodedTone(bool isOgg, int seconds, int rate) {
+    std::filesystem::path path = files::temporaryFolder("tone") / "tone";
     SF_INFO info{};
     info.channels = 1, info.samplerate = rate;
     info.format = isOgg ? SF_FORMAT_OGG | SF_FORMAT_VORBIS : SF_FORMAT_WAV | SF_FORMAT_PCM_16;
@@ -264,7 +264,7 @@ TEST(Audio, MusicIsDecodedWhileItPlays) {
     TestWorld world;
     Audio& audio = world.part<Audio>();
     audio.record();
-    auto clip = AudioClip::decode(march(false, 1200, 8000), "march");
+    auto clip = AudioClip::decode(encodedTone(false, 1200, 8000), "tone");
     EXPECT_EQ(clip->length(), 1200);
     EXPECT_TRUE(clip->samples.empty());
     auto now = [&] { return audio.loudness(audio.clock() - 0.1, audio.clock()); };
@@ -298,11 +298,11 @@ TEST(Audio, MusicIsDecodedWhileItPlays) {
     EXPECT_NEAR(now(), first, first / 10);
     channel->setTime(1199.9);
     world.frames(1);
-    channel->loop = false; // the start of the next round was already queued
+    channel->loop = false; // the start of the next repetition was already queued
     world.run(0.3);
     EXPECT_FALSE(channel->isPlaying());
     EXPECT_EQ(audio.playingCount(), 0u);
-    audio.play(*channel); // once more
+    audio.play(*channel); // an ended channel can be played again
     world.run(0.2);
     EXPECT_NEAR(channel->time(), 0.2, 0.001);
 }
@@ -311,7 +311,7 @@ TEST(Audio, StreamedClipsSoundLikeDecodedOnes) {
     TestWorld world;
     Audio& audio = world.part<Audio>();
     audio.record();
-    auto piecewise = AudioClip::decode(march(true, 12, 44100), "march");
+    auto piecewise = AudioClip::decode(encodedTone(true, 12, 44100), "tone");
     ASSERT_TRUE(piecewise->file);
     ClipReader reader(piecewise->file);
     std::vector<float> samples(piecewise->frames());
@@ -329,7 +329,7 @@ TEST(Audio, StreamedClipsSoundLikeDecodedOnes) {
     float most = 0;
     for (size_t i = Audio::rate / 10; i < size_t(1.9 * 2 * Audio::rate); ++i)
         most = std::max(most, std::abs(audio.recording[i] - audio.recording[half + i]));
-    EXPECT_LT(most, 0.005f); // a gap or a repeated piece would differ by the tone's full height
+    EXPECT_LT(most, 0.005f); // a gap or a repeated piece would differ by the tone's full amplitude
 }
 
 TEST(Audio, DamagedFilesAreRefused) {

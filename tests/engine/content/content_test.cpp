@@ -55,7 +55,7 @@ struct ContentTest : testing::Test {
     }
     // Returns whether packing succeeded, and the packer's output.
     std::pair<bool, std::string> pack(const std::string& more = "") {
-        std::string output = (folder / "said").string();
+        std::string output = (folder / "output").string();
         int result = std::system((BUILD_FOLDER "/varnholt-pack " + source.string() + " " + root.string() + " " + more +
                                   " > " + output + " 2>&1")
                                      .c_str());
@@ -90,15 +90,17 @@ TEST_F(ContentTest, PackerListsMissingTranslations) {
             R"([{"id": "Stay", "value": "Rester"}, {"id": "coins", "value": "sous"}, {"id": "Paid", "value": "Payé"}])"));
     files::write(source / "resources/multilang/dutch.json",
                  std::string_view(R"([{"id": "Stay", "value": "Blijf"}, {"id": "Stay", "value": "Blijven"}])"));
-    auto [done, said] = pack();
-    EXPECT_TRUE(done) << said;
-    EXPECT_NE(said.find(R"(multilang/german.json lacks 3 texts: "Well again!", "Paid", "coins")"), said.npos) << said;
-    EXPECT_NE(said.find(R"(multilang/german.json loses the spaces of 1 values, such as "Hier bleiben": write \u0020)"),
-              said.npos)
-        << said;
-    EXPECT_NE(said.find("multilang/dutch.json is left out by the game: the text id Stay comes twice"), said.npos)
-        << said;
-    EXPECT_NE(said.find(R"(multilang/french.json lacks 2 texts: "Well again!", "Continue")"), said.npos) << said;
+    auto [done, output] = pack();
+    EXPECT_TRUE(done) << output;
+    EXPECT_NE(output.find(R"(multilang/german.json lacks 3 texts: "Well again!", "Paid", "coins")"), output.npos)
+        << output;
+    EXPECT_NE(
+        output.find(R"(multilang/german.json loses the spaces of 1 values, such as "Hier bleiben": write \u0020)"),
+        output.npos)
+        << output;
+    EXPECT_NE(output.find("multilang/dutch.json is left out by the game: the text id Stay comes twice"), output.npos)
+        << output;
+    EXPECT_NE(output.find(R"(multilang/french.json lacks 2 texts: "Well again!", "Continue")"), output.npos) << output;
 }
 
 TEST_F(ContentTest, SettingsCanBeWrittenInline) {
@@ -144,8 +146,8 @@ TEST_F(ContentTest, SettingsReferToOtherAssets) {
 
 TEST_F(ContentTest, PackedContentReadsLikeItsFolder) {
     writeSmallGame();
-    auto [packed, said] = pack();
-    ASSERT_TRUE(packed) << said;
+    auto [packed, output] = pack();
+    ASSERT_TRUE(packed) << output;
     deployment().load(root / "deployment.json");
     content().addFolder(root);
     EXPECT_EQ(content().load<Template>("props/pen")->instantiate(world).children().size(), 1u);
@@ -213,8 +215,8 @@ TEST_F(ContentTest, FoldersCanBePackedEncrypted) {
     auto isReadable = [&] { return files::readText(root / "ab/notes.bundle").find("a pen") != std::string::npos; };
     ASSERT_TRUE(pack().first);
     EXPECT_TRUE(isReadable());
-    auto [packed, said] = pack("--encrypt notes");
-    ASSERT_TRUE(packed) << said;
+    auto [packed, output] = pack("--encrypt notes");
+    ASSERT_TRUE(packed) << output;
     EXPECT_FALSE(isReadable());
     deployment().load(root / "deployment.json");
     content().addFolder(root);
@@ -230,9 +232,9 @@ TEST_F(ContentTest, PackerNamesTheLocationOfAMistake) {
         std::filesystem::remove_all(source);
         writeSmallGame();
         files::write(source / name, std::string_view(text));
-        auto [packed, said] = pack();
+        auto [packed, output] = pack();
         EXPECT_FALSE(packed);
-        EXPECT_NE(said.find(place), std::string::npos) << said;
+        EXPECT_NE(output.find(place), std::string::npos) << output;
     }
 }
 
@@ -309,7 +311,7 @@ TEST_F(ContentTest, PackerReportsAllMistakesInOneRun) {
         saw.mode = AudioManager.PlayMode.Once or AudioManager.PlayMode.Single or AudioManager.Instance.anything
         AudioManager.Instance:LoadBank("bank:/shed", saw) AudioManager.Instance:LoadBank("bank:/shedd", saw)
         return Hestan.SnapZon or engine.Vector3(0, 1, 0))"));
-    auto [packed, said] = pack();
+    auto [packed, output] = pack();
     EXPECT_FALSE(packed);
     for (
         const char* mistake : {
@@ -346,9 +348,9 @@ TEST_F(ContentTest, PackerReportsAllMistakesInOneRun) {
             "props/beside.json, layer: there is no layer \"Surfaces\", but Surface\n",
             "props/beside.json, components/0/mas: ",
         })
-        EXPECT_NE(said.find(mistake), std::string::npos) << mistake << "\nis missing in\n" << said;
+        EXPECT_NE(output.find(mistake), std::string::npos) << mistake << "\nis missing in\n" << output;
     for (const char* echo : {"named \"Tip\"", "props/broken, line", "shed.lua:1:", "shed.lua:3:", "own.lua"})
-        EXPECT_EQ(said.find(echo), std::string::npos) << said;
+        EXPECT_EQ(output.find(echo), std::string::npos) << output;
 }
 
 // The packer reports settings that it doesn't know as misspelt, so it must know all that the code reads.
@@ -365,8 +367,8 @@ TEST_F(ContentTest, PackerAndReadmeKnowEverySetting) {
     std::string guide = files::readText(SOURCE_FOLDER "/main/README.md");
     for (auto& [name, value] : settings.items()) EXPECT_NE(guide.find("`" + name + "`"), guide.npos) << name;
     files::write(source / "deployment.json", settings.dump());
-    std::string said = pack().second;
-    EXPECT_EQ(said.find("there is no setting"), said.npos) << said;
+    std::string output = pack().second;
+    EXPECT_EQ(output.find("there is no setting"), output.npos) << output;
 }
 
 // Some editors start a file with a byte order mark, and end its lines with CR LF.
@@ -380,8 +382,8 @@ TEST_F(ContentTest, FilesOfAllEditorsAreRead) {
           {"shaders/Tent.shader",
            "// a tent's\r\n@pass Forward\r\n@vertex\r\nvoid main() {}\r\n@fragment\r\nvoid main() {}\r\n"}})
         files::write(source / name, std::string_view("\xef\xbb\xbf" + std::string(text)));
-    auto [packed, said] = pack();
-    EXPECT_TRUE(packed) << said;
+    auto [packed, output] = pack();
+    EXPECT_TRUE(packed) << output;
 }
 
 TEST_F(ContentTest, FileExtensionsAreOptionalInAddresses) {
@@ -421,8 +423,8 @@ TEST_F(ContentTest, OnlySignedCatalogsAreAcceptedOnceAKeyIsSet) {
     EXPECT_NE(pack(remote + " --sign " + (source / "ours.pem").string()).second.find("players would get the key"),
               std::string::npos);
     std::filesystem::remove(source / "ours.pem");
-    auto [packed, said] = pack(remote + " --sign " + (folder / "ours.pem").string());
-    ASSERT_TRUE(packed) << said;
+    auto [packed, output] = pack(remote + " --sign " + (folder / "ours.pem").string());
+    ASSERT_TRUE(packed) << output;
 
     deployment().set("catalogKey", key);
     std::string good = files::readText(root / "ab/catalog_7.json"), plain = files::readText(root / "catalog.json");
@@ -446,8 +448,8 @@ TEST_F(ContentTest, AnotherGamesCatalogIsRefused) {
     std::string key = (folder / "key.pem").string();
     ASSERT_EQ(std::system(("openssl genpkey -algorithm ed25519 -out " + key).c_str()), 0);
     for (std::string more : {"", " --sign "}) {
-        auto [packed, said] = pack("--remote https://127.0.0.1/cdn --version 7" + more + (more.empty() ? "" : key));
-        ASSERT_TRUE(packed) << said;
+        auto [packed, output] = pack("--remote https://127.0.0.1/cdn --version 7" + more + (more.empty() ? "" : key));
+        ASSERT_TRUE(packed) << output;
         std::string catalog = files::readText(root / "ab/catalog_7.json");
         deployment().set("dataFolder", "the_hum");
         EXPECT_NO_THROW(Catalog::verify(catalog, "remote"));
@@ -545,8 +547,9 @@ TEST_F(ContentTest, ServerCannotBringBackAnOlderRelease) {
     httplib::Server server;
     server.set_keep_alive_timeout(1);
     int port = server.bind_to_any_port("127.0.0.1");
-    auto [packed, said] = pack("--remote http://127.0.0.1:" + std::to_string(port) + "/cdn --version 7 --sign " + key);
-    ASSERT_TRUE(packed) << said;
+    auto [packed, output] =
+        pack("--remote http://127.0.0.1:" + std::to_string(port) + "/cdn --version 7 --sign " + key);
+    ASSERT_TRUE(packed) << output;
     server.set_mount_point("/cdn", (root / "ab").string());
     std::thread thread([&] { server.listen_after_bind(); });
     deployment().set("catalogKey", files::readText(key + ".txt"));

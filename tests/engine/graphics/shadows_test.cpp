@@ -30,7 +30,7 @@ TEST_F(Studio, CachedShadowsFollowChanges) {
                     std::max(difference, std::abs(brightness(picture->pixel(x, y)) - brightness(expected.pixel(x, y))));
         EXPECT_LT(difference, 0.12f) << after; // edges may differ by a texel
     };
-    auto rest = [&] { // objects that have moved often are cached later
+    auto waitForCache = [&] { // objects that have moved often are cached later
         for (int i = 0; i < 400 && (i < 2 || display.counts().shadowCalls); ++i) world.frames(1);
     };
     struct Change {
@@ -44,15 +44,15 @@ TEST_F(Studio, CachedShadowsFollowChanges) {
              cup.object().setPosition({0.6f, 0.6f, -0.3f});
          }},
         {"a lamp is switched off", [&] { lamp.object().setActive(false); }},
-        {"and on", [&] { lamp.object().setActive(true); }},
+        {"a lamp is switched on", [&] { lamp.object().setActive(true); }},
         {"a cup grows",
          [&] {
              cup.object().setLocalScale({3, 1, 1});
          }},
         {"the table becomes glass", [&] { glass->setFloat("_Surface", 1); }},
         {"the table is solid again", [&] { glass->setFloat("_Surface", 0); }},
-        {"a lamp is cut into shape", [&] { lamp.setSharedMesh(Mesh::box(Vector3(0.5f))); }},
-        {"a lamp casts none", [&] { lamp.shadows = ShadowMode::Off; }},
+        {"a lamp gets another mesh", [&] { lamp.setSharedMesh(Mesh::box(Vector3(0.5f))); }},
+        {"a lamp casts no shadow", [&] { lamp.shadows = ShadowMode::Off; }},
         {"the sun moves",
          [&] {
              light.object().setEulerAngles({40, -30, 0});
@@ -68,8 +68,8 @@ TEST_F(Studio, CachedShadowsFollowChanges) {
         {"a cup is gone", [&] { cup.object().destroyNow(); }},
     };
     for (auto& [what, make] : changes) {
-        rest();
-        EXPECT_EQ(display.counts().shadowCalls, 0) << "before: " << what;
+        waitForCache();
+        EXPECT_EQ(display.counts().shadowCalls, 0) << "shadows are drawn again before: " << what;
         make();
         expectSame(what);
     }

@@ -37,14 +37,14 @@ struct WornHeadset : testing::Test {
         return head;
     }
     // The pixel at which an eye shows a position in OpenXR's space.
-    std::pair<int, int> seen(const ScriptedHeadset::Eye& eye, const Vector3& place) {
+    std::pair<int, int> pixelOf(const ScriptedHeadset::Eye& eye, const Vector3& place) {
         Pose from = player.head * eye.pose;
         Vector3 direction = inverse(from.rotation) * (place - from.position);
-        auto part = [&](float along, float low, float high) {
+        auto coordinate = [&](float along, float low, float high) {
             return int((along / -direction.z - std::tan(low)) / (std::tan(high) - std::tan(low)) * float(player.size));
         };
-        return {part(direction.x, eye.fov.angleLeft, eye.fov.angleRight),
-                part(direction.y, eye.fov.angleDown, eye.fov.angleUp)};
+        return {coordinate(direction.x, eye.fov.angleLeft, eye.fov.angleRight),
+                coordinate(direction.y, eye.fov.angleDown, eye.fov.angleUp)};
     }
 };
 
@@ -69,13 +69,13 @@ TEST_F(WornHeadset, ControllersMoveTheHandsAndTheirButtonsWork) {
     EXPECT_EQ(hand->name, "Touch Controller");
     EXPECT_LT(angle(*hand->rotation(), noRotation), 0.1f);
     EXPECT_LT(distance(*hand->position() + Vector3(0.015f, -0.005f, -0.008f), {0.2f, 1.2f, 0.4f}),
-              1e-4f); // the controller is inside the fist
+              1e-4f); // the fist around the controller is beside the hand's origin
 
     player.report(XR_SESSION_STATE_VISIBLE); // the system's menu is open
     frames(2);
     EXPECT_FALSE(world.isFocused);
     player.report(XR_SESSION_STATE_FOCUSED);
-    player.profile = "/interaction_profiles/khr/simple_controller"; // the player takes other controllers
+    player.profile = "/interaction_profiles/khr/simple_controller"; // the player switches to other controllers
     player.inputs["/user/hand/left/input/select/click"] = {1, 0};
     frames(3);
     EXPECT_TRUE(world.isFocused);
@@ -121,7 +121,7 @@ TEST_F(WornHeadset, EachEyeHasItsOwnPositionAndFieldOfView) {
         auto& [turned, at] = eye.shown.pose; // the pose submitted to the runtime
         EXPECT_LT(distance({at.x, at.y, at.z}, from.position), 1e-4f);
         EXPECT_LT(angle({turned.w, turned.x, turned.y, turned.z}, from.rotation), 0.1f);
-        auto [x, y] = seen(eye, place);
+        auto [x, y] = pixelOf(eye, place);
         EXPECT_GT(eye.pixel(x, y).r, 0.8f) << x << ", " << y;
         for (int away : {-9, 9}) EXPECT_LT(eye.pixel(x + away, y).r + eye.pixel(x, y + away).r, 0.1f);
     }
@@ -153,7 +153,7 @@ TEST_F(WornHeadset, ScreenPanelsFloatInFrontOfTheEyes) {
     player.eyes[0].pose.position.x = -0.3f, player.eyes[1].pose.position.x = 0.3f; // far apart, so that errors show
     frames(5);
     for (auto& eye : player.eyes) {
-        auto [x, y] = seen(eye, player.head.position + player.head.rotation * Vector3(0, 0, -1.5f));
+        auto [x, y] = pixelOf(eye, player.head.position + player.head.rotation * Vector3(0, 0, -1.5f));
         EXPECT_GT(eye.pixel(x, y).r, 0.8f) << x << ", " << y;
         for (int away : {-5, 5}) EXPECT_LT(eye.pixel(x + away, y).r + eye.pixel(x, y + away).r, 0.1f);
     }

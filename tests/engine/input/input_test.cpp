@@ -49,7 +49,7 @@ TEST_F(InputTest, FingersKeepTheirNumberAndEachTouchHasAnEnd) {
     EXPECT_EQ(describeTouches(input), "0M(14,23) 1B(50,50)");
     EXPECT_EQ(input.touches()[0].delta, Vector2(4, 3));
     EXPECT_EQ(input.touches()[0].startPosition, Vector2(10, 20));
-    // The first one leaves, and a third comes and goes within the frame.
+    // The first finger is lifted, and a third one comes and goes within the frame.
     input.report(100, TouchPhase::Ended, {15, 23});
     input.report(300, TouchPhase::Began, {1, 1});
     input.report(300, TouchPhase::Ended, {2, 1});
@@ -130,7 +130,7 @@ TEST_F(InputTest, EachPathReadsOnlyItsControlAndItsHand) {
             EXPECT_EQ(actions[other]->value2D(), i == other ? Vector2(0.25f, -0.5f) : Vector2(0)) << i << " " << other;
         device.set(control, 0.0f);
     }
-    EXPECT_EQ(world.logged("names nothing"), 0u);
+    EXPECT_EQ(world.logged("there is no control"), 0u);
 }
 
 TEST_F(InputTest, ActionsReportWhenTheyArePerformed) {
@@ -189,7 +189,7 @@ TEST_F(InputTest, GameKeysTriggerTheirActions) {
     }
     for (auto& map : desktop->maps)
         for (auto& action : map.actions) EXPECT_FALSE(action->bindings.empty()) << action->name;
-    EXPECT_EQ(world.logged("names nothing"), 0u);
+    EXPECT_EQ(world.logged("there is no control"), 0u);
 }
 
 TEST_F(InputTest, HeadsetIsWornWhenItsSensorOrItsTrackingSaysSo) {

@@ -5,12 +5,12 @@
 using namespace engine;
 
 namespace {
-struct Ear : Component { // logs its contacts
-    std::vector<std::string> heard;
+struct ContactLogger : Component { // logs its contacts
+    std::vector<std::string> lines;
     std::vector<Contact> contacts;
     int stays = 0;
     void note(const char* what, Collider* other) {
-        heard.push_back(std::string(what) + " " + (other ? other->object().name() : "none"));
+        lines.push_back(std::string(what) + " " + (other ? other->object().name() : "none"));
     }
     void onContactBegin(const Contact& c) override {
         note("touches", c.collider);
@@ -21,17 +21,17 @@ struct Ear : Component { // logs its contacts
     void onTriggerEnter(Collider& c) override { note("enters", &c); }
     void onTriggerStay(Collider&) override { ++stays; }
     void onTriggerExit(Collider& c) override { note("leaves", &c); }
-    std::vector<std::string> takeLines() { return std::exchange(heard, {}); }
+    std::vector<std::string> takeLines() { return std::exchange(lines, {}); }
 };
 using Lines = std::vector<std::string>;
 }
-DESCRIBE(Ear, Component) {}
+DESCRIBE(ContactLogger, Component) {}
 
 TEST(Contacts, ReportTheirImpulseAndTheSpeedBeforehand) {
     PhysicsWorld world;
     SceneObject& floor = world.floor();
     SceneObject& crate = world.box({0.2f, 0.2f, 0.2f}, {0, 0.2f, 0}, 2, "Crate");
-    Ear &above = crate.add<Ear>(), &below = floor.add<Ear>();
+    ContactLogger &above = crate.add<ContactLogger>(), &below = floor.add<ContactLogger>();
     above.setEnabled(false); // disabled components are notified, too
     bodyOf(crate).setVelocity({0, -3, 0});
     world.frames(3);
@@ -65,52 +65,53 @@ TEST(Contacts, ReportTheirImpulseAndTheSpeedBeforehand) {
 }
 
 namespace {
-struct Hasty : Ear { // simulates another step in the middle of a contact report
+struct SteppingLogger : ContactLogger { // simulates another step in the middle of a contact report
     void onContactBegin(const Contact& c) override {
-        Ear::onContactBegin(c);
+        ContactLogger::onContactBegin(c);
         world().simulate(0.02f);
     }
 };
 }
-DESCRIBE(Hasty, Ear) {}
+DESCRIBE(SteppingLogger, ContactLogger) {}
 
 TEST(Contacts, AreReportedOnceEvenIfAListenerSimulatesAStep) {
     PhysicsWorld world;
-    Ear& below = world.floor().add<Ear>();
-    for (int i = 0; i < 4; ++i) world.ball(0.1f, {float(i), 0.15f + 0.1f * float(i), 0}, 1, "Ball").add<Hasty>();
+    ContactLogger& below = world.floor().add<ContactLogger>();
+    for (int i = 0; i < 4; ++i)
+        world.ball(0.1f, {float(i), 0.15f + 0.1f * float(i), 0}, 1, "Ball").add<SteppingLogger>();
     world.run(4);
     EXPECT_EQ(below.takeLines(), Lines(4, "touches Ball"));
-    world.each<Hasty>([](Hasty& ball) { ball.object().destroy(); });
+    world.each<SteppingLogger>([](SteppingLogger& ball) { ball.object().destroy(); });
     world.frames(2);
     EXPECT_EQ(below.takeLines(), Lines(4, "parts from Ball"));
 }
 
 namespace {
-struct Bouncer : Ear { // removes everything that enters
-    std::function<void(SceneObject&)> send;
+struct RemovingLogger : ContactLogger { // removes everything that enters
+    std::function<void(SceneObject&)> remove;
     void onTriggerEnter(Collider& c) override {
-        Ear::onTriggerEnter(c);
-        send(c.object());
+        ContactLogger::onTriggerEnter(c);
+        remove(c.object());
     }
 };
 }
-DESCRIBE(Bouncer, Ear) {}
+DESCRIBE(RemovingLogger, ContactLogger) {}
 
 TEST(Contacts, ExitsAreOnlyReportedAfterEntries) {
-    for (auto send : {+[](SceneObject& ball) { ball.setActive(false); },
-                      +[](SceneObject& ball) { ball.get<Collider>()->setEnabled(false); },
-                      +[](SceneObject& ball) { ball.destroyNow(); }}) {
+    for (auto remove : {+[](SceneObject& ball) { ball.setActive(false); },
+                        +[](SceneObject& ball) { ball.get<Collider>()->setEnabled(false); },
+                        +[](SceneObject& ball) { ball.destroyNow(); }}) {
         PhysicsWorld world;
         SceneObject& zone = world.box({1, 1, 1}, {0, 0, 0}, 0, "Zone");
         zone.get<BoxCollider>()->setTrigger(true);
-        Ear& before = zone.add<Ear>();
-        Bouncer& bouncer = zone.add<Bouncer>();
-        Ear& after = zone.add<Ear>();
-        bouncer.send = send;
+        ContactLogger& before = zone.add<ContactLogger>();
+        RemovingLogger& remover = zone.add<RemovingLogger>();
+        ContactLogger& after = zone.add<ContactLogger>();
+        remover.remove = remove;
         bodyOf(world.ball(0.1f, {0, 0, 0}, 1, "Ball")).setUsesGravity(false);
         world.frames(4);
         EXPECT_EQ(before.takeLines(), (Lines{"enters Ball", "leaves Ball"}));
-        EXPECT_EQ(bouncer.takeLines(), (Lines{"enters Ball", "leaves Ball"}));
+        EXPECT_EQ(remover.takeLines(), (Lines{"enters Ball", "leaves Ball"}));
         EXPECT_EQ(after.takeLines(), Lines{});
     }
 }
@@ -119,7 +120,7 @@ TEST(Contacts, TriggersReportEverythingThatEntersOrLeaves) {
     PhysicsWorld world;
     SceneObject& zone = world.box({1, 1, 1}, {0, 0, 0}, 0, "Zone");
     zone.get<BoxCollider>()->setTrigger(true);
-    Ear& ear = zone.add<Ear>();
+    ContactLogger& ear = zone.add<ContactLogger>();
     SceneObject& shelf = world.box({0.2f, 0.2f, 0.2f}, {0.4f, 0, 0}, 0, "Shelf");
     SceneObject& hand = world.ball(0.05f, {3, 0, 0}, 1, "Hand");
     bodyOf(hand).setKinematic(true);
@@ -131,9 +132,9 @@ TEST(Contacts, TriggersReportEverythingThatEntersOrLeaves) {
     hand.setPosition({0, 0, 0});
     ball.setPosition({0, 0.3f, 0});
     world.frames(1);
-    auto heard = ear.takeLines();
-    std::sort(heard.begin(), heard.end());
-    EXPECT_EQ(heard, (Lines{"enters Ball", "enters Hand"}));
+    auto lines = ear.takeLines();
+    std::sort(lines.begin(), lines.end());
+    EXPECT_EQ(lines, (Lines{"enters Ball", "enters Hand"}));
     hand.get<SphereCollider>()->setEnabled(false); // reported immediately
     EXPECT_EQ(ear.takeLines(), Lines{"leaves Hand"});
     hand.get<SphereCollider>()->setEnabled(true);
@@ -141,10 +142,10 @@ TEST(Contacts, TriggersReportEverythingThatEntersOrLeaves) {
     EXPECT_EQ(ear.takeLines(), Lines{"enters Hand"});
     auto& grip = hand.add<FixedJoint>(); // a hand's trigger also reports the held item
     grip.setConnectedBody(&bodyOf(ball));
-    Ear& palm = hand.add<Ear>();
+    ContactLogger& palm = hand.add<ContactLogger>();
     ball.setPosition({0, 0.02f, 0});
     world.frames(1);
-    EXPECT_TRUE(std::ranges::count(palm.heard, "enters Ball"));
+    EXPECT_TRUE(std::ranges::count(palm.lines, "enters Ball"));
     SceneObject::destroyNow(grip);
     ball.destroyNow();
     shelf.setActive(false);

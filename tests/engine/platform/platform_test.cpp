@@ -6,16 +6,16 @@
 
 using namespace engine;
 
-class Answering : public Component {
+class CallbackReceiver : public Component {
 public:
     std::string heard;
     void InitCallback(const std::string& text) { heard = text; }
 };
-DESCRIBE(Answering, engine::Component) { method<&Self::InitCallback>("InitCallback"); }
+DESCRIBE(CallbackReceiver, engine::Component) { method<&Self::InitCallback>("InitCallback"); }
 
 TEST(Platform, AndroidAnswersReachTheNamedObjectOnTheMainThread) {
     TestWorld world;
-    auto& listener = world.create("Listener").add<Answering>();
+    auto& listener = world.create("Listener").add<CallbackReceiver>();
     auto android = std::make_shared<ScriptedAndroid>();
     android->answer = [](const ScriptedAndroid::Call& call) {
         std::jthread([call] { AndroidBridge::deliver("Listener", "InitCallback", call.method + " " + call.texts[0]); });

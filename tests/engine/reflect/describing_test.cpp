@@ -29,7 +29,7 @@ static TestProgram describing("describing", [](const std::vector<std::string>&) 
     threads.emplace_back([] { classOf<Asset>(); });
     threads.emplace_back([] { classOf<Component>(); });
     threads.emplace_back([] { classOf<SceneObject>(); });
-    for (auto& asker : threads) asker.join();
+    for (auto& thread : threads) thread.join();
     return 0;
 });
 

@@ -78,7 +78,6 @@ TEST(World, RanksOrderComponentsWithinAPhase) {
 }
 
 TEST(World, DestroyNowClearsReferencesAndFreesMemoryLater) {
-    struct Suicidal : Object {};
     TestWorld world;
     SceneObject& parent = world.create("Patient");
     SceneObject& child = world.create("Arm", &parent);

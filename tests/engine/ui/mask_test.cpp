@@ -36,7 +36,7 @@ TEST_F(MaskTest, CutsToItsShapeAtAnyAngle) {
     render();
     EXPECT_TRUE(shows({465, 365}));
     EXPECT_FALSE(shows({465, 235}));
-    // As in a gap between rows: there the mask takes the pointer, although it isn't drawn.
+    // An invisible mask takes the pointer, too, for example between the rows of a list.
     picture.raycastTarget = false;
     auto takes = [&](Vector2 at) {
         auto data = make<PointerEvent>();
@@ -49,7 +49,7 @@ TEST_F(MaskTest, CutsToItsShapeAtAnyAngle) {
     EXPECT_TRUE(takes({465, 365}));
     EXPECT_FALSE(takes({465, 235}));
 
-    // A picture with round corners, whose size stays when the middle is stretched.
+    // A picture whose round corners keep their size when its middle is stretched.
     auto round = make<Texture>(32, 32);
     for (int y = 0; y < 32; ++y)
         for (int x = 0; x < 32; ++x) {

@@ -2,12 +2,12 @@
 
 using namespace engine;
 
-class HearsSize : public Component {
+class SizeListener : public Component {
 public:
-    int heard = 0;
-    void onSizeChange() override { ++heard; }
+    int changes = 0;
+    void onSizeChange() override { ++changes; }
 };
-DESCRIBE(HearsSize, Component) {}
+DESCRIBE(SizeListener, Component) {}
 
 struct RectangleTest : testing::Test {
     TestWorld world;
@@ -73,14 +73,14 @@ TEST_F(RectangleTest, FollowsMovesOfItsObject) {
 }
 
 TEST_F(RectangleTest, ReportsOnlyRealChangesOfSize) {
-    auto& hears = note.object().add<HearsSize>();
+    auto& listener = note.object().add<SizeListener>();
     note.fillParent();
-    int before = hears.heard;
+    int before = listener.changes;
     board.object().setPosition({5, 5, 5});
     board.setSizeDelta({200, 100});
-    EXPECT_EQ(hears.heard, before);
+    EXPECT_EQ(listener.changes, before);
     board.setSizeDelta({300, 100});
-    EXPECT_EQ(hears.heard, before + 1);
+    EXPECT_EQ(listener.changes, before + 1);
     EXPECT_EQ(note.size(), Vector2(300, 100));
 }
 

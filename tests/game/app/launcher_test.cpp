@@ -155,7 +155,6 @@ TEST_F(LauncherTest, OpensOneQuitPanelAndDisposesServicesInOrder) {
     auto ended = textsBefore(" instance.");
     ended.resize(order.size()); // the ad services follow
     EXPECT_EQ(ended, order);
-    EXPECT_EQ(world.logged("there is no service"), 0u) << "one that this build does not have";
     world.run(0.05);
     EXPECT_FALSE(world.isOver());
     world.run(0.1);

@@ -77,7 +77,7 @@ TEST(SessionLog, ContainsInformationOnlyWhileLoggingIsEnabled) {
     EXPECT_EQ(split(files::readText(helper.logFileName), '\n').size(), ++written);
     int checks = Logger::reports->counter;
     world.run(2.5);
-    EXPECT_EQ(Logger::reports->counter, checks + 2) << "once a second";
+    EXPECT_EQ(Logger::reports->counter, checks + 2) << "errors are checked once a second";
     helper.DestroySelf();
     logWarning("nobody writes this");
     EXPECT_EQ(split(files::readText(helper.logFileName), '\n').size(), written);

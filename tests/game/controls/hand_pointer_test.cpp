@@ -12,22 +12,22 @@ namespace {
 std::string events;
 
 // Records the events that it receives.
-struct Hears : Component {
+struct EventLogger : Component {
     void note(const char* what) { events += object().name() + " " + what + "\n"; }
 };
-struct HearsPresses : Hears, PointerDownHandler, PointerUpHandler, PointerClickHandler {
+struct PressLogger : EventLogger, PointerDownHandler, PointerUpHandler, PointerClickHandler {
     void OnPointerDown(PointerEvent&) override { note("down"); }
     void OnPointerUp(PointerEvent&) override { note("up"); }
     void OnPointerClick(PointerEvent&) override { note("click"); }
 };
-struct HearsDrags : Hears, BeginDragHandler, DragHandler, EndDragHandler {
+struct DragLogger : EventLogger, BeginDragHandler, DragHandler, EndDragHandler {
     void OnBeginDrag(PointerEvent&) override { note("begin"); }
     void OnDrag(PointerEvent&) override { note("drag"); }
     void OnEndDrag(PointerEvent&) override { note("end"); }
 };
 }
-DESCRIBE(HearsPresses, Component) {}
-DESCRIBE(HearsDrags, Component) {}
+DESCRIBE(PressLogger, Component) {}
+DESCRIBE(DragLogger, Component) {}
 
 // A panel 2 m in front of two hands with pointers. One panel unit is 1 cm.
 struct HandPointerTest : testing::Test {
@@ -81,13 +81,13 @@ struct HandPointerTest : testing::Test {
 
 TEST_F(HandPointerTest, PressAndDragEventsArriveInOrder) {
     SceneObject& button = element("button", {0, 0}, {40, 40});
-    button.add<HearsPresses>();
+    button.add<PressLogger>();
     SceneObject& list = element("list", {-100, 0}, {80, 180});
-    list.add<HearsDrags>();
-    element("row", {0, 0}, {80, 40}, &list).add<HearsPresses>();
+    list.add<DragLogger>();
+    element("row", {0, 0}, {80, 40}, &list).add<PressLogger>();
     SceneObject& knob = element("knob", {100, 0}, {60, 180});
-    knob.add<HearsPresses>();
-    knob.add<HearsDrags>();
+    knob.add<PressLogger>();
+    knob.add<DragLogger>();
 
     aim({0, 0});
     setTrigger(true, 3);
@@ -120,7 +120,7 @@ TEST_F(HandPointerTest, PressAndDragEventsArriveInOrder) {
 
 TEST_F(HandPointerTest, DragsOfASingleFrameEnd) {
     SceneObject& knob = element("knob", {0, 0}, {200, 180});
-    knob.add<HearsDrags>();
+    knob.add<DragLogger>();
     aim({0, 0});
     setTrigger(true);
     aim({0, 40}); // dragged for a single frame
@@ -131,7 +131,7 @@ TEST_F(HandPointerTest, DragsOfASingleFrameEnd) {
 }
 
 TEST_F(HandPointerTest, InterruptedPressesDoNotClick) {
-    element("button", {0, 0}, {60, 60}).add<HearsPresses>();
+    element("button", {0, 0}, {60, 60}).add<PressLogger>();
     aim({0, 0});
     struct {
         const char* what;
@@ -148,7 +148,7 @@ TEST_F(HandPointerTest, InterruptedPressesDoNotClick) {
         c.allow(true);
         world.frames(2);
         EXPECT_EQ(takeEvents(), "") << c.what;
-        // Neither does a trigger that was pulled before input was allowed again.
+        // A trigger that was pulled before input was allowed again doesn't click, either.
         c.allow(false);
         setTrigger(true);
         c.allow(true);
@@ -165,8 +165,8 @@ TEST_F(HandPointerTest, ClicksGoToTheElementWhereTheTriggerIsReleased) {
     SceneObject& first = element("first", {-60, 0}, {60, 60});
     SceneObject& second = element("second", {60, 0}, {60, 60});
     first.add<Button>();
-    first.add<HearsPresses>();
-    second.add<HearsPresses>();
+    first.add<PressLogger>();
+    second.add<PressLogger>();
     aim({-60, 0});
     setTrigger(true);
     EXPECT_EQ(first.get<Button>()->state(), Selectable::State::Pressed);
@@ -244,8 +244,8 @@ TEST_F(HandPointerTest, ButtonsClickListsScrollAndTheOtherTriggerTakesThePointer
 TEST_F(HandPointerTest, DragsEndWhenTheOtherHandPresses) {
     for (const char* name : {"knob", "list"}) {
         SceneObject& object = element(name, {name[0] == 'k' ? 100.0f : -100.0f, 0}, {80, 180});
-        object.add<HearsPresses>();
-        object.add<HearsDrags>();
+        object.add<PressLogger>();
+        object.add<DragLogger>();
     }
     left.lookAt(canvas.object().toWorld({-100, 0, 0}));
     right.lookAt(canvas.object().toWorld({100, 0, 0}));
@@ -428,11 +428,11 @@ TEST_F(HandPointerTest, CollidersReceiveClicksThroughPointerEvents) {
     double first = vm.global("rung").number();
     EXPECT_NEAR(first, 0.94, 0.03);
     ring();
-    EXPECT_EQ(vm.global("rung").number(), first) << "ignored within half a second after the last click";
+    EXPECT_EQ(vm.global("rung").number(), first) << "a click within half a second after the last one is ignored";
     world.run(0.5);
     events.MaxDistance = 0.5f;
     ring();
-    EXPECT_EQ(vm.global("rung").number(), first) << "too far away";
+    EXPECT_EQ(vm.global("rung").number(), first) << "clicks from too far away are ignored";
     events.MaxDistance = 100;
     ring();
     EXPECT_EQ(vm.global("rung").number(), first) << "clicks from too far away also start the half second";
@@ -487,5 +487,5 @@ TEST(FingerKey, ClicksAndRepeatsWhileAFingerRestsInIt) {
     EXPECT_NEAR(key.localPosition().z, 0, 0.001f);
     index.setPosition(Vector3(0));
     world.run(0.2, 0.01f);
-    EXPECT_EQ(clicks.size(), count + 1) << "clicks again";
+    EXPECT_EQ(clicks.size(), count + 1) << "the key can be clicked again";
 }

@@ -155,13 +155,13 @@ TEST(DressGenerator, ShrinksItemsOrGrowsTheAtlasUntilAllFit) {
             avatar.combiner->lod0Generator->atlasResolution = 256;
             avatar.combiner->lod0Generator->AtlasOverflowFitMethod = method;
             avatar.combiner->lod0Generator->FitPercentageDecrease = decrease; // 1 must not loop indefinitely
-            std::vector<Keep<DressSlotDataAsset>> things;
+            std::vector<Keep<DressSlotDataAsset>> items;
             auto box = Mesh::box(Vector3(0.1f));
             for (int i = 0; i < 14; ++i) {
                 auto texture = make<Texture>(random.range(20, 200), random.range(20, 200), PixelFormat::RGBA8, false);
-                things.push_back(thing("Thing" + std::to_string(i), *box, SlotType::Top, *cloth, texture, *shown));
+                items.push_back(dressItem("Item" + std::to_string(i), *box, SlotType::Top, *cloth, texture, *shown));
             }
-            avatar.wear(SlotType::Top, things);
+            avatar.wear(SlotType::Top, items);
             avatar.combine();
             auto& made = *avatar.data->GetGeneratedMaterials(0)->materials.at(0);
             ASSERT_EQ(made.materialFragments.size(), 14u);

@@ -29,8 +29,8 @@ TEST_F(Atlas, LayersHaveTheirPositionRotationAndColour) {
     // Opaque in its upper half.
     auto bar = painted(16, [](float, float y) { return Color{1, 1, 1, y > 0.5f ? 1.0f : 0.0f}; });
     auto box = Mesh::box(Vector3(0.3f));
-    auto shirt = thing("Shirt", *box, SlotType::Top, *cloth, corners, *body);
-    auto plain = thing("Trousers", *box, SlotType::Bottom, *cloth, corners, *body);
+    auto shirt = dressItem("Shirt", *box, SlotType::Top, *cloth, corners, *body);
+    auto plain = dressItem("Trousers", *box, SlotType::Bottom, *cloth, corners, *body);
     plain->overlayList[0]->SetColor(0, {1, 0.5f, 1, 1});
     auto stripe = make<OverlayData>(layer(*cloth, bar, {0.25f, 0.25f, 0.5f, 0.5f}).get());
     stripe->SetColor(0, {1, 0, 0, 1});
@@ -73,8 +73,8 @@ TEST_F(Atlas, ACutoutLayerMakesAHole) {
                               }),
                       {0.25f, 0.25f, 0.5f, 0.5f});
     hole->overlayType = OverlayDataAsset::OverlayType::Cutout;
-    auto shirt =
-        thing("Shirt", *Mesh::box(Vector3(0.3f)), SlotType::Top, *cloth, Texture::plain({0.5f, 0.6f, 0.7f, 1}), *body);
+    auto shirt = dressItem("Shirt", *Mesh::box(Vector3(0.3f)), SlotType::Top, *cloth,
+                           Texture::plain({0.5f, 0.6f, 0.7f, 1}), *body);
     shirt->overlayList[0]->asset->textureList[0] = painted(64, [](float, float) { return Color{0.5f, 0.6f, 0.7f, 1}; });
     shirt->overlayList.push_back(make<OverlayData>(hole.get()));
     Avatar avatar(world);
@@ -106,7 +106,7 @@ TEST_F(Atlas, CombinedItemsLookLikeSeparateOnes) {
         for (Vector2& uv : shape->uv[0].write()) uv = uv * 0.75f + Vector2(0.125f);
         shape->recalculateBounds();
         Color tint{1, 0.6f + 0.03f * turn, 0.9f, 1};
-        auto item = thing("Thing" + std::to_string(i), *shape, SlotType(2 << i), *cloths[i % 3], texture, *body);
+        auto item = dressItem("Item" + std::to_string(i), *shape, SlotType(2 << i), *cloths[i % 3], texture, *body);
         item->overlayList[0]->SetColor(0, tint);
         avatar.wear(item->asset->slotType, {item});
         auto material = Material::of("Unlit");

@@ -72,9 +72,9 @@ inline Keep<OverlayDataAsset> layer(DressMaterial& material, Texture* texture, R
     return made;
 }
 // An item that was made for another figure with the same bones.
-inline Keep<DressSlotDataAsset> thing(const std::string& name, Mesh& shape, SlotType slot, DressMaterial& material,
-                                      Texture* texture, DressRendererAsset& renderer,
-                                      const std::vector<std::string>& bones = {"Pelvis", "Spine", "Head"}) {
+inline Keep<DressSlotDataAsset> dressItem(const std::string& name, Mesh& shape, SlotType slot, DressMaterial& material,
+                                          Texture* texture, DressRendererAsset& renderer,
+                                          const std::vector<std::string>& bones = {"Pelvis", "Spine", "Head"}) {
     SceneObject& figure = World::current().create("Figure");
     SceneObject& object = World::current().create(name, &figure);
     auto made = make<DressSlotDataAsset>();
@@ -108,11 +108,11 @@ struct Avatar {
         combiner->lod0Generator->atlasResolution = 1024;
         combiner->lod0Generator->fitAtlas = true;
     }
-    SlotDataAssetTable& wear(SlotType slot, std::vector<Keep<DressSlotDataAsset>> things) {
+    SlotDataAssetTable& wear(SlotType slot, std::vector<Keep<DressSlotDataAsset>> items) {
         auto& tables = data->levels[0].tables;
         auto found = std::find_if(tables.begin(), tables.end(), [&](auto& table) { return table.slotType == slot; });
         if (found == tables.end()) found = tables.insert(tables.end(), SlotDataAssetTable{slot, {}, {}, false});
-        found->slotDataAssets = std::move(things);
+        found->slotDataAssets = std::move(items);
         return *found;
     }
     void combine() {

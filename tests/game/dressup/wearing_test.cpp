@@ -19,7 +19,7 @@ struct Wearing : testing::Test {
     Keep<Mesh> box = Mesh::box({0.3f, 1, 0.3f});
     Keep<DressSlotDataAsset> item(const std::string& name, SlotType slot = SlotType::Top,
                                   const std::vector<std::string>& bones = {"Pelvis", "Spine", "Head"}) {
-        return thing(name, *box, slot, *cloth, white, *body, bones);
+        return dressItem(name, *box, slot, *cloth, white, *body, bones);
     }
     static void bend(const std::vector<SceneObject*>& bones) {
         for (size_t i = 0; i < bones.size(); ++i) bones[i]->setLocalEulerAngles({10 * float(i), -25, 7 * float(i)});
@@ -38,7 +38,7 @@ TEST_F(Wearing, AnItemBendsAlikeOnAllAvatars) {
     SkinnedMeshRenderer& original = skinned(object, *source, own);
     DressMeshData item;
     item.RetrieveDataFromMesh(original);
-    EXPECT_EQ(item.dressBoneCount, 5) << "all but the root";
+    EXPECT_EQ(item.dressBoneCount, 5) << "all bones but the root";
     EXPECT_EQ(item.validationError(), "");
 
     SceneObject& other = world.create("Other");
@@ -59,18 +59,18 @@ TEST_F(Wearing, AnItemBendsAlikeOnAllAvatars) {
 TEST_F(Wearing, MergedItemsHaveTheVerticesOfSeparateOnes) {
     Avatar one(world), three(world, true); // merged, and with a renderer for each item
     auto longer = Mesh::box({0.5f, 1.4f, 0.2f});
-    std::vector<Keep<DressSlotDataAsset>> things{
-        item("Shirt"), thing("Cape", *longer, SlotType::Top, *cloth, white, *body, {"Pelvis", "Spine", "Wing"}),
-        thing("Tie", *Mesh::sphere(0.2f, 12), SlotType::Top, *skin, white, *body, {"Pelvis"})};
+    std::vector<Keep<DressSlotDataAsset>> items{
+        item("Shirt"), dressItem("Cape", *longer, SlotType::Top, *cloth, white, *body, {"Pelvis", "Spine", "Wing"}),
+        dressItem("Tie", *Mesh::sphere(0.2f, 12), SlotType::Top, *skin, white, *body, {"Pelvis"})};
     for (Avatar* avatar : {&one, &three}) {
-        avatar->wear(SlotType::Top, things);
+        avatar->wear(SlotType::Top, items);
         avatar->combine();
         bend(avatar->bones);
         avatar->bones[2]->child("Wing")->setLocalEulerAngles({40, 0, 0});
     }
     ASSERT_EQ(one.data->rendererCount(), 1);
     ASSERT_EQ(three.data->rendererCount(), 3);
-    EXPECT_EQ(one.data->GetRenderer(0, 0)->sharedMesh->submeshCount(), 2) << "one for each material";
+    EXPECT_EQ(one.data->GetRenderer(0, 0)->sharedMesh->submeshCount(), 2) << "one submesh for each material";
     std::vector<Vector3> merged = skinnedVertices(*one.data->GetRenderer(0, 0)), apart;
     for (int i = 0; i < 3; ++i)
         for (Vector3 vertex : skinnedVertices(*three.data->GetRenderer(i, 0))) apart.push_back(vertex);
@@ -84,7 +84,7 @@ TEST_F(Wearing, MergedItemsHaveTheVerticesOfSeparateOnes) {
 
 TEST_F(Wearing, CoveredItemsAreOmittedAndMakeupCanBeRemoved) {
     Avatar avatar(world);
-    auto face = thing("Face", *box, SlotType::Face, *skin, white, *rendererNamed("face"));
+    auto face = dressItem("Face", *box, SlotType::Face, *skin, white, *rendererNamed("face"));
     auto suit = item("Suit", SlotType::Suit);
     suit->slotMask = SlotType(int(SlotType::Top) | int(SlotType::Bottom));
     avatar.wear(SlotType::Face, {face});
@@ -148,12 +148,12 @@ TEST_F(Wearing, FilesAndScriptsDefineTheMakeup) {
 
 TEST_F(Wearing, LowerQualitiesHalveTheAtlas) {
     Avatar avatar(world);
-    auto shirt = thing("Shirt", *box, SlotType::Top, *cloth,
-                       painted(64,
-                               [](float, float) {
-                                   return Color{1, 1, 1, 1};
-                               }),
-                       *body);
+    auto shirt = dressItem("Shirt", *box, SlotType::Top, *cloth,
+                           painted(64,
+                                   [](float, float) {
+                                       return Color{1, 1, 1, 1};
+                                   }),
+                           *body);
     shirt->overlays = {shirt->overlayList.front()->asset};
     shirt->overlayList.clear(), shirt->secondaryOverlayList.clear();
     shirt->afterLoad(); // as for an item from content
@@ -186,7 +186,7 @@ TEST_F(Wearing, ACopiedAvatarIsDressedIndependently) {
     ASSERT_TRUE(atlasOf(data));
     EXPECT_NE(atlasOf(data), atlasOf(*avatar.data));
     data.levels[0].tables = {
-        {SlotType::Top, {thing("Cape", *box, SlotType::Top, *cloth, white, *rendererNamed("cape"))}, {}, false}};
+        {SlotType::Top, {dressItem("Cape", *box, SlotType::Top, *cloth, white, *rendererNamed("cape"))}, {}, false}};
     data.object().get<SkinnedMeshCombiner>()->CombineSkinMesh(nullptr, true, 0);
     EXPECT_EQ(copy.allInChildren<SkinnedMeshRenderer>(true).size(), 1u) << "it no longer wears the shirt";
     EXPECT_EQ(avatar.data->GetRenderer(0, 0)->object().name(), "body");
@@ -291,7 +291,7 @@ TEST_F(Wearing, ReplacingAHatKeepsTheGrabRing) {
     Ref<SceneObject> worn, next;
     avatar.data->PutOn(hat, "hat_virtual", worn);
     avatar.data->PutOn(hat, "hat_virtual", next);
-    EXPECT_FALSE(worn) << "one hat at a time";
+    EXPECT_FALSE(worn) << "a new hat replaces the previous one";
     ASSERT_TRUE(next);
     EXPECT_EQ(point->childCount(), 2);
     avatar.combiner->useLOD = true;
@@ -380,8 +380,8 @@ TEST_F(Wearing, AllPartsOfTheBodyHaveTheSkinColour) {
     skin->material->name = "body";
     for (bool independent : {false, true}) {
         Avatar avatar(world, independent);
-        avatar.wear(SlotType::Bra, {thing("Torso", *box, SlotType::Bra, *skin, white, *body)});
-        avatar.wear(SlotType::LegWear, {thing("Legs", *box, SlotType::LegWear, *skin, white, *body)});
+        avatar.wear(SlotType::Bra, {dressItem("Torso", *box, SlotType::Bra, *skin, white, *body)});
+        avatar.wear(SlotType::LegWear, {dressItem("Legs", *box, SlotType::LegWear, *skin, white, *body)});
         avatar.data->SetSkinColor({0.5f, 0.4f, 0.3f, 1});
         avatar.combine();
         ASSERT_EQ(avatar.data->rendererCount(), independent ? 2 : 1);
@@ -393,7 +393,7 @@ TEST_F(Wearing, AllPartsOfTheBodyHaveTheSkinColour) {
 TEST_F(Wearing, EachAvatarHasItsOwnContactLenses) {
     Avatar one(world), other(world);
     auto iris = definition("eye");
-    auto eye = thing("Eye", *box, SlotType::Eye, *iris, white, *rendererNamed("eye"));
+    auto eye = dressItem("Eye", *box, SlotType::Eye, *iris, white, *rendererNamed("eye"));
     for (Avatar* avatar : {&one, &other}) {
         avatar->wear(SlotType::Eye, {eye});
         avatar->combine();
@@ -562,7 +562,7 @@ static Cloth& skirtBelow(SceneObject& hips, float hem) {
     return cloth;
 }
 // The skirt is simulated only while a camera shows it.
-static std::vector<Vector3> seen(SkinnedMeshRenderer& skirt) {
+static std::vector<Vector3> shownVertices(SkinnedMeshRenderer& skirt) {
     Camera* eye = skirt.world().first<Camera>();
     return skirt.shownMesh(eye ? eye : &skirt.world().create("Eye").add<Camera>())->vertices;
 }
@@ -571,7 +571,7 @@ TEST_F(Wearing, ASkirtHangsDownFromTheFirstFrameOn) {
     auto& shown = *skirtBelow(hips, 0.3f).object().get<SkinnedMeshRenderer>(); // modelled wider than it hangs
     auto look = [&] {
         world.frame(1 / 72.0f);
-        return seen(shown);
+        return shownVertices(shown);
     };
     auto hangsFrom = [&](const std::vector<Vector3>& first) {
         std::vector<Vector3> later;
@@ -582,11 +582,11 @@ TEST_F(Wearing, ASkirtHangsDownFromTheFirstFrameOn) {
     hangsFrom(first);
     EXPECT_GT(distance(first.back(), shown.sharedMesh->vertices.list().back()), 0.05f);
 
-    for (const char* turned : {"about", "onto its back"}) { // again after a second in which no camera shows it
+    for (const char* turned : {"upright", "onto its back"}) { // for a second, in which no camera shows the skirt
         SCOPED_TRACE(turned);
         for (int i = 0; i < 72; ++i) {
             hips.move({0.004f, 0, 0}, true);
-            hips.turn(turned == std::string("about") ? Vector3(0, 1, 0) : Vector3(1.25f, 0, 0));
+            hips.turn(turned == std::string("upright") ? Vector3(0, 1, 0) : Vector3(1.25f, 0, 0));
             world.frame(1 / 72.0f);
         }
         hangsFrom(look());
@@ -611,7 +611,7 @@ TEST_F(Wearing, ASkirtSwingsAroundTheLegs) {
             hips.setEulerAngles({0, 60 * std::sin(t * 3), 0});
             leg.setLocalPosition({0, -0.5f, 0.09f * std::sin(t * 11)}); // the leg kicks
             world.frame(frame);
-            auto shown = seen(renderer);
+            auto shown = shownVertices(renderer);
             Matrix at = hips.matrix();
             for (size_t v = 0; v < shown.size(); ++v) {
                 float displacement = distance(shown[v], transformPoint(at, vertices[v]));

@@ -134,7 +134,7 @@ TEST(HandAnimation, EachHandQueuesItsAnimationsAndBothMoveInParallel) {
     EXPECT_TRUE(p.isAtRest());
 }
 
-// Whichever interruption comes at whatever time, the hand returns to its rest pose without a pose override.
+// Each interruption, at any time, ends with the hand in its rest pose and without a pose override.
 TEST(HandAnimation, TheHandReturnsAfterEveryInterruption) {
     std::function<void(Player&)> interruptions[] = {
         [](Player& p) { p.hands.StopAllAnimations(); },

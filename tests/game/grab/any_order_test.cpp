@@ -147,7 +147,7 @@ struct AnyOrder {
         }
         for (auto& item : items) item->object().destroyNow();
         world.frames(1);
-        EXPECT_EQ(childrenOfHands(), childrenOfEmptyHands) << "something of the items is left on the hands";
+        EXPECT_EQ(childrenOfHands(), childrenOfEmptyHands) << "the items have left objects on the hands";
     }
     size_t childrenOfHands() const {
         size_t count = 0;

@@ -45,7 +45,7 @@ TEST(FixJoint, SlidesToItsLimitOneWayAndComesOutTheOther) {
             Vector3 slide = joint.localPullOffset;
             world.frames(1);
             EXPECT_LT(distance(needle.object().position(), bone.toWorld(Vector3(0, 1, 0) + slide)), 1e-5f)
-                << "lags behind the bone";
+                << "the needle lags behind the bone";
         }
         bone.setPose({0, 0, 0}, noRotation);
         world.frames(50);
@@ -64,7 +64,7 @@ TEST(FixJoint, SlidesToItsLimitOneWayAndComesOutTheOther) {
         needle.AttachToGrabbable(bone.get<Grabbable>(), ControllerHand::None, 0, true, nullptr, c.type);
         world.frames(2);
         EXPECT_LT(distance(needle.object().position(), {0, 1, 0}), 1e-5f)
-            << "jumps when it is stuck in again, " << int(c.type);
+            << "the needle jumps when it is stuck in again, " << int(c.type);
     }
 }
 

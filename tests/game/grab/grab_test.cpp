@@ -118,7 +118,7 @@ TEST_F(Grab, ItemsFollowTheHandWithEveryGrabPhysicsAndStopAtWalls) {
             SceneObject& wall = world.box("Wall", {0, 1, 0.75f}, {2, 2, 0.1f});
             right.moveTo({0, 1, 1}, 0.5);
             world.run(0.3, 1 / 72.0f);
-            EXPECT_LT(cup.object().position().z, 0.7f) << "pushed through a wall, " << int(kind);
+            EXPECT_LT(cup.object().position().z, 0.7f) << "the item was pushed through a wall, " << int(kind);
             wall.destroy();
             world.run(1, 1 / 72.0f);
             EXPECT_LT(distance(cup.object().position(), {0.03f, 1, 1}), 0.01f) << int(kind);
@@ -154,7 +154,7 @@ TEST_F(Grab, SwappedItemsRestInTheNewHandAndThrownOnesLeaveAtTwiceItsSpeed) {
     EXPECT_NEAR(cup.object().get<Body>()->velocity().z, 4, 0.4f);
 }
 
-// Tweezers drop and grab themselves again whenever they close, to change the pose of the fingers.
+// Tweezers that close are dropped and grabbed again, to change the pose of the fingers.
 TEST_F(Grab, HandCanGrabWithTheTriggerDownAfterARegrab) {
     Grabbable& cup = addItem();
     world.frames(5);
@@ -344,7 +344,7 @@ TEST_F(Grab, RemotelyGrabbedItemsFlyToTheHandAndFallWhenLetGo) {
     world.run(1);
     EXPECT_EQ(right.grabber->HeldGrabbable, &glued);
     EXPECT_FALSE(cup.RemoteGrabbing() || cup.object().get<Body>()->isKinematic())
-        << "hovers at a hand that already holds something";
+        << "the item hovers at a hand that already holds another one";
     EXPECT_NEAR(cup.GetVelocityToHitTargetByTime({0, 0, 0}, {0, 0, 2}, {0, -9.81f, 0}, 1).y, 4.905f, 1e-3f);
 }
 
@@ -368,7 +368,7 @@ TEST_F(Grab, TeleportedHandReturnsWhenTheItemIsTakenOrDropped) {
     world.frames(2);
     right.grabber->TryRelease();
     world.run(0.5);
-    EXPECT_LT(distance(clip.object().position(), place), 0.1f) << "thrown by the hand's jump";
+    EXPECT_LT(distance(clip.object().position(), place), 0.1f) << "the hand's jump has thrown the item";
 
     clip.SecondaryGrabBehavior = OtherGrabBehavior::SwapHands;
     left.target.setPosition(clip.object().position() + Vector3(0, 0.3f, 0));
@@ -396,7 +396,7 @@ TEST_F(Grab, FlyingItemsPassThroughTheirNeighbours) {
         if (end == HandHidden) right.grabber->object().setActive(false);
         if (end == GrabbableRemoved) SceneObject::destroyNow(cup);
         world.frames(2);
-        EXPECT_FALSE(isPassing(*body)) << "would fall through the floor";
+        EXPECT_FALSE(isPassing(*body)) << "the item would fall through the floor";
         EXPECT_LT(distance(neighbour.position(), {0, 1, 1.9f}), 1e-3f);
         right.release();
         world.frames(2);
@@ -732,7 +732,7 @@ TEST_F(Grab, DestroyedItemsReturnTheHandModelAndDestroyedHandsDropTheirItem) {
     right.target.destroyNow();
     world.run(0.6);
     EXPECT_FALSE(cup.BeingHeld);
-    EXPECT_LT(cup.object().position().y, 0.1f) << "hangs in the air";
+    EXPECT_LT(cup.object().position().y, 0.1f) << "the item hangs in the air";
 }
 
 TEST_F(Grab, ItemGrabbedDuringItsReleaseIsHeldAsUsual) {

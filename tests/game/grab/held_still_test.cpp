@@ -16,7 +16,7 @@ constexpr GrabPhysics kinds[] = {GrabPhysics::Velocity, GrabPhysics::Kinematic, 
 
 TEST(HeldStill, ItemsStayInPlaceWhateverThePlayerDoes) {
     using Side = FullHands::Side;
-    const std::pair<const char*, const char*> things[] = {
+    const std::pair<const char*, const char*> items[] = {
         {"pen", "bottle"}, {"reflex_hammer", "plush_toy"}, {"oximeter", "sweet"}};
     const struct {
         const char* name;
@@ -64,7 +64,7 @@ TEST(HeldStill, ItemsStayInPlaceWhateverThePlayerDoes) {
     };
     for (GrabPhysics kind : kinds)
         for (float rate : rates)
-            for (auto& [one, other] : things) {
+            for (auto& [one, other] : items) {
                 SCOPED_TRACE(format("kind {0}, {1} frames a second", int(kind), rate));
                 FullHands w(rate);
                 w.take(w.sides[0], one, kind);
@@ -530,7 +530,7 @@ TEST_F(Handles, PansFollowTheirHandle) {
         expectInHand("a walk");
         right.release();
         world.run(0.3, frame);
-        EXPECT_LT(pan.position().y, 0.9f) << "falls";
+        EXPECT_LT(pan.position().y, 0.9f) << "a released pan must fall";
         pan.destroyNow();
         world.frames(2);
     }

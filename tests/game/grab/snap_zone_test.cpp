@@ -9,13 +9,13 @@ using namespace engine;
 using namespace Hestan;
 
 namespace {
-// Counts the zones that the item was told it lies in.
-struct InOrOut : GrabbableEvents {
+// Counts the snap zones that hold the item, according to its events.
+struct ZoneCounter : GrabbableEvents {
     int in = 0;
     void OnSnapZoneGetIn(SnapZone*) override { ++in; }
     void OnSnapZoneGetOut(SnapZone*) override { --in; }
 };
-struct Idler : SnapZoneUpdater {
+struct EmptyUpdater : SnapZoneUpdater {
     void RegisterSnapZone(SnapZone*) override {}
     void UnregisterSnapZone(SnapZone*) override {}
 };
@@ -35,7 +35,7 @@ struct SnapZones : testing::Test {
     }
     Grabbable& addClip() {
         SceneObject& object = world.box("Clip", {0, 1, 0}, Vector3(0.05f), 0.2f);
-        object.add<InOrOut>();
+        object.add<ZoneCounter>();
         object.add<PropItem>().SnapZoneItemGrabbable = true;
         auto& touch = object.add<SphereCollider>(); // lets hands find it in a zone too
         touch.setTrigger(true);
@@ -47,23 +47,23 @@ struct SnapZones : testing::Test {
         EXPECT_FALSE(item.BeingHeld || right.grabber->HoldingItem());
         EXPECT_LT(distance(item.object().position(), zone.object().position()), 0.001f);
         EXPECT_FALSE(item.object().get<BoxCollider>()->isEnabled());
-        EXPECT_EQ(item.object().get<InOrOut>()->in, 1);
+        EXPECT_EQ(item.object().get<ZoneCounter>()->in, 1);
     }
     void expectFree(Grabbable& item) {
         EXPECT_FALSE(item.BeingHeld || item.object().parent());
         EXPECT_TRUE(item.isEnabled() && item.object().get<BoxCollider>()->isEnabled());
-        EXPECT_LT(item.object().position().y, 0.1f) << "hangs in the air";
-        EXPECT_EQ(item.object().get<InOrOut>()->in, 0);
+        EXPECT_LT(item.object().position().y, 0.1f) << "the item hangs in the air";
+        EXPECT_EQ(item.object().get<ZoneCounter>()->in, 0);
     }
 };
 }
-DESCRIBE(InOrOut, Hestan::GrabbableEvents) {}
-DESCRIBE(Idler, Hestan::SnapZoneUpdater) {}
+DESCRIBE(ZoneCounter, Hestan::GrabbableEvents) {}
+DESCRIBE(EmptyUpdater, Hestan::SnapZoneUpdater) {}
 
 // A patient updates the snap zones of their room, and leaves before these are destroyed.
 TEST_F(SnapZones, WorkWithoutTheirUpdater) {
     SceneObject &room = world.create("Room"), &patient = world.create("Patient", &room);
-    patient.add<Idler>();
+    patient.add<EmptyUpdater>();
     SnapZone& stand = addZone("Stand", {0.5f, 1, 0});
     stand.object().setParent(&room);
     Grabbable& item = addClip();

@@ -124,7 +124,7 @@ TEST(SolidGround, ItemsPickedUpBelowADeskReachTheController) {
             }
 }
 
-// When the cupboard hides the controller too, the item stays behind it, as when something is pressed onto a table.
+// While the controller itself is inside the cupboard, the item stays behind the cupboard.
 TEST(SolidGround, ItemsStuckBehindACupboardReturnToTheVisibleHand) {
     for (const char* prop : {"pen", "plaster"})
         for (bool isSeen : {true, false}) {
@@ -145,7 +145,7 @@ TEST(SolidGround, ItemsStuckBehindACupboardReturnToTheVisibleHand) {
         }
 }
 
-// The controller is behind the wall then. The hand stays in front of it until the player draws the arm back.
+// A teleport or turn puts the controller behind the wall. The hand stays in front until the player draws the arm back.
 TEST(SolidGround, HandsDoNotReachThroughAWallAfterATeleportOrTurn) {
     for (bool turns : {false, true}) // with snap turns next to the wall
         for (const char* prop : {"", "pen", "tweezers", "plush_toy"}) {

@@ -202,7 +202,7 @@ TEST_F(Mechanisms, EmptyHandsAreShownAtAGrabPointBeforeGrabbing) {
     right.release();
     cup.object().destroy();
     world.frames(3);
-    EXPECT_EQ(model.parent(), &grip) << "works without leaving the trigger first";
+    EXPECT_EQ(model.parent(), &grip) << "the model moves without leaving the trigger first";
     EXPECT_FALSE(lever.BeingHeld);
 
     lever.object().get<Body>()->setVelocity(Vector3(0)); // the cup has pushed the lever
@@ -212,7 +212,7 @@ TEST_F(Mechanisms, EmptyHandsAreShownAtAGrabPointBeforeGrabbing) {
     ASSERT_EQ(model.parent(), &end);
     grip.setActive(false);
     world.frames(2);
-    EXPECT_EQ(model.parent(), &end) << "the model is no longer at the disabled grab point";
+    EXPECT_EQ(model.parent(), &end) << "disabling the other grab point must not move the model";
     grip.setActive(true);
     end.setActive(false);
     EXPECT_EQ(model.parent(), &right.target) << "the model returns from the disabled grab point";
@@ -271,14 +271,14 @@ TEST_F(Mechanisms, ItemsReturnToTheirSnapZoneUnlessItIsOccupied) {
     ASSERT_TRUE(cup.BeingHeld);
     right.release();
     world.run(0.3);
-    EXPECT_FALSE(cup.object().get<Body>()->usesGravity()) << "floats on its way back";
+    EXPECT_FALSE(cup.object().get<Body>()->usesGravity()) << "the item floats on its way back";
     zone.GrabGrabbable(&other, false);
     world.frames(2);
-    EXPECT_TRUE(cup.object().get<Body>()->usesGravity()) << "must not float permanently";
+    EXPECT_TRUE(cup.object().get<Body>()->usesGravity()) << "the item must not float permanently";
     zone.ReleaseAll();
     other.object().destroy();
     world.run(0.06);
-    EXPECT_TRUE(cup.object().get<Body>()->usesGravity()) << "waits before returning, as after a release";
+    EXPECT_TRUE(cup.object().get<Body>()->usesGravity()) << "the item waits before it returns, as after a release";
     EXPECT_TRUE(world.runUntil([&] { return zone.HeldItem == &cup; }, 2));
 }
 
@@ -363,7 +363,7 @@ TEST_F(Mechanisms, SoundsFollowTheTimeScale) {
     EXPECT_TRUE(slow);
     world.clock.scale = 0;
     world.run(1);
-    EXPECT_TRUE(slow) << "pauses with the game";
+    EXPECT_TRUE(slow) << "the sound pauses with the game";
     world.clock.scale = 1;
     world.run(0.4);
     EXPECT_FALSE(slow);
@@ -387,7 +387,7 @@ TEST_F(Mechanisms, CameraShakeRestoresCameraAndPlayer) {
     shake.ShakeFor(0.5f, 0.1f);
     world.frames(3);
     eye.setActive(false);
-    EXPECT_TRUE(isBack()) << "restored when disabled during a shake";
+    EXPECT_TRUE(isBack()) << "a camera that is disabled during a shake is restored";
     shake.ShakeFor(0.5f, 0.1f);
     EXPECT_TRUE(isBack()) << "a disabled camera must not start to shake";
 }

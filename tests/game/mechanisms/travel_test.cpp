@@ -53,7 +53,7 @@ TEST_F(Range, ArrowsFlyAsFastAsTheyWereDrawnAndLeaveTheHandEmpty) {
     EXPECT_TRUE(bow.CanGrabArrow);
     world.input->RightTrigger = 1;
     run(0.1);
-    ASSERT_TRUE(bow.GrabbedArrow) << "takes an arrow from the string";
+    ASSERT_TRUE(bow.GrabbedArrow) << "the hand takes an arrow from the string";
     Ref<Arrow> arrow = bow.GrabbedArrow;
     hand.moveTo(object.toWorld({0, 0.03f, -0.45f}), 0.3f);
     run(0.1);
@@ -74,7 +74,7 @@ TEST_F(Range, ArrowsFlyAsFastAsTheyWereDrawnAndLeaveTheHandEmpty) {
     lost.get<Arrow>()->destroyTime = 0.5f;
     lost.get<Arrow>()->ShootArrow({0, 20, 0});
     run(0.7);
-    EXPECT_FALSE(last) << "disappears after destroyTime";
+    EXPECT_FALSE(last) << "the arrow disappears after destroyTime";
 }
 
 TEST_F(Range, ArrowsStickWhereTheyHitAndFollowTheTarget) {
@@ -176,7 +176,7 @@ TEST_F(Range, ExplodingBarrelsSetOffTheNext) {
     first.get<Damageable>()->DealDamage(50);
     world.frames(2, frame);
     EXPECT_FALSE(gone);
-    EXPECT_TRUE(next) << "explodes later than the first one";
+    EXPECT_TRUE(next) << "the next barrel explodes later than the first one";
     run(0.15);
     EXPECT_FALSE(next);
     EXPECT_GT(distance(crate.position(), place), 0.1f);
@@ -370,7 +370,7 @@ TEST_F(Flight, JetsLiftThePlayerAndRestoreGravityAfterwards) {
     run(0.2);
     float high = player->position().y;
     run(0.5);
-    EXPECT_NEAR(player->position().y, high, 0.01f) << "floats while holding the jet";
+    EXPECT_NEAR(player->position().y, high, 0.01f) << "the player floats while holding the jet";
     device->set(Control::Grip, 0);
     run(2);
     EXPECT_TRUE(falls());

@@ -85,7 +85,7 @@ TEST_F(Workshop, DrawersStayOnTheirRailsAndAreSilentUntilOpened) {
     SceneObject& cabinet = put("cabinet", {2, 0, 0}, 90);
     SceneObject& drawer = *cabinet.descendant("Drawer");
     Vector3 shut = drawer.position();
-    EXPECT_EQ(world.first<AudioSource>(), nullptr) << "silent before it is opened";
+    EXPECT_EQ(world.first<AudioSource>(), nullptr) << "the drawer is silent before it is opened";
     Grabbable& handle = *drawer.inChildren<Grabbable>();
     handle.BreakDistance = 0;
     hand.target.setPosition(handle.object().position());
@@ -250,7 +250,7 @@ TEST_F(Workshop, TimeSlowsWhileTheButtonIsHeldAndIsAlwaysRestored) {
     EXPECT_EQ(clock.scale, 0.5f);
     hold(true);
     run(1);
-    EXPECT_EQ(clock.scale, 0.5f) << "stays slow when the button is pressed again";
+    EXPECT_EQ(clock.scale, 0.5f) << "time stays slow when the button is pressed again";
     hold(false);
     run(0.9);
     EXPECT_EQ(clock.scale, 1);
@@ -472,7 +472,7 @@ TEST_F(Workshop, MarkersDrawJoinedLinesOfOneWidth) {
     touch(0, 0.015f);
     world.run(0.1, frame);
     auto more = world.all<LineRenderer>();
-    EXPECT_EQ(more.size(), lines.size() + 1) << "starts a new line after being lifted";
+    EXPECT_EQ(more.size(), lines.size() + 1) << "the marker starts a new line after being lifted";
     EXPECT_EQ(more.back()->positions[0], more.back()->positions[1]);
 }
 

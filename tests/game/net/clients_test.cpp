@@ -65,27 +65,27 @@ template <class Client> struct Player {
 
 using Tcp = TruskTcpNetwork;
 using Udp = TruskUdpNetwork;
-struct KcpLine : TruskKcpNetwork { // with the KCP protocol, configured as scripts do
-    KcpLine(int sent, int received) : TruskKcpNetwork(sent, received, false, true) {
+struct KcpClient : TruskKcpNetwork { // with the KCP protocol, configured as scripts do
+    KcpClient(int sent, int received) : TruskKcpNetwork(sent, received, false, true) {
         bUDP = false;
         setDropPackage(false);
     }
-    ~KcpLine() override { end(); }
+    ~KcpClient() override { end(); }
 };
 int portOf(const GameServer& server, const Tcp*) { return server.ports.tcp; }
 int portOf(const GameServer& server, const Udp*) { return server.ports.udp; }
 int portOf(const GameServer& server, const TruskKcpNetwork*) { return server.ports.kcp; }
 }
 
-template <class Client> struct AnyLine : testing::Test {
+template <class Client> struct AnyClient : testing::Test {
     Network world;
     GameServer server;
     int port() const { return portOf(server, static_cast<Client*>(nullptr)); }
 };
-using Lines = testing::Types<Tcp, Udp, KcpLine>;
-TYPED_TEST_SUITE(AnyLine, Lines);
+using Clients = testing::Types<Tcp, Udp, KcpClient>;
+TYPED_TEST_SUITE(AnyClient, Clients);
 
-TYPED_TEST(AnyLine, CarriesMessagesBothWays) {
+TYPED_TEST(AnyClient, CarriesMessagesBothWays) {
     Player<TypeParam> player(this->port(), 70000);
     player.client->Close();                           // not connected yet, so there is no event
     player.client->SendMessage(toServer(1, "early")); // sent once the client is connected
@@ -103,7 +103,7 @@ TYPED_TEST(AnyLine, CarriesMessagesBothWays) {
 }
 
 // Each connection sends its own number; the messages of earlier connections must not arrive any more.
-TYPED_TEST(AnyLine, CanCloseAndReconnectInEveryCallback) {
+TYPED_TEST(AnyClient, CanCloseAndReconnectInEveryCallback) {
     constexpr int rounds = 200;
     Player<TypeParam> player(this->port(), 4096);
     Keep<TypeParam> client = player.client;
@@ -140,7 +140,7 @@ TYPED_TEST(AnyLine, CanCloseAndReconnectInEveryCallback) {
     EXPECT_LT(player.longestFrame, 5); // seconds; a blocking call would take longer
 }
 
-TYPED_TEST(AnyLine, AFailingHandlerDoesNotStopTheNextMessages) {
+TYPED_TEST(AnyClient, AFailingHandlerDoesNotStopTheNextMessages) {
     Player<TypeParam> player(this->port(), 4096);
     int heard = 0;
     player.client->ReceivePkgHandle = [&](const ByteArray&) {
@@ -168,7 +168,7 @@ template <class Client> struct Measured : Client {
         sent = allocations();
     }
 };
-TYPED_TEST(AnyLine, AllocatesNothingOnceItRuns) {
+TYPED_TEST(AnyClient, AllocatesNothingOnceItRuns) {
     Player<Measured<TypeParam>> player(this->port(), 70000);
     auto& client = *player.client;
     int heard = 0;
@@ -313,7 +313,7 @@ TEST(TruskKcpNetwork, DeliversMessagesOnceAndInOrderOverABadNetwork) {
     Network world;
     GameServer server;
     Relay relay(server.ports.kcp, {.delay = 15, .jitter = 15, .loss = 0.2f, .repeat = 0.2f});
-    Player<KcpLine> player(relay.port(), 4096);
+    Player<KcpClient> player(relay.port(), 4096);
     player.client->Connect();
     player.client->AdjustWindowSize(256, 256);
     constexpr int count = 120; // the server's window holds 128
@@ -336,7 +336,7 @@ TEST(TruskKcpNetwork, DeliversMessagesOnceAndInOrderOverABadNetwork) {
 TEST(TruskKcpNetwork, DeliversAMessageThatFillsTheWindow) {
     Network world;
     GameServer server;
-    Player<KcpLine> player(server.ports.kcp, 65536);
+    Player<KcpClient> player(server.ports.kcp, 65536);
     player.client->setDropPackage(true); // the default for scripts
     player.client->Connect();
     std::string progress(43000, 'p'); // 32 segments
@@ -359,7 +359,7 @@ TEST(TruskKcpNetwork, ReceivesRawDatagramsAndIgnoresDamagedOnes) {
     EXPECT_TRUE(raw.until([&] { return got.size() == 2; }));
     EXPECT_EQ(got, (std::vector{ByteArray(37, 3), ByteArray(30000, 4)}));
 
-    Player<KcpLine> player(server.port, 4096);
+    Player<KcpClient> player(server.port, 4096);
     player.client->Connect();
     player.client->SendMessage(toServer(1, "x"));
     auto first = server.receive(5000);

@@ -529,7 +529,7 @@ TEST_F(Tongue, AttachesToNearbyHandsWhenAScriptAsks) {
     };
     EXPECT_FALSE(attachesAt(0.12f));
     EXPECT_TRUE(attachesAt(0.05f));
-    EXPECT_TRUE(attachesAt(0.12f)) << "stays attached at a small distance";
+    EXPECT_TRUE(attachesAt(0.12f)) << "an attached hand stays attached at a small distance";
     EXPECT_FALSE(attachesAt(0.3f));
 
     attachesAt(0.05f);

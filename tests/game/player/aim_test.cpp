@@ -20,7 +20,7 @@ static void load(Vm& vm, std::initializer_list<const char*> names) {
     }
 }
 
-// Aims with the dot in the middle of the screen, as the game's script does. The room has no oximeter.
+// Runs the game's script that aims with the dot in the middle of the screen.
 TEST(Aim, TheDotHitsAnyPartOfAnItem) {
     GameWorld world;
     Vm vm;

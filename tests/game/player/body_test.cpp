@@ -88,7 +88,7 @@ TEST_F(PlayerBody, ClimbsALadderHandOverHandOntoTheLoft) {
         ASSERT_TRUE(world.runUntil([&] { return grabber(side).HoldingItem(); }, 0.5, frame)) << "rung " << i;
         squeeze(1 - side, 0);
         world.frames(3, frame);
-        EXPECT_NEAR(place().y, last, 0.005f) << "falls between two grips";
+        EXPECT_NEAR(place().y, last, 0.005f) << "the player falls between two grips";
         // Pull down by 0.45 m, at 1 m/s.
         float begin = place().y;
         Vector3 device = anchor(side).parent()->localPosition();
@@ -150,7 +150,7 @@ TEST_F(PlayerBody, FallsFromTheHeightAtWhichTheHandLetsGo) {
     squeeze(1, 0);
     ASSERT_TRUE(world.runUntil([&] { return part<PlayerGravity>().GravityEnabled; }, 0.5, frame));
     world.frames(2, frame);
-    EXPECT_NEAR(place().y, high, 0.03f) << "starts to fall from there, instead of dropping at once";
+    EXPECT_NEAR(place().y, high, 0.03f) << "the player starts to fall from that height";
 }
 
 TEST_F(PlayerBody, HeadStopsAtWallsAndTheViewDarkensInsideObjects) {
@@ -189,7 +189,7 @@ TEST_F(PlayerBody, HeadStopsAtWallsAndTheViewDarkensInsideObjects) {
     cabinet.get<BoxCollider>()->setCenter({0, 0, 1.35f}); // its front stays
     look(1.2f);
     world.run(1, frame);
-    EXPECT_NEAR(darkness(), 0.95f, 0.01f) << "stays dark however deep the head is";
+    EXPECT_NEAR(darkness(), 0.95f, 0.01f) << "the view stays dark however deep the head is";
     head->set(Pose{{0, 1.6f, 0}});
     world.run(1, frame);
     EXPECT_EQ(darkness(), 0);

@@ -72,7 +72,7 @@ TEST_F(Rig, WalksAtItsSpeedAndStopsAtWalls) {
             last = place().z;
         }
         left = Vector2(0);
-        EXPECT_NEAR(last, 5.79f, 0.01f) << "slides along the wall";
+        EXPECT_NEAR(last, 5.79f, 0.01f) << "the player slides along the wall";
         wall.destroyNow();
     }
 }
@@ -138,7 +138,7 @@ TEST_F(Rig, FitsBelowATableOnlyWhenCrouchingAndStopsJumpsAtTheCeiling) {
     EXPECT_NEAR(place().z, 4, 0.1f);
     walk({0, 1}, 0.5);
     walk({0, -1}, 3);
-    EXPECT_GT(place().z, 3.1f) << "too tall to fit below the table";
+    EXPECT_GT(place().z, 3.1f) << "the player is too tall to fit below the table";
     table.setPosition({0, 2.03f, 4});
     part<SmoothLocomotion>().JumpInput = {ControllerBinding::AButton};
     int frames = 0;
@@ -273,7 +273,7 @@ TEST_F(Rig, RidesOnAPlatform) {
         EXPECT_NEAR(place().z, 3, 0.1f) << int(method);
         walk({1, 0}, 1.5);
         world.run(0.5, frame);
-        EXPECT_NEAR(place().y, 0, 0.03f) << "walks off the platform and falls to the floor";
+        EXPECT_NEAR(place().y, 0, 0.03f) << "the player walks off the platform and falls to the floor";
         EXPECT_FALSE(body->parent());
         platform.destroyNow();
         goal.destroyNow();
@@ -529,14 +529,14 @@ TEST_F(Rig, WalksAndJumpsAsARigidBody) {
             world.frame(length);
             top = std::max(top, place().y);
         }
-        EXPECT_NEAR(top, 0.4f, 0.1f) << "jumps once, however long the button is held";
+        EXPECT_NEAR(top, 0.4f, 0.1f) << "the player jumps once, however long the button is held";
 
         InputDevice& headset = world.part<Input>().connect(InputDevice::Head, "headset");
         headset.set(Pose{{0, 1.7f, 0}, euler(0, 90, 0)});
         world.run(0.5, frame);
         Vector3 start = place();
         walk({0, 1}, 1);
-        EXPECT_NEAR(place().x - start.x, 1.1f, 0.15f) << "walks where the head looks";
+        EXPECT_NEAR(place().x - start.x, 1.1f, 0.15f) << "the player walks where the head looks";
         world.run(0.5, frame);
         start = place();
         SceneObject& wall = world.box("Wall", start + Vector3(0.5f, 1, 0), {0.1f, 2, 4});

@@ -144,7 +144,8 @@ TEST_F(VREmulatorTest, ReturnsToDeskPoseAfterTheHeadsetWasTakenOff) {
         headset.set(Pose{{0.5f, 1.5f, 0}});
         controller.set(Pose{{0.3f, 1, 0.4f}});
         world.frames(3);
-        EXPECT_LT(distance(hand.position(), space.toWorld({0.3f, 1, 0.4f})), 1e-4f) << "away from the controller";
+        EXPECT_LT(distance(hand.position(), space.toWorld({0.3f, 1, 0.4f})), 1e-4f)
+            << "the hand isn't at the controller";
         Vector3 seen = eye.position();
         input.disconnect(headset);
         input.disconnect(controller);

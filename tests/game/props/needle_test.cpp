@@ -92,7 +92,7 @@ TEST_F(Needle, GoesInSlidesAndComesOut) {
             << "doesn't follow the hand again at " << rate << " frames per second";
         EXPECT_FALSE(passesThrough(syringe, doll.object())) << rate;
         moveTipTo(Vector3(0, 1.09f, 0), 0.5);
-        EXPECT_FALSE(needle.IsPunctured()) << "it can't pierce again for two seconds";
+        EXPECT_FALSE(needle.IsPunctured()) << "the needle can't pierce again for two seconds";
         needle.OnBreakEvent.removeKey(out);
         needle.OnJointEvent.removeKey(in);
         tool.OnPullOffEvent.removeKey(pulled);

@@ -154,10 +154,10 @@ TEST_F(Ward, TheOximeterShutsDownWheneverItIsPulledOff) {
         EXPECT_TRUE(item->isEnabled()) << c.on << ' ' << c.again;
         size_t starts = heard("start");
         world.run(4);
-        EXPECT_TRUE(isDark()) << "it started in the player's hand, " << c.on << ' ' << c.again;
+        EXPECT_TRUE(isDark()) << "the oximeter started in the player's hand, " << c.on << ' ' << c.again;
         EXPECT_EQ(heard("start"), starts);
     }
-    // Put back on a finger while it shuts down, it does that first.
+    // An oximeter that is put back on a finger while it shuts down finishes that first.
     right->GrabGrabbable(item, true);
     world.run(5);
     item->DetachFromGrabbable(true);

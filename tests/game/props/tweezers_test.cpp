@@ -126,7 +126,7 @@ TEST_F(Surgery, AnItemReleasedTooEarlyStaysWhereItIs) {
     EXPECT_LT(pullable.object().position().y, 0.1f);
 }
 
-// During a pull, and with the pulled item between the tips.
+// Each interruption comes once during a pull, and once with the pulled item between the tips.
 TEST_F(Surgery, TheTweezersAreFreeAfterEveryInterruption) {
     const std::pair<const char*, std::function<void(SceneObject&)>> cases[] = {
         {"they are released", [&](SceneObject&) { tool.DropItem(right.hand->ThisGrabber); }},

@@ -234,7 +234,8 @@ TEST_F(Save, AnotherProgramThatLocksTheFileNeverStopsTheGame) {
     for (int i = 0; i < 20; ++i) DataManager::SaveTaskStatisticDataAsync(TaskStatistic{i, 7});
     begun = std::chrono::steady_clock::now();
     world.quit();
-    EXPECT_LT(std::chrono::steady_clock::now() - begun, std::chrono::seconds(8)); // not for two seconds each
+    EXPECT_LT(std::chrono::steady_clock::now() - begun,
+              std::chrono::seconds(8)); // the saves don't wait for two seconds each
     EXPECT_EQ(world.logged("SaveTaskStatisticDataAsync: database is locked"), 20u);
 }
 

@@ -76,7 +76,7 @@ TEST_F(ClinicTest, LostItemsComeBackAndPlacedOnesStay) {
         lost.setPosition({0, -5, 0});
         play(1);
         EXPECT_GT(lost.position().y, 0.7f) << item;
-        EXPECT_LT(lost.position().z, 0.5f) << item << " is not before the cabinet";
+        EXPECT_LT(lost.position().z, 0.5f) << item << " is not in front of the cabinet";
     }
     run("ball = engine.Find('rubber_ball(Clone)') ball.position = app.room.cabinet.cabinetGrids[1].object.position app.room:refill(0)");
     play(0.5);

@@ -38,11 +38,11 @@ struct Brawl : PatientScene {
         }
         return false;
     }
-    bool rests() {
+    bool becomesIdle() {
         return waitFor([] { return Plastrel_Thread::threadProcessTimes == 0 && Plastrel_Thread::threadDone; });
     }
     // The centre of all bruises in the body's current pose.
-    static Vector3 middleOf(Plastrel_Model& skin) {
+    static Vector3 centreOfBruises(Plastrel_Model& skin) {
         skin.UpdateBakeVertices();
         Vector3 sum(0);
         float weight = 0;
@@ -50,7 +50,7 @@ struct Brawl : PatientScene {
         for (size_t i = 0; i < bruises.size(); ++i) sum += skin.bakeVertices[i] * bruises[i], weight += bruises[i];
         return skin.object().toWorld(weight > 0 ? sum / weight : Vector3(1e3f));
     }
-    static float worstOf(const Plastrel_Model& skin) {
+    static float strongestBruise(const Plastrel_Model& skin) {
         SculptingPause pause(World::current());
         return *std::ranges::max_element(skin.workingModelData->m_vertColIncreases);
     }
@@ -78,14 +78,14 @@ TEST(Bruise, IsLeftWhereANeedleComesOut) {
     syringe.hitNpcTr = tip;
     syringe.HitRadio = 0.03f;
     syringe.OnPunctureBreak(&forearm); // far from the patient
-    EXPECT_TRUE(brawl.rests());
-    EXPECT_EQ(Brawl::worstOf(brawl.skin), 0);
+    EXPECT_TRUE(brawl.becomesIdle());
+    EXPECT_EQ(Brawl::strongestBruise(brawl.skin), 0);
     tip.setPose(middle + Vector3(0, 0.12f, 0), euler(90, 0, 0));
     syringe.OnPunctureBreak(&forearm);
-    ASSERT_TRUE(brawl.waitFor([&] { return Brawl::worstOf(brawl.skin) > 0; }));
-    EXPECT_TRUE(brawl.rests());
+    ASSERT_TRUE(brawl.waitFor([&] { return Brawl::strongestBruise(brawl.skin) > 0; }));
+    EXPECT_TRUE(brawl.becomesIdle());
     Vector3 hit = physics().ray(tip.position(), tip.forward(), 0.2f).point;
-    EXPECT_LT(distance(Brawl::middleOf(brawl.skin), hit), 0.04f); // the arm moves in the meantime
+    EXPECT_LT(distance(Brawl::centreOfBruises(brawl.skin), hit), 0.04f); // the arm moves in the meantime
 }
 
 // A ball hits an arm: the skin is bruised there, swells outwards and stays closed, and the muscle reports one hit.
@@ -107,10 +107,10 @@ TEST(Bruise, AppearsWhereAnObjectHits) {
         scene.world.frame(1 / 72.0f);
     }
     EXPECT_LE(frames, 3);
-    ASSERT_TRUE(scene.rests());
+    ASSERT_TRUE(scene.becomesIdle());
     scene.world.frames(2);
     EXPECT_EQ(hits, 1);
-    EXPECT_GT(Brawl::worstOf(scene.skin), 0.2f);
+    EXPECT_GT(Brawl::strongestBruise(scene.skin), 0.2f);
     EXPECT_LT(distance(struck, middle), 0.08f);
 
     const ModelData &now = *scene.skin.workingModelData, &rest = *scene.skin.initialModelData;
@@ -140,15 +140,15 @@ TEST(Bruise, AppearsWhereAnObjectHits) {
             }
 
     // Collisions don't bruise a kinematic body, but scripts can.
-    float before = Brawl::worstOf(scene.skin);
+    float before = Brawl::strongestBruise(scene.skin);
     scene.body.setMode(RagdollController::Mode::Kinematic);
     scene.world.run(1);
     ball.OnHitReactionCallback(6, arm.transform->get<Collider>(), struck, {0, -1, 0}, true);
-    ASSERT_TRUE(scene.rests());
-    EXPECT_EQ(Brawl::worstOf(scene.skin), before);
+    ASSERT_TRUE(scene.becomesIdle());
+    EXPECT_EQ(Brawl::strongestBruise(scene.skin), before);
     ball.ApplyForceToModel(6, struck, {0, -1, 0}, arm.transform);
-    ASSERT_TRUE(scene.rests());
-    EXPECT_GT(Brawl::worstOf(scene.skin), before);
+    ASSERT_TRUE(scene.becomesIdle());
+    EXPECT_GT(Brawl::strongestBruise(scene.skin), before);
 }
 
 // On every part and in every pose, the bruise surrounds the point of the hit.
@@ -170,7 +170,7 @@ TEST(Bruise, IsWithinMillimetresOfTheHit) {
         ball.ApplyForceToModel(5, there, {0, 0, -1}, &limb);
         Vector3 struck = ball.hitPos;
         EXPECT_LT(distance(ball.hitPos, there), 0.06f) << name; // a head is not exactly a capsule
-        ASSERT_TRUE(scene.rests());
+        ASSERT_TRUE(scene.becomesIdle());
         auto& bruises = scene.skin.workingModelData->m_vertColIncreases;
         size_t worst = size_t(std::ranges::max_element(bruises) - bruises.begin());
         ASSERT_GT(bruises[worst], 0.1f) << name;
@@ -188,7 +188,7 @@ TEST(Bruise, AFaceSwellsWithoutFolding) {
     Vector3 face = scene.muscle("Head").transform->allInChildren<Collider>().front()->bounds().center;
     for (int i = 0; i < 30; ++i)
         scene.brush.Kdt_OnCustomHitSculpting(&scene.skin, face, {0, 0, 1}, true, 0.2f, 10, false);
-    ASSERT_TRUE(scene.rests());
+    ASSERT_TRUE(scene.becomesIdle());
     const ModelData &now = *scene.skin.workingModelData, &rest = *scene.skin.initialModelData;
     int folded = 0, swollen = 0;
     for (size_t t = 0; t < now.m_triangles.size(); t += 3) {
@@ -211,7 +211,7 @@ TEST(Bruise, HealsUnderTheTool) {
     SceneObject& arm = *scene.muscle("L Forearm").transform;
     Vector3 struck = arm.get<Collider>()->closestPoint(arm.toWorld({-0.15f, 0, 0}) + Vector3(0, 1, 0));
     ASSERT_TRUE(scene.brush.Kdt_OnCustomHitSculpting(&scene.skin, struck, {0, -1, 0}, true, 0.05f, 5, false));
-    ASSERT_TRUE(scene.rests());
+    ASSERT_TRUE(scene.becomesIdle());
     std::vector<float> before = scene.skin.workingModelData->m_vertColIncreases;
     Vertices swollen = scene.skin.workingModelData->m_vertices;
 
@@ -228,7 +228,7 @@ TEST(Bruise, HealsUnderTheTool) {
     tool.OnGrab(nullptr);
     for (float t = 0; t < 2.5f; t += 0.02f) aim(), scene.world.frame(0.02f);
     tool.OnRelease();
-    ASSERT_TRUE(scene.rests());
+    ASSERT_TRUE(scene.becomesIdle());
     int moved = 0;
     for (size_t i = 0; i < before.size(); ++i) {
         float left = scene.skin.workingModelData->m_vertColIncreases[i];
@@ -260,8 +260,8 @@ TEST(Bruise, NoneIsLostOrMisplaced) {
                                              false);
     };
     hit(0);
-    ASSERT_TRUE(scene.rests());
-    float once = Brawl::worstOf(skinOf(0));
+    ASSERT_TRUE(scene.becomesIdle());
+    float once = Brawl::strongestBruise(skinOf(0));
     EXPECT_GT(once, 0);
     int blows[3] = {1, 0, 0};
     for (int i = 0; i < 50; ++i) {
@@ -272,10 +272,10 @@ TEST(Bruise, NoneIsLostOrMisplaced) {
         if (i % 9 == 0) skinOf(0).SetSubmeshMask(3);
         scene.world.frames(3, 1 / 30.0f);
     }
-    ASSERT_TRUE(scene.rests());
+    ASSERT_TRUE(scene.becomesIdle());
     for (size_t i : {0u, 1u})
-        EXPECT_NEAR(Brawl::worstOf(skinOf(i)), std::min(1.0f, once * float(blows[i])), once * 1.5f) << i;
-    EXPECT_LT(distance(Brawl::middleOf(skinOf(1)), armOf(1).toWorld({-0.1f, 0, 0})), 0.04f);
+        EXPECT_NEAR(Brawl::strongestBruise(skinOf(i)), std::min(1.0f, once * float(blows[i])), once * 1.5f) << i;
+    EXPECT_LT(distance(Brawl::centreOfBruises(skinOf(1)), armOf(1).toWorld({-0.1f, 0, 0})), 0.04f);
     ball.object().destroyNow();
 }
 
@@ -292,7 +292,7 @@ TEST(Bruise, UndoRevertsEachStroke) {
             scene.world.frame(0.02f);
         }
         scene.brush.Kdt_OnStopSculpting();
-        ASSERT_TRUE(scene.rests());
+        ASSERT_TRUE(scene.becomesIdle());
         scene.world.frames(2);
         ASSERT_TRUE(scene.skin.workingModelData->m_vertices != before.back());
     }
@@ -314,9 +314,9 @@ TEST(Bruise, IsMadeAtGivenPoints) {
     EXPECT_FALSE(marks.GenHurt(2));
     marks.HitRadioMinMax = {0.08f, 0.1f};
     EXPECT_TRUE(marks.GenHurt(1));
-    ASSERT_TRUE(scene.rests());
-    EXPECT_GT(Brawl::worstOf(scene.skin), 0.05f);
-    EXPECT_LT(distance(Brawl::middleOf(scene.skin), from.position()), 0.04f);
+    ASSERT_TRUE(scene.becomesIdle());
+    EXPECT_GT(Brawl::strongestBruise(scene.skin), 0.05f);
+    EXPECT_LT(distance(Brawl::centreOfBruises(scene.skin), from.position()), 0.04f);
 }
 
 // One part has no mesh to be bound to; the others are bound nevertheless.

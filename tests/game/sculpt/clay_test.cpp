@@ -59,7 +59,7 @@ struct Clay : TestWorld {
     }
     Ref<Plastrel_Realtime> realtime;
 };
-float highest(const Plastrel_Model& model) {
+float largestRadius(const Plastrel_Model& model) {
     float largest = 0;
     for (const Vector3& v : model.workingModelData->m_vertices) largest = std::max(largest, length(v));
     return largest;
@@ -80,7 +80,7 @@ TEST(Clay, NoHitIsLost) {
     ASSERT_TRUE(world.hit(alone, {0, 1, 0}));
     ASSERT_TRUE(world.waitFor([&] { return world.isIdle(); }));
     Vertices wanted = alone.workingModelData->m_vertices;
-    EXPECT_GT(highest(alone), 1.001f);
+    EXPECT_GT(largestRadius(alone), 1.001f);
 
     std::vector<Ref<Plastrel_Model>> balls{world.ball({5, 0, 0}), world.ball({10, 0, 0}), world.ball({15, 0, 0})};
     for (auto& ball : balls) EXPECT_TRUE(world.hit(*ball, ball->object().position() + Vector3(0, 1, 0)));
@@ -134,11 +134,11 @@ TEST(Clay, IsSculptedEquallyDeepAtEachFrameRate) {
         }
         world.realtime->Kdt_OnStopSculpting();
         ASSERT_TRUE(world.waitFor([&] { return world.isIdle(); }));
-        depth[n] = highest(ball) - 1;
+        depth[n] = largestRadius(ball) - 1;
         EXPECT_EQ(openSeams(ball), 0);
         EXPECT_EQ(ball.historyRecords.size(), 1u);
         ball.UndoHistory();
-        EXPECT_NEAR(highest(ball), 1, 1e-5f);
+        EXPECT_NEAR(largestRadius(ball), 1, 1e-5f);
     }
     EXPECT_GT(depth[0], 0.1f);
     for (float d : depth) EXPECT_NEAR(depth[0], d, depth[0] * 0.05f);
@@ -165,7 +165,7 @@ TEST(Clay, IsCompleteAfterItWasDisabledMeanwhile) {
         ASSERT_TRUE(ball.workingModelData->m_seams && !ball.workingModelData->m_seams->empty());
         world.hit(ball, {0, 1, 0});
         ASSERT_TRUE(world.waitFor([&] { return world.isIdle(); }));
-        EXPECT_GT(highest(ball), 1.001f);
+        EXPECT_GT(largestRadius(ball), 1.001f);
         EXPECT_EQ(openSeams(ball), 0);
         object.destroyNow();
     }
@@ -213,7 +213,7 @@ TEST(Clay, HealsBy30PercentAndStopsAtItsLimits) {
     Clay world(false);
     auto& ball = world.ball();
     for (int i = 0; i < 400; ++i) world.hit(ball, {0, 1, 0}, 0.5f, 10);
-    EXPECT_NEAR(highest(ball), 1.1f, 1e-4f); // the limit of a bruise
+    EXPECT_NEAR(largestRadius(ball), 1.1f, 1e-4f); // the limit of a bruise
     SculptingInputData healing;
     healing.modelInput = ball;
     healing.worldPoint = {0, 1.1f, 0};
@@ -222,10 +222,10 @@ TEST(Clay, HealsBy30PercentAndStopsAtItsLimits) {
     for (float left : {0.7f, 0.49f, 0.343f}) {
         EXPECT_TRUE(Plastrel_Thread::Kd_FullRestoreVertices(&healing));
         EXPECT_NEAR(ball.workingModelData->m_vertColIncreases[0], left, 1e-4f);
-        EXPECT_NEAR(highest(ball), 1 + 0.1f * left, 1e-4f);
+        EXPECT_NEAR(largestRadius(ball), 1 + 0.1f * left, 1e-4f);
     }
     Plastrel_Thread::Kd_ResetAllVerticestoOriginal(&ball);
-    EXPECT_NEAR(highest(ball), 1, 1e-5f);
+    EXPECT_NEAR(largestRadius(ball), 1, 1e-5f);
 
     auto& shell = world.create("Shell").add<SphereCollider>();
     shell.setRadius(1.02f);
@@ -236,8 +236,8 @@ TEST(Clay, HealsBy30PercentAndStopsAtItsLimits) {
         world.realtime->Kdt_OnCustomSculpting(&ball, {0, 1, 0}, {0, 1, 0}, true, 0.5f, 1, false);
         world.frame(0.02f);
     }
-    EXPECT_GT(highest(ball), 1.01f);
-    EXPECT_LT(highest(ball), 1.03f);
+    EXPECT_GT(largestRadius(ball), 1.01f);
+    EXPECT_LT(largestRadius(ball), 1.03f);
     EXPECT_FALSE(Plastrel_Thread::Kd_FullRestoreVertices(nullptr));
 }
 
@@ -257,7 +257,7 @@ TEST(Clay, CanUndoASubdivision) {
     ball.RecordHistory();
     ball.workingModelData->m_vertices[0] = {9, 9, 9};
     ball.UndoHistory();
-    EXPECT_LT(highest(ball), 2);
+    EXPECT_LT(largestRadius(ball), 2);
     ball.UndoHistory(); // the smoothing
     ASSERT_TRUE(world.waitFor(isReady));
     ball.UndoHistory(); // the subdivision
@@ -374,19 +374,19 @@ TEST(Clay, UndoRevertsOneStrokeHoweverItEnded) {
             brush.Kdt_OnProcessSculpting();
         }
     };
-    auto rests = [&] { return world.waitFor([&] { return world.isIdle(); }); };
+    auto becomesIdle = [&] { return world.waitFor([&] { return world.isIdle(); }); };
     std::vector<std::pair<Vertices, Vertices>> before{shapes()};
     for (auto [from, to] : {std::pair(1.9f, 1.8f), {0.0f, -2.0f}, {0.0f, 1.9f}}) {
         sweep(from, to);
         brush.Kdt_OnStopSculpting();
-        ASSERT_TRUE(rests());
+        ASSERT_TRUE(becomesIdle());
         EXPECT_NE(shapes(), before.back());
         before.push_back(shapes());
     }
     sweep(0, 0.1f); // faster than the worker, which still has to compute most of it
     brush.Kdt_OnStopSculpting();
     brush.Kdt_OnUndo();
-    ASSERT_TRUE(rests());
+    ASSERT_TRUE(becomesIdle());
     EXPECT_EQ(shapes(), before[3]);
     brush.Kdt_OnUndo(); // the third stroke's part on the second ball
     EXPECT_EQ(shapes(), std::pair(before[3].first, before[2].second));
@@ -547,7 +547,6 @@ TEST(Clay, CanGetAnotherMeshDuringHits) {
     EXPECT_TRUE(world.waitFor([&] { return world.isIdle(); }));
 }
 
-// A waiting thread gets an answer in every case.
 TEST(Clay, TheDispatcherAnswersEveryWaitingThread) {
     TestWorld world;
     auto& dispatcher = Plastrel_MainThreadDispatcher::Instance();
@@ -657,7 +656,7 @@ TEST(Clay, InputStartsHoldsAndStopsAStroke) {
     input.report(Key::U, true);
     world.frames(3);
     EXPECT_TRUE(brush.sid->keepRefreshing);
-    EXPECT_GT(highest(ball), 1.0001f);
+    EXPECT_GT(largestRadius(ball), 1.0001f);
     input.report(MouseButton::Left, false);
     input.report(Key::U, false);
     world.frames(2);

@@ -83,7 +83,7 @@ TEST(Stage, AudienceIsInterruptedOnlyByBehavioursWithLowerIds) {
     for (auto& step : steps) {
         if (step.requested) audience.StartBehavior(step.requested);
         world.run(step.wait);
-        EXPECT_EQ(audience.GetPlayingBehaviorName(), step.plays) << "it " << step.does;
+        EXPECT_EQ(audience.GetPlayingBehaviorName(), step.plays) << "the audience " << step.does;
     }
     EXPECT_EQ(audience.level, 3);
     EXPECT_TRUE(guest.currentState().isName("Clap"));

@@ -59,7 +59,7 @@ TEST_F(Boards, ACabinetButtonReportsEachPressOnceHoweverItIsPressed) {
         std::vector<int> pressed;
         cabinet.AfterGridButtonPressed.add([&](int number) { pressed.push_back(number); });
         world.run(0.3, 1 / 72.0f);
-        EXPECT_TRUE(pressed.empty()) << "nobody has touched it";
+        EXPECT_TRUE(pressed.empty()) << "no finger has touched the button";
         SceneObject& button = cabinet.cabinetGrids[1]->button->object();
         Vector3 rest = button.position(), in = button.up(), side = button.right();
         auto before = [&](float far, float aside = 0) { return rest - in * far + side * aside; };
@@ -78,7 +78,8 @@ TEST_F(Boards, ACabinetButtonReportsEachPressOnceHoweverItIsPressed) {
             EXPECT_EQ(pressed, std::vector<int>({2})) << c.what << " at " << turn;
             finger.go(before(0.1f, c.aside), 0.5f);
             world.run(0.5, 1 / 72.0f);
-            EXPECT_LT(distance(button.position(), rest), 0.0005f) << "it comes back, " << c.what << " at " << turn;
+            EXPECT_LT(distance(button.position(), rest), 0.0005f)
+                << "the button comes back, " << c.what << " at " << turn;
         }
         // A half pressed button reports nothing, however long, and two fingers count as one press.
         pressed.clear();
@@ -185,7 +186,7 @@ TEST_F(Boards, APatientPaysWhatTheDisplaySays) {
         EXPECT_EQ(machine.tips->text(), c.shown);
     }
     machine.OnButtonPress(1, 25);
-    EXPECT_EQ(machine.tips->text(), "7") << "a second press takes it back";
+    EXPECT_EQ(machine.tips->text(), "7") << "a second press removes the surcharge";
     EXPECT_EQ(vm.global("rates").text(), "0 5 0 15 0 15 0 25 0 ");
     machine.HideTips();
     EXPECT_TRUE(machine.tips->isEnabled());
@@ -313,7 +314,7 @@ TEST_F(Boards, TheColourPickerReturnsTheMarkedColour) {
     board.SetPanelHSV({0.3f, 0.3f, 0.9f, 1});
     hidden.setActive(true);
     world.frames(1);
-    EXPECT_NEAR(board.GetBoardColor().b, 0.9f, 0.012f) << "set before it is shown";
+    EXPECT_NEAR(board.GetBoardColor().b, 0.9f, 0.012f) << "the colour was set before the board is shown";
     EXPECT_NEAR(hue.GetSliderValueByColor({0, 1, 0, 1}), 86 / 259.0f, 1e-5f);
     EXPECT_EQ(hue.GetSliderValueByColor({1, 0, 0, 1}), 0);
     EXPECT_NEAR(hue.GetColorBySliderValue(0.5f).b, 0.5f, 0.01f);
@@ -489,7 +490,7 @@ TEST_F(Boards, SmallWidgetsWork) {
     EXPECT_TRUE(effect.coinTrueNumber->isActive());
     effect.StartCoinEffect(7, 8);
     world.run(1);
-    EXPECT_TRUE(effect.coinTrueNumber->isActive()) << "it counts only once";
+    EXPECT_TRUE(effect.coinTrueNumber->isActive()) << "the coin effect counts only once";
     effect.StartCoinEffect(7, 7);
     world.frames(2);
     EXPECT_TRUE(effect.coinTrueNumber->isActive());
@@ -585,7 +586,7 @@ TEST_F(Boards, AFingertipClicksAPanelButtonOnce) {
     world.run(0.7);
     second.object.setPosition(Vector3(0));
     world.run(0.1);
-    EXPECT_EQ(clicks, 1) << "one finger has never left";
+    EXPECT_EQ(clicks, 1) << "the first finger has stayed on the button";
     for (auto* finger : {&first, &second}) finger->object.setPosition({0, 0, 1});
     world.run(0.1);
     first.object.setPosition(Vector3(0));

@@ -37,7 +37,7 @@ TEST(RectHole, EachHoleOpensItsOwnOverlay) {
         world.click(point.at);
         EXPECT_EQ(clicks, point.isOpen) << point.at.x << ", " << point.at.y;
     }
-    EXPECT_FALSE(green({162, 262})) << "its corner is round";
+    EXPECT_FALSE(green({162, 262})) << "the hole's corner is round";
     holes[0]->setEnabled(false);
     world.frames(1);
     EXPECT_FALSE(green({200, 300}));

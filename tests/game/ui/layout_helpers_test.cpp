@@ -67,7 +67,7 @@ TEST(CircularArranger, CreatesTheRequestedNumberOfChildren) {
     EXPECT_EQ(arranger.object().children().size(), 4u);
     SceneObject& second = *arranger.object().child("Child_1");
     EXPECT_LT(distance(second.localPosition(), {5 * 0.8660254f, 0, -2.5f}), 1e-4f);
-    EXPECT_LT(distance(second.forward(), normalized(second.localPosition())), 1e-4f) << "it faces outwards";
+    EXPECT_LT(distance(second.forward(), normalized(second.localPosition())), 1e-4f) << "the children face outwards";
     arranger.SetOrientationParams(CircularArranger::OrientationMode::FixedDirection, {0, 90, 0});
     arranger.SetArrangeParams(2, 90, false, 0);
     arranger.ArrangeChildren();

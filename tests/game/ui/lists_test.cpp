@@ -87,7 +87,7 @@ TEST_F(Lists, AThousandItemsScrollWithADozenObjects) {
                 std::set<std::string> names;
                 for (SceneObject* cell : inside.children()) {
                     if (!cell->isActiveSelf()) continue;
-                    EXPECT_TRUE(names.insert(cell->name()).second) << "twice " << cell->name();
+                    EXPECT_TRUE(names.insert(cell->name()).second) << "two cells are named " << cell->name();
                     EXPECT_EQ(cell->get<Label>()->text(), cell->name());
                 }
                 for (int n = first; n < std::min(1000, first + int(300 / step) * side); ++n)
@@ -126,7 +126,7 @@ TEST_F(Lists, ScriptsChangeWhatAListShows) {
     list.GoToCellPos(80, 0.2f);
     list.ShowList(100); // something in its rows has changed
     world.run(0.5);
-    ASSERT_TRUE(list.GetCellGameObject(81)) << "it keeps scrolling";
+    ASSERT_TRUE(list.GetCellGameObject(81)) << "the list keeps scrolling";
     list.GoToCellPos(30, 0.2f);
     list.ShowList(5); // while it still scrolls
     world.run(0.5);
@@ -220,7 +220,7 @@ TEST_F(Lists, ARingStopsWithOneItemInFront) {
         EXPECT_EQ(slots, std::set<int>({0, 120, 240, 360}));
         SceneObject& front = *list.GetListItemData(list.CenterIndex())->go;
         EXPECT_NEAR(front.localScale().x, 1, 0.02f);
-        EXPECT_EQ(front.siblingIndex(), 3) << "it is drawn last";
+        EXPECT_EQ(front.siblingIndex(), 3) << "the front cell is drawn last";
     }
     list.SetData(&item, 3);
     EXPECT_EQ(list.GetListItemData(3), nullptr);

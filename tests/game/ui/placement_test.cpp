@@ -46,7 +46,7 @@ TEST_F(PlacementTest, PanelsMoveBackInFrontOfAPlayerWhoHasTurned) {
     expectAhead(0, "a small turn");
     teleport({0, 1.6f, 0.2f}, {20, 31, 0});
     world.run(0.5);
-    EXPECT_NEAR(angle(root.forward(), forward), 15.5f, 1) << "half way";
+    EXPECT_NEAR(angle(root.forward(), forward), 15.5f, 1) << "the panels have turned half way";
     world.run(0.6);
     expectAhead(31, "after a second");
 
@@ -81,14 +81,15 @@ TEST_F(PlacementTest, LookingStraightUpKeepsTheHeading) {
     late.followTarget = head;
     late.OnAfterMove();
     world.run(1.1);
-    EXPECT_LT(distance(late.object().position(), root.position()), 0.01f) << "a head that is set later";
+    EXPECT_LT(distance(late.object().position(), root.position()), 0.01f)
+        << "the panels follow a head that is set later";
 }
 
 TEST_F(PlacementTest, PanelsCanFollowTheHeadOrAnObject) {
     head.setEulerAngles({-30, 90, 0});
     controller.SetHUDFlag(true);
     controller.OnAfterMove();
-    EXPECT_LT(angle(root.forward(), head.forward()), 0.5f) << "tilts with the head";
+    EXPECT_LT(angle(root.forward(), head.forward()), 0.5f) << "the panels tilt with the head";
     SceneObject& belt = world.create("Belt");
     belt.setPose({3, 1, 0}, euler(0, 90, 0));
     controller.offset = {0, 0, 1};
@@ -107,8 +108,9 @@ TEST_F(PlacementTest, PanelsCanFollowTheHeadOrAnObject) {
     trailer.setPosition({6, 1, 2});
     trailer.add<UIMovement>().m_Camera = head;
     world.frames(2, 1 / 60.0f);
-    EXPECT_LT(angle(sign.forward(), Vector3(1, 0, 1)), 0.1f) << "upright, and facing the player";
-    EXPECT_NEAR(trailer.position().x, 6 * 25 / 36.0f, 0.02f) << "a sixth of the way each frame";
+    EXPECT_LT(angle(sign.forward(), Vector3(1, 0, 1)), 0.1f) << "the sign stays upright and faces the player";
+    EXPECT_NEAR(trailer.position().x, 6 * 25 / 36.0f, 0.02f)
+        << "the panel moves by a sixth of the remaining distance in each frame";
     EXPECT_FLOAT_EQ(trailer.position().y, 1);
 }
 
@@ -161,7 +163,8 @@ TEST_F(HandleTest, DragsThePanelAroundThePlayerWithinItsPitchLimits) {
     auto& other = handle<UIMove>("Other", {0, -200});
     offset.setLocalPosition({0.3f, 0, 0});
     world.frames(5);
-    EXPECT_LT(distance(offset.localPosition(), {0.3f, 0, 0}), 0.001f) << "it stays where the scene has placed it";
+    EXPECT_LT(distance(offset.localPosition(), {0.3f, 0, 0}), 0.001f)
+        << "the panel stays where the scene has placed it";
 
     aimAt(bar.object().position(), 2);
     pullTrigger(true);
@@ -171,10 +174,10 @@ TEST_F(HandleTest, DragsThePanelAroundThePlayerWithinItsPitchLimits) {
     dragTo(28, 10);
     EXPECT_GT(pitch(), withinLimits);
     dragTo(60, 10);
-    EXPECT_LT(pitch(), 31) << "stops at the limit";
+    EXPECT_LT(pitch(), 31) << "the panel stops at its limit";
     dragTo(5, 20);
-    EXPECT_NEAR(pitch(), 5, 3) << "and follows again";
-    EXPECT_LT(angle(offset.forward(), offset.position() - head.position()), 1) << "faces the player";
+    EXPECT_NEAR(pitch(), 5, 3) << "the panel follows the ray again";
+    EXPECT_LT(angle(offset.forward(), offset.position() - head.position()), 1) << "the panel faces the player";
     for (int i = 0; i < 50; ++i) {
         hand.setPosition(hand.position() + hand.forward() * 0.1f); // pushes it away
         world.frames(1);

@@ -124,7 +124,7 @@ TEST_F(StartUpPanelsTest, TheViewIsDarkWhileTheSceneChanges) {
         darkest = greenest();
         world.frames(1);
     }
-    EXPECT_LT(darkest, 0.05f) << "all dark when the scene changes";
+    EXPECT_LT(darkest, 0.05f) << "the view is dark when the scene changes";
     ASSERT_TRUE(world.find("WardCamera"));
     world.find("WardCamera")->setPosition({0, 1, 80});
     world.run(0.2);

@@ -93,7 +93,7 @@ TEST_F(Tweens, FadingInAndOutWorksForwardAndReversed) {
         {"AnimationType": "Fade", "Target": {"ref": "Thing", "type": "engine.Image"}, "UseFromValue": true, "FromValue": 0, "ToValue": 1, "Ease": "Linear"},
         {"AnimationType": "Fade", "Target": {"ref": "Thing", "type": "engine.Image"}, "UseFromValue": true, "FromValue": 1, "ToValue": 0, "Ease": "Linear"}])");
     auto alpha = [&] { return animated->get<Image>()->color().a; };
-    EXPECT_EQ(alpha(), 0) << "before any play";
+    EXPECT_EQ(alpha(), 0) << "the start value applies before the first play";
     for (bool reverse : {false, true}) {
         reverse ? sequence.PlayReversed() : sequence.PlayForward();
         EXPECT_EQ(alpha(), 0);

@@ -80,7 +80,7 @@ TEST_F(ViewModels, APanelAndItsTableFollowEachOther) {
     world.frames(1);
 
     world.click({100, 100});
-    EXPECT_EQ(label.text(), "2") << "once, though it was attached twice";
+    EXPECT_EQ(label.text(), "2") << "the click counts once, although the panel was attached twice";
     world.click({300, 100});
     world.strike(Key::End);
     world.type("e");

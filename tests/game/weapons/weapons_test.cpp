@@ -181,8 +181,8 @@ TEST(Weapons, FiftyShotsLeaveNoObjectsBehind) {
 
 namespace {
 // The toy pistol in the right hand, and a magazine in the left one.
-struct Range : FullHands {
-    explicit Range(float rate, GrabPhysics kind = GrabPhysics::Velocity) : FullHands(rate) {
+struct PistolAndMagazine : FullHands {
+    explicit PistolAndMagazine(float rate, GrabPhysics kind = GrabPhysics::Velocity) : FullHands(rate) {
         pistol = take(sides[1], "toy_pistol", kind);
         weapon = pistol->object().get<RaycastWeapon>();
         socket = pistol->object().inChildren<MagazineSlide>();
@@ -223,7 +223,7 @@ struct Range : FullHands {
 
 TEST(Weapons, MagazinesLockWhenPushedInAndStayWhateverThePlayerDoes) {
     for (float rate : rates) {
-        Range w(rate);
+        PistolAndMagazine w(rate);
         w.take(w.sides[0], "toy_magazine");
         w.run(0.3);
         w.push(0.03f);
@@ -278,7 +278,7 @@ TEST(Weapons, MagazinesLockWhenPushedInAndStayWhateverThePlayerDoes) {
 }
 
 TEST(Weapons, HandsAtTheMagazineGrabItInsteadOfThePistol) {
-    Range w(72);
+    PistolAndMagazine w(72);
     w.load();
     ASSERT_EQ(w.inserted, 1);
     w.sides[0].grip = 0;
@@ -314,7 +314,7 @@ TEST(Weapons, HandsAtTheMagazineGrabItInsteadOfThePistol) {
     at(0.14f);
     EXPECT_FALSE(w.pistol->bGrabbable);
     w.socket->object().setActive(false);
-    EXPECT_TRUE(w.pistol->bGrabbable) << "grabbable again once the magazine's slot is hidden";
+    EXPECT_TRUE(w.pistol->bGrabbable) << "the pistol can be grabbed again once the magazine's slot is hidden";
 }
 
 TEST(Weapons, NewMagazinesEjectThePreviousOne) {
@@ -495,7 +495,7 @@ TEST(Weapons, OtherHandPullsTheSlideWhichThenReturns) {
                                                    {72, GrabPhysics::PhysicsJoint}, {72, GrabPhysics::FixedJoint}};
     for (auto& [rate, kind] : cases) {
         SCOPED_TRACE(int(kind));
-        Range w(rate, kind);
+        PistolAndMagazine w(rate, kind);
         w.load();
         w.sides[0].grip = 0;
         SceneObject& slide = *w.pistol->object().child("toy_pistol_slide");
@@ -536,7 +536,7 @@ TEST(Weapons, SlideAndMagazineStayInPlaceWhileThePlayerMoves) {
             for (bool withSlide : {false, true}) {
                 SCOPED_TRACE(format("{0}, {1} frames a second, {2} in the left hand", what, rate,
                                     withSlide ? "the slide" : "the magazine"));
-                Range w(rate);
+                PistolAndMagazine w(rate);
                 SceneObject& slide = *w.pistol->object().child("toy_pistol_slide");
                 if (withSlide) {
                     w.load();
@@ -585,7 +585,7 @@ TEST(Weapons, SlideAndMagazineStayInPlaceWhileThePlayerMoves) {
 
 TEST(Weapons, DroppedPistolsLieStillInOnePiece) {
     for (float rate : rates) {
-        Range w(rate);
+        PistolAndMagazine w(rate);
         w.load();
         w.sides[0].device->set(Pose{{-0.5f, 1.5f, 0}});
         w.sides[0].grip = 0;
@@ -617,30 +617,33 @@ TEST(Weapons, SlideIsResetWhenThePistolIsHiddenDuringAShot) {
 
 // Listeners change the pistol or its magazine during the pistol's events.
 TEST(Weapons, ListenersMayEjectDropHideOrDestroy) {
-    const std::pair<const char*, std::function<void(Range&)>> listeners[] = {
+    const std::pair<const char*, std::function<void(PistolAndMagazine&)>> listeners[] = {
         {"ejects the magazine as it locks",
-         [](Range& w) { w.weapon->onAttachedAmmoEvent.add([&] { w.weapon->EjectMagazine(); }); }},
+         [](PistolAndMagazine& w) { w.weapon->onAttachedAmmoEvent.add([&] { w.weapon->EjectMagazine(); }); }},
         {"destroys the magazine as it locks",
-         [](Range& w) {
+         [](PistolAndMagazine& w) {
              w.weapon->onAttachedAmmoEvent.add([&] {
                  if (w.sides[0].item) w.magazine().object().destroyNow();
              });
          }},
         {"destroys the pistol as it locks",
-         [](Range& w) { w.weapon->onAttachedAmmoEvent.add([&] { w.pistol->object().destroyNow(); }); }},
+         [](PistolAndMagazine& w) { w.weapon->onAttachedAmmoEvent.add([&] { w.pistol->object().destroyNow(); }); }},
         {"drops the pistol as it loads",
-         [](Range& w) { w.weapon->onWeaponChargedEvent.add([&] { w.pistol->DropItem(false, true, false); }); }},
+         [](PistolAndMagazine& w) {
+             w.weapon->onWeaponChargedEvent.add([&] { w.pistol->DropItem(false, true, false); });
+         }},
         {"destroys the pistol as it shoots",
-         [](Range& w) { w.weapon->onShootEvent.add([&] { w.pistol->object().destroyNow(); }); }},
+         [](PistolAndMagazine& w) { w.weapon->onShootEvent.add([&] { w.pistol->object().destroyNow(); }); }},
         {"hides the pistol as it shoots",
-         [](Range& w) { w.weapon->onShootEvent.add([&] { w.pistol->object().setActive(false); }); }},
+         [](PistolAndMagazine& w) { w.weapon->onShootEvent.add([&] { w.pistol->object().setActive(false); }); }},
         {"ejects the magazine as it shoots",
-         [](Range& w) { w.weapon->onShootEvent.add([&] { w.weapon->EjectMagazine(); }); }},
-        {"stops time as it shoots", [](Range& w) { w.weapon->onShootEvent.add([&] { w.world.clock.scale = 0; }); }},
+         [](PistolAndMagazine& w) { w.weapon->onShootEvent.add([&] { w.weapon->EjectMagazine(); }); }},
+        {"stops time as it shoots",
+         [](PistolAndMagazine& w) { w.weapon->onShootEvent.add([&] { w.world.clock.scale = 0; }); }},
     };
     for (auto& [what, addListener] : listeners) {
         SCOPED_TRACE(what);
-        Range w(72);
+        PistolAndMagazine w(72);
         addListener(w);
         w.load();
         w.sides[0].grip = 0;
@@ -669,7 +672,7 @@ TEST(Weapons, ListenersMayEjectDropHideOrDestroy) {
 }
 
 TEST(Weapons, LoadedPistolsCanBeCopiedHolsteredAndGrabbedAgain) {
-    Range w(72);
+    PistolAndMagazine w(72);
     w.load();
     w.sides[0].grip = 0;
     w.sides[0].device->set(Pose{{-0.5f, 1.5f, 0}});

@@ -14,7 +14,7 @@
 using namespace engine;
 
 namespace {
-struct MarksOfProps : testing::Test {
+struct PropDecals : testing::Test {
     GameWorld world;
     Vm vm;
     SceneObject& wall = world.box("Wall", {0, 0, 1}, {4, 4, 0.2f});
@@ -32,7 +32,7 @@ struct MarksOfProps : testing::Test {
 };
 }
 
-TEST_F(MarksOfProps, TheOldestStickerIsRemovedWhicheverPropMadeIt) {
+TEST_F(PropDecals, TheOldestStickerIsRemovedWhicheverPropMadeIt) {
     std::vector<DecalSticker*> props;
     for (int i = 0; i < 3; ++i) {
         auto& sticker = world.create("Sticker").add<DecalSticker>();
@@ -63,7 +63,7 @@ TEST_F(MarksOfProps, TheOldestStickerIsRemovedWhicheverPropMadeIt) {
     EXPECT_EQ(marksOnWall(), 10);
 }
 
-TEST_F(MarksOfProps, ScriptsReceiveOldMarksOnlyWhileTheyExist) {
+TEST_F(PropDecals, ScriptsReceiveOldMarksOnlyWhileTheyExist) {
     auto& prop = world.create("Plaster").add<PropDecal>();
     prop.decalObj = mark, prop.maxNum = 2, prop.lua_destroy = true, prop.delay = 0;
     std::vector<Ref<SceneObject>> made, evicted;
@@ -82,7 +82,7 @@ TEST_F(MarksOfProps, ScriptsReceiveOldMarksOnlyWhileTheyExist) {
     EXPECT_TRUE(evicted[1] == made[2]);
 }
 
-TEST_F(MarksOfProps, CupsShareOneLimitAndListTheirOwnMarks) {
+TEST_F(PropDecals, CupsShareOneLimitAndListTheirOwnMarks) {
     vm.run("gone = {} function destroy(_, mark) gone[#gone + 1] = mark end");
     std::vector<ProjectionDecalCupping*> cups;
     for (int i = 0; i < 3; ++i) {
@@ -137,7 +137,7 @@ TEST_F(MarksOfProps, CupsShareOneLimitAndListTheirOwnMarks) {
 }
 
 // Random props make 300 marks. Some marks are washed off or destroyed, and one prop is destroyed half-way.
-TEST_F(MarksOfProps, MarksOfAllPropsStayWithinTheirLimits) {
+TEST_F(PropDecals, MarksOfAllPropsStayWithinTheirLimits) {
     struct Made {
         Ref<SceneObject> mark;
         size_t prop; // index; there are three props of each kind
@@ -217,7 +217,7 @@ TEST_F(MarksOfProps, MarksOfAllPropsStayWithinTheirLimits) {
     for (ptrdiff_t reached : largest) EXPECT_GE(reached, 8); // so the limits did matter
 }
 
-TEST_F(MarksOfProps, WaterReportsItsHitsInOrderAndWashesMarksOff) {
+TEST_F(PropDecals, WaterReportsItsHitsInOrderAndWashesMarksOff) {
     vm.run("said = '' function says(what) return function(_, point) said = said .. what .. ' ' where = point end end");
     // In front of the static wall, as in rooms.
     world.box("Ground", {0, 0, 0.89f}, {4, 4, 0.02f}).get<Collider>()->setTrigger(true);

@@ -11,11 +11,11 @@ using namespace Hestan;
 
 namespace {
 // A player with two hands and a camera, and floating items in front of them.
-struct Marks : testing::Test {
+struct GrabHints : testing::Test {
     GameWorld world;
     TestHand right{world, ControllerHand::Right, {0, 1, 0}}, left{world, ControllerHand::Left, {-1, 1, 0}};
     SceneObject& eye = world.create("Eye");
-    Marks() {
+    GrabHints() {
         right.target.setTag("Hand");
         left.target.setTag("Hand");
         eye.setTag("MainCamera");
@@ -35,7 +35,7 @@ struct Marks : testing::Test {
 };
 }
 
-TEST_F(Marks, HandVibratesWhenItGrabsAnItemAndWhenThatHitsSomething) {
+TEST_F(GrabHints, HandVibratesWhenItGrabsAnItemAndWhenThatHitsSomething) {
     std::vector<float> pulses;
     world.input->onVibrationRequested.add([&](float, float, float duration, ControllerHand hand) {
         EXPECT_EQ(hand, ControllerHand::Right);
@@ -46,13 +46,13 @@ TEST_F(Marks, HandVibratesWhenItGrabsAnItemAndWhenThatHitsSomething) {
     feel.VibrateDuration = 0.2f;
     SceneObject& wall = world.box("Wall", {0.5f, 1, 0}, {0.1f, 1, 1});
     world.frames(10);
-    EXPECT_EQ(pulses, (std::vector{0.2f})) << "once, when the item comes within reach";
+    EXPECT_EQ(pulses, (std::vector{0.2f})) << "the hand vibrates once, when the item comes within reach";
     pulses.clear();
     right.grab();
     EXPECT_EQ(pulses, (std::vector{0.2f}));
     right.moveTo({0.5f, 1, 0}, 0.3);
     world.frames(10);
-    EXPECT_GE(pulses.size(), 2u) << "hitting the wall";
+    EXPECT_GE(pulses.size(), 2u) << "the hand vibrates when the item hits the wall";
     right.moveTo({0, 1, 0}, 0.3);
     feel.HapticsOnValidPickup = false;
     right.release();
@@ -66,7 +66,7 @@ TEST_F(Marks, HandVibratesWhenItGrabsAnItemAndWhenThatHitsSomething) {
     wall.destroy();
 }
 
-TEST_F(Marks, EachHandHighlightsOneItem) {
+TEST_F(GrabHints, EachHandHighlightsOneItem) {
     Grabbable &cup = addItem({0.02f, 1, 0}), &neighbour = addItem({-0.05f, 1, 0}), &far = addItem({0, 1, 1});
     for (Grabbable* item : {&cup, &neighbour, &far}) item->object().add<GrabbableHighlightHelper>();
     world.frames(5);
@@ -104,7 +104,7 @@ TEST_F(Marks, EachHandHighlightsOneItem) {
     EXPECT_FALSE(isHighlighted(cup)) << "the player is too far away";
 }
 
-TEST_F(Marks, ItemsInASnapZoneAreHighlightedWhileRemovable) {
+TEST_F(GrabHints, ItemsInASnapZoneAreHighlightedWhileRemovable) {
     Grabbable& tool = addItem({2, 1, 0});
     SceneObject& place = world.create("Place", &tool.object());
     auto& zone = place.add<SnapZone>();
@@ -128,7 +128,7 @@ TEST_F(Marks, ItemsInASnapZoneAreHighlightedWhileRemovable) {
     EXPECT_FALSE(isShown());
 }
 
-TEST_F(Marks, TweezersHighlightForATenthOfASecond) {
+TEST_F(GrabHints, TweezersHighlightForATenthOfASecond) {
     Grabbable& splinter = addItem({0, 1, 3});
     auto& light = splinter.object().add<GrabbableHighlightHelper>();
     light.controlledByClamp = true;
@@ -147,7 +147,7 @@ TEST_F(Marks, TweezersHighlightForATenthOfASecond) {
     EXPECT_FALSE(isHighlighted(splinter));
 }
 
-TEST_F(Marks, ListenersSwapMaterialsOrShowTheOutline) {
+TEST_F(GrabHints, ListenersSwapMaterialsOrShowTheOutline) {
     Grabbable& cup = addItemWith<GrabbableHighlightMaterial>({0, 1, 0});
     auto& renderer = cup.object().add<MeshRenderer>();
     Keep<Material> plain = Material::plain({0, 0, 1, 1}), gold = Material::plain({1, 1, 0, 1});
@@ -170,7 +170,7 @@ TEST_F(Marks, ListenersSwapMaterialsOrShowTheOutline) {
     EXPECT_EQ(world.logged("Outline component not found on Cup"), 1u);
 }
 
-TEST_F(Marks, NearbyItemsShowARing) {
+TEST_F(GrabHints, NearbyItemsShowARing) {
     Grabbable& cup = addItem({0, 1, 0.5f});
     cup.object().add<GrabbableRingHelper>();
     world.frames(30);
@@ -193,7 +193,7 @@ TEST_F(Marks, NearbyItemsShowARing) {
     world.frames(5);
     EXPECT_EQ(scaler.dynamicPixelsPerUnit, 1100);
     EXPECT_GT(width(), 1.3f * small);
-    EXPECT_EQ(text.color().r, 0) << "has the left hand's colour";
+    EXPECT_EQ(text.color().r, 0) << "the ring has the left hand's colour";
 
     eye.setPosition({0, 1, -3});
     world.frames(2);
@@ -206,10 +206,10 @@ TEST_F(Marks, NearbyItemsShowARing) {
     EXPECT_FLOAT_EQ(text.color().a, full);
     left.squeeze(1);
     while (!cup.BeingHeld) world.frame(0.02f);
-    EXPECT_FALSE(canvas.isEnabled()) << "hidden at once";
+    EXPECT_FALSE(canvas.isEnabled()) << "the ring of a held item is hidden immediately";
 }
 
-TEST_F(Marks, SnapZoneRingGrowsForAMatchingHeldItem) {
+TEST_F(GrabHints, SnapZoneRingGrowsForAMatchingHeldItem) {
     SceneObject& place = world.create("Place");
     place.setPosition({0, 1, 2});
     place.add<SphereCollider>().setTrigger(true);
@@ -238,7 +238,7 @@ TEST_F(Marks, SnapZoneRingGrowsForAMatchingHeldItem) {
     EXPECT_NEAR(scaler.dynamicPixelsPerUnit, 1000, 1);
 }
 
-TEST_F(Marks, PlacesOnThePatientShowARing) {
+TEST_F(GrabHints, PlacesOnThePatientShowARing) {
     SceneObject& mark = world.create("Ring");
     mark.add<Canvas>();
     mark.add<CanvasScaler>();
@@ -259,7 +259,7 @@ TEST_F(Marks, PlacesOnThePatientShowARing) {
     EXPECT_EQ(mark.get<CanvasScaler>()->dynamicPixelsPerUnit, 7000);
 }
 
-TEST_F(Marks, CurvedLineConnectsAnItemToTheHand) {
+TEST_F(GrabHints, CurvedLineConnectsAnItemToTheHand) {
     Grabbable& cup = addItemWith<GrabbableBezierLine>({0, 1, 0.05f});
     auto& line = cup.object().add<LineRenderer>();
     world.frames(1);

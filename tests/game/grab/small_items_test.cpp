@@ -5,10 +5,10 @@ using namespace Hestan;
 
 // Hands reach for, carry or hit light items on a table. The parameter is the frame rate.
 namespace {
-struct SmallThings : testing::TestWithParam<float> {
+struct SmallItems : testing::TestWithParam<float> {
     FullHands w{GetParam()};
     Random dice{3};
-    SmallThings() {
+    SmallItems() {
         w.world.box("Table", {0, 0.4f, 0.8f}, {2, 0.8f, 1});
         for (auto& side : w.sides) side.grip = 0;
     }
@@ -30,7 +30,7 @@ struct SmallThings : testing::TestWithParam<float> {
 };
 }
 
-TEST_P(SmallThings, AreGrabbedWithoutBeingPushedAway) {
+TEST_P(SmallItems, AreGrabbedWithoutBeingPushedAway) {
     const struct {
         const char* from;
         Vector3 offset; // metres, for the right hand
@@ -70,7 +70,7 @@ TEST_P(SmallThings, AreGrabbedWithoutBeingPushedAway) {
                 }
 }
 
-TEST_P(SmallThings, StayOnAnOpenHand) {
+TEST_P(SmallItems, StayOnAnOpenHand) {
     for (const char* prop : {"sweet", "strawberry", "bandage_roll"})
         for (auto& side : w.sides) {
             SCOPED_TRACE(format("{0}, {1} hand", prop, side.isRight ? "right" : "left"));
@@ -87,7 +87,7 @@ TEST_P(SmallThings, StayOnAnOpenHand) {
 }
 
 // Fast hands and hands that were closed before don't reach for an item, so they collide with it.
-TEST_P(SmallThings, AreKnockedAwayByBlowsAndFists) {
+TEST_P(SmallItems, AreKnockedAwayByBlowsAndFists) {
     FullHands::Side& side = w.sides[1];
     const struct {
         const char* by;
@@ -114,5 +114,5 @@ TEST_P(SmallThings, AreKnockedAwayByBlowsAndFists) {
         w.run(0.3);
     }
 }
-INSTANTIATE_TEST_SUITE_P(At, SmallThings, testing::Values(30.0f, 72.0f, 120.0f),
+INSTANTIATE_TEST_SUITE_P(At, SmallItems, testing::Values(30.0f, 72.0f, 120.0f),
                          [](auto& test) { return format("{0}", int(test.param)); });

@@ -21,7 +21,7 @@ void walk(PhysicsWorld& world, CharacterCapsule& capsule, Vector3 speed, double 
 }
 }
 
-TEST(People, ClimbLowStepsAndGentleSlopesOnly) {
+TEST(Characters, ClimbLowStepsAndGentleSlopesOnly) {
     struct Case {
         const char* what;
         Vector3 size, position;
@@ -46,7 +46,7 @@ TEST(People, ClimbLowStepsAndGentleSlopesOnly) {
 }
 
 // A player who grazes a table leg slides past it at any frame rate.
-TEST(People, SlidePastObstaclesThatTheyGraze) {
+TEST(Characters, SlidePastObstaclesThatTheyGraze) {
     for (float rate : {15.0f, 60.0f, 144.0f})
         for (float aside = 0.05f; aside < 0.2f; aside += 0.0037f) {
             SCOPED_TRACE(format("{0} frames a second, {1} m beside a post", rate, aside));
@@ -66,7 +66,7 @@ TEST(People, SlidePastObstaclesThatTheyGraze) {
 }
 
 // A capsule that was held back by a patient's knee catches up with the player's head in one long move.
-TEST(People, RiseNoHigherThanTheObstacle) {
+TEST(Characters, RiseNoHigherThanTheObstacle) {
     for (float way : {0.05f, 0.2f, 0.4f, 0.8f})
         for (float radius : {0.04f, 0.07f, 0.1f, 0.15f}) {
             SCOPED_TRACE(format("{0} m towards a limb of {1} m", way, radius));
@@ -89,8 +89,8 @@ TEST(People, RiseNoHigherThanTheObstacle) {
         }
 }
 
-// Otherwise a player who leans over a patient would hop on and off the patient's toes, with the view and both hands.
-TEST(People, DoNotStepOnFeet) {
+// A player who leans over a patient must not hop on and off the patient's toes: the view and both hands would hop, too.
+TEST(Characters, DoNotStepOnFeet) {
     for (float aside : {0.0f, 0.05f, 0.12f, 0.2f}) {
         SCOPED_TRACE(aside);
         PhysicsWorld world;
@@ -111,7 +111,7 @@ TEST(People, DoNotStepOnFeet) {
     }
 }
 
-TEST(People, AreLiftedByARisingFloor) {
+TEST(Characters, AreLiftedByARisingFloor) {
     PhysicsWorld world;
     SceneObject& lift = world.box({2, 0.2f, 2}, {0, -0.1f, 0}, 1);
     bodyOf(lift).setKinematic(true);
@@ -126,7 +126,7 @@ TEST(People, AreLiftedByARisingFloor) {
 }
 
 // A player who kneels beside a low shelf gets smaller, and the feet must stay on the floor.
-TEST(People, StayOnTheFloorWhenKneelingBesideAShelf) {
+TEST(Characters, StayOnTheFloorWhenKneelingBesideAShelf) {
     for (float speed : {0.2f, 0.3f, 0.6f, 1.2f}) // metres per second, downwards
         for (float way : {0.0f, 0.2f, 0.6f})     // metres per second, towards the shelf
             for (float rate : {15.0f, 72.0f, 120.0f}) {
@@ -152,7 +152,7 @@ TEST(People, StayOnTheFloorWhenKneelingBesideAShelf) {
             }
 }
 
-TEST(People, BlockBodiesAndAreFoundByRays) {
+TEST(Characters, BlockBodiesAndAreFoundByRays) {
     PhysicsWorld world;
     world.floor();
     CharacterCapsule& capsule = person(world, {0, 0.01f, 0});

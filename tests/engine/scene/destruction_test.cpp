@@ -9,8 +9,8 @@ using namespace engine;
 // Callbacks of destroyed objects may destroy their own object, others, and ones that are already being destroyed.
 
 namespace {
-struct Mourner : Component {
-    std::function<void(Mourner&)> atEnd, atExit;
+struct HookComponent : Component {
+    std::function<void(HookComponent&)> atDestroy, atTriggerExit;
     int steps = 0;
     Routine Count(int most) {
         for (steps = 0; steps < most; ++steps) co_await nextFrame();
@@ -20,24 +20,24 @@ struct Mourner : Component {
         steps = 100;
     }
     void onDestroy() override {
-        if (atEnd) atEnd(*this);
+        if (atDestroy) atDestroy(*this);
     }
     void onTriggerExit(Collider& left) override {
         left.object().destroyNow();
-        if (atExit) atExit(*this);
+        if (atTriggerExit) atTriggerExit(*this);
     }
 };
 }
-DESCRIBE(Mourner, Component) {}
+DESCRIBE(HookComponent, Component) {}
 
 TEST(Destruction, ObjectMayDestroyItselfInOnDestroy) { // a pill that vanishes on release is destroyed in the hand
     TestWorld world;
     for (bool componentOnly : {true, false}) {
         SceneObject& pill = world.create("Pill");
-        auto& mourner = pill.add<Mourner>();
-        pill.add<Mourner>();
-        mourner.atEnd = [](Mourner& m) { m.object().destroyNow(); };
-        if (componentOnly) SceneObject::destroyNow(mourner);
+        auto& component = pill.add<HookComponent>();
+        pill.add<HookComponent>();
+        component.atDestroy = [](HookComponent& c) { c.object().destroyNow(); };
+        if (componentOnly) SceneObject::destroyNow(component);
         else pill.destroyNow();
         world.frames(1);
         EXPECT_EQ(world.objectCount(), 0u);
@@ -49,7 +49,7 @@ TEST(Destruction, TriggerMayDestroyTheObjectThatLeavesIt) {
     SceneObject& bin = world.create("Bin");
     bin.add<BoxCollider>().setTrigger(true);
     int left = 0;
-    bin.add<Mourner>().atExit = [&](Mourner&) { ++left; };
+    bin.add<HookComponent>().atTriggerExit = [&](HookComponent&) { ++left; };
     for (auto end : {+[](SceneObject& ball) { ball.setActive(false); },
                      +[](SceneObject& ball) { ball.get<Collider>()->setEnabled(false); },
                      +[](SceneObject& ball) { ball.get<SphereCollider>()->setTrigger(true); },
@@ -69,10 +69,10 @@ TEST(Destruction, TriggerMayDestroyTheObjectThatLeavesIt) {
 TEST(Destruction, ObjectsAddedDuringDestructionAreDestroyedToo) {
     TestWorld world;
     SceneObject &mother = world.create("Mother"), &child = world.create("Child", &mother);
-    Ref<Mourner> heir;
+    Ref<HookComponent> heir;
     Ref<SceneObject> late;
-    child.add<Mourner>().atEnd = [&](Mourner&) {
-        heir = mother.add<Mourner>();
+    child.add<HookComponent>().atDestroy = [&](HookComponent&) {
+        heir = mother.add<HookComponent>();
         late = world.create("Late", &mother);
     };
     mother.destroyNow();
@@ -80,32 +80,33 @@ TEST(Destruction, ObjectsAddedDuringDestructionAreDestroyedToo) {
     EXPECT_FALSE(late);
     world.frames(2);
     EXPECT_EQ(world.objectCount(), 0u);
-    EXPECT_EQ(world.first<Mourner>(true), nullptr);
+    EXPECT_EQ(world.first<HookComponent>(true), nullptr);
 }
 
 TEST(Destruction, RoutinesEndWithTheirObject) {
     TestWorld world;
     SceneObject &room = world.create("Room"), &lamp = world.create("Lamp", &room);
-    auto &mourner = room.add<Mourner>(), &waiting = lamp.add<Mourner>(), &other = world.create("Other").add<Mourner>();
+    auto &component = room.add<HookComponent>(), &waiting = lamp.add<HookComponent>(),
+         &other = world.create("Other").add<HookComponent>();
     RoutineHandle last; // a fade that starts in `onDestroy`
-    other.atEnd = [&](Mourner& m) { last = m.start(m.Count(50)); };
+    other.atDestroy = [&](HookComponent& c) { last = c.start(c.Count(50)); };
     other.object().destroy();
     world.frames(2);
     EXPECT_FALSE(last && last->isRunning());
 
     // A routine must not resume when it and the routine that it waits for end because their objects are deactivated.
-    waiting.start(waiting.After(mourner.start(mourner.Count(50))));
+    waiting.start(waiting.After(component.start(component.Count(50))));
     world.frames(2);
     room.setActive(false);
     EXPECT_EQ(waiting.steps, 0);
 
     // A routine that another object runs continues while its own object is inactive.
-    auto& runner = world.create("Runner").add<Mourner>();
+    auto& runner = world.create("Runner").add<HookComponent>();
     room.setActive(true);
-    RoutineHandle run = runner.start(mourner.Count(5));
+    RoutineHandle run = runner.start(component.Count(5));
     room.setActive(false);
     world.frames(8);
-    EXPECT_EQ(mourner.steps, 5);
+    EXPECT_EQ(component.steps, 5);
     EXPECT_FALSE(run->isRunning());
 }
 
@@ -114,44 +115,44 @@ TEST(Destruction, RoutinesEndWithTheirObject) {
 namespace {
 // Creates, destroys, toggles and reparents random objects and starts routines, also inside their callbacks. Compares
 // the world with a plain list of the expected state.
-struct Play {
-    struct Thing;
-    struct Known {
+struct RandomScene {
+    struct OrderChecker;
+    struct ExpectedState {
         Ref<SceneObject> object;
-        Ref<Thing> thing;
+        Ref<OrderChecker> checker;
         Ref<SceneObject> parent;
         bool isOn = true, isEnabled = true, isDestroyed = false;
     };
     TestWorld world;
     std::mt19937 dice;
-    std::vector<Known> all;
+    std::vector<ExpectedState> all;
     int depth = 0, open = 0;
-    static inline Play* present = nullptr;
+    static inline RandomScene* current = nullptr;
 
-    explicit Play(unsigned seed) : dice(seed) { present = this; }
-    ~Play() { present = nullptr; }
+    explicit RandomScene(unsigned seed) : dice(seed) { current = this; }
+    ~RandomScene() { current = nullptr; }
     int roll(int sides) { return int(dice() % unsigned(sides)); }
-    Known* any() {
-        std::erase_if(all, [](Known& k) { return !k.object; });
+    ExpectedState* any() {
+        std::erase_if(all, [](ExpectedState& e) { return !e.object; });
         return all.empty() ? nullptr : &all[size_t(roll(int(all.size())))];
     }
     void create();
     void act();
-    void act(Known& one);
+    void act(ExpectedState& one);
     void check();
 };
-struct Play::Thing : Component {
+struct RandomScene::OrderChecker : Component {
     bool isMade = false, isOn = false, isStarted = false, isOver = false;
     struct Open { // counts the routines that are running, however they end
-        Open() { ++present->open; }
+        Open() { ++current->open; }
         ~Open() {
-            if (present) --present->open;
+            if (current) --current->open;
         }
     };
     void onCallback(bool isExpected, const char* what) {
-        if (!present) return; // another test creates components of all classes
+        if (!current) return; // another test creates components of all classes
         EXPECT_TRUE(isExpected && !isOver) << what << " of " << object().name();
-        if (present->roll(6) == 0) present->act();
+        if (current->roll(6) == 0) current->act();
     }
     void onCreate() override { onCallback(!std::exchange(isMade, true), "creation"); }
     void onEnable() override { onCallback(isMade && !std::exchange(isOn, true) && isActive(), "switching on"); }
@@ -177,75 +178,75 @@ struct Play::Thing : Component {
     }
     RoutineHandle latest;
 };
-void Play::create() {
+void RandomScene::create() {
     if (all.size() > 60) return;
-    Known* above = roll(3) ? any() : nullptr;
+    ExpectedState* above = roll(3) ? any() : nullptr;
     Ref<SceneObject> parent = above ? above->object : Ref<SceneObject>();
-    SceneObject& object = world.create("thing " + std::to_string(dice() % 1000), parent);
+    SceneObject& object = world.create("object " + std::to_string(dice() % 1000), parent);
     all.push_back({object, {}, parent});
     Ref<SceneObject> made = object;
-    Component& thing = object.add(classOf<Thing>());
-    for (Known& known : all)
-        if (made && known.object == made) known.thing = static_cast<Thing&>(thing);
+    Component& checker = object.add(classOf<OrderChecker>());
+    for (ExpectedState& expected : all)
+        if (made && expected.object == made) expected.checker = static_cast<OrderChecker&>(checker);
 }
-void Play::act() {
+void RandomScene::act() {
     if (depth > 3) return; // callbacks trigger further actions
     ++depth;
     if (roll(3) == 0) create();
-    else if (Known* one = any()) act(*one);
+    else if (ExpectedState* one = any()) act(*one);
     --depth;
 }
-void Play::act(Known& known) {
-    Ref<SceneObject> object = known.object;
-    Ref<Thing> thing = known.thing;
+void RandomScene::act(ExpectedState& expected) {
+    Ref<SceneObject> object = expected.object;
+    Ref<OrderChecker> checker = expected.checker;
     switch (roll(9)) {
-    case 0: known.isDestroyed = true; return object->destroy();
+    case 0: expected.isDestroyed = true; return object->destroy();
     case 1:
-        known.isDestroyed = true;
+        expected.isDestroyed = true;
         object->destroyNow();
         return;
     case 2:
-    case 3: known.isOn = !known.isOn; return object->setActive(known.isOn);
+    case 3: expected.isOn = !expected.isOn; return object->setActive(expected.isOn);
     case 4:
-        if (!thing) return;
-        known.isEnabled = !known.isEnabled;
-        return thing->setEnabled(known.isEnabled);
+        if (!checker) return;
+        expected.isEnabled = !expected.isEnabled;
+        return checker->setEnabled(expected.isEnabled);
     case 5:
     case 6: {
-        Known* other = roll(4) ? any() : nullptr;
+        ExpectedState* other = roll(4) ? any() : nullptr;
         SceneObject* parent = other ? other->object.get() : nullptr;
         if (parent && parent->isBelow(*object)) {
             EXPECT_THROW(object->setParent(parent), Error);
             return;
         }
-        for (Known& k : all)
-            if (k.object == object) k.parent = parent;
+        for (ExpectedState& e : all)
+            if (e.object == object) e.parent = parent;
         return object->setParent(parent);
     }
     default:
-        if (!thing || !object->isActive()) return;
-        Known* other = any();
-        RoutineHandle awaited = other && other->thing ? other->thing->latest : nullptr;
-        RoutineHandle run = thing->start(thing->Wait(roll(5), awaited));
-        if (thing) thing->latest = run;
+        if (!checker || !object->isActive()) return;
+        ExpectedState* other = any();
+        RoutineHandle awaited = other && other->checker ? other->checker->latest : nullptr;
+        RoutineHandle run = checker->start(checker->Wait(roll(5), awaited));
+        if (checker) checker->latest = run;
     }
 }
-void Play::check() {
+void RandomScene::check() {
     size_t living = 0;
-    for (Known& known : all) {
-        EXPECT_FALSE(known.object && known.isDestroyed);
-        if (!known.object) continue;
+    for (ExpectedState& expected : all) {
+        EXPECT_FALSE(expected.object && expected.isDestroyed);
+        if (!expected.object) continue;
         ++living;
-        SceneObject& object = *known.object;
-        EXPECT_EQ(object.parent(), known.parent.get());
-        EXPECT_EQ(object.isActive(), known.isOn && (!object.parent() || object.parent()->isActive()));
+        SceneObject& object = *expected.object;
+        EXPECT_EQ(object.parent(), expected.parent.get());
+        EXPECT_EQ(object.isActive(), expected.isOn && (!object.parent() || object.parent()->isActive()));
         EXPECT_TRUE(isFinite(object.position()));
-        EXPECT_TRUE(!known.thing || known.thing->isOn == (known.isEnabled && object.isActive()));
+        EXPECT_TRUE(!expected.checker || expected.checker->isOn == (expected.isEnabled && object.isActive()));
     }
     EXPECT_EQ(world.objectCount(), living);
 }
 }
-DESCRIBE(Play::Thing, Component) {}
+DESCRIBE(RandomScene::OrderChecker, Component) {}
 
 TEST(Destruction, RandomActionsKeepCallbacksInOrder) {
     auto begun = std::chrono::steady_clock::now();
@@ -253,18 +254,18 @@ TEST(Destruction, RandomActionsKeepCallbacksInOrder) {
         SCOPED_TRACE("seed " + std::to_string(seed));
         int open = 0;
         {
-            Play play(seed);
+            RandomScene scene(seed);
             for (int frame = 0; frame < 60 && !testing::Test::HasFailure(); ++frame) {
-                for (int i = play.roll(4); i > 0; --i) play.act();
+                for (int i = scene.roll(4); i > 0; --i) scene.act();
                 static constexpr float lengths[] = {0, 0.001f, 0.05f, 5};
-                play.world.frame(lengths[play.roll(4)]);
-                play.check();
+                scene.world.frame(lengths[scene.roll(4)]);
+                scene.check();
             }
-            play.depth = 100; // no further actions
-            for (Play::Known& known : play.all)
-                if (known.object) known.object->destroyNow();
-            play.world.frames(2);
-            open = play.open;
+            scene.depth = 100; // no further actions
+            for (RandomScene::ExpectedState& expected : scene.all)
+                if (expected.object) expected.object->destroyNow();
+            scene.world.frames(2);
+            open = scene.open;
         }
         EXPECT_EQ(open, 0);
         if (testing::Test::HasFailure()) return;
