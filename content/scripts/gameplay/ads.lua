@@ -3,7 +3,7 @@
 local ads = { ready = false }
 
 local UNIT = "coins" -- id of the ad unit, the same as in boot.json
-local RETRY = 30     -- seconds, while the service can't be reached
+local RETRY = 30     -- seconds until the next attempt when the service can't be reached
 
 function ads:enter()
     if self.manager then return end
@@ -32,16 +32,16 @@ end
 
 function ads:offer(button, pay)
     self.button = button
-    if self.owed then self.owed = pay end -- an ad that was requested in another room is still running
+    if self.owed then self.owed = pay end -- an ad that was started in another room is still running
     button.interactable = self.ready
     button.onClick:add(function()
         self:set_ready(false)
-        self.owed = pay -- paid even if the player leaves the room meanwhile
+        self.owed = pay -- paid even if the player leaves the room during the ad
         self.manager:ShowRewarded(UNIT)
     end)
 end
 
-function ads:dispose() -- restarted scripts subscribe again
+function ads:dispose() -- ends the subscriptions, because restarted scripts subscribe again
     if engine.IsAlive(self.manager) then self.manager:Dispose() end
 end
 

@@ -59,7 +59,7 @@ function aim:resume_grips()
         local reach = hand.GrabsInTrigger
         reach.ClosestRemoteGrabbable = item -- otherwise it is updated only every second frame
         hand.FreshGrip, self.waiting[hand] = self.on.button == nil, nil
-        -- The hand hangs in the view and may touch something else there, such as a patient in front of the player.
+        -- The hand is always in front of the camera, where it may touch something else, such as a patient.
         if item and reach.ClosestGrabbable ~= item then hand:RemoteGrabGrabbable(item) end
     end
 end
@@ -116,7 +116,7 @@ local function use_of(one)
     return one.bGrabbable and (not tool or tool.BeingHeld) and (not zone or zone.HeldItem) and "handle"
 end
 
--- Classes of buttons, and how to press them. A hand that hangs in the view hardly reaches a button, so the one under the dot is
+-- Classes of buttons, and how to press them. The hands in front of the camera hardly reach a button, so the one under the dot is
 -- pressed directly.
 local PUSHES = {
     { Hestan.Button, function(button)
@@ -204,8 +204,9 @@ end
 
 -- Finds what the dot is on, once per frame. The result, `aim.on`, has at most one of these: `button`, the function that presses
 -- it; `thing`, an item that would come to the hand; `limb` of a patient; `handle` of an object that stays in its place. `at` is
--- the position. An object exactly under the dot wins, then the one nearest to it. `aim.spot` is the point where the line of sight
--- hits anything, and `aim.face` the surface normal there.
+-- the position. An object exactly under the dot wins, then the one nearest to it. While a held item is over a place for it
+-- (`is_over_place`), handles are ignored. `aim.spot` is the point where the line of sight hits anything, and `aim.face` the surface
+-- normal at this point.
 function aim:look(is_over_place)
     local on, on_angle, palm, palm_angle, button, button_angle = {}, NEAR, nil, SLIM, nil, NEAR
     local owners, hit = self:under_dot()
@@ -306,7 +307,7 @@ end
 local LOW, STEEP = 0.95, -0.75 -- metres from the eyes down to a lap; slope of the line of sight to a patient who lies on the floor
 local THICK = 0.05 -- metres: thickness of a hand
 -- Patients follow when their hand is pulled, and fall when a leg is pulled. Held by any other part, they would be dragged through
--- the air when the player walks off, so the hand slips off these parts.
+-- the air when the player walks off, so the hand slips off all parts except these.
 local FIRM = { "Hand", "Forearm", "Thigh", "Calf", "Foot" }
 function aim:hold_loosely(limb)
     local grip, name = limb.object:GetComponent(RigidGrab), limb.object.name
@@ -323,11 +324,11 @@ function aim:hold()
     local hand, limb, skin = self.hands[side], self.on.limb:GetComponent(LimbGrabbableCondition), self.on.at
     limb[side .. "HitPointPosition"] = skin
     limb[side .. "HitPointNormal"] = (self.eye - skin).normalized
-    -- A patient who stands close has pushed the hand out of its position. A grip would end this, and the returning hand would
-    -- turn the patient. So move the hand back first.
+    -- A patient who stands close may have pushed the hand away. After the grip, the returning hand would turn the patient, so move
+    -- it back first.
     local palm, place = hand.handPhysics, hand.handPhysics.AttachTo
     palm.object.position, palm.object.rotation = place.position, place.rotation
-    palm:IgnoreGrabbableCollisions(limb.grabbable, true) -- until the hand itself does
+    palm:IgnoreGrabbableCollisions(limb.grabbable, true) -- until the grip itself makes them ignore each other
     app.timers:after(0.2, function()
         if engine.IsAlive(limb) and engine.IsAlive(palm) then palm:IgnoreGrabbableCollisions(limb.grabbable, false) end
     end)
@@ -369,7 +370,7 @@ function aim.pull_off(item, hand)
     hand:OnRestPositon()
     hand:PullDownGrabbable()
 end
--- Moving the mouse away also takes items off a patient, because the hand in the view doesn't follow the pointer.
+-- Moving the mouse away also takes items off a patient, because the hand doesn't follow the pointer.
 local OFF = 0.3 -- metres: distance between the dot and an attached item at which the item comes off
 function aim:leaves(thing)
     if not self.place then return false end

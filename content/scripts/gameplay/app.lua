@@ -8,17 +8,17 @@ local ABYSS = -3 -- metres, below all floors
 
 app = { observer = events.new(), timers = timers.new(), parts = {} }
 
-local function rules_of(name)
+local function load_module(name)
     local module = require(name)
     if type(module) == "table" then return module end
     error("the module " .. name .. " returns no table of functions: does its last line say \"return\"?", 0)
 end
 
 function app:init_app()
-    engine.Camera.main.cullingMask = 0xFFFFFFFF -- the launcher's camera shows only logo and notice
-    AudioManager.Instance:SetAudioListener(engine.FindComponent(engine.AudioListener)) -- sounds without a position are played there
+    engine.Camera.main.cullingMask = 0xFFFFFFFF -- all layers; during the launch, the camera shows only the logo and the notice
+    AudioManager.Instance:SetAudioListener(engine.FindComponent(engine.AudioListener)) -- sounds without a position are played at the listener
     for _, name in ipairs(rules.parts) do
-        self.parts[#self.parts + 1] = rules_of(name)
+        self.parts[#self.parts + 1] = load_module(name)
     end
     self:enter(engine.WantedScene() or rules.scene)
 end
@@ -27,7 +27,7 @@ end
 function app:prepare(scene) prepare:start(scene) end
 
 -- Replaces the current scene, then calls `enter` of its rules and of the modules that all scenes share. Objects with
--- `survivesScenes` are kept, and come along if a hand holds them.
+-- `survivesScenes` are kept if they have no parent or a hand holds them.
 function app:enter(scene)
     if not engine.HasContent(scene) then error("there is no " .. scene, 2) end -- the current scene continues
     print("entering " .. scene)
@@ -41,11 +41,11 @@ function app:enter(scene)
     local former, address = self.scene or engine.Find("Boot/Ground"), self.address
     self.address = nil
     local done, made = pcall(engine.EnterScene, scene)
-    if not done then -- the current scene still exists, but without the objects that its rules had added
+    if not done then -- the current scene still exists, but without the objects that its rules had added, so enter it again
         if address then self:enter(address) end
         error(made, 0)
     end
-    self.scene, self.address, self.stands = made, scene, false
+    self.scene, self.address, self.is_running = made, scene, false
     if engine.IsAlive(former) then GameUtility.Destroy(former) end -- immediately, otherwise the modules would find its objects
     self:place_player()
     self:load_room(scene:match("[^/]+$"))
@@ -71,13 +71,13 @@ end
 function app:load_room(name)
     if not engine.HasContent("rooms/" .. name) then return print("the scene has no rules of its own: there is no rooms/" .. name .. ".lua") end
     self.room_module = "rooms." .. name
-    local done, room = xpcall(rules_of, debug.traceback, self.room_module)
+    local done, room = xpcall(load_module, debug.traceback, self.room_module)
     if done then self.room = room else Varnholt.Logger.LogError(tostring(room)) end
 end
 function app:leave_room()
-    while self.room_module do -- `leave` may enter another scene; a `leave` that never returns isn't called again
+    while self.room_module do -- repeated, because `leave` may enter another scene
         package.loaded[self.room_module] = nil
-        self.room_module = nil
+        self.room_module = nil -- before the call, so that `leave` is called only once
         if self.room then self:call(self.room, "leave") end
     end
     self.room = nil
@@ -95,30 +95,30 @@ function app:call(part, what, ...)
     if not done then Varnholt.Logger.LogError(what .. ": " .. tostring(why)) end -- an error can be any value
 end
 
--- Like `tell`, but only while the scene's objects exist: they start in the frame after `enter`, and are destroyed when the
--- scripts end. Both can happen during an update.
-function app:play(what, seconds)
+-- Like `tell`, but only while the scene is running: its objects start in the frame after `enter`, and are destroyed when the
+-- scripts end. An update may itself enter a scene or end the scripts, so this is checked before each call.
+function app:update_modules(what, seconds)
     for _, part in ipairs(self.parts) do
-        if self.stands then self:call(part, what, seconds) end
+        if self.is_running then self:call(part, what, seconds) end
     end
-    if self.stands and self.room then self:call(self.room, what, seconds) end
+    if self.is_running and self.room then self:call(self.room, what, seconds) end
 end
 function app:update(seconds)
     self.timers:update(seconds)
-    self:play("update", seconds)
+    self:update_modules("update", seconds)
 end
 function app:late_update(seconds)
-    self:play("late_update", seconds)
-    self.stands = true
+    self:update_modules("late_update", seconds)
+    self.is_running = true
 end
 function app:on_timer_tick(seconds)
     if engine.Camera.main.object.position.y < ABYSS then self:place_player() end -- a player who has walked off the floor would fall forever
-    self:play("on_timer_tick", seconds)
+    self:update_modules("on_timer_tick", seconds)
 end
 -- Called when the game ends or the scripts restart. The scene is destroyed, because restarted scripts create it again.
 function app:dispose()
     self:tell("dispose")
     self:leave_room()
     if engine.IsAlive(self.scene) then GameUtility.Destroy(self.scene) end
-    self.stands = false
+    self.is_running = false
 end

@@ -1,12 +1,12 @@
--- Without a headset, hands can't draw a bow by themselves. While a hand holds one, either trigger moves the other hand to the
--- string, takes an arrow and draws. Releasing the trigger shoots.
+-- Without a headset, players can't pull their hands apart to draw a bow. While one hand holds a bow, the trigger of either hand
+-- moves the free hand to the string, takes an arrow and draws. Releasing the trigger shoots.
 local aim = require "gameplay.aim"
 local archery = {}
 
 local PACE = 1.2 -- metres per second at which the string is drawn
--- Position of the hand that holds the bow meanwhile, in the view's coordinates, in metres.
+-- Position of the hand with the bow while the string is drawn, in the view's coordinates, in metres.
 local AT_EYES = { Left = engine.Vector3(-0.1, -0.12, 0.6), Right = engine.Vector3(0.1, -0.12, 0.6) }
-local FAR, NEAREST = 20, 1 -- metres from the eyes to possible targets; the bow itself is nearer
+local FAR, NEAREST = 20, 1 -- metres from the eyes: maximum and minimum distance of a target; the bow itself is nearer
 local SOLID = ~(1 << 2) & 0xFFFFFFFF -- all layers except "Ignore Raycast"
 local OTHER = { Left = "Right", Right = "Left" }
 
@@ -22,17 +22,17 @@ local function is_free(side)
     end
 end
 
--- Returns the point at which the arrow is aimed: above the place under the dot, because the arrow drops on its way.
+-- Returns the point at which the arrow is aimed: above the place under the aiming dot, because the arrow drops on its way.
 local function goal_of(bow)
     local spot, speed = aim:point(FAR, SOLID, NEAREST), bow.BowForce * math.max(bow.StringDistance, 0.9 * bow.MaxStringDistance)
     return spot - engine.Space.gravity * (((spot - aim.eye).length / speed) ^ 2 / 2)
 end
 
-function archery:place(side, position)
+function archery:move_hand(side, position)
     self.usual[side] = self.usual[side] or self.emulator[side .. "ControllerPosition"]
     self.emulator[side .. "ControllerPosition"] = position
 end
-function archery:rest()
+function archery:return_hands()
     for side, position in pairs(self.usual) do self.emulator[side .. "ControllerPosition"] = position end
     self.usual, self.drawn = nil, nil
 end
@@ -45,7 +45,7 @@ function archery:update(seconds)
         input[OTHER[side] .. "Trigger"] = math.max(input[OTHER[side] .. "Trigger"], input[side .. "Trigger"])
     end
     local pull = bow and input[OTHER[side] .. "Trigger"] or 0
-    if self.drawn and pull < 0.2 then return self:rest() end
+    if self.drawn and pull < 0.2 then return self:return_hands() end
     if not self.drawn then
         if pull < 0.75 or not is_free(OTHER[side]) then return end
         self.emulator, self.usual = engine.FindComponent(Hestan.VREmulator), {}
@@ -55,8 +55,8 @@ function archery:update(seconds)
     if bow.GrabbedArrow then self.drawn = math.min(self.drawn + PACE * seconds, bow.MaxStringDistance) end
     local eye = engine.Camera.main.object
     local rest, goal = eye:InverseTransformPoint(bow.ArrowRest.position), eye:InverseTransformPoint(goal_of(bow))
-    self:place(side, AT_EYES[side])
-    self:place(OTHER[side], rest - (goal - rest).normalized * self.drawn)
+    self:move_hand(side, AT_EYES[side])
+    self:move_hand(OTHER[side], rest - (goal - rest).normalized * self.drawn)
 end
 
 return archery

@@ -9,7 +9,7 @@ function developer:enter()
     self.board:Find("Console"):GetComponent("engine.Button").onClick:add(function() self:open() end)
 end
 function developer:open()
-    if engine.IsAlive(pause.menu) then pause:go_on() end -- the menu would cover the console
+    if engine.IsAlive(pause.menu) then pause:close() end -- the menu would cover the console
     engine.Find("Boot/UIRoot"):GetComponent("UIController"):ForceFrontCenter()
     self.board:GetComponent("ShowFPS"):showDebugConsole()
 end

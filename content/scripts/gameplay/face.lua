@@ -10,15 +10,15 @@ function face.of(patient)
     return setmetatable({mesh = patient:GetComponentInChildren("engine.EyeModule").face, open = 0}, face)
 end
 
-local function place_of(name, mesh)
-    local place = mesh.sharedMesh:GetBlendShapeIndex(name)
-    return place >= 0 and place or error("a face has no shape " .. name)
+local function index_of(name, mesh)
+    local index = mesh.sharedMesh:GetBlendShapeIndex(name)
+    return index >= 0 and index or error("a face has no shape " .. name)
 end
 function face:shape(name, weight)
-    self.mesh:SetBlendShapeWeight(place_of(name, self.mesh), weight)
+    self.mesh:SetBlendShapeWeight(index_of(name, self.mesh), weight)
 end
 function face:weight(name)
-    return self.mesh:GetBlendShapeWeight(place_of(name, self.mesh))
+    return self.mesh:GetBlendShapeWeight(index_of(name, self.mesh))
 end
 
 -- `glide` and `open_mouth` change a value towards `goal` by at most `max_change`. Shapes range from 0 to 100, the mouth from 0 to 1

@@ -6,8 +6,8 @@ local food = {}
 local CHEWING = 1.5 -- seconds of chewing, after which the food is replaced
 local BITES = 3     -- bites per second
 local SNAPS = 0.8   -- metres between the mouth and released food at which the patient snaps at it
-local POINTED = 2   -- the same without a headset, when the dot is on the mouth
-local AIMED = 12    -- degrees that the player may look past the mouth
+local POINTED = 2   -- the same without a headset, when the aiming dot is on the mouth
+local AIMED = 12    -- degrees: maximum angle between the mouth and the middle of the view, or the dot
 
 function food:enter()
     self.bites, self.chewing, self.refills, self.wanted = 0, 0, {}, {}
@@ -19,23 +19,23 @@ end
 -- Makes the object `name` edible. `colour` is that of its crumbs; `eaten` is called once it is eaten.
 function food:serve(name, colour, eaten)
     local thing = engine.Find(name)
-    local meal, place, hand = thing:GetComponent("FeedController"), thing:GetComponent("RecordGrabbablepos"), thing:GetComponent("Hestan.Grabbable")
+    local meal, original, grabbable = thing:GetComponent("FeedController"), thing:GetComponent("RecordGrabbablepos"), thing:GetComponent("Hestan.Grabbable")
     meal:InitCallBack(function() self.wanted[name] = true end, function() self.wanted[name] = nil end, function()
         self.wanted[name], self.chewing, self.bites = nil, CHEWING, self.bites + 1
         AudioManager.Instance:Play("event:/gameplay/bite", self.room.mouth, AudioManager.PlayMode.Single)
         self.crumbs:GetComponent("engine.ParticleEffect").startColor = colour
         self.crumbs:SetActive(true)
-        local holder = hand:GetPrimaryGrabber()
-        if holder then hand:DropItem(holder) end
+        local holder = grabbable:GetPrimaryGrabber()
+        if holder then grabbable:DropItem(holder) end
         thing:SetActive(false)
         self.refills[name] = app.timers:after(CHEWING, function()
             thing:SetActive(true)
             meal:Recover()
-            place:OnReset()
+            original:OnReset()
         end)
         eaten()
     end)
-    hand.OnReleaseEvent:add(function()
+    grabbable.OnReleaseEvent:add(function()
         if self:is_offered(thing) then meal:FlyToMouthAndEat() end
     end)
 end
@@ -49,7 +49,7 @@ end
 
 function food:update(seconds)
     self.chewing = math.max(0, self.chewing - seconds)
-    if not engine.IsAlive(self.crumbs) then self.crumbs = engine.Instantiate("props/crumbs", self.room.mouth) end -- a new patient needs new ones
+    if not engine.IsAlive(self.crumbs) then self.crumbs = engine.Instantiate("props/crumbs", self.room.mouth) end -- they were destroyed with the previous patient
     if self.chewing == 0 then self.crumbs:SetActive(false) end
     if self.room.is_frozen and self.room:is_frozen() then return end
     local chews = self.chewing > 0 and 0.25 + 0.25 * math.sin(self.chewing * BITES * 2 * math.pi) or 0

@@ -1,6 +1,6 @@
--- Without a headset, the hand that grips goes to the lever, drawer or wheel under the dot, because these can't come to the hand.
--- From then on the hand is where the player looks: they pull and turn by looking around and by walking, or drag with the mouse.
--- On a ladder the hand pulls the player up. A pen or a stethoscope is held against the place under the dot.
+-- Without a headset, a closing hand moves to the lever, drawer or wheel under the aiming dot, because these can't come to the hand.
+-- The hand then follows the view: players pull and turn by looking around and by walking, or drag with the mouse. On a ladder, the
+-- hand pulls the player up. A pen or a stethoscope is held against the place under the dot.
 local aim = require "gameplay.aim"
 local handles = { reaching = {} }
 
@@ -8,7 +8,7 @@ local THERE, STRAIGHT = 0.05, 10 -- metres and degrees between the hand and its 
 local LONGEST = 0.5 -- seconds after which the hand grips anyway, because something may block its path
 local ARM = 1.5     -- metres: maximum distance of the hand from the eyes
 local WRIST = 4     -- degrees that a dial turns for each degree of the view
-local PULL = 1.2    -- metres per second, on a ladder and towards a touched surface
+local PULL = 1.2    -- metres per second that the hand moves on a ladder and towards a touched surface
 local TURN = 60     -- degrees per second that a touching hand turns
 local HASTE = 6     -- added to PULL and TURN for each remaining metre and degree
 local SAME = 0.01   -- metres that the dot may move and still count as being in the same place
@@ -96,7 +96,7 @@ function handles:climb(side, reach, seconds)
     reach.arm = engine.Vector3.MoveTowards(reach.arm, reach.up, PULL * seconds)
     put(side, eye:InverseTransformDirection(reach.arm))
 end
--- Tips a stick when the player looks farther away or nearer: the hand on it keeps its height.
+-- Tips a lever or joystick when the player looks up or down: the hand on it keeps its height.
 function handles:tip(side, reach)
     local eye, ahead = engine.Camera.main.object, reach.place.normalized
     local fall = -eye:TransformDirection(ahead).y

@@ -1,6 +1,6 @@
--- When the game starts, it adjusts the view to the player's height. Players who were seated then, or weren't wearing the headset
--- yet, would be too tall for all instruments once they stand. Players who get the headset from somebody taller would hardly see
--- over a trolley. This module adjusts the view again for them.
+-- When the game starts, it adjusts the view to the player's height. Players who were seated at that moment, or weren't wearing the
+-- headset yet, would be too tall for all instruments once they stand. Players who get the headset from somebody taller would hardly
+-- see over a trolley. This module adjusts the view again for them.
 local height = { rise = 0, still = 0, away = 0 }
 
 local TIPTOE = 0.3   -- metres above the player's usual eye level: less may be standing on tiptoe
@@ -21,10 +21,10 @@ function height:update(seconds)
     end
     self.still = self.still + seconds
     if self.still < PATIENCE then return end
-    local before = player.CenterEyeAnchor.position.y - player.TrackingSpace.position.y - rise
+    local previous_height = player.CenterEyeAnchor.position.y - player.TrackingSpace.position.y - rise
     player:OnSetCameraRigPosRecenter()
     self.away = 0
-    if before < LYING then app:place_player() end -- the headset lay in another place, facing another way
+    if previous_height < LYING then app:place_player() end -- the headset lay in another place, facing another way
 end
 
 return height

@@ -3,7 +3,8 @@
 --     room:breathe(begins)  called when the oxygen mask is put on or taken off
 --     room:inject(bottle, hit) called when the bottle's content is injected; `hit` is where the needle is
 --     room:swab()           called when a swab is in a nostril
--- Without a headset the hands hang in the view and hardly touch small things, so the tools act on what is under the dot.
+-- Without a headset, the hands stay in front of the camera and hardly reach small items, so the tools act on the object under the
+-- aiming dot (see gameplay.aim).
 -- The thermometer asks the patient's script table for the temperature: get_npc_base_value(10001).
 local aim = require "gameplay.aim"
 local lying = require "gameplay.lying"
@@ -12,8 +13,8 @@ local instruments = {}
 local FEVER, HIGH_FEVER = 37.5, 39 -- degrees Celsius; the thermometer's states 10003 and 10004
 local AWAY = 0.18                  -- metres between a hand and the cuff on an arm at which the cuff comes off
 local REACH = 0.4                  -- metres between a hand and the cuff's bulb at which the hand lets go
-local SIGHT = 3                    -- metres: range of the dot
-local BEFORE = 0.03                -- metres between the thermometer's tip and the start of its laser
+local SIGHT = 3                    -- metres: range of the thermometer without a headset
+local LASER_GAP = 0.03             -- metres between the thermometer's tip and the start of its laser
 local NEEDLE, LIMBS = 2, 1 << 27   -- metres: range of an injection at the dot; layer mask of the patients' limbs
 local AT_BOTTLE = 0.05             -- metres: maximum distance between a released syringe and the bottle that it joins
 local TUBE = 0.88                  -- metres between a stethoscope's ends at which it comes off the neck
@@ -36,7 +37,7 @@ function instruments:leave()
     if self.pick_up then app.timers:cancel(self.pick_up) end
     self:wear(false)
     self.room, self.monitors, self.thermometers, self.tweezers, self.syringes = nil, {}, {}, {}, {}
-    self.tube, self.pick_up = nil, nil
+    self.stethoscope, self.pick_up = nil, nil
 end
 
 function instruments:ready_monitor(monitor)
@@ -44,7 +45,7 @@ function instruments:ready_monitor(monitor)
     monitor.LuaObject = {}
     monitor.LuaGetBpData = function() return { death_rate = 0, bp_value = self.room and self.room:pressure() or 0 } end
 end
--- A hand that moves away from the arm takes the cuff off. While pumping with a headset, it only lets go of the bulb.
+-- A hand that moves away from the arm takes the cuff off. With a headset, a hand that pumps only lets go of the bulb.
 local function watch_monitor(monitor)
     if not engine.IsAlive(monitor) or monitor.State == BpMonitorController.BpMonitorState.Idle then return end
     local item = monitor.object:GetComponent("Hestan.Grabbable")
@@ -52,7 +53,7 @@ local function watch_monitor(monitor)
     if not hand then return end
     local is_pumped = monitor.State == BpMonitorController.BpMonitorState.Measuring
     if (hand.object.position - item.object.position).length <= (is_pumped and REACH or AWAY) then return end
-    if is_pumped and not aim.mark then return item:DropItem(hand) end -- without a headset the bulb is the only grip
+    if is_pumped and not aim.mark then return item:DropItem(hand) end -- without a headset, the cuff can only be held by its bulb
     aim.pull_off(item, hand)
 end
 -- Without a headset the laser points to the dot. It starts slightly in front of the tip, otherwise it would hit the thermometer
@@ -62,9 +63,9 @@ local function point(thermometer, rest)
     local tip = thermometer.laserStart
     tip.localPosition = rest
     local direction = (aim:point(SIGHT, thermometer.validLayers) - tip.position).normalized
-    tip.position, tip.rotation = tip.position + direction * BEFORE, engine.Quaternion.LookRotation(direction)
+    tip.position, tip.rotation = tip.position + direction * LASER_GAP, engine.Quaternion.LookRotation(direction)
 end
--- Moving the mouse away pulls out what the tweezers hold, because the hand in the view doesn't follow the pointer.
+-- Moving the mouse away pulls out what the tweezers hold, because the hand doesn't follow the pointer.
 local function pull(tweezers)
     if not aim.mark or not engine.IsAlive(tweezers) or tweezers.IsMouthOpen then return end
     for _, item in ipairs(engine.FindComponents(TweezerPullableController)) do
@@ -93,11 +94,11 @@ function instruments:ready_thermometer(thermometer)
     end
 end
 
--- A player who takes the stethoscope's chest piece wears the rest around the neck, until a hand takes that off. It is audible
--- while the chest piece is held. A stethoscope on the floor returns to its place.
+-- A player who takes the stethoscope's chest piece wears the rest around the neck, until a hand takes that off. The patient's heart
+-- and lungs are audible while the chest piece is held. A stethoscope on the floor returns to its place.
 function instruments:ready_stethoscope(stethoscope)
     if not stethoscope then return end
-    self.tube = stethoscope
+    self.stethoscope = stethoscope
     local ears, chest_piece = stethoscope.ropeStartGrabbable, stethoscope.ropeEndGrabbable
     ears.OnGrabBeforeEvent:add(function() self:wear(false) end)
     chest_piece.OnGrabEvent:add(function() self:wear(true) end)
@@ -105,24 +106,24 @@ function instruments:ready_stethoscope(stethoscope)
     for _, item in ipairs(engine.FindComponents(PropItem)) do -- otherwise the tube would sweep items off the tray
         for _, part in ipairs(parts) do GameUtility.IgnoreCollision(part, item.object, true) end
     end
-    local tube = {}
-    function tube.add_reset_timer()
+    local callbacks = {}
+    function callbacks.add_reset_timer()
         self.pick_up = app.timers:after(PICK_UP, function()
             self.pick_up = nil
             if engine.IsAlive(stethoscope) then stethoscope:ResetChildTransforms() end
         end)
     end
-    function tube.remove_reset_timer()
+    function callbacks.remove_reset_timer()
         if self.pick_up then app.timers:cancel(self.pick_up) end
         self.pick_up = nil
     end
-    stethoscope.enc:SetLuaObject(tube)
+    stethoscope.enc:SetLuaObject(callbacks)
 end
 
 -- Takes the stethoscope off the neck when a hand pulls its tube taut.
 function instruments:watch_tube()
-    if not self.worn or not engine.IsAlive(self.tube) then return end
-    local is_taut = (self.tube.ropeStart.position - self.tube.ropeEnd.position).length > TUBE
+    if not self.worn or not engine.IsAlive(self.stethoscope) then return end
+    local is_taut = (self.stethoscope.ropeStart.position - self.stethoscope.ropeEnd.position).length > TUBE
     self.taut = is_taut and self.taut + engine.Time.frameTime or 1
     if is_taut and self.taut > 0.5 then self:wear(false) end -- at first the chest piece may still be flying to the hand
 end
@@ -131,11 +132,11 @@ local function skin_ahead(direction)
     local hit = engine.Space.Ray(aim.eye, direction.normalized, NEEDLE, LIMBS, engine.Triggers.Ignore)
     return hit and hit.collider and hit
 end
--- Without a headset: whether the item is in the other hand or under the dot. `lay` is where the released item lay before: if the
--- dot is nearer to that place, the player only puts the item back.
-local function is_meant(item, lay)
-    local thing = not item.BeingHeld and aim:nearest(Hestan.Grabbable, function(one) return one == item end)
-    return item.BeingHeld or thing and not (lay and aim:miss_point(lay.at) < aim:measure(thing))
+-- Without a headset: whether a released item belongs onto `target`, which is in the other hand or under the dot. `origin` is where
+-- the released item lay before. If the dot is nearer to that place, the player only puts the item back.
+local function is_meant(target, origin)
+    local thing = not target.BeingHeld and aim:nearest(Hestan.Grabbable, function(one) return one == target end)
+    return target.BeingHeld or thing and not (origin and aim:miss_point(origin.at) < aim:measure(thing))
 end
 -- With a headset: whether the bottle is at the syringe, anywhere between needle and bottle seat.
 local function is_at(syringe, seat, bottle)
@@ -180,23 +181,23 @@ local function join(tool, seat, bottle)
     if not hand then return end
     tool.object.position = hand.object.position
     hand:GrabGrabbable(tool)
-    if aim.mark then aim.held[tool] = "held" end -- the hand may open
+    if aim.mark then aim.held[tool] = "held" end -- so that the syringe is put down even if the hand opens immediately
 end
--- Puts a released syringe onto a bottle in the same way, unless the bottle was taken off it just before. A needle that goes in or
--- out changes how the hand holds the syringe, but within one frame, so it doesn't count as a release.
+-- Puts a released syringe onto a bottle, unless the player has just taken the bottle off it. When the needle goes into or
+-- out of something, the hand takes the syringe again within the same frame, which doesn't count as a release.
 function instruments:watch_syringe(syringe)
     local tool, seat = syringe.tool, syringe.seat
     if not engine.IsAlive(tool) then return end
     if tool.BeingHeld then
         syringe.was_empty = syringe.was_empty ~= false and not seat.HeldItem
-        syringe.lay = lying.places[tool]
+        syringe.origin = lying.places[tool]
         return
     end
     local can_join = syringe.was_empty and not seat.HeldItem and not tool.attachToGrabbable
     syringe.was_empty = nil
     for _, bottle in ipairs(can_join and engine.FindComponents(PotionBottle) or {}) do
         local item = bottle.object:GetComponent("Hestan.Grabbable")
-        if aim.mark and is_meant(item, syringe.lay) or not aim.mark and is_at(tool.object, seat.object, bottle.object) then
+        if aim.mark and is_meant(item, syringe.origin) or not aim.mark and is_at(tool.object, seat.object, bottle.object) then
             return join(tool, seat, item)
         end
     end
@@ -228,7 +229,7 @@ local function close(tweezers)
     local swelling = swelling_at(tweezers.clampPoint.position)
     if not swelling then
         tweezers.clampRaycaster:TryPullOut()
-        -- Without a headset the glove goes there with the tweezers, until they open.
+        -- Without a headset, the player's hand is shown at the tweezers until they open.
         if aim.mark and tweezers.clampRaycaster.IsGrabbing then tweezers.selfGrabbable.ParentHandModel = true end
         return
     end
@@ -263,20 +264,20 @@ end
 
 -- Keeps the tube around the player's neck from pushing the patient. Rooms call this for each new patient.
 function instruments:meet_patient()
-    if not engine.IsAlive(self.tube) or not self.room or not engine.IsAlive(self.room.patient) then return end
-    GameUtility.IgnoreCollision(self.tube.rope, self.room.patient, self.worn or false)
+    if not engine.IsAlive(self.stethoscope) or not self.room or not engine.IsAlive(self.room.patient) then return end
+    GameUtility.IgnoreCollision(self.stethoscope.rope, self.room.patient, self.worn or false)
 end
 
 -- Whether the object is part of the stethoscope around the player's neck.
 function instruments:is_worn(thing)
-    return self.worn and engine.IsAlive(self.tube) and (thing == self.tube.ropeStart or thing == self.tube.ropeEnd)
+    return self.worn and engine.IsAlive(self.stethoscope) and (thing == self.stethoscope.ropeStart or thing == self.stethoscope.ropeEnd)
 end
 function instruments:wear(on)
-    local ears = engine.IsAlive(self.tube) and self.tube.ropeStart
-    if not ears or self.worn == on or (on and self.tube.ropeStartGrabbable.BeingHeld) then return end
+    local ears = engine.IsAlive(self.stethoscope) and self.stethoscope.ropeStart
+    if not ears or self.worn == on or (on and self.stethoscope.ropeStartGrabbable.BeingHeld) then return end
     self.worn, self.taut = on, 0
     ears:GetComponent("engine.Body").isKinematic = on
-    ears:SetParent(on and engine.Camera.main.object or self.tube.object)
+    ears:SetParent(on and engine.Camera.main.object or self.stethoscope.object)
     GameUtility.IgnoreCollision(ears, engine.Find("PlayerController"), on)
     self:meet_patient()
     if not on then return end

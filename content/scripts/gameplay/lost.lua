@@ -1,20 +1,20 @@
--- Returns lost items to where they lay: those that are out of the room, under or behind furniture, or out of the player's reach.
--- For small or seated players the view is raised, so that their real floor is above the room's. An item that the player has put
--- under furniture stays there if it is visible from farther away.
+-- Returns items to their original positions when they are out of the room, under or behind furniture, or out of the player's reach.
+-- For small or seated players the view is raised, so the floor of their real room is above the game's floor, and items that lie low
+-- are out of reach. An item that the player has put under furniture stays there if it is visible from farther away.
 local tidy = require "gameplay.tidy"
 local lost = {}
 
 local ABYSS = -1   -- metres, below all floors
-local REACH = 0.15 -- metres below the player's real floor that hands can reach
+local REACH = 0.15 -- metres below the floor of the real room that hands can reach
 local PATIENCE = 3 -- seconds until a lost item returns
 local MOVED = 0.3  -- metres: an item that is nearer to its original position isn't lost
 local EYES = 1.5   -- metres above the floor
 local ARM = 2      -- metres from the eyes that a hand or the dot can reach
-local HIGHEST = 2.25 -- metres above the player's feet, who may have teleported onto a trolley: higher items are on another floor
+local HIGHEST = 2.25 -- metres above the player's feet, which may be on a trolley: higher items are on another floor
 local THICK = 0.05 -- metres: the centre of a thin item may be as low as the surface below it
--- Metres from which a player has to see an item: minimum, maximum, and maximum for items that the player has put down.
+-- Metres from which an item has to be visible: minimum, maximum, and maximum for items that the player has put down.
 local CLOSE, NEAR, FAR = 0.4, 1, 2.5
-local LOW, HIGH, BROAD = 0.4, 1.1, 0.24 -- metres: lower and upper end and radius of the player's body, which must not be in furniture
+local LOW, HIGH, BROAD = 0.4, 1.1, 0.24 -- metres: lower and upper end and radius of the player's body, which must fit between the furniture
 local SOLID = ~(1 << 2) & 0xFFFFFFFF    -- all layers except "Ignore Raycast"
 
 -- Watches all props, and all items below the scene's object "Things".
@@ -24,7 +24,7 @@ function lost:enter()
         if item.object:GetComponent(PropItem) or (things and item.object:IsBelow(things)) then items[#items + 1] = item end
     end
     self.bring_back, self.places = tidy(items)
-    self.since, self.held, self.laid = {}, {}, {}
+    self.lost_for, self.held, self.laid = {}, {}, {}
 end
 
 -- Also watches an item that the room adds later. `position` is where it returns to.
@@ -68,16 +68,16 @@ local function is_in_sight(place, floor, max_distance)
     return false
 end
 
-function lost:is_out_of_reach(thing, home)
+function lost:is_out_of_reach(thing, original)
     local place, player = thing.position, engine.FindComponent(Hestan.HestanPlayerController)
     local floor, lowest = player.object.position.y, player.TrackingSpace.position.y - REACH
     if place.y < floor - REACH or place.y > floor + HIGHEST or not is_standing(player) then return false end -- the item is on another floor
     if thing.parent and not thing:IsBelow(app.scene) then return false end -- the item is attached to a person
-    if Hestan.InputBridge.Instance.HMDActive and place.y < lowest and home.y > lowest + THICK then return true end
-    -- The item is near its place, or in a snap zone.
-    if (place - home).length < MOVED or thing:GetComponentInParent(Hestan.SnapZone) then return false end
+    if Hestan.InputBridge.Instance.HMDActive and place.y < lowest and original.y > lowest + THICK then return true end
+    -- An item near its original position or in a snap zone isn't lost.
+    if (place - original).length < MOVED or thing:GetComponentInParent(Hestan.SnapZone) then return false end
     local function at_eyes(point) return engine.Vector3(point.x, floor + EYES, point.z) end
-    local is_walled_off = not is_open(at_eyes(home), at_eyes(place), "World")
+    local is_walled_off = not is_open(at_eyes(original), at_eyes(place), "World")
     local is_laid = self.laid[thing] and (place - self.laid[thing]).length < MOVED
     return is_walled_off or not is_in_sight(place + engine.Vector3(0, THICK, 0), floor, is_laid and FAR or NEAR)
 end
@@ -96,9 +96,9 @@ end
 
 function lost:on_timer_tick(seconds)
     self:watch_hands()
-    self.bring_back(function(thing, home)
-        self.since[thing] = self:is_out_of_reach(thing, home) and (self.since[thing] or 0) + seconds or nil
-        return thing.position.y < ABYSS or (self.since[thing] or 0) > PATIENCE
+    self.bring_back(function(thing, original)
+        self.lost_for[thing] = self:is_out_of_reach(thing, original) and (self.lost_for[thing] or 0) + seconds or nil
+        return thing.position.y < ABYSS or (self.lost_for[thing] or 0) > PATIENCE
     end)
 end
 

@@ -1,14 +1,14 @@
--- Without a headset, a released item that no snap zone takes is put down where the dot is. From the hand it would fall at the
+-- Without a headset, a released item that no snap zone takes is put down under the aiming dot. From the hand it would fall at the
 -- player's feet, out of sight. An item that is released with a swing is thrown.
 local lying = { places = setmetatable({}, { __mode = "k" }) } -- item -> its pose when it was taken, and the point that the dot was on
 
 local SWING = 1.5 -- metres per second, above which an item is thrown
 local SAME = 3    -- degrees between the dot and the place where an item was taken, within which the item returns there
 local GAP = 0.01  -- metres between an item and the surface below it
-local THIN = 0.002 -- the same on a free place of a table; with this gap, flat items such as tweezers are in the way
+local THIN = 0.002 -- the same, so small that a place with a flat item, such as tweezers, doesn't count as free
 local APART = 0.05 -- metres in front of a patient: closer, the item would get caught between arm and body
 local SIGHT, EDGE = 4, 0.1 -- metres: range of the dot; distance that is kept from the limit of the player's reach
-local BEFORE = 0.8 -- metres in front of the player's feet: nearer, the item would be out of sight
+local NEAREST = 0.8 -- metres in front of the player's feet: nearer, the item would be out of sight
 local SOLID = ~(1 << 2) & 0xFFFFFFFF -- all layers except "Ignore Raycast"
 local LEDGE, DOWN = 0.3, engine.Vector3(0, -1, 0) -- metres: maximum distance between the dot and a free place on the same table
 -- Returns the first hit in this direction other than the item and the player's hands, and whether the item itself is there.
@@ -19,12 +19,12 @@ local function ground(aim, body, direction, length)
     end
     return found, is_there
 end
--- Returns the farthest place in this direction that the player can still reach, for items that are released farther away. It is
--- in front of patients and items that are in the way.
+-- Returns the farthest place in this direction that the player can reach, for items that are released farther away. It is in front
+-- of patients and items that are in the way.
 local function nearer(aim, body)
     local height = aim.eye.y - engine.FindComponent(Hestan.HestanPlayerController).object.position.y
     local ahead = engine.Vector3(aim.ahead.x, 0, aim.ahead.z).normalized
-    for distance = math.sqrt(math.max(0, (aim.FAR - EDGE) ^ 2 - height ^ 2)), BEFORE, -0.2 do
+    for distance = math.sqrt(math.max(0, (aim.FAR - EDGE) ^ 2 - height ^ 2)), NEAREST, -0.2 do
         local near = ground(aim, body, (ahead * distance - engine.Vector3(0, height, 0)).normalized, aim.FAR)
         if near and near.normal.y > 0.5 and #aim:owners_of(near.collider) == 0 then return near end
     end
@@ -58,7 +58,7 @@ local function carries(aim, hit, item, body)
 end
 -- Returns the surface that carries the object under the dot.
 local function table_below(aim, hit, item, body)
-    -- Moved only sideways, because the inside of a thin item's table is just below it.
+    -- The ray starts inside the object. The start is moved only sideways: below a thin object, it would be inside the table.
     local inside = hit.point - engine.Vector3(hit.normal.x, 0, hit.normal.z) * GAP
     for _, below in ipairs(engine.Space.RayAll(inside, DOWN, LEDGE, SOLID, engine.Triggers.Ignore)) do
         if below.collider.body ~= body and carries(aim, below, item, body) then return below end
@@ -107,7 +107,7 @@ function lying.lay(aim, item, is_flying)
     local hit, is_there = ground(aim, body, aim.ahead, SIGHT)
     if is_there and is_flying then return end
     local base = hit and (carries(aim, hit, item, body) and hit or table_below(aim, hit, item, body))
-    if not hit or hit.distance > (base and aim.FAR or aim.REACH) then -- shorter at walls, where the item might fall behind something
+    if not hit or hit.distance > (base and aim.FAR or aim.REACH) then -- the limit is shorter at walls, where the item might fall behind something
         base = nearer(aim, body)
         if not base then return end
     end

@@ -78,7 +78,7 @@ local function follow(mark, seen, place)
     seen.rotation = engine.Quaternion.LookRotation(mirrored(mark.forward), mirrored(mark.up))
 end
 
--- Removes all mirrored persons, so that others can follow.
+-- Removes all mirrored persons, so that others can replace them.
 function mirror:hide_figures()
     for _, copy in ipairs(self.copies) do GameUtility.Destroy(copy[1][2]) end
     self.copies, self.marks = {}, {}

@@ -115,8 +115,8 @@ local function tinted(renderer, slot, tint)
     return material
 end
 
--- Returns the skin without the arms and legs that clothes cover. In a deep bend they would poke through sleeves and trouser legs,
--- and those of coarse levels of detail in any pose.
+-- Returns the skin without the arms and legs that clothes cover. Strongly bent limbs would poke through sleeves and trouser legs,
+-- and at coarse levels of detail limbs in any pose.
 local function covered(person, skin)
     local arms, legs = wears(person, table.unpack(HIDES_ARMS)), wears(person, table.unpack(HIDES_LEGS))
     if not arms and not legs then return skin end
@@ -231,7 +231,7 @@ local function choose_levels(figure)
 end
 
 -- Hair, garments and outfit take a moment each, so they are done in separate frames, one person after another.
-local free_frame = 0 -- the first frame in which nobody is being dressed
+local free_frame = 0 -- the first frame in which no figure is being dressed
 local function change(figure, person, in_gown, on_ready)
     local begin = math.max(free_frame, engine.Time.frame + 2) -- the figure's first frames have enough other work
     free_frame = begin + 3
@@ -251,7 +251,7 @@ end
 
 -- Turns a figure into a person. Call this before anything is painted onto the figure, because bruises and stickers lie over these
 -- materials. `in_gown` leaves arms and legs free for treatment; by default it depends on the person. In the first frames, while
--- the view is still dark, everybody wears a gown; then `on_ready` is called.
+-- the view is still faded out, everybody wears a gown. `on_ready` is called once the person is dressed.
 function people.dress(figure, who, in_gown, on_ready)
     figure = figure:FindDeep("Bip001").parent
     local person = PERSONS[who]

@@ -1,7 +1,7 @@
 -- Touch controls for phones: a joystick walks, a button for each hand takes and releases items, a third one above it uses the
 -- held item, and a finger anywhere else turns the view.
 local aim = require "gameplay.aim"
-local desk = require "gameplay.desk"
+local desktop = require "gameplay.desktop"
 local handles = require "gameplay.handles"
 local pause = require "gameplay.pause"
 local prepare = require "gameplay.prepare"
@@ -12,9 +12,9 @@ local TURN = 110    -- degrees that the view turns when a finger crosses the scr
 local FASTEST = 500 -- degrees per second: fastest turn of the view
 local DOWN = 25     -- degrees that the player looks down at first, because everything important is below eye level
 local WOBBLE = 0.04 -- movement of a thumb on a button, as a fraction of the screen's shorter side
-local DOT = engine.Vector2(900, 450) -- size of the screen in units of the dot's canvas: smaller than at a desk, so the dot is larger
+local DOT = engine.Vector2(900, 450) -- size of the screen in units of the dot's canvas: smaller than on a desktop, so the dot is larger
 local HAND = { x = 0.17, y = -0.3, z = 0.55 } -- metres from the eyes: both hands are fully visible in portrait and landscape format
-local READING, GLANCE = 20, 8 -- seconds that instructions are shown, and tasks that the player has done before
+local READING, GLANCE = 20, 8 -- seconds that instructions are shown, and a task that the player has done before
 local EMPTY = 0.7  -- seconds until an empty hand opens: an item may still be flying to it
 local LOST = 0.1   -- the same after the hand has held something
 local TAKE, LET_GO = "take", "let go"
@@ -30,14 +30,14 @@ function phone:enter()
     if not Palmvane.MobileInputManager.Instance then self.own = engine.Instantiate("player/fingers") end -- scenes can have their own
     if not self.controls then
         self:show_controls()
-        self:take_rig()
+        self:set_up_player()
     end
-    self:make_room()
+    self:adapt_to_scene()
     self.is_placed = false
 end
 
--- In a scene with its own touch controls, hides these and moves the menu button to a free corner.
-function phone:make_room()
+-- In a scene with its own touch controls, hides the ones of this module and moves the menu button to a free corner.
+function phone:adapt_to_scene()
     local has_own = app.scene and (app.scene:GetComponentInChildren("Palmvane.MobileInputManager") or app.scene:GetComponentInChildren("Palmvane.QuickSetup"))
     for _, name in ipairs({ "Joystick", "LeftHand", "RightHand" }) do self.fingers:Find(name):SetActive(not has_own) end
     if has_own then
@@ -65,13 +65,13 @@ function phone:show_controls()
         local hand = self.fingers:Find(side .. "Hand")
         self.toggles[side] = hand:GetComponent("engine.Toggle")
         self.toggles[side].onValueChanged:add(function(closed)
-            held[grip], held[trigger], self.user = closed, false, nil
+            held[grip], held[trigger], self.use_finger = closed, false, nil
             hand:Find("Text"):GetComponent("engine.Label").text = closed and LET_GO or TAKE
             if closed and not next(aim.on) then thumb.press_ahead() end -- the dot may be on a panel
         end)
         local finger = self.fingers:Find(side .. "Use"):GetComponent("Hestan.PointerEvents")
-        finger.OnPointerDownEvent:add(function(pointer) held[trigger], self.user, self.sweeps = true, pointer, false end)
-        finger.OnPointerUpEvent:add(function() held[trigger], self.user = false, nil end)
+        finger.OnPointerDownEvent:add(function(pointer) held[trigger], self.use_finger, self.sweeps = true, pointer, false end)
+        finger.OnPointerUpEvent:add(function() held[trigger], self.use_finger = false, nil end)
     end
     self.fingers:Find("Menu"):GetComponent("engine.Button").onClick:add(function() calls_menu = true end)
     Hestan.InputBridge.OnInputsUpdated:add(function()
@@ -82,8 +82,8 @@ function phone:show_controls()
             input[control .. "Up"] = before[control] and not is_held
             before[control] = is_held
         end
-        input.BackButtonDown = calls_menu and app.stands -- in a room's first frame nothing would react to it
-        calls_menu = calls_menu and not app.stands
+        input.BackButtonDown = calls_menu and app.is_running -- in a room's first frame nothing would react to it
+        calls_menu = calls_menu and not app.is_running
     end)
 end
 
@@ -98,9 +98,9 @@ function phone:show_hint(how)
     text.text = table.concat(lines, "\n")
     self.hint:SetActive(true)
     self.hint:GetComponent("engine.Rectangle").sizeDelta = engine.Vector2(510, text.preferredHeight + 32)
-    app.timers:cancel(self.reading)
+    app.timers:cancel(self.hide_timer)
     if self.task and not self.done[self.task] then return end
-    self.reading = app.timers:after(how and READING or GLANCE, function() self.hint:SetActive(false) end)
+    self.hide_timer = app.timers:after(how and READING or GLANCE, function() self.hint:SetActive(false) end)
 end
 function phone:watch_task()
     local task = app.room and app.room.task
@@ -119,7 +119,7 @@ function phone:watch_hands()
     end
 end
 
-function phone:take_rig()
+function phone:set_up_player()
     aim.points = false
     Hestan.VRUISystem.Instance.allowInput = false -- fingers press the panels, not the rays of the hands
     local emulator = engine.FindComponent(Hestan.VREmulator)
@@ -132,7 +132,7 @@ end
 function phone:place_player()
     self.is_placed = true
     if engine.IsAlive(self.own) then thumb.tune(self.own) end
-    desk.place_player()
+    desktop.place_player()
     engine.FindComponent(Hestan.VREmulator).mouseRotationY = DOWN
 end
 
@@ -148,7 +148,7 @@ end
 
 -- A finger that has left its use button also turns the view, to pull with tweezers or to sweep with a jet.
 function phone:sweep()
-    local finger = self.user
+    local finger = self.use_finger
     if not finger or self.hidden then return end
     self.sweeps = self.sweeps or (finger.position - finger.pressPosition).length > WOBBLE * thumb.shorter_side()
     local angles = finger.delta * self.turn
@@ -181,15 +181,15 @@ function phone:offer_use()
         local is_wanted = is_closed and (is_busy or handles.can_use(hand.HeldGrabbable)) or false
         if use.active ~= is_wanted then
             use:SetActive(is_wanted)
-            self.held[side .. "Trigger"], self.user = false, nil
+            self.held[side .. "Trigger"], self.use_finger = false, nil
         end
     end
 end
 
--- Hides the controls behind the menu, except for the button that closes it. Afterwards the hint is shown again.
-function phone:make_way(is_wanted)
-    if is_wanted == (self.hidden ~= nil) then return end
-    if is_wanted then
+-- Hides the controls while the menu is open, except for the button that closes it. Afterwards the hint is shown again.
+function phone:hide_controls(is_menu_open)
+    if is_menu_open == (self.hidden ~= nil) then return end
+    if is_menu_open then
         self.hidden = {}
         for _, name in ipairs(PLAYING) do
             local one = self.fingers:Find(name)
@@ -213,7 +213,7 @@ end
 function phone:update(seconds)
     if not self.controls then return end
     if not self.is_placed then self:place_player() end
-    self:make_way(engine.IsAlive(pause.menu) or engine.IsAlive(pause.question) or engine.FindComponent(engine.AdPanel) ~= nil)
+    self:hide_controls(engine.IsAlive(pause.menu) or engine.IsAlive(pause.quit_dialog) or engine.FindComponent(engine.AdPanel) ~= nil)
     self:keep_pace(engine.Time.unscaledFrameTime)
     self:sweep()
     self:open_empty_hands(seconds)
@@ -224,7 +224,7 @@ function phone:update(seconds)
         if self.task and prepare:is_leaving() then self.hint:SetActive(false) end
     end
     self:enlarge_dot()
-    local chosen = engine.EventSystem.current.currentSelectedGameObject -- the screen's keyboard is there while the player writes
+    local chosen = engine.EventSystem.current.currentSelectedGameObject -- while the player writes, the on-screen keyboard is in this place
     local field = chosen and chosen:GetComponent("engine.InputField")
     self.fingers:SetActive(not (field and field.isFocused))
 end

@@ -4,7 +4,7 @@ local rules = require "gameplay.rules"
 local prepare = {} -- `scene` is the one that was prepared last
 
 -- Textures of the oximeter, which no scene or script names.
-local FACES = {
+local OXIMETER_TEXTURES = {
     "Assets/Res/element/pro/oximeter/textures/oximeter_mask.jpg",
     "Assets/Res/element/pro/oximeter/textures/oximeter.jpg"
 }
@@ -15,7 +15,7 @@ local FOLDERS = { base = true, gameplay = true, rooms = true } -- folders of mod
 local function compile(modules)
     local queue, known = table.move(modules, 1, #modules, 1, {}), {}
     local function is_wanted(name) return not known[name] and not package.loaded[name] end
-    for _, name in ipairs(queue) do -- the queue grows meanwhile
+    for _, name in ipairs(queue) do -- the loop appends more modules
         if is_wanted(name) then coroutine.yield() end
         if is_wanted(name) and engine.HasContent((name:gsub("%.", "/"))) then
             local text = Varnholt.LuaManager.CustomLoader(name)
@@ -51,7 +51,7 @@ function prepare:start(scene)
     Varnholt.LuaManager.Instance:StartRoutine(coroutine.create(function() compile(modules) end))
 
     local needed = table.move(modules, 1, #modules, 2, { scene })
-    table.move(FACES, 1, #FACES, #needed + 1, needed)
+    table.move(OXIMETER_TEXTURES, 1, #OXIMETER_TEXTURES, #needed + 1, needed)
     for _, bank in ipairs(AudioManager.Instance.bankAddressablePaths) do needed[#needed + 1] = bank end
     engine.Prepare(needed)
     engine.BuildAhead(things)
@@ -64,7 +64,7 @@ function prepare:finish(scene)
     end
     self.scene = scene
 end
--- Whether the player is leaving the current scene: the view gets dark, and the scene's task no longer counts.
+-- Whether the player is leaving the current scene: the view fades out, and the scene's task no longer counts.
 function prepare:is_leaving() return self.scene ~= app.address end
 
 return prepare

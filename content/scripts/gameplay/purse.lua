@@ -2,7 +2,8 @@
 --     purse:open(function() label.text = purse.Coin end) -- calls the function now and after each change
 --     purse:earn(10, 0)
 -- Earnings that can't be saved, for example because the disk is full, count all the same, and are saved as soon as possible.
-local purse = { Coin = 0, Reputation = 0, is_saved = true, show = function() end } -- until the saved player has been loaded, only the new earnings
+-- Until the saved player has been loaded, `Coin` and `Reputation` contain only the new earnings.
+local purse = { Coin = 0, Reputation = 0, is_saved = true, show = function() end }
 
 local RETRY = 5    -- seconds until the next attempt to save
 local READING = 12 -- seconds that the warning is shown
@@ -25,7 +26,7 @@ function purse:earn(coins, reputation)
 end
 
 function purse:settle()
-    app.timers:cancel(self.again)
+    app.timers:cancel(self.retry_timer)
     if self.player and not self.is_saved then self:save() elseif not self.is_searching then self:find() end
 end
 
@@ -49,7 +50,7 @@ function purse:save()
     self.player.Coin, self.player.Reputation = coins, reputation
     DataManager.SaveMainPlayerInfoAsync(self.player)
     look_up(function(kept)
-        if self.Coin ~= coins or self.Reputation ~= reputation then return end -- changed, and saved again meanwhile
+        if self.Coin ~= coins or self.Reputation ~= reputation then return end -- the player has earned more, which is saved separately
         self.is_saved = kept ~= nil and kept.Coin == coins and kept.Reputation == reputation
         if not self.is_saved then return self:warn() end
         self.is_read = false
@@ -58,17 +59,17 @@ function purse:save()
 end
 
 function purse:warn()
-    app.timers:cancel(self.again)
-    self.again = app.timers:after(RETRY, function() self:settle() end)
+    app.timers:cancel(self.retry_timer)
+    self.retry_timer = app.timers:after(RETRY, function() self:settle() end)
     if self.is_read or engine.IsAlive(self.card) or engine.Time.scale == 0 then return end -- the warning would cover the menu
     self.card = engine.Instantiate("ui/unsaved")
-    self.reading = app.timers:after(READING, function()
+    self.hide_timer = app.timers:after(READING, function()
         self.is_read = true
         self:close()
     end)
 end
 function purse:close()
-    app.timers:cancel(self.reading)
+    app.timers:cancel(self.hide_timer)
     if engine.IsAlive(self.card) then GameUtility.Destroy(self.card) end
 end
 purse.enter, purse.pause = purse.close, purse.close -- a warning that wasn't read is shown again later

@@ -30,7 +30,7 @@ local function cut(skin, place, radius)
     local right = engine.Vector3.Cross(out, engine.Vector3(0, 0, 1)).normalized
     local up = engine.Vector3.Cross(right, out)
     local numbers, map, own, directions, uvs, kept, near = {}, {}, {}, {}, {}, {}, {}
-    local function is_near(corner) -- several triangles share it
+    local function is_near(corner) -- cached, because several triangles share a corner
         if near[corner] == nil then
             near[corner] = (vertices[corner + 1] - center).length < radius and engine.Vector3.Dot(normals[corner + 1], out) > 0
         end

@@ -1,7 +1,7 @@
 -- The menu of rooms, which the pause menu opens.
 local rooms = {}
 
-local in_sight = require("gameplay.in_sight")
+local keep_visible = require("gameplay.keep_visible")
 
 local PLACES = {
     { "clinic", "Clinic" }, { "surgery", "Surgery" }, { "patient", "Ward" }, { "fun", "Playroom" },
@@ -11,7 +11,8 @@ local PLACES = {
 local ROWS, DOWN, TOP = 5, 80, 165 -- buttons per column, distance between them, and position of the first one
 local WIDTH, GAP = 600, 20
 
-function rooms:open(go_on)
+-- `close_menu` closes the pause menu.
+function rooms:open(close_menu)
     if engine.IsAlive(self.panel) then return end
     self.panel = engine.Instantiate("ui/rooms", engine.Find("Boot/UIRoot/RootOffset"))
     local columns = math.max(2, math.ceil(#PLACES / ROWS))
@@ -27,13 +28,13 @@ function rooms:open(go_on)
         local press = button:GetComponent("engine.Button")
         press.interactable = "scenes/" .. scene ~= app.address -- the current room's button is disabled
         press.onClick:add(function()
-            go_on()
+            close_menu()
             AssetLoadExtension.UseSceenFader = true -- the room is loaded while the view fades out
             AssetLoadExtension.LoadSceneAsync("scenes/" .. scene, 0, nil, true)
         end)
     end
     self.panel:Find("Back"):GetComponent("engine.Button").onClick:add(function() self:close() end)
-    in_sight(self.panel)
+    keep_visible(self.panel)
 end
 function rooms:close()
     if engine.IsAlive(self.panel) then GameUtility.Destroy(self.panel) end

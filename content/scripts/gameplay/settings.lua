@@ -3,7 +3,7 @@
 -- line with its binding to the panel, which has to become higher.
 local settings = { sound = 1, music = 1, silence = false, comfort = 1, picture = 1, teleport = false }
 
-local in_sight = require("gameplay.in_sight")
+local keep_visible = require("gameplay.keep_visible")
 
 local OPEN = 18002
 
@@ -73,7 +73,7 @@ function settings:open()
     if engine.IsAlive(self.panel) then return end
     self:offer_language()
     self.panel = engine.Instantiate("ui/settings", engine.Find("Boot/UIRoot/RootOffset"))
-    in_sight(self.panel)
+    keep_visible(self.panel)
     self.context = self.context or Orvane.Context(function() return { modules = { settings = "gameplay.settings" } } end, Varnholt.LuaManager.LuaEnv)
     self.context:Attach(self.panel)
     if engine.FindComponent(Hestan.HestanPlayerController).ElevateCameraIfNoHMDPresent then -- these two have no effect without a headset
@@ -83,7 +83,7 @@ end
 function settings:close()
     if not engine.IsAlive(self.panel) then return end
     GameUtility.Destroy(self.panel)
-    engine.Settings.Save() -- otherwise they would be lost if the game is killed
+    engine.Settings.Save() -- otherwise the settings would be lost if the game is killed
 end
 settings.resume = settings.close -- closes together with the pause menu
 settings.dispose = settings.close

@@ -26,9 +26,9 @@ function sharpness:finish()
 end
 
 function sharpness:update()
-    local scales = engine.IsAlive(self.scaler) -- each scene destroys it
-    if is_worn() == scales then return end
-    if scales then self:finish() else self:begin() end
+    local is_scaling = engine.IsAlive(self.scaler) -- the scaler is destroyed with its scene
+    if is_worn() == is_scaling then return end
+    if is_scaling then self:finish() else self:begin() end
 end
 
 return sharpness

@@ -1,23 +1,23 @@
--- Without a headset, the hand can't aim, so shots, water, sprays and flames go to the place under the dot.
+-- Without a headset, the hand can't aim, so shots, water, sprays and flames go to the place under the aiming dot.
 local aim = require "gameplay.aim"
-local sights = { rests = {} }
+local sights = { rotations = {} }
 
 local NEAREST = 0.6 -- metres from the eyes to the nearest target; the hand itself is nearer
 
 function sights:turn(nozzle, place)
-    self.rests[nozzle] = nozzle.localRotation
+    self.rotations[nozzle] = nozzle.localRotation
     nozzle:LookAt(place)
 end
 -- Turns all nozzles straight ahead again, because the next player may use a headset.
-function sights:rest()
-    for nozzle, rotation in pairs(self.rests) do
+function sights:turn_back()
+    for nozzle, rotation in pairs(self.rotations) do
         if engine.IsAlive(nozzle) then nozzle.localRotation = rotation end
     end
-    self.rests = {}
+    self.rotations = {}
 end
 
 function sights:update()
-    self:rest()
+    self:turn_back()
     if not aim.mark then return end
     for _, hand in pairs(aim.hands) do
         local item = hand.HeldGrabbable

@@ -1,5 +1,5 @@
 -- With a headset, shows the room's task in front of the player for a moment whenever it changes, unless the room has a board. On
--- screens, gameplay.desk and gameplay.phone show the task.
+-- screens, gameplay.desktop and gameplay.phone show the task.
 local prepare = require "gameplay.prepare"
 local task = {}
 
@@ -28,10 +28,10 @@ function task:show(text)
     self.card:GetComponent("UIMovement").m_Camera = eye
     local ahead = engine.Vector3(eye.forward.x, 0, eye.forward.z).normalized
     self.card.position = eye.position + ahead * AHEAD + engine.Vector3(0, ABOVE, 0)
-    self.reading = app.timers:after(READING, function() self:close() end)
+    self.hide_timer = app.timers:after(READING, function() self:close() end)
 end
 function task:close()
-    app.timers:cancel(self.reading)
+    app.timers:cancel(self.hide_timer)
     if engine.IsAlive(self.card) then GameUtility.Destroy(self.card) end
 end
 task.pause = task.close

@@ -29,8 +29,8 @@ local function press_at(place)
     return true
 end
 
--- Presses the nearest button in the room around a tap. A panel under the finger has already received the tap itself, and a button
--- for hands is pushed.
+-- Presses the nearest button in the room around a tap. A panel under the finger has already received the tap, and a
+-- mechanical button under it is pushed.
 function thumb.press_beside(place)
     if panel_at(place) or aim:push_at(place) then return end
     local reach = HALF * thumb.shorter_side()

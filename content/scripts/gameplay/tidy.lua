@@ -1,6 +1,6 @@
--- Remembers where items lie: those below the object with this name, or a list of grabbables. Returns a function that puts back
--- all items that nobody holds, or only those for which `is_lost(thing, place)` returns true. Items in a snap zone stay there,
--- because a bottle returns with its syringe. The second result contains the remembered pose of each item.
+-- Remembers where items lie. `things` is a list of grabbables, or the name of the object that contains them. Returns a function
+-- that puts back all items that nobody holds, or only those for which `is_lost(thing, place)` returns true. Items in a snap zone
+-- stay there, because a bottle returns with its syringe. The second result contains the remembered pose of each item.
 return function(things)
     local places = {}
     if type(things) == "string" then things = engine.Find(things):GetComponentsInChildren("Hestan.Grabbable") end

@@ -1,5 +1,5 @@
--- Wakes up patients who were knocked out, after some seconds. Patients who were thrown out of the world return to their place; so
--- do seated ones when they get up, because otherwise they would sit in mid-air.
+-- Wakes up patients who were knocked out, after some seconds. Patients who were thrown out of the world return to their original
+-- position. So do patients with a sitting animation when they get up, otherwise they would sit in mid-air.
 local wake = { patients = {} }
 
 local OUT = 4    -- seconds that a patient stays unconscious
@@ -9,9 +9,9 @@ function wake:meet(figure)
     local body = figure.parent and figure.parent:GetComponentInChildren("PatientRagdoll")
     local patient = { body = body, out = 0, position = figure.position, rotation = figure.rotation }
     if body then
-        local moves = figure:GetComponent("engine.Animator")
+        local animator = figure:GetComponent("engine.Animator")
         body.onPosture:add(function(posture)
-            if posture == engine.RagdollController.Posture.Standing and moves:GetBool("sits") then body:Teleport(patient.position, patient.rotation) end
+            if posture == engine.RagdollController.Posture.Standing and animator:GetBool("sits") then body:Teleport(patient.position, patient.rotation) end
         end)
     end
     self.patients[figure] = patient

@@ -1,5 +1,5 @@
 -- A patient whose skin bruises: with a hammer, a ball, and a lamp that heals while its trigger is held.
-local company = require "gameplay.company"
+local follower = require "gameplay.follower"
 local face = require "gameplay.face"
 local gaze = require "gameplay.gaze"
 local people = require "gameplay.people"
@@ -13,7 +13,7 @@ function bruises:enter()
     people.dress(self.patient, people.next(), true)
     self.patient.position, self.patient.eulerAngles = stool.position, engine.Vector3(0, 180, 0)
     GameDataController.Instance:SetNpc(self.patient:Find("b_00001_1"))
-    self.company = company.of(self.patient, stool)
+    self.follower = follower.of(self.patient, stool)
     self.skin = self.patient:GetComponentInChildren("Plastrel_Model")
     self.look_away, self.face, self.pain = gaze:follow_player(self.patient), face.of(self.patient), 0
     for _, name in ipairs({ "reflex_hammer", "rubber_ball" }) do
@@ -24,7 +24,7 @@ function bruises:enter()
 end
 function bruises:update(seconds)
     if not engine.IsAlive(self.patient) then return end
-    self.company:update(seconds)
+    self.follower:update(seconds)
     self.pain = math.max(0, self.pain - seconds)
     self.face:glide("pain", self.pain > 0 and 100 or 0, seconds * (self.pain > 0 and 1500 or 250))
 end

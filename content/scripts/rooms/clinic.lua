@@ -3,7 +3,7 @@
 local ads = require "gameplay.ads"
 local aim = require "gameplay.aim"
 local chart = require "rooms.clinic.chart"
-local company = require "gameplay.company"
+local follower = require "gameplay.follower"
 local face = require "gameplay.face"
 local food = require "gameplay.food"
 local gaze = require "gameplay.gaze"
@@ -47,7 +47,7 @@ end
 function clinic:update(seconds)
     instruments:update()
     if not engine.IsAlive(self.patient) then return end
-    self.company:update(seconds)
+    self.follower:update(seconds)
     self.food:update(seconds)
 end
 
@@ -147,7 +147,7 @@ function clinic:call_patient()
     self.body.OnHitEvent:add(function(force, point, is_dead, counts)
         if counts then self.oxygen = math.max(FRIGHT, self.oxygen - 8) end
     end)
-    self.company = company.of(self.patient, stool, self.company and self.company.ways)
+    self.follower = follower.of(self.patient, stool, self.follower and self.follower.paths)
     bridge:EnableNpcMoveToDoctor(true)
     bridge:StartBehaviourTree()
 

@@ -1,5 +1,5 @@
 -- Toys for pranks on a patient, whose face reacts at once. Each toy is a module in fun/. The red button puts all items back.
-local company = require "gameplay.company"
+local follower = require "gameplay.follower"
 local face = require "gameplay.face"
 local gaze = require "gameplay.gaze"
 local people = require "gameplay.people"
@@ -45,7 +45,7 @@ function room:call_patient()
     self.bridge:SetBlackboardVariable("is_treatment", true)
     self.look_away = gaze:follow_player(self.patient)
     self.face = face.of(self.figure)
-    self.company = company.of(self.patient)
+    self.follower = follower.of(self.patient)
     self.body = self.patient:GetComponentInChildren("PatientRagdoll")
     self.body.onPosture:add(function(posture)
         if posture == engine.RagdollController.Posture.Standing then self.body:Teleport(HOME, AHEAD) end -- back to the toys
@@ -75,7 +75,7 @@ end
 function room:update(seconds)
     if not engine.IsAlive(self.figure) then return end
     for _, toy in ipairs(self.toys) do app:call(toy, "update", seconds) end
-    if not self:is_frozen() then self.company:update(seconds) end
+    if not self:is_frozen() then self.follower:update(seconds) end
     local shown
     for _, mood in ipairs(MOODS) do
         local left = self.left[mood.name] or 0

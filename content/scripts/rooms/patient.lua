@@ -1,7 +1,7 @@
 -- A patient who looks around, flinches, can be turned and pushed over, and sticks out their tongue.
 local face = require "gameplay.face"
 local gaze = require "gameplay.gaze"
-local company = require "gameplay.company"
+local follower = require "gameplay.follower"
 local people = require "gameplay.people"
 local room = { task = "Get to know the patient: hand, hammer or ice" }
 
@@ -27,7 +27,7 @@ function room:enter()
     self:prepare_body()
     self:prepare_face()
     self:prepare_eyes()
-    self.company = company.of(self.patient)
+    self.follower = follower.of(self.patient)
     self.path = engine.Find("HomePath"):GetComponent("engine.SplineContainer")
     self.bridge = self.figure:GetComponent("ExtensionsBehaviourTree")
     self.bridge.IsPatient = true
@@ -114,7 +114,7 @@ function room:update(seconds)
     self.blows.velocityThread = self.blows.KnockdownThread
     self:wet_eyes()
     if self.is_ice_due then self:freeze() end
-    if not self.ice and self.company:update(seconds) then
+    if not self.ice and self.follower:update(seconds) then
         self.figure:GetComponent("FallDetector"):StartTreat(self.figure.position) -- the place to which the patient was led is their new one
     end
     self:wait(seconds)

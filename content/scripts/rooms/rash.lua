@@ -1,5 +1,5 @@
 -- A patient with a rash on the arm, which a swab wipes off, and stickers to put there instead.
-local company = require "gameplay.company"
+local follower = require "gameplay.follower"
 local people = require "gameplay.people"
 local rash = require "gameplay.rash"
 local room = {}
@@ -16,7 +16,7 @@ function room:enter()
     local figure = self.patient:Find("b_00001_1")
     figure:SetLayerOfTree(PEOPLE)
     GameDataController.Instance:SetNpc(figure)
-    self.company = company.of(self.patient, stool)
+    self.follower = follower.of(self.patient, stool)
     self.rash = rash.on(figure, FOREARM, RADIUS)
     self.forearm = figure:FindDeep("Bip001 L Forearm")
     self.swab = engine.Find("swab")
@@ -27,7 +27,7 @@ function room:leave()
 end
 
 function room:update(seconds)
-    if engine.IsAlive(self.patient) then self.company:update(seconds) end
+    if engine.IsAlive(self.patient) then self.follower:update(seconds) end
     if not self.itch and self.rash:middle() then
         self.itch = engine.Create("Itch", self.forearm) -- visits move the swab there
         self.itch.position = self.rash:middle()

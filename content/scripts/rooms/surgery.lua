@@ -1,6 +1,6 @@
 -- A patient with a splinter, a tick, a swelling and a bad tooth: there is a syringe against the pain, and tweezers for the
 -- rest.
-local company = require "gameplay.company"
+local follower = require "gameplay.follower"
 local gaze = require "gameplay.gaze"
 local instruments = require "gameplay.instruments"
 local people = require "gameplay.people"
@@ -38,7 +38,7 @@ function surgery:next_task()
 end
 function surgery:update(seconds)
     instruments:update()
-    if engine.IsAlive(self.patient) then self.company:update(seconds) end
+    if engine.IsAlive(self.patient) then self.follower:update(seconds) end
     self:wince(seconds)
     self.task = self:next_task()
 end
@@ -59,7 +59,7 @@ function surgery:call_patient()
     self.bridge = figure:GetComponent("ExtensionsBehaviourTree")
     self.bridge.IsPatient = true
     self.bridge:SetLuaObject(self)
-    self.company = company.of(self.patient, stool)
+    self.follower = follower.of(self.patient, stool)
     self.face = self.patient:GetComponentInChildren("engine.EyeModule").face
     self.limbs = self.patient:GetComponentsInChildren("LimbGrabbableCondition")
     self.look_away = gaze:follow_player(self.patient)

@@ -3,23 +3,23 @@ local aim = require "gameplay.aim"
 local handles = require "gameplay.handles"
 local pause = require "gameplay.pause"
 local prepare = require "gameplay.prepare"
-local desk = { used = {} }
+local desktop = { used = {} }
 
-local READING, GLANCE = 16, 8 -- seconds that the keys, and a new task, are shown
+local READING, GLANCE = 16, 8 -- seconds that the card with the keys is shown, and that with a new task
 local STEP = 0.3   -- metres: a player who has moved less hasn't walked yet
 local USES = { Right = "F", Left = "Z" } -- the keys that use the item in each hand
 local DOWN = 25    -- degrees that the player looks down at first, because everything important is below eye level
 
 local device
-local function is_desk()
+local function is_desktop()
     if not engine.FindComponent(Hestan.HestanPlayerController).ElevateCameraIfNoHMDPresent then return false end
     device = device or Varnholt.Framework.GraphSetting.Instance:GetDeviceType() -- cached, because it never changes
     return device == "Desktop"
 end
 
--- A screen shows less than a headset. The player therefore starts at the scene's `PhoneStart`, from where patient and instruments
--- are visible. Without one, they face the patient, if there is one.
-function desk.place_player()
+-- A screen has a narrower field of view than a headset. The player therefore starts at the scene's object `PhoneStart`, from where
+-- the patient and the instruments are visible. Without this object, they start at `PlayerStart` and face the patient.
+function desktop.place_player()
     local start, patient = engine.Find("PhoneStart"), GameDataController.Instance:GetNpc()
     local turn = start and start.rotation
     if not start and patient then
@@ -28,14 +28,14 @@ function desk.place_player()
         turn = offset and engine.Quaternion.LookRotation(engine.Vector3(offset.x, 0, offset.z))
     end
     local view = engine.FindComponent(Hestan.VREmulator)
-    if start or view.mouseRotationY ~= 0 then view.mouseRotationY = DOWN end -- the view may still be turned from the previous room
+    if start or view.mouseRotationY ~= 0 then view.mouseRotationY = DOWN end -- the view may still be tilted from the previous room
     if not start then return end
     app:put_player(start.position, turn)
-    desk.first_place = start.position
+    desktop.first_place = start.position
 end
--- A player who puts on a headset and hasn't walked yet starts between the trolleys instead, because a headset shows more.
+-- Moves a player who puts on a headset and hasn't walked yet to `PlayerStart`, because a headset shows everything from there.
 local function leave_first_place()
-    local offset = desk.first_place and engine.FindComponent(Hestan.HestanPlayerController).object.position - desk.first_place
+    local offset = desktop.first_place and engine.FindComponent(Hestan.HestanPlayerController).object.position - desktop.first_place
     if offset and engine.Vector3(offset.x, 0, offset.z).length < STEP then app:place_player() end
 end
 
@@ -44,10 +44,10 @@ local function let_mouse_point(alone)
     Hestan.VRUISystem.Instance.allowInput = not alone
 end
 
-function desk:begin()
+function desktop:begin()
     let_mouse_point(true)
     self.keys = engine.Instantiate("ui/keys")
-    for _, card in ipairs({ "First", "All" }) do -- keyboards have other letters in other countries
+    for _, card in ipairs({ "First", "All" }) do -- shows the letters of the player's keyboard layout
         local label = self.keys:Find(card .. "/Key"):GetComponent("engine.Label")
         label.text = label.text:gsub("%f[%w]%u%f[%W]", engine.Keyboard.Label)
     end
@@ -55,36 +55,36 @@ function desk:begin()
     self.key = engine.Load("input/keys", engine.InputAction)
     -- A controller's stick either walks or teleports. A keyboard has keys for both, and the emulator does the walking.
     local movement = engine.FindComponent(Hestan.LocomotionManager)
-    self.walks = movement.SelectedLocomotion
+    self.locomotion = movement.SelectedLocomotion
     movement:ChangeLocomotion(Hestan.LocomotionType.Teleport, false)
     engine.Load("input/locomotion", engine.InputAction):Disable() -- switches between walking and teleporting
     self.fader = engine.FindComponent(Hestan.SpeechFader)
     self.fader.enabled = false -- a screen doesn't cause motion sickness
-    local turning = engine.FindComponent(Hestan.PlayerRotation) -- smooth turning doesn't either, and is needed to aim
-    self.turns, self.pace = turning.RotationType, turning.SmoothTurnSpeed
+    local turning = engine.FindComponent(Hestan.PlayerRotation) -- on a screen, smooth turning is comfortable, and needed to aim
+    self.turn_type, self.turn_speed = turning.RotationType, turning.SmoothTurnSpeed
     turning.RotationType, turning.SmoothTurnSpeed = Hestan.RotationMechanic.Smooth, 90
 end
 
--- Restores the headset's controls when somebody puts it on.
-function desk:finish()
+-- Restores the controls for a headset when the player puts one on.
+function desktop:finish()
     let_mouse_point(false)
-    app.timers:cancel(self.reading)
+    app.timers:cancel(self.hide_timer)
     GameUtility.Destroy(self.keys)
     self.keys = nil
     leave_first_place()
-    engine.FindComponent(Hestan.LocomotionManager):ChangeLocomotion(self.walks, false)
+    engine.FindComponent(Hestan.LocomotionManager):ChangeLocomotion(self.locomotion, false)
     engine.Load("input/locomotion", engine.InputAction):Enable()
     self.fader.enabled = true
     local turning = engine.FindComponent(Hestan.PlayerRotation)
-    turning.RotationType, turning.SmoothTurnSpeed = self.turns, self.pace
+    turning.RotationType, turning.SmoothTurnSpeed = self.turn_type, self.turn_speed
 end
 
 -- Shows a card with the current task, because the room's board is mostly out of sight.
-function desk:show_task(card, time)
+function desktop:show_task(card, time)
     self.task = app.room and app.room.task
     local title, lines = self.keys:Find(card .. "/Title"):GetComponent("engine.Label"), { self.task }
-    if card == "Task" and self.use then
-        lines[#lines + 1] = "<color=#1A858C>" .. engine.Keyboard.Label(USES[self.use]) .. "</color>  use what the hand holds"
+    if card == "Task" and self.side_to_use then
+        lines[#lines + 1] = "<color=#1A858C>" .. engine.Keyboard.Label(USES[self.side_to_use]) .. "</color>  use what the hand holds"
     end
     if #lines > 0 then title.text = table.concat(lines, "\n") end
     self:show(card)
@@ -93,15 +93,15 @@ function desk:show_task(card, time)
         title.object:GetComponent("engine.Rectangle").sizeDelta = engine.Vector2(500, height)
         self.keys:Find(card):GetComponent("engine.Rectangle").sizeDelta = engine.Vector2(540, height + 20)
     end
-    if time then self.reading = app.timers:after(time, function() self:show() end) end
+    if time then self.hide_timer = app.timers:after(time, function() self:show() end) end
 end
 -- Whether the trigger does something with the item now.
 local function has_use(item)
     local syringe = item.object:GetComponent(SyringeControll)
     return handles.can_use(item) and not (syringe and syringe.bEmptyAmmo)
 end
--- Returns the side of the hand with an item that the player hasn't used yet. Its key is shown until then.
-function desk:side_to_learn()
+-- Returns the side of a hand that holds an item which the player has never used, or nil. The card shows the key that uses it.
+function desktop:side_to_learn()
     local input, new = Hestan.InputBridge.Instance, nil
     for _, side in ipairs(aim.sides) do
         local item = aim.hands[side] and aim.hands[side].HeldGrabbable
@@ -111,50 +111,50 @@ function desk:side_to_learn()
     end
     return new
 end
-function desk:watch_use()
-    local before = self.use
-    self.use = self:side_to_learn()
-    if self.use and (not self.shown or (self.use ~= before and self.shown == "Task")) then self:show_task("Task") end
-    if before and not self.use and self.shown == "Task" then self:remind() end -- the player may not have read the task yet
+function desktop:watch_use()
+    local before = self.side_to_use
+    self.side_to_use = self:side_to_learn()
+    if self.side_to_use and (not self.shown or (self.side_to_use ~= before and self.shown == "Task")) then self:show_task("Task") end
+    if before and not self.side_to_use and self.shown == "Task" then self:remind() end -- the player may not have read the task yet
 end
-function desk:remind()
+function desktop:remind()
     if self.task then self:show_task("Task", GLANCE) else self:show() end
 end
 
-function desk:enter()
+function desktop:enter()
     self.is_placed, self.first_place, self.task = false, nil, nil
     if self.keys and self.shown ~= "All" then self:show() end -- the card shows the previous room's task
 end
 
-function desk:update()
-    local is_here = is_desk()
-    if is_here ~= (self.keys ~= nil) then -- the headset can be put on or taken off at any time
+function desktop:update()
+    local is_active = is_desktop()
+    if is_active ~= (self.keys ~= nil) then -- the headset can be put on or taken off at any time
         if self.keys then self:finish() else self:begin() end
     end
-    if is_here and not self.is_placed then desk.place_player() end
+    if is_active and not self.is_placed then desktop.place_player() end
     self.is_placed = true
     if not self.keys then return end
     local task = app.room and app.room.task
-    if task and task ~= self.task and self.shown ~= "All" then self:show_task("Task", not self.use and GLANCE) end
+    if task and task ~= self.task and self.shown ~= "All" then self:show_task("Task", not self.side_to_use and GLANCE) end
     self:watch_use()
-    -- The cards are hidden behind the menu and ads, because they would cover their buttons.
-    local is_in_the_way = engine.IsAlive(pause.menu) or engine.IsAlive(pause.question) or engine.FindComponent(engine.AdPanel) ~= nil
+    -- The cards are hidden while the menu, the quit dialog or an ad is open, because they would cover its buttons.
+    local is_in_the_way = engine.IsAlive(pause.menu) or engine.IsAlive(pause.quit_dialog) or engine.FindComponent(engine.AdPanel) ~= nil
     if not is_in_the_way and self.key:WasPerformed() then
         if self.shown == "All" then self:remind() else self:show("All") end -- the player may have missed the task
     end
     local is_over = self.shown ~= "All" and prepare:is_leaving()
     self.keys:SetActive(self.shown ~= nil and not is_in_the_way and not is_over)
 end
--- Shows one of the cards, or none.
-function desk:show(card)
-    app.timers:cancel(self.reading)
+-- Shows the card with this name, or none.
+function desktop:show(card)
+    app.timers:cancel(self.hide_timer)
     self.shown = card
     for _, name in ipairs({ "First", "Task", "All" }) do self.keys:Find(name):SetActive(name == card) end
 end
 
-function desk:dispose()
+function desktop:dispose()
     if engine.IsAlive(self.keys) then GameUtility.Destroy(self.keys) end
     self.keys = nil
 end
 
-return desk
+return desktop

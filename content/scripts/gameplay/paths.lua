@@ -1,6 +1,6 @@
 -- Finds paths around furniture on a grid of squares. Each square is checked only once, because furniture doesn't move.
-local ways = {}
-ways.__index = ways
+local paths = {}
+paths.__index = paths
 
 local SQUARE, BROAD = 0.2, 0.24   -- metres: size of a square, and half the width of a person
 local LOW, HIGH = 0.4, 1.1        -- metres above the floor: furniture between these heights is in the way
@@ -12,11 +12,11 @@ local AROUND, A_FRAME = 28, 8     -- width of the area that is checked in advanc
 local SOLID = ~(1 << 2) & 0xFFFFFFFF -- all layers except "Ignore Raycast"
 local STEPS = { { 1, 0, 2 }, { -1, 0, 2 }, { 0, 1, 2 }, { 0, -1, 2 }, { 1, 1, 3 }, { 1, -1, 3 }, { -1, 1, 3 }, { -1, -1, 3 } }
 
-function ways.new() return setmetatable({ squares = {} }, ways) end
+function paths.new() return setmetatable({ squares = {} }, paths) end
 
 local function square(place) return math.floor(place.x / SQUARE + 0.5), math.floor(place.z / SQUARE + 0.5) end
 
-function ways:is_free(x, z)
+function paths:is_free(x, z)
     local key = x * 4096 + z
     if self.squares[key] == nil then
         local low, high = engine.Vector3(x * SQUARE, LOW, z * SQUARE), engine.Vector3(x * SQUARE, HIGH, z * SQUARE)
@@ -29,7 +29,7 @@ function ways:is_free(x, z)
 end
 
 -- Checks some squares in advance. Called in each frame, so that the first search doesn't have to check the whole room.
-function ways:look_around(place)
+function paths:look_around(place)
     if not self.middle then self.middle, self.looked = { square(place) }, 0 end
     for i = self.looked, math.min(self.looked + A_FRAME, AROUND * AROUND) - 1 do
         self:is_free(self.middle[1] + i % AROUND - AROUND // 2, self.middle[2] + i // AROUND - AROUND // 2)
@@ -38,7 +38,7 @@ function ways:look_around(place)
 end
 
 -- Whether the straight path between two points is free. Either point may be close to furniture.
-function ways:is_open(from, to)
+function paths:is_open(from, to)
     local offset, was_free, is_near = to - from, false, false
     for distance = 0, offset.length, SQUARE / 2 do
         local is_free = self:is_free(square(from + offset.normalized * distance))
@@ -50,7 +50,7 @@ function ways:is_open(from, to)
 end
 
 -- A* search. Returns the predecessor of each square, and the last square. `open` contains the squares to visit by their cost.
-function ways:search(from, to)
+function paths:search(from, to)
     local x, z = square(from)
     local goal_x, goal_z = square(to)
     local function rest(x, z)
@@ -90,32 +90,32 @@ function ways:search(from, to)
     end
 end
 
--- Returns the points of the path. It ends in front of furniture, unless `close` is true, which a seat needs.
-function ways:find(from, to, close)
+-- Returns the points of the path. It ends in front of furniture, unless `into_furniture` is true, for example to reach a seat.
+function paths:find(from, to, into_furniture)
     local before, here = self:search(from, to)
     local path = {}
     while here do
-        if close or #path > 0 or self:is_free(here[1], here[2]) then
+        if into_furniture or #path > 0 or self:is_free(here[1], here[2]) then
             table.insert(path, 1, engine.Vector3(here[1] * SQUARE, 0, here[2] * SQUARE))
         end
         here = before[here[1] * 4096 + here[2]]
     end
-    if close or self:is_open(path[#path] or from, to) then path[#path + 1] = to end
+    if into_furniture or self:is_open(path[#path] or from, to) then path[#path + 1] = to end
     return path
 end
 
 -- Returns the next point on the path, or nil at its end. All points are on the floor.
-function ways:next(from, to, close)
+function paths:next(from, to, into_furniture)
     if self:is_open(from, to) then
         self.path = nil
         return to
     end
     local was_moved = self.path and (from - self.here).length > SQUARE -- by a fall, or by somebody who led the patient
-    if not self.path or was_moved or (to - self.goal).length > SQUARE then self.path, self.goal = self:find(from, to, close), to end
+    if not self.path or was_moved or (to - self.goal).length > SQUARE then self.path, self.goal = self:find(from, to, into_furniture), to end
     self.here = from
     local path = self.path
     while path[2] and ((path[1] - from).length < 0.05 or self:is_open(from, path[2])) do table.remove(path, 1) end
     if path[1] and (path[2] or (path[1] - from).length > SQUARE / 2) then return path[1] end
 end
 
-return ways
+return paths

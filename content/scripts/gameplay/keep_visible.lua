@@ -1,10 +1,10 @@
 -- Moves a panel in front of walls, furniture and patients that would hide it, and scales it down by the same factor.
 local GAP = 0.1  -- fraction of the distance that is kept between the panel and an obstacle
 local SOLID = 0xfffffffb -- all layers except "Ignore Raycast"
-local LINES = 8  -- squares of a grid across the panel and up, whose corners have to be visible: trolleys have thin corners
-local HANDS = 0.35 -- metres to a panel in front of the hands, which hang in the view without a headset
+local LINES = 8  -- the panel is checked at the corners of 8 by 8 squares, close enough to detect the thin corner of a trolley
+local NEARER = 0.35 -- metres: maximum distance without a headset, because the player's hands are always in view behind the panel
 
-local usual = setmetatable({}, { __mode = "k" }) -- each panel's original position and scale
+local originals = setmetatable({}, { __mode = "k" }) -- each panel's original position and scale
 
 local function hides(thing) -- everything except the player's hands and what they hold
     local held = thing:GetComponentInParent("Hestan.Grabbable")
@@ -12,11 +12,11 @@ local function hides(thing) -- everything except the player's hands and what the
 end
 
 return function(panel)
-    usual[panel] = usual[panel] or { panel.localPosition, panel.localScale }
-    panel.localPosition, panel.localScale = table.unpack(usual[panel])
+    originals[panel] = originals[panel] or { panel.localPosition, panel.localScale }
+    panel.localPosition, panel.localScale = table.unpack(originals[panel])
     local eye, size, scale = engine.Camera.main.object.position, panel:GetComponent("engine.Rectangle").size, 1
     if engine.FindComponent(Hestan.HestanPlayerController).ElevateCameraIfNoHMDPresent then
-        scale = math.min(1, HANDS / (panel.position - eye).length)
+        scale = math.min(1, NEARER / (panel.position - eye).length)
     end
     for i = 0, LINES do
         for j = 0, LINES do
