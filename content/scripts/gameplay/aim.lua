@@ -7,13 +7,13 @@ local aim = {
     last_away = setmetatable({}, { __mode = "k" }), -- item -> time when it was last attached to a patient, or held by a hand that moves by itself
 }
 
-local REACH = 2 -- metres from the eyes
--- The same for items and for snap zones. From the player's first position in the clinic, the patient's arm is 2.02 m away, and an
+local REACH = 2 -- metres from the eyes to limbs, handles and buttons
+-- Metres from the eyes to items and snap zones. From the player's first position in the clinic, the patient's arm is 2.02 m away, and an
 -- item at the patient's feet 2.3 m. Items are never put farther away, because the player couldn't take them again.
 local FAR = 2.5
 aim.REACH, aim.FAR = REACH, FAR
 local NEAR = 5  -- degrees between the dot and an item within which the dot selects it
-local SLIM = 3  -- the same for a patient's hand, which then wins over the knee that it rests on
+local SLIM = 3  -- degrees between the dot and a patient's hand within which the hand wins over the knee that it rests on
 local SUNK = 0.03 -- metres that an item may sink into the surface below it
 local SOLID = ~(1 << 2) & 0xFFFFFFFF -- all layers except "Ignore Raycast"
 local SPREAD = FAR * math.tan(math.rad(NEAR))

@@ -5,7 +5,7 @@ local pause = require "gameplay.pause"
 local prepare = require "gameplay.prepare"
 local desktop = { used = {} }
 
-local READING, GLANCE = 16, 8 -- seconds that the card with the keys is shown, and that with a new task
+local READING, GLANCE = 16, 8 -- seconds that the cards are shown: the most important keys, and a new task
 local STEP = 0.3   -- metres: a player who has moved less hasn't walked yet
 local USES = { Right = "F", Left = "Z" } -- the keys that use the item in each hand
 local DOWN = 25    -- degrees that the player looks down at first, because everything important is below eye level

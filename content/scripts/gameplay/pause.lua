@@ -32,7 +32,7 @@ function pause:enter()
     self.wait_left = PATIENCE
 end
 function pause:toggle()
-    if engine.IsAlive(self.quit_dialog) then GameUtility.Destroy(self.quit_dialog) -- the player goes on playing
+    if engine.IsAlive(self.quit_dialog) then GameUtility.Destroy(self.quit_dialog) -- the player has cancelled quitting
     elseif engine.IsAlive(self.menu) then self:close() else self:open() end
 end
 

@@ -16,7 +16,7 @@ local DOT = engine.Vector2(900, 450) -- size of the screen in units of the dot's
 local HAND = { x = 0.17, y = -0.3, z = 0.55 } -- metres from the eyes: both hands are fully visible in portrait and landscape format
 local READING, GLANCE = 20, 8 -- seconds that instructions are shown, and a task that the player has done before
 local EMPTY = 0.7  -- seconds until an empty hand opens: an item may still be flying to it
-local LOST = 0.1   -- the same after the hand has held something
+local LOST = 0.1   -- seconds until a hand opens after it has lost its item
 local TAKE, LET_GO = "take", "let go"
 local HOW_TO_PUT = "Release to put it where the dot is"
 local PLAYING = { "Joystick", "LeftHand", "RightHand", "Hint" }
@@ -82,7 +82,7 @@ function phone:show_controls()
             input[control .. "Up"] = before[control] and not is_held
             before[control] = is_held
         end
-        input.BackButtonDown = calls_menu and app.is_running -- in a room's first frame nothing would react to it
+        input.BackButtonDown = calls_menu and app.is_running -- in a room's first frame, the pause menu doesn't react to it yet
         calls_menu = calls_menu and not app.is_running
     end)
 end
@@ -224,14 +224,14 @@ function phone:update(seconds)
         if self.task and prepare:is_leaving() then self.hint:SetActive(false) end
     end
     self:enlarge_dot()
-    local chosen = engine.EventSystem.current.currentSelectedGameObject -- while the player writes, the on-screen keyboard is in this place
+    local chosen = engine.EventSystem.current.currentSelectedGameObject -- a text field, while the on-screen keyboard is open
     local field = chosen and chosen:GetComponent("engine.InputField")
     self.fingers:SetActive(not (field and field.isFocused))
 end
 
 function phone:dispose()
     if engine.IsAlive(self.controls) then GameUtility.Destroy(self.controls) end
-    self.controls = nil -- an open menu is closed after this
+    self.controls = nil
 end
 
 return phone
