@@ -16,8 +16,8 @@ function range:enter()
     engine.Find("push_button_cap"):GetComponent("Hestan.Button").onButtonDown:add(tidy("Tins"))
 end
 
--- The other hand steadies the pistol or draws its slide. When the hand that holds the pistol lets go, the other one takes it
--- over.
+-- One hand holds the pistol; the other one steadies it or draws its slide. When the first hand lets go, the other one takes the
+-- pistol over.
 function range:pass_over()
     local pistol, was_held = self.pistol.object:GetComponent("Hestan.Grabbable"), self.was_held
     self.was_held = pistol.BeingHeld

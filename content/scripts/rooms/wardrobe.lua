@@ -172,8 +172,8 @@ function wardrobe:show()
 end
 
 function wardrobe:update()
-    if self.looks or not engine.IsAlive(self.mirror.mirrorCamera) then return end -- the mirror creates its camera when it starts
-    self.looks = true
+    if self.is_mirror_ready or not engine.IsAlive(self.mirror.mirrorCamera) then return end -- the mirror creates its camera when it starts
+    self.is_mirror_ready = true
     self.mirror:SwitchZoomType(true)
     self.mirror:SetFOV(86)
     self.mirror:LookatTarget(self.avatar:FindDeep("Bip001 Pelvis"))

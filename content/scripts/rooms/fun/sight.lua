@@ -3,7 +3,7 @@ local sight = {}
 
 local READS = {["E"] = true, ["F P"] = true, ["T O Z"] = true}
 local LASTS = 1.5                           -- seconds that an answer is shown
-local ABOVE = engine.Vector3(0, 0.36, 0)    -- offset from the mouth
+local ABOVE = engine.Vector3(0, 0.36, 0)    -- offset of the answer from the mouth
 
 function sight:enter()
     local stick = engine.Find("pointer"):GetComponent("VisionStickController")

@@ -1,5 +1,5 @@
 -- A water gun, a spray that burns in the eyes, and a flamethrower. The flame leaves black marks and melts ice. Water washes off
--- these marks, and everything else that the player has put on the patient.
+-- the marks, and everything else that the player has put on the patient.
 local sprays = {}
 
 local SQUINT = 0.3  -- seconds that the patient squints after the last drop
