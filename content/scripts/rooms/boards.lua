@@ -14,7 +14,7 @@ local BOUGHT = "bought." -- prefix of the settings that contain how many items o
 local MAX_KEPT = 5 -- maximum number of bought items of each kind on the desk when the player returns: it has no space for more
 local FRONT = engine.Vector3(0, 0.07, -0.2) -- offset from the cabinet to the desk in front of it, in metres
 local ASIDE = 0.05 -- maximum offset to the side in metres, so that several items don't stand on top of each other
-local LEVELS = { 0, 500, 2000 } -- reputation that each level requires
+local LEVELS = { 0, 500, 2000 } -- reputation that each of the cabinet's levels requires
 local THANKS = 20 -- coins for rating the game
 local ACHIEVEMENTS = { { "First bill <size=14>{1}", "patient paid" }, { "First tool <size=14>{1}", "cabinet" } }
 
@@ -41,8 +41,8 @@ function boards:leave()
     end
 end
 
--- Sets the script table whose functions a component calls.
-local function listen(object, table) object:GetComponent("ExtensionsBehaviourTree"):SetLuaObject(table) end
+-- Sets the table whose functions the object's components call.
+local function set_callbacks(object, table) object:GetComponent("ExtensionsBehaviourTree"):SetLuaObject(table) end
 
 function boards:show_earnings()
     if not engine.IsAlive(self.room) then return end
@@ -51,15 +51,15 @@ function boards:show_earnings()
 end
 
 -- Returns the position of an achievement in the order in which the player reached them, starting with 1; 0 if it isn't reached.
-local function place_of(id) return math.floor(engine.Settings.Get("achieved." .. id, 0)) end
+local function order_of(id) return math.floor(engine.Settings.Get("achieved." .. id, 0)) end
 function boards:show_achievement(id, day)
     local title, text = table.unpack(ACHIEVEMENTS[id])
-    if place_of(id) > 0 then self.achievements:UpdateIllness(id, text, 1, place_of(id), title, true, 1000 + id, day or "") end
+    if order_of(id) > 0 then self.achievements:UpdateIllness(id, text, 1, order_of(id), title, true, 1000 + id, day or "") end
 end
 function boards:achieve(id)
-    if place_of(id) > 0 then return end
+    if order_of(id) > 0 then return end
     local last = 0
-    for other in ipairs(ACHIEVEMENTS) do last = math.max(last, place_of(other)) end
+    for other in ipairs(ACHIEVEMENTS) do last = math.max(last, order_of(other)) end
     engine.Settings.Set("achieved." .. id, last + 1)
     self:show_achievement(id, "new")
     self.achievements:SetNewtag()
@@ -78,7 +78,7 @@ function boards:prepare_cabinet()
         end
     end
     self.cabinet.AfterGridButtonPressed:add(function(number) self:buy(number) end)
-    listen(self.cabinet.object, { create_item_in_grid = function(_, level) self:refill(level) end })
+    set_callbacks(self.cabinet.object, { create_item_in_grid = function(_, level) self:refill(level) end })
 end
 function boards:place_before(number)
     local cell, front = self.cabinet.cabinetGrids[number].snapZone.position, self.cabinet.object.position + FRONT
@@ -146,7 +146,7 @@ end
 function boards:prepare_machine()
     self.machine = self.room:Find("PosMachine"):GetComponent("PosMachine")
     self.machine.Coin = BILL
-    listen(self.machine.object, {
+    set_callbacks(self.machine.object, {
         update_charge_probability = function(_, rate) print("a rate of " .. rate .. " %") end,
         try_charge = function() self:charge() end,
     })
@@ -174,7 +174,7 @@ end
 
 function boards:prepare_feedback()
     self.feedback = self.room:Find("Feedback"):GetComponent("FeedbackManager")
-    listen(self.feedback.object, {
+    set_callbacks(self.feedback.object, {
         redirect_to_feedback = function(_, platform)
             self.platform = platform
             self.feedback.feedbackOk = true

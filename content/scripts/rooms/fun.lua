@@ -93,7 +93,7 @@ end
 
 -- --- callbacks of props
 
-function room:is_frozen() return self.ice.is_shut end
+function room:is_frozen() return self.ice.surrounds_patient end
 function room:on_pull_down() self.sleep:tear_off() end
 function room:set_tongue_out(is_out) self:feel(is_out and "startled" or "smile", 1, "pull") end
 

@@ -51,7 +51,7 @@ end
 function room:prepare_body()
     self.body = self.patient:GetComponentInChildren("PatientRagdoll")
     self.animator = self.figure:GetComponent("engine.Animator")
-    self.blows = self.figure:GetComponent("ColliderController")
+    self.blow_detector = self.figure:GetComponent("ColliderController")
     self.hammer = engine.Find("reflex_hammer"):GetComponent("Hestan.Grabbable")
     self.figure:GetComponent("FallDetector"):StartTreat(HOME)
     self.body.onPosture:add(function() if self.body.isBalanced then self.bridge:SetBlackboardVariable("fall", false) end end)
@@ -84,8 +84,8 @@ end
 
 -- Called by the behaviour tree when the patient is back on their feet. Enabling `ColliderController` again resets it.
 function room:on_stands()
-    self.blows.enabled = false
-    self.blows.enabled = true
+    self.blow_detector.enabled = false
+    self.blow_detector.enabled = true
 end
 
 -- --- the face
@@ -97,12 +97,12 @@ function room:prepare_face()
     self.hands = {engine.Find("leftphysichand"), engine.Find("rightphysichand")}
     self.mouth, self.tongue = self.figure:FindDeep("kouqiang_virtual"), self.figure:FindDeep("shetou")
     self.tongue_place, self.tongue_grabbable = self.tongue.localPosition, self.tongue:GetComponent("Hestan.Grabbable")
-    self.gliding, self.time_alone = 0, 0
+    self.glide_time, self.time_alone = 0, 0
 end
 
 function room:set_tongue_out(is_out)
     self.is_tongue_out = is_out
-    if not is_out then self.gliding = GLIDE end
+    if not is_out then self.glide_time = GLIDE end
 end
 
 function room:update(seconds)
@@ -111,23 +111,23 @@ function room:update(seconds)
         self.flinch = self.flinch - seconds
         if self.flinch <= 0 then self.gaze:onOpenCloseEye(true) end
     end
-    self.blows.KnockdownThread = self.hammer.BeingHeld and HAMMER or FIST
-    self.blows.velocityThread = self.blows.KnockdownThread
+    self.blow_detector.KnockdownThread = self.hammer.BeingHeld and HAMMER or FIST
+    self.blow_detector.velocityThread = self.blow_detector.KnockdownThread
     self:wet_eyes()
     if self.is_ice_due then self:freeze() end
     if not self.ice and self.company:update(seconds) then
         self.figure:GetComponent("FallDetector"):StartTreat(self.figure.position) -- otherwise the patient would count as carried away
     end
     self:pass_time(seconds)
-    self.gliding = self.gliding - seconds
-    local wants_open = self.tongue_grabbable.BeingHeld or self.gliding > 0
+    self.glide_time = self.glide_time - seconds
+    local wants_open = self.tongue_grabbable.BeingHeld or self.glide_time > 0
     for _, hand in ipairs(self.hands) do
         wants_open = wants_open or (hand.position - self.mouth.position).length < NEAR_MOUTH
     end
     self.face:open_mouth(wants_open and 1 or 0, seconds / 0.4)
     self.face:shape("pain", 100 * math.max(0, self.flinch) / FLINCH)
     self.face:shape("smile", 60 * (1 - self.face.open))
-    if not self.tongue_grabbable.BeingHeld and self.gliding <= 0 then
+    if not self.tongue_grabbable.BeingHeld and self.glide_time <= 0 then
         self.tongue.localPosition = self.tongue_place - engine.Vector3(TONGUE * self.face.open, 0, 0)
     end
 end
@@ -158,7 +158,7 @@ end
 -- --- the eyes
 
 function room:prepare_eyes()
-    self.colours = self.figure:GetComponent("EyeGazeController")
+    self.eye_colours = self.figure:GetComponent("EyeGazeController")
     self.eyes = {left = self.figure:FindDeep("yanqiu_l_root"), right = self.figure:FindDeep("yanqiu_r_root")}
     local gun = engine.Find("water_gun")
     self.nozzle, self.jet = gun:FindDeep("water_gun_nozzle"), gun:FindDeep("Jet")
@@ -171,7 +171,7 @@ function room:wet_eyes()
     if not engine.IsAlive(self.jet) or not self.jet.activeInTree then return end
     for side, eye in pairs(self.eyes) do
         local offset = self.nozzle:InverseTransformPoint(eye.position)
-        if offset.z > 0 and offset.z < JET and offset.x ^ 2 + offset.y ^ 2 < WET ^ 2 then self.colours:RedEye(side == "left") end
+        if offset.z > 0 and offset.z < JET and offset.x ^ 2 + offset.y ^ 2 < WET ^ 2 then self.eye_colours:RedEye(side == "left") end
     end
 end
 
@@ -180,7 +180,7 @@ function room:put_on(lens)
     for side, eye in pairs(self.eyes) do
         if engine.IsAlive(eye) and (eye.position - lens.position).length < 0.05 then
             local picture = engine.Load("pictures/eye_green", engine.Texture)
-            if side == "left" then self.colours:SetLeftEyeTexture(picture) else self.colours:SetRightEyeTexture(picture) end
+            if side == "left" then self.eye_colours:SetLeftEyeTexture(picture) else self.eye_colours:SetRightEyeTexture(picture) end
             lens:SetActive(false)
             self.lens_on = side
             return

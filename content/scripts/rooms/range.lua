@@ -18,7 +18,7 @@ end
 
 -- One hand holds the pistol; the other one steadies it or draws its slide. When the first hand lets go, the other one takes the
 -- pistol over.
-function range:pass_over()
+function range:change_hands()
     local pistol, was_held = self.pistol.object:GetComponent("Hestan.Grabbable"), self.was_held
     self.was_held = pistol.BeingHeld
     if pistol.BeingHeld or not was_held then return end
@@ -32,7 +32,7 @@ end
 
 function range:update()
     if not engine.IsAlive(self.pistol) then return end
-    self:pass_over()
+    self:change_hands()
     self:reload()
 end
 

@@ -34,8 +34,8 @@ end
 -- In long frames the dance falls behind the music, so the dancer's speed is adjusted.
 function stage:update()
     if not self.music:IsPlaying() then return end
-    local late = self.music.time - self.dancer:GetCurrentState().normalizedTime * DANCE
-    self.dancer.speed = 1 + math.max(-0.5, math.min(1, late))
+    local delay = self.music.time - self.dancer:GetCurrentState().normalizedTime * DANCE
+    self.dancer.speed = 1 + math.max(-0.5, math.min(1, delay))
 end
 
 -- Creates the screen above the stage, which shows the cameras' view and the score in turn.

@@ -1,5 +1,4 @@
--- A patient with a splinter, a tick, a swelling and a bad tooth: a syringe relieves the pain, and tweezers remove
--- the rest.
+-- A patient with a splinter, a tick, a swelling and a bad tooth, a syringe against the pain, and tweezers to treat them.
 local company = require "gameplay.company"
 local gaze = require "gameplay.gaze"
 local instruments = require "gameplay.instruments"

@@ -30,8 +30,8 @@ function ice:prepare()
 end
 
 function ice:freeze()
-    if self.is_shut or not self.room.body.isBalanced then return end
-    self.is_shut, self.frozen_time, self.heat = true, 0, 0
+    if self.surrounds_patient or not self.room.body.isBalanced then return end
+    self.surrounds_patient, self.frozen_time, self.heat = true, 0, 0
     if not self.shell then self:prepare() end
     self.breakable.damageEnabled = false
     self.room:feel("startled", 0.1, "freeze")
@@ -41,7 +41,7 @@ function ice:freeze()
 end
 
 function ice:update(seconds)
-    if not self.is_shut then return end
+    if not self.surrounds_patient then return end
     self.room:feel("startled", 0.1)
     self.frozen_time = self.frozen_time + seconds
     self.breakable.damageEnabled = self.frozen_time > HOLDS
@@ -52,7 +52,7 @@ function ice:melt(seconds, from)
 end
 
 function ice:thaw()
-    self.is_shut, self.shattered = false, self.shattered + 1
+    self.surrounds_patient, self.shattered = false, self.shattered + 1
     self.animator.speed, self.room.body.mode = 1, engine.RagdollController.Mode.Active
     self.room:play("shatter", self.room.figure)
     self.room:feel("smile", RELIEF)

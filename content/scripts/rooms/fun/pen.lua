@@ -20,7 +20,7 @@ local COINS = 25
 local SHEET = engine.Vector3(0, 0.0052, -0.006)  -- position of the form on the clipboard
 
 function pen:enter()
-    self.signed, self.scribbled, self.off = 0, 0, 0
+    self.signed, self.scribbled, self.time_off_skin = 0, 0, 0
     local marker = engine.Find("marker")
     self.tip = marker:FindDeep("pen_tip")
     local painter, grabbable = marker:GetComponentInChildren("TipPainter"), marker:GetComponent("Hestan.Grabbable")
@@ -68,7 +68,7 @@ local function density(mesh, limb, place)
 end
 
 -- Returns the maximum distance in the texture between a line's points in two successive frames, which is larger in slow frames.
-function pen:stride(place) return math.max(JUMP, STRETCH * self.line / LINE * (place.point - self.at).length) end
+function pen:stride(place) return math.max(JUMP, STRETCH * self.line_width / LINE * (place.point - self.last_point).length) end
 
 local function nearest(surface, part, point) return surface.mesh:NearestPlace(part, part:InverseTransformPoint(point)) end
 
@@ -89,13 +89,13 @@ function pen:scribble(limb)
     local offset = cloth.point - place.point
     local out = engine.Vector3.Dot(offset, place.normal)
     if cloth.triangle >= 0 and (offset - place.normal * out).length < math.max(COVERS, out) then place, surface = cloth, self.cloth end
-    local goes_on = self.last and self.written == surface and (place.uv - self.last).length < self:stride(place)
-    self.at = place.point
-    if not goes_on then self.line = LINE * density(surface.mesh, limb, place) end
+    local continues_line = self.last_uv and self.last_surface == surface and (place.uv - self.last_uv).length < self:stride(place)
+    self.last_point = place.point
+    if not continues_line then self.line_width = LINE * density(surface.mesh, limb, place) end
     surface.is_inked = true
-    surface.ink:PaintLine(goes_on and self.last or place.uv, place.uv, self.line, INK)
-    if not self.last then AudioManager.Instance:Play(SCRIBBLE, self.tip) end
-    self.last, self.written, self.off, self.scribbled = place.uv, surface, 0, self.scribbled + 1
+    surface.ink:PaintLine(continues_line and self.last_uv or place.uv, place.uv, self.line_width, INK)
+    if not self.last_uv then AudioManager.Instance:Play(SCRIBBLE, self.tip) end
+    self.last_uv, self.last_surface, self.time_off_skin, self.scribbled = place.uv, surface, 0, self.scribbled + 1
     self.room:feel("smile", TICKLES)
 end
 
@@ -107,9 +107,9 @@ end
 
 function pen:lift(seconds)
     if self.released_body then self.released_body.isKinematic, self.released_body = false, nil end -- otherwise the pen would stay in the air
-    self.off = self.off + seconds
-    if not self.last or self.off < BREAKS then return end
-    self.last = nil
+    self.time_off_skin = self.time_off_skin + seconds
+    if not self.last_uv or self.time_off_skin < BREAKS then return end
+    self.last_uv = nil
     AudioManager.Instance:Stop(SCRIBBLE)
 end
 

@@ -21,16 +21,16 @@ function sleep:enter()
     self.drop_place, self.drop_grabbable = self.drop.localPosition, self.drop:GetComponent("Hestan.Grabbable")
     self.snivel:SetActive(false)
     local pop = function() self:pop() end
-    self.pointed_items = engine.FindComponents(Hestan.InteractionFinger)
+    self.poppers = engine.FindComponents(Hestan.InteractionFinger) -- the player's fingers and all props can burst the bubble
     for _, item in ipairs(engine.Find("Things"):GetComponentsInChildren("PropItem")) do
         item.BrokenAble = true
-        self.pointed_items[#self.pointed_items + 1] = item
+        self.poppers[#self.poppers + 1] = item
     end
-    for _, thing in ipairs(self.pointed_items) do thing.luaOnHitSleepyBubble = pop end
+    for _, thing in ipairs(self.poppers) do thing.luaOnHitSleepyBubble = pop end
 end
 function sleep:leave()
     if engine.IsAlive(self.lids) then self:wake() end
-    for _, thing in ipairs(self.pointed_items) do
+    for _, thing in ipairs(self.poppers) do
         if engine.IsAlive(thing) then thing.luaOnHitSleepyBubble = nil end
     end
 end
