@@ -10,10 +10,10 @@ using namespace engine;
 
 namespace {
 
-// Position of crate `i` in heaps of `each` crates. Heaps don't touch each other.
-Vector3 placeOf(int i, int each) {
-    int side = each < 100 ? 3 : 5, heap = i / each; // crates along each edge of a heap's base
-    i %= each;
+// Position of crate `i` in heaps of `perHeap` crates. Heaps don't touch each other.
+Vector3 placeOf(int i, int perHeap) {
+    int side = perHeap < 100 ? 3 : 5, heap = i / perHeap; // crates along each edge of a heap's base
+    i %= perHeap;
     int layer = i / (side * side), row = i / side % side, column = i % side;
     Vector3 ground(float(heap % 10) * 6 - 30, 0, float(heap / 10) * 6 - 15);
     return ground + Vector3(float(column) * 0.45f + 0.03f * float(layer % 3), 0.2f + 0.41f * float(layer),
@@ -21,13 +21,13 @@ Vector3 placeOf(int i, int each) {
 }
 
 struct Ours {
-    explicit Ours(int count, int each) {
+    explicit Ours(int count, int perHeap) {
         SceneObject& floor = world.create("Floor");
         floor.setPosition({0, -0.5f, 0});
         floor.add<BoxCollider>().setSize({200, 1, 200});
         for (int i = 0; i < count; ++i) {
             SceneObject& crate = world.create("Crate");
-            crate.setPosition(each ? placeOf(i, each) : Vector3(float(i % 70) - 35, 0.2f, float(i / 70) - 35));
+            crate.setPosition(perHeap ? placeOf(i, perHeap) : Vector3(float(i % 70) - 35, 0.2f, float(i / 70) - 35));
             crate.add<BoxCollider>().setSize({0.4f, 0.4f, 0.4f});
             crate.add<Body>();
         }
@@ -37,11 +37,11 @@ struct Ours {
 };
 
 struct Bare {
-    Bare(int count, int each) {
+    Bare(int count, int perHeap) {
         world.setGravity({0, -9.81f, 0});
         add(0, ground, {0, -0.5f, 0});
         for (int i = 0; i < count; ++i) {
-            Vector3 at = placeOf(i, each);
+            Vector3 at = placeOf(i, perHeap);
             add(1, crate, {at.x, at.y, at.z});
         }
     }

@@ -78,15 +78,15 @@ static void save_largeDatabase(benchmark::State& state) {
     for (int i = 0; i < state.range(0); ++i)
         last = DataManager::InsertAchievementListAsync(dao::AchievementList{i + 1});
     last.wait();
-    auto each = [&](auto call) { // ms
+    auto meanMilliseconds = [&](auto call) {
         constexpr int times = 20;
         double start = world.realTime();
         for (int i = 0; i < times; ++i) call().wait();
         return (world.realTime() - start) * 1000 / times;
     };
     for (auto _ : state) {
-        state.counters["ms to update"] = each([] { return DataManager::CheckAchievementAsync(1); });
-        state.counters["ms to read"] = each([] {
+        state.counters["ms to update"] = meanMilliseconds([] { return DataManager::CheckAchievementAsync(1); });
+        state.counters["ms to read"] = meanMilliseconds([] {
             return DataManager::GetAchievementListAsync([](auto rows) { benchmark::DoNotOptimize(rows.size()); });
         });
     }

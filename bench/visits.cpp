@@ -10,7 +10,8 @@ using namespace engine;
 
 constexpr double late = 2; // ms
 
-// The longest frame of a visit after its room is entered. A standalone headset takes about four times as long.
+// The longest frame of a visit, which is a recorded session of the game, after its room is entered. A standalone
+// headset takes about four times as long.
 static void visits(benchmark::State& state, const std::string& name) {
     // Visits are played in a forked process, which would lack the threads that earlier benchmarks have started.
     std::filesystem::directory_iterator threads("/proc/self/task");

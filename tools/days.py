@@ -43,7 +43,7 @@ function days:tidy()
     pause:dispose()
     local player = engine.FindComponent(Hestan.HestanPlayerController)
     self.tall = self.tall or player.ElevateCameraHeight
-    player.ElevateCameraHeight = self.tall -- crouching at a desk lowers it
+    player.ElevateCameraHeight = self.tall -- crouching with mouse and keyboard lowers it
     DataManager.GetMainPlayerInfoAsync(function(player)
         player.Coin, player.Reputation = 0, 0
         DataManager.SaveMainPlayerInfoAsync(player)
@@ -65,13 +65,13 @@ function days:play(name, scene)
     app:prepare(scene)
     app.timers:after(0, function()
         app:enter(scene)
-        -- A visit of its own is played in a new game, in whose first 30 seconds no blow can knock a patient out.
+        -- Visits expect a new game, in whose first 30 seconds no blow can knock a patient out.
         for _, body in ipairs(engine.FindComponents(PatientRagdoll)) do body.hit_time = self.began - 9.5 end
     end)
     -- Corrects the position of a player who leant over something at the end of the previous visit.
     if engine.PlayerScreen.isWorn then app.timers:after(0.1, function() app:place_player() end) end
 end
--- Called at the end of each frame. Earlier, the patient's bones are still in their animated pose, not in that of the body.
+-- Called at the end of each frame, when the patient's bones have the ragdoll's pose. Earlier, they have the animated one.
 function days:watch()
     local now = os.clock()
     if self.last then
@@ -163,7 +163,7 @@ def combined(visits, hours):
         for name, visit in visits.items():
             marks.append({"at": now, "headset": None, "leftController": None, "rightController": None, "gamepad": None, "keys": [], "touches": {}})
             does(now, "require('gameplay.days'):tidy()")
-            for buttons in (["Right"], []):  # after the headset was taken off, a click continues the game at the desk
+            for buttons in (["Right"], []):  # after the headset was taken off, a click continues the game with mouse and keyboard
                 marks.append({"at": now, "mouse": {"buttons": buttons}})
                 now += 0.1
             does(now + ENTRY, f"require('gameplay.days'):play('{name}', '{visit['scene']}')")
@@ -182,7 +182,7 @@ def combined(visits, hours):
         does(now, f"require('gameplay.days'):count({rounds})")
         now += 0.1
     whole["seconds"] = now + 0.1
-    expect.append({"from": START, "to": now, "that": "the visits go on", "lua": "require('gameplay.days'):watch()"})
+    whole["expect"] = [{"from": START, "to": now, "that": "the visits go on", "lua": "require('gameplay.days'):watch()"}]
     return whole, rounds
 
 

@@ -102,6 +102,7 @@ static std::string secret(const char* name) {
     return text;
 }
 
+// "bundleStart" is the initialization vector.
 Bytes encryptBundle(ByteView plain) {
     return encrypt(Cipher::Aes128Cbc, plain, viewOf(secret("bundleKey")), viewOf(secret("bundleStart")));
 }

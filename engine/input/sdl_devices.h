@@ -10,7 +10,8 @@ public:
     explicit SdlDevices(World& world);
     ~SdlDevices();
     SdlDevices(const SdlDevices&) = delete;
-    // Ignores all input until the player presses something, and then calls `takeOver`. For while a recording plays.
+    // Ignores all input, for example while a recording plays, until the player presses something. Then calls
+    // `takeOver`.
     void waitForPlayer(std::function<void()> takeOver);
 
 private:

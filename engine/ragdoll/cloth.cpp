@@ -152,7 +152,7 @@ void Cloth::simulate(float seconds) {
             for (const Edge& edge : edges) {
                 Vector3 &a = particles[edge.a].position, &b = particles[edge.b].position, stretch = b - a;
                 float length2 = glm::dot(stretch, stretch), rest2 = edge.length * edge.length;
-                if (length2 <= rest2) continue; // it may hang slack
+                if (length2 <= rest2) continue; // the edge may be slack
                 Vector3 correction = stretch * ((length2 - rest2) /
                                                 (length2 + rest2)); // approximates the square root for small stretches
                 a += correction * edge.weightA;
@@ -203,7 +203,7 @@ float Cloth::readSkin(const Mesh& shown) {
 void Cloth::deform(Mesh& shown) {
     const Clock& clock = world().clock;
     if (drapedMesh == &shown && shown.vertices.version == drapedVersion && drapedFrame == clock.frame)
-        return; // another camera has already drawn it in this frame
+        return; // another camera has already drawn the cloth in this frame
     if (!renderer) renderer = object().get<SkinnedMeshRenderer>();
     if (!renderer || !renderer->sharedMesh) return;
     restoreSkin();
@@ -235,7 +235,7 @@ void Cloth::settle() {
 
 // After a pause or a teleport the cloth keeps its shape relative to the body, instead of trailing behind.
 void Cloth::carryAlong(const Quaternion& turned) {
-    if (dot(turned * up, up) < 0.9f) return settle(); // after lying down or getting up, it hangs differently
+    if (dot(turned * up, up) < 0.9f) return settle(); // after lying down or getting up, the cloth hangs differently
     for (size_t i = 0; i < vertices.size(); ++i)
         if (Particle& particle = particles[vertices[i].second]; particle.maxDistance > 0)
             particle.position = particle.previous = particle.skin + turned * offsets[i];

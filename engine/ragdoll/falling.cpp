@@ -6,7 +6,7 @@
 
 namespace engine {
 
-static constexpr float smallCrawl = 0.5f; // metres to crawl away from a place where it can't get up
+static constexpr float smallCrawl = 0.5f; // metres to crawl away from a place where the character can't get up
 
 Muscle* RagdollController::hips() const {
     return !muscles.empty() && muscles[0]->exists() ? muscles[0].get() : nullptr;
@@ -14,8 +14,8 @@ Muscle* RagdollController::hips() const {
 Animator* RagdollController::animator() const { return targetRoot ? targetRoot->inChildren<Animator>(true) : nullptr; }
 
 void RagdollController::fall() {
-    if (state != State::Alive || theMode != Mode::Active || !hips()) return; // without physics it can't fall
-    if (thePosture == Posture::Sitting) hips()->body->setKinematic(false);   // now it can be pushed off the seat
+    if (state != State::Alive || theMode != Mode::Active || !hips()) return; // falling needs physics
+    if (thePosture == Posture::Sitting) hips()->body->setKinematic(false);   // now the body can be pushed off the seat
     thePosture = Posture::Fallen;
     switchingToAlive = false;
     waitTime = 0;
@@ -211,7 +211,7 @@ void RagdollController::keepBalance() {
         crawlOffset = offsetToRoom();
         float remaining = length(crawlOffset);
         if (remaining > 0 && remaining < std::exchange(lastCrawlDistance, remaining))
-            return; // crawls on, unless it is stuck
+            return; // the character crawls on, because it has come closer since the last check
         crawlOffset = Vector3(0);
         getUp();
         return;
@@ -227,7 +227,7 @@ void RagdollController::keepBalance() {
     if (isStuck && (waitTime < tooLong || !isSettled)) {
         // It is stuck here as well, so it won't get free by itself.
         if (minCrawlDistance >= smallCrawl) return ignoreNearbyColliders();
-        fall(); // tries to get up elsewhere
+        fall(); // the character tries to get up elsewhere
         minCrawlDistance = smallCrawl;
         return;
     }

@@ -34,7 +34,7 @@ public:
     Ref<Body> body;
     Ref<ConfigurableJoint> joint;  // to the parent muscle; the first muscle has none
     Ref<SceneObject> target;       // the animated bone; it is displayed at the pose of the physical one
-    Ref<SceneObject> customTarget; // for example a hand that holds the muscle; pins it there instead of to `target`
+    Ref<SceneObject> customTarget; // pins the muscle instead of `target`; for example a holding hand
     int index = 0, parent = -1;    // in the controller's `muscles`
     bool isInitialised = false;
 
@@ -198,7 +198,7 @@ private:
     Vector3 hipsUp{0}, hipsAhead{0}; // the figure's directions, in the space of the hips' body
     float hipsHeight = 0;            // metres above the ground, while standing
     float waitTime = 0;              // seconds that the character has lain still, or been getting up or sitting down
-    Vector3 crawlOffset{0};          // metres, the remaining way to a place where it can get up
+    Vector3 crawlOffset{0};          // metres, the remaining way to a place where the character can get up
     float lastCrawlDistance = 0;     // metres at the last check; when it doesn't decrease, the body is stuck
     float minCrawlDistance = 0;      // minimum length of a crawl, metres
     // Colliders that the body overlapped when it was placed. They are ignored until it is out of them.
@@ -210,7 +210,7 @@ private:
     Vector3 lastFreePosition{0}; // the last position with no wall between the hips and the limbs
     Posture thePosture = Posture::Standing, reportedPosture = Posture::Standing;
     Ref<SceneObject> seat; // null unless the character sits, or is on the way to or from it
-    IgnoredCollisions ignoredSeat;
+    IgnoredCollisions bodyAndSeat;
     std::string riseState; // state of the animator for getting up
     Mode theMode = Mode::Active;
     State lastState = State::Alive;

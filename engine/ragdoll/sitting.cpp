@@ -11,7 +11,7 @@ void RagdollController::sit(SceneObject& on) {
     if (thePosture != Posture::Standing || !targetRoot) return;
     seat = on;
     auto own = object().allInChildren<Collider>(), others = on.allInChildren<Collider>();
-    ignoredSeat = {{own.begin(), own.end()}, {others.begin(), others.end()}}; // the body sinks into it
+    bodyAndSeat = {{own.begin(), own.end()}, {others.begin(), others.end()}}; // the body sinks into the seat
     Vector3 offset = targetRoot->position() - on.position();
     bool isThere = std::hypot(offset.x, offset.z) < legRoom / 2;
     if (Animator* animated = animator()) {
@@ -30,7 +30,7 @@ void RagdollController::standUp() {
 }
 
 void RagdollController::leaveSeat() {
-    ignoredSeat.end();
+    bodyAndSeat.end();
     seat = nullptr;
     if (Animator* animated = animator()) animated->setBool("sits", false);
 }

@@ -255,7 +255,7 @@ static void checkFinite(bool fine, const SceneObject& object) {
 
 const Matrix& SceneObject::matrix() const {
     if (dirty) {
-        worldMatrix = placement(here.position, here.rotation, scale);
+        worldMatrix = placement(localPose.position, localPose.rotation, scale);
         if (theParent) {
             const Matrix& above = theParent->matrix();
             worldMatrix = above * worldMatrix;
@@ -275,16 +275,16 @@ Matrix SceneObject::inverseMatrix() const {
     Vector3 factors(0);
     for (int axis = 0; axis < 3; ++axis)
         if (std::abs(scale[axis]) > 1e-9f) factors[axis] = 1 / scale[axis];
-    Quaternion back = inverse(here.rotation);
-    Matrix own = placement(Vector3(0), noRotation, factors) * placement(back * -here.position, back, Vector3(1));
+    Quaternion back = inverse(localPose.rotation);
+    Matrix own = placement(Vector3(0), noRotation, factors) * placement(back * -localPose.position, back, Vector3(1));
     return theParent ? own * theParent->inverseMatrix() : own;
 }
 Vector3 SceneObject::toLocal(const Vector3& point) const { return transformPoint(inverseMatrix(), point); }
-Vector3 SceneObject::position() const { return theParent ? Vector3(matrix()[3]) : here.position; }
+Vector3 SceneObject::position() const { return theParent ? Vector3(matrix()[3]) : localPose.position; }
 Quaternion SceneObject::rotation() const {
-    if (!theParent) return here.rotation;
-    Quaternion turn = here.rotation;
-    for (const SceneObject* o = theParent; o; o = o->theParent) turn = o->here.rotation * turn;
+    if (!theParent) return localPose.rotation;
+    Quaternion turn = localPose.rotation;
+    for (const SceneObject* o = theParent; o; o = o->theParent) turn = o->localPose.rotation * turn;
     return normalized(turn); // normalizing once is enough, because all factors are normalized
 }
 Vector3 SceneObject::worldScale() const {
@@ -306,19 +306,19 @@ void SceneObject::touch(bool written) {
 bool SceneObject::place(const Vector3& position, const Quaternion& rotation, bool written) {
     Vector3 local = theParent ? theParent->toLocal(position) : position;
     if (!isFinite(local)) return false;
-    here = {local, normalized(theParent ? inverse(theParent->rotation()) * rotation : rotation)};
+    localPose = {local, normalized(theParent ? inverse(theParent->rotation()) * rotation : rotation)};
     touch(written);
     return true;
 }
 void SceneObject::setPosition(const Vector3& position) {
     Vector3 local = theParent ? theParent->toLocal(position) : position;
     checkFinite(isFinite(position) && isFinite(local), *this);
-    here.position = local;
+    localPose.position = local;
     touch(true);
 }
 void SceneObject::setRotation(const Quaternion& rotation) {
     checkFinite(isFinite(rotation), *this);
-    here.rotation = theParent ? normalized(inverse(theParent->rotation()) * rotation) : normalized(rotation);
+    localPose.rotation = theParent ? normalized(inverse(theParent->rotation()) * rotation) : normalized(rotation);
     touch(true);
 }
 void SceneObject::setPose(const Vector3& position, const Quaternion& rotation) {
@@ -327,17 +327,17 @@ void SceneObject::setPose(const Vector3& position, const Quaternion& rotation) {
 }
 void SceneObject::setLocalPosition(const Vector3& position) {
     checkFinite(isFinite(position), *this);
-    here.position = position;
+    localPose.position = position;
     touch(true);
 }
 void SceneObject::setLocalRotation(const Quaternion& rotation) {
     checkFinite(isFinite(rotation), *this);
-    here.rotation = normalized(rotation);
+    localPose.rotation = normalized(rotation);
     touch(true);
 }
 void SceneObject::setLocalPose(const Vector3& position, const Quaternion& rotation) {
     checkFinite(isFinite(position) && isFinite(rotation), *this);
-    here = {position, normalized(rotation)};
+    localPose = {position, normalized(rotation)};
     touch(true);
 }
 void SceneObject::setLocalScale(const Vector3& size) {

@@ -91,10 +91,10 @@ public:
     Vector3 position() const;
     Quaternion rotation() const;
     Vector3 eulerAngles() const { return engine::eulerAngles(rotation()); }
-    const Vector3& localPosition() const { return here.position; }
-    const Quaternion& localRotation() const { return here.rotation; }
+    const Vector3& localPosition() const { return localPose.position; }
+    const Quaternion& localRotation() const { return localPose.rotation; }
     const Vector3& localScale() const { return scale; }
-    Vector3 localEulerAngles() const { return engine::eulerAngles(here.rotation); }
+    Vector3 localEulerAngles() const { return engine::eulerAngles(localPose.rotation); }
     Vector3 worldScale() const;
     Pose pose() const { return {position(), rotation()}; }
     void setPosition(const Vector3& position);
@@ -166,7 +166,7 @@ private:
     std::vector<SceneObject*> theChildren;
     std::vector<Component*> theComponents;
 
-    Pose here;
+    Pose localPose;
     Vector3 scale{1};
     mutable Matrix worldMatrix{1};
     mutable bool dirty = true;

@@ -95,7 +95,7 @@ void RobotFollowEvent::onStart() {
 void RobotFollowEvent::OnGrab(Hestan::Grabber* grabber) {
     GrabbableEvents::OnGrab(grabber);
     isbool = false;
-    if (rb) rb->setKinematic(false); // stops hovering, so that the hand can move it
+    if (rb) rb->setKinematic(false); // the robot stops hovering, so that the hand can move it
     if (!followController) return;
     followController->following = false;
     followController->isInHand = true;
@@ -103,7 +103,7 @@ void RobotFollowEvent::OnGrab(Hestan::Grabber* grabber) {
 
 void RobotFollowEvent::OnRelease() {
     isbool = true;
-    if (rb) rb->setKinematic(false); // so that it can be thrown
+    if (rb) rb->setKinematic(false); // so that the robot can be thrown
     if (followController) followController->isKinematic_ = true;
 }
 

@@ -59,7 +59,7 @@ void RagdollMuscleHelper::InitOriginMuscleProps() {
             now.unPinScale = relay->unPinScale;
         }
         now.collisonUnpinScale = 0;
-        now.muscleWeight = muscle->maxPinWeight; // restored to this value
+        now.muscleWeight = muscle->maxPinWeight; // the value to which `maxPinWeight` is restored
         now.muscleDamper = muscle->muscleDamper;
         now.maxForce = muscle->maxForce;
         now.angularPinning = muscle->angularPinning;

@@ -97,7 +97,7 @@ void TongueController::onStep() {
     }
     SceneObject& target = *handTarget();
     if (hasRecordedOriginalState)
-        target.setLocalPose(originalAttachTo.position, originalAttachTo.rotation); // where the player's hand is
+        target.setLocalPose(originalAttachTo.position, originalAttachTo.rotation); // the hand's pose, without limits
     physicsHandPosition = target.position() - restingParent->position();
     Vector3 inside(std::clamp(physicsHandPosition.x, minX, std::max(minX, maxX)),
                    std::clamp(physicsHandPosition.y, minY, std::max(minY, maxY)), physicsHandPosition.z);

@@ -39,12 +39,12 @@ public:
     ControllerHand HandSide = ControllerHand::Left;
     engine::Ref<Transform> TeleportBeginTransform;    // start of the arc for the left hand
     engine::Ref<Transform> TeleportBeginTransformAlt; // start of the arc for the right hand
-    engine::Ref<Transform> TeleportDestination;       // landing point, a child of the marker; must be free
+    engine::Ref<Transform> TeleportDestination;       // landing point, a child of the marker; must not be in a collider
     engine::Ref<Hestan::TeleportDestination> DestinationObject;
     engine::Ref<Transform> TeleportMarker, DirectionIndicator;
     float MaxRange = 20;
     int SegmentCount = 1000;
-    float SimulationVelocity = 500; // metres per second, after multiplication by the physics step
+    float SimulationVelocity = 500; // times the physics step: the arc's initial speed in metres per second
     float SegmentScale = 0.01f;     // metres
     uint32_t CollisionLayers = 0, ValidLayers = 0;
     TeleportControls ControlType = TeleportControls::ThumbstickRotate;

@@ -75,7 +75,7 @@ void BpMonitorController::OnPutOn(SnapZone* snapZone) {
         attachNodeOffset->UpdatePositionAndRotation(isLeft ? "bpmonitor_node_l" : "bpmonitor_node_r", &object());
     item->SwitchToDrag();
     body.putOn(*item, arm, bone);
-    item->CanPulledOff = false; // only the scripts take it off
+    item->CanPulledOff = false; // only scripts may take the monitor off
     EnableTeleportGrab(true);
     currentState = BpMonitorState::Attached;
     GPState(isLeft ? GrabPointState::MonitorAndCuffL : GrabPointState::MonitorAndCuffR);

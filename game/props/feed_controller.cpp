@@ -86,7 +86,7 @@ void FeedController::closeMouth() {
 
 void FeedController::onFrame() {
     if (BGrabing()) watchMouth();
-    else if (!isFlying) closeMouth(); // also after its skewer was released
+    else if (!isFlying) closeMouth(); // each frame, because nothing reports the release of a skewer
 }
 
 void FeedController::watchMouth() {

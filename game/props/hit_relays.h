@@ -11,7 +11,7 @@ class ShatterHit : public engine::Component {
 public:
     engine::Ref<ExtensionsBehaviourTree> enc; // null: the one on the same object
     engine::Ref<Hestan::Grabbable> grabbale;
-    engine::Ref<engine::Collider> hitTrigger; // the striking side
+    engine::Ref<engine::Collider> hitTrigger; // the trigger of the striking side
     uint32_t hitLayerMask = 0;
     engine::Ref<Hestan::VelocityTracker> velocityTracker;
     std::vector<std::string> hitTags;

@@ -32,7 +32,7 @@ void OxygenCylinderController::onFrame() {
 
 void OxygenCylinderController::onDisable() {
     if (currentState == OxygenCylinderState::Using)
-        silence(); // also called when the cylinder is destroyed with its patient
+        silence(); // necessary when the cylinder is destroyed together with the patient
 }
 
 void OxygenCylinderController::OnPutOn(SnapZone* snapZone) {

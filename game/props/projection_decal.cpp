@@ -92,7 +92,7 @@ void ProjectionDecalBase::onStart() {
     Global::LuaDestroyProjector = LuaDestroyProjector;
 }
 
-void ProjectionDecalBase::onEnable() { // continue if it was projecting before it was disabled
+void ProjectionDecalBase::onEnable() { // continues a projection that disabling has interrupted
     if (projecting) EnableProjection();
 }
 

@@ -389,7 +389,7 @@ void PunctureController::OnFixJointBreak() {
     if (!isAlive()) return;
     auto joint = std::exchange(punctureJoint, nullptr);
     auto* pinned = joint ? joint->object().get<Grabbable>() : nullptr;
-    if (joint && !(pinned && pinned->BAttachToGrabbable())) { // a listener may have attached it elsewhere
+    if (joint && !(pinned && pinned->BAttachToGrabbable())) { // a listener may have attached the tool elsewhere
         joint->targetPosition = joint->targetRotation = nullptr;
         joint->punctureType = PunctureType::None;
     }

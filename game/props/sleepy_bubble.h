@@ -41,7 +41,7 @@ public:
     float MaxLength = 0.5f; // metres
     engine::Ref<Transform> StartTransform, EndTransform, BoneRoot;
     engine::Ref<ExtensionsBehaviourTree> enc;
-    bool IsAttach = true; // true until it tears off the nose
+    bool IsAttach = true; // true until the snivel tears off the nose
     engine::Ref<engine::Collider> SelfCollider;
     bool isHold = false;
 

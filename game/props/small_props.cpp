@@ -25,7 +25,7 @@ void RecordGrabbablepos::OnReset() {
     object().setPose(pos, rotion);
     auto* body = object().get<Body>();
     if (!body) return;
-    body->setVelocity(Vector3(0)); // otherwise it would go on flying
+    body->setVelocity(Vector3(0)); // otherwise a thrown object would fly on from here
     body->setAngularVelocity(Vector3(0));
 }
 

@@ -78,7 +78,7 @@ void StethoscopeController::onStart() {
 static void relax(std::vector<Vector3>& bends, float piece) {
     size_t last = bends.size() - 1;
     const Vector3 from = bends.front(), to = bends.back();
-    if (distance(from, to) >= piece * float(last)) { // taut
+    if (distance(from, to) >= piece * float(last)) { // the tube is taut
         for (size_t i = 1; i < last; ++i) bends[i] = lerp(from, to, float(i) / float(last));
         return;
     }

@@ -136,15 +136,15 @@ def sway(t):
 
 def shift(t):
     """Shifts the weight to the other leg for a while, stretches the back and returns."""
-    def there(start, end):  # returns a weight that rises from 0 to 1 and falls back, each within a second
+    def pulse(start, end):  # returns a weight that rises from 0 to 1 and falls back, each within a second
         s = min(1, max(0, t - start), max(0, end - t))
         return s * s * (3 - 2 * s)
 
-    lean, stretch = 4.5 * there(0, 8), there(3, 6)
+    lean, stretch = 4.5 * pulse(0, 8), pulse(3, 6)
     breath = math.sin(math.pi * t)
-    pose, hips = standing(lean=lean, knees=2.5 * there(0, 8))
+    pose, hips = standing(lean=lean, knees=2.5 * pulse(0, 8))
     pose["spine"] = turned(z=0.5 * lean, x=-3 * stretch)
-    pose["chest"] = turned(z=0.4 * lean, x=-5 * stretch - 1.4 * breath, y=4 * there(1, 7))
+    pose["chest"] = turned(z=0.4 * lean, x=-5 * stretch - 1.4 * breath, y=4 * pulse(1, 7))
     for side, sign in (("l", 1), ("r", -1)):
         pose[side + "_arm"] = turned(x=9 * stretch, z=sign * (2 * stretch + breath))
         pose[side + "_fore"] = turned(x=-6 * stretch)

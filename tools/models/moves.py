@@ -31,7 +31,7 @@ def idle(t):
 STEP = 1.16  # metres that the figure moves in two steps; at the usual speed they take 1.22 s
 HIP, KNEE, ANKLE, HEEL, BALL = (0.014, 0.900), (0.024, 0.490), (0.000, 0.088), (-0.022, 0.036), (0.128, 0.022)
 LANDS, STANDS = 0.265, 0.62  # metres in front of the body at which a foot lands, and fraction of the time that it is on the ground
-FLAT_FROM, FLAT_TO = 0.10, 0.34  # the same for the whole sole: fractions of the time when this begins and ends
+FLAT_FROM, FLAT_TO = 0.10, 0.34  # fractions of the time between which the whole sole is on the ground
 TOES_UP, HEEL_UP = 17, 50  # angle of the foot when it lands and when it leaves the ground, degrees
 
 
@@ -54,7 +54,7 @@ def foot_on_ground(p):
 
 
 def foot_in_air(s):
-    """Returns the same while the foot swings forward. Its velocity is continuous at both ends."""
+    """Returns the same values as `foot_on_ground` while the foot swings forward. Its velocity is continuous at both ends."""
     air, eps = 1 - STANDS, 1e-3
     leaves, lands = foot_on_ground(STANDS), foot_on_ground(0)
     left = [(now - before) / eps * air for now, before in zip(leaves, foot_on_ground(STANDS - eps))]

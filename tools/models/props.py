@@ -15,7 +15,7 @@ sys.path.insert(0, os.path.dirname(os.path.abspath(__file__)))
 from shapes import *  # noqa: E402,F403
 
 DOWN = turn(x=90)  # the z axis of a node with this rotation points along the game's -y
-UP = turn(x=-90)  # the same for +y
+UP = turn(x=-90)  # with this rotation, the z axis points along +y
 READ = turn(z=180) @ DOWN  # for labels on a panel: x to the reader's right, y up, z into the panel
 
 

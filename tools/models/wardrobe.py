@@ -392,7 +392,7 @@ class Writer:
         used = np.unique(piece.joints[piece.weights > 0])
         bones = {}
 
-        def bone(node):  # and its parents
+        def bone(node):  # also adds the bone's parents
             if node in bones:
                 return bones[node]
             from_ = figure.nodes[node]
@@ -682,7 +682,7 @@ def main():
     body.shapes = {}
     out.worn("eyes", joined([figure.mesh("l_eye"), figure.mesh("r_eye")]))
 
-    # What long sleeves and trousers hide
+    # The skin that long sleeves and trousers hide
     collar = np.maximum(1.415 - y, np.hypot(x, z + 0.018) - 0.067)
     below_sweater = np.minimum.reduce([y - 0.975, collar - 0.025, 1.440 - y, 0.90 - along])
     covered_skin(figure, body, {"arms": below_sweater, "legs": np.minimum(0.985 - y, 0.26 - x)})
@@ -780,7 +780,7 @@ def main():
     socks.points[:, 1] = np.where(socks.points[:, 1] < 0.012, 0.0012, socks.points[:, 1])
     out.worn("socks", socks.flat())
 
-    # Hair and other loose things
+    # Hair and other items that are attached to the head
     def combed(piece):
         """Lays the strands of the texture from the parting over the head."""
         px, py, pz = (piece.points - (0.032, 1.725, 0.050)).T

@@ -1,4 +1,4 @@
--- Numbered events for scripts. `app.observer` also receives the events of the game's components.
+-- An event bus whose events have numbers. The game's components raise their events on the bus `app.observer`.
 local events = {}
 events.__index = events
 
@@ -40,7 +40,7 @@ function events:dispatch(id, ...)
     end
 end
 
--- Called for events that components raise.
+-- Called by components; `values` are the event's arguments.
 function events:cs_dispatch(id, values)
     self:dispatch(id, table.unpack(values))
 end

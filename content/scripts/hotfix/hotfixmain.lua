@@ -7,11 +7,11 @@ local function hide_panel()
     if UpdateTip.Instance then UpdateTip.Instance.object:SetActive(false) end
 end
 
--- Downloads newer content while the game is played. It is used from the next start on. The address is the `versionUrl` in
+-- Downloads newer content while the game runs. The next start uses it. The address is the `versionUrl` in
 -- deployment.json.
 local function update()
     local updater, package = Updater.Instance, UncomporessResource.Instance
-    coroutine.yield() -- the panel subscribes in its first frame
+    coroutine.yield() -- the update panel subscribes to both objects in its first frame
     package:Startup()
     while not package.IsInitialized do
         if app then return hide_panel() end -- no network: the installed content is used
@@ -25,8 +25,8 @@ local function update()
     end
 end
 
--- Unloads scripts that were loaded before newer ones arrived, so that the app consists only of newer ones.
-local function forget_former()
+-- Unloads scripts that were loaded before newer ones arrived, so that the app doesn't mix old and new ones.
+local function unload_scripts()
     for _, modules in ipairs({ package.loaded, package.preload }) do
         for name in pairs(modules) do
             if name:find("^gameplay%.") or name:find("^rooms%.") or name:find("^base%.") then modules[name] = nil end
@@ -35,7 +35,7 @@ local function forget_former()
 end
 
 function HotfixMain.start()
-    if not app then forget_former() end
+    if not app then unload_scripts() end
     require("gameplay.prepare"):start(engine.WantedScene() or require("gameplay.rules").scene)
     local updater = Updater.Instance
     if UpdateTip.Instance or not updater.VersionURL:find("^https?://") then return end

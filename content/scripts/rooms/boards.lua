@@ -11,10 +11,10 @@ local CELLS = { -- the items behind the glass, and their prices
     { thing = "props/rubber_ball", price = 20 }, { thing = "props/pen", price = 30, lies = true }, { thing = "props/plush_toy", price = 100 },
 }
 local BOUGHT = "bought." -- prefix of the settings that contain how many items of each kind the player has bought
-local MAX_KEPT = 5 -- maximum number of bought items of each kind that are there when the player returns: the desk has no space for more
+local MAX_KEPT = 5 -- maximum number of bought items of each kind on the desk when the player returns: it has no space for more
 local FRONT = engine.Vector3(0, 0.07, -0.2) -- offset from the cabinet to the desk in front of it, in metres
 local ASIDE = 0.05 -- maximum offset to the side in metres, so that several items don't stand on top of each other
-local LEVELS = { 0, 500, 2000 } -- reputation that each level requires
+local LEVELS = { 0, 500, 2000 } -- reputation that each of the cabinet's levels requires
 local THANKS = 20 -- coins for rating the game
 local ACHIEVEMENTS = { { "First bill <size=14>{1}", "patient paid" }, { "First tool <size=14>{1}", "cabinet" } }
 
@@ -23,7 +23,7 @@ function boards:enter(scene)
     self.things = {}
     self.name = self.room:Find("Nameplate"):GetComponent("NameplateController")
     self.achievements = self.room:Find("Achievements"):GetComponent("AchievementController")
-    for id in ipairs(ACHIEVEMENTS) do self:tell(id) end -- the board forgets them when the game ends
+    for id in ipairs(ACHIEVEMENTS) do self:show_achievement(id) end -- the board forgets them when the game ends
     self:prepare_cabinet()
     self:prepare_machine()
     self:prepare_feedback()
@@ -41,8 +41,8 @@ function boards:leave()
     end
 end
 
--- Sets the script table whose functions a component calls.
-local function listen(object, table) object:GetComponent("ExtensionsBehaviourTree"):SetLuaObject(table) end
+-- Sets the table whose functions the object's components call.
+local function set_callbacks(object, table) object:GetComponent("ExtensionsBehaviourTree"):SetLuaObject(table) end
 
 function boards:show_earnings()
     if not engine.IsAlive(self.room) then return end
@@ -50,18 +50,18 @@ function boards:show_earnings()
     self.cabinet.Reputation = purse.Reputation
 end
 
--- Returns the position of an achievement in the order in which the player reached them, starting with 1, or 0.
-local function place_of(id) return math.floor(engine.Settings.Get("achieved." .. id, 0)) end
-function boards:tell(id, day)
+-- Returns the position of an achievement in the order in which the player reached them, starting with 1; 0 if it isn't reached.
+local function order_of(id) return math.floor(engine.Settings.Get("achieved." .. id, 0)) end
+function boards:show_achievement(id, day)
     local title, text = table.unpack(ACHIEVEMENTS[id])
-    if place_of(id) > 0 then self.achievements:UpdateIllness(id, text, 1, place_of(id), title, true, 1000 + id, day or "") end
+    if order_of(id) > 0 then self.achievements:UpdateIllness(id, text, 1, order_of(id), title, true, 1000 + id, day or "") end
 end
 function boards:achieve(id)
-    if place_of(id) > 0 then return end
+    if order_of(id) > 0 then return end
     local last = 0
-    for other in ipairs(ACHIEVEMENTS) do last = math.max(last, place_of(other)) end
+    for other in ipairs(ACHIEVEMENTS) do last = math.max(last, order_of(other)) end
     engine.Settings.Set("achieved." .. id, last + 1)
-    self:tell(id, "new")
+    self:show_achievement(id, "new")
     self.achievements:SetNewtag()
 end
 
@@ -78,7 +78,7 @@ function boards:prepare_cabinet()
         end
     end
     self.cabinet.AfterGridButtonPressed:add(function(number) self:buy(number) end)
-    listen(self.cabinet.object, { create_item_in_grid = function(_, level) self:refill(level) end })
+    set_callbacks(self.cabinet.object, { create_item_in_grid = function(_, level) self:refill(level) end })
 end
 function boards:place_before(number)
     local cell, front = self.cabinet.cabinetGrids[number].snapZone.position, self.cabinet.object.position + FRONT
@@ -89,7 +89,7 @@ function boards:fill(number)
     local is_inside = engine.IsAlive(former) and (former.position - self.cabinet.cabinetGrids[number].object.position).length < 0.25
     if is_inside and not former:GetComponent("Hestan.Grabbable").BeingHeld then former.position = self:place_before(number) end
     local thing = engine.Instantiate(CELLS[number].thing)
-    thing:GetComponent("engine.Body").isKinematic = true -- until it is paid
+    thing:GetComponent("engine.Body").isKinematic = true -- until the player buys it
     self.cabinet:GridSnapItems(number - 1, thing)
     if CELLS[number].lies then thing.localPosition, thing.localEulerAngles = engine.Vector3(0, -0.04, 0), engine.Vector3(0, 0, 90) end
     self.things[number] = thing
@@ -107,7 +107,7 @@ function boards:buy(number)
     AudioManager.Instance:Play("event:/items/water_bottel/break", self.cabinet.object, AudioManager.PlayMode.Single)
     self:hand_over(number, true)
     self:achieve(2)
-    engine.Settings.Save() -- the coins are saved at once, so the purchase has to be, too, in case the game is killed
+    engine.Settings.Save() -- the spent coins are already saved, so a killed game must not lose the bought item
 end
 -- Opens the cell of a bought item. When the player returns, the last item of each kind is in its cell, and earlier ones are on
 -- the desk.
@@ -116,7 +116,7 @@ function boards:hand_over(number, breaks)
     local thing = self.things[number]
     thing:SetParent(nil)
     thing:GetComponent("engine.Body").isKinematic = false
-    lost:keep(thing, self:place_before(number)) -- not into the cell, which may contain the next item by then
+    lost:keep(thing, self:place_before(number)) -- a lost item returns to the desk, because the cell may contain the next item
 end
 
 -- Whether a hand is in the cell, which must not be closed then.
@@ -146,7 +146,7 @@ end
 function boards:prepare_machine()
     self.machine = self.room:Find("PosMachine"):GetComponent("PosMachine")
     self.machine.Coin = BILL
-    listen(self.machine.object, {
+    set_callbacks(self.machine.object, {
         update_charge_probability = function(_, rate) print("a rate of " .. rate .. " %") end,
         try_charge = function() self:charge() end,
     })
@@ -161,7 +161,8 @@ function boards:charge()
     self.next_patient = app.timers:after(NEXT_PATIENT, function() self.machine.State = PosMachineState.Charging end)
 end
 
--- Without a headset, the hand hardly reaches the machine, so releasing the card with the dot on the machine pays.
+-- Without a headset, the hand hardly reaches the machine, so the patient also pays when the card is released while the player
+-- aims at the machine.
 function boards:update()
     local had, has = self.has_card, self.card.BeingHeld
     self.has_card = has
@@ -173,7 +174,7 @@ end
 
 function boards:prepare_feedback()
     self.feedback = self.room:Find("Feedback"):GetComponent("FeedbackManager")
-    listen(self.feedback.object, {
+    set_callbacks(self.feedback.object, {
         redirect_to_feedback = function(_, platform)
             self.platform = platform
             self.feedback.feedbackOk = true

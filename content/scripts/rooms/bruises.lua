@@ -1,4 +1,4 @@
--- A patient whose skin bruises: with a hammer, a ball, and a lamp that heals while its trigger is held.
+-- A patient whose skin bruises, a hammer and a ball to hit it with, and a lamp that heals it while the trigger is held.
 local follower = require "gameplay.follower"
 local face = require "gameplay.face"
 local gaze = require "gameplay.gaze"

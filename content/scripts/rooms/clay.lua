@@ -1,5 +1,5 @@
--- Nine balls of clay and a panel of brushes. The hand whose trigger was pressed last points and sculpts. Without a headset the
--- dot points instead, and a hand that grips also sculpts.
+-- Nine balls of clay and a panel of brushes. The hand whose trigger was pressed last points and sculpts. Without a headset,
+-- the player points with the mark on the screen instead, and the grip also sculpts.
 local aim = require "gameplay.aim"
 local thumb = require "gameplay.thumb"
 local clay = { ready = 0, task = "Choose a brush and use it on a ball" }
@@ -17,7 +17,7 @@ function clay:enter()
     end
     local player = engine.FindComponent(Hestan.HestanPlayerController).object
     self.hands = { Left = player:FindDeep("LeftControllerAnchor"), Right = player:FindDeep("RightControllerAnchor") }
-    self.hand, self.sight = self.hands.Right, engine.Create("Sight", room)
+    self.hand, self.aim_pose = self.hands.Right, engine.Create("Sight", room)
     local ring = room:Find("Ring")
     local tool = room:Find("Tool")
     tool:SetActive(false)
@@ -38,9 +38,9 @@ function clay:enter()
 end
 
 function clay:update()
-    if aim.mark then self.sight.position, self.sight.rotation = aim.eye, engine.Quaternion.LookRotation(aim.ahead) end
+    if aim.mark then self.aim_pose.position, self.aim_pose.rotation = aim.eye, engine.Quaternion.LookRotation(aim.ahead) end
     self.is_busy = self.tool.sid.KeepRefreshing
-    if self.input.inputState then return end -- one hand at a time
+    if self.input.inputState then return end -- the other hand is sculpting
     for side, hand in pairs(self.hands) do
         for _, control in ipairs({ "Trigger", aim.mark and "Grip" }) do
             if Hestan.InputBridge.Instance[side .. control .. "Down"] then
@@ -48,7 +48,7 @@ function clay:update()
             end
         end
     end
-    self.tool.mainController = aim.mark and self.sight or self.hand
+    self.tool.mainController = aim.mark and self.aim_pose or self.hand
 end
 
 function clay:ball(room, number, position)
@@ -63,7 +63,7 @@ function clay:ball(room, number, position)
     shape:ProceduralPrimitives_Generate(Plastrel_ProceduralPrimitives.PrimitiveType.Sphere)
     local model = ball:AddComponent("Plastrel_Model")
     model.OnModelInitialized:add(function()
-        model.createCollider = true -- was reset when the model started, but the ray needs a collider
+        model.createCollider = true -- initialising the model has reset it, but the ray needs a collider
         model:RegisterModel(true)
         self.ready = self.ready + 1
     end)

@@ -21,7 +21,7 @@ local AD = 10             -- coins for an ad that was watched to its end
 local DRESSING = 5        -- frames until a new patient is dressed
 local SETTLES = 0.4       -- seconds until a new patient sits still
 local WONDERS = 1.2       -- seconds that a patient looks puzzled after a treatment that they don't need
-local LIGHT = engine.Color(0.81, 0.91, 0.89) -- colour of the notice that is shown when the game starts
+local LIGHT = engine.Color(0.81, 0.91, 0.89) -- colour of a covered view, the same as that of the notice when the game starts
 local ICE = engine.Color(0.3, 0.7, 0.95, 1)
 
 local function risk_of(oxygen)
@@ -39,7 +39,7 @@ function clinic:enter()
     self.food:serve("ice_lolly", ICE, function() self:treat("eats_ice") end)
     instruments:enter(self)
     self:fill_board()
-    self:hide(function() self:hang_mirror() end)
+    self:change_covered(function() self:hang_mirror() end)
     self.bring_back = tidy("Things")
     AudioManager.Instance:Play("event:/gameplay/room", nil, AudioManager.PlayMode.Single)
 end
@@ -52,7 +52,7 @@ function clinic:update(seconds)
 end
 
 function clinic:leave()
-    self:leave_view()
+    self:restore_view()
     if self.mirror then self.mirror:take_down() end
     instruments:leave()
     self.food:leave()
@@ -61,11 +61,11 @@ function clinic:leave()
     AudioManager.Instance:Stop("event:/gameplay/room")
 end
 
--- --- changes behind a covered view
+-- --- changes while the view is covered
 
--- Runs `work` as a coroutine, one step per frame, while the view is covered with the notice's colour. The view is covered again
--- in each frame, because a teleport would uncover it too early.
-function clinic:hide(work)
+-- Runs `work` as a coroutine, one step per frame, while a single colour covers the player's view. The view is covered again in
+-- each frame, because a teleport would uncover it too early.
+function clinic:change_covered(work)
     local begin = engine.Time.time
     self.is_hidden = true
     self.steps = coroutine.wrap(function()
@@ -76,39 +76,40 @@ function clinic:hide(work)
 end
 function clinic:late_update()
     local steps = self.steps
-    self.steps = nil -- if a step fails, the others are skipped and the view opens
+    self.steps = nil -- if a step raises an error, the next ones are skipped and the view is uncovered
     if steps and steps() then self.steps = steps end
     if self.steps then return self:cover_view() end
-    if self.is_hidden then self:open_view() end
+    if self.is_hidden then self:uncover_view() end
     if self.mirror then self.mirror:late_update() end
 end
 
-function clinic:light_view()
-    local view = engine.FindComponent(Hestan.ScreenFader)
-    if not view then return end
-    app.timers:cancel(self.darkening)
-    self.usual_fade = self.usual_fade or view.FadeColor
-    view.FadeColor = LIGHT
-    return view
+-- Returns the component that covers the view, with `LIGHT` as its colour, or nil.
+function clinic:light_fader()
+    local fader = engine.FindComponent(Hestan.ScreenFader)
+    if not fader then return end
+    app.timers:cancel(self.colour_reset)
+    self.usual_fade = self.usual_fade or fader.FadeColor
+    fader.FadeColor = LIGHT
+    return fader
 end
 function clinic:cover_view()
-    local view = self:light_view()
-    if view then view:SetSceneAlpha(1, true) end
+    local fader = self:light_fader()
+    if fader then fader:SetSceneAlpha(1, true) end
 end
-function clinic:open_view()
+function clinic:uncover_view()
     self.is_hidden = false
-    local view = self:light_view()
-    if not view then return end
-    view:DoFadeOut()
-    self.darkening = app.timers:after(0.8, function() view.FadeColor = self.usual_fade end)
+    local fader = self:light_fader()
+    if not fader then return end
+    fader:DoFadeOut()
+    self.colour_reset = app.timers:after(0.8, function() fader.FadeColor = self.usual_fade end)
 end
-function clinic:leave_view()
+function clinic:restore_view()
     app.timers:cancel(self.calling)
-    app.timers:cancel(self.darkening)
-    local view = engine.FindComponent(Hestan.ScreenFader)
-    if not view then return end
-    view.FadeColor = self.usual_fade
-    if self.calling or self.is_hidden then view:DoFadeOut() end -- the next patient was called
+    app.timers:cancel(self.colour_reset)
+    local fader = engine.FindComponent(Hestan.ScreenFader)
+    if not fader then return end
+    fader.FadeColor = self.usual_fade
+    if self.calling or self.is_hidden then fader:DoFadeOut() end -- the view is still covered for the next patient
 end
 
 function clinic:hang_mirror()
@@ -116,7 +117,7 @@ function clinic:hang_mirror()
     coroutine.yield(true)
     local room = self.mirror:show_room("models/clinic.glb", { "wall_near", "door_frame" })
     room:Find("stool").localPosition = engine.Find("stool").position
-    room:Find("ceiling").localScale = engine.Vector3(1, 1, 0.95) -- otherwise it would reach into the loft's floor
+    room:Find("ceiling").localScale = engine.Vector3(1, 1, 0.95) -- otherwise the ceiling would reach into the loft's floor
     coroutine.yield(true)
     self:mirror_patient()
 end
@@ -129,7 +130,7 @@ end
 
 -- Creates the next patient, on the stool in front of the player.
 function clinic:call_patient()
-    self.touched, self.breathes, self.is_measured, self.wonders = false, false, false, 0
+    self.touched, self.gets_oxygen, self.is_measured, self.puzzled_time = false, false, false, 0
     local stool = engine.Find("stool")
     self.patient = engine.Instantiate("patient/patient")
     self.person = people.next()
@@ -176,7 +177,7 @@ end
 
 -- Applies a treatment. Patients who don't need it only look puzzled.
 function clinic:treat(how)
-    if not self.chart:tell(how) then self.wonders = WONDERS end
+    if not self.chart:tell(how) then self.puzzled_time = WONDERS end
 end
 
 -- --- the next patient, when the player asks for one
@@ -186,9 +187,9 @@ function clinic:offer_next()
     self.next:Find("Call"):GetComponent("engine.Button").onClick:add(function()
         self.next:SetActive(false)
         engine.BuildAhead({ "patient/patient" })
-        local view = self:light_view()
-        if view then view:DoFadeIn() end
-        self.calling = app.timers:after(view and 1 / view.FadeInSpeed or 0, function()
+        local fader = self:light_fader()
+        if fader then fader:DoFadeIn() end
+        self.calling = app.timers:after(fader and 1 / fader.FadeInSpeed or 0, function()
             self.calling = nil
             self:change_patient()
         end)
@@ -200,7 +201,7 @@ function clinic:change_patient()
     self.look_away()
     self.mirror:hide_figures()
     GameUtility.Destroy(self.patient)
-    self:hide(function()
+    self:change_covered(function()
         coroutine.yield(true) -- the previous patient is destroyed at the end of this frame
         self:call_patient()
         for _ = 1, DRESSING do coroutine.yield(true) end
@@ -213,7 +214,8 @@ function clinic:change_patient()
     end)
 end
 
--- Makes hands release the patient and takes off what the patient wears, so that neither is destroyed with them.
+-- Makes the player's hands release the patient, and takes off the instruments that the patient wears. Otherwise both would be
+-- destroyed with the patient.
 function clinic:free_things()
     for _, hand in ipairs(engine.FindComponents(Hestan.Grabber)) do
         local held = hand.HeldGrabbable
@@ -221,7 +223,7 @@ function clinic:free_things()
     end
     for _, item in ipairs(engine.FindComponents(Hestan.Grabbable)) do
         if self.parts[item.attachToGrabbable] then
-            local hand = item:GetPrimaryGrabber() -- for example a hand that pumps the cuff
+            local hand = item:GetPrimaryGrabber() -- for example while the player pumps the cuff
             if hand then aim.pull_off(item, hand) else item:DetachFromGrabbable(true) end
         end
     end
@@ -235,7 +237,7 @@ function clinic:put_back(item)
     self.bring_back(function(thing) return thing == item.object end)
 end
 
--- --- the oximeter's callbacks, which get its own table as their first argument
+-- --- the oximeter's callbacks, whose first argument is its `LuaObject`
 
 function clinic:prepare_oximeter()
     local tool = { clinic = self }
@@ -274,8 +276,8 @@ end
 -- Degrees of the monitor's needle: 120 for a healthy patient, and more with less oxygen.
 function clinic:pressure() return 120 + 4 * math.max(0, CALM - self.oxygen) end
 function clinic:breathe(begins)
-    self.breathes = begins
-    if begins and self.chart:worst("oxygen", CALM) == CALM then self.wonders = WONDERS end
+    self.gets_oxygen = begins
+    if begins and self.chart:worst("oxygen", CALM) == CALM then self.puzzled_time = WONDERS end
 end
 
 -- --- callbacks of the patient's behaviour tree
@@ -318,22 +320,22 @@ function clinic:on_timer_tick(seconds)
         self:say("sounds/patient_touched")
     end
     self.chart:tell("update", seconds)
-    -- After a short press, the thermometer shows the reading only when it no longer asks the patient for it.
+    -- `is_measured` stays true, because after a short press the thermometer displays the temperature later than it requests it.
     if self.is_measured and self.thermometer.currentTemperature > WARM + 1 then self.chart:tell("fever_read") end
-    local goal = (self.breathes or self:is_held()) and CALM or self.chart:worst("oxygen", CALM)
+    local goal = (self.gets_oxygen or self:is_held()) and CALM or self.chart:worst("oxygen", CALM)
     local step = (goal > self.oxygen and 2.5 or 0.5) * seconds
     self.oxygen = self.oxygen + math.max(-step, math.min(step, goal - self.oxygen))
     self:show_mood(seconds)
 end
 
--- Updates the facial expression: worried and with parted lips when short of breath, smiling when well, and otherwise as the
--- illness demands.
+-- Updates the facial expression: worried and with parted lips when short of breath, smiling when well, and otherwise that of the
+-- illness.
 function clinic:show_mood(seconds)
     local breathless = math.max(0, math.min(1, (CALM - self.oxygen) / (CALM - LOW)))
     local shapes = { brows_up = 60 * breathless, pain = 45 * breathless }
     local ill = math.max(breathless, self.chart:look(shapes, seconds))
-    self.wonders = self.wonders - seconds
-    if self.wonders > 0 then shapes.brows_up, ill = 100, 1 end
+    self.puzzled_time = self.puzzled_time - seconds
+    if self.puzzled_time > 0 then shapes.brows_up, ill = 100, 1 end
     shapes.smile, shapes.mouth_e = 100 * (1 - ill) * (1 - self.face.open), 30 * (1 - ill)
     for shape, weight in pairs(shapes) do self.face:shape(shape, weight) end
 end
@@ -377,7 +379,7 @@ function clinic:show_oxygen(value)
     self.board:UpdateDeath(self:danger())
 end
 
--- Shows the player's coins and reputation, where the board has put the reward for the patient's illness.
+-- Shows the player's coins and reputation. They replace the reward for a cure, which the board writes into the same labels.
 function clinic:show_earnings()
     if not engine.IsAlive(self.coin_label) then return end
     self.coin_label.text, self.reputation_label.text = tostring(purse.Coin), tostring(purse.Reputation)

@@ -1,11 +1,11 @@
 -- A room with effects side by side: an outlined ball, a dissolving chair, ten overlapping stickers, hair, a liquid behind glass,
--- and a world that ends after three metres. All of them are off, half on, on, and off again.
+-- and a world that ends after three metres. The effects change together: off, half on, on, and off again.
 local effects = {}
 
 local STICKERS = 10
 local LIGHT = engine.Color(0.95, 0.94, 0.9, 1)
 
-local function thing(name, parent, mesh, material, position)
+local function create(name, parent, mesh, material, position)
     local made = engine.Create(name, parent)
     made.position = position
     local renderer = made:AddComponent("engine.MeshRenderer")
@@ -25,14 +25,14 @@ function effects:enter(scene)
     self.dissolve = engine.Find("Chair"):GetComponent("GameObjectDissolveController")
     self.edge = engine.Find("WorldEdge"):GetComponent("WorldSpaceDissolveController")
 
-    local head = thing("Head", room, engine.Mesh.Sphere(0.115), painted("Lit", engine.Color(0.86, 0.68, 0.56, 1)), engine.Vector3(0.5, 0.9, 1.35))
-    self.hair = thing("Hair", head, engine.Mesh.Sphere(0.125), painted("Pipeline/Hair/Strands", engine.Color(0.45, 0.26, 0.14, 1)), engine.Vector3(0.5, 0.925, 1.37))
+    local head = create("Head", room, engine.Mesh.Sphere(0.115), painted("Lit", engine.Color(0.86, 0.68, 0.56, 1)), engine.Vector3(0.5, 0.9, 1.35))
+    self.hair = create("Hair", head, engine.Mesh.Sphere(0.125), painted("Pipeline/Hair/Strands", engine.Color(0.45, 0.26, 0.14, 1)), engine.Vector3(0.5, 0.925, 1.37))
 
     local filling = engine.Find("Bottle"):FindDeep("bottle_liquid")
     filling:GetComponent("engine.MeshRenderer"):SetSharedMaterial(painted("Liquid", engine.Color(0.8, 0.2, 0.35, 1)))
     self.liquid = filling:AddComponent("engine.Liquid")
 
-    thing("Board", room, engine.Mesh.Box(engine.Vector3(0.7, 0.5, 0.03)), painted("Lit", LIGHT), engine.Vector3(1.15, 1.25, 1.7))
+    create("Board", room, engine.Mesh.Box(engine.Vector3(0.7, 0.5, 0.03)), painted("Lit", LIGHT), engine.Vector3(1.15, 1.25, 1.7))
     self.stickers = {}
     for i = 1, STICKERS do
         local sticker = engine.Create("Sticker" .. i, room)

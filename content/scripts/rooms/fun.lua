@@ -9,7 +9,7 @@ local room = { task = "Feed, paint, wash or freeze the patient" }
 local HOME, AHEAD = engine.Vector3(0, 0, 1.2), engine.Quaternion.Euler(0, 180, 0)
 local PEOPLE = 8   -- the patients' layer
 local QUICK = 0.06 -- seconds until the face shows a mood
-local TOYS = { -- complete names, because gameplay.prepare searches for them
+local TOYS = { -- complete names, because gameplay.prepare searches the scripts for names of modules
     "rooms.fun.stickers", "rooms.fun.sprays", "rooms.fun.food", "rooms.fun.ice", "rooms.fun.sleep", "rooms.fun.pen", "rooms.fun.rash",
     "rooms.fun.sight", "rooms.fun.lens", "rooms.fun.glass"
 }
@@ -24,7 +24,7 @@ local OF_MOUTH = {pain = true, smile = true, mouth_o = true} -- shapes that get 
 function room:enter()
     self:call_patient()
     engine.Find("push_button_cap"):GetComponent("Hestan.Button").onButtonDown:add(tidy("Things"))
-    self.left, self.toys = {}, {}
+    self.remaining, self.toys = {}, {}
     for _, module in ipairs(TOYS) do
         local toy, name = setmetatable({room = self}, {__index = require(module)}), module:match("[^.]+$")
         self[name], self.toys[#self.toys + 1] = toy, toy
@@ -48,7 +48,8 @@ function room:call_patient()
     self.follower = follower.of(self.patient)
     self.body = self.patient:GetComponentInChildren("PatientRagdoll")
     self.body.onPosture:add(function(posture)
-        if posture == engine.RagdollController.Posture.Standing then self.body:Teleport(HOME, AHEAD) end -- back to the toys
+        -- Patients get up where they have fallen, which may be far from the toys.
+        if posture == engine.RagdollController.Posture.Standing then self.body:Teleport(HOME, AHEAD) end
     end)
     self.mouth = self.figure:FindDeep("kouqiang_virtual")
 end
@@ -61,10 +62,10 @@ end
 
 -- --- the patient's reactions
 
--- Shows a mood in the patient's face for some seconds, and plays a sound.
+-- Shows a mood in the patient's face for some seconds, and plays a sound. `self.remaining` has the seconds for each mood.
 function room:feel(mood, seconds, sound)
     if self:is_frozen() and mood ~= "startled" then return end
-    self.left[mood] = math.max(self.left[mood] or 0, seconds)
+    self.remaining[mood] = math.max(self.remaining[mood] or 0, seconds)
     self.sleep:wake()
     if sound then self:play(sound) end
 end
@@ -78,9 +79,9 @@ function room:update(seconds)
     if not self:is_frozen() then self.follower:update(seconds) end
     local shown
     for _, mood in ipairs(MOODS) do
-        local left = self.left[mood.name] or 0
-        if left > 0 and not shown then shown = mood end
-        self.left[mood.name] = math.max(0, left - seconds)
+        local remaining = self.remaining[mood.name] or 0
+        if remaining > 0 and not shown then shown = mood end
+        self.remaining[mood.name] = math.max(0, remaining - seconds)
     end
     for _, mood in ipairs(MOODS) do
         for shape, weight in pairs(mood.shapes) do
@@ -92,7 +93,7 @@ end
 
 -- --- callbacks of props
 
-function room:is_frozen() return self.ice.is_shut end
+function room:is_frozen() return self.ice.surrounds_patient end
 function room:on_pull_down() self.sleep:tear_off() end
 function room:set_tongue_out(is_out) self:feel(is_out and "startled" or "smile", 1, "pull") end
 

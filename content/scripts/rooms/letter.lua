@@ -14,14 +14,14 @@ function letter:enter()
     self.keyboard = self.board:GetComponentInChildren("Hestan.RichVRKeyboard")
     self.place, self.tilt = self.board:Find("Handle").localPosition, self.board:Find("Handle").localRotation
     self.board:SetActive(false)
-    self:ask("NameField", RichInputFieldType.common, 40)
-    self:ask("NumberField", RichInputFieldType.num, 4)
+    self:prepare_field("NameField", RichInputFieldType.common, 40)
+    self:prepare_field("NumberField", RichInputFieldType.num, 4)
     self.keyboard.OnInputEvent:add(function() self:tip("There is no more space here.") end)
     self.keyboard.OnInputEventTip2:add(function() self:tip("Only digits, please.") end)
 end
 
 -- Prepares a text field that accepts at most `max_length` characters of this kind.
-function letter:ask(name, kind, max_length)
+function letter:prepare_field(name, kind, max_length)
     local field = self.card:Find(name):GetComponent("engine.InputField")
     field.onSelect:add(function()
         self.keyboard.inputFieldType, self.keyboard.num = kind, max_length
@@ -46,9 +46,9 @@ end
 function letter:fill_screen(eyes, field)
     local at = eyes:WorldToViewportPoint(field.position).y
     local is_below = at > 0.5
-    local room = (is_below and at or 1 - at) - GAP
+    local space = (is_below and at or 1 - at) - GAP
     local view = 2 * CLOSE * math.tan(math.rad(eyes.fieldOfView / 2)) -- metres: height of the view at this distance
-    local size = view * math.min(0.95 * eyes.aspect / KEYS.width, room / KEYS.height)
+    local size = view * math.min(0.95 * eyes.aspect / KEYS.width, space / KEYS.height)
     local height = (size * KEYS.height - view) / 2
     local eye, handle = eyes.object, self.board:Find("Handle")
     self.board:GetComponent("UIController"):SetFrontCenterFlag(false) -- the keyboard stays there when the player looks around

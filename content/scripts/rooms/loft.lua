@@ -2,7 +2,7 @@
 local mirror = require "gameplay.mirror"
 local loft = {}
 
--- Parts of the clinic's model that this room doesn't have, and those on the mirror's own wall.
+-- Nodes of the clinic's model that the mirror doesn't show: those that this room lacks, and those on the mirror's own wall.
 local ABSENT = {
     "wall_far", "eye_chart", "clock", "poster_heart", "poster_tooth", "treatment_couch", "curtain_rail", "trolley", "wall_panel",
     "ceiling", "ceiling_light_1", "ceiling_light_2", "ceiling_light_3", "ceiling_light_4",

@@ -23,7 +23,7 @@ function panels:prepare_settings()
     self.timer = settings:Find("Timer"):GetComponent("CountdownTimer")
     settings:Find("Flags"):GetComponent("CountryFlagsPanel"):Init(function(key)
         settings:Find("Chosen"):GetComponent("engine.Label").text = key
-        self.timer:SetTotalSecond(4, true) -- time to choose again
+        self.timer:SetTotalSecond(4, true) -- seconds to choose another flag
     end)
     self.timer.LuaFunctionOnCmp = function() self.country = settings:Find("Chosen"):GetComponent("engine.Label").text end
     local switch = settings:Find("Switch")

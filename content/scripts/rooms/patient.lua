@@ -6,8 +6,9 @@ local people = require "gameplay.people"
 local room = { task = "Get to know the patient: hand, hammer or ice" }
 
 local HOME, ASIDE = engine.Vector3(0, 0, 1.2), engine.Vector3(-0.9, 0, 1.8)
-local FIST, HAMMER = 3, 0.8 -- kg m/s that knock the patient over; less with a hammer, which hits with the mass of the hand that holds it
-local YIELDS = 0.2        -- fraction of their usual strength with which trunk and arms keep their pose
+-- kg m/s that knock the patient over; less for the hammer, because the mass of the hand that holds it doesn't count.
+local FIST, HAMMER = 3, 0.8
+local YIELDS = 0.2        -- strength with which trunk and arms keep their pose, as a fraction of the usual one
 local PEOPLE = 8          -- the patients' layer
 local FLINCH = 0.5        -- seconds that a blow shows in the face
 local NEAR_MOUTH = 0.25   -- metres between a hand and the mouth at which the patient opens it
@@ -15,7 +16,7 @@ local TONGUE = 0.022      -- metres that the tongue comes out by itself
 local JET, WET = 1, 0.03  -- metres: range of the water jet, and distance from an eye's centre at which it hits the eye
 local GLIDE = 0.3         -- seconds until a pulled tongue is back in the mouth
 local NEAR = 0.7          -- metres to a hand, within which the patient isn't alone
-local PATIENCE, GLANCE = 8, 2 -- seconds until a patient who is alone looks around, and how long they do
+local PATIENCE, GLANCE = 8, 2 -- seconds until a patient who is alone looks at an item, and duration of this look
 
 function room:enter()
     self.patient = engine.Instantiate("patient/playful")
@@ -41,7 +42,7 @@ function room:leave()
     app.timers:cancel(self.softening)
     app.timers:cancel(self.glancing)
     self.look_away()
-    for _, stop in ipairs(self.listening) do stop() end
+    for _, stop in ipairs(self.unsubscribe) do stop() end
     if engine.IsAlive(self.patient) then GameUtility.Destroy(self.patient) end
 end
 
@@ -49,19 +50,19 @@ end
 
 function room:prepare_body()
     self.body = self.patient:GetComponentInChildren("PatientRagdoll")
-    self.moves = self.figure:GetComponent("engine.Animator")
-    self.blows = self.figure:GetComponent("ColliderController")
+    self.animator = self.figure:GetComponent("engine.Animator")
+    self.blow_detector = self.figure:GetComponent("ColliderController")
     self.hammer = engine.Find("reflex_hammer"):GetComponent("Hestan.Grabbable")
     self.figure:GetComponent("FallDetector"):StartTreat(HOME)
     self.body.onPosture:add(function() if self.body.isBalanced then self.bridge:SetBlackboardVariable("fall", false) end end)
     self.softening = app.timers:after(0.2, function() self:soften() end) -- once the ragdoll has its muscles
-    self.flinch, self.blow_count, self.listening = 0, 0, {}
-    local told = function(force, who, _, _, is_hit) if is_hit then self:feel_blow() end end
+    self.flinch, self.blow_count, self.unsubscribe = 0, 0, {}
+    local on_hit = function(_, _, _, _, is_hit) if is_hit then self:feel_blow() end end
     for _, name in ipairs({"leftphysichand", "rightphysichand"}) do
         local reaction = engine.Find(name):GetComponent("HitCollisionReaction")
-        reaction.onHitReactionCallback:add(told)
-        self.listening[#self.listening + 1] = function()
-            if engine.IsAlive(reaction) then reaction.onHitReactionCallback:remove(told) end -- destroyed when the game ends
+        reaction.onHitReactionCallback:add(on_hit)
+        self.unsubscribe[#self.unsubscribe + 1] = function()
+            if engine.IsAlive(reaction) then reaction.onHitReactionCallback:remove(on_hit) end -- destroyed when the game ends
         end
     end
 end
@@ -81,10 +82,10 @@ function room:feel_blow()
     self.gaze:onOpenCloseEye(false)
 end
 
--- Called by the behaviour tree when the patient is back on their feet.
+-- Called by the behaviour tree when the patient is back on their feet. Enabling `ColliderController` again resets it.
 function room:on_stands()
-    self.blows.enabled = false
-    self.blows.enabled = true
+    self.blow_detector.enabled = false
+    self.blow_detector.enabled = true
 end
 
 -- --- the face
@@ -95,13 +96,13 @@ function room:prepare_face()
     self.face = face.of(self.figure)
     self.hands = {engine.Find("leftphysichand"), engine.Find("rightphysichand")}
     self.mouth, self.tongue = self.figure:FindDeep("kouqiang_virtual"), self.figure:FindDeep("shetou")
-    self.tongue_place, self.pulled = self.tongue.localPosition, self.tongue:GetComponent("Hestan.Grabbable")
-    self.gliding, self.waited = 0, 0
+    self.tongue_place, self.tongue_grabbable = self.tongue.localPosition, self.tongue:GetComponent("Hestan.Grabbable")
+    self.glide_time, self.time_alone = 0, 0
 end
 
 function room:set_tongue_out(is_out)
     self.is_tongue_out = is_out
-    if not is_out then self.gliding = GLIDE end
+    if not is_out then self.glide_time = GLIDE end
 end
 
 function room:update(seconds)
@@ -110,37 +111,37 @@ function room:update(seconds)
         self.flinch = self.flinch - seconds
         if self.flinch <= 0 then self.gaze:onOpenCloseEye(true) end
     end
-    self.blows.KnockdownThread = self.hammer.BeingHeld and HAMMER or FIST
-    self.blows.velocityThread = self.blows.KnockdownThread
+    self.blow_detector.KnockdownThread = self.hammer.BeingHeld and HAMMER or FIST
+    self.blow_detector.velocityThread = self.blow_detector.KnockdownThread
     self:wet_eyes()
     if self.is_ice_due then self:freeze() end
     if not self.ice and self.follower:update(seconds) then
-        self.figure:GetComponent("FallDetector"):StartTreat(self.figure.position) -- the place to which the patient was led is their new one
+        self.figure:GetComponent("FallDetector"):StartTreat(self.figure.position) -- otherwise the patient would count as carried away
     end
-    self:wait(seconds)
-    self.gliding = self.gliding - seconds
-    local wants_open = self.pulled.BeingHeld or self.gliding > 0
+    self:pass_time(seconds)
+    self.glide_time = self.glide_time - seconds
+    local wants_open = self.tongue_grabbable.BeingHeld or self.glide_time > 0
     for _, hand in ipairs(self.hands) do
         wants_open = wants_open or (hand.position - self.mouth.position).length < NEAR_MOUTH
     end
     self.face:open_mouth(wants_open and 1 or 0, seconds / 0.4)
     self.face:shape("pain", 100 * math.max(0, self.flinch) / FLINCH)
     self.face:shape("smile", 60 * (1 - self.face.open))
-    if not self.pulled.BeingHeld and self.gliding <= 0 then
+    if not self.tongue_grabbable.BeingHeld and self.glide_time <= 0 then
         self.tongue.localPosition = self.tongue_place - engine.Vector3(TONGUE * self.face.open, 0, 0)
     end
 end
 
 -- A patient who is left alone shifts their weight now and then, and looks at the items in the room.
-function room:wait(seconds)
-    local stands = not self.ice and self.body.isBalanced
-    self.waited = stands and self.waited + seconds or 0
+function room:pass_time(seconds)
+    local is_standing = not self.ice and self.body.isBalanced
+    self.time_alone = is_standing and self.time_alone + seconds or 0
     for _, hand in ipairs(self.hands) do
-        if (hand.position - self.body:Find("Bip001 Spine1").transform.position).length < NEAR then self.waited = 0 end
+        if (hand.position - self.body:Find("Bip001 Spine1").transform.position).length < NEAR then self.time_alone = 0 end
     end
-    if self.waited < PATIENCE or self.gaze.CurrentEyeStatue ~= EyeGazeEyelidController.EYEStatue.Normal then return end
-    self.waited = math.random() * PATIENCE / 2
-    self.moves:SetTrigger("shifts")
+    if self.time_alone < PATIENCE or self.gaze.CurrentEyeStatue ~= EyeGazeEyelidController.EYEStatue.Normal then return end
+    self.time_alone = math.random() * PATIENCE / 2
+    self.animator:SetTrigger("shifts")
     local things = engine.Find("Things"):GetChildren()
     self.gaze:ForceSetTarget(things[math.random(#things)])
     app.timers:cancel(self.glancing)
@@ -157,7 +158,7 @@ end
 -- --- the eyes
 
 function room:prepare_eyes()
-    self.colours = self.figure:GetComponent("EyeGazeController")
+    self.eye_colours = self.figure:GetComponent("EyeGazeController")
     self.eyes = {left = self.figure:FindDeep("yanqiu_l_root"), right = self.figure:FindDeep("yanqiu_r_root")}
     local gun = engine.Find("water_gun")
     self.nozzle, self.jet = gun:FindDeep("water_gun_nozzle"), gun:FindDeep("Jet")
@@ -169,8 +170,8 @@ end
 function room:wet_eyes()
     if not engine.IsAlive(self.jet) or not self.jet.activeInTree then return end
     for side, eye in pairs(self.eyes) do
-        local there = self.nozzle:InverseTransformPoint(eye.position)
-        if there.z > 0 and there.z < JET and there.x ^ 2 + there.y ^ 2 < WET ^ 2 then self.colours:RedEye(side == "left") end
+        local offset = self.nozzle:InverseTransformPoint(eye.position)
+        if offset.z > 0 and offset.z < JET and offset.x ^ 2 + offset.y ^ 2 < WET ^ 2 then self.eye_colours:RedEye(side == "left") end
     end
 end
 
@@ -179,7 +180,7 @@ function room:put_on(lens)
     for side, eye in pairs(self.eyes) do
         if engine.IsAlive(eye) and (eye.position - lens.position).length < 0.05 then
             local picture = engine.Load("pictures/eye_green", engine.Texture)
-            if side == "left" then self.colours:SetLeftEyeTexture(picture) else self.colours:SetRightEyeTexture(picture) end
+            if side == "left" then self.eye_colours:SetLeftEyeTexture(picture) else self.eye_colours:SetRightEyeTexture(picture) end
             lens:SetActive(false)
             self.lens_on = side
             return
@@ -189,7 +190,8 @@ end
 
 -- --- the ice
 
--- Called by the button. Freezes the patient as soon as they stand, and lets them hop to their other place.
+-- Called when the button is pressed. Freezes the patient as soon as they stand, and makes them hop to `HOME` or `ASIDE`, whichever
+-- is farther away.
 function room:freeze()
     if self.ice then return end
     self.is_ice_due = not self.body.isBalanced
@@ -203,13 +205,13 @@ function room:freeze()
 end
 
 function room:on_frozen()
-    self.ice:SetParent(self.figure:FindDeep("Bip001 Pelvis")) -- in slow frames, the body is drawn behind the hopping figure
-    self.moves.speed = 0
+    self.ice:SetParent(self.figure:FindDeep("Bip001 Pelvis")) -- not to the figure, because in slow frames the body is drawn behind it
+    self.animator.speed = 0
     self.body.mode = engine.RagdollController.Mode.Kinematic
 end
 
 function room:on_thawed()
-    self.moves.speed = 1
+    self.animator.speed = 1
     self.body.mode = engine.RagdollController.Mode.Active
     GameUtility.Destroy(self.ice)
     self.ice = nil

@@ -21,7 +21,7 @@ function props:fits(name)
     local item = engine.Find(name):GetComponent("Hestan.Grabbable")
     local hand = item:GetPrimaryGrabber()
     local grip = item:GetGrabPoint()
-    -- Without `ParentHandModel` the item follows the hand, such as tweezers.
+    -- With `ParentHandModel`, the hand's model is attached to the grip. Other items, such as tweezers, follow the hand.
     local is_on_it = hand ~= nil and (hand.HandsGraphics.parent == grip or not item.ParentHandModel)
     return is_on_it and (grip.position - hand.object.position).length < 0.03
 end

@@ -16,9 +16,9 @@ function range:enter()
     engine.Find("push_button_cap"):GetComponent("Hestan.Button").onButtonDown:add(tidy("Tins"))
 end
 
--- The other hand steadies the pistol or draws its slide. When the hand that holds the pistol lets go, the other one takes it
--- over.
-function range:pass_over()
+-- One hand holds the pistol; the other one steadies it or draws its slide. When the first hand lets go, the other one takes the
+-- pistol over.
+function range:change_hands()
     local pistol, was_held = self.pistol.object:GetComponent("Hestan.Grabbable"), self.was_held
     self.was_held = pistol.BeingHeld
     if pistol.BeingHeld or not was_held then return end
@@ -32,7 +32,7 @@ end
 
 function range:update()
     if not engine.IsAlive(self.pistol) then return end
-    self:pass_over()
+    self:change_hands()
     self:reload()
 end
 

@@ -1,4 +1,4 @@
--- A patient with a rash on the arm, which a swab wipes off, and stickers to put there instead.
+-- A patient with a rash on the arm, a swab that wipes it off, and stickers for the arm.
 local follower = require "gameplay.follower"
 local people = require "gameplay.people"
 local rash = require "gameplay.rash"
@@ -20,7 +20,7 @@ function room:enter()
     self.rash = rash.on(figure, FOREARM, RADIUS)
     self.forearm = figure:FindDeep("Bip001 L Forearm")
     self.swab = engine.Find("swab")
-    self.tip, self.hand = self.swab:Find("swab_tip"), self.swab:GetComponent("Hestan.Grabbable")
+    self.tip, self.grabbable = self.swab:Find("swab_tip"), self.swab:GetComponent("Hestan.Grabbable")
 end
 function room:leave()
     if engine.IsAlive(self.patient) then GameUtility.Destroy(self.patient) end
@@ -29,10 +29,10 @@ end
 function room:update(seconds)
     if engine.IsAlive(self.patient) then self.follower:update(seconds) end
     if not self.itch and self.rash:middle() then
-        self.itch = engine.Create("Itch", self.forearm) -- visits move the swab there
+        self.itch = engine.Create("Itch", self.forearm) -- the target of the hand that holds the swab in recorded visits
         self.itch.position = self.rash:middle()
     end
-    if self.hand.BeingHeld then self.rash:wipe(self.tip.position, TIP) end
+    if self.grabbable.BeingHeld then self.rash:wipe(self.tip.position, TIP) end
 end
 
 return room

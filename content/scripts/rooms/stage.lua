@@ -3,6 +3,7 @@ local people = require "gameplay.people"
 local stage = {}
 
 local DANCE = 60 -- seconds that the dance takes
+local DANCE_ENDED, PLAYER_LEAVES = 1006, 3002 -- events of `DanceEvent`
 
 function stage:enter()
     local room = engine.Find("Stage(Clone)")
@@ -12,19 +13,19 @@ function stage:enter()
         self.lights[#self.lights + 1] = engine.Find(name):GetComponent("engine.Light")
     end
     self.told, self.ended = {}, 0
-    self.listener = app.observer:add_listener(1006, function()
+    self.end_listener = app.observer:add_listener(DANCE_ENDED, function()
         self.ended = self.ended + 1
         engine.Find("b0001_1"):GetComponent("DanceEvent").isreturnscene = true
-        app:prepare("scenes/clinic") -- the game continues there in a moment
+        app:prepare("scenes/clinic") -- the player returns to the clinic in a moment
     end)
-    self.leaver = app.observer:add_listener(3002, function() app:enter("scenes/clinic") end)
+    self.leave_listener = app.observer:add_listener(PLAYER_LEAVES, function() app:enter("scenes/clinic") end)
     self.dancer = engine.Find("b0001_1"):GetComponent("engine.Animator")
     people.dress(self.dancer.object, people.latest())
     people.arrive(engine.Find("Audience"):GetChildren(), people.latest())
     self.music = engine.FindComponent(engine.MusicPlayer)
     self.music.OnEvent:add(function(event) self:cue(event) end)
     AudioManager.Instance:LoadBank("bank:/stage", function()
-        if not engine.IsAlive(self.music) then return end -- the player has left meanwhile
+        if not engine.IsAlive(self.music) then return end -- the player left the stage while the bank was loading
         self.music:Play()
         self.dancer:Play("Dance")
     end)
@@ -33,8 +34,8 @@ end
 -- In long frames the dance falls behind the music, so the dancer's speed is adjusted.
 function stage:update()
     if not self.music:IsPlaying() then return end
-    local late = self.music.time - self.dancer:GetCurrentState().normalizedTime * DANCE
-    self.dancer.speed = 1 + math.max(-0.5, math.min(1, late))
+    local delay = self.music.time - self.dancer:GetCurrentState().normalizedTime * DANCE
+    self.dancer.speed = 1 + math.max(-0.5, math.min(1, delay))
 end
 
 -- Creates the screen above the stage, which shows the cameras' view and the score in turn.
@@ -70,8 +71,8 @@ function stage:cue(event)
 end
 
 function stage:leave()
-    app.observer:remove_listener(self.listener)
-    app.observer:remove_listener(self.leaver)
+    app.observer:remove_listener(self.end_listener)
+    app.observer:remove_listener(self.leave_listener)
 end
 
 return stage

@@ -1,19 +1,18 @@
--- A patient with a splinter, a tick, a swelling and a bad tooth: there is a syringe against the pain, and tweezers for the
--- rest.
+-- A patient with a splinter, a tick, a swelling and a bad tooth, a syringe against the pain, and tweezers to treat them.
 local follower = require "gameplay.follower"
 local gaze = require "gameplay.gaze"
 local instruments = require "gameplay.instruments"
 local people = require "gameplay.people"
 local surgery = { task = "Put the bottle on the syringe" }
 
--- The node of the patient's body at which each trouble is, and the offset from it in metres.
+-- The position of each trouble: a node of the patient's body, and the offset from it in metres.
 local TROUBLES = {
     splinter = { "bpmonitor_node_l", 0, 0.050, -0.02 },
     swelling = { "bpmonitor_node_l", 0, 0.034, 0.06 },
     tick = { "bpmonitor_node_r", 0, 0.041, 0 },
     tooth = { "tooth_node", 0, 0, 0 },
 }
--- The tasks in their order. Those that are done are skipped.
+-- The hint for each trouble, in the order in which they are shown. Removed troubles are skipped.
 local TASKS = {
     { "splinter", "Pull out the splinter with the tweezers" }, { "tick", "Pull out the tick on the other arm" },
     { "tooth", "Pull out the bad tooth" }, { "swelling", "Squeeze the swelling with the tweezers" },

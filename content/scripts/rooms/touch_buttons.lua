@@ -1,5 +1,5 @@
--- Touch buttons recognise a drag only if the finger is 30 pixels away when the drag begins. Panels normally begin drags after a
--- few pixels, so the threshold is higher here.
+-- A touch button recognises a drag only if the finger has already moved 30 pixels when the drag begins. Panels normally begin
+-- drags after a few pixels, so the threshold is higher here.
 local buttons = {}
 
 function buttons:enter()

@@ -4,13 +4,13 @@ local wardrobe = { task = "Dress up in front of the mirror" }
 
 -- The kinds of clothes: their index in the avatar's tables, and the clothes of this kind.
 local KINDS = {
-    Top = { place = 8, "wardrobe/tops/tshirt", "wardrobe/tops/sweater", "wardrobe/tops/tank", "wardrobe/tops/checked" },
-    Trousers = { place = 9, "wardrobe/trousers/trousers", "wardrobe/trousers/skirt", "wardrobe/trousers/shorts" },
-    Shoes = { place = 10, "wardrobe/shoes/sneakers", "wardrobe/shoes/boots", "wardrobe/shoes/socks" },
+    Top = { index = 8, "wardrobe/tops/tshirt", "wardrobe/tops/sweater", "wardrobe/tops/tank", "wardrobe/tops/checked" },
+    Trousers = { index = 9, "wardrobe/trousers/trousers", "wardrobe/trousers/skirt", "wardrobe/trousers/shorts" },
+    Shoes = { index = 10, "wardrobe/shoes/sneakers", "wardrobe/shoes/boots", "wardrobe/shoes/socks" },
 }
 local MAKEUP = { Lipstick = "wardrobe/makeup/lipstick", Blush = "wardrobe/makeup/blush", Shadow = "wardrobe/makeup/eyeshadow" }
-local MAKEUP_PLACES = { Lipstick = 0, Blush = 1, Shadow = 2 }
-local LOOSE = { -- items that are attached to a point of the skeleton
+local MAKEUP_INDICES = { Lipstick = 0, Blush = 1, Shadow = 2 }
+local ATTACHED = { -- items that are attached to a point of the skeleton
     Hair = {
         point = "tofa_virtual", "wardrobe/hair/short", "wardrobe/hair/bun", "wardrobe/hair/long", "wardrobe/hair/curls",
         "wardrobe/hair/cropped", "wardrobe/hair/ring"
@@ -35,39 +35,39 @@ function wardrobe:enter()
     self.mirror = engine.Find("Mirror"):FindDeep("Glass"):GetComponent("Varnholt.CreateRTAndCamera")
     local panel = engine.Find("Panel")
     thumb.enlarge(panel, 1.65, engine.Vector3(1.08, 1.2, 1.6))
-    for name in pairs(KINDS) do self:on(panel, name, function() self:next(name) end) end
+    for name in pairs(KINDS) do self:on_click(panel, name, function() self:next_garment(name) end) end
     for name in pairs(MAKEUP) do
-        self:on(panel, name, function()
+        self:on_click(panel, name, function()
             self.worn[name] = not self.worn[name] and 1 or nil
             self:paint(name)
             self:show()
         end)
     end
-    for name in pairs(LOOSE) do
-        self:on(panel, name, function()
-            self:put(name)
-            self:keep()
+    for name in pairs(ATTACHED) do
+        self:on_click(panel, name, function()
+            self:next_attached(name)
+            self:save()
         end)
     end
-    self:on(panel, "Colour", function() self:recolour() end)
-    self:on(panel, "Skin", function()
+    self:on_click(panel, "Colour", function() self:recolour() end)
+    self:on_click(panel, "Skin", function()
         self.skin = self.skin % #SKINS + 1
         self.data:SetSkinColor(colour(SKINS[self.skin]))
-        self:keep()
+        self:save()
     end)
-    self:on(panel, "Undress", function() self:undress() end)
-    self:recall()
+    self:on_click(panel, "Undress", function() self:undress() end)
+    self:restore()
 end
 
--- Saves what the avatar wears. `recall` restores it the next time.
-function wardrobe:keep()
-    for _, list in ipairs { KINDS, MAKEUP, LOOSE } do
+-- Saves what the avatar wears. `restore` dresses it again when the player returns.
+function wardrobe:save()
+    for _, list in ipairs { KINDS, MAKEUP, ATTACHED } do
         for name in pairs(list) do engine.Settings.Set("wardrobe." .. name, self.worn[name] or 0) end
     end
     engine.Settings.Set("wardrobe.colours", self.colours)
     engine.Settings.Set("wardrobe.skin", self.skin)
 end
-function wardrobe:recall()
+function wardrobe:restore()
     local function last(name, least) return math.max(math.floor(engine.Settings.Get("wardrobe." .. name, 0)), least or 0) end
     self.colours, self.skin = last("colours", 1), last("skin", 1)
     self.data:SetSkinColor(colour(SKINS[self.skin]))
@@ -79,20 +79,20 @@ function wardrobe:recall()
         self.worn[name] = last(name) == 1 and 1 or nil
         self:paint(name)
     end
-    for name in pairs(LOOSE) do
+    for name in pairs(ATTACHED) do
         local number = last(name, name == "Hair" and 1)
         if number > 0 then
             self.worn[name] = number - 1
-            self:put(name)
+            self:next_attached(name)
         end
     end
     self:show()
 end
 
-function wardrobe:on(panel, name, press) panel:Find(name):GetComponent("engine.Button").onClick:add(press) end
+function wardrobe:on_click(panel, name, press) panel:Find(name):GetComponent("engine.Button").onClick:add(press) end
 
 -- Puts on the next garment of a kind, or none after the last one.
-function wardrobe:next(kind)
+function wardrobe:next_garment(kind)
     local list = KINDS[kind]
     local number = (self.worn[kind] or 0) + 1
     self.worn[kind] = number <= #list and number or nil
@@ -114,13 +114,13 @@ function wardrobe:dress(kind)
         local order = { Top = 1, Trousers = 2, Shoes = 3 }
         things[1].overlayList[1]:SetColor(0, colour(COLOURS[self.colours][order[kind]]))
     end
-    self.data.slotDataAssetTableList0[list.place].slotDataAssets = things
+    self.data.slotDataAssetTableList0[list.index].slotDataAssets = things
 end
 
 function wardrobe:paint(name)
-    local place = MAKEUP_PLACES[name]
-    if not self.worn[name] then return self.data:PutOffLip(place) end
-    self.data:PutOnLip(self:load(MAKEUP[name], Vestiary.OverlayDataAsset), place)
+    local index = MAKEUP_INDICES[name]
+    if not self.worn[name] then return self.data:PutOffLip(index) end
+    self.data:PutOnLip(self:load(MAKEUP[name], Vestiary.OverlayDataAsset), index)
     self:tint()
 end
 
@@ -131,8 +131,8 @@ function wardrobe:tint()
     self.data:SetBlushColor(colour("#b03a3a"))
 end
 
-function wardrobe:put(name)
-    local list = LOOSE[name]
+function wardrobe:next_attached(name)
+    local list = ATTACHED[name]
     local number = (self.worn[name] or 0) + 1
     if number > #list and name == "Hair" then number = 1 end
     self.worn[name] = number <= #list and number or nil
@@ -154,12 +154,12 @@ function wardrobe:undress()
         self.worn[kind] = nil
         self:dress(kind)
     end
-    for name, place in pairs(MAKEUP_PLACES) do
+    for name, index in pairs(MAKEUP_INDICES) do
         self.worn[name] = nil
-        self.data:PutOffLip(place)
+        self.data:PutOffLip(index)
     end
     for _, name in ipairs { "Glasses", "Hat" } do
-        if self.worn[name] then self:put(name) end
+        if self.worn[name] then self:next_attached(name) end
     end
     self:show()
 end
@@ -168,12 +168,12 @@ end
 function wardrobe:show()
     self.combiner:CombineSkinMesh(self.data, true, 0)
     self.data:ComebineMeshComplete(0)
-    self:keep()
+    self:save()
 end
 
 function wardrobe:update()
-    if self.looks or not engine.IsAlive(self.mirror.mirrorCamera) then return end -- the mirror creates its camera when it starts
-    self.looks = true
+    if self.is_mirror_ready or not engine.IsAlive(self.mirror.mirrorCamera) then return end -- the mirror creates its camera when it starts
+    self.is_mirror_ready = true
     self.mirror:SwitchZoomType(true)
     self.mirror:SetFOV(86)
     self.mirror:LookatTarget(self.avatar:FindDeep("Bip001 Pelvis"))

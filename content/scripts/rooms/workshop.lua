@@ -20,7 +20,7 @@ function workshop:enter()
     local time = engine.Find("Time"):GetComponent("Hestan.TimeController")
     engine.Find("SlowButton/push_button_cap"):GetComponent("Hestan.Button").onButtonDown:add(function()
         time.ForceTimeScale = true
-        app.timers:cancel(self.slow) -- pressing the button again restarts the time
+        app.timers:cancel(self.slow) -- pressing the button again extends the slow motion
         self.slow = app.timers:after(SLOW * time.SlowTimeScale, function() time.ForceTimeScale = false end)
     end)
 end

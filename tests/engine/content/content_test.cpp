@@ -128,7 +128,7 @@ TEST_F(ContentTest, SettingsReferToOtherAssets) {
     EXPECT_EQ(firm->force, 6);
     EXPECT_EQ(firm->name, "firm");
     EXPECT_EQ(firm->note->text, "hold tight");
-    EXPECT_EQ(content().load<Asset>("resources/grips/firm.json")->name, "firm"); // the file names its type
+    EXPECT_EQ(content().load<Asset>("resources/grips/firm.json")->name, "firm"); // its class is the "type" in the file
     EXPECT_EQ(content().resources("grips", classOf<GripSettings>()).size(), 1u);
     EXPECT_FALSE(content().resource<GripSettings>("grips/none"));
     for (auto [address, why] : {std::pair{"round", "refers to itself"},

@@ -120,7 +120,8 @@ TEST_F(ViewModels, ATableCanAlsoBeAListAndAButtonNeedsAFunction) {
     world.click({100, 100});
     EXPECT_EQ(text("model.count"), "1");
     EXPECT_EQ(world.logged("a button needs a function"), 1u);
-    EXPECT_NE(text("select(2, pcall(Orvane.Context, {}, 1, 2))").find("Orvane.Context has no form"), std::string::npos);
+    EXPECT_NE(text("select(2, pcall(Orvane.Context, {}, 1, 2))").find("Orvane.Context does not accept these arguments"),
+              std::string::npos);
 }
 
 TEST_F(ViewModels, AMisspeltNameIsReportedWithItsLocation) {

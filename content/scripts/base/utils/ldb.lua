@@ -1,16 +1,16 @@
--- The script debugger: breakpoints, steps, and the values of a stopped function. The game loads it in debug mode and calls the
--- functions of ldbhost.ldb for the developer's program. Coroutines that the game itself creates aren't stopped, only those of
--- coroutine.create and coroutine.wrap.
+-- The script debugger: breakpoints, steps, and the values of a stopped function. In debug mode, the game loads it and
+-- forwards the commands of tools/debugger.py to the functions of ldbhost.ldb. Coroutines stop only if coroutine.create or
+-- coroutine.wrap created them.
 
 local host = Varnholt.Framework.LuaDebugger
 
 local ldb = {}
 ldbhost = { ldb = ldb }
 
-local breakpoints = {}                               -- by number: {file = "gameplay/app", line = 10}
+local breakpoints = {}                          -- number -> {file = "gameplay/app", line = 10}
 local lastNumber = 0
-local filesByLine = {}                               -- by line: the files with breakpoints there, so that other lines cost little
-local step                                      -- "in", or the thread and the depth at which to stop next
+local filesByLine = {}                          -- line -> files with a breakpoint on this line; lines without one run fast
+local step                                      -- nil, "in" (stop at the next line), or the coroutine and stack depth to stop in
 local threads = setmetatable({}, { __mode = "k" })
 local stopped                                   -- values, names and trace of the stopped function
 
@@ -48,7 +48,7 @@ local function isConnected()
     return debugger and engine.IsAlive(debugger) and debugger:IsConnected()
 end
 
--- The game doesn't continue meanwhile, so the developer's commands are processed here, until they continue or disconnect.
+-- Stops the game, and processes the developer's commands until one of them resumes it or the developer disconnects.
 local function stop(source, line)
     step = nil
     if not isConnected() then return end
@@ -72,7 +72,7 @@ local function onLine(_, line)
     local files = filesByLine[line]
     if not files and not step then return end
     local source = module(debug.getinfo(2, "S").source)
-    if source == ownFile then return end -- the step began in this file
+    if source == ownFile then return end -- the debugger itself is never stopped
     local hasBreakpoint = false
     for _, file in ipairs(files or {}) do hasBreakpoint = hasBreakpoint or isIn(source, file) end
     if hasBreakpoint or (step and isSteppedTo()) then stop(source, line) end
@@ -124,14 +124,14 @@ end
 
 local function scope()
     if not stopped then return _G end
-    local here = stopped
+    local frame = stopped
     return setmetatable({}, {
         __index = function(_, name)
-            if here.names[name] then return here.values[name] end
+            if frame.names[name] then return frame.values[name] end
             return _G[name]
         end,
         __newindex = function(_, name, value)
-            if here.names[name] then error(name .. " can only be read", 0) end
+            if frame.names[name] then error(name .. " can only be read", 0) end
             _G[name] = value
         end,
     })

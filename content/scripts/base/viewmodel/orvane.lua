@@ -7,14 +7,14 @@ end
 
 -- --- observable tables
 
--- For each observable table, a record of its fields, and of the functions that show each field. The tables that a module returned
--- before and after it was reloaded share one record.
+-- observable table -> record with its fields, and for each field the functions that update the controls bound to it. When a
+-- module is reloaded, its old and its new table share one record.
 local records = setmetatable({}, { __mode = "k" })
 
 local function write(record, field, value)
     if record.fields[field] == value and type(value) ~= "table" then return end
     record.fields[field] = value
-    local shown = {} -- copied, because a control may open or close a panel
+    local shown = {} -- copied, because an updated control may open or close a panel, which changes the original
     for show in pairs(record.shown[field] or {}) do shown[#shown + 1] = show end
     for _, show in ipairs(shown) do show(record.fields[field]) end -- reads the field again, because a control may have changed it
     local changed = record.fields.changed
@@ -79,10 +79,10 @@ local function attach(options, view)
         show(record.fields[field])
     end
 
-    local function listen(emitter, callback, heard)
-        emitter[callback]:add(heard)
+    local function listen(emitter, event, listener)
+        emitter[event]:add(listener)
         undo[#undo + 1] = function()
-            if engine.IsAlive(emitter) then emitter[callback]:remove(heard) end
+            if engine.IsAlive(emitter) then emitter[event]:remove(listener) end
         end
     end
 
@@ -95,7 +95,7 @@ local function attach(options, view)
         elseif select("#", ...) > 0 then write(record, field, (...)) end
     end
 
-    local is_listed = view:GetComponent("Orvane.UiAdapter.ViewBinding") ~= nil
+    local is_listed = view:GetComponent("Orvane.UiAdapter.ViewBinding") ~= nil -- otherwise each control has its own adapter
     local bound = {} -- adapter -> its control, the name to which it is bound, and the record and field
     local function each(adapters, bind)
         for _, adapter in ipairs(adapters or {}) do
@@ -108,7 +108,7 @@ local function attach(options, view)
         end
     end
 
-    local groups = Orvane.UiAdapter.Collector.Collect(view)
+    local groups = Orvane.UiAdapter.Collector.Collect(view) -- adapters that show values, report input, and emit events
     each(groups[1], function(adapter, control, binding, record, field)
         if type(record.fields[field]) == "function" then log_problem(control, binding, "it can only show a field, and this is a function") end
         follow(control, binding, record, field, function(value) adapter.Value = value end)

@@ -3,7 +3,7 @@ local chart = {}
 chart.__index = chart
 
 -- Each patient has the next illness of this list. After the last one, each patient has two; then it starts again. The names are
--- complete, because gameplay.prepare searches for them.
+-- complete, because gameplay.prepare searches the scripts for names of modules.
 local ILLNESSES = { "rooms.clinic.breath", "rooms.clinic.fever", "rooms.clinic.graze", "rooms.clinic.splinter" }
 local TURN = "clinic.turn"         -- how many patients have paid the player
 local FEE, CURE, FAME = 20, 100, 5 -- coins for a diagnosis; coins and reputation for a cure
@@ -12,7 +12,8 @@ local WELL = "Well again! Call the next patient below the board"
 
 -- Creates the chart of a new patient.
 function chart.new(room)
-    engine.Settings.Save() -- while the view is covered, because a disk may be slow; otherwise a cured patient would return after a crash
+    -- Otherwise a cured patient would return after a crash. The view is still covered, so a slow disk causes no visible delay.
+    engine.Settings.Save()
     local self = setmetatable({ room = room, illnesses = {}, in_gown = nil, is_well = false }, chart)
     local turn, count = math.floor(engine.Settings.Get(TURN, 0)), #ILLNESSES
     self:add(turn % count + 1)
@@ -28,14 +29,14 @@ end
 
 -- Calls the function `what` of all uncured illnesses that have it. Returns whether there was one.
 function chart:tell(what, ...)
-    local is_heard = false
+    local is_handled = false
     for _, illness in ipairs(self.illnesses) do
         if not illness.is_cured and illness[what] then
-            is_heard = true
+            is_handled = true
             app:call(illness, what, ...)
         end
     end
-    return is_heard
+    return is_handled
 end
 
 -- Returns the reading `what`: `usual` for a healthy patient, or the worst value among the uncured illnesses.
@@ -60,8 +61,8 @@ function chart:look(shapes, seconds)
     return worst
 end
 
--- Pays for a diagnosis, and moves on to the next illness: players who leave now meet another patient when they return, so nobody
--- pays twice.
+-- Pays the player for a diagnosis. Also saves that the next patient has the next illness, because players who leave and return
+-- would otherwise be paid again for the same one.
 function chart:find(illness)
     if illness.is_found then return end
     illness.is_found = true

@@ -12,14 +12,14 @@ local WRAPS = 0.4 -- seconds until the bandage is wrapped around the arm
 
 function graze:begin()
     self.spot = self.room:mark("props/graze", self.room.patient:FindDeep("bpmonitor_node_l"), PLACE)
-    self.place = self.spot:GetComponent("Hestan.SnapZone")
-    self.place.OnSnapEvent:add(function() app.timers:after(WRAPS, function() self:wrap() end) end)
+    self.zone = self.spot:GetComponent("Hestan.SnapZone")
+    self.zone.OnSnapEvent:add(function() app.timers:after(WRAPS, function() self:wrap() end) end)
 end
 function graze:wrap()
-    if not engine.IsAlive(self.place) or not self.place.HeldItem then return end
+    if not engine.IsAlive(self.zone) or not self.zone.HeldItem then return end
     self.spot:Find("bandage"):SetActive(true)
-    self.place.enabled = false
-    self.room:put_back(self.place:ReleaseAll())
+    self.zone.enabled = false
+    self.room:put_back(self.zone:ReleaseAll())
     self:cured()
 end
 

@@ -1,7 +1,7 @@
 -- A bottle that breaks, and is soon replaced.
 local glass = {}
 
-local LATER = 6 -- seconds
+local LATER = 6 -- seconds until a broken bottle is replaced
 
 function glass:enter()
     local bottle = engine.Find("bottle")

@@ -2,15 +2,15 @@
 local ice = {}
 
 local BELOW = engine.Vector3(0, -5, 0) -- position of the next ice shell, which is fractured before it is needed
-local RELIEF = 2.5                     -- seconds
+local RELIEF = 2.5                     -- seconds that the patient smiles once they are free
 local MELTS = 1.5                      -- seconds in a flame until the ice melts
-local HOLDS = 0.3                      -- seconds in which nothing breaks the ice, because a hammer may already be there
+local HOLDS = 0.3                      -- seconds until new ice can break; otherwise an item that is already there could break it
 local ACHES = 1                        -- seconds of pain after a blow without ice
-local LATER = 1                        -- seconds until the next shell is fractured, because the frame of a blow has enough to do
+local LATER = 1                        -- seconds until the next shell is fractured; the frame in which the ice breaks is slow anyway
 
 function ice:enter()
     self.shattered = 0
-    self.moves = self.room.figure:GetComponent("engine.Animator")
+    self.animator = self.room.figure:GetComponent("engine.Animator")
     engine.Find("reflex_hammer"):GetComponent("HitCollisionReaction").onHitReactionCallback:add(function()
         self.room:feel("pain", ACHES, "wonder")
     end)
@@ -25,35 +25,35 @@ function ice:prepare()
     app.timers:cancel(self.next)
     self.shell = engine.Instantiate("props/ice_shell")
     self.shell.position = BELOW
-    self.breaks = self.shell:GetComponent("Breakable")
-    self.breaks.OnDemolished:add(function() self:thaw() end)
+    self.breakable = self.shell:GetComponent("Breakable")
+    self.breakable.OnDemolished:add(function() self:thaw() end)
 end
 
 function ice:freeze()
-    if self.is_shut or not self.room.body.isBalanced then return end
-    self.is_shut, self.since, self.heat = true, 0, 0
+    if self.surrounds_patient or not self.room.body.isBalanced then return end
+    self.surrounds_patient, self.frozen_time, self.heat = true, 0, 0
     if not self.shell then self:prepare() end
-    self.breaks.damageEnabled = false
+    self.breakable.damageEnabled = false
     self.room:feel("startled", 0.1, "freeze")
     GameUtility.IgnoreCollision(self.shell, self.room.patient, true)
     self.shell.position, self.shell.rotation = self.room.figure.position, self.room.figure.rotation
-    self.moves.speed, self.room.body.mode = 0, engine.RagdollController.Mode.Kinematic
+    self.animator.speed, self.room.body.mode = 0, engine.RagdollController.Mode.Kinematic
 end
 
 function ice:update(seconds)
-    if not self.is_shut then return end
+    if not self.surrounds_patient then return end
     self.room:feel("startled", 0.1)
-    self.since = self.since + seconds
-    self.breaks.damageEnabled = self.since > HOLDS
+    self.frozen_time = self.frozen_time + seconds
+    self.breakable.damageEnabled = self.frozen_time > HOLDS
 end
 function ice:melt(seconds, from)
     self.heat = self.heat + seconds
-    if self.heat > MELTS then self.breaks:Demolish(from) end
+    if self.heat > MELTS then self.breakable:Demolish(from) end
 end
 
 function ice:thaw()
-    self.is_shut, self.shattered = false, self.shattered + 1
-    self.moves.speed, self.room.body.mode = 1, engine.RagdollController.Mode.Active
+    self.surrounds_patient, self.shattered = false, self.shattered + 1
+    self.animator.speed, self.room.body.mode = 1, engine.RagdollController.Mode.Active
     self.room:play("shatter", self.room.figure)
     self.room:feel("smile", RELIEF)
     engine.Destroy(self.shell) -- at the end of the frame, when the shell has broken

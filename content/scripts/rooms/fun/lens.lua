@@ -5,11 +5,11 @@ local NEAR = 0.35 -- metres between lens and mouth
 
 function lens:enter()
     local thing = engine.Find("magnifier")
-    self.glass, self.hold = thing:FindDeep("magnifier_lens"), thing:GetComponent("Hestan.Grabbable")
+    self.glass, self.grabbable = thing:FindDeep("magnifier_lens"), thing:GetComponent("Hestan.Grabbable")
 end
 
 function lens:update()
-    local is_near = self.hold.BeingHeld and (self.glass.position - self.room.mouth.position).length < NEAR
+    local is_near = self.grabbable.BeingHeld and (self.glass.position - self.room.mouth.position).length < NEAR
     if is_near then self.room:feel("startled", 0.2, not self.was_near and "wonder" or nil) end
     self.was_near = is_near
 end

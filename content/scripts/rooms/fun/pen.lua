@@ -20,13 +20,13 @@ local COINS = 25
 local SHEET = engine.Vector3(0, 0.0052, -0.006)  -- position of the form on the clipboard
 
 function pen:enter()
-    self.signed, self.scribbled, self.off = 0, 0, 0
+    self.signed, self.scribbled, self.time_off_skin = 0, 0, 0
     local marker = engine.Find("marker")
     self.tip = marker:FindDeep("pen_tip")
-    local painter, hold = marker:GetComponentInChildren("TipPainter"), marker:GetComponent("Hestan.Grabbable")
+    local painter, grabbable = marker:GetComponentInChildren("TipPainter"), marker:GetComponent("Hestan.Grabbable")
     painter.onHit:add(function(touched) self:write(touched.object) end)
-    hold.OnGrabEvent:add(function() painter.enabled = true end)
-    hold.OnReleaseEvent:add(function() self.falls = marker:GetComponent("engine.Body") end)
+    grabbable.OnGrabEvent:add(function() painter.enabled = true end)
+    grabbable.OnReleaseEvent:add(function() self.released_body = marker:GetComponent("engine.Body") end)
     self.skin, self.cloth = self:surface("body"), self:surface("clothes")
     self.coins = engine.Load("ui/icons.png", engine.Texture) -- keeps the texture loaded while there is no form
     self:lay_form()
@@ -34,8 +34,8 @@ end
 function pen:surface(name)
     local mesh = self.room.figure:FindDeep(name):GetComponent("engine.SkinnedMeshRenderer")
     local surface = {mesh = mesh, ink = mesh.object:AddComponent("engine.Paintable"), is_inked = false}
-    mesh:NearestPlace(mesh.object, engine.Vector3(0, 0, 0)) -- prepares the search now, and not at the first stroke
-    app.timers:after(SETTLED, function() -- the texture is copied early, too
+    mesh:NearestPlace(mesh.object, engine.Vector3(0, 0, 0)) -- the first search is slow, so it is done before the first stroke
+    app.timers:after(SETTLED, function() -- copies the texture, which would also delay the first stroke
         if engine.IsAlive(mesh) then surface.picture = surface.ink.picture end
     end)
     return surface
@@ -50,7 +50,7 @@ end
 
 function pen:write(touched)
     if touched.tag == "SignArea" then
-        self.since = 0
+        self.time_since_stroke = 0
     elseif touched.layer == LIMB and not self.room:is_frozen() then
         self:scribble(touched)
     end
@@ -67,8 +67,8 @@ local function density(mesh, limb, place)
     return uv / length
 end
 
--- Returns the maximum distance in the texture between the line's points of two frames. In slow frames they are farther apart.
-function pen:stride(place) return math.max(JUMP, STRETCH * self.line / LINE * (place.point - self.at).length) end
+-- Returns the maximum distance in the texture between a line's points in two successive frames, which is larger in slow frames.
+function pen:stride(place) return math.max(JUMP, STRETCH * self.line_width / LINE * (place.point - self.last_point).length) end
 
 local function nearest(surface, part, point) return surface.mesh:NearestPlace(part, part:InverseTransformPoint(point)) end
 
@@ -77,23 +77,25 @@ function pen:scribble(limb)
     local at, ahead, surface = self.tip.position, self.tip.forward, self.skin
     local place = nearest(surface, limb, at)
     local height = engine.Vector3.Dot(at - place.point, place.normal)
-    if height < 0 then -- the tip sinks in between hips and chest
+    if height < 0 then -- between hips and chest, the tip sinks into the skin
         at = at + ahead * height
         place = nearest(surface, limb, at)
     end
-    local part = TRUNK[limb.name] and self.cloth.mesh.object or limb -- at the waist the shirt moves with the chest, and the skin with the hips
+    -- At the waist, the shirt moves with the chest, but the skin with the hips, so all cloth is searched there.
+    local part = TRUNK[limb.name] and self.cloth.mesh.object or limb
     local cloth = nearest(self.cloth, part, at)
-    if engine.Vector3.Dot(cloth.normal, ahead) > 0 then cloth = nearest(self.cloth, part, cloth.point - ahead * THICK) end -- the inside of the cloth
+    -- If the found point is on the inside of the cloth, searches again from the outside.
+    if engine.Vector3.Dot(cloth.normal, ahead) > 0 then cloth = nearest(self.cloth, part, cloth.point - ahead * THICK) end
     local offset = cloth.point - place.point
     local out = engine.Vector3.Dot(offset, place.normal)
     if cloth.triangle >= 0 and (offset - place.normal * out).length < math.max(COVERS, out) then place, surface = cloth, self.cloth end
-    local goes_on = self.last and self.written == surface and (place.uv - self.last).length < self:stride(place)
-    self.at = place.point
-    if not goes_on then self.line = LINE * density(surface.mesh, limb, place) end
+    local continues_line = self.last_uv and self.last_surface == surface and (place.uv - self.last_uv).length < self:stride(place)
+    self.last_point = place.point
+    if not continues_line then self.line_width = LINE * density(surface.mesh, limb, place) end
     surface.is_inked = true
-    surface.ink:PaintLine(goes_on and self.last or place.uv, place.uv, self.line, INK)
-    if not self.last then AudioManager.Instance:Play(SCRIBBLE, self.tip) end
-    self.last, self.written, self.off, self.scribbled = place.uv, surface, 0, self.scribbled + 1
+    surface.ink:PaintLine(continues_line and self.last_uv or place.uv, place.uv, self.line_width, INK)
+    if not self.last_uv then AudioManager.Instance:Play(SCRIBBLE, self.tip) end
+    self.last_uv, self.last_surface, self.time_off_skin, self.scribbled = place.uv, surface, 0, self.scribbled + 1
     self.room:feel("smile", TICKLES)
 end
 
@@ -104,19 +106,19 @@ function pen:lay_form()
 end
 
 function pen:lift(seconds)
-    if self.falls then self.falls.isKinematic, self.falls = false, nil end -- otherwise the pen would stay in the air
-    self.off = self.off + seconds
-    if not self.last or self.off < BREAKS then return end
-    self.last = nil
+    if self.released_body then self.released_body.isKinematic, self.released_body = false, nil end -- otherwise the pen would stay in the air
+    self.time_off_skin = self.time_off_skin + seconds
+    if not self.last_uv or self.time_off_skin < BREAKS then return end
+    self.last_uv = nil
     AudioManager.Instance:Stop(SCRIBBLE)
 end
 
 function pen:update(seconds)
     self:lift(seconds)
-    if not self.since then return end
-    self.since = self.since + seconds
-    if self.since < LIFTED then return end
-    self.since, self.signed = nil, self.signed + 1
+    if not self.time_since_stroke then return end
+    self.time_since_stroke = self.time_since_stroke + seconds
+    if self.time_since_stroke < LIFTED then return end
+    self.time_since_stroke, self.signed = nil, self.signed + 1
     self.form:GetComponent("PaperHelper"):Disappear()
     self.room:feel("smile", 2)
     AudioManager.Instance:Play("event:/ui/common/coin", nil, AudioManager.PlayMode.Single)

@@ -5,9 +5,9 @@ local rash = {}
 -- Points on the skin in the rest pose: right cheek, left cheek, forehead.
 local PLACES = {engine.Vector3(0.049, 1.571, 0.081), engine.Vector3(-0.049, 1.571, 0.081), engine.Vector3(0, 1.656, 0.081)}
 local RADIUS, REACH = 0.036, 0.04 -- metres
-local RUB = 0.45                   -- fraction of the rash's width that is rubbed off at once
+local RUB = 0.45                   -- fraction of the rash's width that is rubbed off in each frame
 local FACE = 0.13                  -- metres around the mouth within which the patient likes cream even without a rash
-local ITCHES, RELIEF = 1.2, 2.5    -- seconds
+local ITCHES, RELIEF = 1.2, 2.5    -- seconds that the patient looks startled by the rash, and smiles without it
 
 function rash:enter()
     self.count, self.cured, self.patches = 0, 0, {}

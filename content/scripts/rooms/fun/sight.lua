@@ -3,7 +3,7 @@ local sight = {}
 
 local READS = {["E"] = true, ["F P"] = true, ["T O Z"] = true}
 local LASTS = 1.5                           -- seconds that an answer is shown
-local ABOVE = engine.Vector3(0, 0.36, 0)    -- offset from the mouth
+local ABOVE = engine.Vector3(0, 0.36, 0)    -- offset of the answer from the mouth
 
 function sight:enter()
     local stick = engine.Find("pointer"):GetComponent("VisionStickController")
@@ -12,7 +12,7 @@ function sight:enter()
     self.panel = engine.Instantiate("ui/answer")
     self.text = self.panel:GetComponentInChildren("engine.Label")
     self.panel:SetActive(false)
-    self.left = 0
+    self.remaining_time = 0
     self.board, self.eyes = engine.Find("letter_board"), self.room.figure:GetComponent("EyeGazeEyelidController")
 end
 function sight:leave() GameUtility.Destroy(self.panel) end
@@ -21,7 +21,7 @@ function sight:ask(row)
     if row == self.asked then return end
     self.asked = row
     if row == "empty" or self.room:is_frozen() then return end
-    self.answer, self.left = READS[row] and row or "?", LASTS
+    self.answer, self.remaining_time = READS[row] and row or "?", LASTS
     self.text.text = self.answer
     self.panel:SetActive(true)
     self.eyes:ForceSetTarget(self.board:FindDeep(row))
@@ -29,9 +29,9 @@ function sight:ask(row)
 end
 
 function sight:update(seconds)
-    if self.left <= 0 then return end
-    self.left = self.left - seconds
-    if self.left <= 0 then
+    if self.remaining_time <= 0 then return end
+    self.remaining_time = self.remaining_time - seconds
+    if self.remaining_time <= 0 then
         self.panel:SetActive(false)
         self.eyes:SetStatue(EyeGazeEyelidController.EYEStatue.Normal)
     end

@@ -6,11 +6,11 @@ local BORED = 6      -- seconds without an item in the player's hands until the 
 local WATCHES = 2    -- seconds until the patient watches the car
 local BREATH = 3     -- seconds per breath
 local BUBBLE = 0.1   -- maximum diameter in metres
-local STARTLED = 1.5 -- seconds
-local RELIEF = 2
+local STARTLED = 1.5 -- seconds that the patient looks startled when the bubble bursts
+local RELIEF = 2     -- seconds that the patient smiles without the snivel
 
 function sleep:enter()
-    self.awake, self.popped, self.torn = 0, 0, 0
+    self.bored_time, self.popped, self.torn = 0, 0, 0
     self.lids, self.car = self.room.figure:GetComponent("EyeGazeEyelidController"), engine.Find("toy_car")
     self.hands = {engine.Find("leftphysichand"):GetComponentInChildren("Hestan.Grabber"), engine.Find("rightphysichand"):GetComponentInChildren("Hestan.Grabber")}
     self.bubble = engine.Instantiate("props/sleepy_bubble", self.room.figure:FindDeep("nostril_l"))
@@ -18,66 +18,66 @@ function sleep:enter()
     self.snivel = engine.Instantiate("props/snivel", self.room.figure:FindDeep("nostril_r"))
     self.snivel:GetComponent("SnivelControll").enc = self.room.bridge
     self.strand, self.drop = self.snivel:Find("strand"), self.snivel:Find("snivel_drop")
-    self.hangs, self.pulled = self.drop.localPosition, self.drop:GetComponent("Hestan.Grabbable")
+    self.drop_place, self.drop_grabbable = self.drop.localPosition, self.drop:GetComponent("Hestan.Grabbable")
     self.snivel:SetActive(false)
     local pop = function() self:pop() end
-    self.pointed = engine.FindComponents(Hestan.InteractionFinger)
+    self.poppers = engine.FindComponents(Hestan.InteractionFinger) -- the player's fingers and all props can burst the bubble
     for _, item in ipairs(engine.Find("Things"):GetComponentsInChildren("PropItem")) do
         item.BrokenAble = true
-        self.pointed[#self.pointed + 1] = item
+        self.poppers[#self.poppers + 1] = item
     end
-    for _, thing in ipairs(self.pointed) do thing.luaOnHitSleepyBubble = pop end
+    for _, thing in ipairs(self.poppers) do thing.luaOnHitSleepyBubble = pop end
 end
 function sleep:leave()
     if engine.IsAlive(self.lids) then self:wake() end
-    for _, thing in ipairs(self.pointed) do
+    for _, thing in ipairs(self.poppers) do
         if engine.IsAlive(thing) then thing.luaOnHitSleepyBubble = nil end
     end
 end
 
 function sleep:update(seconds)
     if self.snivel.active then self:stretch() end
-    self.awake = self.awake + seconds
+    self.bored_time = self.bored_time + seconds
     if self.hands[1].HeldGrabbable or self.hands[2].HeldGrabbable or self.room:is_frozen() then self:wake() end
-    if self.awake > WATCHES and not self.watches then
+    if self.bored_time > WATCHES and not self.watches then
         self.watches = true
         self.lids:ForceSetTarget(self.car)
     end
-    if not self.since and self.awake > BORED then self:doze_off() end
-    if not self.since then return end
-    self.since = self.since + seconds
-    self.lids:onOpenCloseEye(false) -- the eyes stay closed, whatever comes near them
-    local size = BUBBLE * math.min(1, 2 * self.since / BREATH) * (0.75 - 0.25 * math.cos(self.since / BREATH * 2 * math.pi))
+    if not self.sleep_time and self.bored_time > BORED then self:doze_off() end
+    if not self.sleep_time then return end
+    self.sleep_time = self.sleep_time + seconds
+    self.lids:onOpenCloseEye(false) -- in each frame, because the eyes open when a hand moves away from them
+    local size = BUBBLE * math.min(1, 2 * self.sleep_time / BREATH) * (0.75 - 0.25 * math.cos(self.sleep_time / BREATH * 2 * math.pi))
     self.bubble.localScale = engine.Vector3(size, size, size)
 end
 function sleep:stretch()
-    if not self.pulled.BeingHeld then self.drop.localPosition = self.hangs end
+    if not self.drop_grabbable.BeingHeld then self.drop.localPosition = self.drop_place end
     local offset = self.drop.position - self.strand.position
     self.strand.rotation = engine.Quaternion.LookRotation(offset)
     self.strand.localScale = engine.Vector3(1, 1, offset.length)
 end
 
 function sleep:doze_off()
-    self.since = 0
+    self.sleep_time = 0
     self.bubble:SetActive(true)
     AudioManager.Instance:Play("event:/gameplay/snore", self.room.mouth)
 end
 
 function sleep:wake()
-    self.awake = 0
+    self.bored_time = 0
     if self.watches then
         self.watches = false
         self.lids:SetStatue(EyeGazeEyelidController.EYEStatue.Normal)
     end
-    if not self.since then return end
-    self.since = nil
+    if not self.sleep_time then return end
+    self.sleep_time = nil
     self.bubble:SetActive(false)
     self.lids:onOpenCloseEye(true)
     AudioManager.Instance:Stop("event:/gameplay/snore")
 end
 
 function sleep:pop()
-    if not self.since then return end
+    if not self.sleep_time then return end
     self.popped = self.popped + 1
     self:burst()
     self.snivel:GetComponent("SnivelControll").IsAttach = true
@@ -97,7 +97,7 @@ end
 
 function sleep:tear_off()
     self.torn = self.torn + 1
-    self.pulled:DropItem(self.pulled:GetPrimaryGrabber())
+    self.drop_grabbable:DropItem(self.drop_grabbable:GetPrimaryGrabber())
     self.snivel:SetActive(false)
     self.room:play("pull")
     self.room:feel("smile", RELIEF)

@@ -1,5 +1,5 @@
 -- A water gun, a spray that burns in the eyes, and a flamethrower. The flame leaves black marks and melts ice. Water washes off
--- these marks, and everything else that the player has put on the patient.
+-- the marks, and everything else that the player has put on the patient.
 local sprays = {}
 
 local SQUINT = 0.3  -- seconds that the patient squints after the last drop
@@ -7,10 +7,10 @@ local SOAKED = 0.8  -- seconds of water that wash off the ink
 local SPRAYED = 0.7 -- metres between the mouth and the cloud at which it burns
 
 function sprays:enter()
-    self.drops, self.burns, self.wet, self.soaked = 0, 0, 0, 0
+    self.drops, self.burns, self.wet_time, self.soaked_time = 0, 0, 0, 0
     local gun = engine.Find("water_gun"):GetComponent("PropItem")
     gun.luaObject, gun.luaOnWaterGunHitNpc = self, function()
-        self.drops, self.wet = self.drops + 1, SQUINT
+        self.drops, self.wet_time = self.drops + 1, SQUINT
         self.room:feel("pain", SQUINT)
     end
     self:prepare_flame(engine.Find("flamethrower"))
@@ -31,15 +31,15 @@ function sprays:prepare_flame(thrower)
 end
 
 function sprays:update(seconds)
-    if self.wet > 0 then self:soak(seconds) end
+    if self.wet_time > 0 then self:soak(seconds) end
     if not self.cloud.activeInTree then return end
     if (self.cloud.position - self.room.mouth.position).length < SPRAYED then self.room:feel("pain", SQUINT) end
 end
 
 function sprays:soak(seconds)
-    self.wet, self.soaked = self.wet - seconds, self.soaked + seconds
-    if self.soaked < SOAKED then return end
-    self.soaked = 0
+    self.wet_time, self.soaked_time = self.wet_time - seconds, self.soaked_time + seconds
+    if self.soaked_time < SOAKED then return end
+    self.soaked_time = 0
     if self.room.pen.scribbled > 0 then self.room.pen:wash() end
 end
 
