@@ -1,6 +1,6 @@
 #include "game/patient/ragdoll_muscle_helper.h"
 
-#include "game/controls/input_bridge.h"
+#include "engine/input/input.h"
 
 #include <algorithm>
 
@@ -248,9 +248,9 @@ SceneObject* RagdollMuscleHelper::animatedTarget(int index) {
 // follows the hand exactly, and a patient who gets up rises towards it.
 void RagdollMuscleHelper::updateSprings(const Pose& movement) {
     using enum RagdollController::Posture;
-    // Without a headset the player's hand is far from the patient.
-    bool leavesSeat = body->posture() == StandingUp && Hestan::InputBridge::Instance().HMDActive;
-    bool getsUp = !isLimp() && (leavesSeat || body->posture() == Rising);
+    // Without a headset the player's hand is far from a patient who leaves the seat.
+    bool isHandNear = body->posture() == StandingUp && world().part<Input>().device(InputDevice::Head);
+    bool getsUp = !isLimp() && (isHandNear || body->posture() == Rising);
     for (auto& held : muscleStack) {
         auto* spring = held && held->customTarget ? held->customTarget->get<SpringController>() : nullptr;
         if (!spring) continue;
