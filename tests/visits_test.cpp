@@ -19,7 +19,7 @@ struct Visits : testing::TestWithParam<std::string> {
                    (folder / "data").string() + " --visit " + visit.string() + options);
     }
     void SetUp() override {
-        // For ctest, the content is packed once for all visits.
+        // ctest packs the content once for all visits, and passes the folder in PACKED.
         if (const char* packed = std::getenv("PACKED")) root = packed;
         else ASSERT_EQ(run(BUILD_FOLDER "/varnholt-pack " SOURCE_FOLDER "/content " + root.string()), 0) << output();
     }

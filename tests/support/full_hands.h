@@ -15,7 +15,7 @@ struct FullHands {
         engine::Ref<Hestan::HandPhysics> hand;
         engine::Ref<engine::SceneObject> anchor;
         engine::Ref<Hestan::Grabbable> item;
-        float grip = 0.7f; // between the thresholds for grabbing and releasing
+        float grip = 0.7f; // between the thresholds: neither grabs nor releases
     };
 
     explicit FullHands(float rate) : frame(1 / rate) {

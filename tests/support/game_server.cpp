@@ -108,7 +108,7 @@ Bytes GameServer::answersTo(Bytes& received) {
         if (received.size() < 4 + length || received.size() < 4) return answers;
         auto message = readAsServer(ByteView(received).subspan(2, 2 + length));
         received.erase(received.begin(), received.begin() + ptrdiff_t(4 + length));
-        EXPECT_TRUE(message) << "the server cannot read a message";
+        EXPECT_TRUE(message) << "the test server received a damaged message";
         if (!message) continue;
         ++receivedCount;
         Bytes answer = writeAsServer(*message, message->protoId % 2);

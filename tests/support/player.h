@@ -28,7 +28,7 @@ public:
                             float mass = 0.5f) {
         return box(std::move(name), position, size, mass).add<Hestan::Grabbable>();
     }
-    // Adds the listener before the `Grabbable`, so that the item finds it when it is created.
+    // Adds the listener before the `Grabbable`, which looks for listeners when it is created.
     template <class Listener>
     Listener& itemWith(std::string name, engine::Vector3 position, engine::Vector3 size = engine::Vector3(0.1f)) {
         engine::SceneObject& object = box(std::move(name), position, size, 0.5f);
@@ -38,8 +38,8 @@ public:
     }
 };
 
-// A hand like those of the player's rig: a grabber with its trigger. If `physical`, its parent is a body that follows
-// `target`.
+// A hand like those of the player's rig: a grabber with a trigger collider. If `physical`, its parent is a body that
+// follows `target`.
 struct TestHand {
     TestHand(GameWorld& world, Hestan::ControllerHand side, engine::Vector3 position, bool physical = false)
         : world(world), right(side == Hestan::ControllerHand::Right),
@@ -76,7 +76,7 @@ struct TestHand {
         squeeze(0);
         world.frames(2);
     }
-    // Moves at a constant speed, frame by frame.
+    // Moves the hand at a constant speed, frame by frame.
     void moveTo(engine::Vector3 place, double duration, float frame = 1 / 72.0f) {
         engine::Vector3 from = target.position();
         int count = std::max(1, int(duration / frame));

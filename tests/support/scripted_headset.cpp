@@ -40,7 +40,7 @@ XrTime now = 1'000'000'000;
 
 template <class Handle> Handle handleOf(void* object) { return reinterpret_cast<Handle>(object); }
 template <class Object, class Handle> Object& objectOf(Handle handle) { return *reinterpret_cast<Object*>(handle); }
-// Converts between the two types, but keeps OpenXR's axes.
+// Convert between the engine's and OpenXR's poses without changing the axes.
 Pose raw(const XrPosef& p) {
     return {{p.position.x, p.position.y, p.position.z},
             {p.orientation.w, p.orientation.x, p.orientation.y, p.orientation.z}};

@@ -38,7 +38,7 @@ struct ScriptedHeadset {
     static constexpr int size = 128;
     Eye eyes[2] = {{{{-0.03f, 0, 0}}, {-0.9f, 0.7f, 0.8f, -0.8f}}, {{{0.03f, 0, 0}}, {-0.7f, 0.9f, 0.8f, -0.8f}}};
     int frames = 0, pictures = 0; // number of frames that ended, and of those with images
-    int missedFrames = 0;         // display periods that the next frame misses
+    int missedFrames = 0;         // number of display periods by which the next frame is late
 
     std::deque<XrEventDataBuffer> events;
     int sessions = 0;

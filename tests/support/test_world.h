@@ -14,7 +14,7 @@ public:
     TestWorld() {
         realTime = [this] { return clock.unscaledTime; };
         dataFolder = engine::files::temporaryFolder("varnholt-test");
-        engine::content().clear(); // left over from the previous test
+        engine::content().clear(); // removes the previous test's content
         engine::content().addFolder(SOURCE_FOLDER "/content");
         engine::chance().setSeed(1);
         formerHandler = engine::theLog().handler();

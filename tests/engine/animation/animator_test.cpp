@@ -27,7 +27,7 @@ struct StateLogger : StateBehaviour {
     }
 };
 
-// Moves `path` from 0 to `far` along x in one second.
+// Returns a clip that moves `path` from 0 to `far` along x in one second.
 Keep<Clip> moves(const std::string& name, float far, const std::string& path = "Arm", bool loops = true) {
     auto clip = make<Clip>();
     clip->name = name;
@@ -75,7 +75,7 @@ TEST(Animator, FollowsItsTransitions) {
     EXPECT_TRUE(f.animator.isInTransition());
     EXPECT_EQ(f.animator.nextState().name, "Walk");
     f.world.frames(5);
-    EXPECT_NEAR(f.armAt(), 0.5f * 1, 1e-3); // half of the walk's 0.1 s
+    EXPECT_NEAR(f.armAt(), 0.5f * 1, 1e-3); // half of the walk's position at 0.1 s
     f.world.frames(6);
     EXPECT_EQ(f.animator.currentState().name, "Walk");
     EXPECT_EQ(StateLogger::lines, "Idle+Walk+Idle-");
@@ -87,7 +87,7 @@ TEST(Animator, FollowsItsTransitions) {
     f.world.runUntil([&] { return f.animator.currentState().name == "Idle"; }, 0.3);
     EXPECT_EQ(f.animator.currentState().name, "Idle");
 
-    f.animator.setTrigger("wave"); // resets itself after one transition
+    f.animator.setTrigger("wave"); // the trigger resets itself after one transition
     f.world.frames(1);
     EXPECT_EQ(f.animator.currentState().name, "Wave");
     f.world.run(1.2);
@@ -107,7 +107,7 @@ TEST(Animator, SpeedParameterPlaysForwardsAndBackwards) {
     f.world.frames(5);
     EXPECT_NEAR(f.animator.currentState().normalizedTime, 0.3f, 1e-4);
     f.world.frames(10);
-    EXPECT_LT(f.animator.currentState().normalizedTime, 0); // so that callers can detect that it ran past its start
+    EXPECT_LT(f.animator.currentState().normalizedTime, 0); // tells callers that the clip ran past its start
     f.animator.setFloat("pace", 2);
     f.animator.play("Walk", 0, 0.9f);
     f.world.frames(10);
@@ -225,7 +225,7 @@ TEST(Clip, RotatesEvenlyBetweenKeys) {
     Quaternion far = euler(0, 160, 0);
     Channel turn{.kind = Channel::Kind::Rotation,
                  .times = {0, 1},
-                 .values = {0, 0, 0, 1, -far.x, -far.y, -far.z, -far.w}}; // the same rotation, negated
+                 .values = {0, 0, 0, 1, -far.x, -far.y, -far.z, -far.w}}; // the same rotation as a negated quaternion
     for (float at : {0.25f, 0.5f, 0.75f}) {
         Vector4 q = turn.at(at);
         EXPECT_NEAR(angle(normalized(Quaternion(q.w, q.x, q.y, q.z)), noRotation), 160 * at, 0.1f);
@@ -295,7 +295,7 @@ TEST(ClipPlayer, FadesFromOneClipToTheNext) {
     EXPECT_FALSE(player.isPlaying("sway"));
     f.world.run(1);
     EXPECT_FALSE(player.isPlaying());
-    EXPECT_NEAR(f.armAt(), 10, 1e-3); // it stays in the last pose
+    EXPECT_NEAR(f.armAt(), 10, 1e-3); // the arm stays in the last pose
     EXPECT_FALSE(player.play("fly"));
 }
 
@@ -360,8 +360,7 @@ TEST(ClipPlayer, InterruptedFadeContinuesFromTheCurrentPose) {
     f.world.run(0.1);
     float before = f.armAt();
     for (int i = 0; i < 40; ++i) {
-        if (i % 10 == 0)
-            player.crossFade(i % 20 ? "rest" : "raise", 0.4f); // each one halfway through the previous fade
+        if (i % 10 == 0) player.crossFade(i % 20 ? "rest" : "raise", 0.4f); // starts halfway through the previous fade
         f.world.frames(1);
         EXPECT_LT(std::abs(f.armAt() - before), 0.08f) << i;
         before = f.armAt();
@@ -418,7 +417,7 @@ TEST(Timeline, ShowsItsItemsAndRaisesOnStopped) {
     f.world.frames(10);
     EXPECT_FALSE(glass.isActive());
     player.setTime(0);
-    player.evaluate(); // shows the glass again, but calls nothing
+    player.evaluate(); // shows the glass again, but doesn't call `Ring`
     EXPECT_TRUE(glass.isActive());
     EXPECT_EQ(bell.rung, "crash");
     f.world.run(1.3);

@@ -86,7 +86,7 @@ TEST(Ik, ArmReachesItsGoalAndKeepsItsLength) {
     reach(upper, lower, hand, tooFar);
     EXPECT_NEAR(angle(hand.position() - upper.position(), tooFar - upper.position()), 0, 0.1);
     EXPECT_NEAR(distance(hand.position(), upper.position()), 0.53f, 1e-3);
-    reach(upper, lower, hand, upper.position()); // at the shoulder, the goal has no direction
+    reach(upper, lower, hand, upper.position()); // a target at the shoulder has no direction
     EXPECT_TRUE(isFinite(hand.position()));
 }
 
@@ -121,7 +121,7 @@ TEST(FullBodyIk, BodyFollowsItsHead) {
     SceneObject& head = person.target({0, 1.55f, 0});
     ik.headTarget = head;
     person.world.frames(5);
-    EXPECT_NEAR(distance(person.body.position(), {1, 0, 2}), 0, 1e-3); // at rest nothing moves
+    EXPECT_NEAR(distance(person.body.position(), {1, 0, 2}), 0, 1e-3); // doesn't move: the head is at its target
     EXPECT_LT(angle(person.at("Spine1").rotation() * inverse(person.at("Pelvis").rotation()), noRotation), 180);
     head.move({2, 0, 0}, true);
     head.setEulerAngles({0, 0, 0}); // looks to the left of the body

@@ -8,7 +8,7 @@ TEST(Spline, PositionsAreEvenlySpacedAlongItsLength) {
     SceneObject& object = world.create("Path");
     object.setPosition({0, 1, 0});
     Spline& spline = object.add<SplineContainer>().spline;
-    // Straight, but with tangents that would crowd the points at the start.
+    // A straight spline. Its tangents would crowd the points at the start if these weren't spaced by length.
     spline.knots = {{.position = {0, 0, 0}, .tangentOut = {0.1f, 0, 0}},
                     {.position = {3, 0, 0}, .tangentIn = {-2, 0, 0}}};
     EXPECT_NEAR(spline.length(), 3, 1e-3);

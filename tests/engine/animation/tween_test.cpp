@@ -68,7 +68,7 @@ TEST(Tween, CanRestartInItsCompletionEvent) {
     EXPECT_EQ(rounds, 3);
     EXPECT_FALSE(flight->isActive());
     flight->restart();
-    EXPECT_EQ(tray.position().x, 0); // immediately
+    EXPECT_EQ(tray.position().x, 0); // `restart` moves the tray back immediately
     rounds = 0;
     flight->complete();
     EXPECT_EQ(rounds, 1);
@@ -86,7 +86,7 @@ TEST(Sequence, CanRestartInOneOfItsCalls) {
         })
         .append(tweens::localPosition(box, {2, 0, 0}, 0.1f));
     ASSERT_TRUE(world.runUntil([&] { return calls == 3; }, 0.5));
-    EXPECT_GE(box.localPosition().x, 0.99f); // the second part goes on from where the first one ends
+    EXPECT_GE(box.localPosition().x, 0.99f); // the second tween starts where the first one ended
     world.run(0.2);
     EXPECT_FLOAT_EQ(box.localPosition().x, 2);
     EXPECT_FALSE(sequence->isActive());
@@ -172,7 +172,7 @@ TEST(Tween, AnglesCanExceedOneTurnAndRotationsTakeTheShortWay) {
 TEST(Tween, SpeedBasedTweensSnapToWholeNumbers) {
     TestWorld world;
     float value = 0;
-    auto tween = tweens::value([&] { return value; }, [&](float v) { value = v; }, 10, 20); // units a second
+    auto tween = tweens::value([&] { return value; }, [&](float v) { value = v; }, 10, 20); // 20 units a second
     tween->speedBased = tween->snapping = true;
     tween->ease = Ease::Linear;
     world.frames(7);

@@ -54,7 +54,7 @@ TEST(Audio, SoundsComeFromTheirSideAndFadeWithDistance) {
     EXPECT_GT(left[1], right[1] * 1.5f);
     EXPECT_LT(right[2], right[0] * 0.3f); // four metres instead of one
     EXPECT_GT(right[2], right[0] * 0.1f);
-    EXPECT_EQ(right[3] + left[3], 0); // out of reach
+    EXPECT_EQ(right[3] + left[3], 0); // too far away to be heard
     EXPECT_GT(left[4], 0.1f);         // the same position, but without spatial blend
     EXPECT_NEAR(left[4], right[4], 1e-4f);
     ASSERT_EQ(audio.startedSounds.size(), 5u);
@@ -79,7 +79,7 @@ TEST(Audio, ChannelsPauseSeekLoopAndEndOnTime) {
     world.run(0.2);
     EXPECT_FALSE(channel->isPlaying());
     EXPECT_EQ(audio.playingCount(), 0u);
-    EXPECT_NEAR(audibleSeconds(audio), 0.3, 0.01); // the HRTF filter adds a short tail to each part
+    EXPECT_NEAR(audibleSeconds(audio), 0.3, 0.01); // the HRTF filter adds a short tail each time the sound stops
 
     double start = audio.clock(); // the loop has to end in the middle of a frame
     channel->loop = true;
@@ -217,7 +217,7 @@ TEST(Audio, PausingAndStoppingDoNotClick) {
     float highest = 0;
     for (size_t i = 2; i < audio.recording.size(); ++i)
         highest = std::max(highest, std::abs(audio.recording[i] - audio.recording[i - 2]));
-    EXPECT_LT(highest, 0.08f); // the tone itself moves by 0.013
+    EXPECT_LT(highest, 0.08f); // the tone itself changes by 0.013 in two samples
 }
 
 TEST(Audio, LoudestSoundsAreHeardWhenThereAreTooMany) {
@@ -362,7 +362,7 @@ TEST(Audio, DamagedFilesAreRefused) {
                  {"no rate", wav(1, 0, 200)},
                  {"no samples", wav(1, 44100, 0)}};
     for (auto& c : cases) EXPECT_THROW(AudioClip::decode(c.bytes, c.name), Error) << c.name;
-    for (size_t i = 0; i < good.size(); i += 97) { // any damage gives a sound or an error
+    for (size_t i = 0; i < good.size(); i += 97) { // a damaged file must not crash the decoder
         Bytes damaged = good;
         damaged[i] ^= 0x5a;
         try {

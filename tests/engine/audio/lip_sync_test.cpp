@@ -8,7 +8,7 @@ namespace {
 struct FaceMesh : Asset {
     int index(const std::string& name) { return name == "mouth_a" ? 0 : name == "blink_left" ? 1 : -1; }
 };
-struct Face : Component { // replaces the renderer
+struct Face : Component { // stands in for the renderer of the patient's face
     Keep<FaceMesh> mesh = make<FaceMesh>();
     float mouth = 0, lid = 0;
     void set(int shape, float weight) { (shape == 0 ? mouth : lid) = weight; }
@@ -135,7 +135,7 @@ TEST(EyeModule, StaysWithinItsLimitsBlinksAndRestoresBones) {
 
     eyes.boneOverrides = {{lid, {0, 0.01f, 0}, euler(10, 0, 0), Vector3(1)}};
     world.run(0.05);
-    EXPECT_NEAR(angle(lid.localRotation(), noRotation), 5, 1.5f); // halfway there
+    EXPECT_NEAR(angle(lid.localRotation(), noRotation), 5, 1.5f); // halfway to the override's 10 degrees
     world.run(0.06);
     for (int i = 0; i < 200; ++i) {
         world.frames(1);

@@ -128,7 +128,7 @@ TEST_F(ContentTest, SettingsReferToOtherAssets) {
     EXPECT_EQ(firm->force, 6);
     EXPECT_EQ(firm->name, "firm");
     EXPECT_EQ(firm->note->text, "hold tight");
-    EXPECT_EQ(content().load<Asset>("resources/grips/firm.json")->name, "firm"); // its class is the "type" in the file
+    EXPECT_EQ(content().load<Asset>("resources/grips/firm.json")->name, "firm"); // the file's "type" names its class
     EXPECT_EQ(content().resources("grips", classOf<GripSettings>()).size(), 1u);
     EXPECT_FALSE(content().resource<GripSettings>("grips/none"));
     for (auto [address, why] : {std::pair{"round", "refers to itself"},
@@ -258,8 +258,7 @@ TEST_F(ContentTest, ReadmesAreNotPacked) {
     files::write(root / "README.md", std::string_view("how it was made"));
     files::write(
         root / "catalog.json",
-        std::string_view(
-            R"({"assets": [{"key": "notes/README.md"}]})")); // from an older release, which still contained them
+        std::string_view(R"({"assets": [{"key": "notes/README.md"}]})")); // an older release contained this README
     ASSERT_TRUE(pack().first);
     EXPECT_FALSE(std::filesystem::exists(root / "README.md"));
     EXPECT_EQ(files::readText(root / "catalog.json").find("README"), std::string::npos);
@@ -502,7 +501,7 @@ TEST_F(ContentTest, RemoteContentIsCheckedStoredAndUpdated) {
     EXPECT_EQ(content().load<TextAsset>("notes/pen")->text, "a pen");
     EXPECT_EQ(bundleRequests, 1);
     EXPECT_EQ(content().begin<Template>("props/pen")->wait().status,
-              LoadStatus::Succeeded); // blocks without running frames
+              LoadStatus::Succeeded); // `wait` loads the template without running frames
 
     EXPECT_TRUE(content().findUpdates().wait().empty());
     files::write(source / "notes/pen.txt", std::string_view("a blue pen"));
@@ -510,7 +509,7 @@ TEST_F(ContentTest, RemoteContentIsCheckedStoredAndUpdated) {
     auto updates = content().findUpdates().wait();
     ASSERT_EQ(updates.size(), 1u);
     content().update(updates).wait();
-    EXPECT_FALSE(content().switchToNewest(true)); // its bundles aren't downloaded yet
+    EXPECT_FALSE(content().switchToNewest(true)); // the new release's bundles aren't downloaded yet
     EXPECT_EQ(content().load<TextAsset>("notes/pen")->text, "a pen");
     EXPECT_EQ(content().download(content().newest()[0]->keys)->wait().status, LoadStatus::Succeeded);
     EXPECT_TRUE(content().switchToNewest(true));

@@ -91,11 +91,11 @@ TEST(Graph, TasksReadTheirVariablesAndWriteThemBack) {
     p.world.frames(5);
     EXPECT_EQ(p.board.get<int>("progress"), 2);
     p.owner.resume();
-    p.board.set("goal", 3); // a running task sees the change
+    p.board.set("goal", 3); // a running task reads the new value
     p.world.frames(1);
     EXPECT_EQ(CountTask::lines, "<=>");
     p.world.frames(1);
-    EXPECT_EQ(p.board.get<int>("progress"), 1); // started again
+    EXPECT_EQ(p.board.get<int>("progress"), 1); // the task has started again
     p.body.setActive(false);
     p.world.frames(5);
     p.body.setActive(true);
@@ -190,7 +190,7 @@ TEST(Blackboard, VariablesKeepTheirTypes) {
     EXPECT_EQ(p.board.get("speed").kind(), Value::Kind::Number);
     EXPECT_FALSE(p.board.set("count", "many"));
     EXPECT_EQ(p.board.get<int>("count"), 1);
-    EXPECT_EQ(p.board.get<Vector3>("count"), Vector3(0)); // read as another type
+    EXPECT_EQ(p.board.get<Vector3>("count"), Vector3(0)); // the default, because the variable has another type
     EXPECT_TRUE(p.board.set("way", path));
     EXPECT_EQ(p.board.get<SplineContainer*>("way"), &spline);
     EXPECT_FALSE(p.board.set("door", p.visitor));

@@ -7,13 +7,13 @@
 
 using namespace engine;
 
-// All of this works without a GPU.
+// These tests run without a GPU.
 namespace {
 struct TwoTriangles : testing::Test {
     Keep<Mesh> mesh = make<Mesh>();
     void SetUp() override {
         mesh->setSubmeshCount(2);
-        mesh->setTriangles({0, 1, 2}, 0); // before the vertices exist
+        mesh->setTriangles({0, 1, 2}, 0); // allowed before the vertices exist
         mesh->setTriangles({2, 1, 3}, 1);
         mesh->vertices = {{0, 0, 0}, {0, 1, 0}, {1, 0, 0}, {1, 1, 0}};
         mesh->recalculateBounds();
@@ -24,7 +24,7 @@ bool near(const Vector3& a, const Vector3& b) { return distance(a, b) < 1e-4f; }
 
 TEST_F(TwoTriangles, ListsCanBeSetInAnyOrderAndFaultsAreReported) {
     EXPECT_EQ(mesh->validationError(), "");
-    mesh->setTriangles({0, 1, 2, 0, 2, 3}, 0); // the second submesh moves up behind it
+    mesh->setTriangles({0, 1, 2, 0, 2, 3}, 0); // the longer list must not overwrite the second submesh
     EXPECT_EQ(mesh->triangles(1), (std::vector<uint32_t>{2, 1, 3}));
     EXPECT_EQ(mesh->indices().size(), 9u);
     mesh->vertices.write().pop_back();
@@ -55,7 +55,7 @@ TEST_F(TwoTriangles, CombiningKeepsMirroredPartsFacingOutwards) {
     mesh->recalculateNormals();
     both->combine({{mesh}, {mesh, 0, placement({5, 0, 0}, noRotation, {-1, 1, 1})}});
     EXPECT_EQ(both->submeshCount(), 1);
-    EXPECT_EQ(both->vertexCount(), 7); // a single submesh brings only what it uses
+    EXPECT_EQ(both->vertexCount(), 7); // a single submesh adds only the vertices that it uses
     EXPECT_TRUE(near(both->bounds.max(), {5, 1, 0}));
     both->recalculateNormals();
     for (const Vector3& normal : both->normals) EXPECT_TRUE(near(normal, -forward));
@@ -96,7 +96,7 @@ TEST(Skin, FollowsAnyNumberOfBonesAndShapes) {
 
     Mesh baked;
     skin.bake(baked);
-    EXPECT_TRUE(near(baked.vertices[0], {0.5f, 0, 1.5f})); // a sixth of each bone, and half a smile
+    EXPECT_TRUE(near(baked.vertices[0], {0.5f, 0, 1.5f})); // a sixth of each bone's offset, and half of the smile's
     EXPECT_TRUE(near(baked.vertices[1], {1, 0, 0}));
     EXPECT_TRUE(near(baked.vertices[2], {3, 1, 0}));
     EXPECT_TRUE(near(skin.shownMesh()->vertices[1], {1, 1, 0})); // the drawn mesh is in world space
@@ -168,7 +168,7 @@ TEST(Material, RenderersShareMaterialsUntilTheyNeedACopy) {
     first.setSharedMaterial(red), second.setSharedMaterial(red);
     first.material()->setColor("_BaseColor", {0, 1, 0, 1});
     EXPECT_EQ(second.sharedMaterial()->getColor("_BaseColor"), (Color{1, 0, 0, 1}));
-    EXPECT_EQ(first.material(), first.sharedMaterial()); // no second copy
+    EXPECT_EQ(first.material(), first.sharedMaterial()); // the material isn't copied again
     first.writeBlock(0).setFloat("_Smoothness", 1);
     EXPECT_TRUE(first.block(-1).empty());
     EXPECT_EQ(first.block(0).getFloat("_Smoothness"), 1);
@@ -257,7 +257,7 @@ TEST(ParticleEffect, SameTimeShowsTheSameParticles) {
     auto then = drops.living();
     ASSERT_GT(then.size(), 20u);
     drops.simulate(2.5f);
-    drops.simulate(1); // backwards
+    drops.simulate(1); // back to the earlier time
     ASSERT_EQ(drops.living().size(), then.size());
     for (size_t i = 0; i < then.size(); ++i) EXPECT_EQ(drops.living()[i].position, then[i].position);
     drops.play();

@@ -76,7 +76,7 @@ TEST_F(Studio, TransparentObjectsBlendInAnyOrder) {
     put(Mesh::quad(), unlit({0, 0, 1, 1}), {0, 0, 0.5f});
     render();
     Color mixed = colorAt({0, 0, -0.2f});
-    EXPECT_GT(mixed.g, mixed.r); // the nearer one counts for more
+    EXPECT_GT(mixed.g, mixed.r); // the nearer quad contributes more
     EXPECT_GT(mixed.r, 0.3f);
     EXPECT_GT(mixed.b, 0.3f);
 }
@@ -151,7 +151,7 @@ TEST_F(Studio, LampsHaveTheirRangeAndALimitPerPixel) {
     blue.type = LightType::Spot, blue.spotAngle = 40;
     render();
     EXPECT_GT(colorAt({0, 0, 0}).b, 0.3f);
-    EXPECT_LT(colorAt({0.3f, 0, 0}).b, 0.05f); // outside its cone
+    EXPECT_LT(colorAt({0.3f, 0, 0}).b, 0.05f); // outside the lamp's cone
 }
 
 TEST_F(Studio, ShadersCanReadTheOpaquePictureAtAllQualities) {
@@ -294,7 +294,7 @@ TEST_F(Studio, RenderFeaturesRunBetweenOpaqueAndTransparentObjects) {
     put(Mesh::quad(), unlit({1, 0, 0, 0.99f}), {0.6f, 0, 0});
     render();
     EXPECT_TRUE(isGreen(colorAt({-0.6f, 0, 0})));
-    EXPECT_TRUE(isRed(colorAt({0.6f, 0, 0}))); // drawn later
+    EXPECT_TRUE(isRed(colorAt({0.6f, 0, 0}))); // transparent objects are drawn after the tint
     EXPECT_EQ(feature->pass->calls, 1);
     feature->isActive = false;
     render();
@@ -302,7 +302,7 @@ TEST_F(Studio, RenderFeaturesRunBetweenOpaqueAndTransparentObjects) {
 }
 
 namespace {
-struct FilteredPass : RenderPass { // draws all objects whose shaders have these passes
+struct FilteredPass : RenderPass { // draws the objects that match `filter`
     FilteredPass() { point = PassPoint::AfterTransparent; }
     void draw(PassContext& context) override { context.drawRenderers(filter); }
     PassContext::Filter filter;
@@ -323,7 +323,7 @@ TEST_F(Studio, CustomPassesDrawInOrderAndByDistance) {
         material->setColor("_BaseColor", color);
         return material;
     };
-    put(Mesh::quad(), own({0, 1, 0, 1}), {0, 0, 0}); // nearer, but made first
+    put(Mesh::quad(), own({0, 1, 0, 1}), {0, 0, 0}); // nearer to the camera, but created first
     put(Mesh::quad(), own({1, 0, 0, 1}), {0, 0, 1});
     render();
     EXPECT_LT(brightness(colorAt({0, 0, 0})), 0.01f); // cameras don't draw these passes by themselves

@@ -9,9 +9,9 @@ TEST_F(Studio, BumpsAreLitFromTheSideThatTheyFace) {
         Color normal;
         Vector3 sun;
     } slopes[] = {{{1, 0.5f, 0.75f, 1}, {0, -60, 0}},
-                  {{0, 0.5f, 0.75f, 1}, {0, 60, 0}}, // to the right, to the left
+                  {{0, 0.5f, 0.75f, 1}, {0, 60, 0}}, // these two face right and left
                   {{0.5f, 1, 0.75f, 1}, {60, 0, 0}},
-                  {{0.5f, 0, 0.75f, 1}, {-60, 0, 0}}}; // up, down
+                  {{0.5f, 0, 0.75f, 1}, {-60, 0, 0}}}; // these two face up and down
     Light& light = sun({0, 0, 0});
     auto grey = Material::plain({0.6f, 0.6f, 0.6f, 1})->copy();
     grey->setFloat("_Cull", 0);
@@ -25,7 +25,7 @@ TEST_F(Studio, BumpsAreLitFromTheSideThatTheyFace) {
         for (int how : {Unchanged, Mirrored, FromBehind}) {
             wall.object().setLocalScale({how == Mirrored ? -1.0f : 1.0f, 1, 1});
             wall.object().setEulerAngles({0, how == FromBehind ? 180.0f : 0.0f, 0});
-            // Mirroring reverses the bumps horizontally. From behind they are hollows, which reverses them vertically.
+            // Mirroring reverses the bumps horizontally. From behind, bumps are hollows, reversed vertically.
             bool isReversed = (how == Mirrored && slope.sun.y != 0) || (how == FromBehind && slope.sun.x != 0);
             light.object().setEulerAngles(slope.sun);
             render();
@@ -40,7 +40,7 @@ TEST_F(Studio, BumpsAreLitFromTheSideThatTheyFace) {
 }
 
 TEST_F(Studio, MirroredBonesKeepFacesOutwards) {
-    sun({0, 0, 0}); // along the view
+    sun({0, 0, 0}); // shines in the viewing direction
     auto mesh = Mesh::box(Vector3(0.8f));
     mesh->setFourBones(std::vector<FourBones>(size_t(mesh->vertexCount()), {{0, 0, 0, 0}, {1, 0, 0, 0}}));
     mesh->bindPoses = {Matrix(1)};

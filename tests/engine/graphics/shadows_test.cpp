@@ -30,7 +30,7 @@ TEST_F(Studio, CachedShadowsFollowChanges) {
                     std::max(difference, std::abs(brightness(picture->pixel(x, y)) - brightness(expected.pixel(x, y))));
         EXPECT_LT(difference, 0.12f) << after; // edges may differ by a texel
     };
-    auto waitForCache = [&] { // objects that have moved often are cached later
+    auto waitForCache = [&] { // an object that has moved often must rest longer before its shadow is cached
         for (int i = 0; i < 400 && (i < 2 || display.counts().shadowCalls); ++i) world.frames(1);
     };
     struct Change {
@@ -69,7 +69,7 @@ TEST_F(Studio, CachedShadowsFollowChanges) {
     };
     for (auto& [what, make] : changes) {
         waitForCache();
-        EXPECT_EQ(display.counts().shadowCalls, 0) << "shadows are drawn again before: " << what;
+        EXPECT_EQ(display.counts().shadowCalls, 0) << "cached shadows are drawn again before: " << what;
         make();
         expectSame(what);
     }

@@ -49,7 +49,7 @@ struct WornHeadset : testing::Test {
 };
 
 TEST_F(WornHeadset, ControllersMoveTheHandsAndTheirButtonsWork) {
-    // The handle leans back while the hand points forwards.
+    // The controller's handle leans back while the hand points forwards.
     player.hands[1] = {{0.2f, 1.2f, -0.4f}, angleAxis(60, right)};
     for (auto& [path, value] : std::map<std::string, Vector2>{{"right/input/trigger/value", {0.8f, 0}},
                                                               {"left/input/squeeze/value", {0.6f, 0}},
@@ -99,7 +99,7 @@ TEST_F(WornHeadset, ControllersLostForAMomentKeepTheirGrip) {
     player.areControllersOff = false;
     frames(5);
     EXPECT_FLOAT_EQ(bridge.RightGrip, 1);
-    player.areControllersOff = true; // this time they stay off
+    player.areControllersOff = true; // the controllers stay off, which ends the grip
     frames(40);
     EXPECT_FLOAT_EQ(bridge.RightGrip, 0);
     EXPECT_FALSE(input.device(InputDevice::RightHand));
@@ -182,7 +182,7 @@ TEST_F(WornHeadset, LosingTheHeadsetReturnsToTheDesktopUntilItIsBack) {
     player.report(XR_SESSION_STATE_READY);
     ASSERT_TRUE(frames(5, isWorn));
     player.report(XR_SESSION_STATE_STOPPING),
-        player.report(XR_SESSION_STATE_EXITING); // closed in the system's menu, permanently
+        player.report(XR_SESSION_STATE_EXITING); // closed in the system's menu: the game stays on the desktop
     ASSERT_TRUE(frames(2, isOnDesktop));
     frames(300);
     EXPECT_TRUE(isOnDesktop());
@@ -200,7 +200,7 @@ TEST_F(WornHeadset, GameTimeFollowsTheDisplayedFrames) {
     EXPECT_EQ(passes(10), 12);
     player.report(XR_SESSION_STATE_STOPPING), player.report(XR_SESSION_STATE_IDLE),
         player.report(XR_SESSION_STATE_READY);
-    player.missedFrames = 3000; // time in which the headset isn't worn doesn't count
+    player.missedFrames = 3000; // the game doesn't make up for time in which the headset isn't worn
     EXPECT_EQ(passes(10), 10);
 }
 

@@ -40,7 +40,7 @@ static std::string describeTouches(const Input& input) {
 TEST_F(InputTest, FingersKeepTheirNumberAndEachTouchHasAnEnd) {
     input.report(100, TouchPhase::Began, {10, 20});
     world.frames(1);
-    EXPECT_EQ(describeTouches(input), ""); // touches aren't read yet
+    EXPECT_EQ(describeTouches(input), ""); // `touches` is empty until `readsTouches` is set
     input.readsTouches = true;
     EXPECT_EQ(describeTouches(input), "0B(10,20)");
     input.report(200, TouchPhase::Began, {50, 50});
@@ -147,14 +147,14 @@ TEST_F(InputTest, ActionsReportWhenTheyArePerformed) {
         return heard;
     };
     using List = std::vector<std::string>;
-    EXPECT_EQ(press(Key::Space, true), List()); // not enabled yet
+    EXPECT_EQ(press(Key::Space, true), List()); // the actions aren't enabled yet
     jump->enable();
     walk->enable();
-    EXPECT_EQ(press(Key::W, true), List{"walk (0.00, 1.00)"}); // the space bar was held before: no jump
+    EXPECT_EQ(press(Key::W, true), List{"walk (0.00, 1.00)"}); // no jump: Space was down before `jump` was enabled
     press(Key::Space, false);
     EXPECT_EQ(press(Key::Space, true), List{"jump"});
     EXPECT_TRUE(jump->wasPerformed() && jump->isPressed());
-    EXPECT_EQ(press(Key::D, true), List{"walk (0.71, 0.71)"}); // no faster than straight ahead
+    EXPECT_EQ(press(Key::D, true), List{"walk (0.71, 0.71)"}); // walking diagonally isn't faster
     EXPECT_FALSE(jump->wasPerformed());
     press(Key::W, false);
     EXPECT_EQ(press(Key::D, false), List()); // returning to rest doesn't perform the action
@@ -177,7 +177,7 @@ TEST_F(InputTest, GameKeysTriggerTheirActions) {
     desktop->enable();
     InputAction* jump = desktop->find("body/jump");
     ASSERT_TRUE(jump);
-    EXPECT_EQ(jump, content().load<InputAction>("input/jump")); // loaded alone, it is the same action
+    EXPECT_EQ(jump, content().load<InputAction>("input/jump")); // loading the action alone returns the same object
     for (auto& [key, action, way] : {std::tuple(Key::Space, "jump", Vector2(1, 0)),
                                      {Key::S, "move", Vector2(0, -1)},
                                      {Key::RightArrow, "turn", Vector2(1, 0)},
@@ -234,7 +234,7 @@ TEST_F(InputTest, RecordingsHoldValuesAndInterpolatePoses) {
     });
     world.frames(2);
     wasPressed |= hand->isOn(Control::PrimaryButton);
-    EXPECT_TRUE(wasPressed && sprinted); // both are shorter than a frame
+    EXPECT_TRUE(wasPressed && sprinted); // although each press lasted less than a frame
     EXPECT_TRUE(input.keys.isHeld(Key::W) && !input.keys.isHeld(Key::LeftShift));
     EXPECT_NEAR(hand->position()->x, 1, 1e-6);
     world.run(0.21);
@@ -374,7 +374,7 @@ TEST_F(InputTest, WatchingPlayersTakeOverWithAnyKey) {
     EXPECT_EQ(input.mouseDelta, Vector2(0)) << "moving the mouse must not disturb the recording";
     press(SDLK_w);
     EXPECT_EQ(takes, 1);
-    EXPECT_FALSE(input.keys.any()) << "the first key only takes over";
+    EXPECT_FALSE(input.keys.any()) << "the first key must only end the recording";
     press(SDLK_a);
     EXPECT_EQ(takes, 1);
     EXPECT_TRUE(input.keys.isHeld(Key::A));
@@ -429,7 +429,7 @@ TEST_F(InputTest, WindowEventsArriveAndGameControllersCanBeUnplugged) {
         SDL_Joystick* stick = SDL_JoystickFromInstanceID(SDL_JoystickGetDeviceInstanceID(pad));
         ASSERT_TRUE(stick);
         SDL_JoystickSetVirtualAxis(stick, SDL_CONTROLLER_AXIS_LEFTY, -32767); // pushed forwards
-        SDL_JoystickSetVirtualAxis(stick, SDL_CONTROLLER_AXIS_RIGHTX, 2000);  // doesn't return to zero exactly
+        SDL_JoystickSetVirtualAxis(stick, SDL_CONTROLLER_AXIS_RIGHTX, 2000);  // sticks don't rest exactly at zero
         SDL_JoystickSetVirtualButton(stick, SDL_CONTROLLER_BUTTON_A, 1);
         world.frames(2);
         EXPECT_NEAR(device->axis(Control::LeftStick).y, 1, 1e-3);
@@ -439,5 +439,5 @@ TEST_F(InputTest, WindowEventsArriveAndGameControllersCanBeUnplugged) {
         world.frames(2);
         EXPECT_FALSE(known);
     }
-    world.frames(1); // the devices no longer exist
+    world.frames(1); // this frame must not use the destroyed devices
 }

@@ -54,7 +54,7 @@ struct ModelTest : testing::Test {
     ModelTest() {
         content().clear();
         files::write(folder / "lever.glb", lever());
-        // Later tests use the shaders that are read here.
+        // Copies the real shaders, because they stay cached for all later tests.
         std::filesystem::copy(SOURCE_FOLDER "/content/shaders", folder / "shaders",
                               std::filesystem::copy_options::recursive);
         content().addFolder(folder);
@@ -81,7 +81,7 @@ TEST_F(ModelTest, IsInstantiatedWithItsBones) {
     EXPECT_TRUE(same(mesh.vertices[1], Vector3(-1, 0, 0)));
     EXPECT_TRUE(same(mesh.uv[0][1], Vector2(0.25f, 1)));
     EXPECT_EQ(mesh.triangles(0), (std::vector<uint32_t>{0, 2, 1}));
-    EXPECT_TRUE(same(mesh.normals[0], Vector3(0, 0, 1))); // still faces the same way
+    EXPECT_TRUE(same(mesh.normals[0], Vector3(0, 0, 1))); // the triangle still faces the same way
     EXPECT_EQ(mesh.blendShape("open"), 0);
     EXPECT_NEAR(shown->sharedMaterial()->getFloat("_Smoothness"), 0.75f, 1e-5f);
 
@@ -98,7 +98,7 @@ TEST_F(ModelTest, PropsCanHaveTheNameOfTheirModel) {
                  std::string_view(R"({"template": "lever.glb", "children": [{"name": "Knob"}]})"));
     EXPECT_TRUE(content().load<Template>("lever")->instantiate(world).child("Knob"));
     EXPECT_EQ(content().load<Template>("lever#tip")->instantiate(world).name(),
-              "tip(Clone)"); // which only the model has
+              "tip(Clone)"); // only the model has a tip
 }
 
 // Levels of detail depend on how large the object appears, wherever its mesh lies relative to the node.
@@ -160,7 +160,7 @@ TEST_F(ModelTest, FilesOfOtherToolsAreReadCorrectly) {
     one->bake(first), other->bake(second);
     EXPECT_FALSE(same(first.vertices[1], second.vertices[1])); // follows the tip in one skin and the lever in the other
 
-    // One part has normals, and those of the other are computed.
+    // Only the second primitive has normals, so those of the first one are computed.
     std::string half = load([](Json& json) {
         json["accessors"].push_back(
             {{"bufferView", 0}, {"byteOffset", 60}, {"componentType", 5126}, {"count", 3}, {"type", "VEC3"}});
@@ -171,7 +171,7 @@ TEST_F(ModelTest, FilesOfOtherToolsAreReadCorrectly) {
     EXPECT_TRUE(same(normals[0], Vector3(0, 0, 1)));
     EXPECT_TRUE(same(normals[4], Vector3(0, 1, 0)));
 
-    // A blend shape that starts at 50 %, and a clip that doesn't loop although it ends as it began.
+    // Files can set a blend shape to 50 %, and disable looping for a clip that ends as it began.
     std::string smiling = load([](Json& json) {
         json["nodes"][2]["weights"] = {0.5f};
         json["accessors"][6]["byteOffset"] = 108;
@@ -198,7 +198,7 @@ TEST_F(ModelTest, TexturesUseTheSettingsInTheFile) {
     auto steel = content().load<Material>("painted.glb");
     Texture *color = steel->getTexture("_BaseMap"), *shade = steel->getTexture("_OcclusionMap");
     ASSERT_TRUE(color && shade);
-    EXPECT_FALSE(color->isLinear()); // the same picture is used as a colour and as data
+    EXPECT_FALSE(color->isLinear()); // the same picture is loaded twice: as colours and as linear data
     EXPECT_TRUE(shade->isLinear());
     EXPECT_EQ(color->wrapU, WrapMode::Clamp);
     EXPECT_EQ(color->wrapV, WrapMode::Mirror);
@@ -224,7 +224,7 @@ TEST_F(ModelTest, DamagedFilesAreRefused) {
     for (int i = 0; i < 3000; ++i) {
         Bytes bad = good;
         if (i % 10 == 0) bad.resize(size_t(chance().range(0, int(good.size()))));
-        for (int k = 0; k < 3 && !bad.empty(); ++k) { // changed digits falsify counts and offsets
+        for (int k = 0; k < 3 && !bad.empty(); ++k) { // changed digits corrupt counts and offsets
             size_t at = size_t(chance().range(0, int(bad.size())));
             bad[at] = std::isdigit(bad[at]) ? uint8_t('0' + chance().range(0, 10))
                       : i % 2               ? uint8_t(chance().range(0, 256))

@@ -60,7 +60,7 @@ TEST(Kcp, EncodesAndDecodesSegments) {
     end.setNoDelay(true, 20, 2, true);
     end.send(viewOf("hi"));
     end.flush();
-    // conversation, push command, last fragment, window of 32, time, sequence number 0, next expected number 0, 2 bytes
+    // Fields: conversation, command (push), fragments left, window, time, sequence number, next expected number, size.
     ASSERT_EQ(out.size(), 1u);
     EXPECT_EQ(out[0], "44332211"
                       "51"
@@ -77,7 +77,7 @@ TEST(Kcp, EncodesAndDecodesSegments) {
         for (size_t i = 0; i < hex.size(); i += 2) bytes.push_back(uint8_t(std::stoi(hex.substr(i, 2), nullptr, 16)));
         return end.input(bytes, true);
     };
-    // The other end acknowledges it and sends "yo", which is acknowledged immediately, with the time of its segment.
+    // The other end acknowledges "hi" and sends "yo", which is acknowledged immediately, with the time of its segment.
     out.clear();
     EXPECT_TRUE(input("44332211"
                       "52"

@@ -112,7 +112,7 @@ TEST(Bodies, QueriesSeeWrittenPositionsImmediately) {
     crate.setPosition({3, 0, 5});
     EXPECT_EQ(seen(3), &crate);
     EXPECT_EQ(seen(0), &shelf);
-    cart.setPosition({2, 0, 0}); // a moved parent carries the bodies under it
+    cart.setPosition({2, 0, 0}); // a moved parent carries the bodies of its children
     EXPECT_EQ(seen(5), &crate);
     shelf.setPosition({0, 5, 9});
     EXPECT_EQ(seen(0), nullptr);
@@ -210,7 +210,7 @@ TEST(Bodies, CompoundsUpdateTheirMassWhenTheirPartsChange) {
     right.get<BoxCollider>()->setTrigger(true); // triggers have no mass
     EXPECT_NEAR(body.centerOfMass().x, -0.2f, 1e-6f);
     right.get<BoxCollider>()->setTrigger(false);
-    for (int i = 0; i < 50; ++i) { // moves and switches each frame
+    for (int i = 0; i < 50; ++i) { // moves the right part, and switches the left collider off and on
         right.setLocalPosition({0.2f + 0.1f * float(i % 2), 0, 0});
         left.get<BoxCollider>()->setEnabled(i % 3);
         world.frames(1);
@@ -305,7 +305,7 @@ TEST(Bodies, ForcesAndExplosionsUseRealUnits) {
 TEST(Bodies, StepOnlyOnRequestWhenTheWorldDoesNotSimulateByItself) {
     PhysicsWorld world;
     SceneObject& ball = world.ball(0.1f, {0, 10, 0});
-    world.frames(5, 0.013f); // ends between two steps
+    world.frames(5, 0.013f); // the last frame ends between two steps
     world.simulatesByItself = false;
     world.simulate(0.003f);
     float height = bodyOf(ball).simulatedPose().position.y;
@@ -335,7 +335,7 @@ TEST(Bodies, RestAndRollOnTriangleMeshes) {
         world.frames(1);
         highest = std::max(highest, ball.position().y);
     }
-    EXPECT_LT(highest, 0.053f); // the ball doesn't bump against inner edges
+    EXPECT_LT(highest, 0.053f); // the ball doesn't bump against the edges between triangles
     EXPECT_GT(ball.position().x, -1);
     world.run(1);
     EXPECT_NEAR(die.position().y, 0.015f, 1.2e-3f);

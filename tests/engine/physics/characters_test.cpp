@@ -41,7 +41,7 @@ TEST(Characters, ClimbLowStepsAndGentleSlopesOnly) {
         EXPECT_TRUE(capsule.isGrounded());
         if (c.height == 0) EXPECT_LT(capsule.object().position().y, 0.08f);
         else EXPECT_GT(capsule.object().position().y, c.height - 0.005f);
-        EXPECT_NEAR(capsule.object().position().x, 0.75f, 0.08f); // slides along what it cannot climb
+        EXPECT_NEAR(capsule.object().position().x, 0.75f, 0.08f); // slides along obstacles too high or steep
     }
 }
 
@@ -163,7 +163,7 @@ TEST(Characters, BlockBodiesAndAreFoundByRays) {
     EXPECT_LT(ball.position().z, -0.29f);
     capsule.object().setPosition({5, 0.01f, 0}); // queries see the new position immediately
     EXPECT_EQ(world.physics.ray({5, 1, -3}, forward).object(), &capsule.object());
-    EXPECT_FALSE(world.physics.ray({5, 1, 0}, -up, 0.5f)); // a ground ray starts inside the player
+    EXPECT_FALSE(world.physics.ray({5, 1, 0}, -up, 0.5f)); // a ray that starts inside the player doesn't hit them
     EXPECT_EQ(capsule.move({0, 0, 0.5f}), 0);
     EXPECT_NEAR(capsule.object().position().z, 0.5f, 1e-4f);
 }
@@ -245,7 +245,7 @@ TEST(Wheels, CarryDriveAndBrakeACart) {
     EXPECT_NEAR(wheels[0]->rpm(), bodyOf(cart).velocity().z / 0.2f * 60 / (2 * pi), 12);
     wheels[2]->steerAngle = wheels[3]->steerAngle = 15;
     world.run(0.5);
-    EXPECT_GT(bodyOf(cart).angularVelocity().y, 0.1f); // to the right
+    EXPECT_GT(bodyOf(cart).angularVelocity().y, 0.1f); // the cart turns to the right
     for (auto* wheel : wheels) wheel->motorTorque = 0, wheel->brakeTorque = 200;
     world.run(3);
     EXPECT_LT(length(bodyOf(cart).velocity()), 0.05f);

@@ -140,7 +140,7 @@ TEST(Contacts, TriggersReportEverythingThatEntersOrLeaves) {
     hand.get<SphereCollider>()->setEnabled(true);
     world.frames(1);
     EXPECT_EQ(ear.takeLines(), Lines{"enters Hand"});
-    auto& grip = hand.add<FixedJoint>(); // a hand's trigger also reports the held item
+    auto& grip = hand.add<FixedJoint>(); // a trigger also reports a body joined to it, like a held item
     grip.setConnectedBody(&bodyOf(ball));
     ContactLogger& palm = hand.add<ContactLogger>();
     ball.setPosition({0, 0.02f, 0});
@@ -157,7 +157,7 @@ TEST(Contacts, TriggersReportEverythingThatEntersOrLeaves) {
 
 TEST(Contacts, IgnoredPairsAreRemovedWithTheirColliders) {
     PhysicsWorld world;
-    for (bool isActive : {true, false}) { // also of inactive colliders, such as the shards of a pot that never breaks
+    for (bool isActive : {true, false}) { // an unbroken pot's shards are inactive colliders
         SceneObject& pot = world.at({0, 1, 0}, "Pot");
         pot.setActive(isActive);
         Collider &belly = pot.add<SphereCollider>(), &lid = pot.add<BoxCollider>();
@@ -185,7 +185,7 @@ TEST(Contacts, IgnoredPairsStayIgnoredWhenCollidersAreToggled) {
     Collider& top = *table.get<BoxCollider>();
     IgnoredCollisions passing({head}, {top});
     world.run(0.5);
-    EXPECT_GT(tool.position().y, 1); // the grip still lies on the table
+    EXPECT_GT(tool.position().y, 1); // the grip still collides with the table
     top.ignore(grip);
     table.setActive(false);
     table.setActive(true);
@@ -203,7 +203,7 @@ TEST(Contacts, IgnoredPairsStayIgnoredWhenCollidersAreToggled) {
     EXPECT_GT(tool.position().y, 1);
 }
 
-// A bottle once fell through a patient because the last one to write the pair's only flag had ignored the collision.
+// Hands, tools and scripts ignore collisions independently. With one shared flag, a bottle fell through a patient.
 TEST(Contacts, ACollisionIsIgnoredUntilNoOwnerIgnoresIt) {
     PhysicsWorld world;
     Collider& table = *world.box({1, 0.1f, 1}, {0, 1, 0}, 0, "Table").get<Collider>();
@@ -217,15 +217,15 @@ TEST(Contacts, ACollisionIsIgnoredUntilNoOwnerIgnoresIt) {
     };
     IgnoredCollisions byHand({glass}, {table}), byTool({table}, {glass});
     byHand.end();
-    EXPECT_TRUE(fallsThrough()) << "the tool still ignores it";
+    EXPECT_TRUE(fallsThrough()) << "the tool still ignores the collision";
     glass.ignoreForScripts(table, false);
-    EXPECT_TRUE(fallsThrough()) << "scripts end only what they have set";
+    EXPECT_TRUE(fallsThrough()) << "a script can't end what the tool ignores";
     glass.ignoreForScripts(table, true);
-    table.ignoreForScripts(glass, true); // set twice, cleared once
+    table.ignoreForScripts(glass, true); // both calls set the same flag, so one call clears it
     byHand = std::move(byTool);
     byHand = {{glass}, {table}};
     byHand.end();
-    EXPECT_TRUE(fallsThrough()) << "a script still ignores it";
+    EXPECT_TRUE(fallsThrough()) << "a script still ignores the collision";
     glass.ignoreForScripts(table, false);
     EXPECT_FALSE(fallsThrough());
 }

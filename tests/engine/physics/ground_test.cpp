@@ -4,7 +4,7 @@
 
 using namespace engine;
 
-// Surfaces stop items that lie on them, are thrown at them or get stuck in them.
+// Items on a surface don't fall through it, thrown items stop at it, and stuck items come out.
 namespace {
 
 enum class Form { Capsule, Rod, Hull };
@@ -115,7 +115,7 @@ TEST(Ground, BodiesInsideAnotherComeOutOnTheNearestSide) {
     }
 }
 
-// A gun can get stuck in a table when the hand jumps. The table then pushes its barrel upwards and its grip downwards.
+// A gun can get stuck in a table when the hand jumps. The table then pushes the barrel upwards and the grip downwards.
 TEST(Ground, GunsStuckInATableComeOut) {
     PhysicsWorld world;
     Chance chance;
@@ -148,7 +148,7 @@ TEST(Ground, GunsStuckInATableComeOut) {
 TEST(Ground, JumpingBodiesPushNothing) {
     struct Case {
         const char* what;
-        bool isAnnounced, isDriven; // `markTeleported` is called; `moveTo` drives the hand
+        bool isAnnounced, isDriven; // true if `markTeleported` is called; true if `moveTo` drives the hand
     };
     for (auto& c : std::vector<Case>{{"a tracked hand moves", false, false},
                                      {"a written hand jumps", true, false},
@@ -233,7 +233,7 @@ TEST(Ground, FreeWheelsSlowDown) {
     world.run(30);
     float spin = cart.wheels[0]->rpm();
     world.run(10);
-    EXPECT_LT(cart.wheels[0]->rpm(), spin * 1.02f); // the speed has a limit
+    EXPECT_LT(cart.wheels[0]->rpm(), spin * 1.02f); // the wheels' speed has a limit
     cart.all(0, 0);
     world.run(10);
     EXPECT_LT(cart.wheels[0]->rpm(), spin * 0.2f);
@@ -266,7 +266,7 @@ TEST(Ground, GrowingCharactersMakeRoomForThemselves) {
         EXPECT_TRUE(capsule.isGrounded());
         EXPECT_NEAR(2 * capsule.bounds().extents.y, c.height, 0.01f);
         EXPECT_NEAR(capsule.bounds().min().y, 0, 0.01f); // on the loft, not through it
-        player.setPosition({10, 0, 0});                  // there is room outside
+        player.setPosition({10, 0, 0});                  // without a ceiling, the player stands at full height
         capsule.move({0, -0.02f, 0});
         EXPECT_NEAR(2 * capsule.bounds().extents.y, 1.6f, 0.01f);
     }
@@ -279,7 +279,7 @@ std::vector<SceneObject*> stack(PhysicsWorld& world, int count, Vector3 at, floa
         boxes.push_back(&world.box(Vector3(size), at + Vector3(0, size * (float(i) + 0.5f), 0), 0.5f));
     return boxes;
 }
-// Adds a swinging lamp, because bodies with joints are simulated in smaller steps.
+// Adds a swinging lamp. Its joint makes the engine simulate in substeps, which must not disturb stacks.
 void addSwingingLamp(PhysicsWorld& world) {
     SceneObject& lamp = world.ball(0.1f, {-8, 3, 0}, 1, "Lamp");
     auto& joint = lamp.add<ConfigurableJoint>();
@@ -326,7 +326,7 @@ TEST(Ground, StacksAreNotAffectedByDistantBodies) {
         tops.push_back(boxes.back()->position());
     }
     EXPECT_NEAR(tops[0].y, 0.55f, 0.005f);
-    EXPECT_EQ(tops[0], tops[1]); // identical to the last bit, whichever thread solves it
+    EXPECT_EQ(tops[0], tops[1]); // identical to the last bit, whichever thread simulates the stack
 }
 
 // Threads solve the heaps in any order, which must not change the result.

@@ -40,9 +40,9 @@ TEST(Joints, ButtonsTravelFourMillimetresAndSpringBack) {
             aside = std::max(aside, length(Vector3(at.x, 0, at.z)));
         }
     };
-    follow(1.02f, 1.013f, 10); // touches
+    follow(1.02f, 1.013f, 10); // the finger touches the button
     EXPECT_NEAR(button.travel(), 0, 2e-4);
-    follow(1.013f, 1.011f, 10); // half way
+    follow(1.013f, 1.011f, 10); // presses the button half way
     EXPECT_NEAR(button.travel(), 0.002f, 3e-4);
     follow(1.011f, 1.009f, 10);
     world.run(0.3);
@@ -144,7 +144,7 @@ TEST(Joints, DoorsSwingWithinTheirLimitsAndSpringBack) {
     hinge.useLimits = true;
     hinge.minLimit = -10;
     hinge.maxLimit = 90;
-    bodyOf(door).addForceAt({0, 0, -60}, {0.9f, 1, 0}, ForceMode::Impulse); // turns it to the right
+    bodyOf(door).addForceAt({0, 0, -60}, {0.9f, 1, 0}, ForceMode::Impulse); // turns the door to the right
     float most = 0;
     for (int i = 0; i < 100; ++i) {
         world.frames(1);
@@ -168,7 +168,7 @@ TEST(Joints, SpringsStretchInRealUnits) {
     spring.damper = 40;
     world.run(4);
     EXPECT_NEAR(1 - load.position().y, 2 * 9.81f / 1500, 1e-4f);
-    spring.spring = 0; // switched off and on while it hangs
+    spring.spring = 0; // the spring is switched off and on while the load hangs on it
     world.run(0.1);
     spring.spring = 1500;
     world.run(4);
@@ -194,7 +194,7 @@ TEST(Joints, ComputeTheirAnchorImmediatelyAndEndWithTheirBody) {
     needle.destroyNow();
     bodyOf(helper).setVelocity({1, 0, 0});
     world.run(0.5);
-    EXPECT_NEAR(helper.position().x, 1.48f, 0.03f); // no longer held
+    EXPECT_NEAR(helper.position().x, 1.48f, 0.03f); // the destroyed needle no longer holds the helper
 }
 
 TEST(Joints, HoldInactiveBodiesWhereTheyAreActivated) {
@@ -351,7 +351,7 @@ TEST(Joints, BodiesSleepOnTheGroundButNotWhileSwingingOrCreeping) {
     auto& weak = hang(lever, Vector3(0), &base);
     weak.useSpring = true;
     weak.spring = 0.02f;
-    weak.damper = 0.4f; // needs more than a minute
+    weak.damper = 0.4f; // the lever needs more than a minute to reach its target
     weak.targetAngle = 20;
     for (int i = 0; i < 500; ++i) {
         world.frames(1);
@@ -363,7 +363,7 @@ TEST(Joints, BodiesSleepOnTheGroundButNotWhileSwingingOrCreeping) {
     EXPECT_NEAR(weak.angle(), 20, 0.5f);
 }
 
-// A strongly pulled body gets a higher inertia to keep the simulation stable. That must end with the pull.
+// A strongly pulled body gets a higher inertia, which keeps the simulation stable but must end with the pull.
 TEST(Joints, ReleasedBodiesHaveTheirOriginalInertia) {
     PhysicsWorld world;
     world.physics.gravity = Vector3(0);

@@ -46,7 +46,7 @@ struct Rope {
     }
     float stretch() const {
         auto all = gaps([](SceneObject& object) { return bodyOf(object).simulatedPose(); });
-        // Skips the first gap, because the hand is ahead between steps.
+        // Skips the gap at the hand: the hand moves in each frame, but the links only in physics steps.
         return std::accumulate(all.begin() + 1, all.end(), 0.0f);
     }
     float widestGapSeen() const {

@@ -55,7 +55,7 @@ TEST(Platform, KnowsTheDeviceIdAndTheLanguage) {
         EXPECT_EQ(languageOf(locale), language);
 }
 
-// Needs a display: `xvfb-run` gives one where there is none.
+// Needs a display. On a machine without a display, run the test with `xvfb-run`.
 TEST(Platform, WindowFollowsTheGame) {
     if (!Window::isPossible()) GTEST_SKIP() << "there is no display";
     for (bool withGlx : {false, true}) { // most headsets need GLX

@@ -108,7 +108,7 @@ TEST(Ragdoll, FallsWhenDeadAndFollowsExactlyWhileKinematic) {
     EXPECT_LT(figure.largestError(), 0.01f);
 
     figure.controller->setMode(RagdollController::Mode::Kinematic);
-    figure.controller->fall(); // hit while frozen in ice
+    figure.controller->fall(); // ignored: only ragdolls in active mode can fall
     figure.bones->setPosition({2, 1, 0});
     world.frames(3);
     EXPECT_EQ(figure.controller->posture(), RagdollController::Posture::Standing);

@@ -11,7 +11,7 @@
 
 using namespace engine;
 
-// While this class is being described, other threads look up their first class; then all classes are described.
+// While this class is being described, other threads look up classes. Then its description looks up all classes.
 static std::atomic<bool> isTesting = false;
 struct LongDescription {};
 DESCRIBE(LongDescription, Record) {

@@ -7,7 +7,7 @@
 
 using namespace engine;
 
-// Comments, types, default values, event arguments, and which operations can be replaced.
+// The help shows comments, types, default values, event arguments, and which operations can be replaced.
 TEST(Help, DescribesClassesForScriptAuthors) {
     TestWorld world;
     std::string zone = describe("Hestan.SnapZone");

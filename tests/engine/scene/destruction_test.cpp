@@ -30,7 +30,8 @@ struct HookComponent : Component {
 }
 DESCRIBE(HookComponent, Component) {}
 
-TEST(Destruction, ObjectMayDestroyItselfInOnDestroy) { // a pill that vanishes on release is destroyed in the hand
+// For example, destroying a held pill releases it, and a released pill destroys itself.
+TEST(Destruction, ObjectMayDestroyItselfInOnDestroy) {
     TestWorld world;
     for (bool componentOnly : {true, false}) {
         SceneObject& pill = world.create("Pill");
@@ -94,7 +95,7 @@ TEST(Destruction, RoutinesEndWithTheirObject) {
     world.frames(2);
     EXPECT_FALSE(last && last->isRunning());
 
-    // A routine must not resume when it and the routine that it waits for end because their objects are deactivated.
+    // When deactivated objects end a routine and the one that it waits for, the waiting routine must not resume.
     waiting.start(waiting.After(component.start(component.Count(50))));
     world.frames(2);
     room.setActive(false);
@@ -143,14 +144,14 @@ struct RandomScene {
 };
 struct RandomScene::OrderChecker : Component {
     bool isMade = false, isOn = false, isStarted = false, isOver = false;
-    struct Open { // counts the routines that are running, however they end
+    struct Open { // a local variable of each routine, to count the running ones
         Open() { ++current->open; }
         ~Open() {
             if (current) --current->open;
         }
     };
     void onCallback(bool isExpected, const char* what) {
-        if (!current) return; // another test creates components of all classes
+        if (!current) return; // null when another test creates components of all classes
         EXPECT_TRUE(isExpected && !isOver) << what << " of " << object().name();
         if (current->roll(6) == 0) current->act();
     }

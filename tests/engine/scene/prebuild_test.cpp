@@ -65,7 +65,7 @@ DESCRIBE(Guest, Component) { FIELDS(id, host); }
 TEST(Prebuild, PrebuiltObjectsBehaveLikeNewOnes) {
     auto atOnce = observe(0);
     EXPECT_GT(atOnce.size(), 30u);
-    EXPECT_EQ(observe(1), atOnce); // only partly built
+    EXPECT_EQ(observe(1), atOnce); // after one frame, only some objects are prebuilt
     EXPECT_EQ(observe(9), atOnce);
 }
 
@@ -76,7 +76,7 @@ TEST(Prebuild, UnusedPrebuiltObjectsAreRemoved) {
         putParty();
         prebuild(world, {"party/party", "party/table"});
         world.frames(frames);
-        prebuild(world, {"party/table"}); // the player goes somewhere else
+        prebuild(world, {"party/table"}); // discards the party, as when the player goes to another room
         world.frames(1);
         EXPECT_LE(world.objectCount(), 2u);
     } // destroys the world

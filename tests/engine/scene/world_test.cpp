@@ -114,7 +114,7 @@ TEST(World, TransformsFollowTheirParents) {
     hand.setLocalScale(Vector3(2));
     SceneObject& tool = world.create("Tool");
     tool.setPosition({1, 2, 5});
-    tool.setParent(&hand); // keeps its world position
+    tool.setParent(&hand); // the tool keeps its world position
     EXPECT_LT(distance(tool.position(), {1, 2, 5}), 1e-5f);
     EXPECT_LT(distance(tool.worldScale(), Vector3(1)), 1e-5f);
     hand.move({0, 0, 1}); // forward is +x now
@@ -196,7 +196,7 @@ TEST(Template, FillsFieldsBeforeOnCreateAndPointsReferencesIntoTheCopy) {
     EXPECT_EQ(second.name(), "Tray(Clone)(Clone)");
 }
 
-// The first component of each type changes the one of the base template; others are added, such as a limb's capsules.
+// The first component of each type changes the base template's component. Further ones are added, such as capsules.
 TEST(Template, DerivedTemplateCanAddComponentsOfTheSameType) {
     TestWorld world;
     content().put("props/limb", Template::parse(R"({"components": [{"type": "Diary", "warmth": 1}]})", "dish"));
@@ -317,7 +317,7 @@ TEST(World, IdleFramesAllocateNothing) {
     for (int i = 0; i < 100; ++i) world.create("Ward").add<Diary>().onWarm.add([](float) {});
     world.frames(3);
     for (SceneObject* ward : std::vector<SceneObject*>(world.roots()))
-        SceneObject::destroyNow(*ward->get<Diary>()); // their logs allocate memory
+        SceneObject::destroyNow(*ward->get<Diary>()); // the diaries allocate memory for their logs
     Bell& bell = world.create("Bell").add<Bell>();
     bell.callEvery(0, 0.01f, [] {});
     world.frames(3);

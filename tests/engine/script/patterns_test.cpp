@@ -5,7 +5,7 @@
 
 using namespace engine;
 
-// Runs random patterns, valid and invalid ones, and logs the results.
+// Matches random Lua patterns, valid and invalid ones, and logs the results.
 static constexpr const char* trials = R"(
     local seed = 7
     local function chance(most) seed = seed * 48271 % 2147483647 return seed % most + 1 end

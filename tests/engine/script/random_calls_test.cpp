@@ -43,8 +43,8 @@ static std::vector<Value> possibleArguments(World& world, Vm& vm) {
     return values;
 }
 
-// Calls everything that is described with random arguments. Runs in its own process, because some operations delete
-// folders or quit the game.
+// Calls all described operations and fields with random arguments. Runs in its own process, because some operations
+// delete folders or quit the game.
 static int makeRandomCalls(const std::vector<std::string>& arguments) {
     uint64_t seed = std::stoull(arguments.at(0));
     int rounds = std::stoi(arguments.at(1));

@@ -177,7 +177,7 @@ TEST_F(ScriptTest, ListenersCanBeAddedAndRemoved) {
         function hear(value, who) heard = heard + value; last = who end
         tool.OnRead:add(hear) tool.OnRead:add(hear) return true)");
     tool.OnRead.raise(2, &tool);
-    check("tool.OnRead:remove(hear) return heard == 4 and last == tool"); // removes both
+    check("tool.OnRead:remove(hear) return heard == 4 and last == tool"); // removes both subscriptions
     tool.OnRead.raise(2, &tool);
     check("tool.OnRead = hear return heard == 4");
     tool.OnRead.raise(1, &tool);
@@ -332,10 +332,10 @@ TEST_F(ScriptTest, EndlessLoopsAreStopped) {
         "return not pcall(table.concat, setmetatable({}, {__index = getmetatable, __metatable = ''}), '', 1, 1 << 60)");
     check("kept = coroutine.wrap(function() while true do coroutine.yield(1) end end) return kept() == 1");
     EXPECT_THROW(vm.run("kept() while true do end"), ScriptError);
-    check("return kept() == 1"); // a suspended coroutine isn't stopped with the others
+    check("return kept() == 1"); // the suspended coroutine isn't stopped with the endless loop
     vm.setGlobal("load",
                  toValue(std::function<void()>([] { std::this_thread::sleep_for(std::chrono::milliseconds(900)); })));
-    check("load() return true"); // time spent in C++ doesn't count
+    check("load() return true"); // time spent in C++ doesn't count towards the limit
     vm.maxCallTime = 0;
     check("local begin = os.clock() while os.clock() - begin < 0.8 do end return true");
 }
@@ -428,7 +428,7 @@ TEST_F(ScriptTest, DebugLibraryCannotInspectCppFunctions) {
         "local inner xpcall(function() return engine.Vector3(1, 2, 3) + {} end, function() inner = debug.getinfo(2, 'f').func end) return inner == nil");
 }
 
-// The assigned table's metamethod clears the list while one of its entries is being written.
+// While a table is assigned to an entry of a list, the table's metamethod clears the list.
 TEST_F(ScriptTest, AssignedTableMayClearTheListItIsWrittenTo) {
     check(R"(
         local function trap(list) return setmetatable({}, {__index = function(_, part) list:clear() return part == 'x' and 4 or 5 end}) end

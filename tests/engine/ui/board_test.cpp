@@ -127,7 +127,7 @@ TEST_F(BoardTest, ControlsWorkWithMouseFingerAndHand) {
         for (float y = 0.25f; y < 0.71f; y += 0.05f) pointer->move(placeOf("List/View", {0.5f, y}));
         EXPECT_GT(list.content->anchoredPosition().y, 100) << device;
         pointer->up();
-        EXPECT_EQ(rows, 1) << device << ": scrolling must not press";
+        EXPECT_EQ(rows, 1) << device << ": scrolling must not click a row";
         world.run(4);
         list.setVerticalNormalizedPosition(1);
         world.frames(1);

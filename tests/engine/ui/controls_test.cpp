@@ -25,7 +25,7 @@ TEST_F(ControlsTest, ButtonsArePressedOnceAndOnlyWhileInteractable) {
     button.onClick.add([this] { ++heard; });
     world.click({100, 100});
     EXPECT_EQ(heard, 1);
-    world.strike(Key::Enter); // it is selected now
+    world.strike(Key::Enter); // the click has selected the button
     EXPECT_EQ(heard, 2);
     button.setInteractable(false);
     world.click({100, 100});
@@ -77,7 +77,7 @@ TEST_F(ControlsTest, TintsFadeWhileTheGameIsPaused) {
     world.pressMouse(false);
     world.run(0.2);
     EXPECT_NEAR(button.object().get<Image>()->shownTint().r, button.colors.highlightedColor.r, 1e-3f)
-        << "the mouse is still on it";
+        << "the mouse is still on the button";
 }
 
 TEST_F(ControlsTest, OneToggleOfAGroupIsOn) {
@@ -92,7 +92,7 @@ TEST_F(ControlsTest, OneToggleOfAGroupIsOn) {
     world.frames(1);
     world.click({100, 100});
     world.click({200, 100});
-    world.click({200, 100}); // stays on
+    world.click({200, 100}); // a second click doesn't switch the toggle off
     EXPECT_EQ(changes, "left+left-right+");
     EXPECT_TRUE(right.isOn());
     // One toggle must be on from the start.
@@ -111,13 +111,13 @@ TEST_F(ControlsTest, OneToggleOfAGroupIsOn) {
 TEST_F(ControlsTest, SlidersFollowThePointer) {
     auto& s = slider();
     s.setMaxValue(10);
-    world.moveMouse({250, 300}); // beside the handle: it jumps there
+    world.moveMouse({250, 300}); // beside the handle, which jumps there
     world.pressMouse();
     EXPECT_NEAR(s.value(), 7.5f, 1e-3f);
     world.moveMouse({120, 500}); // the drag goes on far outside
     EXPECT_NEAR(s.value(), 1, 1e-3f);
     world.pressMouse(false);
-    world.moveMouse({127, 300}); // on the handle's right half: it does not jump
+    world.moveMouse({127, 300}); // on the handle's right half: the handle does not jump
     world.pressMouse();
     EXPECT_NEAR(s.value(), 1, 1e-3f);
     world.moveMouse({147, 300});
@@ -207,7 +207,7 @@ TEST_F(ListTest, ScrollsAndSpringsBack) {
     for (int i = 1; i <= 5; ++i) world.moveMouse({400, 300 + 9.0f * float(i)});
     EXPECT_NEAR(content.anchoredPosition().y, 27, 1) << "measured from the start of the drag";
     world.pressMouse(false);
-    EXPECT_EQ(heard, 0) << "scrolling must not press";
+    EXPECT_EQ(heard, 0) << "scrolling must not click the row";
     float before = content.anchoredPosition().y;
     world.run(0.5);
     EXPECT_GT(content.anchoredPosition().y, before + 20) << "the content keeps rolling";
@@ -273,7 +273,7 @@ TEST_F(ListTest, StaysInSyncWithItsScrollBar) {
     world.frames(2);
     EXPECT_NEAR(bar.size(), 0.5f, 1e-3f);
     EXPECT_NEAR(bar.value(), 1, 1e-3f);
-    world.moveMouse({520, 325}); // the middle of its handle
+    world.moveMouse({520, 325}); // the middle of the scroll bar's handle
     world.pressMouse();
     world.moveMouse({520, 300});
     world.moveMouse({520, 275});
@@ -449,7 +449,7 @@ TEST_F(InputFieldTest, CopiesAndPastesThroughTheClipboard) {
     std::string shared;
     world.part<Clipboard>().write = [&](const std::string& text) { shared = text; };
     world.part<Clipboard>().read = [&] { return shared; };
-    auto chord = [&](Key key) { // all within a slow frame
+    auto chord = [&](Key key) { // both keys go down and up within one slow frame
         for (bool isDown : {true, false})
             for (Key k : {Key::LeftCtrl, key}) world.input.report(k, isDown);
         world.frames(2);
@@ -467,7 +467,7 @@ TEST_F(InputFieldTest, CopiesAndPastesThroughTheClipboard) {
         field.setText("2580");
         chord(Key::A);
         chord(Key::C);
-        EXPECT_EQ(shared, "安") << "masked texts stay secret";
+        EXPECT_EQ(shared, "安") << "masked text must not be copied";
     }
 }
 
@@ -493,7 +493,7 @@ TEST_F(InputFieldTest, RefusesInvalidCharacters) {
         EXPECT_EQ(field.text(), c.taken);
         field.setText("");
         field.setText(c.typed);
-        EXPECT_EQ(field.text(), c.taken) << "set by a script";
+        EXPECT_EQ(field.text(), c.taken) << "set by a script instead of typed";
     }
     field.contentType = InputField::ContentType::Password;
     field.characterLimit = 0;

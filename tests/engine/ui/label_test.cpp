@@ -175,7 +175,7 @@ TEST_F(LabelTest, LatinAndChineseComeFromTheInstalledFonts) {
         Font* from = nullptr;
         auto& glyph = font->glyph(letter, from);
         ASSERT_TRUE(glyph.isKnown && from) << uint32_t(letter);
-        // Its middle is a shape: some of it inside, some outside.
+        // The glyph's picture must have pixels inside and outside the letter.
         Texture& page = *from->page(glyph.page);
         int inside = 0, outside = 0;
         auto side = float(Font::pageSize);
@@ -186,7 +186,7 @@ TEST_F(LabelTest, LatinAndChineseComeFromTheInstalledFonts) {
         EXPECT_GT(outside, 20) << uint32_t(letter);
     }
     Font* from = nullptr;
-    EXPECT_NE(&font->glyph(U'✅', from), &font->glyph(U'❌', from)) << "passed and failed look different";
+    EXPECT_NE(&font->glyph(U'✅', from), &font->glyph(U'❌', from)) << "the two signs must differ";
     EXPECT_THROW(Font::read(Bytes{1, 2, 3}, "broken.ttf"), Error);
 }
 

@@ -90,7 +90,7 @@ TEST_F(LayoutTest, GridsFillFromAnyCornerAlongEitherAxis) {
 TEST_F(LayoutTest, ColumnsFollowAllChanges) {
     auto& column = group<VerticalLayout>({100, 200});
     column.childControlHeight = column.childForceExpandHeight = false;
-    // An invisible row counts as much as one with a picture.
+    // Rows without a picture take up space, too.
     auto row = [&](float height) -> SceneObject& {
         SceneObject& object = world.create("row", &column.object());
         object.add<Rectangle>().setSizeDelta({10, height});

@@ -36,7 +36,7 @@ TEST_F(MaskTest, CutsToItsShapeAtAnyAngle) {
     render();
     EXPECT_TRUE(shows({465, 365}));
     EXPECT_FALSE(shows({465, 235}));
-    // An invisible mask takes the pointer, too, for example between the rows of a list.
+    // An invisible mask receives pointer events, too, for example between the rows of a list.
     picture.raycastTarget = false;
     auto takes = [&](Vector2 at) {
         auto data = make<PointerEvent>();

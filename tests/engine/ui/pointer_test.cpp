@@ -85,7 +85,7 @@ TEST_F(PointerTest, MouseAndFingerSendTheSameEventsInTheSameOrder) {
                         step.at);
         world.frames(2);
         std::string got = takeEvents();
-        if (got.ends_with("a.exit ")) got.resize(got.size() - 7); // a finger that is lifted leaves
+        if (got.ends_with("a.exit ")) got.resize(got.size() - 7); // lifting a finger also raises an exit event
         if (got.ends_with("b.exit ")) got.resize(got.size() - 7);
         EXPECT_EQ(got, c.expected) << c.what << ", finger";
     }
@@ -159,7 +159,7 @@ TEST_F(PointerTest, FrontmostObjectReceivesTheClick) {
     world.moveMouse({700, 500});
     takeEvents();
     world.click({100, 100});
-    EXPECT_NE(takeEvents().find("a.click"), std::string::npos) << "the lid is behind it now";
+    EXPECT_NE(takeEvents().find("a.click"), std::string::npos) << "the lid is behind `a` now";
     a.object().add<CanvasGroup>().blocksRaycasts = false;
     world.moveMouse({700, 500});
     takeEvents();
@@ -167,7 +167,7 @@ TEST_F(PointerTest, FrontmostObjectReceivesTheClick) {
     EXPECT_EQ(takeEvents(), "");
 }
 
-// Rays pass through the left half.
+// Lets rays pass through the left half of its object.
 class HalfHole : public Component, public RaycastFilter {
 public:
     bool IsRaycastLocationValid(Vector2 screen, Camera* camera) override {
@@ -254,7 +254,7 @@ TEST_F(PointerTest, DeveloperPanelsHaveButtonsAndToolbars) {
                 return {item.rect.x + item.rect.width / 2, 600 - item.rect.y - item.rect.height / 2};
         return {-1, -1};
     };
-    EXPECT_LT(find("Reload").y, 600 - 3 * 20) << "below a text of several lines";
+    EXPECT_LT(find("Reload").y, 600 - 3 * 20) << "the button must be below the text of several lines";
     world.click(find("Reload"));
     world.click(find("Two"));
     EXPECT_EQ(developer.reloads, 1);

@@ -25,7 +25,7 @@ TEST_F(RectangleTest, FollowsItsAnchors) {
     struct {
         const char* what;
         Vector2 anchorMin, anchorMax, pivot, size, position, low, high, lowInWider,
-            highInWider; // on a board that is 400 wide instead of 200
+            highInWider; // the last two are for a board that is 400 wide instead of 200
     } cases[] = {
         {"in the middle", {.5f, .5f}, {.5f, .5f}, {.5f, .5f}, {20, 10}, {0, 0}, {-10, -5}, {10, 5}, {-10, -5}, {10, 5}},
         {"upper right corner", {1, 1}, {1, 1}, {1, 1}, {20, 10}, {-5, -5}, {75, 35}, {95, 45}, {175, 35}, {195, 45}},
@@ -60,7 +60,7 @@ TEST_F(RectangleTest, FollowsMovesOfItsObject) {
     note.object().setLocalPosition({0, 0, 3});
     EXPECT_EQ(note.anchoredPosition(), Vector2(100, 50));
     EXPECT_EQ(note.anchoredPosition3D().z, 3);
-    board.setSizeDelta({400, 100}); // it keeps its distance from the corner
+    board.setSizeDelta({400, 100}); // the note keeps its distance from the board's corner
     EXPECT_EQ(note.anchoredPosition(), Vector2(100, 50));
     EXPECT_EQ(note.object().localPosition(), Vector3(-100, 0, 3));
     note.setInset(1, true, 5, 20);
@@ -68,7 +68,7 @@ TEST_F(RectangleTest, FollowsMovesOfItsObject) {
 
     auto& other = world.create("Other").add<Rectangle>();
     other.object().setPosition({1000, 0, 0});
-    note.object().setParent(&other.object()); // keeps its world position
+    note.object().setParent(&other.object()); // the note keeps its world position
     EXPECT_LT(std::abs(note.object().position().x + 100), 1e-3f);
 }
 
