@@ -68,7 +68,7 @@ end
 -- pointer moves again. On a phone it stays in the middle, and `points` is false, because the pointer is a finger on its way to a
 -- button.
 local TURNED = 0.2 -- degrees per frame, above which the view counts as turning
-local RESTING = 0.15 -- seconds after turning in which pointer movements are ignored, because the pointer jumps back to its old position
+local RESTING = 0.15 -- seconds after a turn: the pointer then jumps back to its old position, so its movements are ignored
 function aim:follow_pointer(camera)
     self.pointer = self.pointer or engine.Load("input/pointer", engine.InputAction)
     self.looking = self.looking or engine.Load("input/look", engine.InputAction)
@@ -105,7 +105,7 @@ function aim.is_stuck(item)
     local pullable, shape = item.object:GetComponent("TweezerPullableController"), item.object:GetComponent("ShapeChangeController")
     return pullable and not pullable.IsPulledOut or shape and not shape.alreadyDestroyed
 end
--- Returns how a hand can use a grabbable now: "limb", "thing" (it comes to the hand) or "handle" (the hand goes there). Otherwise
+-- Returns how a hand can use a grabbable now: "limb", "thing" (it comes to the hand) or "handle" (the hand goes to it). Otherwise
 -- the result is false or nil.
 local function use_of(one)
     if not one.enabled or one.BeingHeld or aim.is_stuck(one) then return end
