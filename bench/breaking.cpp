@@ -9,8 +9,8 @@
 
 using namespace engine;
 
-// The timed moment: the first frame of a newly loaded object, which cuts it into pieces; the same for the next object
-// with that model; or the blow that breaks it.
+// The timed frame. First: a newly loaded object is cut into pieces. Next: a second object with that model reuses these
+// pieces. Blow: a blow breaks the object.
 enum class Moment { First, Next, Blow };
 static void breaking(benchmark::State& state, const char* model, Moment moment) {
     content().addFolder(BENCH_CONTENT);

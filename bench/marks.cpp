@@ -47,7 +47,7 @@ static void stickersOnAPatient(benchmark::State& state) {
     }
     std::vector<DecalProjector*> marks;
     world.each<DecalProjector>([&](DecalProjector& mark) { marks.push_back(&mark); });
-    double spent[2] = {}; // seconds, without them and with them
+    double spent[2] = {}; // seconds, without and with the stickers
     auto show = [&](int withMarks) {
         for (DecalProjector* mark : marks) mark->fadeFactor = float(withMarks);
         world.frame(1 / 72.0f);

@@ -28,7 +28,7 @@ function events:remove_listener(handle)
     end
 end
 
--- Logs the errors of a listener, so that the others are still called.
+-- An error in a listener is logged, so that the other listeners are still called.
 function events:dispatch(id, ...)
     local list = self.listeners[id]
     if not list then return end

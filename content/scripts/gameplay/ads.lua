@@ -32,7 +32,7 @@ end
 
 function ads:offer(button, pay)
     self.button = button
-    if self.owed then self.owed = pay end -- an ad that was started in another room is still running
+    if self.owed then self.owed = pay end -- an ad from another room is still running: this room pays for it
     button.interactable = self.ready
     button.onClick:add(function()
         self:set_ready(false)

@@ -59,16 +59,16 @@ function aim:resume_grips()
         local reach = hand.GrabsInTrigger
         reach.ClosestRemoteGrabbable = item -- otherwise it is updated only every second frame
         hand.FreshGrip, self.waiting[hand] = self.on.button == nil, nil
-        -- The hand is always in front of the camera, where it may touch something else, such as a patient.
+        -- The hand in front of the camera may touch something else, such as a patient. It still takes the item under the dot.
         if item and reach.ClosestGrabbable ~= item then hand:RemoteGrabGrabbable(item) end
     end
 end
 
--- The dot follows the mouse pointer. It is in the middle of the screen while the mouse turns the view and until the pointer moves
--- again, when the view is turned by other means, and without a mouse. On a phone `points` is false, because the pointer is a
--- finger on its way to a button.
+-- The dot follows the mouse pointer. It starts in the middle of the screen, and returns there when the view turns, until the
+-- pointer moves again. On a phone it stays in the middle, and `points` is false, because the pointer is a finger on its way to a
+-- button.
 local TURNED = 0.2 -- degrees per frame, above which the view counts as turning
-local RESTING = 0.15 -- seconds after turning: the hidden pointer returns to its previous position, which doesn't count as a movement
+local RESTING = 0.15 -- seconds after a turn: the pointer then jumps back to its old position, so its movements are ignored
 function aim:follow_pointer(camera)
     self.pointer = self.pointer or engine.Load("input/pointer", engine.InputAction)
     self.looking = self.looking or engine.Load("input/look", engine.InputAction)
@@ -105,7 +105,7 @@ function aim.is_stuck(item)
     local pullable, shape = item.object:GetComponent("TweezerPullableController"), item.object:GetComponent("ShapeChangeController")
     return pullable and not pullable.IsPulledOut or shape and not shape.alreadyDestroyed
 end
--- Returns how a hand can use a grabbable now: "limb", "thing" (it comes to the hand) or "handle" (the hand goes there). Otherwise
+-- Returns how a hand can use a grabbable now: "limb", "thing" (it comes to the hand) or "handle" (the hand goes to it). Otherwise
 -- the result is false or nil.
 local function use_of(one)
     if not one.enabled or one.BeingHeld or aim.is_stuck(one) then return end
@@ -116,8 +116,8 @@ local function use_of(one)
     return one.bGrabbable and (not tool or tool.BeingHeld) and (not zone or zone.HeldItem) and "handle"
 end
 
--- Classes of buttons, and how to press them. The hands in front of the camera hardly reach a button, so the one under the dot is
--- pressed directly.
+-- Classes of buttons, and how to press them. The hands in front of the camera hardly reach a button, so the button under the
+-- dot is pressed directly.
 local PUSHES = {
     { Hestan.Button, function(button)
         local finger = engine.Create("Finger")
@@ -141,8 +141,8 @@ local function are_where_they_were(owners)
     end
     return true
 end
--- Returns the button or grabbables that a collider belongs to, the innermost first, because an item can be attached to another
--- one. Most colliders belong to none.
+-- Returns the list of grabbables that a collider belongs to, the innermost first, because an item can be attached to another item.
+-- If the collider belongs to a button, the list's field `push` presses it. For most colliders the list is empty.
 function aim:owners_of(collider)
     local owners = self.owners[collider]
     if owners and are_where_they_were(owners) then return owners end
@@ -370,7 +370,7 @@ function aim.pull_off(item, hand)
     hand:OnRestPositon()
     hand:PullDownGrabbable()
 end
--- Moving the mouse away also takes items off a patient, because the hand doesn't follow the pointer.
+-- Moving the mouse away takes a held item off the patient who wears it, because the hand itself doesn't follow the pointer.
 local OFF = 0.3 -- metres: distance between the dot and an attached item at which the item comes off
 function aim:leaves(thing)
     if not self.place then return false end
@@ -393,7 +393,7 @@ function aim:stop_if_back(item)
     if engine.Time.time - (self.last_away[item] or -BACK) < BACK then item:Release(still, still) end
 end
 -- Puts released items where the dot is, and returns whether a hand holds an item over a place for it. After a short tap on the
--- key, the item is released while it is still flying to the hand.
+-- key, this includes an item that was still flying to the hand.
 function aim:put_on()
     local held, is_over = {}, false
     for _, side in ipairs(self.sides) do

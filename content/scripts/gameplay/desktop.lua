@@ -53,11 +53,12 @@ function desktop:begin()
     end
     self:show_task("First", READING)
     self.key = engine.Load("input/keys", engine.InputAction)
-    -- A controller's stick either walks or teleports. A keyboard has keys for both, and the emulator does the walking.
+    -- A controller's stick either walks or teleports. A keyboard has keys for both: the emulator handles those for walking, so the
+    -- locomotion only has to teleport.
     local movement = engine.FindComponent(Hestan.LocomotionManager)
     self.locomotion = movement.SelectedLocomotion
     movement:ChangeLocomotion(Hestan.LocomotionType.Teleport, false)
-    engine.Load("input/locomotion", engine.InputAction):Disable() -- switches between walking and teleporting
+    engine.Load("input/locomotion", engine.InputAction):Disable() -- this action would switch between walking and teleporting
     self.fader = engine.FindComponent(Hestan.SpeechFader)
     self.fader.enabled = false -- a screen doesn't cause motion sickness
     local turning = engine.FindComponent(Hestan.PlayerRotation) -- on a screen, smooth turning is comfortable, and needed to aim

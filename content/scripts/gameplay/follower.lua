@@ -164,7 +164,7 @@ function follower:keep_balance(seconds)
     if self.body.posture == Posture.Fallen then return end
     local height = self.body:Find("Bip001 Head").transform.position.y - self.figure.position.y
     self.bent = self.body.isBalanced and height < BENT and self.bent + seconds or 0
-    -- Without a headset, the hand holds the leg from a distance, so only its movement since it took the leg counts.
+    -- Without a headset, the hand holds the leg from a distance, so only the hand's movement since the grip counts.
     local offset = leg and hand - self.body:Find(leg.name).animatedPosition
     self.reach = offset and (self.reach or aim.mark and offset or engine.Vector3(0, 0, 0))
     local is_tripped = offset and (offset - self.reach).length > STRIDE

@@ -6,7 +6,7 @@ local food = {}
 local CHEWING = 1.5 -- seconds of chewing, after which the food is replaced
 local BITES = 3     -- bites per second
 local SNAPS = 0.8   -- metres between the mouth and released food at which the patient snaps at it
-local POINTED = 2   -- this distance without a headset, when the aiming dot is on the mouth
+local POINTED = 2   -- metres at which the patient snaps without a headset, when the aiming dot is on the mouth
 local AIMED = 12    -- degrees: maximum angle between the mouth and the middle of the view, or the dot
 
 function food:enter()

@@ -17,7 +17,7 @@ local STEP = 0.2    -- metres that the player walks until an inserted needle com
 -- Height of the hand relative to the eyes in metres: after pulling the player up, and after letting them down from a rung below
 -- the height FEET.
 local PULLED, LET_DOWN, FEET = -1.1, -0.4, -0.9
-local OVER = 0.3    -- metres that the hand then moves behind the player, which takes them over the edge above the ladder
+local OVER = 0.3    -- metres that the hand moves behind the player at the top of a ladder, which takes the player over the edge
 
 -- Classes that react to the trigger without `GrabbableRelayEvents`.
 local USED = {
@@ -83,7 +83,7 @@ function handles:turn(_, reach)
     local turn = engine.Quaternion.AngleAxis(wrist.turned, reach.thing.up)
     wrist.object.position, wrist.object.rotation = reach.thing.position + turn * wrist.arm, turn * wrist.rotation
 end
--- Pulls the player up, then over the edge, wherever they look.
+-- Pulls the player up a ladder, then over the edge at its top, wherever the player looks.
 function handles:climb(side, reach, seconds)
     local eye = engine.Camera.main.object
     if not reach.arm then
@@ -135,7 +135,7 @@ function handles:touch(side, hand)
     local contact = item and item.object:FindDeep("Contact")
     if not contact then return end
     local needle = item.object:GetComponent(PunctureController)
-    -- The needle has skewered an item, such as an apple, which would push the patient.
+    -- With an item on the needle, such as an apple, the hand doesn't reach out, because the item would push the patient.
     if needle and needle.IsPunctured and not item.attachToGrabbable then return end
     local palm = hand.handPhysics.object
     local reach = { thing = item.object, grip = item, control = "Trigger", follow = self.press, wrist = { object = hand.handPhysics.AttachTo } }
@@ -168,7 +168,7 @@ function handles:press(side, reach, seconds)
     if reach.grip.attachToGrabbable then -- an inserted needle stays in its place, otherwise it would drag the patient off the stool
         local palm, eye = aim.hands[side].handPhysics.object, engine.Camera.main.object.position
         if not reach.depth then
-            -- The pose in which the needle went in. With the current pose, the needle would slowly come out.
+            -- Keeps the pose in which the needle went in. With the current pose, the needle would slowly come out.
             local pin = reach.grip.object:GetComponent(FixJoint)
             local place = pin and pin.springController and pin.springController.position or palm.position
             reach.place, reach.rotation = place + palm.rotation * reach.contact, palm.rotation

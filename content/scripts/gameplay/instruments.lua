@@ -45,7 +45,7 @@ function instruments:ready_monitor(monitor)
     monitor.LuaObject = {}
     monitor.LuaGetBpData = function() return { death_rate = 0, bp_value = self.room and self.room:pressure() or 0 } end
 end
--- A hand that moves away from the arm takes the cuff off. With a headset, a hand that pumps only lets go of the bulb.
+-- A hand that moves away from the arm takes the cuff off. With a headset, a hand that is pumping releases only the bulb.
 local function watch_monitor(monitor)
     if not engine.IsAlive(monitor) or monitor.State == BpMonitorController.BpMonitorState.Idle then return end
     local item = monitor.object:GetComponent("Hestan.Grabbable")

@@ -5,7 +5,7 @@ local tidy = require "gameplay.tidy"
 local lost = {}
 
 local ABYSS = -1   -- metres, below all floors
-local REACH = 0.15 -- metres below the floor of the real room that hands can reach
+local REACH = 0.15 -- metres below the real room's floor at which an item still counts as within reach
 local PATIENCE = 3 -- seconds until a lost item returns
 local MOVED = 0.3  -- metres: an item that is nearer to its original position isn't lost
 local EYES = 1.5   -- metres above the floor

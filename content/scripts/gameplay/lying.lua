@@ -5,7 +5,7 @@ local lying = { places = setmetatable({}, { __mode = "k" }) } -- item -> its pos
 local SWING = 1.5 -- metres per second, above which an item is thrown
 local SAME = 3    -- degrees between the dot and the place where an item was taken, within which the item returns there
 local GAP = 0.01  -- metres between an item and the surface below it
-local THIN = 0.002 -- metres: a smaller gap, with which a place with a flat item, such as tweezers, doesn't count as free
+local THIN = 0.002 -- metres: a smaller gap that is tried first, so that places without flat items, such as tweezers, are preferred
 local APART = 0.05 -- metres in front of a patient: closer, the item would get caught between arm and body
 local SIGHT, EDGE = 4, 0.1 -- metres: range of the dot; distance that is kept from the limit of the player's reach
 local NEAREST = 0.8 -- metres in front of the player's feet: nearer, the item would be out of sight

@@ -84,7 +84,7 @@ local USUAL = { 1, 1, 1 } -- default scale
 local SHOWS_LEGS = "wardrobe/trousers/stiff_skirt" -- without cloth simulation, which would be too slow in a crowd
 local HIDES_ARMS = { "wardrobe/tops/sweater", "wardrobe/tops/pullover", "wardrobe/tops/coat" }
 local HIDES_LEGS = { "wardrobe/trousers/trousers" }
-local DETAILED = { "body", "clothes", "l_eye", "r_eye", "mouth", "tongue" } -- the coarser levels of detail replace these
+local DETAILED = { "body", "clothes", "l_eye", "r_eye", "mouth", "tongue" } -- meshes that the coarser levels of detail replace
 
 local colour = GameUtility.HexToColor
 
@@ -115,8 +115,8 @@ local function tinted(renderer, slot, tint)
     return material
 end
 
--- Returns the skin without the arms and legs that clothes cover. Strongly bent limbs would poke through sleeves and trouser legs,
--- and at coarse levels of detail limbs in any pose.
+-- Returns the skin without the arms and legs that clothes cover. Strongly bent limbs would poke through sleeves and trouser legs;
+-- at coarse levels of detail, limbs would do so in any pose.
 local function covered(person, skin)
     local arms, legs = wears(person, table.unpack(HIDES_ARMS)), wears(person, table.unpack(HIDES_LEGS))
     if not arms and not legs then return skin end

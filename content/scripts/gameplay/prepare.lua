@@ -1,9 +1,9 @@
 -- Loads a scene's assets and creates its objects in advance, while the player still looks at something else, so that entering the
 -- scene takes no time.
 local rules = require "gameplay.rules"
-local prepare = {} -- `scene` is the one that was prepared last
+local prepare = {} -- its field `scene` is the address of the scene that was prepared last
 
--- Textures of the oximeter, which no scene or script names.
+-- Textures of the oximeter. They are listed here because no scene or script names them.
 local OXIMETER_TEXTURES = {
     "Assets/Res/element/pro/oximeter/textures/oximeter_mask.jpg",
     "Assets/Res/element/pro/oximeter/textures/oximeter.jpg"

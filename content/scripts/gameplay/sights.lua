@@ -24,7 +24,7 @@ function sights:update()
         local thing = item and item.object
         local weapon = thing and thing:GetComponent(Hestan.RaycastWeapon)
         local water, cone = thing and thing:GetComponent(WaterGunV2), thing and thing:GetComponent(ConeTool)
-        if weapon and weapon.MaxRange > NEAREST then -- excludes needles
+        if weapon and weapon.MaxRange > NEAREST then -- excludes needles, whose range is shorter
             self:turn(weapon.MuzzlePointTransform, aim:point(weapon.MaxRange, weapon.ValidLayers, NEAREST))
         elseif water then
             self:turn(water.waterPointTransform, aim.spot)

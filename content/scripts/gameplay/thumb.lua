@@ -29,8 +29,8 @@ local function press_at(place)
     return true
 end
 
--- Presses the nearest button in the room around a tap. A panel under the finger has already received the tap, and a
--- mechanical button under it is pushed.
+-- Presses the nearest button in the room around a tap, unless the tap hits a panel, which has already received it, or a
+-- mechanical button, which is then pushed.
 function thumb.press_beside(place)
     if panel_at(place) or aim:push_at(place) then return end
     local reach = HALF * thumb.shorter_side()
@@ -48,7 +48,7 @@ function thumb.press_ahead()
     press_at(engine.Vector2(screen.width / 2, screen.height / 2))
 end
 
--- Enlarges a panel on phones, whose lines would be too narrow for thumbs, and turns it towards the room's entrance.
+-- On phones, enlarges a panel whose lines would be too narrow for thumbs, and turns it towards the room's entrance.
 function thumb.enlarge(panel, times, place)
     if Varnholt.Framework.GraphSetting.Instance:GetDeviceType() ~= "Handheld" then return end
     panel.localScale, panel.position = panel.localScale * times, place

@@ -1,6 +1,7 @@
--- Remembers where items lie. `things` is a list of grabbables, or the name of the object that contains them. Returns a function
--- that puts back all items that nobody holds, or only those for which `is_lost(thing, place)` returns true. Items in a snap zone
--- stay there, because a bottle returns with its syringe. The second result contains the remembered pose of each item.
+-- Remembers where items lie. `things` is a list of grabbables, or the name of the object that contains them. Returns a
+-- function that puts back all items that nobody holds, or only those for which `is_lost(thing, place)` returns true. Items in
+-- a snap zone stay in it: a bottle on a syringe, for example, returns together with the syringe. The second result contains
+-- the remembered pose of each item.
 return function(things)
     local places = {}
     if type(things) == "string" then things = engine.Find(things):GetComponentsInChildren("Hestan.Grabbable") end

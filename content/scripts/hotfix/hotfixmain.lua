@@ -14,7 +14,7 @@ local function update()
     coroutine.yield() -- the update panel subscribes to both objects in its first frame
     package:Startup()
     while not package.IsInitialized do
-        if app then return hide_panel() end -- no network: the installed content is used
+        if app then return hide_panel() end -- without a network, the app has started with the installed content
         coroutine.yield()
     end
     updater:Startup()

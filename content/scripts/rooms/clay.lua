@@ -7,7 +7,7 @@ local clay = { ready = 0, task = "Choose a brush and use it on a ball" }
 local BRUSHES = { "Raise", "Lower", "Revert", "Grab", "Noise", "Smooth", "Stylize", "SetHeight", "Heightmap" }
 local STRENGTH = { Noise = 0.35, Smooth = 1, Stylize = 0.05, SetHeight = 0.02, Heightmap = 0.0003, Revert = 0.1, Grab = 0.8 }
 local RADIUS = 0.12 -- radius of a ball, metres
-local LAYER = 9     -- the balls' layer, so that the ray ignores the hand's own fingers
+local LAYER = 9     -- the balls have their own layer, so that the brush's ray doesn't hit the hand's fingers
 
 function clay:enter()
     self.ready, self.balls = 0, {}

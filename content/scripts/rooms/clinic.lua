@@ -223,7 +223,7 @@ function clinic:free_things()
     end
     for _, item in ipairs(engine.FindComponents(Hestan.Grabbable)) do
         if self.parts[item.attachToGrabbable] then
-            local hand = item:GetPrimaryGrabber() -- for example while the player pumps the cuff
+            local hand = item:GetPrimaryGrabber() -- a hand may hold the item, for example to pump the cuff
             if hand then aim.pull_off(item, hand) else item:DetachFromGrabbable(true) end
         end
     end

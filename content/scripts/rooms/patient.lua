@@ -205,7 +205,7 @@ function room:freeze()
 end
 
 function room:on_frozen()
-    self.ice:SetParent(self.figure:FindDeep("Bip001 Pelvis")) -- not to the figure, because in slow frames the body is drawn behind it
+    self.ice:SetParent(self.figure:FindDeep("Bip001 Pelvis")) -- not to the figure, because in slow frames the drawn body lags behind the figure
     self.animator.speed = 0
     self.body.mode = engine.RagdollController.Mode.Kinematic
 end

@@ -66,7 +66,7 @@ function stage:cue(event)
     elseif LightPayloadEventExtensions.HasLightColorPayload(event) then
         local color = LightPayloadEventExtensions.GetLightColorValue(event).color
         for _, light in ipairs(self.lights) do light.color = color end
-        MapChange.ischange = event.at >= 38 -- reset at the end of the dance
+        MapChange.ischange = event.at >= 38 -- true: the screen also shows the score, until the dance ends
     end
 end
 

@@ -220,7 +220,7 @@ TEST_F(Ads, RewardOnceAndOnlyTheLayerThatShowedTheAd) {
     service.onNews.add([&](const AdEvent& news) { number = news.show; });
     ads.ShowRewarded("coins");
     world.run(1);
-    service.close(); // before its end
+    service.close(); // before the ad's end
     EXPECT_EQ(paid, 1);
     for (int i = 0; i < 2; ++i)
         service.onNews.raise({.format = AdFormat::Rewarded, .what = AdNews::Rewarded, .unit = "coins", .show = number});

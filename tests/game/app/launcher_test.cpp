@@ -35,7 +35,7 @@ public:
 };
 DESCRIBE(FailingService, Varnholt::Framework::ServiceBase) {}
 
-// Ends after 4 seconds, like the safety notice: that one is shown for 3 seconds and fades out for one.
+// Ends after 4 seconds, like the safety notice, which is shown for 3 seconds and fades out for 1 second.
 class ShortNotice : public Component {
 public:
     void onStart() override {
@@ -153,7 +153,7 @@ TEST_F(LauncherTest, OpensOneQuitPanelAndDisposesServicesInOrder) {
                                       "MultiLangManager", "DebugConsoleManager", "LoggerHelper"};
     for (auto& name : order) name = "Disposing " + name;
     auto ended = textsBefore(" instance.");
-    ended.resize(order.size()); // the ad services follow
+    ended.resize(order.size()); // the ad services end later
     EXPECT_EQ(ended, order);
     world.run(0.05);
     EXPECT_FALSE(world.isOver());

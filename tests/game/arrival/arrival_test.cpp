@@ -239,7 +239,7 @@ TEST_F(Arrival, ARunningGameKeepsItsContentUntilTheNextStart) {
         ASSERT_TRUE(session.wait([&] { return updater.IsInitialized(); }));
         isOnline = false;
         EXPECT_EQ(session.read("rules/first"), "old");
-        EXPECT_EQ(session.read("gone/a"), "of version 1"); // the new version doesn't contain it
+        EXPECT_EQ(session.read("gone/a"), "of version 1"); // the new version doesn't contain this asset
     }
     EXPECT_EQ(recorded(), "2");
     for (int start = 0; start < 2; ++start) {
@@ -483,7 +483,7 @@ TEST_F(Arrival, CheckingTheVersionKeepsTheInstalledContent) {
     EXPECT_TRUE(check());
     EXPECT_EQ(package.GetVersionInfo().resversion, "2");
     answer = R"({"appversion": "1.1.0", "resversion": "2", "remoteurl": "https://cdn.example/"})";
-    EXPECT_TRUE(check()); // kept until its replacement is downloaded
+    EXPECT_TRUE(check()); // the old bundle is kept until the new one is downloaded
     EXPECT_EQ(recorded(), "1");
     fs::remove(folder / "data/version.bytes"); // as during an unfinished update
     files::write(folder / "data/log_20200124_080000.txt", std::string_view("what went wrong"));
@@ -517,7 +517,7 @@ TEST_F(Arrival, TheFirstPackageInstallsItsBundles) {
     package.onDownloadFail.add([&](std::string text) { why = text; });
     package.beginDownload();
     ASSERT_TRUE(session.wait([&] { return package.IsInitialized(); }));
-    EXPECT_GT(progress, 1); // unpacked bytes over the archive's size
+    EXPECT_GT(progress, 1); // the ratio of the unpacked bytes to the archive's size
     EXPECT_FALSE(fs::exists(folder / "data/escaped.txt"));
     EXPECT_FALSE(fs::exists(folder / "data/RemoteRes.zip"));
     isOnline = false;

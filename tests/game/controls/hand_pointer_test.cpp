@@ -127,7 +127,7 @@ TEST_F(HandPointerTest, DragsOfASingleFrameEnd) {
     setTrigger(false);
     EXPECT_EQ(takeEvents(), "knob begin\nknob drag\nknob end\n");
     aim({0, -40}, 3);
-    EXPECT_EQ(takeEvents(), "") << "must not follow the ray without the trigger";
+    EXPECT_EQ(takeEvents(), "") << "the knob must not follow the ray without the trigger";
 }
 
 TEST_F(HandPointerTest, InterruptedPressesDoNotClick) {
@@ -381,7 +381,7 @@ TEST_F(HandPointerTest, LineEndsAtThePointedElement) {
     }
 
     aim({-100, -80}, 2);
-    EXPECT_FALSE(pointer.lineRenderer->isEnabled() || pointer._cursor->isActive()) << "no element there";
+    EXPECT_FALSE(pointer.lineRenderer->isEnabled() || pointer._cursor->isActive()) << "the ray hits no element";
     pointer.navisopen = true;
     world.frames(1);
     EXPECT_TRUE(pointer.lineRenderer->isEnabled());

@@ -70,7 +70,7 @@ TEST(Overlay, LargerAdjustmentsHaveMoreWeight) {
         {{}, false, 0},
         {{{0, 1, 0.2f, Adjust}}, false, 0.2f},
         {{{0, 1, 0.2f, Adjust}, {0, 1, 0.2f, Absolute}}, false, -0.1f},
-        // The others are for another channel or component.
+        // Only the first adjuster is for the tested channel and component.
         {{{0, 1, 0.2f, Adjust}, {1, 1, 0.9f, Adjust}, {0, 2, 0.9f, Adjust}}, false, 0.2f},
         {{{0, 1, 0.2f, Adjust}, {0, 1, 0.9f, AbsoluteAdditive}}, true, 0.4f},
     };

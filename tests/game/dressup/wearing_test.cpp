@@ -188,7 +188,7 @@ TEST_F(Wearing, ACopiedAvatarIsDressedIndependently) {
     data.levels[0].tables = {
         {SlotType::Top, {dressItem("Cape", *box, SlotType::Top, *cloth, white, *rendererNamed("cape"))}, {}, false}};
     data.object().get<SkinnedMeshCombiner>()->CombineSkinMesh(nullptr, true, 0);
-    EXPECT_EQ(copy.allInChildren<SkinnedMeshRenderer>(true).size(), 1u) << "it no longer wears the shirt";
+    EXPECT_EQ(copy.allInChildren<SkinnedMeshRenderer>(true).size(), 1u) << "the copy no longer wears the shirt";
     EXPECT_EQ(avatar.data->GetRenderer(0, 0)->object().name(), "body");
 }
 
@@ -568,7 +568,8 @@ static std::vector<Vector3> shownVertices(SkinnedMeshRenderer& skirt) {
 }
 TEST_F(Wearing, ASkirtHangsDownFromTheFirstFrameOn) {
     SceneObject& hips = world.create("Hips");
-    auto& shown = *skirtBelow(hips, 0.3f).object().get<SkinnedMeshRenderer>(); // modelled wider than it hangs
+    auto& shown =
+        *skirtBelow(hips, 0.3f).object().get<SkinnedMeshRenderer>(); // the skirt is modelled wider than it hangs
     auto look = [&] {
         world.frame(1 / 72.0f);
         return shownVertices(shown);

@@ -41,7 +41,7 @@ TEST(FixJoint, SlidesToItsLimitOneWayAndComesOutTheOther) {
 
         hand.target.setPosition({0, 1, c.in});
         for (int i = 0; i < 100; ++i) {
-            bone.setPose({i * 0.01f, 0, 0}, euler(0, float(i), 0)); // the bone moves meanwhile
+            bone.setPose({i * 0.01f, 0, 0}, euler(0, float(i), 0)); // the bone moves while the hand pushes
             Vector3 slide = joint.localPullOffset;
             world.frames(1);
             EXPECT_LT(distance(needle.object().position(), bone.toWorld(Vector3(0, 1, 0) + slide)), 1e-5f)

@@ -320,7 +320,7 @@ TEST_F(Grab, RemotelyGrabbedItemsFlyToTheHandAndFallWhenLetGo) {
             return cup.BeingHeld;
         };
         EXPECT_TRUE(world.runUntil(isThere, 4)) << int(movement);
-        EXPECT_GT(farthest, -0.05f) << int(movement) << ": flies past the hand";
+        EXPECT_GT(farthest, -0.05f) << int(movement) << ": the item flies past the hand";
         right.release();
         cup.object().setPosition({0, 1, 2});
     }
@@ -511,7 +511,7 @@ TEST_F(Grab, HandTakesAnItemStraightOutOfItsZone) {
         EXPECT_LT(distance(stand.position(), {0.3f, 1, 0}), 1e-4f) << throughZone;
         right.release();
         world.run(0.2);
-        EXPECT_EQ(zone.HeldItem, &cup) << throughZone << ": returns to its zone";
+        EXPECT_EQ(zone.HeldItem, &cup) << throughZone << ": the item returns to its zone";
         EXPECT_LT(distance(cup.object().position(), stand.position()), 1e-4f) << throughZone;
         stand.destroyNow();
         world.frames(2);
@@ -769,7 +769,7 @@ TEST_F(Grab, ZoneKeepsTheItemThatContentAssignedToIt) {
     cup.object().get<Body>()->setUsesGravity(true);
     cup.object().setParent(&stand);
     cup.BreakDistance = 0.1f;
-    auto& lid = cup.object().add<SphereCollider>(); // for a later state of the cup, so it stays disabled
+    auto& lid = cup.object().add<SphereCollider>(); // disabled on purpose: a grab must not enable it
     lid.setEnabled(false);
     auto& zone = static_cast<SnapZone&>(
         stand.add(classOf<SnapZone>(), [&](Component& c) { static_cast<SnapZone&>(c).HeldItem = cup; }));

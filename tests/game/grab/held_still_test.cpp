@@ -23,7 +23,7 @@ TEST(HeldStill, ItemsStayInPlaceWhateverThePlayerDoes) {
         float seconds;
         std::function<void(FullHands&)> begin;
         std::function<Pose(const Side&, float)> place; // of the hands; null: at rest
-        float toleranceDuring;                         // metres that the items may move in the hands meanwhile; 0: any
+        float toleranceDuring;                         // metres that held items may shift during the move; 0: any
     } moves[] = {
         {"at rest", 0.2f, nullptr, nullptr, 0},
         {"wrists turn", 1, nullptr,
@@ -594,7 +594,7 @@ TEST_F(Handles, ItemsStayStillWhenASecondHandGrabsTheirHandle) {
             EXPECT_LT(distance(gun.object().position(), place), 0.005f) << "the other hand still holds it";
             (rightLetsGoFirst ? left : right).release();
             world.run(0.3, frame);
-            EXPECT_LT(gun.object().position().y, 0.9f) << "falls once both hands let go";
+            EXPECT_LT(gun.object().position().y, 0.9f) << "the gun falls once both hands let go";
             gun.object().destroyNow();
             world.frames(2);
         }

@@ -156,7 +156,7 @@ TEST_F(GrabHints, ListenersSwapMaterialsOrShowTheOutline) {
     auto& light = cup.object().add<GrabbableHighlight>();
     world.frames(1);
     swap.HighlightItem();
-    EXPECT_EQ(renderer.sharedMaterial(), plain) << "keeps its material when there is no highlight material";
+    EXPECT_EQ(renderer.sharedMaterial(), plain) << "the item keeps its material when there is no highlight material";
     swap.HighlightMaterials = {gold};
     world.frames(5);
     EXPECT_EQ(renderer.sharedMaterial(), gold);

@@ -398,7 +398,7 @@ TEST_F(Mechanisms, RotateTowardsEndsFacingItsTarget) {
     cup.setPosition({3, 0, 0});
     lamp.add<RotateTowards>().TargetTransform = cup;
     world.run(1);
-    EXPECT_NEAR(lamp.eulerAngles().y, toDegrees, 1.5f) << "turns by one radian per second";
+    EXPECT_NEAR(lamp.eulerAngles().y, toDegrees, 1.5f) << "the lamp turns by one radian per second";
     world.run(1);
     EXPECT_NEAR(lamp.forward().x, 1, 1e-5f);
 }

@@ -53,7 +53,7 @@ TEST(Props, OneHighlightFollowsTheHandOverTheTable) {
             last = now;
         }
         EXPECT_GE(changes, 5) << rate;
-        EXPECT_LE(changes, 12) << rate << ": flickers";
+        EXPECT_LE(changes, 12) << rate << ": the highlight flickers";
     }
 }
 

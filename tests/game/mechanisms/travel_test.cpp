@@ -116,7 +116,7 @@ TEST_F(Range, ArrowsStickWhereTheyHitAndFollowTheTarget) {
         if (c.scale == 1) {
             EXPECT_LT(distance(target.toLocal(tip), at), 0.01f) << c.what;
         }
-        grab(shaft, hand); // must be removable
+        grab(shaft, hand); // the arrow must be removable
         run(0.5);
         EXPECT_LT(distance(shaft.position(), target.position()), 100) << c.what;
         EXPECT_FALSE(shaft.get<Body>()->isKinematic()) << c.what;
@@ -142,18 +142,18 @@ TEST_F(Range, CarStartsDrivesStraightAndStaysOnItsWheels) {
     EXPECT_FALSE(car.EngineOn) << "the starter is still running";
     ASSERT_TRUE(world.runUntil([&] { return car.CurrentSpeed > 29; }, 15, frame)) << car.CurrentSpeed;
     Vector3 path = object.position() - start;
-    EXPECT_LT(std::abs(path.x), 0.02f * path.z) << "straight ahead";
+    EXPECT_LT(std::abs(path.x), 0.02f * path.z) << "the car must drive straight ahead";
     car.SetSteeringAngle(1.0f);
     for (int i = 0; i < 3 * 72; ++i) {
         world.frame(frame);
-        ASSERT_GT(object.up().y, 0.9f) << "tips over";
+        ASSERT_GT(object.up().y, 0.9f) << "the car tips over";
     }
     EXPECT_GT(angle(object.forward(), forward), 20);
     object.setPosition({0, -600, 0});
     run(0.2);
     EXPECT_LT(distance(object.position(), start), 0.5f);
     run(2);
-    EXPECT_GT(object.position().y, -0.1f) << "must not fall through the ground";
+    EXPECT_GT(object.position().y, -0.1f) << "the car must not fall through the ground";
 }
 TEST_F(Range, BrakedCarsStandStillOnASlope) {
     SceneObject& slope = world.box("Slope", {0, 2, 50}, {20, 0.5f, 20});
@@ -227,8 +227,8 @@ TEST_F(Flight, GrapplePullsThePlayerAndReleasesThemWhenItsTargetIsDestroyed) {
     float last = player->position().z;
     for (int i = 0; i < 6 * 72; ++i) {
         world.frame(frame);
-        ASSERT_GT(player->position().z, last - 0.002f) << "must not move back";
-        ASSERT_LT(player->position().z, 7.7f) << "must not enter the wall";
+        ASSERT_GT(player->position().z, last - 0.002f) << "the player must not move back";
+        ASSERT_LT(player->position().z, 7.7f) << "the player must not enter the wall";
         last = player->position().z;
     }
     EXPECT_GT(player->position().y, 1);

@@ -52,13 +52,13 @@ TEST_F(Workshop, DoorsOpenOnlyWithATurnedHandleAndStayOnTheirHinge) {
     for (int i = 0; i < 20; ++i) { // push and pull the locked door
         if (!body.isKinematic()) body.addForceAt({0, 0, i % 2 ? 300.0f : -300.0f}, leaf.toWorld({0.8f, 1, 0}));
         run(0.05);
-        ASSERT_LT(openingAngle(), 0.5f) << "opens although locked";
+        ASSERT_LT(openingAngle(), 0.5f) << "the door opens although it is locked";
     }
     handle.BreakDistance = 0;
     hand.target.setPosition(handle.object().position());
     grab(handle, hand);
     hand.moveTo(hand.target.position() + Vector3(0, 0, -0.15f), 0.3);
-    EXPECT_LT(openingAngle(), 0.5f) << "opens although the handle is not turned";
+    EXPECT_LT(openingAngle(), 0.5f) << "the door opens although the handle is not turned";
     hand.moveTo(handle.object().position() + Vector3(0, -0.12f, 0), 0.2);
     run(0.3);
     EXPECT_GE(door.DegreesTurned, 10);
@@ -75,8 +75,8 @@ TEST_F(Workshop, DoorsOpenOnlyWithATurnedHandleAndStayOnTheirHinge) {
             world.frame(frame);
             ASSERT_LT(distance(leaf.position(), hinge), 0.005f) << pull.x << " " << pull.y << " " << pull.z;
             float turned = deltaAngle(180, leaf.localEulerAngles().y);
-            ASSERT_GT(turned, -1) << "passes through its frame";
-            ASSERT_LT(turned, 101) << "passes its stop";
+            ASSERT_GT(turned, -1) << "the door passes through its frame";
+            ASSERT_LT(turned, 101) << "the door passes its stop";
         }
     }
 }
@@ -246,7 +246,7 @@ TEST_F(Workshop, TimeSlowsWhileTheButtonIsHeldAndIsAlwaysRestored) {
     EXPECT_EQ(clock.scale, 0.5f);
     EXPECT_FLOAT_EQ(clock.step, step / 2);
     hold(false);
-    run(0.5); // still returning to normal speed
+    run(0.5); // time is still returning to normal speed
     EXPECT_EQ(clock.scale, 0.5f);
     hold(true);
     run(1);
@@ -322,7 +322,7 @@ TEST_F(Workshop, SceneLoaderClearsTheViewAfterUnknownOrInterruptedScenes) {
     EXPECT_FALSE(world.find("First(Clone)"));
     ASSERT_TRUE(world.find("Second(Clone)"));
     world.find("Second(Clone)")->destroyNow();
-    EXPECT_FALSE(world.find("Second(Clone)")) << "loaded twice";
+    EXPECT_FALSE(world.find("Second(Clone)")) << "the scene was loaded twice";
     EXPECT_FALSE(eye.child("ScreenFader")->isActiveSelf());
 
     world.onSceneLoaded.add([&](SceneObject& scene) { // a room that sends the player on to the next one

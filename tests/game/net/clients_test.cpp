@@ -175,7 +175,7 @@ TYPED_TEST(AnyClient, AllocatesNothingOnceItRuns) {
     client.ReceivePkgHandle = [&](const ByteArray&) { ++heard; };
     Bytes message = toServer(1, std::string(180, 'm'), false);
     client.Connect();
-    auto round = [&] { // 20 at a time
+    auto round = [&] { // sends 20 messages and waits for the answers
         int before = heard;
         for (int i = 0; i < 20; ++i) client.SendMessage(CustomDataStruct::StreamBufferPool::copyOf(message));
         for (int i = 0; i < 20000 && heard < before + 20; ++i) {
@@ -184,7 +184,7 @@ TYPED_TEST(AnyClient, AllocatesNothingOnceItRuns) {
         }
     };
     ASSERT_TRUE(player.until([&] { return client.IsConnect(); }));
-    std::vector<ByteArray> atOnce; // fills the pool with as many as can wait in both directions
+    std::vector<ByteArray> atOnce; // fills the pool with as many messages as can wait in both directions
     for (int i = 0; i < 100; ++i) atOnce.push_back(CustomDataStruct::StreamBufferPool::copyOf(message));
     recycle(atOnce);
     for (int i = 0; i < 10; ++i) round();
@@ -208,7 +208,7 @@ TEST(TruskTcpNetwork, ReportsALostConnectionOnceAndReconnects) {
     ASSERT_TRUE(player.hears("1 before"));
     server.reset();
     ASSERT_TRUE(player.hears("-3"));
-    // The sending thread notices the loss, too.
+    // The sending thread notices the lost connection, too.
     for (int i = 0; i < 20; ++i) player.client->SendMessage(toServer(1, "nobody hears this"));
     player.until([] { return false; }, 0.1);
     EXPECT_EQ(player.heard, (std::vector<std::string>{"0", "1 before", "-3"}));
@@ -278,7 +278,7 @@ TEST(TruskTcpNetwork, StopsReadingWhenTooManyMessagesWait) {
     Bytes frame = writeAsServer({1, std::string(1000, 'f')});
     constexpr size_t flood = 200 << 20;
     size_t sent = 0;
-    // No frame runs in the meantime.
+    // No frame runs while the server sends.
     while (sent < flood && line->waitToSend(0.5f)) sent += line->sendSome(ByteView(frame).subspan(sent % frame.size()));
     EXPECT_LT(sent, flood);
     EXPECT_TRUE(player.until([&] { return heard == sent / frame.size(); })) << heard; // no message is lost

@@ -85,7 +85,7 @@ TEST(Patient, UsesASeat) {
 
 // The patient crawls out from under a table, and gets up beside a post.
 TEST(Patient, GetsUpWhereThereIsRoom) {
-    // `place` adds obstacles once the patient lies. Returns where they have got up.
+    // `place` adds obstacles once the patient lies on the floor. Returns where the patient has got up.
     auto rise = [](auto place, bool isRevived = false) {
         PatientScene scene;
         scene.world.run(1);

@@ -110,7 +110,7 @@ TEST_F(PlayerBody, ClimbsALadderHandOverHandOntoTheLoft) {
     }
     squeeze(1, 0);
     world.run(1.5, frame);
-    EXPECT_NEAR(place().y, 3, 0.02f) << "on the loft, not in it";
+    EXPECT_NEAR(place().y, 3, 0.02f) << "the player stands on the loft, not in it";
     EXPECT_GT(place().z, 0.6f);
     EXPECT_TRUE(isSteady());
 }

@@ -37,7 +37,7 @@ TEST(Desk, FirstTreatmentWorksWithMouseAndKeyboard) {
     Vector3 before = player.position();
     EXPECT_TRUE(
         visit.playUntil([&] { return distance(std::exchange(before, player.position()), player.position()) > 1; }, 15))
-        << "no teleport";
+        << "the player did not teleport";
 
     world.part<Input>().connect(InputDevice::Head, "Headset").set(Pose{{0, 1.6f, 0}, noRotation});
     EXPECT_TRUE(visit.playUntil([&] { return !panel && !world.find("Aim(Clone)"); }, 1))

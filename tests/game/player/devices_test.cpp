@@ -45,7 +45,8 @@ TEST_F(Devices, HandsFollowControllersThatConnectLate) {
     EXPECT_NEAR(distance(right.position(), eye.position()), 0.67f, 0.01f)
         << "the emulated hand is in front of the eyes";
     InputDevice& first = connect(InputDevice::RightHand, {0.2f, 1.1f, 0.4f});
-    EXPECT_LT(distance(right.position(), rig->position() + Vector3(0.2f, 1.1f, 0.4f)), 0.001f) << "no headset yet";
+    EXPECT_LT(distance(right.position(), rig->position() + Vector3(0.2f, 1.1f, 0.4f)), 0.001f)
+        << "without a headset, the hand is relative to the rig";
     EXPECT_NEAR(eyeHeight(), 1.65f, 0.001f);
 
     connect(InputDevice::Head, {0.1f, 1.5f, 0});

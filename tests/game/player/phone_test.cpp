@@ -111,7 +111,7 @@ struct CenterRaycastTest : testing::Test {
 TEST_F(CenterRaycastTest, ScriptsChooseTheTargetAmongTheHits) {
     Vm vm;
     world.frames(2);
-    EXPECT_FALSE(center.LastHitObject()); // no script has chosen one
+    EXPECT_FALSE(center.LastHitObject()); // no script has chosen a target
     vm.run(R"(
         wanted = "far"
         local center = Palmvane.Interaction.CenterRaycastInteraction.Instance

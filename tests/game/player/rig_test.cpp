@@ -68,7 +68,7 @@ TEST_F(Rig, WalksAtItsSpeedAndStopsAtWalls) {
             world.frame(length);
             ASSERT_LT(place().z - last, 1.25f * length + 0.001f);
             ASSERT_LT(place().z, 5.95f - 0.16f + 0.001f);
-            ASSERT_NEAR(place().y, 0, 0.03f) << "neither sinks into the floor nor climbs the wall";
+            ASSERT_NEAR(place().y, 0, 0.03f) << "the player neither sinks into the floor nor climbs the wall";
             last = place().z;
         }
         left = Vector2(0);
@@ -329,7 +329,7 @@ TEST_F(Rig, TeleportsOnlyToValidTargets) {
     part<LocomotionManager>().ChangeLocomotion(LocomotionType::Teleport, true);
     EXPECT_FALSE(part<SmoothLocomotion>().isEnabled());
     PlayerTeleport& teleport = part<PlayerTeleport>();
-    teleport.SimulationVelocity = 500; // nearly straight
+    teleport.SimulationVelocity = 500; // makes the arc nearly straight
     SceneObject& aim = *teleport.TeleportBeginTransform;
     std::string events;
     PlayerTeleport::OnBeforeTeleportFade->add([&] { events += "fade "; });
@@ -408,7 +408,7 @@ TEST_F(Rig, StandsStillAgainstTwoKnees) {
 TEST_F(Rig, TeleportsBesidePeopleButNotIntoThem) {
     part<LocomotionManager>().ChangeLocomotion(LocomotionType::Teleport, false);
     PlayerTeleport& teleport = part<PlayerTeleport>();
-    teleport.SimulationVelocity = 500;                                        // nearly straight
+    teleport.SimulationVelocity = 500;                                        // makes the arc nearly straight
     SceneObject& person = world.box("Person", {5, 0.5f, 2}, {0.2f, 1, 0.2f}); // as tall as a seated patient
     person.setLayer(Layers::number("Ragdoll"));
     auto lands = [&](float beside) {
@@ -422,7 +422,7 @@ TEST_F(Rig, TeleportsBesidePeopleButNotIntoThem) {
     };
     EXPECT_TRUE(lands(5));
     float where = place().z;
-    EXPECT_NEAR(where, 2.14f, 0.05f) << "must land where the person is put next";
+    EXPECT_NEAR(where, 2.14f, 0.05f) << "the player must land where the next cases put the person";
     EXPECT_FALSE(lands(0));
     EXPECT_FALSE(lands(0.2f)) << "the arc passes the person, but the player's shoulders don't";
     EXPECT_TRUE(lands(0.4f));
@@ -431,7 +431,7 @@ TEST_F(Rig, TeleportsBesidePeopleButNotIntoThem) {
 TEST_F(Rig, DoesNotTeleportWhenTheHandReachesThroughAWall) {
     part<LocomotionManager>().ChangeLocomotion(LocomotionType::Teleport, false);
     PlayerTeleport& teleport = part<PlayerTeleport>();
-    teleport.SimulationVelocity = 500; // nearly straight
+    teleport.SimulationVelocity = 500; // makes the arc nearly straight
     SceneObject& wall = world.box("Wall", {0, 1.5f, 0.5f}, {4, 3, 0.1f});
     for (bool isThere : {true, false}) {
         wall.setActive(isThere);

@@ -119,7 +119,7 @@ TEST(Fracture, BlowsBreakAnItemAndItsPiecesFlyOnAndVanish) {
     hammer.damageValue = 60;
     world.frames(2);
     pot.get<Body>()->setVelocity({2, 0, 0});
-    hammer.tryShatterOther(&pot, false); // it can't be shattered
+    hammer.tryShatterOther(&pot, false); // the pot can't be shattered yet
     EXPECT_EQ(breakable.currentDamage, 0);
     item.CouldBeShattered = true;
     hammer.tryShatterOther(&pot, false);

@@ -107,7 +107,7 @@ TEST_F(PropDecals, CupsShareOneLimitAndListTheirOwnMarks) {
         cup.DoProjection(); // ignored, because the cup hasn't moved
         made.emplace_back(cup.GeneratedProjectors().back()->object());
         world.frames(2);
-        if (i == 4) made[0]->destroyNow(); // not by the limit
+        if (i == 4) made[0]->destroyNow(); // destroyed by the test, not by the limit
     }
     Keep<Table> gone(vm.global("gone").table());
     EXPECT_EQ(gone->length(), 0u); // the oldest mark had already been destroyed

@@ -206,7 +206,7 @@ TEST_F(Hits, AChopperAcceptsListedTypesAndARelayKeepsListenersFromTemplates) {
     put(PropType::Stone);
     EXPECT_EQ(chopped, 0);
     put(PropType::Carrot);
-    EXPECT_EQ(chopped, 2); // listed twice
+    EXPECT_EQ(chopped, 2); // the type is listed twice
     EXPECT_EQ(entered, 2);
     relay.ClearAllListeners();
     chopper.RemoveCallBack();

@@ -414,7 +414,7 @@ TEST_F(Examination, TheTubeStaysInOnePiece) {
     EXPECT_TRUE(ears.get<Body>()->isKinematic());
     world.run(0.3);
     EXPECT_FALSE(ears.get<Body>()->isKinematic())
-        << "the second call took the temporary state of the first one for the original";
+        << "the second call must restore the original state, not the first call's temporary one";
 }
 
 // In an empty scene, without scripts.

@@ -79,7 +79,7 @@ TEST_F(Needle, GoesInSlidesAndComesOut) {
         Vector3 offset = doll.object().toLocal(syringe.position()) - at;
         EXPECT_NEAR(length(offset), 0.02f, 0.003f) << "wrong depth at " << rate << " frames per second";
         EXPECT_LT(angle(fromTo(offset, -upright), noRotation), 3)
-            << "not along the needle at " << rate << " frames per second";
+            << "the needle doesn't go in along its axis at " << rate << " frames per second";
 
         hand.moveTo(hand.target.position() + upright * 0.3f, 0.3, frame);
         world.runUntil([&] { return !needle.IsPunctured(); }, 6);
@@ -89,7 +89,7 @@ TEST_F(Needle, GoesInSlidesAndComesOut) {
         EXPECT_TRUE(tool.BeingHeld);
         world.run(0.5, frame);
         EXPECT_LT(distance(hand.grabber->object().position(), tool.GetGrabPoint()->position()), 0.01f)
-            << "doesn't follow the hand again at " << rate << " frames per second";
+            << "the syringe doesn't follow the hand again at " << rate << " frames per second";
         EXPECT_FALSE(passesThrough(syringe, doll.object())) << rate;
         moveTipTo(Vector3(0, 1.09f, 0), 0.5);
         EXPECT_FALSE(needle.IsPunctured()) << "the needle can't pierce again for two seconds";
@@ -478,7 +478,8 @@ TEST_F(Needle, ScriptsAttachTheSyringeToALimbAndFreeIt) {
             Vector3 before = syringe.position();
             limb.setPosition(limb.position() + Vector3(0.1f, 0, 0));
             world.frames(3, frame);
-            EXPECT_LT(distance(syringe.position(), before + Vector3(0.1f, 0, 0)), 1e-3f) << "goes with the limb";
+            EXPECT_LT(distance(syringe.position(), before + Vector3(0.1f, 0, 0)), 1e-3f)
+                << "the syringe follows the limb";
 
             if (isPulled) tool.DetachFromGrabbable(true);
             else pin.ReleaseFixJoinTheTrigger();
@@ -488,7 +489,7 @@ TEST_F(Needle, ScriptsAttachTheSyringeToALimbAndFreeIt) {
             world.run(0.5, frame);
             EXPECT_FALSE(syringe.get<Body>()->isKinematic());
             EXPECT_TRUE(!isHeld || distance(hand.grabber->object().position(), tool.GetGrabPoint()->position()) < 0.01f)
-                << "goes with the hand";
+                << "the syringe follows the hand";
             tool.DropItem(hand.grabber);
             hand.squeeze(0);
         }

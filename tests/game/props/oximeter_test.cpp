@@ -130,9 +130,9 @@ TEST_F(Ward, TheOximeterStartsOnAFingerAndShowsTheReadings) {
 
 TEST_F(Ward, TheOximeterShutsDownWheneverItIsPulledOff) {
     struct {
-        double on;    // seconds after which it is pulled off
-        double again; // seconds until it is put on again and pulled off at once, 0 for never
-        double dark;  // seconds until its display is off
+        double on;    // seconds until the oximeter is pulled off the finger
+        double again; // seconds until the oximeter is put on again for one frame, 0 for never
+        double dark;  // seconds until the display is off
     } cases[] = {{0, 0, 3.1}, {0.5, 0, 0.1}, {2.9, 0, 0.1}, {3.01, 0, 3.1},
                  {5, 0, 3.1}, {5, 1, 3.1},   {5, 2.9, 3.1}, {1, 0.5, 3.1}};
     for (auto& c : cases) {
@@ -157,7 +157,7 @@ TEST_F(Ward, TheOximeterShutsDownWheneverItIsPulledOff) {
         EXPECT_TRUE(isDark()) << "the oximeter started in the player's hand, " << c.on << ' ' << c.again;
         EXPECT_EQ(heard("start"), starts);
     }
-    // An oximeter that is put back on a finger while it shuts down finishes that first.
+    // An oximeter that is put back on a finger during its shutdown finishes the shutdown first.
     right->GrabGrabbable(item, true);
     world.run(5);
     item->DetachFromGrabbable(true);

@@ -80,7 +80,7 @@ TEST_F(SmallParts, ZonesReportEnteringAndLeavingItemsToScripts) {
     auto& events = zone.add<SnapZoneEvent>();
     struct {
         PropType kind;
-        bool wasThere; // when the level starts
+        bool wasThere; // the prop is already in the zone when the level starts
         const char *comes, *goes;
     } cases[] = {{PropType::Stone, false, "thing.on_enter_npc_body ", "thing.on_leave_npc_body "},
                  {PropType::Carrot, false, "", ""},

@@ -265,7 +265,7 @@ TEST(Tools, NoWaterGoesThroughAWall) {
     SceneObject& wall = tool.box("Wall", 0.5f, {2, 2, 0.1f}, false);
     tool.box("Behind", 0.8f, Vector3(0.2f));
     tool.fire();
-    // From half a metre away until the nozzle is 2 cm inside it.
+    // The wall approaches from half a metre away, until the nozzle is 2 cm inside the wall.
     for (float metres = 0.5f; metres > 0.03f; metres -= 0.01f) {
         wall.setPosition(tool.nozzle->toWorld({0, 0, metres}));
         tool.vm.run("said = ''");

@@ -271,10 +271,10 @@ TEST_F(Surgery, APartOfThePatientFollowsSmoothly) {
         }
         EXPECT_LT(distance(wart.position(), from + offset), 0.01f);
         EXPECT_LT(distance(tweezers.ClampGrabber()->object().position(), wart.position()), 0.005f)
-            << "the tweezers leave it";
+            << "the tweezers leave the wart";
     }
     EXPECT_LT(fastest, 0.01f) << "the wart trembles";
-    tool.DropItem(right.hand->ThisGrabber); // while it holds the wart
+    tool.DropItem(right.hand->ThisGrabber); // while the tweezers hold the wart
     player.run(0.1);
     EXPECT_FALSE(part.BeingClamped());
 }

@@ -30,7 +30,7 @@ TEST_F(Studio, LaterStickersCoverEarlierOnesAndFillTheirGaps) {
         world.frames(1);
     }
     EXPECT_NEAR(stickers[0]->projector->fadeFactor, 0.4f, 1e-4f);
-    world.frames(3); // the water no longer hits it
+    world.frames(3); // the water no longer hits the sticker
     EXPECT_NEAR(stickers[0]->projector->fadeFactor, 0.4f, 1e-4f);
     for (int i = 0; i < 3 && stickers[0]; ++i) {
         stickers[0]->onHitByWaterGun();

@@ -8,7 +8,7 @@
 using namespace engine;
 
 namespace {
-// Objects that are created late in a frame are drawn in it, before their first frame callback.
+// Objects that are created late in a frame are drawn in the same frame, before their first frame callback.
 struct FirstPictures : Studio {
     void lookAfter(const std::function<void()>& change) {
         late = change;

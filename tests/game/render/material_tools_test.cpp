@@ -73,7 +73,7 @@ TEST_F(Crowd, IsDrawnWithOneMaterialAndLooksTheSame) {
         }
     EXPECT_LE(largest, 2.01f / 255);
 
-    // In the meantime, two objects get another colour, one of them through a new material.
+    // While the materials are merged, two objects get another colour, one of them through a new material.
     Renderer &painted = *room->children()[1]->get<Renderer>(), &changed = *room->children()[2]->get<Renderer>();
     painted.writeBlock(0).setColor("_BaseColor", {1, 0, 0, 1});
     changed.setSharedMaterial(original[2] = Material::plain({0, 0, 1, 1}));

@@ -125,7 +125,7 @@ TEST_F(Outlines, FollowAChangedMesh) {
 
 TEST_F(Outlines, AreHiddenByObjectsInFrontOrShowThroughThem) {
     MeshRenderer& ball = put(Mesh::sphere(0.4f), unlit({1, 1, 1, 1}), {0, 0, 0});
-    put(Mesh::quad(), unlit({0, 0.3f, 0, 1}), {0.5f, 0, -0.6f}); // covers its right half
+    put(Mesh::quad(), unlit({0, 0.3f, 0, 1}), {0.5f, 0, -0.6f}); // covers the ball's right half
     Outline& outline = ball.object().add<Outline>();
     outline.OutlineColor({1, 0, 0, 1});
     outline.OutlineWidth(6);

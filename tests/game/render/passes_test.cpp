@@ -11,7 +11,7 @@ TEST_F(Studio, OverdrawShowsHowOftenAPixelIsDrawn) {
     auto& pipeline = Quality::current().pipeline();
     pipeline.renderers = {make<CameraRenderer>(), content().load<CameraRenderer>("settings/overdraw")};
     camera.data.rendererIndex = 1;
-    camera.clearFlags = ClearFlags::Skybox; // the sky doesn't count
+    camera.clearFlags = ClearFlags::Skybox; // the sky must not count as drawn
     render();
     Color solid = colorAt({-0.9f, 0, 0.2f}), both = colorAt({-0.3f, 0, 0}), glass = colorAt({0.9f, 0, 0.1f}),
           twice = colorAt({0.3f, 0, 0});

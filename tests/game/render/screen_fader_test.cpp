@@ -51,7 +51,7 @@ TEST_F(FaderTest, CoversTheViewAndCallsTheScriptOnce) {
     fader.SetSceneAlpha(0.3f, true);
     world.run(1);
     EXPECT_FLOAT_EQ(level(), 0.3f);
-    EXPECT_EQ(calls(), 1) << "neither of them covered the view";
+    EXPECT_EQ(calls(), 1) << "the callback is only for a completely covered view";
     fader.SetFadeLevel(0.99f);
     world.run(1);
     EXPECT_EQ(level(), 1);

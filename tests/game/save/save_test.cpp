@@ -223,7 +223,7 @@ TEST_F(Save, AnotherProgramThatLocksTheFileNeverStopsTheGame) {
     auto begun = std::chrono::steady_clock::now();
     std::vector<Task<void>> saves;
     for (int i = 0; i < 3; ++i) saves.push_back(DataManager::SaveTaskStatisticDataAsync(TaskStatistic{i, i}));
-    EXPECT_LT(std::chrono::steady_clock::now() - begun, std::chrono::seconds(1)); // each save would wait for two
+    EXPECT_LT(std::chrono::steady_clock::now() - begun, std::chrono::seconds(1)); // doesn't wait for the saves
     std::this_thread::sleep_for(std::chrono::milliseconds(2500)); // for example during a backup of the player's files
     other.execute("commit");
     for (auto& save : saves) save.wait();
@@ -347,7 +347,7 @@ struct FullDisk {
     // All operations on lost files fail, as after a disk was unplugged.
     static inline std::set<sqlite3_file*> lost, opened;
     static inline sqlite3_vfs* real = nullptr;
-    // Journals and databases have different ones.
+    // Journals and databases have different method tables.
     static inline std::map<const sqlite3_io_methods*, sqlite3_io_methods> methods;
     static inline int (*write)(sqlite3_file*, const void*, int, sqlite3_int64) = nullptr;
     static inline int (*read)(sqlite3_file*, void*, int, sqlite3_int64) = nullptr;
@@ -398,7 +398,7 @@ TEST_F(Save, AFullDiskLosesOnlyTheNewestSaveAndIsReported) {
     DataManager::GetMainPlayerInfoAsync([&](auto player) { read = player.Coin; }).wait();
     EXPECT_EQ(read, 30);
     FullDisk::lost = FullDisk::opened;
-    coins(40).wait(); // fails, and the next one opens the file again
+    coins(40).wait(); // fails; the next save opens the file again
     coins(50).wait();
     DataManager::GetMainPlayerInfoAsync([&](auto player) { read = player.Coin; }).wait();
     EXPECT_EQ(read, 50);

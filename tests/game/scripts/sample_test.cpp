@@ -95,7 +95,7 @@ TEST(Sample, TheEarnButtonIsEnabledAgain) {
 TEST(Sample, DebugModeHasAButtonForTheConsole) {
     PlayedVisit visit("clinic");
     TestWorld& world = visit.world;
-    deployment().set("scriptDebuggerPort", "0"); // any free one
+    deployment().set("scriptDebuggerPort", "0"); // any free port
     world.settings->set("HarrowVinelyDebugTimeStamps", unixTime() - 60);
     ASSERT_TRUE(visit.playUntil([&] { return world.find("Developer(Clone)") != nullptr; }, 15));
     world.run(0.2); // the options are added a little later

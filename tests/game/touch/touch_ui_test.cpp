@@ -150,7 +150,7 @@ TEST_F(TouchUi, TestObjectsReturnToTheirColourAndPosition) {
     GestureRecognizer::OnSwipeGesture->raise({-1, 0});
     EXPECT_EQ(cube.get<Renderer>()->material()->color().r, 1);
     world.run(0.5);
-    EXPECT_EQ(cube.get<Renderer>()->material()->color().r, 0) << "still red after two overlapping flashes";
+    EXPECT_EQ(cube.get<Renderer>()->material()->color().r, 0) << "the cube is still red after two overlapping flashes";
     GestureRecognizer::OnDoubleTap->raise(middle);
     world.run(0.2);
     EXPECT_GT(cube.position().y, 0.5f);

@@ -85,7 +85,7 @@ TEST_F(ClinicBoardTest, CanBeFilledBeforeItIsShown) {
 TEST_F(ClinicBoardTest, ShowsTheRiskAndUnfolds) {
     auto pointed = [&] { return deltaAngle(0, board.child("Risk/Needle")->localEulerAngles().z); };
     auto tip = [&] { return board.child("Risk/Needle")->up().x; };
-    EXPECT_NEAR(tip(), -1, 0.01f) << "to the left";
+    EXPECT_NEAR(tip(), -1, 0.01f) << "the needle points to the left";
     vm.run("board:UpdateDeath(0.45)");
     EXPECT_NEAR(pointed(), 0, 0.01f);
     vm.run("board:UpdateDeath(0.9)");

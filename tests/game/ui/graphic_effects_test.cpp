@@ -195,7 +195,7 @@ TEST_F(Effects, AnInputFieldShowsItsState) {
     world.moveMouse({10, 10});
     world.frames(1);
     EXPECT_EQ(name.textComponent->color(), state.selectedTextColor) << "the player types on the keyboard in the scene";
-    EXPECT_EQ(hint.text(), "your name") << "still empty";
+    EXPECT_EQ(hint.text(), "your name") << "the field is still empty";
     other.Select();
     world.frames(1);
     EXPECT_EQ(name.textComponent->color(), state.normalTextColor);

@@ -75,7 +75,7 @@ TEST_F(Lists, AThousandItemsScrollWithADozenObjects) {
             list.Init([](SceneObject* cell, int index) { cell->get<Label>()->setText(std::to_string(index)); });
             list.ShowList(1000);
             world.frames(1);
-            EXPECT_TRUE(!list.firstArrow->isActive() && list.endArrow->isActive()) << "at its start";
+            EXPECT_TRUE(!list.firstArrow->isActive() && list.endArrow->isActive()) << "the list is at its start";
             bool isVertical = direction == E_Direction::Vertical;
             float step = isVertical ? 45 : 105, length = step * float((1000 + side - 1) / side);
             size_t largest = 0;
@@ -99,7 +99,7 @@ TEST_F(Lists, AThousandItemsScrollWithADozenObjects) {
             EXPECT_LE(inside.children().size(), largest + size_t(2 * side));
             view.setHorizontalNormalizedPosition(1), view.setVerticalNormalizedPosition(0);
             world.frames(1);
-            EXPECT_TRUE(list.firstArrow->isActive() && !list.endArrow->isActive()) << "at its end";
+            EXPECT_TRUE(list.firstArrow->isActive() && !list.endArrow->isActive()) << "the list is at its end";
             box.parent()->destroyNow();
         }
 }

@@ -128,7 +128,8 @@ TEST_F(StartUpPanelsTest, TheViewIsDarkWhileTheSceneChanges) {
     ASSERT_TRUE(world.find("WardCamera"));
     world.find("WardCamera")->setPosition({0, 1, 80});
     world.run(0.2);
-    EXPECT_LT(distance(fade.object().position(), {0, 1, 81}), 0.01f) << "in front of the new scene's camera";
+    EXPECT_LT(distance(fade.object().position(), {0, 1, 81}), 0.01f)
+        << "the fade is in front of the new scene's camera";
     world.run(1.5);
     EXPECT_GT(greenest(), 0.8f);
 

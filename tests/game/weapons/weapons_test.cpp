@@ -228,7 +228,7 @@ TEST(Weapons, MagazinesLockWhenPushedInAndStayWhateverThePlayerDoes) {
         w.run(0.3);
         w.push(0.03f);
         EXPECT_EQ(w.socket->HeldMagazine, w.sides[0].item) << rate;
-        EXPECT_EQ(w.inserted, 0) << rate << ": must not lock within a second after it was grabbed";
+        EXPECT_EQ(w.inserted, 0) << rate << ": the magazine must not lock within a second after it was grabbed";
         w.run(1);
         ASSERT_EQ(std::pair(w.inserted, w.ejected), std::pair(1, 0)) << rate;
         EXPECT_FALSE(w.sides[0].hand->HoldingObject());

@@ -9,7 +9,7 @@ ldbhost = { ldb = ldb }
 
 local breakpoints = {}                          -- number -> {file = "gameplay/app", line = 10}
 local lastNumber = 0
-local filesByLine = {}                          -- line -> files with a breakpoint on this line; lines without one run fast
+local filesByLine = {}                          -- line -> files with a breakpoint on this line; lines without breakpoints run fast
 local step                                      -- nil, "in" (stop at the next line), or the coroutine and stack depth to stop in
 local threads = setmetatable({}, { __mode = "k" })
 local stopped                                   -- values, names and trace of the stopped function

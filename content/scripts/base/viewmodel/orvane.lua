@@ -14,7 +14,7 @@ local records = setmetatable({}, { __mode = "k" })
 local function write(record, field, value)
     if record.fields[field] == value and type(value) ~= "table" then return end
     record.fields[field] = value
-    local shown = {} -- copied, because an updated control may open or close a panel, which changes the original
+    local shown = {} -- a copy, because an updated control may open or close a panel, which changes `record.shown`
     for show in pairs(record.shown[field] or {}) do shown[#shown + 1] = show end
     for _, show in ipairs(shown) do show(record.fields[field]) end -- reads the field again, because a control may have changed it
     local changed = record.fields.changed
@@ -95,7 +95,7 @@ local function attach(options, view)
         elseif select("#", ...) > 0 then write(record, field, (...)) end
     end
 
-    local is_listed = view:GetComponent("Orvane.UiAdapter.ViewBinding") ~= nil -- otherwise each control has its own adapter
+    local is_listed = view:GetComponent("Orvane.UiAdapter.ViewBinding") ~= nil -- one list has all adapters; otherwise each control has its own
     local bound = {} -- adapter -> its control, the name to which it is bound, and the record and field
     local function each(adapters, bind)
         for _, adapter in ipairs(adapters or {}) do

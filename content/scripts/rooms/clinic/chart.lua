@@ -2,17 +2,18 @@
 local chart = {}
 chart.__index = chart
 
--- Each patient has the next illness of this list. After the last one, each patient has two; then it starts again. The names are
--- complete, because gameplay.prepare searches the scripts for names of modules.
+-- Each patient has the next illness of this list. Every second time through the list, each patient also has the illness after it.
+-- The names are complete, because gameplay.prepare searches the scripts for names of modules.
 local ILLNESSES = { "rooms.clinic.breath", "rooms.clinic.fever", "rooms.clinic.graze", "rooms.clinic.splinter" }
-local TURN = "clinic.turn"         -- how many patients have paid the player
+local TURN = "clinic.turn"         -- key of the setting with the number of patients who have paid
 local FEE, CURE, FAME = 20, 100, 5 -- coins for a diagnosis; coins and reputation for a cure
 local RELIEF = 1.5                 -- seconds until a cure shows in the face
 local WELL = "Well again! Call the next patient below the board"
 
 -- Creates the chart of a new patient.
 function chart.new(room)
-    -- Otherwise a cured patient would return after a crash. The view is still covered, so a slow disk causes no visible delay.
+    -- Saves the turn, so that a cured patient doesn't return after a crash. The view is still covered, so a slow disk causes no
+    -- visible delay.
     engine.Settings.Save()
     local self = setmetatable({ room = room, illnesses = {}, in_gown = nil, is_well = false }, chart)
     local turn, count = math.floor(engine.Settings.Get(TURN, 0)), #ILLNESSES

@@ -5,8 +5,8 @@ local BELOW = engine.Vector3(0, -5, 0) -- position of the next ice shell, which 
 local RELIEF = 2.5                     -- seconds that the patient smiles once they are free
 local MELTS = 1.5                      -- seconds in a flame until the ice melts
 local HOLDS = 0.3                      -- seconds until new ice can break; otherwise an item that is already there could break it
-local ACHES = 1                        -- seconds of pain after a blow without ice
-local LATER = 1                        -- seconds until the next shell is fractured; the frame in which the ice breaks is slow anyway
+local ACHES = 1                        -- seconds of pain after a blow to a patient who isn't frozen
+local LATER = 1                        -- seconds from the break until the next shell is fractured, because one frame for both would be slow
 
 function ice:enter()
     self.shattered = 0
