@@ -127,7 +127,7 @@ struct BodyState {
     bool hasContact = false;      // lies on something or touches it
     bool touchesMoving = false;   // touches a body that doesn't rest
     bool isFast = false;          // may pass through something in this substep
-    bool hasFinishedStep = false; // it has moved for the whole step; others still move in substeps
+    bool hasFinishedStep = false; // has moved for the whole step, while other bodies still move in substeps
     bool isEnabled = false, isAsleep = false, massChanged = true, isMoving = false;
     bool movesTo = false, turnsTo = false; // requested by `moveTo` and `turnTo`
     bool isShownAside = false;             // the object is displayed at another pose than `now`
@@ -142,7 +142,7 @@ struct TouchingPair {
     ColliderState *stateA, *stateB; // null after the collider was destroyed
     uint64_t order = 0;             // pairs are reported in the order of their creation
     size_t index = 0;               // in `Physics::Inside::touches`
-    bool isDue = false;             // it is in `duePairs`
+    bool isDue = false;             // listed in `duePairs`
     bool isTrigger = false, isTouching = false;
     bool isReported = false;   // listeners know that the touch began
     bool hasSeparated = false; // the bounding boxes don't overlap any more
@@ -212,7 +212,7 @@ struct Physics::Inside {
     void collectManifolds(); // the contact points for the solver
     void freeWedged();       // objects that are stuck in static ones
     void buildIslands();
-    void findSubsteppedIslands(float wholeStep); // those that need substeps
+    void findSubsteppedIslands(float wholeStep); // marks the islands that need substeps
     void assignSteps(const Substep& substep);    // how far each island moves in this substep
     void solve(const Substep& substep);
     void moveAll(const Substep& substep);
@@ -239,8 +239,8 @@ struct Physics::Inside {
     // --- pairs that ignore each other
     static uint64_t key(uint32_t a, uint32_t b) { return a < b ? uint64_t(a) << 32 | b : uint64_t(b) << 32 | a; }
     std::unordered_map<uint64_t, int> ignored;       // number of reasons to ignore the pair, at least 1
-    std::unordered_set<uint64_t> ignoredByScripts;   // one of these reasons
-    std::unordered_set<uint32_t> destroyedColliders; // those that had ignored pairs
+    std::unordered_set<uint64_t> ignoredByScripts;   // pairs that scripts ignore; `ignored` contains them too
+    std::unordered_set<uint32_t> destroyedColliders; // ids of destroyed colliders that had ignored pairs
 
     Physics& physics;
     World& world;
@@ -267,7 +267,7 @@ struct Physics::Inside {
     int notifyDepth = 0; // depth of nested reports
     std::vector<ContactManifold> manifolds;
     std::vector<Island> islands;
-    size_t islandCount = 0; // in use; the others keep their memory
+    size_t islandCount = 0; // number of `islands` in use; unused ones keep their memory
     std::vector<int> roots, islandNumbers;
     std::vector<PairAction> pairActions; // for each pair of the broad phase
     size_t updateCount = 0;              // pairs with `PairAction::Update` in the last search
