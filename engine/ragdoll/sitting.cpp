@@ -11,7 +11,8 @@ void RagdollController::sit(SceneObject& on) {
     if (thePosture != Posture::Standing || !targetRoot) return;
     seat = on;
     auto own = object().allInChildren<Collider>(), others = on.allInChildren<Collider>();
-    bodyAndSeat = {{own.begin(), own.end()}, {others.begin(), others.end()}}; // the body sinks into the seat
+    // The body sinks into the seat, so the two don't collide.
+    bodyAndSeat = {{own.begin(), own.end()}, {others.begin(), others.end()}};
     Vector3 offset = targetRoot->position() - on.position();
     bool isThere = std::hypot(offset.x, offset.z) < legRoom / 2;
     if (Animator* animated = animator()) {
