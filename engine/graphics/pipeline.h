@@ -13,7 +13,7 @@ struct DrawItem {
     int submesh = 0;
     Matrix matrix{1};                         // mesh to world
     const PropertyBlock* block = nullptr;     // overrides the material's values; must live until the frame is drawn
-    const PropertyBlock* slotBlock = nullptr; // overrides both
+    const PropertyBlock* slotBlock = nullptr; // overrides the values of the material and of `block`
     Renderer* renderer = nullptr;
     int queue = -1;       // -1: the material's
     int sortingOrder = 0; // within a transparent queue
