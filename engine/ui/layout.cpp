@@ -88,7 +88,7 @@ static void arrange(SceneObject& object, int axis) {
     if (auto* fitter = activeOn<SizeFitter>(object)) fitter->fit(axis);
     if (auto* fitter = activeOn<AspectFitter>(object); fitter && axis == 1) fitter->fit();
     if (auto* group = activeOn<LayoutGroup>(object)) {
-        Panels* outer = std::exchange(measuring, nullptr); // `measure` has already recorded the sizes
+        Panels* outer = std::exchange(measuring, nullptr); // don't record sizes again; `measure` has done it
         group->arrange(axis);
         measuring = outer;
     }
