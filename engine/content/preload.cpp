@@ -225,8 +225,8 @@ static Names readFrom(Round& round, Index& index, Files files, Names names) {
     return closed;
 }
 
-// Loads that a coroutine waits for. The coroutine must not own them: if the game ends meanwhile, they would keep each
-// other alive.
+// Loads that a coroutine waits for. The coroutine must not own them: if the game ended during a load, they would keep
+// each other alive.
 static std::vector<Keep<Loading>>& openings() {
     static std::vector<Keep<Loading>> list;
     return list;
