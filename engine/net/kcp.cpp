@@ -122,7 +122,7 @@ void Kcp::confirmReceived() {
     toConfirm.clear();
 }
 
-// While the other end can't receive, ask it for its window from time to time, because its notification may get lost.
+// Asks the other end from time to time whether it can receive again, because its own notification may get lost.
 void Kcp::probeWindow() {
     if (remoteWindow) {
         probeWait = 0;
