@@ -163,7 +163,7 @@ void clearPreloaded() {
 // --- following references
 
 namespace {
-// Finds files by their names. A copy of the catalogs, because only the main thread may use `Content`.
+// Finds files by their names. Uses a copy of the catalogs, because only the main thread may use `Content`.
 class Index {
 public:
     explicit Index(const std::vector<std::shared_ptr<Catalog>>& catalogs) {

@@ -34,7 +34,7 @@ void Kcp::setNoDelay(bool enabled, int milliseconds, int resend, bool withoutCon
 }
 void Kcp::setWindows(int send, int receive) {
     std::lock_guard lock(mutex);
-    constexpr int limit = UINT16_MAX; // the protocol has 16 bits for it
+    constexpr int limit = UINT16_MAX; // the protocol has 16 bits for a window's size
     if (send > 0) sendWindow = size_t(std::min(send, limit));
     if (receive > 0) receiveWindow = size_t(std::min(receive, limit));
 }

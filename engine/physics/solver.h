@@ -204,7 +204,7 @@ private:
     };
     std::vector<ActivePoint> activePoints;
     std::vector<Velocity> activeVelocities;
-    struct Trend { // of four values, between iterations
+    struct Trend { // how four values change between iterations
         Four previous{}, direction{};
     };
     std::vector<Trend> trends; // of the bodies' velocity changes, then of all impulses

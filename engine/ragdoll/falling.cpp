@@ -63,7 +63,7 @@ Pose RagdollController::standingPose() {
     return {{place.position.x, groundBelow(place.position, reach()), place.position.z}, turn};
 }
 
-// Moves the character to its body, so that others find it there, and so that it gets up there.
+// Moves the character's object to its fallen body, so that the character is found there and gets up there.
 void RagdollController::followBody() {
     Muscle* muscle = hips();
     if (!muscle || muscle->target == targetRoot) return;

@@ -52,8 +52,8 @@ void RagdollController::moveOnSeat() {
     thePosture = standsUp ? Posture::Standing : Posture::Sitting;
 }
 
-// Pushes a falling character off its seat, on which it would lie otherwise: in the direction of its movement, or to the
-// front.
+// Pushes a falling character off its seat, in the direction of its movement or to the front. Otherwise it would lie on
+// the seat.
 void RagdollController::slideOffSeat() {
     constexpr float drift = 0.5f, push = 2.4f; // metres per second
     const Muscle& trunk = *muscles[std::min(muscles.size() - 1, size_t(1))];

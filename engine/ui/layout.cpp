@@ -6,7 +6,7 @@
 
 namespace engine {
 
-static Panels* measuring = nullptr; // set while measuring: `layoutSize` records the requested sizes here
+static Panels* measuring = nullptr; // set while measuring; `layoutSize` then records the requested sizes in it
 
 LayoutSize layoutSize(const SceneObject& object, int axis) {
     LayoutSize best;
