@@ -63,7 +63,7 @@ protected:
     void goTo(double time, bool callbacks);
 
     bool begun = false, ended = false;
-    int restarts = 0; // tells a running `goTo` that a callback has restarted the tween
+    int restarts = 0; // lets a running `goTo` detect that a callback has restarted the tween
 
 private:
     float fraction(int loop, double at);

@@ -50,8 +50,8 @@ using Files = std::vector<std::shared_ptr<Preloaded>>;
 
 // The files of one call of `preloadContent`.
 struct Round {
-    // Returns the preloaded file, and waits for it if the pool is reading it. Null if the pool has not begun with it or
-    // doesn't know it; then the caller has to load it.
+    // Returns the preloaded file, and waits for it if the pool is reading it. Null if the pool has not begun with it,
+    // or if it isn't in this round; then the caller has to load the file.
     std::shared_ptr<Preloaded> finished(const std::string& name) {
         std::unique_lock lock(mutex);
         auto found = files.find(name);

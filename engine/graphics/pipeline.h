@@ -72,7 +72,7 @@ public:
         Material* material = nullptr;               // replaces the materials of the renderers
         int materialPass = 0;
     };
-    // Draws what this camera sees again, into the current target.
+    // Draws the objects in this camera's view again, into the current target.
     virtual void drawRenderers(const Filter& filter) = 0;
     // Returns a target of the camera's size that is valid until the camera is done. The same name returns the same
     // target.

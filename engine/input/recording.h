@@ -36,9 +36,9 @@ public:
 //         {"at": 2, "keys": [], "touches": {"0": [400, 300]}, "mouse": {"position": [10, 20], "buttons": ["left"]}},
 //         {"at": 3, "rightController": null, "touches": {}}]}
 //
-// Values stay until a later mark changes them; poses, mouse and touches are interpolated between marks. A device
-// whose mark has no pose stays where it is until then. A mistake in the file throws an Error that names its place. Call
-// the result to end the recording and release all that it holds.
+// Values stay until a later mark changes them; poses, mouse and touches are interpolated between marks. A mark may
+// omit a device's pose; the device then doesn't move before that mark. A mistake in the file throws an Error that names
+// its place. Call the result to end the recording and release all that it holds.
 using EndPlaying = std::function<void()>;
 EndPlaying playDevices(World& world, const std::filesystem::path& file, std::shared_ptr<Guide> guide = {});
 EndPlaying playDevices(World& world, std::string_view json, const std::string& name, std::shared_ptr<Guide> guide = {});

@@ -70,7 +70,7 @@ struct ColliderState {
     PhysicsMaterial::Combine frictionCombine{}, bounceCombine{};
     uint64_t movedInStep = 0;              // number of the step in which it last moved
     btVector3 low{0, 0, 0}, high{0, 0, 0}; // bounding box, a little enlarged
-    bool isProxyOutdated = false;          // the broad phase doesn't know the bounding box yet
+    bool isProxyOutdated = false;          // the broad phase doesn't have the current bounding box yet
     uint32_t callbacks = 0;                // bit mask of the contact and trigger callbacks that any listener overrides
     uint64_t callbacksVersion = 0;
     std::vector<TouchingPair*> touches; // with other colliders, the oldest first
@@ -144,7 +144,7 @@ struct TouchingPair {
     size_t index = 0;               // in `Physics::Inside::touches`
     bool isDue = false;             // listed in `duePairs`
     bool isTrigger = false, isTouching = false;
-    bool isReported = false;   // listeners know that the touch began
+    bool isReported = false;   // the listeners were notified that the touch began
     bool hasSeparated = false; // the bounding boxes don't overlap any more
     uint64_t seenInStep = 0;
     Vector3 impulse{0}, relativeVelocity{0}; // as seen from `a`
@@ -276,7 +276,7 @@ struct Physics::Inside {
     uint64_t stepCount = 1;
     int triggerCount = 0; // number of active triggers
     bool areBodiesSorted = true, isStepping = false;
-    bool defersProxies = false; // while bodies move in parallel, the broad phase is updated afterwards
+    bool defersProxies = false; // true while bodies move in parallel; the broad phase is updated afterwards
 };
 
 inline ColliderState& stateOf(const btBroadphaseProxy* proxy) {
