@@ -137,7 +137,7 @@ struct Animator::Machine {
                                                          : from.time >= exit;
             if (!passed) return false;
         } else if (transition.conditions.empty()) {
-            return false; // otherwise the state would be left immediately
+            return false; // without any condition, the state would be left immediately
         }
         return std::all_of(transition.conditions.begin(), transition.conditions.end(),
                            [&](auto& c) { return holds(c); });

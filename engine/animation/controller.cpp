@@ -70,7 +70,7 @@ public:
         if (!behaviour.type || !behaviour.type->isA(classOf<StateBehaviour>()) || !behaviour.type->create)
             fail("there is no state behaviour " + json["type"].get<std::string>());
         behaviour.fields = std::make_shared<const Json>(json);
-        Keep<StateBehaviour> test = make(behaviour); // so that a wrong field is reported here
+        Keep<StateBehaviour> test = make(behaviour); // reports a wrong field now, while the file is being read
         return true;
     }
     Keep<StateBehaviour> make(const BehaviourData& data) {

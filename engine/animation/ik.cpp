@@ -152,7 +152,7 @@ void FullBodyIk::moveFeet(Pose (&feet)[2]) {
         if (!foot.isKnown || length(offset) > scale) foot = {wanted, wanted, wanted, 1, true};
         foot.stands.position.y = wanted.position.y;
         float behind = length(projectOnPlane(offset, up));
-        if (speed > 0.05f && dot(offset, bodyVelocity) < 0) behind = 0; // the foot is still ahead of the body
+        if (speed > 0.05f && dot(offset, bodyVelocity) < 0) behind = 0; // the body hasn't passed the foot yet
         bool isTooFar = behind > maxDistance || angle(foot.stands.rotation, wanted.rotation) > maxTurn;
         if (stood[side] && stood[1 - side] && other.progress >= 1 && isTooFar && passed > 0) {
             foot.from = foot.stands;

@@ -30,7 +30,7 @@ public:
 private:
     void run(TweenUpdate update) {
         const Clock& clock = world.clock;
-        // Tweens that are created meanwhile start in the next run.
+        // Tweens that are created during this loop start in the next run.
         for (size_t i = 0, count = tweens.size(); i < count; ++i) {
             Keep<Tween> tween = tweens[i];
             if (tween->ended || tween->owned || tween->update != update) continue;

@@ -23,7 +23,7 @@ enum class TweenUpdate { Frame, AfterFrame, Step, Manual };
 //     flight->onComplete.add(*this, &Porter::Arrived);
 //
 // A tween starts in the next tween stage, so settings can be changed after its creation. When its target is destroyed,
-// it ends without raising an event. The handle can be kept longer.
+// it ends without raising an event. References to an ended tween stay valid.
 class Tween : public Counted {
 public:
     // --- settings, which can be changed until it starts
@@ -63,7 +63,7 @@ protected:
     void goTo(double time, bool callbacks);
 
     bool begun = false, ended = false;
-    int restarts = 0; // tells a running `goTo` that a callback has restarted the tween
+    int restarts = 0; // lets a running `goTo` detect that a callback has restarted the tween
 
 private:
     float fraction(int loop, double at);

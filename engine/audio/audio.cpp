@@ -354,7 +354,7 @@ void Audio::apply() {
     std::vector<std::unique_ptr<SoundChannel::Voice>> silent;
     {
         std::lock_guard lock(mixer->mutex);
-        mixer->ends.clear(); // their sources may be deleted below
+        mixer->ends.clear(); // these entries refer to sources that may be deleted below
         if (!mixer->isFading) silent.swap(mixer->fadingVoices);
     }
     silent.clear();

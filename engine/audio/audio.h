@@ -89,7 +89,7 @@ public:
     std::vector<StartedSound> startedSounds;
     std::vector<float> recording;
     enum class Side { Both, Left, Right };
-    // Root mean square; times in seconds of the recording.
+    // Root mean square of the recording between two times in seconds.
     float loudness(double from, double to, Side side = Side::Both) const;
 
 private:

@@ -77,7 +77,7 @@ void EyeModule::onStart() {
 }
 
 // Turns a bone so that its line of sight meets the target. The line starts at `from`, beside the bone, and turns with
-// the bone. So the point on the line that is as far from the bone as the target is turned onto the target.
+// the bone. So the point that has to reach the target is the one on the line at the target's distance from the bone.
 void EyeModule::turn(SceneObject* bone, List& list, const Vector3& ahead, const Vector3& from, Quaternion& kept,
                      const std::optional<Vector3>& target, float limit, float maxStep) {
     if (!bone) return;
@@ -98,7 +98,7 @@ void EyeModule::blink(float seconds) {
     untilBlink -= seconds;
     if (!blinks) untilBlink = std::max(untilBlink, 0.0f);
     else if (untilBlink < -blinkLength) untilBlink = blinkEvery * chance().range(0.5f, 1.5f);
-    // Closed in the middle of the blink, open at both ends.
+    // The lids are closed in the middle of a blink, and open at its start and end.
     float now = untilBlink < 0 ? clamp01(1 - std::abs(-untilBlink / blinkLength * 2 - 1)) : 0;
     if (now != closed) shapeFace(face, closedShapes, closed = now);
     if (closed <= 0) return;

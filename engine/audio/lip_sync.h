@@ -47,7 +47,7 @@ public:
     Ref<SceneObject> lookTarget;
     bool headFollows = true, eyesFollow = true, blinks = true;
     void enableAll(bool enabled) { headFollows = eyesFollow = blinks = enabled; }
-    // These poses override all other movements of their bones. The bones move there and back smoothly.
+    // These poses override all other movements of their bones. The bones move smoothly to these poses and back.
     std::vector<BoneOverride> boneOverrides;
 
     Ref<SceneObject> head, leftEye, rightEye; // an eye looks along its forward axis

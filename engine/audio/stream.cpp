@@ -96,7 +96,7 @@ void SoundStream::goTo(double seconds) {
 
 void SoundStream::setLoops(bool now) {
     if (std::exchange(loops, now) == now || now || queued.empty()) return;
-    if (queued.back().start < queued.front().start) goTo(time()); // the next loop is already queued
+    if (queued.back().start < queued.front().start) goTo(time()); // removes the next loop, which is already queued
 }
 
 std::pair<const SoundStream::Piece*, size_t> SoundStream::currentPiece() const {

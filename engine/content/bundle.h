@@ -23,7 +23,7 @@ std::string bundleHash(ByteView file);
 // An archive of content files that is kept in memory.
 class Bundle {
 public:
-    // Both throw if the file is damaged, cut short, or doesn't match `options`.
+    // `open` throws if the file is damaged, cut short, or doesn't match `options`.
     static std::shared_ptr<Bundle> open(const std::filesystem::path& file, const BundleOptions& options);
     static std::shared_ptr<Bundle> open(Bytes file, const BundleOptions& options, const std::string& name);
     static Bytes pack(const std::vector<std::pair<std::string, Bytes>>& files);

@@ -38,7 +38,7 @@ public:
     virtual bool has(const std::string& /*key*/, const BundleOptions&) { return false; }
     virtual std::filesystem::path place(const std::string& key, const BundleOptions&) = 0; // of a stored bundle
     virtual void drop(const std::string& /*key*/, const BundleOptions&) {} // deletes a bundle that can't be read
-    // The file for a download. An interrupted download continues there later, also after a restart.
+    // The file for a download. An interrupted download continues in this file later, also after a restart.
     virtual std::filesystem::path arrival(const std::string& key, const BundleOptions&) = 0;
     virtual void keep(const std::string& key, const BundleOptions&) = 0; // the download is complete and valid
     // Stores a newer catalog at `path`, and its hash beside it in ".hash". The next start reads them there.
@@ -94,8 +94,8 @@ public:
     // Switches to the newer catalogs, now or at the next start. Does nothing and returns false while one of their
     // bundles is missing.
     bool switchToNewest(bool now);
-    const std::vector<std::shared_ptr<Catalog>>& catalogs() const { return theCatalogs; } // those in use
-    std::vector<std::shared_ptr<Catalog>> newest() const; // the same, each in its newest known version
+    const std::vector<std::shared_ptr<Catalog>>& catalogs() const { return theCatalogs; } // the catalogs in use
+    std::vector<std::shared_ptr<Catalog>> newest() const; // newest known versions of the catalogs in use
     bool isWhole(const Catalog& catalog) const;           // all its bundles are on this device
     bool knowsBundle(const std::string& hash) const;      // a catalog contains it, in use or not
     std::vector<Keep<Location>> locations(const std::vector<std::string>& keys) const;
@@ -154,8 +154,8 @@ private:
     std::map<std::string, Keep<Asset>> createdAssets;
     std::vector<std::string> beingRead;
     Catalogs theCatalogs;
-    Catalogs coming;                                           // newer ones whose bundles may still be missing
-    Catalogs fromNextStart;                                    // complete, but used only after the next start
+    Catalogs coming;                                           // newer catalogs whose bundles may still be missing
+    Catalogs fromNextStart;                                    // complete catalogs that are used from the next start on
     std::map<std::string, std::filesystem::path> packed;       // folder of a catalog's local bundles, by its id
     std::map<std::string, std::shared_ptr<Bundle>> opened;     // by hash
     std::map<std::string, std::shared_ptr<HttpCall>> arriving; // by hash

@@ -50,8 +50,8 @@ using Files = std::vector<std::shared_ptr<Preloaded>>;
 
 // The files of one call of `preloadContent`.
 struct Round {
-    // Returns the preloaded file, and waits for it if the pool is reading it. Null if the pool has not begun with it or
-    // doesn't know it; then the caller has to load it.
+    // Returns the preloaded file, and waits for it if the pool is reading it. Null if the pool has not begun with it,
+    // or if it isn't in this round; then the caller has to load the file.
     std::shared_ptr<Preloaded> finished(const std::string& name) {
         std::unique_lock lock(mutex);
         auto found = files.find(name);
@@ -163,7 +163,7 @@ void clearPreloaded() {
 // --- following references
 
 namespace {
-// Finds files by their names. A copy of the catalogs, because only the main thread may use `Content`.
+// Finds files by their names. Uses a copy of the catalogs, because only the main thread may use `Content`.
 class Index {
 public:
     explicit Index(const std::vector<std::shared_ptr<Catalog>>& catalogs) {
@@ -225,8 +225,8 @@ static Names readFrom(Round& round, Index& index, Files files, Names names) {
     return closed;
 }
 
-// Loads that a coroutine waits for. The coroutine must not own them: if the game ends meanwhile, they would keep each
-// other alive.
+// Loads that a coroutine waits for. The coroutine must not own them: if the game ended during a load, they would keep
+// each other alive.
 static std::vector<Keep<Loading>>& openings() {
     static std::vector<Keep<Loading>> list;
     return list;

@@ -45,7 +45,7 @@ private:
     struct Binding {
         const Field* field;
         std::string variable;
-        Value variableValue, fieldValue; // after the previous call
+        Value variableValue, fieldValue; // values after the previous call, to detect changes
     };
     std::vector<Binding> bindings;
     Ref<GraphOwner> theOwner;

@@ -54,7 +54,7 @@ static Matrix perspectiveWithin(const Vector4& edges, float near, float far) {
     return m;
 }
 
-// The edges of what either eye sees, as seen from the midpoint between the eyes. The two views may diverge.
+// Returns the edges of a view from the midpoint between the eyes that covers the views of both, which may diverge.
 static Vector4 edgesOfBothEyes() {
     Vector4 all(0);
     for (Eye which : {Eye::Left, Eye::Right}) {

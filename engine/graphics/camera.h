@@ -20,7 +20,7 @@ struct EyeView {
 
 // Rendering options of a camera.
 struct CameraData {
-    CameraKind kind = CameraKind::Base; // an overlay draws over the picture of the base camera before it
+    CameraKind kind = CameraKind::Base; // an overlay draws over the picture of the preceding base camera
     int rendererIndex = -1;             // in the pipeline's `renderers`; -1: the default one
     bool postProcessing = true;
     AntiAliasing antiAliasing = AntiAliasing::None;

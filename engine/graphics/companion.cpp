@@ -4,7 +4,7 @@
 
 namespace engine {
 
-// Copies the vertices of the source, because cloth may have moved them after the bones.
+// Copies the vertices of the source, because cloth may have moved them after the skinning.
 Mesh* CompanionSkin::shownMesh(const Camera* camera) {
     if (!isShown()) return nullptr;
     Mesh* own = SkinnedMeshRenderer::shownMesh(camera);

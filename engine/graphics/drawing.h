@@ -7,7 +7,7 @@ namespace engine {
 
 class Camera;
 
-// Immediate drawing into a target. `current` draws with the GPU; without one, nothing is drawn.
+// Immediate drawing into a target. `current` draws with the GPU, or does nothing if there is no GPU.
 class Drawing {
 public:
     virtual ~Drawing() = default;

@@ -60,7 +60,7 @@ using namespace engine;
 DESCRIBE_ENUM(engine::LightType, Spot, Directional, Point);
 DESCRIBE_ENUM(engine::LightShadows, None, Hard, Soft);
 DESCRIBE(engine::Light, engine::Component) {
-    field<&Self::type>("lightType"); // "type" is the component's class
+    field<&Self::type>("lightType"); // in content, "type" is the name of the class
     FIELDS(color, intensity, range, spotAngle, innerSpotAngle, shadows, shadowStrength, shadowBias, shadowNormalBias,
            cullingMask);
     field<&Self::renderingLayers>("renderingLayerMask");

@@ -6,7 +6,7 @@
 
 namespace engine {
 
-// Writes the two edges of a ribbon for each point; caps round its ends with further pairs.
+// Writes a pair of vertices for each point of a ribbon, one on each edge. Round caps consist of further pairs.
 class Ribbon {
 public:
     Ribbon(Mesh& mesh)

@@ -26,7 +26,7 @@ public:
 private:
     Keep<Texture> copyOf(const Texture& given);
     static constexpr int tile = 64; // texels
-    // Memory for the copy. The thread pool allocates it, because so much new memory would take a whole frame.
+    // An empty texture for the painted copy. The thread pool creates it, because allocating it takes a whole frame.
     Task<Keep<Texture>> sheet;
     Keep<Texture> own, unpainted;
     std::vector<bool> paintedTiles; // row by row

@@ -14,8 +14,8 @@ struct ParticleBurst {
     int count = 10;
 };
 
-// Flying sprites: drops, sparks, dust. The state at any time depends only on the seed, so that every time can be shown,
-// also backwards.
+// Flying sprites: drops, sparks, dust. The state at any time depends only on the seed, so that an effect can also jump
+// to a time or run backwards.
 class ParticleEffect : public Renderer {
 public:
     float duration = 5;

@@ -13,7 +13,7 @@ struct DrawItem {
     int submesh = 0;
     Matrix matrix{1};                         // mesh to world
     const PropertyBlock* block = nullptr;     // overrides the material's values; must live until the frame is drawn
-    const PropertyBlock* slotBlock = nullptr; // overrides both
+    const PropertyBlock* slotBlock = nullptr; // overrides the values of the material and of `block`
     Renderer* renderer = nullptr;
     int queue = -1;       // -1: the material's
     int sortingOrder = 0; // within a transparent queue
@@ -72,7 +72,7 @@ public:
         Material* material = nullptr;               // replaces the materials of the renderers
         int materialPass = 0;
     };
-    // Draws what this camera sees again, into the current target.
+    // Draws the objects in this camera's view again, into the current target.
     virtual void drawRenderers(const Filter& filter) = 0;
     // Returns a target of the camera's size that is valid until the camera is done. The same name returns the same
     // target.

@@ -36,7 +36,7 @@ public:
 
 private:
     struct Corner {
-        Vector3 place{0}, at{0}; // in the rest pose; in the cube
+        Vector3 place{0}, at{0}; // `place` is in the rest pose, `at` in the cube
         float facing = 0;        // 1: directly towards the projector
     };
     void findCovered(const Matrix& box, const Vector3& point); // in the rest pose

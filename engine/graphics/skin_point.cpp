@@ -26,7 +26,7 @@ struct SkinMap {
     };
     std::vector<Patch> patches;
     std::vector<Triangle> triangles;
-    std::vector<uint32_t> vertices, firstWeights; // `firstWeights`: for each vertex of the mesh
+    std::vector<uint32_t> vertices, firstWeights; // `firstWeights`: index of each mesh vertex's first weight
     // For each patch: the bones that move any of its vertices, and the owners of its triangles.
     std::vector<int> bones, owners;
     std::vector<Vector3> measured; // the mesh's vertices when the patches were last measured
@@ -203,7 +203,7 @@ void keepMap(Mesh& mesh, std::shared_ptr<SkinMap> map) { storedMap(mesh) = std::
 
 // Marks the bones from the limb's own to the next limb; all bones if none has the limb's name.
 static std::vector<bool> findBones(const SkinnedMeshRenderer& skin, SceneObject& limb) {
-    // Found by name, because this module doesn't depend on physics.
+    // The class is found by name, because this folder doesn't depend on engine/physics.
     static const Class* body = Class::find("engine.Body");
     std::vector<const std::string*> others;
     limb.visit([&](SceneObject& part) {

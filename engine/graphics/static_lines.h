@@ -34,7 +34,7 @@ class StaticLines : public DrawSource {
 public:
     explicit StaticLines(World& world);
     ~StaticLines() override;
-    bool take(LineRenderer& line, LineMesh& mesh); // true if the line is drawn here from now on
+    bool take(LineRenderer& line, LineMesh& mesh); // true if this class draws the line from now on
     void draw(Camera& camera, DrawList& list) override;
 
 private:

@@ -9,7 +9,7 @@ namespace engine::xr {
 struct Binding {
     Control control;
     const char* left;
-    const char* right = left; // null: this hand doesn't have it
+    const char* right = left; // null: this hand's controller lacks the control
 };
 // Degrees by which a handle's upper end leans back while the hand that holds it points forwards.
 constexpr float handle = 60, wand = 45; // a wand lies flatter in the hand
@@ -49,7 +49,7 @@ static const std::vector<Profile>& profiles() {
                {PrimaryTouched, "a/touch"},
                {SecondaryTouched, "b/touch"},
                {Secondary2DAxis, "trackpad"},
-               {Menu, "trackpad/force"}}})}, // its only menu button belongs to the system
+               {Menu, "trackpad/force"}}})}, // the system reserves the only menu button
         {"bytedance/pico_neo3_controller", "Pico Controller", "XR_BD_controller_interaction", handle,
          all({stick, letters, letterTouches, {{Grip, "squeeze/value"}, {Menu, "menu/click"}}})},
         {"bytedance/pico4_controller", "Pico Controller", "XR_BD_controller_interaction", handle,

@@ -59,7 +59,7 @@ struct Headset::State {
     Display& display;
     Event<bool>& onFocus;
     std::future<std::unique_ptr<xr::Runtime>> answer;
-    std::optional<SilencedErrors> silenced; // until the answer arrives, but only for a moment
+    std::optional<SilencedErrors> silenced; // set until the runtime answers, but at most for a moment
     double silenceEnd = 0;
     std::unique_ptr<xr::Runtime> runtime;
     std::unique_ptr<xr::Controllers> controllers;

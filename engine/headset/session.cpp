@@ -98,7 +98,7 @@ void Session::handleEvent(const XrEventDataBuffer& event) {
 void Session::findFloor() {
     if (floor) xrDestroySpace(floor);
     XrSpace present = space(XR_REFERENCE_SPACE_TYPE_LOCAL), room = XR_NULL_HANDLE;
-    XrPosef middle{{0, 0, 0, 1}, {0, -1.6f, 0}}; // typical eye height, for runtimes that don't know the floor
+    XrPosef middle{{0, 0, 0, 1}, {0, -1.6f, 0}}; // typical eye height, for runtimes that don't report the floor
     try {
         room = space(XR_REFERENCE_SPACE_TYPE_STAGE);
         XrSpaceLocation place{XR_TYPE_SPACE_LOCATION};

@@ -49,8 +49,8 @@ private:
     XrSessionState state = XR_SESSION_STATE_UNKNOWN;
     XrSpace head = XR_NULL_HANDLE, floor = XR_NULL_HANDLE;
     Side sides[2];
-    XrTime displayTime = 0;                       // when the current frame is displayed
-    std::optional<XrTime> floorChange = 0;        // when the runtime moves the floor; empty if it doesn't
+    XrTime displayTime = 0;                // when the current frame is displayed
+    std::optional<XrTime> floorChange = 0; // time at which the runtime will move the floor, if it has announced that
     XrPosef headPose{{0, 0, 0, 1}, {0, 1.6f, 0}}; // relative to the floor
     bool isBegun = false, isWanted = false;
     GLuint framebuffer = 0;

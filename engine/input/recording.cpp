@@ -276,7 +276,7 @@ void Recording::apply(const Mark& mark, Input& input) {
         for (auto& [control, value] : controls.values) device->set(control, value);
     }
     if (mark.keys) change(heldKeys, *mark.keys, [&](Key key, bool isDown) { input.report(key, isDown); });
-    // Before the buttons, so that clicks get this position.
+    // Report the position before the buttons, so that clicks get it.
     if (auto position = mouse.at(mark.at)) input.moveMouse(*position);
     if (mark.buttons) change(heldButtons, *mark.buttons, [&](MouseButton b, bool isDown) { input.report(b, isDown); });
     if (mark.scroll) input.turnWheel(*mark.scroll);

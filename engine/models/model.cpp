@@ -205,7 +205,7 @@ Keep<Mesh> Model::mesh(const std::string& part) const {
         mesh->setIndices(parts.submeshes[i].second, parts.submeshes[i].first, int(i));
     if (std::find(parts.normals.begin(), parts.normals.end(), Vector3(0)) != parts.normals.end() ||
         parts.normals.empty()) {
-        mesh->recalculateNormals(); // for vertices without one
+        mesh->recalculateNormals(); // for vertices without a normal
         auto& made = mesh->normals.write();
         for (size_t i = 0; i < parts.normals.size(); ++i)
             if (parts.normals[i] != Vector3(0)) made[i] = parts.normals[i];

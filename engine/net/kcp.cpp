@@ -34,7 +34,7 @@ void Kcp::setNoDelay(bool enabled, int milliseconds, int resend, bool withoutCon
 }
 void Kcp::setWindows(int send, int receive) {
     std::lock_guard lock(mutex);
-    constexpr int limit = UINT16_MAX; // the protocol has 16 bits for it
+    constexpr int limit = UINT16_MAX; // the protocol has 16 bits for a window's size
     if (send > 0) sendWindow = size_t(std::min(send, limit));
     if (receive > 0) receiveWindow = size_t(std::min(receive, limit));
 }
@@ -122,7 +122,7 @@ void Kcp::confirmReceived() {
     toConfirm.clear();
 }
 
-// While the other end can't receive, ask it for its window from time to time, because its notification may get lost.
+// Asks the other end from time to time whether it can receive again, because its own notification may get lost.
 void Kcp::probeWindow() {
     if (remoteWindow) {
         probeWait = 0;

@@ -325,7 +325,7 @@ void Body::applyForce(const Vector3& linear, const Vector3& turning, ForceMode m
     float massFactor = mode == ForceMode::VelocityChange || mode == ForceMode::Acceleration ? theMass : 1;
     btVector3 force = bt(linear * massFactor), torque = bt(turning);
     if (massFactor != 1 || mode == ForceMode::VelocityChange || mode == ForceMode::Acceleration) {
-        // These modes also ignore the inertia, so cancel it out.
+        // VelocityChange and Acceleration don't depend on the inertia either, so this cancels it out.
         const btMatrix3x3& inverseInertia = rigid.getInvInertiaTensorWorld();
         if (std::abs(inverseInertia.determinant()) > 0) torque = inverseInertia.inverse() * torque;
     }

@@ -7,7 +7,7 @@ namespace engine {
 class Physics;
 struct BodyState;
 
-// Has no effect and is only stored for content: in every mode, fast bodies are stopped by thin ones.
+// Only stored for content: thin obstacles stop fast bodies in every mode.
 enum class CollisionMode { Discrete, Continuous, ContinuousDynamic, ContinuousSpeculative };
 enum class Interpolation { None, Interpolate, Extrapolate };
 enum class ForceMode {
@@ -77,8 +77,8 @@ public:
     void addExplosionForce(float force, const Vector3& center, float radius, float upwards = 0,
                            ForceMode mode = ForceMode::Force);
 
-    // Moves the body there during the next step, pushing obstacles away. Of several calls, the last one counts. Writing
-    // the transform instead takes effect immediately.
+    // Move the body to a position or rotation during the next step, pushing obstacles away. Of several calls, the last
+    // one counts. Writing the transform instead takes effect immediately.
     void moveTo(const Vector3& position);
     void turnTo(const Quaternion& rotation);
 

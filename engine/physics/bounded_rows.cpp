@@ -7,8 +7,8 @@
 //
 // If contacts and joints were solved in turn, each iteration would remove only a small part of the error between a
 // light foot and the heavy body above it. So the joint blocks are eliminated first (Schur complement): the matrix
-// `schur` contains how each bounded row responds to an impulse on any other, with everything that is joined to it. Then
-// the bounded rows are solved among themselves, and the joints follow directly.
+// `schur` contains how each bounded row (a contact, or a joint at its limit) responds to an impulse on any other,
+// joints included. Then the bounded rows are solved among themselves, and the joints follow directly.
 namespace engine {
 
 constexpr float convergenceTolerance = 3e-5f; // metres or radians per second
@@ -116,8 +116,8 @@ void IslandSolver::buildSchurComplement() {
             schur[i * stride + k] = k < count ? schur[k * stride + i] : 0; // symmetric
 }
 
-// False when a body can't give way, such as a rigidly held item that touches a wall. No finite impulse solves that;
-// plain iterations keep the impulse moderate.
+// False when a body can't move away from a contact, such as a rigidly held item that touches a wall. No finite impulse
+// solves that; plain iterations keep the impulse moderate.
 bool IslandSolver::canAllMove() const {
     for (size_t i = 0; i < boundedRows.size(); ++i)
         // The row's response to an impulse, relative to that without joints.

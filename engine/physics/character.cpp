@@ -184,8 +184,8 @@ struct Walk {
 };
 
 // Ground that rises below the capsule, such as an elevator, may already overlap the feet, and sweeps ignore such
-// overlaps. This looks down from above, and raises the capsule gently, because the displayed ground is up to one step
-// behind its body.
+// overlaps. So this sweeps down from above. A small overlap raises the capsule only gradually, because the displayed
+// ground is up to one step behind the simulated one.
 static bool stepOntoRisen(Walk& walk, float stepOffset) {
     constexpr float maxDisplayLag = 0.025f; // metres
     btTransform start = walk.transform;
@@ -227,7 +227,7 @@ void CharacterCapsule::makeRoom() {
         lift = lower - (start - walk.feet());
     }
     Form next = requested;
-    if (!hasRoom(next, lift)) { // below a low ceiling only grow down; otherwise the feet would sink into the floor
+    if (!hasRoom(next, lift)) { // below a low ceiling, only grow downwards, so that the feet stay above the floor
         float head = current.center.y + std::abs(current.height) / 2 - lift / state->scale.y;
         float foot = requested.center.y - std::abs(requested.height) / 2;
         next.center.y = (head + foot) / 2;

@@ -51,7 +51,7 @@ DESCRIBE(engine::MeshCollider, engine::Collider) {
 namespace engine {
 
 ColliderState::ColliderState(Collider& collider) : collider(collider) {
-    static uint32_t last = 0; // unique across all worlds
+    static uint32_t last = 0; // shared by all worlds, so that ids are unique
     id = ++last;
     object.setUserPointer(this);
 }

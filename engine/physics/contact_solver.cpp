@@ -318,7 +318,7 @@ bool IslandSolver::solveActiveSet() {
     constexpr double maxCost = 60000; // multiplications; larger islands are faster to solve iteratively
     size_t count = 0;
     while (count + 1 < bodies.size() && bodies[count + 1].body) ++count;
-    std::vector<int>& firstCoupled = groups; // for each body, the first one that it touches
+    std::vector<int>& firstCoupled = groups; // for each body, the first body that it touches
     firstCoupled.resize(count);
     std::iota(firstCoupled.begin(), firstCoupled.end(), 0);
     for (const ContactBatch& batch : batches) {

@@ -136,7 +136,7 @@ struct HullCache {
         }
         all[key] = hull;
     }
-    std::unordered_map<uint64_t, std::weak_ptr<const SharedHull>> all; // expired ones are removed at `maxSize`
+    std::unordered_map<uint64_t, std::weak_ptr<const SharedHull>> all; // expired entries are removed at `maxSize`
     size_t maxSize = 64;
 };
 struct StateAccess : MeshCollider {

@@ -16,7 +16,8 @@ public:
     IgnoredCollisions() = default;
     IgnoredCollisions(Colliders some, Colliders others);
     IgnoredCollisions(IgnoredCollisions&&) noexcept = default;
-    IgnoredCollisions& operator=(IgnoredCollisions from) noexcept { // begins before the old collisions return
+    // Ignores the new pairs before the old ones collide again.
+    IgnoredCollisions& operator=(IgnoredCollisions from) noexcept {
         some.swap(from.some);
         others.swap(from.others);
         return *this;

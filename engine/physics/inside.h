@@ -70,7 +70,7 @@ struct ColliderState {
     PhysicsMaterial::Combine frictionCombine{}, bounceCombine{};
     uint64_t movedInStep = 0;              // number of the step in which it last moved
     btVector3 low{0, 0, 0}, high{0, 0, 0}; // bounding box, a little enlarged
-    bool isProxyOutdated = false;          // the broad phase doesn't know the bounding box yet
+    bool isProxyOutdated = false;          // the broad phase doesn't have the current bounding box yet
     uint32_t callbacks = 0;                // bit mask of the contact and trigger callbacks that any listener overrides
     uint64_t callbacksVersion = 0;
     std::vector<TouchingPair*> touches; // with other colliders, the oldest first
@@ -127,7 +127,7 @@ struct BodyState {
     bool hasContact = false;      // lies on something or touches it
     bool touchesMoving = false;   // touches a body that doesn't rest
     bool isFast = false;          // may pass through something in this substep
-    bool hasFinishedStep = false; // it has moved for the whole step; others still move in substeps
+    bool hasFinishedStep = false; // has moved for the whole step, while other bodies still move in substeps
     bool isEnabled = false, isAsleep = false, massChanged = true, isMoving = false;
     bool movesTo = false, turnsTo = false; // requested by `moveTo` and `turnTo`
     bool isShownAside = false;             // the object is displayed at another pose than `now`
@@ -142,9 +142,9 @@ struct TouchingPair {
     ColliderState *stateA, *stateB; // null after the collider was destroyed
     uint64_t order = 0;             // pairs are reported in the order of their creation
     size_t index = 0;               // in `Physics::Inside::touches`
-    bool isDue = false;             // it is in `duePairs`
+    bool isDue = false;             // listed in `duePairs`
     bool isTrigger = false, isTouching = false;
-    bool isReported = false;   // listeners know that the touch began
+    bool isReported = false;   // the listeners were notified that the touch began
     bool hasSeparated = false; // the bounding boxes don't overlap any more
     uint64_t seenInStep = 0;
     Vector3 impulse{0}, relativeVelocity{0}; // as seen from `a`
@@ -212,7 +212,7 @@ struct Physics::Inside {
     void collectManifolds(); // the contact points for the solver
     void freeWedged();       // objects that are stuck in static ones
     void buildIslands();
-    void findSubsteppedIslands(float wholeStep); // those that need substeps
+    void findSubsteppedIslands(float wholeStep); // marks the islands that need substeps
     void assignSteps(const Substep& substep);    // how far each island moves in this substep
     void solve(const Substep& substep);
     void moveAll(const Substep& substep);
@@ -239,8 +239,8 @@ struct Physics::Inside {
     // --- pairs that ignore each other
     static uint64_t key(uint32_t a, uint32_t b) { return a < b ? uint64_t(a) << 32 | b : uint64_t(b) << 32 | a; }
     std::unordered_map<uint64_t, int> ignored;       // number of reasons to ignore the pair, at least 1
-    std::unordered_set<uint64_t> ignoredByScripts;   // one of these reasons
-    std::unordered_set<uint32_t> destroyedColliders; // those that had ignored pairs
+    std::unordered_set<uint64_t> ignoredByScripts;   // pairs that scripts ignore; `ignored` contains them too
+    std::unordered_set<uint32_t> destroyedColliders; // ids of destroyed colliders that had ignored pairs
 
     Physics& physics;
     World& world;
@@ -267,7 +267,7 @@ struct Physics::Inside {
     int notifyDepth = 0; // depth of nested reports
     std::vector<ContactManifold> manifolds;
     std::vector<Island> islands;
-    size_t islandCount = 0; // in use; the others keep their memory
+    size_t islandCount = 0; // number of `islands` in use; unused ones keep their memory
     std::vector<int> roots, islandNumbers;
     std::vector<PairAction> pairActions; // for each pair of the broad phase
     size_t updateCount = 0;              // pairs with `PairAction::Update` in the last search
@@ -276,7 +276,7 @@ struct Physics::Inside {
     uint64_t stepCount = 1;
     int triggerCount = 0; // number of active triggers
     bool areBodiesSorted = true, isStepping = false;
-    bool defersProxies = false; // while bodies move in parallel, the broad phase is updated afterwards
+    bool defersProxies = false; // true while bodies move in parallel; the broad phase is updated afterwards
 };
 
 inline ColliderState& stateOf(const btBroadphaseProxy* proxy) {

@@ -38,7 +38,7 @@ public:
     void setConnectedBody(Body* body); // the bodies' current relative rotation becomes the joint's rest rotation
     const Vector3& anchor() const { return theAnchor; } // in the own object's space
     void setAnchor(const Vector3& anchor);
-    // In the connected object's space, or in the world's.
+    // In the space of the connected object, or of the world if there is none.
     const Vector3& connectedAnchor() const { return theConnectedAnchor; }
     void setConnectedAnchor(const Vector3& anchor);
     // While automatic, the connected anchor is set to the position of the own anchor, at the beginning and whenever the

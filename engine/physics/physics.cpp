@@ -415,7 +415,7 @@ void Physics::Inside::showHanging() {
             auto known =
                 std::find_if(shown.begin(), shown.end(), [&](const Link& one) { return one.body == link.body; });
             if (known == shown.end()) shown.push_back(link);
-            else known->offset += link.offset; // both ends are held
+            else known->offset += link.offset; // the rope is held at both ends
         }
     }
     for (const Link& one : shown) {

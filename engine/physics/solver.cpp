@@ -80,8 +80,8 @@ struct RowBuilder {
             finish(*row, 0);
         }
     }
-    // Limits the velocity that a linear spring asks for to 30 m/s, the speed of a fast throw. Otherwise a spring whose
-    // end was moved far away would shoot its body there.
+    // Limits a linear spring's target velocity to 30 m/s, the speed of a fast throw. Otherwise the body would shoot
+    // towards an anchor that was moved far away.
     static float springPull(float force, float divisor, bool turning) {
         float limit = turning ? FLT_MAX : 30 * divisor;
         return std::clamp(-force, -limit, limit);
@@ -247,7 +247,7 @@ struct RowBuilder {
             if (hinge.minLimit >= hinge.maxLimit) {
                 hard(axis, true, twist - hinge.minLimit * toRadians);
             } else {
-                // Measured from the middle of the limits, so that they may lie beyond half a turn.
+                // The angle is measured from the middle of the limits, so that they may lie beyond half a turn.
                 float middle = (hinge.minLimit + hinge.maxLimit) / 2;
                 float degrees = middle + deltaAngle(middle, twist * toDegrees);
                 limit(axis, true, (degrees - hinge.maxLimit) * toRadians, false, hinge.bounciness, {});
@@ -296,7 +296,7 @@ void IslandSolver::addJoint(Joint::State& joint) {
     BodyState *own = joint.own(), *other = joint.other();
     Joint& settings = joint.joint;
     RowBuilder build{*this, joint, times.step};
-    // A kinematic body is still at the beginning of its path.
+    // `now` of a kinematic body is already its pose at the end of this step, so this uses the rigid bodies' poses.
     auto poseOf = [](BodyState& body) { return of(body.rigid.getWorldTransform()) * body.core.inverse(); };
     Pose poseA = poseOf(*own), poseB = other ? poseOf(*other) : Pose{};
     Vector3 anchorA = (poseA * Pose{joint.anchors[0]}).position, anchorB = (poseB * Pose{joint.anchors[1]}).position;

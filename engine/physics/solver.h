@@ -204,7 +204,7 @@ private:
     };
     std::vector<ActivePoint> activePoints;
     std::vector<Velocity> activeVelocities;
-    struct Trend { // of four values, between iterations
+    struct Trend { // how four values change between iterations
         Four previous{}, direction{};
     };
     std::vector<Trend> trends; // of the bodies' velocity changes, then of all impulses
@@ -219,7 +219,7 @@ private:
     std::vector<float> blockCoupling;   // of the rows of one block to each bounded row
     std::vector<float> residuals, impulses; // of each bounded row
     std::vector<JointBlock> blocks;
-    size_t blockCount = 0; // in use; the others keep their memory
+    size_t blockCount = 0; // number of `blocks` in use; unused ones keep their memory
     std::vector<int> groups, singleRows;
     std::vector<int> contactLanes;       // of each contact: four times its batch, plus its lane
     std::vector<uint64_t> batchesOfBody; // bit mask for each body, of the recent batches that contain it

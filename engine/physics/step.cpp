@@ -130,7 +130,7 @@ void Physics::Inside::startKinematic(BodyState& body, float length) {
     body.movesTo = body.turnsTo = false;
     body.target = to;
     Pose from = body.previousStart = body.start;
-    // Too far for a motion in one step, so it counts as a teleport.
+    // A pose that is too far away for one step counts as a teleport.
     if (!isRequested && (distance(from.position, to.position) > 0.5f || angle(from.rotation, to.rotation) > 90))
         from = body.previousStart = to;
     // A body below another one in the scene also moves with that one's velocity during this step.
@@ -276,7 +276,7 @@ void Physics::Inside::collectManifolds() {
         auto rests = [this](const ColliderState& c) { return c.body ? c.body->isAsleep : c.movedInStep < stepCount; };
         if (rests(a) && rests(b)) continue;
         bool dynamicA = a.body && a.body->isDynamic(), dynamicB = b.body && b.body->isDynamic();
-        // A moving body wakes those that it touches.
+        // A moving body wakes the bodies that it touches.
         auto restless = [&](const ColliderState& c) {
             return c.body ? c.body->isAwake() && (!c.body->isDynamic() || c.body->quietTime == 0)
                           : c.movedInStep >= stepCount;
@@ -534,7 +534,7 @@ Physics::Inside::Obstacle Physics::Inside::firstObstacle(const BodyState& body) 
             if (other.isTrigger || !physics.collide(self, other)) return true;
             btVector3 normal, point, speed(0, 0, 0);
             if (other.body && other.body->isAwake()) {
-                if (!self.body->joints.empty() && other.body->isDynamic()) return true; // the solver handles these
+                if (!self.body->joints.empty() && other.body->isDynamic()) return true; // left to the solver
                 speed = other.body->rigid.getLinearVelocity();
             }
             Sweep towards = sweep;
@@ -646,7 +646,7 @@ static void updateSleep(Island& island, float length) {
                    // At the end of its swing a limb hardly moves, but swings back within `longPatience`.
                    (isLimp && !body->joints.empty() ? longPatience : patience);
     }
-    // In a large heap some bodies always move. Those that don't touch a moving one can sleep until they do.
+    // In a large heap some bodies always move. The others can sleep while no moving body touches them.
     for (ContactManifold* one : island.contacts) {
         BodyState *a = one->a->body, *b = one->b->body;
         if (isQuiet || !isSimulated(a) || !isSimulated(b)) continue;

@@ -74,7 +74,7 @@ void WheelCollider::onStep() {
         driveForce = std::clamp(stoppingForce, -forwardGrip * load, forwardGrip * load);
         float holdingForce = (dot(returnVelocity, sideways) - dot(speed, sideways)) * supportedMass / step,
               sideForce = std::clamp(holdingForce, -sidewaysGrip * load, sidewaysGrip * load);
-        if ((isLocked && driveForce != stoppingForce) || sideForce != holdingForce) groundObject = nullptr; // it slides
+        if ((isLocked && driveForce != stoppingForce) || sideForce != holdingForce) groundObject = nullptr; // sliding
         body->addForceAt(normal * load + heading * driveForce + sideways * sideForce, ground.point);
         resistance = rollingResistance * load * radius;
     }

@@ -121,7 +121,7 @@ private:
 
 class Camera;
 class Label;
-// A simple panel that displays a simulated ad. The game is paused meanwhile.
+// A simple panel that displays a simulated ad. The game is paused while the panel is open.
 class AdPanel : public Component {
 public:
     Ref<Label> title;      // shows the kind of ad

@@ -7,7 +7,7 @@
 
 namespace engine {
 
-// Access to the application's activity on an Android device. Errors there are thrown as exceptions.
+// Access to the application's activity on an Android device. Errors on the device are thrown as exceptions.
 class AndroidBridge {
 public:
     virtual ~AndroidBridge() = default;

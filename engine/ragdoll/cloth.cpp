@@ -176,7 +176,7 @@ void Cloth::simulate(float seconds) {
     }
 }
 
-// Removes the offsets from the skinned mesh, because it is only skinned again when its bones move.
+// Removes the cloth's offsets from the mesh, because the mesh is only skinned again when its bones move.
 void Cloth::restoreSkin() {
     if (drapedMesh && drapedMesh->vertices.version == drapedVersion && offsets.size() == vertices.size()) {
         auto& shown = drapedMesh->vertices.write();

@@ -17,7 +17,7 @@ struct ClothSkinningCoefficient {
 // Lets the mesh of a SkinnedMeshRenderer swing and hang, and keeps it outside of the listed colliders.
 class Cloth : public Component, public Drape {
 public:
-    // One for each particle. Particles are in the order of their first vertices.
+    // One entry for each particle, in the order of the particles' first vertices.
     std::vector<ClothSkinningCoefficient> coefficients;
     // Metres; used when there are no coefficients. Each vertex may move by this distance times the x of its second uv.
     float reach = 0;

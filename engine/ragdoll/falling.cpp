@@ -63,7 +63,7 @@ Pose RagdollController::standingPose() {
     return {{place.position.x, groundBelow(place.position, reach()), place.position.z}, turn};
 }
 
-// Moves the character to its body, so that others find it there, and so that it gets up there.
+// Moves the character's object to its fallen body, so that the character is found there and gets up there.
 void RagdollController::followBody() {
     Muscle* muscle = hips();
     if (!muscle || muscle->target == targetRoot) return;
@@ -122,7 +122,7 @@ Vector3 RagdollController::offsetFromEdge() {
 void RagdollController::getUp() {
     rise();
     if (thePosture != Posture::Rising || riseState.empty() || minCrawlDistance > 1)
-        return; // on a narrow shelf there is an edge everywhere
+        return; // crawling further is useless: on a narrow shelf, every place is near an edge
     Vector3 offset = offsetFromEdge();
     if (offset == Vector3(0)) return;
     fall();
@@ -225,7 +225,7 @@ void RagdollController::keepBalance() {
     if (!isSettled && waitTime < longest) return;
     bool isStuck = !isHeld() && std::ranges::any_of(muscles, [this](auto& limb) { return isOffTarget(*limb); });
     if (isStuck && (waitTime < tooLong || !isSettled)) {
-        // It is stuck here as well, so it won't get free by itself.
+        // The character is stuck again after crawling away, so it won't get free by itself.
         if (minCrawlDistance >= smallCrawl) return ignoreNearbyColliders();
         fall(); // the character tries to get up elsewhere
         minCrawlDistance = smallCrawl;

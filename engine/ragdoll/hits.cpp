@@ -43,7 +43,7 @@ void MuscleRelay::onContactBegin(const Contact& contact) {
     if (!controller || strength <= hitThreshold || controller->mode() != RagdollController::Mode::Active) return;
     if (contact.body)
         for (auto& muscle : controller->muscles)
-            if (muscle->body == contact.body) return; // contacts between its own parts don't count
+            if (muscle->body == contact.body) return; // contacts within the ragdoll don't count
     // The contact has already pushed the body, so this only reduces the pin weight.
     MuscleHit hit{muscleIndex, (strength - hitThreshold) * 0.1f * collisionUnPinScale, Vector3(0),
                   contact.points.empty() ? object().position() : contact.points[0].position};

@@ -17,7 +17,7 @@ void PoseTrack::add(const Pose& pose, double now, float frame) {
     float elapsed = float(now - lastTime);
     if (isSame(pose, last)) {
         if (interval > 0 && elapsed > interval * 1.5f)
-            previous = last, interval = 0; // overdue, so the motion has ended
+            previous = last, interval = 0; // the pose hasn't changed for a while, so the motion has ended
         return;
     }
     constexpr float longest = 0.15f; // seconds; a longer pause begins a new motion
@@ -120,7 +120,7 @@ void RagdollController::pullAlong(const Muscle& held, Vector3 change) {
 Pose RagdollController::holdPose(const Muscle& muscle) const {
     Pose wanted = muscle.customTarget->pose();
     if (isDown() || thePosture == Posture::Rising) return wanted;
-    constexpr float bend = 0.25f; // metres that the hips give way
+    constexpr float bend = 0.25f; // metres that the hips can follow the hand
     Vector3 hips = muscles[0]->aim.position;
     return {hips + clampLength(wanted.position - hips, muscle.length + bend), wanted.rotation};
 }

@@ -219,7 +219,7 @@ void RagdollController::restoreAnimatedPose() {
     for (auto& muscle : muscles) {
         if (!muscle || !std::exchange(muscle->isShown, false) || !muscle->target) continue;
         SceneObject& bone = *muscle->target;
-        // Keeps poses that were written in the meantime.
+        // Skips bones that other code has moved since they were displayed.
         if (bone.localPosition() == muscle->shownLocalPose.position &&
             bone.localRotation() == muscle->shownLocalPose.rotation)
             bone.setLocalPose(muscle->animatedLocalPose.position, muscle->animatedLocalPose.rotation);

@@ -209,7 +209,7 @@ private:
     std::vector<Overlap> overlaps;
     Vector3 lastFreePosition{0}; // the last position with no wall between the hips and the limbs
     Posture thePosture = Posture::Standing, reportedPosture = Posture::Standing;
-    Ref<SceneObject> seat; // null unless the character sits, or is on the way to or from it
+    Ref<SceneObject> seat; // null unless the character sits, sits down or stands up
     IgnoredCollisions bodyAndSeat;
     std::string riseState; // state of the animator for getting up
     Mode theMode = Mode::Active;

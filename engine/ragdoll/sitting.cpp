@@ -11,7 +11,8 @@ void RagdollController::sit(SceneObject& on) {
     if (thePosture != Posture::Standing || !targetRoot) return;
     seat = on;
     auto own = object().allInChildren<Collider>(), others = on.allInChildren<Collider>();
-    bodyAndSeat = {{own.begin(), own.end()}, {others.begin(), others.end()}}; // the body sinks into the seat
+    // The body sinks into the seat, so the two don't collide.
+    bodyAndSeat = {{own.begin(), own.end()}, {others.begin(), others.end()}};
     Vector3 offset = targetRoot->position() - on.position();
     bool isThere = std::hypot(offset.x, offset.z) < legRoom / 2;
     if (Animator* animated = animator()) {
@@ -51,8 +52,8 @@ void RagdollController::moveOnSeat() {
     thePosture = standsUp ? Posture::Standing : Posture::Sitting;
 }
 
-// Pushes a falling character off its seat, on which it would lie otherwise: in the direction of its movement, or to the
-// front.
+// Pushes a falling character off its seat, in the direction of its movement or to the front. Otherwise it would lie on
+// the seat.
 void RagdollController::slideOffSeat() {
     constexpr float drift = 0.5f, push = 2.4f; // metres per second
     const Muscle& trunk = *muscles[std::min(muscles.size() - 1, size_t(1))];

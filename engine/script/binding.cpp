@@ -869,7 +869,7 @@ static int endGuarded(lua_State* L) {
     lua_getiuservalue(L, 1, 1);
     lua_pushvalue(L, 3);
     lua_pushnil(L);
-    lua_rawset(L, 2); // so that the table can get another guard
+    lua_rawset(L, 2); // removes the guard, so that the table can get another one
     bool isCalled = luaL_getmetafield(L, 3, "__gc") != LUA_TNIL &&
                     (lua_isfunction(L, 4) || luaL_getmetafield(L, 4, "__call") != LUA_TNIL);
     if (!isCalled) return 0;
@@ -923,7 +923,7 @@ static int setMetatable(lua_State* L) { // upvalues: the library's function, "__
         lua_rawset(L, 2);
     };
     lua_pushnil(L);
-    setFinalizer(4); // so that the library finds no finalizer
+    setFinalizer(4); // hides `__gc` from the library for a moment
     lua_pushvalue(L, 2);
     lua_setmetatable(L, 1);
     setFinalizer(3);

@@ -420,7 +420,7 @@ Keep<Function> Vm::compile(std::string_view text, const std::string& chunkName) 
     needOpen(state);
     lua_State* L = running ? running : state;
     KeepTop top(L);
-    // Only source text, because damaged bytecode could do anything.
+    // Accept only source text, because damaged bytecode could do anything.
     if (luaL_loadbufferx(L, text.data(), text.size(), ("@" + chunkName).c_str(), "t") != LUA_OK)
         throw ScriptError("{0}", lua_tostring(L, -1));
     return Keep<Function>(Binding::get(L, -1).function());

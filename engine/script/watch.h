@@ -25,8 +25,8 @@ private:
     unsigned operation; // the C++ operation that called the script
 };
 
-// Suspends the limit while a script is stopped at a breakpoint. Scripts that the developer runs meanwhile have their
-// own limit. Afterwards the time of the stopped script starts again from 0.
+// Suspends the limit while a script is stopped at a breakpoint. Scripts that the developer runs at the breakpoint
+// have their own limit. Afterwards the time of the stopped script starts again from 0.
 class AtBreakpoint {
 public:
     AtBreakpoint();

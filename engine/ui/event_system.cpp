@@ -333,7 +333,7 @@ void ScreenInput::processKeys() {
     const auto& keys = world().part<Input>().keys;
     if (keys.wentDown(Key::Enter) || keys.wentDown(Key::Space))
         send<SubmitHandler>(system->currentSelectedGameObject(), *event);
-    // Sent upwards, because the lines of a dropdown don't handle it themselves.
+    // Escape is sent upwards, because the lines of a dropdown don't handle it themselves.
     if (system && keys.wentDown(Key::Escape)) sendUpwards<CancelHandler>(system->currentSelectedGameObject(), *event);
 
     static constexpr std::pair<Key, MoveDirection> arrows[] = {{Key::LeftArrow, MoveDirection::Left},

@@ -6,7 +6,7 @@
 
 namespace engine {
 
-static Panels* measuring = nullptr; // set while measuring: `layoutSize` records the requested sizes here
+static Panels* measuring = nullptr; // set while measuring; `layoutSize` then records the requested sizes in it
 
 LayoutSize layoutSize(const SceneObject& object, int axis) {
     LayoutSize best;
@@ -88,7 +88,7 @@ static void arrange(SceneObject& object, int axis) {
     if (auto* fitter = activeOn<SizeFitter>(object)) fitter->fit(axis);
     if (auto* fitter = activeOn<AspectFitter>(object); fitter && axis == 1) fitter->fit();
     if (auto* group = activeOn<LayoutGroup>(object)) {
-        Panels* outer = std::exchange(measuring, nullptr); // `measure` has already recorded the sizes
+        Panels* outer = std::exchange(measuring, nullptr); // don't record sizes again; `measure` has done it
         group->arrange(axis);
         measuring = outer;
     }

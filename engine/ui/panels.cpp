@@ -232,7 +232,7 @@ void CanvasDrawing::add(Graphic& graphic, const Inherited& from) {
     items.push_back(item);
 }
 
-// Faster than `dynamic_cast`, because a canvas with moving parts is collected again in every frame.
+// Replaces `dynamic_cast`, which is too slow for canvases that are collected again in every frame.
 template <class T> static T* as(Component& component, const Class& type) {
     return type.isA(classOf<T>()) ? static_cast<T*>(&component) : nullptr;
 }

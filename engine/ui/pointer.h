@@ -57,7 +57,8 @@ public:
 };
 
 // --- Components that handle events inherit from these interfaces, after Component. `sendUpwards` sends an event to the
-// nearest object with a matching component, starting with the object itself. All matching components there receive it.
+// nearest object with a matching component, starting with the object itself. All matching components of that object
+// receive it.
 #define ENGINE_UI_HANDLER(Handler, Operation, Data)   \
     struct Handler {                                  \
         using Received = Data;                        \

@@ -77,7 +77,7 @@ private:
     Vector2 objectPosition() const { return Vector2(object().localPosition()); }
 
     Vector2 anchorLow{0.5f}, anchorHigh{0.5f}, thePivot{0.5f}, anchored{0}, delta{100};
-    std::optional<Vector2> authored; // the object's position in content, valid until a position is set here
+    std::optional<Vector2> authored; // the object's position in content, until this component sets another one
     Vector2 placedAt{0}, reportedSize{0}, reportedPivot{0};
     bool isPlaced = false, isReported = false;
     Ref<SceneObject> group; // the layout group that placed it last

@@ -91,7 +91,7 @@ void ScrollView::OnDrag(PointerEvent& data) {
                      : std::nullopt;
     if (!point) return;
     Vector2 before = content->anchoredPosition();
-    startContent += before - lastPosition; // a script may have scrolled it meanwhile
+    startContent += before - lastPosition; // a script may have scrolled the content since the last event
     Vector2 place = startContent + *point - startPointer;
     Vector2 back = excess(place - content->anchoredPosition());
     place += back;

@@ -159,7 +159,7 @@ Selectable* Selectable::FindSelectable(Vector3 direction) const {
         Rect r = rectangle ? rectangle->rect() : Rect{};
         return o.toWorld({r.x + r.width / 2, r.y + r.height / 2, 0});
     };
-    // Distances start from the middle of the edge on that side.
+    // Distances are measured from the middle of this control's edge in the given direction.
     Vector3 local = object().directionToLocal(direction);
     Rect r = object().getOrAdd<Rectangle>().rect();
     float longest = std::max({std::abs(local.x), std::abs(local.y), 1e-6f});

@@ -54,7 +54,7 @@ static void begin(int number) {
     State& s = state();
     if (s.current != number) {
         std::lock_guard lock(s.mutex);
-        s.ended.clear(); // they belong to the former context
+        s.ended.clear(); // these OpenGL objects belong to the former context
     }
     s.current = number;
     auto text = [](GLenum what) {

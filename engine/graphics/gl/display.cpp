@@ -76,7 +76,7 @@ Display::Display(World& world, const Options& options) : inside(std::make_shared
     if (options.window) size = inside->windowSize();
     resize(int(size.x), int(size.y));
     gl::Painter::get().begin(inside->screen);
-    // Set before the first frame, because components that start with the game check whether frames can be measured.
+    // Fills in `timing` before the first frame, because components check at their start whether frames can be measured.
     inside->timer.find();
     inside->timing.cpuFrequency = 1000000000;
     inside->timing.gpuFrequency = inside->timer.works() ? 1000000000 : 0;
@@ -119,7 +119,7 @@ void Display::setHeadsetSize(int width, int height) {
         options = *std::exchange(inside->desktopOptions, std::nullopt);
         width = options.width, height = options.height;
     }
-    if (options.window) SDL_GL_SetSwapInterval(options.verticalSync && !isWorn); // the headset sets the pace
+    if (options.window) SDL_GL_SetSwapInterval(options.verticalSync && !isWorn); // a worn headset sets the pace
     resize(width, height);
 }
 RenderTexture& Display::screen() const { return *inside->screen; }

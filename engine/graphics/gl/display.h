@@ -23,7 +23,8 @@ public:
     Display(const Display&) = delete;
 
     void resize(int width, int height);
-    // Draws for a headset with two eyes of this size, while a window shows the left eye's view. 0 ends that.
+    // Draws for a headset with two eyes of this size, while a window shows the left eye's view. A size of 0
+    // returns to the desktop.
     void setHeadsetSize(int width, int height);
     RenderTexture& screen() const; // the texture into which the world is drawn
     void draw();                   // called at `Stage::Draw`

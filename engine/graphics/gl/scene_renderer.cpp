@@ -91,7 +91,7 @@ void SceneRenderer::drawFrame(bool twoEyes) {
     cameras.clear();
     world.each<Camera>([&](Camera& camera) {
         if (!camera.isActive() || (!camera.target && camera.display != 0)) return;
-        // Cameras with a target draw first, because other cameras may see it, on a mirror or a screen.
+        // Cameras with a target draw first, because other cameras may see the target, on a mirror or a screen.
         insertOrdered(cameras, &camera, [](Camera* a, Camera* b) {
             return bool(a->target) != bool(b->target) ? bool(a->target) : a->depth < b->depth;
         });

@@ -93,8 +93,8 @@ void SceneRenderer::gatherRenderers(Camera& camera, bool twoEyes) {
         item.layer = uint8_t(renderer.object().layer());
         item.renderingLayers = renderer.renderingLayers;
         item.receiveShadows = renderer.receiveShadows;
-        // If there are more materials than submeshes, the last submesh is drawn again with each of the others: for
-        // outlines and other shells.
+        // If there are more materials than submeshes, the last submesh is drawn again with each of the remaining
+        // materials, for outlines and other shells.
         int submeshes = mesh->submeshCount(), materials = int(renderer.sharedMaterials().size());
         for (int slot = 0; slot < std::max(submeshes, materials); ++slot) {
             item.submesh = std::min(slot, submeshes - 1);
