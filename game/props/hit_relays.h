@@ -41,7 +41,7 @@ public:
     void onDestroy() override { ClearAllListeners(); }
 };
 
-// An area where props are chopped up: calls back for each listed prop that enters it.
+// An area where props are chopped up: calls back for each prop of the listed types that enters it.
 class ChoppedUpController : public engine::Component {
 public:
     std::vector<std::string> detectionLayers; // empty: all layers
