@@ -44,6 +44,6 @@ private:
     engine::Ref<Hestan::Grabbable> grab;
     engine::Ref<engine::Body> body;
     Vector3 velocityBeforeStep{0}; // the body's velocity before the current step, because a blow slows it
-    bool isPressed = false;        // already touches the patient, who may push it; such movement is no blow
+    bool isPressed = false;        // true: touched the patient in the last step; being pushed by the patient is no blow
     float cooling = 0;
 };
