@@ -29,7 +29,7 @@ struct SculptedLook {
 
     // --- any thread
     void shade();
-    SculptedLook since(const SculptedLook& former) const; // only the vertices that have changed
+    SculptedLook since(const SculptedLook& former) const; // returns only the vertices that differ from `former`
     void add(SculptedLook later);
 };
 
@@ -76,7 +76,7 @@ public:
     engine::Ref<Plastrel_BakeHeightmap> bakeHeightmapComp;
     engine::Ref<engine::Collider> raiseLimitCollider, lowerLimitCollider;
     bool enableRaiseLimit = false, enableLowerLimit = false;
-    bool is_sculpting = false; // the latest pass of a stroke with a shape has moved vertices
+    bool is_sculpting = false; // true: the latest pass of a stroke with a volume (`ShapeBoundBase`) has moved vertices
     engine::Keep<engine::Texture> highMap;
     float highMapScale = 1;
     engine::Keep<engine::Texture> maskTex;

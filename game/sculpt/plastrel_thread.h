@@ -88,8 +88,8 @@ private:
     struct Work {
         engine::Keep<SculptingInputData> stroke; // the worker's own copy
         engine::Keep<SculptingInputData> origin; // the owner's data, which receives the results; main thread only
-        int passes = 0;                          // still due
-        double time = 0;                         // for a held stroke: seconds for which passes are still due
+        int passes = 0;                          // number of passes still due
+        double time = 0;                         // held strokes only: seconds of game time whose passes are still due
     };
     void Kd_ThreadWorker(std::stop_token stop);
     bool waitForStroke(std::stop_token stop);

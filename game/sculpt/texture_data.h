@@ -63,7 +63,7 @@ struct Plastrel_TextureDataUtility {
     static Data LoadTextureData(const std::string& resourcePath);
     static std::vector<Data> CreateTextureDataBatch(const std::vector<engine::Keep<Texture>>& textures,
                                                     const std::string& basePath = {});
-    // Arranges the pictures as tiles in one.
+    // Arranges the pictures as tiles of a single picture.
     static Data MergeTextureData(const std::vector<Data>& textureDataArray, int targetWidth, int targetHeight);
     static std::vector<engine::Color> ResizePixels(const std::vector<engine::Color>& sourcePixels, int sourceWidth,
                                                    int sourceHeight, int targetWidth, int targetHeight);
