@@ -15,7 +15,7 @@ public:
     const CompositeAnimationItem* GetActiveSubAnimation(int index) const;
     bool IsSubAnimationPlaying(Type type) const;
     virtual std::vector<Type> GetActiveSubAnimationTypes() const;
-    // A stopped animation does not start again within the same time range.
+    // A stopped animation doesn't start again until the composite is played from the beginning.
     virtual bool StopSubAnimation(Type type, bool forceComplete);
     virtual int StopAllActiveSubAnimations(bool forceComplete);
     FirstPersonAnimationExecutorBase* GetCurrentSubAnimationExecutor() const;

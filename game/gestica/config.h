@@ -152,7 +152,7 @@ struct CompositeAnimationItem {
     float PlaybackSpeed = 1, IntensityMultiplier = 1;
     bool Enabled = true;
     float BlendWeight = 1, FadeInRatio = 0, FadeOutRatio = 0;
-    float CustomDuration = 0; // seconds; 0: that of AnimationConfig
+    float CustomDuration = 0; // seconds; 0: the duration of AnimationConfig
     bool WaitForPrevious = false;
 
     float GetEffectiveDuration() const;
