@@ -371,7 +371,7 @@ protected:
     float flickDuration = 0.5f; // seconds
     double lastFlickTime = 0;
     bool isDragged = false, hasFixJoint = false, originRemoteGrab = false, detaching = false;
-    bool detachedWhileHeld = false; // the hand still uses the drag settings
+    bool detachedWhileHeld = false; // true: the item was detached in the hand, which still uses the drag settings
     RopeLinkType linkType = RopeLinkType::None;
     bool positionLocked = false, rotationLocked = false, grabbableIsLocked = false, isTeleporting = false;
     int lockRequests = 0;

@@ -13,7 +13,7 @@ public:
     static constexpr int noMuscle = -1;
 
     virtual int muscleOf(const engine::SceneObject& limb) = 0;   // index of the limb's muscle, or `noMuscle`
-    virtual engine::SceneObject* animatedTarget(int muscle) = 0; // has the limb's animated pose
+    virtual engine::SceneObject* animatedTarget(int muscle) = 0; // an object at the limb's animated pose
     virtual engine::SceneObject* joint(int muscle) = 0;          // the limb itself
     virtual engine::SceneObject* customTarget(int muscle) = 0;   // the grab point that the limb is pinned to, or null
     virtual engine::Vector3 force(int muscle) = 0;               // accumulated on the muscle
