@@ -57,7 +57,7 @@ static Keep<Surface> simplifiedHull(const Mesh& mesh) {
 // the moment when an object breaks.
 struct Cut {
     Keep<Mesh> whole;
-    uint32_t version; // of the mesh's vertices when it was cut
+    uint32_t version; // version of the mesh's vertices when it was cut
     int count;
     struct Piece {
         Keep<Mesh> shownMesh;

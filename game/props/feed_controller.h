@@ -46,7 +46,7 @@ private:
     void OnFixJoint2Grabbable(engine::SceneObject* tool);
 
     bool isNearMouth = false, isEaten = false, grabing = false, bFixJoint = false, isFlying = false;
-    engine::Ref<Hestan::Grabbable> grabbable, fixJointGrabbable; // of the food, and of its skewer
+    engine::Ref<Hestan::Grabbable> grabbable, fixJointGrabbable; // the food's grabbable, and its skewer's
     engine::Ref<FixJoint> joint;
     engine::ListenerKey jointKey{};
     std::vector<engine::Ref<engine::Collider>> colliders;

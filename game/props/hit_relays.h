@@ -9,7 +9,7 @@
 // Notifies a prop's script when the prop's striking side hits something fast enough.
 class ShatterHit : public engine::Component {
 public:
-    engine::Ref<ExtensionsBehaviourTree> enc; // null: the one on the same object
+    engine::Ref<ExtensionsBehaviourTree> enc; // null: uses the one on this object
     engine::Ref<Hestan::Grabbable> grabbale;
     engine::Ref<engine::Collider> hitTrigger; // the trigger of the striking side
     uint32_t hitLayerMask = 0;

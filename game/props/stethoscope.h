@@ -133,7 +133,7 @@ private:
 class ChestPieceController : public engine::Component {
 public:
     std::string HeartTag, LungTag, BellyTag, AssTag, VampireTag;
-    engine::Ref<EarPiecesController> EarPieces; // set automatically
+    engine::Ref<EarPiecesController> EarPieces; // looked up in the scene if it is null
     engine::Ref<engine::Collider> listenTrigger;
 
     void StartUse();

@@ -28,7 +28,7 @@ public:
     uint32_t validLayers = engine::defaultLayers; // layers that the laser can hit
     engine::Ref<Transform> triggerTransform;
     float minAngle = 0, maxAngle = -26.873f; // angles of the released and the fully pulled trigger, degrees
-    float currentTemperature = 0;            // on the display
+    float currentTemperature = 0;            // temperature on the display
     float trueTemperature = 0;               // temperature towards which the display moves
     int thermometryState = 0; // set by the scripts: 10002 and 10003 mean fever, 10001 and 10004 serious fever
 
