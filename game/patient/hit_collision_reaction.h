@@ -22,8 +22,8 @@ public:
     int ragdollLayer = 0; // mask of the patient's layers
     float forceScale = 1;
     engine::Keep<HitCollisionReactionConfig> config;
-    engine::Ref<Hestan::VelocityTracker> velocityTracker; // for objects that no hand holds
-    float forceMagnitude = 0;                             // of the last blow
+    engine::Ref<Hestan::VelocityTracker> velocityTracker; // measures the speed of objects that no hand holds
+    float forceMagnitude = 0;                             // force of the last blow
     Vector3 relativeVelocity{0};
     // Raised with the force, the collider that was hit, the point, the direction, and whether it was a real hit.
     engine::Event<float, Collider*, Vector3, Vector3, bool> onHitReactionCallback;
