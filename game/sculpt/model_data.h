@@ -67,7 +67,7 @@ struct Transformations {
     using Vector3 = engine::Vector3;
     static Vector3 TransformPoint(const Vector3& pos, const engine::Quaternion& rot, const Vector3& scale,
                                   const Vector3& point);
-    // Returns the point itself if the model has no scale.
+    // Returns the point unchanged if the model's scale is 0.
     static Vector3 TransformPoint(const TransformModelData& m, const Vector3& point);
     static Vector3 TransformPointInverse(const Vector3& pos, const engine::Quaternion& rot, const Vector3& scale,
                                          const Vector3& point);

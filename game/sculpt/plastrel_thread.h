@@ -28,7 +28,7 @@ public:
     std::vector<engine::Ref<Plastrel_Model>> historyRecords; // models in the order of their strokes, oldest first
     bool useMultithreading = true;
     std::vector<std::function<void()>> actionList;
-    bool threadCheckRunning = false; // the thread is about to start or stop
+    bool threadCheckRunning = false; // true: the thread is about to start or stop
 
     static constexpr double passTime = 0.02; // seconds of game time for each pass of a held brush
     static constexpr int passesOfBlow = 2;

@@ -14,12 +14,12 @@ enum class NoiseDirections { XYZ, XZ, XY, YZ, Z, Y, X, Centrical, VertexNormal }
 
 struct AdditionalParams : engine::Counted {
     BrushState brushState = BrushState::Raise;
-    SculptType sculptType = SculptType::SurfaceNormal; // direction of Raise and Lower
+    SculptType sculptType = SculptType::SurfaceNormal; // direction in which Raise and Lower move vertices
     VertextNormalType vertexNormalType = VertextNormalType::VertexNormal;
     engine::Ref<engine::SceneObject> customDirObj; // its forward axis becomes `customDirObjVec`
     engine::Vector3 customDirObjVec{0}, customDir{0};
     RadiusType radiusType = RadiusType::Expontential; // how the brush fades towards its rim
-    float targetHeight = 1;                           // above the model's origin
+    float targetHeight = 1;                           // height above the model's origin
     engine::Vector3 grabOrigin{0}, grabDirection{0};
     NoiseDirections noiseDirections = NoiseDirections::VertexNormal;
     SmoothingType smoothingType = SmoothingType::LaplacianFilter;

@@ -24,8 +24,8 @@ public:
 
     std::string originalTextureName;
     int width = 0, height = 0;
-    engine::PixelFormat format = engine::PixelFormat::RGBA8; // of the source
-    std::vector<Color> uniqueColors;                         // in the order of their first use
+    engine::PixelFormat format = engine::PixelFormat::RGBA8; // format of the source picture
+    std::vector<Color> uniqueColors;                         // sorted by their first use
     Indices pixelIndices;                                    // row by row, from the bottom
     int originalPixelCount = 0, uniqueColorCount = 0;
     float compressionRatio = 0; // percent
