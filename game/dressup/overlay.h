@@ -76,7 +76,7 @@ class OverlayData : public engine::Counted {
 public:
     struct ColorComponentAdjuster {
         enum class AdjustmentType { Absolute, Adjust, AbsoluteAdditive, AdjustAdditive, BlendFactor };
-        int channel = 0;        // of the material
+        int channel = 0;        // index of the material's channel
         int colorComponent = 0; // 0 to 3: red, green, blue, alpha
         float adjustment = 0;
         AdjustmentType adjustmentType = AdjustmentType::Adjust;
