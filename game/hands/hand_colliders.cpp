@@ -276,7 +276,7 @@ void HandPhysics::removeColliderCopies() {
 
 void HandPhysics::CombineGrabbableColliders(Grabbable* item) {
     if (!item) return logWarning("未指定源对象。");
-    removeColliderCopies(); // from an earlier call
+    removeColliderCopies(); // copies may remain from an earlier call
     grabbableColRoot = world().create(grabbableColRootName, &object());
     grabbableColRoot->setPose(item->object().pose());
     CopyColliders(item, grabbableColRoot);

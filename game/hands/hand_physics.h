@@ -140,7 +140,7 @@ private:
                                      engine::SameObject<Grabbable>>;
     Items passingSmallItems;                                      // small items that pass through the reaching hand
     std::vector<engine::Ref<engine::Collider>> disabledColliders; // the held item's colliders, replaced by copies
-    engine::Pose trackedPose; // of the controller in the previous frame, relative to the tracking space
+    engine::Pose trackedPose; // controller's pose in the previous frame, relative to the tracking space
     uint64_t targetFrame = 0;
     float stepsLeft = 0; // physics steps until the time of the current frame
 };
