@@ -140,7 +140,7 @@ public:
     void onStart() override;
     void onDestroy() override;
 
-    // Data of one level of detail. Content and scripts reach it by the accessors below, under one name for each level.
+    // Data of one level of detail. Content and scripts access it under a separate name for each level.
     struct Level {
         std::optional<Renderers> renderers;
         std::map<std::string, engine::Ref<engine::SkinnedMeshRenderer>> byName;

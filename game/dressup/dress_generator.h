@@ -35,7 +35,7 @@ public:
     float FitPercentageDecrease = 0.5f; // factor for the resolution after each failed attempt
     bool fastGeneration = true;
     bool sharedMaterials = true, useSharedMaterials = true;
-    bool hasInit = false; // the atlases are drawn; Initialize then only updates the worn items
+    bool hasInit = false; // true: the atlases are drawn, and Initialize only updates the worn items
     int drawnFor = 0;     // level of detail whose record holds the atlases; other levels may share them
     int lodLevel;
     MaterialOrder materialOrder = MaterialOrder::Material;

@@ -33,7 +33,6 @@ Color MaterialFragment::GetAdditive(int overlay, int textureType) const {
     return adjusted(mask[size_t(textureType)], overlayData[size_t(overlay)], textureType, true);
 }
 
-// Overlays with different colours are different.
 bool MaterialFragment::OverlayDatasEqual(MaterialFragment& other) const {
     if (overlayData.empty() || overlayData.size() != other.overlayData.size()) return false;
     for (size_t i = 0; i < overlayData.size(); ++i) {

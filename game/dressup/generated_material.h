@@ -20,7 +20,7 @@ public:
     std::vector<engine::Rect> rects; // areas of the other overlays on the base texture
     std::vector<textureData> overlays;
     std::vector<engine::Color> overlayColors;
-    std::vector<std::vector<engine::Color>> channelMask, channelAdditiveMask; // of all overlays, the base first
+    std::vector<std::vector<engine::Color>> channelMask, channelAdditiveMask; // colours of all overlays, the base first
     engine::Keep<DressDataAsset> dressDataAsset;
     Overlays overlayData;
     engine::Rect atlasRegion; // pixels

@@ -163,7 +163,7 @@ template <class T, class Get> static void append(std::vector<T>& to, const std::
 void SkinnedMeshCombiner::CombineMeshes(DressMeshData& target, const std::vector<CombineInstance>& sources,
                                         const BlendShapeSettings& settings) {
     size_t count = 0, weights = 0;
-    std::vector<size_t> indexCounts; // of each submesh
+    std::vector<size_t> indexCounts; // number of indices in each submesh
     bool hasCloth = false;
     for (auto& source : sources) {
         const DressMeshData& mesh = *source.meshData;

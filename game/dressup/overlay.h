@@ -54,7 +54,8 @@ public:
     bool HasPropertyBlock() const { return bool(PropertyBlock); }
     bool HasProperties() const { return PropertyBlock && !PropertyBlock->shaderProperties.empty(); }
     bool isOnlyColors() const { return !PropertyBlock && HasColors(); }
-    // Scripts know these two conditions by these names: nothing is set, and both are set.
+    // Despite its name, `isValid` is true if there are neither properties nor colours, and `isOnlyProperties` if there
+    // are both. Scripts rely on this.
     bool isValid() const { return !PropertyBlock && !HasColors(); }
     bool isOnlyProperties() const { return PropertyBlock && HasColors(); }
     bool isDefault(int channel) const;
@@ -75,7 +76,7 @@ class OverlayData : public engine::Counted {
 public:
     struct ColorComponentAdjuster {
         enum class AdjustmentType { Absolute, Adjust, AbsoluteAdditive, AdjustAdditive, BlendFactor };
-        int channel = 0;        // of the material
+        int channel = 0;        // index of the material's channel
         int colorComponent = 0; // 0 to 3: red, green, blue, alpha
         float adjustment = 0;
         AdjustmentType adjustmentType = AdjustmentType::Adjust;

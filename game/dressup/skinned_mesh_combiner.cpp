@@ -52,7 +52,7 @@ struct RendererState {
     std::vector<Keep<Material>> materials;
     std::vector<PropertyBlock> blocks; // one for each material
     std::vector<ClothSkinningCoefficient> cloth;
-    float damping = 0, gravity = 0; // of the cloth
+    float damping = 0, gravity = 0; // settings of the cloth
     DressRendererAsset settings;
     bool isEnabled;
 
@@ -292,7 +292,7 @@ SkinnedMeshRenderer& SkinnedMeshCombiner::MakeRenderer(int i, SceneObject* root,
     newRenderers.push_back(holder);
     holder.setLayer(avatar.layer());
     auto& renderer = holder.add<SkinnedMeshRenderer>();
-    renderer.setEnabled(false); // until it has something to show
+    renderer.setEnabled(false); // enabled when it gets its mesh
     renderer.sharedMesh = make<Mesh>();
     renderer.sharedMesh->name = "DressMesh" + number;
     renderer.rootBone = root;

@@ -17,7 +17,7 @@ struct CombineInstance {
 
 struct BlendShapeData {
     float value = 0;
-    bool isBaked = false; // already applied to the vertices
+    bool isBaked = false; // true: the vertices already include the shape
 };
 struct BlendShapeSettings {
     bool ignoreBlendShapes = false;
@@ -94,7 +94,7 @@ private:
     static int TranslateBoneIndex(int hash, const engine::Matrix& pose, DressMeshData& target);
 
     static inline std::unordered_map<int, BoneIndexEntry> bonesCollection; // by name hash; static to reuse its memory
-    std::vector<engine::Ref<engine::SceneObject>> newRenderers;            // created for the outfit that is being built
+    std::vector<engine::Ref<engine::SceneObject>> newRenderers; // renderers of the outfit that is being built
     bool isChanging = false;
 };
 

@@ -231,7 +231,7 @@ void TextureProcess::drawChannel(GeneratedMaterial& material, int index, DressGe
     if (channel.NonShaderTexture) return;
     setTexture(material, channel.materialPropertyName, result);
     bool wasReadBack = (generator.convertToTexture || channel.ConvertToTexture) && !fast;
-    if (wasReadBack) // also set it under the name that the current pipeline uses
+    if (wasReadBack) // also set the texture under the current pipeline's name for it
         material.propertyBlock.setTexture(DressUtils::TranslatedSRPTextureName(channel.materialPropertyName), result);
 }
 

@@ -15,7 +15,7 @@ public:
     const CompositeAnimationItem* GetActiveSubAnimation(int index) const;
     bool IsSubAnimationPlaying(Type type) const;
     virtual std::vector<Type> GetActiveSubAnimationTypes() const;
-    // A stopped animation does not start again within the same time range.
+    // A stopped animation doesn't start again until the composite is played from the beginning.
     virtual bool StopSubAnimation(Type type, bool forceComplete);
     virtual int StopAllActiveSubAnimations(bool forceComplete);
     FirstPersonAnimationExecutorBase* GetCurrentSubAnimationExecutor() const;
@@ -35,13 +35,13 @@ protected:
 private:
     using SubExecutor = engine::Keep<IFirstPersonAnimationExecutor>;
     struct Active {
-        size_t index; // of the item in the config; scripts may change the config during playback
+        size_t index; // index of the item in the config, which scripts may change during playback
         Type type;
         SubExecutor executor;
         float LocalTime, BlendWeight;
     };
     const std::vector<CompositeAnimationItem>& items() const { return compositeConfig->SubAnimations; }
-    SubExecutor executorFor(const CompositeAnimationItem& item) const; // null, with a warning, if there is none
+    SubExecutor executorFor(const CompositeAnimationItem& item) const; // null if there is no executor; logs a warning
     Request requestFor(const CompositeAnimationItem& item) const;
     void startItem(size_t index, float t);
     void stopItem(const Active& entry, bool forceComplete);

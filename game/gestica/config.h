@@ -96,7 +96,7 @@ public:
     std::string Name; // for display only; animations are found by the name of their asset
     HandSide Hand = HandSide::Right;
     float DefaultDuration = 0.5f; // seconds
-    bool DontStop = false;        // holds its end pose until it is stopped
+    bool DontStop = false;        // true: the hand holds the end pose until the animation is stopped
     bool CanInterrupt = false;    // false: waits until the current animation has ended
     int Priority = 0;
     Vector3 StartOffset{0};
@@ -152,7 +152,7 @@ struct CompositeAnimationItem {
     float PlaybackSpeed = 1, IntensityMultiplier = 1;
     bool Enabled = true;
     float BlendWeight = 1, FadeInRatio = 0, FadeOutRatio = 0;
-    float CustomDuration = 0; // seconds; 0: that of AnimationConfig
+    float CustomDuration = 0; // seconds; 0: the duration of AnimationConfig
     bool WaitForPrevious = false;
 
     float GetEffectiveDuration() const;

@@ -14,7 +14,7 @@ class FirstPersonAnimationRequest : public engine::Counted {
 public:
     FirstPersonAnimationType Type = FirstPersonAnimationType::None;
     std::string Name;
-    float Intensity = 1, Duration = 0.5f, RestoreDelay = 0; // seconds
+    float Intensity = 1, Duration = 0.5f, RestoreDelay = 0; // durations in seconds
     engine::Keep<FirstPersonAnimationConfig> Config;
     engine::Value CustomData;
     engine::Event<> OnCompleteEvent;

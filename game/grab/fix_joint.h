@@ -32,7 +32,7 @@ public:
     float springStiffness = 10, damper = 2;
     engine::Vector3 velocity{0};    // metres per second, in the item's local space
     engine::Vector3 moveForward{0}; // signed direction of the free axis; zero when the item can't slide
-    bool bDistanceBreak = false;    // whether sliding past the limit against the allowed direction breaks the joint
+    bool bDistanceBreak = false;    // true: sliding past the limit opposite to the allowed direction breaks the joint
     float positionResponseFactor = 1;
     engine::Vector2 maxPositionOffset{0.02f, -0.02f}; // metres: x along `moveForward`, y against it (negative)
     bool bMoveForward = true;

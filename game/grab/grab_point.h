@@ -14,7 +14,7 @@ class GrabbablesInTrigger;
 // Marks a position at which hands hold an item. Placed on a child of the item.
 class GrabPoint : public engine::Component {
 public:
-    bool IsDynamic = false; // moves to the hand's pose when the item is grabbed
+    bool IsDynamic = false; // true: the grab point moves to the hand's pose when the item is grabbed
     HandPoseType handPoseType = HandPoseType::HandPose;
     engine::Keep<Hestan::HandPose> SelectedHandPose;
     HandPoseId HandPose = HandPoseId::Default;

@@ -338,14 +338,14 @@ protected:
     std::vector<engine::Ref<GrabbableCondition>> grabConditions;
     engine::Ref<engine::Collider> col;
     engine::Ref<engine::Body> rigid;   // the object's own or its parent's
-    engine::IgnoredCollisions passing; // between this item and `attachToGrabbable`
+    engine::IgnoredCollisions passing; // this item passes through `attachToGrabbable`
     engine::Ref<InputBridge> input;
     bool wasKinematic = false, usedGravity = true;
     engine::CollisionMode initialCollisionMode{};
     engine::Interpolation initialInterpolationMode{};
     engine::Ref<Transform> originalParent, primaryGrabOffset, secondaryGrabOffset, primaryCarrier, secondaryCarrier;
     engine::Ref<engine::ConfigurableJoint> connectedJoint;
-    engine::Ref<engine::FixedJoint> fixedJoint; // on the holding hand
+    engine::Ref<engine::FixedJoint> fixedJoint; // joint on the holding hand
     bool remoteGrabbing = false;
     engine::Ref<Grabber> flyingTo, carriedBy;
     float journeyLength = 0;
@@ -359,7 +359,7 @@ protected:
     // Incremented by each grab and each attachment, so that a caller notices when a listener has grabbed or attached
     // the item again.
     int grabCount = 0, attachCount = 0;
-    bool isLeading = true; // whether this handle moves the item while several handles are held
+    bool isLeading = true; // true: this handle moves the item if several handles are held
     std::optional<std::pair<Hestan::GrabPhysics, GrabType>> heldAs; // settings with which the current hold was set up
     engine::Keep<HandPose> initialHandPose;
     HandPoseId initialHandPoseId{};
@@ -371,7 +371,7 @@ protected:
     float flickDuration = 0.5f; // seconds
     double lastFlickTime = 0;
     bool isDragged = false, hasFixJoint = false, originRemoteGrab = false, detaching = false;
-    bool detachedWhileHeld = false; // the hand still uses the drag settings
+    bool detachedWhileHeld = false; // true: the item was detached in the hand, which still uses the drag settings
     RopeLinkType linkType = RopeLinkType::None;
     bool positionLocked = false, rotationLocked = false, grabbableIsLocked = false, isTeleporting = false;
     int lockRequests = 0;

@@ -200,7 +200,7 @@ void Grabbable::DropItem(bool resetVelocity, bool resetParent, bool switchHand) 
 }
 
 void Grabbable::DropItem(Grabber* droppedBy, bool resetVelocity, bool resetParent, bool switchHand) {
-    if (!droppedBy) { // not held, or the hand was destroyed
+    if (!droppedBy) { // the item isn't held, or its hand was destroyed
         removeGrabber(nullptr);
         if (!heldByGrabbers.empty() || !std::exchange(BeingHeld, false)) return;
         BeingHeldByProp = false;
@@ -457,7 +457,7 @@ void Grabbable::callEvents(Grabber& grabber) {
     };
     Ref<Grabber> by(grabber);
     auto listeners = events;
-    auto setInputGrabber = [&](Grabber* hand) { // for all, because one listener may forward a hook to another
+    auto setInputGrabber = [&](Grabber* hand) { // sets all, because a listener may forward a hook to another one
         for (auto& listener : listeners)
             if (listener) listener->inputGrabber = hand;
     };

@@ -234,7 +234,7 @@ void Grabbable::UpdatePhysicsJoints() {
     auto slerpDrive = [&](float spring, float damper) {
         joint.slerpDrive.spring = spring, joint.slerpDrive.damper = damper;
     };
-    if (!isFree || world().clock.time < springUntil) { // yields to obstacles
+    if (!isFree || world().clock.time < springUntil) { // the joint yields to obstacles
         joint.xMotion = CollisionLinearMotionX;
         joint.yMotion = CollisionLinearMotionY;
         joint.zMotion = CollisionLinearMotionZ;
@@ -243,7 +243,7 @@ void Grabbable::UpdatePhysicsJoints() {
         joint.angularZMotion = CollisionAngularMotionZ;
         joint.setLinearDrives(CollisionSpring, 5);
         slerpDrive(CollisionSlerp, 5);
-    } else { // nearly rigid
+    } else { // the joint is nearly rigid
         joint.setMotions(JointMotion::Limited, JointMotion::Limited);
         joint.setLinearDrives(CollisionSpring, 10);
         slerpDrive(CollisionSlerp, 10);
@@ -311,7 +311,8 @@ static bool isKeptByRope(const Grabbable& end, const Body& body, const Vector3& 
 
 // Displays a kinematic item at the hand's current pose in every frame, not only after physics steps.
 void Grabbable::showInHand() {
-    // While the game is paused, this applies to all held items; otherwise the glove would stay behind with the item.
+    // While the game is paused, this applies to all held items; otherwise the hand's model would stay behind with the
+    // item.
     bool isPaused = world().clock.frameTime <= 0 && GrabPhysics != Hestan::GrabPhysics::None;
     bool isRigid = (isPaused || GrabPhysics == Hestan::GrabPhysics::Kinematic) && rigid && BeingHeld && movesItem() &&
                    !ParentToHands;

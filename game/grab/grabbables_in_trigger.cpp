@@ -35,7 +35,7 @@ void GrabbablesInTrigger::prune() {
     std::erase_if(NearbyGrabbables, [&](auto& entry) {
         auto& [col, grab] = entry;
         if (!isUsable(col, grab)) return true;
-        bool canBreak = grabber && grab->BreakDistance > 0; // doesn't apply to snap zones
+        bool canBreak = grabber && grab->BreakDistance > 0; // snap zones ignore `BreakDistance`
         if (!canBreak && !checksDistance) return false;
         float gap = distanceTo(*grab);
         return (canBreak && gap > grab->BreakDistance) || (checksDistance && gap > 2 * nearbyGrabbableDistance);

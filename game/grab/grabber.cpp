@@ -409,7 +409,7 @@ void Grabber::RefreshSpingController(Grabbable*, FixJoint* fixJoint) {
     bool wasAttached = item->BAttachToGrabbable();
     item->DropItem(this);
     if (!item) return;
-    // Unless a listener has attached or detached the item.
+    // Skip this if a listener has attached or detached the item.
     if (item->BAttachToGrabbable() == wasAttached) item->SwitchToDrag();
     GrabGrabbable(item, false, nullptr);
     GrabItemRefreshSpingController(pin);

@@ -107,7 +107,7 @@ protected:
     engine::Ref<Grabbable> previousClosest, previousClosestRemote;
     engine::Ref<Transform> handsGraphicsParent;
     engine::Pose handsGraphicsPose, origin; // local
-    bool isAway = false;                    // moved to an item by `TeleportGrab`
+    bool isAway = false;                    // true: `TeleportGrab` has moved the hand to an item
     engine::Vector3 handsGraphicsScale{1};
     engine::Ref<InputBridge> input;
     engine::Ref<SpringController> springController;

@@ -13,10 +13,10 @@ public:
     static constexpr int noMuscle = -1;
 
     virtual int muscleOf(const engine::SceneObject& limb) = 0;   // index of the limb's muscle, or `noMuscle`
-    virtual engine::SceneObject* animatedTarget(int muscle) = 0; // has the limb's animated pose
+    virtual engine::SceneObject* animatedTarget(int muscle) = 0; // an object at the limb's animated pose
     virtual engine::SceneObject* joint(int muscle) = 0;          // the limb itself
     virtual engine::SceneObject* customTarget(int muscle) = 0;   // the grab point that the limb is pinned to, or null
-    virtual engine::Vector3 force(int muscle) = 0;               // accumulated on the muscle
+    virtual engine::Vector3 force(int muscle) = 0;               // sum of the forces on the muscle
     virtual void hit(int muscle, float unPin, const engine::Vector3& force, const engine::Vector3& point) = 0;
 
     virtual void OnGrabbedEvent(int muscle, engine::SceneObject& grabPoint) = 0;
@@ -30,5 +30,5 @@ public:
     // Raised before the body's own after-frame update, when the bones have this frame's animation.
     engine::Event<> BeforeUpdate;
 
-    static LimbBody* of(const engine::SceneObject& limb); // the nearest one, because an ancestor may have several
+    static LimbBody* of(const engine::SceneObject& limb); // returns the nearest of several bodies
 };

@@ -4,7 +4,7 @@
 
 namespace Hestan {
 
-// Lets the second hand take an item out of the first one only from close by.
+// On an item: a hand can take it out of the other hand only from within `swapDistance`.
 class LimitSwapHand : public engine::Component {
 public:
     float swapDistance = 0.2f;    // metres; 0 or less: no limit

@@ -84,14 +84,14 @@ public:
     int size = 0;
     bool grabbed = false;
     int grabbed_effect = 0, grabbed_sound = 0;
-    bool CouldBeShattered = false; // whether a blow can shatter it
+    bool CouldBeShattered = false; // true: a blow can shatter the prop
     int ShatteredEffect = 0, ShatteredSound = 0;
     bool Shatterable = false;
     int ShatterableSound = 0;
     bool SnapZoneItemGrabbable = false; // hands can grab the prop directly out of a snap zone
     bool EnableDistanceRelease = false; // a snap zone releases the prop beyond `ReleaseDistance`
     float ReleaseDistance = 1;          // metres
-    bool Spiked = false;                // can be skewered
+    bool Spiked = false;                // true: the prop can be skewered
     bool Broken = false, BeforeBrokenChange = false, BeforeBrokenLock = false;
     float TinyItemMaxDepth = 0.005f; // metres that a tiny item is pushed in before it is squeezed out
     bool BrokenAble = false;

@@ -50,5 +50,5 @@ private:
 
     engine::Ref<LimbBody> body;
     int muscle = LimbBody::noMuscle;
-    engine::IgnoredCollisions passing; // between the limb and a hand that holds an item attached to it
+    engine::IgnoredCollisions passing; // a hand that holds an item attached to the limb passes through the limb
 };

@@ -322,7 +322,7 @@ void SnapZone::GrabEquippedByPunch() {
 
 void SnapZone::playSound(const Keep<AudioClip>& clip) {
     if (clip && world().clock.time > 0.1)
-        VRUtils::Instance().PlaySpatialClipAt(clip, object().position(), 0.75f); // start items snap silently
+        VRUtils::Instance().PlaySpatialClipAt(clip, object().position(), 0.75f); // initial items snap in silently
 }
 
 }

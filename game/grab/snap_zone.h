@@ -114,7 +114,7 @@ private:
         bool isIn;
     };
     // Pending notifications. The queue ensures that each listener is notified of entering and leaving in order, even if
-    // another listener changes the zone meanwhile.
+    // another listener changes the zone during a notification.
     std::vector<Notification> notifications;
     engine::Ref<engine::SceneObject> snapRefTransform;
 };

@@ -45,7 +45,7 @@ void SpringController::SetEnableControl(bool enable) {
 
 void SpringController::TakeControl() {
     isControlled = controls = true;
-    velocity = Vector3(0); // the point's motion with the hand would push the limb
+    velocity = Vector3(0); // otherwise the point's earlier motion with the hand would push the limb
     if (attachedPoint) OriginTarget = attachedPoint->position();
     else if (SceneObject* target = limbTarget()) OriginTarget = target->position();
     if (!controlPointC) return;

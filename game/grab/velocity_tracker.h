@@ -39,7 +39,7 @@ private:
     struct History {
         engine::Vector3 latest{0}, weighted{0}, ring[3]{};
         int next = 0, filled = 0;
-        std::vector<std::pair<engine::Vector3, double>> samples; // with their times
+        std::vector<std::pair<engine::Vector3, double>> samples; // velocities, each with its time
         void add(const engine::Vector3& sample, double now, float window, int count);
         engine::Vector3 mean() const;
     };

@@ -67,7 +67,7 @@ private:
 
     std::optional<HandPoseDefinition> tempPose, collisionPose;
     HandPoseDefinition closedPose; // `ClosedHandPose`, converted to this hand's bones
-    int steps = 0;                 // of the last search
+    int steps = 0;                 // number of steps in the last search
     bool thumbHit = false, indexHit = false, middleHit = false, ringHit = false, pinkyHit = false;
     std::vector<engine::Ref<engine::Collider>> ownColliders;
 };

@@ -66,7 +66,7 @@ static Pose targetPoseOf(Grabbable& item, const Grabber* hand) {
             rotation};
 }
 
-// Otherwise the displayed item would lag behind a fast hand, and sink into a table that stops the hand.
+// Without this, the displayed item would lag behind a fast hand, and sink into a table that stops the hand.
 void showItemAtColliders(HandPhysics& hand) {
     Grabbable* held = hand.HoldingObject() ? hand.ThisGrabber->HeldGrabbable.get() : nullptr;
     SceneObject* copies = hand.GrabbableColRoot();
@@ -276,7 +276,7 @@ void HandPhysics::removeColliderCopies() {
 
 void HandPhysics::CombineGrabbableColliders(Grabbable* item) {
     if (!item) return logWarning("未指定源对象。");
-    removeColliderCopies(); // from an earlier call
+    removeColliderCopies(); // copies may remain from an earlier call
     grabbableColRoot = world().create(grabbableColRootName, &object());
     grabbableColRoot->setPose(item->object().pose());
     CopyColliders(item, grabbableColRoot);

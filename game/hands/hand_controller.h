@@ -94,7 +94,7 @@ private:
     float lerpAmount(float speed) const { return engine::clamp01(world().clock.frameTime * speed); }
     HandPoser* findPoser();
 
-    float smoothedGrip = 0, smoothedPoint = 0, smoothedThumb = 0; // as sent to the animator
+    float smoothedGrip = 0, smoothedPoint = 0, smoothedThumb = 0; // values that the animator receives
     bool isThumbNear = false, isIndexNear = false;
     float triggerInput = 0, gripInput = 0;
     bool isUsingGrabBlend = false, hasCustomTrigger = false, wasOverridden = false;

@@ -12,7 +12,7 @@ class MergeCollisionIgnore : public engine::Component {};
 
 class HandPhysics;
 
-// Hides a hand model while another one is closer than `DistanceToShow`.
+// Hides a hand model while the other hand model is closer to it than `DistanceToShow`.
 class HandRepresentationHelper : public engine::Component {
 public:
     engine::Ref<engine::SceneObject> HandToToggle, OtherHandTransform;
@@ -74,7 +74,7 @@ public:
     virtual void LockOffset();
     virtual void UnlockOffset();
 
-    // --- for scripts; the hand itself ignores what it holds
+    // --- for scripts; collisions with the held item are ignored without these calls
     void IgnoreGrabbableCollisions(Grabbable* grab, bool ignorePhysics);
     void IgnoreGameObjectCollisions(Transform* go, bool ignorePhysics);
     void IgnoreArrayCollisions(std::vector<engine::Ref<engine::Collider>> colliders, bool ignorePhysics);
@@ -138,9 +138,9 @@ private:
     engine::IgnoredCollisions passingHeldItem, passingFlyingItem;
     using Items = std::unordered_map<engine::Ref<Grabbable>, engine::IgnoredCollisions, engine::SameObject<Grabbable>,
                                      engine::SameObject<Grabbable>>;
-    Items passingSmallItems;                                      // in reach
-    std::vector<engine::Ref<engine::Collider>> disabledColliders; // of the held item, replaced by copies
-    engine::Pose trackedPose; // of the controller in the previous frame, relative to the tracking space
+    Items passingSmallItems;                                      // small items that pass through the reaching hand
+    std::vector<engine::Ref<engine::Collider>> disabledColliders; // the held item's colliders, replaced by copies
+    engine::Pose trackedPose; // controller's pose in the previous frame, relative to the tracking space
     uint64_t targetFrame = 0;
     float stepsLeft = 0; // physics steps until the time of the current frame
 };

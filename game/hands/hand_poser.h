@@ -25,7 +25,7 @@ public:
     engine::Ref<Transform> WristJoint;
     Bones ThumbJoints, IndexJoints, MiddleJoints, RingJoints, PinkyJoints, OtherJoints;
     engine::Event<HandPoser*> AfterDoPsseUpdate; // raised after each update of the bones
-    bool ContinuousUpdate = false;               // false: stops `maxEditorAnimationTime` after each change of pose
+    bool ContinuousUpdate = false; // false: the movement stops `maxEditorAnimationTime` after each change of pose
 
     HandPoseDefinition HandPoseJoints() { return GetHandPoseDefinition(); }
     void OnPoseChanged();

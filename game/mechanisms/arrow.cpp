@@ -178,7 +178,7 @@ void Arrow::stop(bool kinematic) {
 void Arrow::tryStickArrow(SceneObject& target, Body* struck) {
     isStuck = true;
     object().setParent(nullptr);
-    // A child of a scaled object would be stretched.
+    // The arrow doesn't become a child of a scaled object, because the scale would stretch it.
     bool isUnscaled = same(target.worldScale(), Vector3(1));
     if (target.isStatic) {
         stop(true);

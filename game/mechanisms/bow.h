@@ -69,7 +69,7 @@ private:
     bool playedDrawSound = false;
 };
 
-// A trigger at the string, on a direct child of the bow. Reports the hand there to the bow.
+// A trigger at the string, on a direct child of the bow. Reports a hand inside it to the bow.
 class ArrowGrabArea : public engine::Component {
 public:
     void onStart() override;
@@ -78,7 +78,7 @@ public:
 
 private:
     engine::Ref<Bow> theBow;
-    engine::IgnoredCollisions passing; // otherwise the fingers at the string would push the bow away
+    engine::IgnoredCollisions passing; // the fingers at the string pass through the bow instead of pushing it away
 };
 
 // Rotates a limb of the bow while the string is drawn.

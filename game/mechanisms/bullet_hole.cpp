@@ -20,7 +20,7 @@ void BulletHole::TryAttachTo(Collider* col) {
     if (!BulletHoleDecal || !col) return;
     SceneObject& hit = col->object();
     const Vector3& scale = hit.localScale();
-    // On a non-uniformly scaled object the decal would shear when the object turns.
+    // The decal doesn't follow a non-uniformly scaled object, because it would shear when the object turns.
     bool isUniform = scale.x == scale.y && scale.x == scale.z;
     if (isUniform) BulletHoleDecal->setParent(&hit);
     BulletHoleDecal->destroyAfter(isUniform || hit.isStatic ? DestroyTime : 0.1f);

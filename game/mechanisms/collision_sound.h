@@ -19,5 +19,5 @@ public:
     void onContactEnd(const engine::Contact& contact) override;
 
 private:
-    double lastTouch = -1; // when the last contact with a surface ended
+    double lastTouch = -1; // game time at which the last contact with a surface ended
 };

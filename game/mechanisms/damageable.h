@@ -10,7 +10,7 @@ namespace Hestan {
 class Damageable : public engine::Component {
 public:
     float Health = 100;
-    engine::Keep<engine::Template> SpawnOnDeath; // for example its pieces, or a puff of dust
+    engine::Keep<engine::Template> SpawnOnDeath; // for example the object's pieces, or a puff of dust
     std::vector<engine::Ref<engine::SceneObject>> ActivateGameObjectsOnDeath, DeactivateGameObjectsOnDeath;
     std::vector<engine::Ref<engine::Collider>> DeactivateCollidersOnDeath;
     bool DestroyOnDeath = true, DropOnDeath = true;
@@ -50,10 +50,10 @@ public:
     float LastRelativeVelocity = 0; // metres per second
     float LastDamageForce = 0;      // newton seconds
     bool TakeCollisionDamage = false;
-    std::string ColliderTag = "Untagged"; // tag of the objects that can crush it
+    std::string ColliderTag = "Untagged"; // tag of the objects that can crush this one
     float Crushingforce = 1;              // newton seconds
     float CrushingRelativeVelocity = 0, CrushingDamageForce = 0;
-    float CollisionDamage = 5; // damage to itself
+    float CollisionDamage = 5; // damage that this object takes from its own collisions
     engine::Ref<Damageable> thisDamageable;
 
     virtual void OnCollisionEvent(const engine::Contact& collision);

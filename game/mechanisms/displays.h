@@ -4,7 +4,7 @@
 #include "game/mechanisms/followers.h"
 #include "game/player/player_controller.h"
 
-// Shakes the camera that it is attached to. The player's body doesn't follow the head meanwhile.
+// Shakes the camera that it is attached to. During a shake, the player's body doesn't follow the head.
 class CameraShake : public engine::Component {
 public:
     float seconds = 0;  // duration of the current shake

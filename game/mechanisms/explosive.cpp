@@ -50,7 +50,7 @@ private:
         if (damage > 0) hurt();
         co_await physicsStep();
         push();
-        co_await seconds(0.5); // until nearby explosives have exploded
+        co_await seconds(0.5); // time for nearby explosives to explode
         object().destroy();
     }
 };

@@ -101,9 +101,9 @@ private:
 class GrabbableBezierLine : public GrabbableEvents {
 public:
     bool HighlightOnGrabbable = true, HighlightOnRemoteGrabbable = true;
-    Ref<engine::LineRenderer> LineToDraw; // when null, the one on its own object
+    Ref<engine::LineRenderer> LineToDraw; // null: uses the one on this object
     int SegmentCount = 100;
-    float LerpAmount = 0.5f;       // where the curve bends, 0 to 1
+    float LerpAmount = 0.5f;       // position of the bend, 0 (item) to 1 (hand)
     float HeightAdjustment = 0.5f; // metres that the bend is raised
     Ref<Grabber> lineToGrabber;
 

@@ -54,11 +54,11 @@ public:
 // while the tweezers' ray hits it instead.
 class GrabbableHighlightHelper : public engine::Component, public HandLookup {
 public:
-    bool controlledByClamp = false; // only the tweezers' ray shows the outline
+    bool controlledByClamp = false; // true: only the tweezers' ray shows the outline
     engine::Ref<Grabbable> grabbable, grabbableParent;
     engine::Ref<Outline> outline;
     engine::Ref<OutlineVeto> punctureController;
-    engine::Ref<SnapZone> snapZone; // the one that holds the item, or null
+    engine::Ref<SnapZone> snapZone; // snap zone that holds the item, or null
     bool bShowOutline = true;
     float highlightDuration = 0; // seconds that the outline stays after the ray's last hit
 

@@ -31,7 +31,7 @@ void ReturnToSnapZone::glide() {
     ReturnTo->GrabGrabbable(grab, true);
 }
 
-void ReturnToSnapZone::stopGliding() { // also called when the zone is occupied; the item then falls
+void ReturnToSnapZone::stopGliding() { // lets the item fall if the snap zone is occupied
     if (std::exchange(isGliding, false) && rigid) rigid->setUsesGravity(useGravityInitial);
 }
 

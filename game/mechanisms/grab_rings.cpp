@@ -142,7 +142,7 @@ void NearRingHelper::DoUpdate(float, float) {
     if (!ShowRingHelper) return canvas->setEnabled(false);
     AssignCamera();
     double now = world().clock.time;
-    // The patient's updater calls this as well.
+    // Both `onFrame` and the patient's updater call this function, so the interval is checked here.
     if (lastUpdateTime != 0 && now - lastUpdateTime <= UpdateInterval) return;
     lastUpdateTime = now;
     if (mainCam) object().lookAt(mainCam->position());

@@ -11,10 +11,10 @@ namespace Hestan {
 // unit of the canvas, so a larger number makes the ring smaller.
 class RingHelper : public engine::Component, public HandLookup {
 public:
-    engine::Ref<Grabbable> grabbable; // when null, the parent's
+    engine::Ref<Grabbable> grabbable; // null: the parent's grabbable
     engine::Color RingColor{1, 1, 1, 1};
-    engine::Color RingSelectedColor{1, 1, 1, 1};          // while the right hand could grab the item
-    engine::Color RingSecondarySelectedColor{1, 1, 1, 1}; // while the left hand could grab the item
+    engine::Color RingSelectedColor{1, 1, 1, 1};          // colour while the right hand could grab the item
+    engine::Color RingSecondarySelectedColor{1, 1, 1, 1}; // colour while the left hand could grab the item
     float ringSizeInRange = 1500, ringSizeGrabbable = 1100;
     float RingFadeSpeed = 5; // opacity per second
     engine::Ref<Grabber> closestGrabber;

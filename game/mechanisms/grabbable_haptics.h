@@ -14,7 +14,7 @@ public:
     float ContinuousVibrateFrequency = 0.3f, ContinuousVibrateAmplitude = 0.1f;
     engine::Ref<Grabber> currentGrabber; // null while no hand holds the item
 
-    void DoHaptics(ControllerHand hand); // vibrates regardless of the switches
+    void DoHaptics(ControllerHand hand); // vibrates even if all `HapticsOn…` fields are false
     void ContinuouslyDoHaptics(ControllerHand hand) { ContinuouslyDoHaptics(hand, ContinuousVibrateAmplitude); }
     void ContinuouslyDoHaptics(ControllerHand hand, float amplitude);
     void StopDoHaptics(ControllerHand hand) { StopDoHaptics(hand, ContinuousVibrateAmplitude, 0.02f); }

@@ -15,7 +15,7 @@ public:
     float MaxRange = 100;          // metres
     float GrappleReelForce = 0.5f; // smoothing rate, per second
     float MinReelDistance = 0.25f; // metres from the target at which the pull ends
-    float GrappleForce = 3;        // only for a player with a rigid body
+    float GrappleForce = 3;        // only used if the player has a rigid body
     engine::ForceMode GrappleForceMode = engine::ForceMode::Acceleration;
     uint32_t GrappleLayers = 1;
     engine::Ref<Transform> MuzzleTransform;

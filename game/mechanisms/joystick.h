@@ -10,7 +10,7 @@ using Vector2Event = engine::Event<engine::Vector2>;
 // A joystick that points along its z axis and leans towards the hand that holds it.
 class JoystickControl : public engine::Component {
 public:
-    float DeadZone = 0.001f; // of `LeverVector`
+    float DeadZone = 0.001f; // smaller values of `LeverVector` count as 0
     float MinDegrees = -45, MaxDegrees = 45;
     float LeverPercentageX = 0;     // sideways, 0 to 100
     float LeverPercentageY = 0;     // forwards, 0 to 100

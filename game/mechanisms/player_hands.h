@@ -26,7 +26,7 @@ struct HandLookup {
 
     bool hasBothHands() const { return leftGrabber && rightGrabber; }
     bool areHandsFull() const { return hasBothHands() && leftGrabber->HoldingItem() && rightGrabber->HoldingItem(); }
-    // True if the item needs the grip button, and both hands have held theirs for too long to start a new grab.
+    // True if the item needs the grip button, and both hands have pressed it for too long to start a new grab.
     bool isGripStale(const Grabbable& item) const;
     void lookForCamera(engine::World& world);
     void lookForHands(engine::World& world);

@@ -55,7 +55,7 @@ Routine Projectile::hitAfterSlowMotion() {
 }
 
 void Projectile::DoRayCastProjectile() {
-    // Without its colliders, the ray can't hit the projectile itself.
+    // Disable the projectile's colliders, so that the ray doesn't hit the projectile itself.
     for (Collider* own : object().allInChildren<Collider>()) own->setEnabled(false);
     Hit hit = physics().ray(object().position(), object().forward(), 25, ValidLayers, Triggers::Ignore);
     if (hit) DoHitFX(hit.point, fromTo(forward, hit.normal), hit.collider);

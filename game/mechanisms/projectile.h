@@ -22,13 +22,13 @@ public:
     float Damage = 25;
     float AddRigidForce = 5; // metres per second that the hit object gains
     uint32_t ValidLayers = engine::defaultLayers;
-    bool StickToObject = false; // not destroyed by its first hit
+    bool StickToObject = false; // true: the projectile isn't destroyed by its first hit
     float MinForceHit = 0.02f;  // metres per second forwards; a slower contact is ignored; 0 accepts all contacts
     engine::Event<> onDealtDamageEvent;
 
     virtual void OnCollisionEvent(const engine::Contact& collision);
     virtual void DoHitFX(const engine::Vector3& position, const engine::Quaternion& rotation, engine::Collider* col);
-    virtual void MarkAsRaycastBullet(); // makes it hit its target at the moment when slow motion ends
+    virtual void MarkAsRaycastBullet(); // the projectile hits its target at the moment when slow motion ends
     virtual void DoRayCastProjectile();
 
     void onStart() override { rigid = object().get<engine::Body>(); }

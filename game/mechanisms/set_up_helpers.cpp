@@ -26,7 +26,7 @@ void JointBreaker::BreakJoint() {
     if (DestroyJointOnBreak && theJoint) SceneObject::destroy(*theJoint);
     auto* item = object().get<Grabbable>();
     Grabber* hand = item ? item->GetPrimaryGrabber() : nullptr;
-    if (!hand) return; // the event is raised once a hand holds the item
+    if (!hand) return; // try again in the next frame, because the event needs a hand
     brokeJoint = true;
     OnBreakEvent.raise(hand);
 }

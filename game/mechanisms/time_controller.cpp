@@ -14,7 +14,7 @@ void TimeController::onStart() {
     Clock& clock = world().clock;
     float rate = world().part<Platform>().refreshRate;
     if (SetFixedDelta && rate > 0 && clock.scale > 0) clock.step = clock.scale / rate;
-    bool isSlow = slowingTime && clock.scale > 0; // `SlowTime` may be called before the first frame
+    bool isSlow = slowingTime && clock.scale > 0; // a script may already have called `SlowTime`, which scales the step
     originalFixedDelta = isSlow ? clock.step / clock.scale : clock.step;
     audioSource = object().get<AudioSource>();
     if (SlowTimeAction) SlowTimeAction->enable();
@@ -41,7 +41,7 @@ void TimeController::playSound(AudioClip* clip) {
 
 void TimeController::setPace(float scale) {
     constexpr float minScale = 1e-4f, maxScale = 100;
-    // With a smaller scale, a frame would never end; with a larger one, time would become infinite.
+    // Below `minScale`, a frame would never end; above `maxScale`, time would become infinite.
     scale = scale > minScale ? std::min(scale, maxScale) : 0;
     world().part<TimeStops>().setPace(scale);
     // The step must not be 0; otherwise the frame would never end.

@@ -12,7 +12,7 @@ public:
     bool YKeySlowsTime = true;
     engine::Keep<engine::InputAction> SlowTimeAction;
     engine::Keep<engine::AudioClip> SlowTimeClip, SpeedupTimeClip;
-    bool SetFixedDelta = false; // one physics step per displayed frame
+    bool SetFixedDelta = false; // true: one physics step per displayed frame
     bool CheckInput = true;
     bool ForceTimeScale = false;
 

@@ -36,7 +36,7 @@ void VehicleController::CheckOutOfBounds() {
     if (object().position().y >= -500) return;
     object().setPose(initialPosition, initialRotation);
     if (!rb) return;
-    rb->setVelocity(Vector3(0)); // after the long fall it would go through the ground
+    rb->setVelocity(Vector3(0)); // otherwise the car would still be falling so fast that it goes through the ground
     rb->setAngularVelocity(Vector3(0));
 }
 

@@ -27,7 +27,7 @@ void Zipline::OnButton2() {
 
 void Zipline::moveTowards(SceneObject* end, bool forwards) {
     double now = world().clock.time;
-    if (!end || now == lastMoveTime) return; // the other hand has already moved it in this frame
+    if (!end || now == lastMoveTime) return; // the other hand has already moved the trolley in this frame
     lastMoveTime = now;
     movingForward = forwards;
     Vector3 here = object().position(), goal = end->position(), direction = forwards ? goal - here : here - goal;

@@ -59,7 +59,7 @@ public:
     void onExit(Animator& animator, const StateInfo& state, int layer) override;
 };
 
-// For a state that sits down: when it is left, the figure faces the seat's direction.
+// For the state in which a figure sits down: at the end of the state, the figure faces the seat's direction.
 class SitDownStateBehaviour : public engine::StateBehaviour {
 public:
     engine::Vector3 finalForward{0};

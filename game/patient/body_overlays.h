@@ -9,10 +9,10 @@ class MeshVertexAlign : public engine::Component {
 public:
     engine::Ref<MeshVertexBaker> baker;
     engine::Ref<engine::MeshFilter> meshFilter;
-    engine::Ref<engine::SkinnedMeshRenderer> skinnedMeshRenderer; // of the body
+    engine::Ref<engine::SkinnedMeshRenderer> skinnedMeshRenderer; // the body's renderer
     std::vector<int> vertexIndexMap;       // for each vertex of the patch, the body's vertex or -1
-    engine::Keep<engine::Mesh> originMesh; // of the body
-    engine::Keep<engine::Mesh> mesh;       // of the patch
+    engine::Keep<engine::Mesh> originMesh; // the body's mesh
+    engine::Keep<engine::Mesh> mesh;       // the patch's mesh
     bool inited = false;
 
     // Fills `vertexIndexMap` when the patch is made.
@@ -31,8 +31,8 @@ public:
     engine::Ref<engine::SkinnedMeshRenderer> skinnedMeshRenderer;
     std::vector<engine::Ref<MeshVertexAlign>> aligns;
     engine::Keep<engine::Mesh> bakemesh;
-    std::vector<engine::Vector3> vertices, normals; // of the body, in the last frame
-    engine::Ref<engine::Paintable> texelCounter;    // of the chosen patch
+    std::vector<engine::Vector3> vertices, normals; // the body's vertices and normals in the last frame
+    engine::Ref<engine::Paintable> texelCounter;    // counts the dirty texels of the chosen patch
     int index = 0;
     bool created = false;
 

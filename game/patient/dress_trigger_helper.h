@@ -11,6 +11,6 @@ public:
     void onTriggerExit(engine::Collider& other) override;
 };
 
-// Markers that content puts on objects.
+// Components without behaviour, with which content marks objects.
 class FullBodyMapDevices : public engine::Component {};
 class TrackerIK : public engine::Component {};

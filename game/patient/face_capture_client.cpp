@@ -55,7 +55,7 @@ void FaceCaptureStream::addFrame(const std::string& line) {
         return;
     }
     if (!frame.is_object()) return;
-    constexpr size_t maxFrames = 120; // in the queue
+    constexpr size_t maxFrames = 120; // maximum length of the queue
     std::lock_guard guard(lock);
     if (dropsFrames || frames.size() >= maxFrames) frames.clear();
     frames.push_back(std::move(frame));

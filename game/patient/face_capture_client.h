@@ -14,8 +14,8 @@ class FaceCaptureStream {
 public:
     FaceCaptureStream(std::string host, int port) : host(std::move(host)), port(port) {}
     ~FaceCaptureStream();
-    bool reconnects = true;  // when the connection is lost
-    bool dropsFrames = true; // keeps only the latest frame; otherwise frames are queued
+    bool reconnects = true;  // true: connects again when the connection is lost
+    bool dropsFrames = true; // true: keeps only the latest frame; false: queues all frames
 
     void connect();
     bool isConnected() const { return connected; }

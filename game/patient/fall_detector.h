@@ -58,7 +58,7 @@ public:
     float forceScale = 0.5f, StrikeSpeedScale = 0.5f;
     float lastHitForce = 0;
     engine::Ref<Transform> lastHitObject;
-    float strikeInterval = 2; // seconds
+    float strikeInterval = 2; // minimum seconds between two blows that count
     float coolTime = 2;       // seconds until the next blow counts
     bool flying = false;
 

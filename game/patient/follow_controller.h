@@ -16,11 +16,11 @@ public:
     Vector3 moveDirection{0};
     int mask = 0; // mask of the layers that block the robot
     bool following = false;
-    bool robotui = false; // makes the robot look for its menu once
+    bool robotui = false; // true: the robot searches the scene for its menu in the next frame
     bool isKinematic_ = false;
     engine::Ref<Transform> followTarget, lookatTarget, robotobjui;
     Vector3 followOffset{0};
-    bool isInHand = false; // held, or still flying after a throw; the robot doesn't move by itself
+    bool isInHand = false; // true while the robot is held or flies after a throw; it doesn't move by itself then
 
     float GetBodyHeight();
     void StartFollow(const Vector3& followPos);
@@ -44,7 +44,7 @@ private:
 class RobotFollowEvent : public Hestan::GrabbableEvents {
 public:
     engine::Ref<engine::SceneObject> Robot;
-    bool isbool = false; // released, but not yet at rest
+    bool isbool = false; // true: the robot was released, but isn't at rest yet
     engine::Ref<FollowController> followController;
     engine::Ref<engine::Body> rb;
 

@@ -12,7 +12,7 @@ public:
     void SetNpc(engine::SceneObject* npc);
     engine::SceneObject* GetNpc() { return patient; }
     void Reset();
-    void IgnoreHeadCollisionQueue(const Colliders& colliders); // also for the next patients
+    void IgnoreHeadCollisionQueue(const Colliders& colliders); // they pass through later patients' heads, too
     void IgnoreHeadCollision(const Colliders& colliders, bool shouldIgnore);
 
 private:

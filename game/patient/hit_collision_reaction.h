@@ -22,8 +22,8 @@ public:
     int ragdollLayer = 0; // mask of the patient's layers
     float forceScale = 1;
     engine::Keep<HitCollisionReactionConfig> config;
-    engine::Ref<Hestan::VelocityTracker> velocityTracker; // for objects that no hand holds
-    float forceMagnitude = 0;                             // of the last blow
+    engine::Ref<Hestan::VelocityTracker> velocityTracker; // measures the speed of objects that no hand holds
+    float forceMagnitude = 0;                             // force of the last blow
     Vector3 relativeVelocity{0};
     // Raised with the force, the collider that was hit, the point, the direction, and whether it was a real hit.
     engine::Event<float, Collider*, Vector3, Vector3, bool> onHitReactionCallback;
@@ -44,6 +44,6 @@ private:
     engine::Ref<Hestan::Grabbable> grab;
     engine::Ref<engine::Body> body;
     Vector3 velocityBeforeStep{0}; // the body's velocity before the current step, because a blow slows it
-    bool isPressed = false;        // already touches the patient, who may push it; such movement is no blow
+    bool isPressed = false;        // true: touched the patient in the last step; being pushed by the patient is no blow
     float cooling = 0;
 };

@@ -49,7 +49,7 @@ private:
     int frameCounter = 0;
     float accumulatedDeltaTime = 0; // real seconds since the last step
     engine::RoutineHandle performanceTimerRoutine;
-    bool isPaused = false; // by the timer
+    bool isPaused = false; // true while the timer pauses the animator
     engine::Animator::UpdateMode originalUpdateMode{};
     engine::Animator::CullingMode originalCullingMode{};
     float originalSpeed = 1;

@@ -86,7 +86,7 @@ class EyeGazeController : public engine::Component {
 public:
     static constexpr float RESET_TIME = 4; // seconds
 
-    float color_speed = 4; // rate of approach, per second
+    float color_speed = 4; // rate at which the eyes approach a new colour, per second
     bool drawGizmos = true;
 
     void RedEye(bool left);

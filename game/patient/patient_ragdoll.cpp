@@ -20,7 +20,7 @@ PatientRagdoll* PatientRagdoll::of(const SceneObject& figure) {
 // Returns the number of joints between two muscles.
 static int jointsBetween(const RagdollController& body, int a, int b) {
     int steps = 0;
-    for (; a != b; ++steps) (a > b ? a : b) = body.muscles[size_t(std::max(a, b))]->parent; // parents come first
+    for (; a != b; ++steps) (a > b ? a : b) = body.muscles[size_t(std::max(a, b))]->parent; // has a lower index
     return steps;
 }
 

@@ -5,7 +5,7 @@
 // The patient's body. Its muscles are the parts below it that carry a `MuscleCollisionBroadcaster`.
 class PatientRagdoll : public engine::RagdollController {
 public:
-    double hit_time = 0; // set by scripts, in real seconds since the start; blows are ignored for the next 30 s
+    double hit_time = 0; // real seconds since the game's start; blows are ignored for 30 s after this time
     // Raised with force and point, whether the blow killed, and whether it counts as a hit.
     engine::Event<engine::Vector3, engine::Vector3, bool, bool> OnHitEvent;
 

@@ -32,7 +32,7 @@ public:
     using Muscle = engine::Muscle;
 
     int characterLayers = 8, ragdollLayers = 9;
-    float muscleSpring = 30, muscleDamper = 1; // of the whole body
+    float muscleSpring = 30, muscleDamper = 1; // stiffness and damping of the whole body
     float recoverDelta = 1;                    // seconds
     float massScale = 1;
     float grabTime = 0.5f;
@@ -88,7 +88,7 @@ private:
     void updateSprings(const engine::Pose& movement);
 
     engine::Ref<PatientRagdoll> body;
-    std::vector<float> masses;                             // of the muscles, without `massScale`
+    std::vector<float> masses;                             // the muscles' masses, not multiplied by `massScale`
     engine::Pose lastPose;                                 // the patient's pose in the last frame
     std::vector<engine::Ref<engine::SceneObject>> targets; // by muscle index; created on demand
 };

@@ -40,7 +40,7 @@ private:
     void freeHand();
     void returnToMouth();
     void endAutoAttach();
-    engine::IgnoredCollisions IgnoreCollision(const Grabber& grabber); // between its hand and the patient
+    engine::IgnoredCollisions IgnoreCollision(const Grabber& grabber); // the grabber's hand passes through the patient
     Transform* handTarget() const { return holdHandPhysics ? holdHandPhysics->AttachTo.get() : nullptr; }
     bool hasScripts() const { return extensionsBehaviourTree && extensionsBehaviourTree->luaObject; }
 
@@ -51,7 +51,7 @@ private:
     bool hasRecordedOriginalState = false;
     std::vector<engine::Ref<Grabber>> cachedGrabbers;
     engine::Ref<Grabber> autoAttachGrabber;
-    engine::IgnoredCollisions passing, passingNearHand; // the hand that holds the tongue, the one that is auto-attached
+    engine::IgnoredCollisions passing, passingNearHand; // patient and holding hand; patient and auto-attached hand
     bool lastFrameAutoAttach = false;
     float closestGrabberDistance = 100;
     std::string closestGrabberName;

@@ -58,8 +58,8 @@ private:
     engine::Ref<engine::SceneObject> _pointer; // the needle
     float _offsetAnglePerSqueeze = 10;         // degrees
     engine::Vector3 _squeezedCuffScale{0.6f, 0.6f, 0.6f};
-    bool hasPumped = false;     // this squeeze has already raised the needle
-    bool isBulbReleased = true; // decides which sound comes next
+    bool hasPumped = false;     // true: the current squeeze has already raised the needle
+    bool isBulbReleased = true; // true: the next sound is that of a squeeze; false: that of a release
     engine::Ref<Hestan::Grabbable> item;
     BpMonitorState currentState = BpMonitorState::Idle;
     GrabPointState gpState = GrabPointState::None;

@@ -24,7 +24,7 @@ Routine Breakable::cutAhead() {
 
 void Breakable::cut() {
     if (!cutting) cutting = cutAll();
-    pace.left = -1; // no pauses
+    pace.left = -1; // -1: no pauses between the pieces
     cutting.resume(pace);
 }
 
@@ -57,7 +57,7 @@ static Keep<Surface> simplifiedHull(const Mesh& mesh) {
 // the moment when an object breaks.
 struct Cut {
     Keep<Mesh> whole;
-    uint32_t version; // of the mesh's vertices when it was cut
+    uint32_t version; // version of the mesh's vertices when it was cut
     int count;
     struct Piece {
         Keep<Mesh> shownMesh;
@@ -101,8 +101,8 @@ SteppedTask Breakable::prepare(const Ref<Renderer>& renderer, const Keep<Mesh>& 
         collider.setConvex(true);
         collider.setMesh(surface);
         hull = buildHullAhead(collider);
-        // The pieces overlap at first, and separating them all at once would be slow. It isn't noticeable that falling
-        // pieces pass through each other.
+        // The pieces overlap at first, and separating them all at once would be slow. So falling pieces pass
+        // through each other, which isn't noticeable.
         for (auto& other : colliders)
             if (other) collider.ignore(*other);
         colliders.emplace_back(collider);

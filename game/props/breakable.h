@@ -15,7 +15,7 @@ public:
     float maxDamage = 100, currentDamage = 0;
     engine::Event<> OnDemolished;
 
-    bool ApplyDamage(float damage, const engine::Vector3& point, float radius); // true if this broke the object
+    bool ApplyDamage(float damage, const engine::Vector3& point, float radius); // returns true if the object breaks
     void Demolish(const engine::Vector3& point);
     bool IsBroken() const { return isBroken; }
     void onStart() override { start(cutAhead()); }

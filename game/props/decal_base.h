@@ -15,12 +15,12 @@ public:
     uint32_t Layers = engine::allLayers;
     float Delay = 0.5f; // minimum seconds between two decals
     bool TriggerOnCollision = false;
-    engine::Ref<engine::Collider> HitCollider; // the ray runs through its centre, along its forward axis
-    float Anglez = 0;                          // degrees; if not 0, a decal's z angle is the prop's minus this one
-    bool NoDelay = true;                       // false: a decal is hidden until `ShowHitObj`
+    engine::Ref<engine::Collider> HitCollider; // its forward axis, through the centre, is the prop's ray
+    float Anglez = 0;    // degrees; if not 0, a decal's z angle is the prop's z angle minus `Anglez`
+    bool NoDelay = true; // false: a new decal is hidden until `ShowHitObj` is called
     bool DrawGizmos = false;
     bool IsSetLayer = false;
-    uint32_t LayerMaskIndex = 0; // rendering layers of the decals, used with `IsSetLayer`
+    uint32_t LayerMaskIndex = 0; // rendering layers of the decals, used if `IsSetLayer` is true
     int MaxNum = 0;              // maximum number of decals of this prop; 0: no limit
     bool UseGlobalMaxNum = false;
     std::vector<std::string> ProjectableWhiteList; // names of the surfaces that the ray may mark

@@ -20,7 +20,7 @@ public:
     float lifeTime = 0; // seconds left
     engine::Ref<WaterDropPool> pool;
     engine::Ref<WaterLine> waterLine;
-    engine::IgnoredCollisions passing; // between the drop and the gun
+    engine::IgnoredCollisions passing; // the drop passes through the gun
 
     void OnUpdate(float dt);
     void SetLinearVelocity(const engine::Vector3& velocity);

@@ -6,7 +6,7 @@
 #include "game/grab/pass_through.h"
 #include "game/grab/prop_item.h"
 
-// On food: tells the scripts when the patient should open their mouth for it, close it again, or chew. This happens
+// On food: tells the scripts when the patient should open the mouth, close it again, or chew. This happens
 // only while a hand holds the food or its skewer.
 class FeedController : public engine::Component {
 public:
@@ -17,7 +17,7 @@ public:
     float chewDistance = 0.06f;                                // metres; 0: only `FlyToMouthAndEat` starts the chewing
     float trueDistance = 0;                                    // used by scripts only
     engine::Callback<void()> OnMouthOpened, OnMouthClosed;
-    engine::Callback<void(bool)> OnChewingStarted; // called with `SetActiveChewing`
+    engine::Callback<void(bool)> OnChewingStarted; // receives the value of `SetActiveChewing`
     bool SetActiveChewing = false;                 // true: the food stays visible while the patient chews
     float flyDuration = 0.25f;                     // seconds
     engine::Ease flyEaseType = engine::Ease::InOutQuad;
@@ -46,7 +46,7 @@ private:
     void OnFixJoint2Grabbable(engine::SceneObject* tool);
 
     bool isNearMouth = false, isEaten = false, grabing = false, bFixJoint = false, isFlying = false;
-    engine::Ref<Hestan::Grabbable> grabbable, fixJointGrabbable; // of the food, and of its skewer
+    engine::Ref<Hestan::Grabbable> grabbable, fixJointGrabbable; // the food's grabbable, and its skewer's
     engine::Ref<FixJoint> joint;
     engine::ListenerKey jointKey{};
     std::vector<engine::Ref<engine::Collider>> colliders;

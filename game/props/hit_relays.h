@@ -9,7 +9,7 @@
 // Notifies a prop's script when the prop's striking side hits something fast enough.
 class ShatterHit : public engine::Component {
 public:
-    engine::Ref<ExtensionsBehaviourTree> enc; // null: the one on the same object
+    engine::Ref<ExtensionsBehaviourTree> enc; // null: uses the one on this object
     engine::Ref<Hestan::Grabbable> grabbale;
     engine::Ref<engine::Collider> hitTrigger; // the trigger of the striking side
     uint32_t hitLayerMask = 0;
@@ -41,7 +41,7 @@ public:
     void onDestroy() override { ClearAllListeners(); }
 };
 
-// An area where props are chopped up: calls back for each listed prop that enters it.
+// An area where props are chopped up: calls back for each prop of the listed types that enters it.
 class ChoppedUpController : public engine::Component {
 public:
     std::vector<std::string> detectionLayers; // empty: all layers

@@ -48,7 +48,7 @@ private:
     engine::Ref<engine::SceneObject> attachPoint, formerParent;
     engine::Ref<engine::Body> body;
     bool isAttached = false, isInserting = false, isRemoving = false;
-    bool isLockedToSocket = false;                 // moved to the attach point in each frame
+    bool isLockedToSocket = false;                 // true: the prop is moved to the attach point in each frame
     bool wasKinematic = false, usedGravity = true; // state of the body before it was inserted
     engine::Keep<engine::RunningRoutine> vibration;
 };
@@ -57,14 +57,15 @@ private:
 class Insertor : public engine::Component {
 public:
     engine::Ref<engine::SceneObject> AttachPoint;
-    engine::Ref<Hestan::Grabbable> GrabbableComp; // while a hand holds this, another one can grab the inserted prop
+    engine::Ref<Hestan::Grabbable> GrabbableComp; // while a hand holds this, the other can grab the inserted prop
 
     void OnInsertableAttached(Insertable*) {}
     void OnInsertableDetached(Insertable*) {}
     void onTriggerEnter(engine::Collider& collider) override;
 };
 
-// For an item on a tool, such as earwax on a swab: when it touches an ear, its script is called to attach it there.
+// On an item such as earwax on a swab: when the item touches an ear, calls its script, which attaches the item to the
+// ear.
 class InsertIntoEarHelper : public engine::Component {
 public:
     engine::Ref<ExtensionsBehaviourTree> enc;

@@ -5,7 +5,7 @@
 #include "game/grab/velocity_tracker.h"
 #include "game/render/outline.h"
 
-// Keeps a jointed part, such as a button's cap, between its rest position and `move` below it.
+// Keeps a jointed part, such as a button's cap, between its rest position and a point `move` metres below.
 class JointHelperButton : public engine::Component {
 public:
     float move = 0.028f; // metres of travel

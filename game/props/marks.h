@@ -22,7 +22,7 @@ namespace marks {
 
 using List = std::vector<engine::Ref<engine::SceneObject>>; // oldest first
 
-bool acceptsDecals(const engine::SceneObject& surface);         // false for a patient who is frozen or gone
+bool acceptsDecals(const engine::SceneObject& surface); // false for a patient in a block of ice, or one who has left
 engine::Quaternion rotationInto(const engine::Vector3& normal); // rotation whose forward axis points into the surface
 std::vector<engine::Hit> hitsAlong(const engine::Vector3& from, const engine::Vector3& direction, float length,
                                    uint32_t layers); // nearest first
@@ -34,8 +34,8 @@ struct Stamp {
     const SectionHit& where;
     float angleOffset = 0; // degrees subtracted from the hit's angle; 0: the rotation is not changed
     bool isShown = true;
-    const uint32_t* layers = nullptr; // null: the decal's own
-    float depth = 0;                  // metres; 0: the decal's own
+    const uint32_t* layers = nullptr; // null: the decal keeps its own layers
+    float depth = 0;                  // metres; 0: the decal keeps its own depth
     engine::SceneObject& put() const;
 };
 

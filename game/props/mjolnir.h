@@ -40,7 +40,7 @@ private:
     float amplitude = 0.1f;
     engine::Ref<ExtensionsBehaviourTree> npc;  // the electrified patient
     engine::Ref<Transform> collider_transform; // the part of the patient that was touched
-    float collider_dis = 0;                    // metres from that part beyond which the electrification ends
+    float collider_dis = 0; // metres between the hammer and the touched part at which the electrification ends
 };
 
 class CoinTest : public engine::Component {

@@ -37,7 +37,7 @@ void SplineContainerHelper::InitSplineContainer() {
     auto found = object().allInChildren<SplineContainer>(true);
     splineContainers.assign(found.begin(), found.end());
     splineContainerDict.clear();
-    // Of several with the same name, the first one counts.
+    // If several splines have the same name, the first one is used.
     for (SplineContainer* path : found) splineContainerDict.emplace(path->object().name(), path);
 }
 

@@ -10,8 +10,8 @@ public:
     engine::Ref<engine::Body> rb;
     float target = 0;                // local height to move to
     float moveStep = 0.06f;          // metres per physics step
-    bool initialState = true;        // at rest in its initial position
-    bool finishMove = false;         // the body has arrived
+    bool initialState = true;        // true: the body rests in its initial position
+    bool finishMove = false;         // true: the body has arrived at `target`
     engine::Vector3 initPosition{0}; // local
     engine::Event<> afterMove;       // raised on arrival
 

@@ -10,7 +10,7 @@ public:
 
     engine::Ref<Transform> swabTip;
     float attachDepth = 0.03f, disattachDistance = 0.02f, initValue = 0.06f;
-    float insertDepth = 0.03f; // metres that the swab can slide in, and out before it comes off
+    float insertDepth = 0.03f; // metres that the swab can be pushed deeper, or pulled back before it comes out
     engine::Keep<engine::Table> luaObject;
     engine::Keep<engine::Function> luaOnSwabAttach; // called with `luaObject` and the hand
     engine::Ref<engine::Collider> nostrilCollider, swabCollider;

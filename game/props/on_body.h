@@ -6,8 +6,8 @@
 #include "game/patient/patient_ragdoll.h"
 
 // Attaches a tool, such as a cuff, to a bone of the patient. A snap zone on the body receives the tool and passes it on
-// to the bone. Tool and patient don't collide until the tool has come off and is clear of them, or until this is
-// destroyed.
+// to the bone. Tool and patient don't collide until the tool has come off and is clear of the patient, or until the
+// `OnBody` is destroyed.
 struct OnBody {
     using SceneObject = engine::SceneObject;
 
@@ -29,7 +29,7 @@ struct OnBody {
 };
 
 // The body part that a needle or a swab sticks in. The tool slips out when the patient leaves. It also slips out of a
-// patient who falls while a hand holds the tool, because it can't carry their weight.
+// patient who falls while a hand holds the tool, because the tool can't carry the patient's weight.
 class StuckIn {
 public:
     StuckIn() = default;

@@ -42,7 +42,7 @@ void OximeterController::onDisable() {
 void OximeterController::OnPutOn(SnapZone* snapZone) {
     Ref<SnapZone> zone(snapZone);
     if (!zone || !item) return;
-    if (isOnFinger && object().parent() == &zone->object()) return; // the event came twice
+    if (isOnFinger && object().parent() == &zone->object()) return; // the zone has raised the event twice
     zone->ReleaseAll();
     if (!isAlive()) return;
     bool refused = callIfSet(LuaCheckIsAttachable, LuaObject) == Value(false);

@@ -71,8 +71,8 @@ private:
 
     // --- the display
     engine::Ref<engine::Canvas> _screenCanvas;
-    engine::Ref<engine::Label> _spoText;    // the value, below 100
-    engine::Ref<engine::Label> _maxSpoText; // shown instead from 100 on
+    engine::Ref<engine::Label> _spoText;    // shows values below 100
+    engine::Ref<engine::Label> _maxSpoText; // shows values from 100 on
     std::vector<engine::Ref<engine::Image>> _cellImages;
     engine::Color _lowRiskColor{0, 1, 0, 1}, _midiumRiskColor{1, 235 / 255.0f, 4 / 255.0f, 1},
         _highRiskColor{1, 0, 0, 1};
@@ -84,10 +84,10 @@ private:
     engine::Ref<Hestan::GrabbableRelayEvents> grabbableEvents;
     engine::Ref<engine::Renderer> renderer;
     float sinceReading = 1; // seconds since the last reading
-    OnBody body;            // the patient's hand
+    OnBody body;            // attaches the oximeter to the patient's hand
     Hestan::ControllerHand handSide = Hestan::ControllerHand::Left;
 
-    // All of these are stopped when the oximeter is pulled off.
+    // Routines and animations that are stopped when the oximeter is pulled off.
     engine::RoutineHandle startingUp, shuttingDown;
     engine::Keep<engine::Tween> filling, fillEnd;
     std::string facePicture; // path of the picture requested last

@@ -9,7 +9,7 @@
 // Paints on a surface between two points, such as the ends of a pen's tip, and reports what the line between them hits.
 class TipPainter : public engine::Component {
 public:
-    engine::Ref<engine::SceneObject> from, to; // defaults: this object's position, and 1 cm ahead of `from`
+    engine::Ref<engine::SceneObject> from, to; // defaults: this object, and a point 1 cm in front of `from`
     engine::Color color{0.05f, 0.08f, 0.3f, 1};
     float radius = 0.004f; // fraction of the picture's width
     uint32_t layers = engine::allLayers;

@@ -88,7 +88,7 @@ protected:
     engine::Keep<engine::Template> _projectorTemplate;
     float _projectionDepthOffset = -0.02f; // moves a decal along its forward axis, metres
     float _projectionRotationOffset = 0;   // added to the decal's rotation, degrees
-    bool _freeRotation = false;            // true: a decal is rotated as this prop is
+    bool _freeRotation = false;            // true: decals have the prop's rotation about z
     bool _mirrorProjection = false;
     int _maxCount = -1; // maximum number of decals of this prop; 0 and below: no limit
     bool _enableSharedCountLimit = false;

@@ -15,15 +15,15 @@ public:
     float delay = 0.5f;                        // minimum seconds between two decals
     int maxNum = 0;                            // maximum number of decals of this prop; 0: no limit
     bool useExtend = false;                    // true: `CalculateCrossSection` places the decals; false: collisions do
-    engine::Ref<engine::Collider> hitCollider; // the ray runs through its centre, along its forward axis
-    float anglez = 0;                          // degrees; if not 0, a decal's z angle is the prop's minus this one
-    bool noDelay = true;                       // false: a decal is hidden until `ShowHitObj`
+    engine::Ref<engine::Collider> hitCollider; // its forward axis, through the centre, is the prop's ray
+    float anglez = 0;    // degrees; if not 0, a decal's z angle is the prop's z angle minus `anglez`
+    bool noDelay = true; // false: a new decal is hidden until `ShowHitObj` is called
     bool drawGizmos = false;
     bool useGlobalMaxNum = false;
     DecalCallback OnHitCallBack, OnDestroyCallBack;
     bool lua_destroy = false; // true: `OnDestroyCallBack` has to remove old decals
     bool issetlayer = false;
-    uint32_t LayerMaskIndex = 0; // rendering layers of the decals, used with `issetlayer`
+    uint32_t LayerMaskIndex = 0; // rendering layers of the decals, used if `issetlayer` is true
     static inline engine::PerWorld<marks::List> GlobalDecals;
     static inline engine::PerWorld<int> GlobalMaxNum{10};
 

@@ -46,12 +46,12 @@ public:
 
     // true: the tool goes in along the positive direction of its free axis; false: along the negative one
     bool isMoveForward = true;
-    // Metres that the tool can slide in, and out before it comes off.
+    // Metres that the tool can be pushed deeper, and pulled back before it comes out.
     float puncturePushDepth = 0.02f, puncturePullDepth = -0.02f;
     // The tool's own axes along which it can't slide.
     bool lockPositionX = true, lockPositionY = true, lockPositionZ = true;
-    bool bSingleDirection = false; // true: it slides only out, not deeper in
-    float coldingTime = 2;         // seconds after it came out until it can pierce again
+    bool bSingleDirection = false; // true: the tool can be pulled out, but not pushed deeper
+    float coldingTime = 2;         // seconds after the tool came out until it can pierce again
     double lastPunctureTime = 0;
     engine::Ref<PuncturableCollider> puncturableCollider;
     engine::Ref<PuncturableSpringCollider> puncturableSpringCollider;
@@ -59,7 +59,7 @@ public:
     engine::Ref<engine::Body> _puncturedRb;
     engine::Event<Transform*> OnBreakEvent; // raised with the object that the tool comes out of
     engine::Event<Transform*> OnJointEvent; // raised with the object that the tool pierces
-    bool force_joint = true;                // false: only raises the events and doesn't stick
+    bool force_joint = true;                // false: the tool only raises the events and doesn't stick
     engine::Ref<Transform> SpringTransform; // target of the joint's spring while no hand holds the tool
 
     FixJoint* PunctureJoint() const { return punctureJoint; }
@@ -120,5 +120,5 @@ private:
     bool wasRemoteGrabbable = false; // original `RemoteGrabbable` of the skewered item
     int64_t latestPuncture = -1000;  // start of the latest puncture, unscaled milliseconds
     StuckIn flesh;
-    engine::IgnoredCollisions passing; // the tool passes through what it sticks in until it is clear of it
+    engine::IgnoredCollisions passing; // no collisions with the pierced object until the tool has left it
 };

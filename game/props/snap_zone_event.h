@@ -7,7 +7,7 @@
 // methods.
 class SnapZoneEvent : public engine::Component {
 public:
-    engine::Ref<ExtensionsBehaviourTree> enc; // the patient's; null: the one on this object
+    engine::Ref<ExtensionsBehaviourTree> enc; // the patient's component; null: uses the one on this object
     engine::Ref<PropItem> prop;               // the prop in the zone
     bool issendstart = true;                  // false: the zone's initial prop isn't reported
 

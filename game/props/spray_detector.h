@@ -8,7 +8,7 @@ class SprayDetector : public ConeTool {
 public:
     enum class TriggerTransformType { Rotation, MoveXDirection, MoveYDirection, MoveZDirection };
 
-    float plantFovDist = 0.1f;   // metres; nearer objects are detected anywhere in front of the nozzle
+    float plantFovDist = 0.1f;   // metres; nearer objects in front of the nozzle are detected even outside the cone
     float tinyDist = 0.1f;       // metres; nearer objects are detected on every side of the nozzle
     engine::Vector3 maxAngle{0}; // rotation of the fully pulled trigger, degrees
     // Called with the props in the cloud; the list changes each frame.

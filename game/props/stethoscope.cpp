@@ -139,7 +139,7 @@ Body* StethoscopeController::onlyHeldEnd() const {
 bool StethoscopeController::layTube(bool moveAll) {
     Body* held = onlyHeldEnd();
     if (!held) return false;
-    // Counted from the hand, each joint connects a piece before it with one behind it.
+    // Joints are counted from the hand; each connects the piece before it, nearer to the hand, with the one behind it.
     bool isStartHeld = held == ropeStartRigidBody;
     size_t last = joints.size() - 1;
     auto jointAt = [&](size_t i) -> Joint& { return *joints[isStartHeld ? i : last - i]; };
@@ -181,8 +181,8 @@ bool StethoscopeController::mayBeInWall() {
     return checkTimeLeft > 0;
 }
 
-// Moves the tube to its displayed ends: they follow the player's hand and neck, which are a little ahead of the
-// simulation.
+// Moves the tube to the displayed positions of its ends, which follow the player's hand and neck in every frame, not
+// only in each physics step.
 void StethoscopeController::onAfterFrame() {
     if (joints.size() < 2 || joints.size() != piecesAtRest.size() + 1) return;
     if (resetting && resetting->isRunning()) return; // the whole tube is moving to its initial pose

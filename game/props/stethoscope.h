@@ -86,9 +86,9 @@ private:
     std::vector<engine::Pose> piecesAtRest; // local
     engine::Vector3 previousHand{0};        // position of the holding hand in the previous frame
     engine::Vector3 checkedHand{0};         // position of the holding hand at the latest search for walls
-    float checkTimeLeft = 0;                // seconds left in which the tube is checked for walls that it goes through
+    float checkTimeLeft = 0; // seconds left in which each frame checks whether the tube goes through a wall
     engine::IgnoredCollisions ropeAndPlayer;
-    std::vector<engine::IgnoredCollisions> startAndHand, endAndHand; // what a hand holds, and the tube next to it
+    std::vector<engine::IgnoredCollisions> startAndHand, endAndHand; // pieces near a held end don't collide with it
     engine::RoutineHandle resetting;
 };
 
@@ -133,7 +133,7 @@ private:
 class ChestPieceController : public engine::Component {
 public:
     std::string HeartTag, LungTag, BellyTag, AssTag, VampireTag;
-    engine::Ref<EarPiecesController> EarPieces; // set automatically
+    engine::Ref<EarPiecesController> EarPieces; // looked up in the scene if it is null
     engine::Ref<engine::Collider> listenTrigger;
 
     void StartUse();

@@ -20,7 +20,7 @@ public:
     float tipSpanSecond = 1;
     engine::Ref<PunctureController> punctureController;
     engine::Ref<Hestan::SnapZone> potionSnapZone; // where the bottle snaps in
-    bool bEmptyAmmo = true;                       // no bottle is attached
+    bool bEmptyAmmo = true;                       // true: no bottle is attached
     engine::Ref<Transform> hitNpcTr;              // origin and direction of the ray that finds where to bruise the skin
     float HitRadio = 0.2f;                        // radius of the bruise, metres
     float HitIndentity = 5;                       // strength of the bruise
@@ -28,7 +28,7 @@ public:
     Script luaFunctionOnRaycastHit, luaFunctionPlayerAudio, luaOnShootNoPlug;
 
     Hestan::SnapZone* PotionSnapZone() const { return potionSnapZone; }
-    PotionBottle* HeldBottle() const { return bottle; } // the latest one, even after it was removed
+    PotionBottle* HeldBottle() const { return bottle; } // the latest bottle, even after it was removed
     bool HoldingBottle() const { return bool(bottle); }
     bool bPlug() const { return punctureController && punctureController->IsPunctured(); }
 
@@ -42,7 +42,7 @@ public:
     bool onSyringRelease();
     void onNpcGone();
     void OnPunctureBreak(Transform* part); // called when the needle comes out of that part; leaves a bruise
-    // Bruises the skin of a part. The sculpting code sets this, because props can't include it.
+    // Bruises the skin of a part. The sculpting code sets this function, because props can't include that code.
     using Bruise = void(Transform& part, const engine::Vector3& point, const engine::Vector3& normal, float radius,
                         float intensity);
     static inline Bruise* bruise = nullptr;
@@ -100,7 +100,7 @@ public:
     std::string fillColorProperty = "_Color", fillColorIntensityProperty = "_TintIns";
 
     void ChangeFillColor(engine::Color color);
-    void ChangeFillColor(const std::string& hex); // "FF0000"
+    void ChangeFillColor(const std::string& hex); // such as "FF0000" for red
 
     void onStart() override;
 

@@ -28,8 +28,8 @@ public:
     uint32_t validLayers = engine::defaultLayers; // layers that the laser can hit
     engine::Ref<Transform> triggerTransform;
     float minAngle = 0, maxAngle = -26.873f; // angles of the released and the fully pulled trigger, degrees
-    float currentTemperature = 0;            // on the display
-    float trueTemperature = 0;               // the display moves towards it
+    float currentTemperature = 0;            // temperature on the display
+    float trueTemperature = 0;               // temperature towards which the display moves
     int thermometryState = 0; // set by the scripts: 10002 and 10003 mean fever, 10001 and 10004 serious fever
 
     engine::Keep<engine::Table> LuaObject;
@@ -61,7 +61,7 @@ private:
     bool hitObject = false, hitPatient = false;
     float stableDuration = 0; // seconds
     int stableTemperature = 0;
-    bool stableAlarm = false; // the thermometer has beeped for this reading
+    bool stableAlarm = false; // true: the thermometer has beeped for the current reading
     int lastHitId = 0, hitId = 0;
     std::string hitObjectName, _patienName = "b_00001_1_container(Clone)";
     bool isMissingLogged = false; // a missing answer of the patient's scripts is logged only once

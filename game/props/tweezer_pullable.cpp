@@ -167,7 +167,7 @@ void Clampable::pull() {
     float reach = MaxDistance + BreakDistance;
     if (distance(object().position(), OtherPoint->position()) >= reach) return;
     if (!rb) return object().setPosition(moveTowards(object().position(), JudgeRef->position(), reach));
-    // As stiff as possible without oscillating, and no stronger than a hand.
+    // The pull is as stiff as possible without oscillating, and no stronger than a hand.
     constexpr float strongest = 100; // newtons
     float step = world().clock.step, stiffness = std::min(ForceMultiplier * step, 0.25f * rb->mass() / (step * step));
     Vector3 force = (JudgeRef->position() - OtherPoint->position()) * stiffness -

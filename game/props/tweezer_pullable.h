@@ -12,9 +12,9 @@ class TweezerPullableController : public engine::Component {
 public:
     using Transform = engine::SceneObject;
 
-    float _vibrateFrequency = 0.2f, _vibrateAmplitude = 0.2f; // only stored: every pull vibrates equally
+    float _vibrateFrequency = 0.2f, _vibrateAmplitude = 0.2f; // have no effect: all pulls vibrate equally
     engine::Keep<engine::Table> LuaObject;
-    engine::Keep<engine::Function> LuaPullOutCallback; // called with `LuaObject` and whether a blow caused it
+    engine::Keep<engine::Function> LuaPullOutCallback; // called with `LuaObject`, and true if a blow was the cause
     engine::Keep<engine::Function> LuaOnPulling;       // called each frame during the pull
     engine::Callback<void()> OnFroceDropCallback, OnInitCallback, OnPullOutCallback;
     engine::Ref<Transform> _attachPoint;
@@ -64,7 +64,7 @@ public:
     engine::Ref<Transform> MoveRef;    // moves with the tweezers: where they hold the part
     float ForceMultiplier = 5000000;   // strength of the pull: newtons per metre for each second of the physics step
     engine::Ref<Transform> OtherPoint; // where the part is attached to the patient
-    float MaxDistance = 0.5f, BreakDistance = 0.5f; // metres; beyond the sum of both, nothing pulls
+    float MaxDistance = 0.5f, BreakDistance = 0.5f; // metres; beyond their sum from `OtherPoint`, the pull stops
     engine::Ref<RigidGrab> headRigidGrab;
     float hitUnPin = 10;
     engine::Event<> AfterClamp, AfterRelease;

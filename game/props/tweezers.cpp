@@ -327,7 +327,7 @@ void ClampRaycaster::TryReleasePull() {
     if (_tweezersController) _tweezersController->IsRaycasterClamping = false;
     if (Ref<Grabbable> held = std::exchange(heldItem, nullptr)) {
         auto* pullable = held->object().get<TweezerPullableController>();
-        bool isOut = pullable && pullable->_isPulledOut; // hands can now grab the item, too
+        bool isOut = pullable && pullable->_isPulledOut; // true: hands can now grab the item, too
         if (auto* condition = held->object().get<GrabbableCondition>()) condition->canBeGrabbed = isOut;
         if (pullable) pullable->ReleasePull();
     }

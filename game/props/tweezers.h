@@ -48,7 +48,7 @@ class TweezersController : public engine::Component {
 public:
     using Transform = engine::SceneObject;
     enum class ActionType { None, Clamp, Release };
-    static constexpr float POOP_VOLUME_EXTRACT_AMOUNT = 0.2f; // largest volume that the tweezers take as a whole
+    static constexpr float POOP_VOLUME_EXTRACT_AMOUNT = 0.2f; // the tweezers take only a portion of a larger volume
     static constexpr float POOP_SMALL_SCALE_FACTOR = 0.585f, POOP_MIN_SCALE = 0.2f; // used by scripts only
 
     engine::Ref<ExtensionsBehaviourTree> enc;
@@ -117,7 +117,7 @@ private:
     engine::Ref<Hestan::HandPhysics> leftHand, rightHand;
     engine::Ref<Hestan::HandController> handController;
     engine::IgnoredCollisions handAndItem;
-    // The object to lift out, and what holds it in place.
+    // The object to lift out of the patient, and the component that holds it there.
     engine::Ref<Hestan::Grabbable> liftedItem;
     engine::Ref<PunctureController> liftedPuncture;
     engine::Ref<TweezerPullableController> liftedPullable;

@@ -244,7 +244,7 @@ Routine Plastrel_Model::applyHighMapGradually(float scale, std::function<void()>
         finals[i] += rest->m_normals[i] * (heights(rest->m_uvs[i]) * scale);
         if (i % verticesPerFrame == 0) co_await nextFrame();
     }
-    // The mesh may have been replaced meanwhile.
+    // The mesh may have been replaced while this routine waited for the next frames.
     if (!workingModelData || workingModelData->m_vertices.size() != finals.size()) co_return;
     {
         SculptingPause pause(world());

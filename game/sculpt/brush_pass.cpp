@@ -392,7 +392,7 @@ void Plastrel_Thread::Kd_CloseSeams(const SculptingInputData& sid) {
     const auto& stay = sid.modelInput->verticesMask;
     for (auto [a, b] : *sid.modelInput->workingModelData->m_seams) {
         if (size_t(std::max(a, b)) >= vertices.size()) continue;
-        // A protected vertex stays, and the other one moves to it.
+        // If one of the two vertices is protected, the other one moves to it.
         if (size_t(b) < stay.size() && stay[size_t(b)]) vertices[size_t(a)] = vertices[size_t(b)];
         else vertices[size_t(b)] = vertices[size_t(a)];
     }

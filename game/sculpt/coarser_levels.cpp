@@ -72,7 +72,7 @@ void CoarserLevels::paint() {
     for (Level& level : levels) {
         if (!level.renderer || level.nearest.empty()) continue;
         Keep<Mesh>& mesh = level.renderer->sharedMesh;
-        // Other characters with this mesh keep their colours.
+        // Copy the shared mesh, so that other characters with it keep their colours.
         if (!std::exchange(level.isOwn, true)) mesh = mesh->copy();
         auto& colors = mesh->colors.write();
         colors.resize(mesh->vertices.size(), Color{1, 1, 1, 1});

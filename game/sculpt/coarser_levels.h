@@ -14,8 +14,8 @@ private:
     struct Level {
         engine::Ref<engine::SkinnedMeshRenderer> renderer;
         Indices vertices;   // the skin's vertices in this mesh
-        Indices nearest;    // for each of them, the nearest vertex in the finest mesh
-        bool isOwn = false; // has its own copy of the mesh
+        Indices nearest;    // for each entry of `vertices`, the nearest vertex in the finest mesh
+        bool isOwn = false; // true: the renderer has its own copy of the mesh
     };
     void find(size_t level);
     engine::Ref<engine::SkinnedMeshRenderer> finest;

@@ -26,10 +26,10 @@ public:
     engine::Ref<Plastrel_Realtime> plastrel_Realtime;
     engine::Ref<HitCollisionReaction> hitCollisionReaction;
     engine::Keep<PlastrelCollisionDeformationConfig> config;
-    float radius = 0, indentity = 0; // of the latest bruise
+    float radius = 0, indentity = 0; // radius and strength of the latest bruise
     Vector3 hitPos{0}, hitNormal{0};
     engine::Ref<Collider> col;
-    bool onHit = false; // a blow is waiting to be applied
+    bool onHit = false; // true: a blow is waiting to be applied
     float hitForce = 0;
     Vector3 rayStart{0}, rayDir{0};
 

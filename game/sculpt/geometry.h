@@ -14,7 +14,7 @@ class Plastrel_HeightmapBrushSrc;
 class Neighbours {
 public:
     Neighbours(const Vertices& vertices, const Indices& triangles);
-    // The vertices that share an edge with this one.
+    // Returns the vertices that share an edge with `vertex`.
     std::span<const int> ofVertex(size_t vertex) const { return part(byVertex, vertexEnds, vertex); }
     std::span<const int> ofGroup(size_t group) const { return part(byGroup, groupEnds, group); } // neighbouring groups
     int groupOf(size_t vertex) const { return groups[vertex]; }
@@ -87,7 +87,7 @@ private:
 
 struct HeightmapPixelData {
     float lightness = 0;
-    engine::Vector3 pos{0}; // in a flat unit square around the origin
+    engine::Vector3 pos{0}; // position in a flat unit square around the origin
 };
 
 struct TexPixelData {
@@ -125,6 +125,6 @@ struct ApplyHighMapJob {
 };
 
 std::vector<uint32_t> unsignedOf(const Indices& triangles);
-Indices trianglesOf(const engine::Mesh& mesh);                     // of all submeshes, concatenated
+Indices trianglesOf(const engine::Mesh& mesh);                     // triangles of all submeshes, concatenated
 void setTrianglesOf(engine::Mesh& mesh, const Indices& triangles); // divided among the submeshes as before
 inline std::atomic<float> sculptingProgress{0};                    // progress of the running pass, 0 to 1

@@ -51,8 +51,8 @@ std::optional<std::vector<std::vector<TexPixelData>>> GeometryModification::Calc
     return columns;
 }
 
-// Returns the pixel nearest to a point in the brush's square. In a complete picture, it follows from the position
-// without a search.
+// Returns the pixel nearest to a point in the brush's square. Only an incomplete picture
+// has to be searched.
 static const HeightmapPixelData& nearestPixel(const std::vector<HeightmapPixelData>& pixels, int side,
                                               const Vector3& point) {
     if (side) {

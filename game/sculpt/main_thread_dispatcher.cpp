@@ -49,7 +49,7 @@ bool Plastrel_MainThreadDispatcher::ask(const std::function<void()>& action, std
     return entry->isDone;
 }
 
-// Also runs actions that are added meanwhile. The queue is not locked while an action runs.
+// Also runs actions that are added during the call. The queue is not locked while an action runs.
 void Plastrel_MainThreadDispatcher::drain() {
     while (true) {
         std::shared_ptr<Entry> entry;

@@ -14,8 +14,8 @@ struct SeamPair {
     bool operator==(const SeamPair&) const = default;
 };
 
-// The vertex data of a sculptable model. A model has three sets: the one that strokes change, a copy from its
-// registration, and its shape at rest.
+// The vertex data of a sculptable model. A model has three sets: the one that strokes change, a copy that was made when
+// the model was registered, and the shape at rest.
 class ModelData : public engine::Counted {
 public:
     bool m_set = false; // true after a registration
@@ -67,7 +67,7 @@ struct Transformations {
     using Vector3 = engine::Vector3;
     static Vector3 TransformPoint(const Vector3& pos, const engine::Quaternion& rot, const Vector3& scale,
                                   const Vector3& point);
-    // Returns the point itself if the model has no scale.
+    // Returns the point unchanged if the model's scale is 0.
     static Vector3 TransformPoint(const TransformModelData& m, const Vector3& point);
     static Vector3 TransformPointInverse(const Vector3& pos, const engine::Quaternion& rot, const Vector3& scale,
                                          const Vector3& point);

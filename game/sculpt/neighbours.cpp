@@ -20,7 +20,7 @@ std::vector<int> positionIds(const Vertices& vertices) {
             if (!nearlyEqual(p.x, q.x)) break;
             if (nearlyEqual(p.y, q.y) && nearlyEqual(p.z, q.z)) places[order[i]] = places[order[j]];
             else if (p.x == q.x && p.y - q.y > 1e-5f * std::max(1.0f, std::abs(p.y)))
-                break; // sorted by y if x is equal
+                break; // vertices with equal x are sorted by y, so the rest is farther away
         }
         if (places[order[i]] < 0) places[order[i]] = count++;
     }

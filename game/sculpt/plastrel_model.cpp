@@ -161,7 +161,7 @@ void Plastrel_Model::RefreshMeshCollider() {
 void Plastrel_Model::UpdateBakeVertices() {
     if (!skinnedMeshRenderer || !workingModelData) return;
     auto posed = make<Mesh>();
-    skinnedMeshRenderer->bake(*posed, true); // a stroke's transform includes the scale
+    skinnedMeshRenderer->bake(*posed, true); // with the scale, because a stroke's transform includes it
     bakeVertices.assign(workingModelData->m_vertices.size(), Vector3(0));
     bakeNormals.assign(workingModelData->m_normals.size(), Vector3(0));
     for (size_t i = 0; i < std::min(bakeVertices.size(), posed->vertices.size()); ++i)
@@ -270,7 +270,7 @@ void Plastrel_Model::forgetTriangles() {
 }
 
 DESCRIBE(Plastrel_Model::SubMesh, Record) {
-    // Stored as a plain list. Null and an empty list are different.
+    // Stored as a plain list, but null stays different from an empty list.
     Field& list = field<&Self::vertexIndices>("vertexIndices");
     list.type = &typeOf<Indices>();
     list.isProperty = true;

@@ -19,7 +19,7 @@ class Plastrel_Model;
 // The result of a sculpting pass, ready to be displayed.
 struct SculptedLook {
     engine::Ref<Plastrel_Model> model;
-    uint32_t version = 0;       // of the model's data; results of older versions are dropped
+    uint32_t version = 0;       // version of the model's data; results of older versions are dropped
     Vertices vertices, normals; // empty `normals`: the displayed ones don't change
     std::vector<engine::Color> colors;
     engine::Bounds bounds;
@@ -29,7 +29,7 @@ struct SculptedLook {
 
     // --- any thread
     void shade();
-    SculptedLook since(const SculptedLook& former) const; // only the vertices that have changed
+    SculptedLook since(const SculptedLook& former) const; // returns only the vertices that differ from `former`
     void add(SculptedLook later);
 };
 
@@ -76,7 +76,7 @@ public:
     engine::Ref<Plastrel_BakeHeightmap> bakeHeightmapComp;
     engine::Ref<engine::Collider> raiseLimitCollider, lowerLimitCollider;
     bool enableRaiseLimit = false, enableLowerLimit = false;
-    bool is_sculpting = false; // the latest pass of a stroke with a shape has moved vertices
+    bool is_sculpting = false; // true: the latest pass of a stroke with a volume (`ShapeBoundBase`) has moved vertices
     engine::Keep<engine::Texture> highMap;
     float highMapScale = 1;
     engine::Keep<engine::Texture> maskTex;
@@ -92,7 +92,7 @@ public:
     std::vector<HistoryRecord> historyRecords; // oldest first
     engine::Ref<engine::MeshFilter> meshFilter;
     engine::Ref<engine::SkinnedMeshRenderer> skinnedMeshRenderer;
-    Vertices bakeVertices, bakeNormals; // of the skin in its current pose
+    Vertices bakeVertices, bakeNormals; // vertices and normals of the skin in its current pose
     engine::Ref<Transform> bindBone;
     engine::Ref<engine::MeshCollider> meshCollider;
     bool recalculateNormals = true, alternativeNormalsRecalculation = false;
@@ -194,7 +194,7 @@ public:
 
     // The shape at rest with as many vertices as the current mesh, which may have been subdivided.
     ModelData& atRest();
-    const Neighbours& neighbours();                  // of the working vertices, cached
+    const Neighbours& neighbours();                  // neighbours of the working vertices, cached
     const std::shared_ptr<const Shading>& shading(); // cached
     const std::vector<float>& swellingLimits();      // maximum swelling of each vertex, cached
     void forgetTriangles();                          // clears the cached data after the triangles have changed

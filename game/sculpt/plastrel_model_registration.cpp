@@ -266,8 +266,8 @@ void Plastrel_Model::RegisterSeams(bool) {
             DebugType::Information);
     seamThreadWorker = make<SeamThread>();
     seamThreadWorker->isActive = true;
-    // The thread gets a copy, because strokes may move the vertices meanwhile. Its result is dropped if another search
-    // has started.
+    // The thread gets a copy, because strokes may move the vertices during the search. The result is dropped if another
+    // search has started.
     seamThreadWorker->threadSrc =
         std::jthread([self = Ref(this), search = Ref(seamThreadWorker.get()), progress = &seamThreadWorker->progress,
                       vertices = workingModelData->m_vertices, deep = deepSeamsHandler](std::stop_token stop) {

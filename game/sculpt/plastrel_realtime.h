@@ -112,5 +112,5 @@ private:
     Plastrel_Model* lockedFor(const char* errorIfMissing, bool withSeams = true);
 
     engine::Ref<Plastrel_Model> recordedModel; // model whose shape before this stroke was recorded
-    double pendingTime = 0;                    // seconds for which passes of a held brush are still due
+    double pendingTime = 0; // seconds of game time for which the held brush hasn't made its passes yet
 };

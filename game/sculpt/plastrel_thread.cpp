@@ -126,7 +126,7 @@ Plastrel_Thread::Work* Plastrel_Thread::next() {
     return busiest != held.end() && busiest->passes > 0 ? &*busiest : nullptr;
 }
 
-// Chooses the stroke only after `pass` is locked; otherwise a stroke that was dropped meanwhile could still start.
+// Chooses the stroke only after `pass` is locked; otherwise a stroke that is dropped during the wait could still start.
 void Plastrel_Thread::makePass() {
     Keep<SculptingInputData> stroke;
     std::optional<SculptedLook> look;
@@ -152,7 +152,7 @@ void Plastrel_Thread::makePass() {
         displayLater(std::move(news));
     }
     std::lock_guard guard(lock);
-    // If the model was removed meanwhile, the first stroke is another one now.
+    // If the model was removed during the pass, its stroke is no longer the first in the queue.
     if (isQueuedStroke && !queued.empty() && queued.front().stroke.get() == stroke.get()) {
         --threadProcessTimes;
         if (--queued.front().passes <= 0) {

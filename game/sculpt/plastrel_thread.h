@@ -28,7 +28,7 @@ public:
     std::vector<engine::Ref<Plastrel_Model>> historyRecords; // models in the order of their strokes, oldest first
     bool useMultithreading = true;
     std::vector<std::function<void()>> actionList;
-    bool threadCheckRunning = false; // the thread is about to start or stop
+    bool threadCheckRunning = false; // true: the thread is about to start or stop
 
     static constexpr double passTime = 0.02; // seconds of game time for each pass of a held brush
     static constexpr int passesOfBlow = 2;
@@ -88,8 +88,8 @@ private:
     struct Work {
         engine::Keep<SculptingInputData> stroke; // the worker's own copy
         engine::Keep<SculptingInputData> origin; // the owner's data, which receives the results; main thread only
-        int passes = 0;                          // still due
-        double time = 0;                         // for a held stroke: seconds for which passes are still due
+        int passes = 0;                          // number of passes still due
+        double time = 0;                         // held strokes only: seconds of game time whose passes are still due
     };
     void Kd_ThreadWorker(std::stop_token stop);
     bool waitForStroke(std::stop_token stop);

@@ -130,7 +130,7 @@ Keep<Mesh> PlastrelGeometry_Cone::GetPrimitive(int resolution, float height, flo
     for (uint32_t k = 1; k <= n; ++k) shape.add(ring(k, botRadius, -half), onPicture(k));
     shape.add({0, half, 0}, {0.5f, 0.5f});
     for (uint32_t v = n + 2; v <= 2 * n + 1; ++v) shape.add(ring(v - n - 1, topRadius, half), onPicture(v));
-    for (uint32_t c = 0; c <= n; ++c) { // the last pair closes the side
+    for (uint32_t c = 0; c <= n; ++c) { // the last pair is at the position of the first, and closes the side
         float u = float(c) / float(n);
         shape.add(ring(c % n, topRadius, half), {u, 1});
         shape.add(ring(c % n, botRadius, -half), {u, 0});

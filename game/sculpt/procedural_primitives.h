@@ -29,7 +29,8 @@ struct PlastrelGeometry_Cone {
                                                    const std::string& meshName);
 };
 
-// Gives its object one of the meshes above, and recreates it when a setting changes, until the object is sculptable.
+// Gives its object a simple mesh, such as a sphere. Recreates the mesh when a setting changes, until the object becomes
+// sculptable.
 class Plastrel_ProceduralPrimitives : public engine::Component {
 public:
     enum class PrimitiveType { Plane, Cube, Sphere, Torus, Cone };

@@ -2,7 +2,8 @@
 
 #include "game/player/smooth_locomotion.h"
 
-// A volume in the local space of its object. Strokes with a shape change the vertices inside. Any thread can use it.
+// A volume in the local space of its object. A stroke with a volume changes only the vertices inside. Any thread can
+// use it.
 class ShapeBoundBase : public engine::Counted {
 public:
     virtual bool IsInside(const engine::Vector3&) const { return false; }

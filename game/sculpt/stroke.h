@@ -14,12 +14,12 @@ enum class NoiseDirections { XYZ, XZ, XY, YZ, Z, Y, X, Centrical, VertexNormal }
 
 struct AdditionalParams : engine::Counted {
     BrushState brushState = BrushState::Raise;
-    SculptType sculptType = SculptType::SurfaceNormal; // direction of Raise and Lower
+    SculptType sculptType = SculptType::SurfaceNormal; // direction in which Raise and Lower move vertices
     VertextNormalType vertexNormalType = VertextNormalType::VertexNormal;
-    engine::Ref<engine::SceneObject> customDirObj; // source of `customDirObjVec`, its forward axis
+    engine::Ref<engine::SceneObject> customDirObj; // its forward axis becomes `customDirObjVec`
     engine::Vector3 customDirObjVec{0}, customDir{0};
     RadiusType radiusType = RadiusType::Expontential; // how the brush fades towards its rim
-    float targetHeight = 1;                           // above the model's origin
+    float targetHeight = 1;                           // height above the model's origin
     engine::Vector3 grabOrigin{0}, grabDirection{0};
     NoiseDirections noiseDirections = NoiseDirections::VertexNormal;
     SmoothingType smoothingType = SmoothingType::LaplacianFilter;
@@ -53,7 +53,7 @@ public:
     BoundShape boundShape = BoundShape::Sphere;
     bool enableMirror = false;
     engine::Vector3 surfaceNormal{0}, surfaceOffset{0};
-    bool isCustomHit = false; // a blow that bruises
+    bool isCustomHit = false; // true: the stroke is a blow that bruises
     bool storedDeformationLimit = false;
 
     // --- measurements of a blow
@@ -63,10 +63,10 @@ public:
     int processedVertexCount = 0, affectedVertexCount = 0;
     float maxColorIncrease = 0, avgDeformation = 0;
 
-    bool isLimited = false;                       // a collider limits this brush; set on the main thread
-    bool isHealing = false;                       // the stroke reverts the effect of others
-    bool hasMoved = false;                        // a pass with a shape has moved vertices
+    bool isLimited = false;                       // true: a collider limits the brush; set on the main thread
+    bool isHealing = false;                       // true: the stroke reverts the effect of others
+    bool hasMoved = false;                        // true: a pass of a stroke with a volume has moved vertices
     std::shared_ptr<const engine::SkinPose> pose; // pose of the skin at the time of the stroke
-    bool isPosed = false;                         // the model's `bakeVertices` are in this pose
+    bool isPosed = false;                         // true: the model's `bakeVertices` are in `pose`
     void takePose();                              // stores the current pose; main thread only
 };

@@ -24,8 +24,8 @@ public:
 
     std::string originalTextureName;
     int width = 0, height = 0;
-    engine::PixelFormat format = engine::PixelFormat::RGBA8; // of the source
-    std::vector<Color> uniqueColors;                         // in the order of their first use
+    engine::PixelFormat format = engine::PixelFormat::RGBA8; // format of the source picture
+    std::vector<Color> uniqueColors;                         // sorted by their first use
     Indices pixelIndices;                                    // row by row, from the bottom
     int originalPixelCount = 0, uniqueColorCount = 0;
     float compressionRatio = 0; // percent
@@ -63,7 +63,7 @@ struct Plastrel_TextureDataUtility {
     static Data LoadTextureData(const std::string& resourcePath);
     static std::vector<Data> CreateTextureDataBatch(const std::vector<engine::Keep<Texture>>& textures,
                                                     const std::string& basePath = {});
-    // Arranges the pictures as tiles in one.
+    // Arranges the pictures as tiles of a single picture.
     static Data MergeTextureData(const std::vector<Data>& textureDataArray, int targetWidth, int targetHeight);
     static std::vector<engine::Color> ResizePixels(const std::vector<engine::Color>& sourcePixels, int sourceWidth,
                                                    int sourceHeight, int targetWidth, int targetHeight);

@@ -33,7 +33,7 @@ class DemoScript : public engine::Component {
 public:
     engine::Ref<engine::Label> LabelToUpdate, JoystickText;
     engine::Ref<ProjectileLauncher> DemoLauncher;
-    int MaxLaunchedObjects = 5; // one more can exist, because the next launch destroys the oldest
+    int MaxLaunchedObjects = 5; // one more can exist, because the oldest is destroyed only at the next launch
     engine::Keep<engine::Template> AmmoObject;
     engine::Ref<engine::SceneObject> ItemsHolder; // parent of the items that `ResetGrabbables` puts back
     // Angular velocities of the floating cubes, in radians per second.

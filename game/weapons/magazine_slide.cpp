@@ -100,7 +100,7 @@ void MagazineSlide::attachMagazine() {
     if (auto* body = magazine->object().get<Body>()) body->setEnabled(false);
     magazine->object().setLocalPose(Vector3(0), noRotation);
     magazine->setEnabled(false);
-    // The hand that inserted the magazine is still in the area.
+    // The hand that inserted the magazine may still be in the area, which only reports hands that enter.
     if (grabClipArea && !grabClipArea->grabbersInArea.empty()) OnGrabberEnter();
     if (object().parent()) notifyTool(&AmmoListener::OnAttachedAmmo);
 }

@@ -38,7 +38,7 @@ public:
     float ShotForce = 10;           // metres per second, of a projectile
     float BulletCasingForce = 3;    // metres per second, to the casing's right
     engine::Vector3 RecoilForce{0}; // metres per second, in the muzzle's space
-    float RecoilDuration = 0.3f;    // seconds for which the hand yields
+    float RecoilDuration = 0.3f;    // seconds for which the hand yields to the recoil
     uint32_t ValidLayers = engine::defaultLayers;
     engine::Ref<Transform> TriggerTransform, SlideTransform, MuzzlePointTransform, EjectPointTransform, ChamberedBullet,
         MuzzleFlashObject;

@@ -21,7 +21,7 @@ public:
 
     virtual void LockBack();
     virtual void UnlockBack();
-    virtual void LockSlidePosition(); // while the player teleports
+    virtual void LockSlidePosition(); // called before the player teleports
     virtual void UnlockSlidePosition();
     void place(const engine::Vector3& local); // called by a shot; the slide stays there for at least one physics step
 
@@ -40,7 +40,7 @@ private:
     void playSoundInterval(float from, float to, float volume);
     engine::Routine unfreeze();
 
-    bool slidingBack = true; // whether reaching the rear stop loads the tool
+    bool slidingBack = true; // true: the tool is loaded when the slide reaches the rear stop
     engine::Ref<RaycastWeapon> parentWeapon;
     engine::Ref<Grabbable> parentGrabbable, thisGrabbable;
     engine::Ref<engine::AudioSource> audioSource; // its clip has 0.2 s for moving back, then 0.15 s for moving forwards
