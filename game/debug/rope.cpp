@@ -95,7 +95,7 @@ void Rope::onStep() {
         letOut = clamp(letOut, 0, linkLength);
         Vector3 toObject = object().position() - links.front()->object().position();
         if (speed > 0) links.front()->wake();
-        else if (speed < 0) links.front()->setVelocity(clampLength(toObject / passed, -speed)); // the others follow
+        else if (speed < 0) links.front()->setVelocity(clampLength(toObject / passed, -speed)); // pulls the other links
     }
     tieFirst(); // the object may have moved
 }
