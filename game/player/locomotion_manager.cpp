@@ -31,7 +31,7 @@ void LocomotionManager::onDisable() {
     if (LocomotionToggleAction) {
         LocomotionToggleAction->disable();
         LocomotionToggleAction->performed.remove(*this, &LocomotionManager::OnLocomotionToggle);
-        // A rig that replaces this one needs the shared action.
+        // Enables the shared action again if the rig that replaces this one uses it.
         world().each<LocomotionManager>([&](LocomotionManager& other) {
             if (&other != this && other.isActive() && other.LocomotionToggleAction == LocomotionToggleAction)
                 LocomotionToggleAction->enable();
