@@ -241,7 +241,7 @@ void DatabaseThread::ProcessOperations() {
     bool begins;
     {
         std::lock_guard lock(stateLock);
-        begins = currentState == DatabaseThreadState::Starting; // unless it was aborted meanwhile
+        begins = currentState == DatabaseThreadState::Starting; // false if `Abort` was called before the thread began
         if (begins) currentState = DatabaseThreadState::Running;
     }
     if (begins) notifyStateChange(DatabaseThreadState::Starting, DatabaseThreadState::Running);
