@@ -100,7 +100,7 @@ void AssetLoadExtension::prepare(const std::string& address) {
 // Most scenes are rooms: the scripts' app loads them and keeps the player's rig. Returns false if the app can't.
 static bool enterRoom(const std::string& address) {
     if (!callApp("enter", address)) return false;
-    Table* app = Varnholt::LuaManager::Instance().App.get(); // a new one if the scripts were restarted meanwhile
+    Table* app = Varnholt::LuaManager::Instance().App.get(); // another app if the call has restarted the scripts
     if (auto* room = app ? app->get("scene").as<SceneObject>() : nullptr) World::current().onSceneLoaded.raise(*room);
     return true;
 }
