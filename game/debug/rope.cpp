@@ -66,7 +66,7 @@ void Rope::generate() {
     letOut = linkLength;
     speed = 0;
     tieFirst();
-    if (isLoop) links.back()->setKinematic(true); // the last link stays at the start
+    if (isLoop) links.back()->setKinematic(true); // fixes the last link at the start of the loop
 }
 
 void Rope::onDestroy() {
