@@ -391,7 +391,7 @@ struct PlayerTeleport::PhysicsPause {
     Ref<PlayerGravity> gravity;
 };
 
-// Ends the fade with the routine, even if the rig is disabled during the teleport.
+// Uncovers the view when the teleport's routine ends, even if the rig is disabled during the teleport.
 struct PlayerTeleport::FadeGuard {
     explicit FadeGuard(PlayerTeleport& teleport) : teleport(teleport) {}
     FadeGuard(const FadeGuard&) = delete;
