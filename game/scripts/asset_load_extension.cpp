@@ -182,7 +182,7 @@ Routine SceneLoader::LoadSceneAsync(const std::string& sceneName, int loadSceneM
 Routine SceneLoader::load(std::string sceneName, int loadSceneMode, Action onLoaded) {
     Handle handle = AssetLoadExtension::LoadGameObjectAsync("scenes/" + sceneName);
     co_await handle->task();
-    // This may destroy this component's object.
+    // Entering the scene may destroy this component's object.
     std::string failure = AssetLoadExtension::enter(*handle, sceneName, loadSceneMode);
     if (failure.empty()) onLoaded();
     else Logger::LogError("The scene " + sceneName + " could not be loaded: " + failure);

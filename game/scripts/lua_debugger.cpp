@@ -16,7 +16,7 @@ struct Candidate {
     TcpSocket socket;
     Bytes received;
 };
-static constexpr size_t maxCandidates = 8; // above that, the oldest is closed
+static constexpr size_t maxCandidates = 8; // above that, the oldest connection is closed
 static PerWorld<std::vector<std::shared_ptr<Candidate>>> candidates;
 
 static const char usageTips[] = "\r\n"
