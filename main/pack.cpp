@@ -170,7 +170,7 @@ static void check(const fs::path& source, const std::string& name, Mistakes& mis
         if (!isJson) {
             content().load<Asset>(name);
             if (name.ends_with(".glb") || name.ends_with(".gltf"))
-                content().load<Model>(name)->makeParts(); // otherwise they are read only when they are shown
+                content().load<Model>(name)->makeParts(); // otherwise the model's parts would only be read when shown
             return;
         }
         Json json = parseJson(files::readText(source / name), name);
@@ -390,7 +390,7 @@ static void pack(const Options& options) {
     for (auto& path : files::list(options.source, {}, false)) {
         fs::path installed = options.root / path.filename();
         if (isForAuthors(path) && hadReadmes)
-            fs::remove(installed); // copied by an earlier version of this program; other READMEs are for players
+            fs::remove(installed); // an earlier version of this program copied the authors' README for players
         else if (path.filename() != "version.bytes" && !isForAuthors(path)) writeIfOther(installed, forPlayers(path));
     }
     // Authors set the application's version in SOURCE/version.bytes.

@@ -90,7 +90,7 @@ std::vector<std::string> missingTexts(const fs::path& source) {
         Texts missing;
         for (auto& text : texts.all) {
             if (table.find(text)) continue;
-            for (auto& line : split(text, '\n')) // a table may have the lines separately
+            for (auto& line : split(text, '\n')) // a table may translate each line separately
                 collectMissing(table, line, missing);
         }
         std::string list;

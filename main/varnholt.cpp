@@ -107,7 +107,8 @@ struct PlayerDevices {
         std::puts("You play now.");
     }
 
-    // Waits for the headset's next frame. Returns its seconds for `World::frame`, or null while no headset is in use.
+    // Waits for the headset's next frame. Returns the seconds to pass to `World::frame`, or null while no headset is in
+    // use.
     std::optional<float> waitForHeadset(World& world) {
         if (!window || recording) return {};
         if (!headset) {

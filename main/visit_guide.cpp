@@ -54,8 +54,8 @@ public:
     }
 
 private:
-    // The position to which mouse or finger have to be dragged so that the view turns to the object. With `place.with`,
-    // an object that moves with the view points to it instead. `sensitivity` is in degrees per pixel.
+    // Returns the position to which mouse or finger must be dragged so that the object `place.at` is in the middle of
+    // the view, or behind the object `place.with`, which moves with the view. `sensitivity` is in degrees per pixel.
     std::optional<Vector2> dragged(const NamedPlace& place, Vector2 now, Vector2 sensitivity) {
         SceneObject* target = find(world, place.at);
         SceneObject* with = place.with.empty() ? nullptr : find(world, place.with);

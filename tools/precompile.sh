@@ -1,7 +1,7 @@
 #!/bin/sh
-# Compiles the precompiled header without the compiler cache. The compiler accepts it only if the texts of all its headers are
-# unchanged, but the cache ignores their comments. For the files that use the header, the cache compares the checksum that this
-# script writes beside it.
+# Compiles the precompiled header without the compiler cache. The cache ignores changes in comments, but the compiler rejects a
+# precompiled header after any change in the headers that it contains. For the files that use the precompiled header, the cache
+# compares the checksum that this script writes beside it.
 former=
 for word; do
     [ "$former" = -MF ] && read=$word

@@ -186,7 +186,7 @@ def main():
                     said, parameters = found[0][0] or said, [overload[is_extension:] for overload in found[0][1]]
                 known = rows.get((name, member), ("", []))
                 names = [",".join(map(code.parameter_name, overload)) for overload in parameters if any(overload)]
-                if (name, member) in rows:  # an overload: one line each, and the previous one again if it has no comment
+                if (name, member) in rows:  # a further overload: adds its comment as a line, or repeats the previous comment
                     said = known[0] + "\n" + (said or known[0].split("\n")[-1])
                 if said or names or known[1]:
                     rows[name, member] = (said, known[1] + [overload for overload in names if overload not in known[1]])

@@ -22,7 +22,7 @@ install_missing() {
     $root env DEBIAN_FRONTEND=noninteractive apt-get install -y -q --no-install-recommends $missing >/dev/null
 }
 
-# alone ACTIVITY: waits until no other run does the same in this folder, because they would write the same files. The lock lasts
+# alone ACTIVITY: waits until no other run does the same in this folder, because both would write the same files. The lock lasts
 # until `exec 9>&-` or the end of the process.
 alone() {
     exec 9>"build/.$1"

@@ -50,7 +50,7 @@ public:
     BannerPosition GetBannerPosition() const { return GetABTestingConfig()->bannerPosition; }
     float GetInterstitialInterval() const { return GetABTestingConfig()->interstitialInterval; }
     float GetRewardMultiplier() const { return GetABTestingConfig()->rewardMultiplier; }
-    // These also pass the value to the `AdsManager` that uses this config.
+    // The setters also pass the value to the `AdsManager` that uses this config.
     void setHasUserConsent(bool consents);
     void setIsAgeRestrictedUser(bool isRestricted);
     std::string GetCustomParameter(const std::string& key) const; // empty if there is no such parameter

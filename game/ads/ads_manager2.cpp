@@ -26,7 +26,7 @@ void AdsManager2::Initialize() {
 void AdsManager2::RegisterProviderEvents() {
     relays.push_back(provider->OnProviderInitialized.add(*this, [this](bool succeeded) {
         isStarting = false;
-        if (succeeded) InitPrivacySettings(); // first, because listeners may request an ad at once
+        if (succeeded) InitPrivacySettings(); // before the event, because its listeners may request an ad
         OnProviderInitialized.raise(succeeded);
     }));
     for (auto event : units)
@@ -69,7 +69,7 @@ void AdsManager2::PreloadAds() {
     each(RewardedAdUnitIds(), &IAdsProvider2::LoadRewarded);
 }
 
-// A list for Android takes precedence even if it only contains an empty id, which disables the format there.
+// A list for Android takes precedence even if it only contains an empty id, which disables the ad format on Android.
 static const std::vector<std::string>& preferAndroid(const std::vector<std::string>& android,
                                                      const std::vector<std::string>& general) {
     return android.empty() ? general : android;

@@ -5,7 +5,7 @@
 
 namespace Varnholt::Framework {
 
-// The game's ads: the scene defines the ad units, and scripts show them. Call `Initialize` first.
+// The newer ad layer: the scene defines the ad units, and scripts show them. Call `Initialize` first.
 class AdsManager2 : public MonoSingleton<AdsManager2>, public AdEvents {
 public:
     enum class BannerPosition { Top, Bottom, TopLeft, TopRight, BottomLeft, BottomRight };

@@ -133,8 +133,8 @@ void AdsMainThreadDispatcher::Enqueue(std::function<void()> action) {
     actions.push_back(std::move(action));
 }
 
-// Also runs actions that are enqueued meanwhile. The lock isn't held while an action runs, so that it can enqueue
-// others.
+// Runs all enqueued actions. The lock isn't held while an action runs, so that the action can enqueue others, which run
+// in the same frame.
 void AdsMainThreadDispatcher::onFrame() {
     while (true) {
         std::unique_lock guard(lock);

@@ -23,7 +23,7 @@ struct AdEvents {
     static const std::vector<Creative AdEvents::*> creatives;
 };
 
-// The interface to an ad service. All results are reported through events.
+// The interface of `AdsManager2` to an ad service. All results are reported through events.
 class IAdsProvider2 : public engine::Counted, public AdEvents {
 public:
     virtual bool IsInitialized() = 0;

@@ -28,7 +28,8 @@ struct FullScreenWrapper {
     int Show(); // returns the ad service's number for this show; 0 if the ad has to load first
 };
 
-// The provider for `engine::AdService`. Keeps a wrapper for each ad unit, and reloads ads after they were closed.
+// Connects `AdsManager2` to `engine::AdService`. Keeps a wrapper for each ad unit, and reloads ads after they were
+// closed.
 class AdsProviderMediation : public IAdsProvider2 {
 public:
     bool IsInitialized() override { return isInitialized; }

@@ -8,7 +8,7 @@ using VoidCallback = engine::Callback<void()>;
 using BoolCallback = engine::Callback<void(bool)>;
 using StringCallback = engine::Callback<void(std::string)>;
 
-// The older ad layer's interface to an ad network.
+// The interface of `AdsManager`, the older ad layer, to an ad network.
 class IAdsProvider : public engine::Counted {
 public:
     // The argument is the ad unit, or the reason after a failure.
@@ -38,7 +38,7 @@ namespace AdsPlugin::Providers {
 
 using Core::BoolCallback, Core::StringCallback, Core::VoidCallback;
 
-// The provider for `engine::AdService`, which both ad layers share.
+// Connects `AdsManager` to `engine::AdService`, which both ad layers share.
 class MediationAdsProvider : public Core::IAdsProvider {
 public:
     void SetTestDiveceIds(const std::vector<std::string>& ids) override;
@@ -71,7 +71,7 @@ private:
     void onShowNews(const engine::AdEvent& news);
 
     bool isInitialized = false, isSubscribed = false;
-    std::string interstitialUnit, rewardedUnit; // the last ones that were loaded
+    std::string interstitialUnit, rewardedUnit; // the ad units that were loaded last
     std::vector<BoolCallback> waiting;          // callbacks for the service's start
     std::map<int, Show> shows;                  // by the ad service's number for the show
     AdConsent consent;

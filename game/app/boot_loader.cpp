@@ -123,7 +123,7 @@ Routine BootLoader::InitAddressable() {
         cache->switchToNewest();
         cache->takeNewFiles();
     } catch (const std::exception&) {
-        logException("the content service's start"); // the content on this device may suffice
+        logException("the content service's start"); // not fatal, because the content on this device may suffice
     }
 }
 

@@ -15,7 +15,7 @@ public:
     // Call it before anything is loaded.
     static void chooseContent();
     static void enter(const std::string& scene); // loads the first scene, after downloading missing content
-    // True while content is loading. A world that runs faster than real time has to stop its clock meanwhile.
+    // True while content is loading. A world that runs faster than real time has to stop its clock during this time.
     static bool isLoadingContent(const engine::World& world);
 
     void onCreate() override;

@@ -79,7 +79,7 @@ void GameLaunch::StartGame() {
 
 Routine GameLaunch::EnterGame() {
     bool hasUpdate = false;
-    for (size_t finished = 0; !monosingletons.empty();) { // a script may add services meanwhile
+    for (size_t finished = 0; !monosingletons.empty();) { // scripts may add services during the loop
         Ref<ServiceBase> service = monosingletons.front();
         monosingletons.erase(monosingletons.begin());
         bool isUpdater = dynamic_cast<Updater*>(service.get());
@@ -123,7 +123,7 @@ Routine GameLaunch::startService(Ref<ServiceBase> service) {
         }
         if (!service->startupFailure.empty()) {
             Logger::LogError("{0} could not start: {1}", name, service->startupFailure);
-            if (!service->isRequired) co_return; // the game goes on without it
+            if (!service->isRequired) co_return; // the game continues without this service
             retryRequested = false;
             StartMessage::show(world(), "The game could not load what it needs.\n游戏所需内容加载失败。",
                                "Try again 重试", [launcher = Ref<GameLaunch>(this)] {

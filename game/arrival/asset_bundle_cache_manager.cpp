@@ -38,9 +38,9 @@ AssetBundleCacheManager::~AssetBundleCacheManager() {
 }
 
 bool AssetBundleCacheManager::isOnlyCopy() {
-    if (lock < 0) return true; // no locks are available
+    if (lock < 0) return true; // without the lock file, assume that no other copy runs
     bool isOnlyCopy = ::flock(lock, LOCK_EX | LOCK_NB) == 0;
-    ::flock(lock, LOCK_SH); // needed after a failure, too, because that releases the shared lock
+    ::flock(lock, LOCK_SH); // also after a failed attempt, because that releases the shared lock
     return isOnlyCopy;
 }
 
@@ -129,7 +129,8 @@ void AssetBundleCacheManager::start() {
     verified = files::tryReadText(verifiedListPath()).value_or("");
 }
 
-// Returns the line for a verified file. It changes when the file is written or replaced, but not when it is renamed.
+// Returns a file's line in the list of verified files. The line changes when the file is written or replaced, but not
+// when it is renamed.
 static std::string lineFor(const fs::path& file, const std::string& hash) {
     struct stat status = {};
     ::stat(file.c_str(), &status);
@@ -159,8 +160,8 @@ static bool isLoadedFromServer(const std::string& key) {
     return false;
 }
 
-// Drops a bundle with a wrong hash: a power failure can damage a file without changing its size. Packaged bundles are
-// only checked if the catalogs load them from the server, because they may then be left from an earlier installation.
+// Drops a bundle with a wrong hash: a power failure can damage a file without changing its size. A packaged bundle is
+// only checked if the catalogs load it from the server, because the packaged file may then be of an earlier version.
 void AssetBundleCacheManager::check(const std::string& key, const BundleOptions& options) {
     Path file = place(key, options);
     bool isPackaged = file == pathIn(World::current().packagedFolder / "ab", RemoteUrl + key);
@@ -293,7 +294,8 @@ bool AssetBundleCacheManager::switchToNewest(const std::string& version) {
 }
 
 void AssetBundleCacheManager::takeNewFiles() {
-    if (!isOnlyCopy()) return; // other copies may use the current files; newer ones are also found beside them
+    // Another copy of the game may be using the current files. The newer ones can also be loaded under their own names.
+    if (!isOnlyCopy()) return;
     std::set<std::string> currentHashes;
     for (auto& catalog : content().catalogs())
         for (auto& key : catalog->keys)
@@ -306,7 +308,7 @@ void AssetBundleCacheManager::takeNewFiles() {
             moves.emplace_back(file, own), cacheInfo[own.filename().string()] = hashOf(file);
     }
     if (moves.empty()) return;
-    SaveToJson(CacheInfoPath()); // save before renaming, because newer files are found under both names
+    SaveToJson(CacheInfoPath()); // if the program ends before the renaming, the files are found under their old names
     for (auto& [from, to] : moves) fs::rename(from, to);
     // Delete the bundles that only the previous catalogs used.
     std::vector<std::string> keys;

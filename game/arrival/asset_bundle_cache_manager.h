@@ -44,7 +44,7 @@ public:
     void AddCatalogInfo(const Path& localCachePath, const std::string& catalogExt, const std::string& remoteHashValue,
                         const std::string& catalogValue);
     // Saves the new catalogs, and the version file unless `version` is empty. Either all of these files change or none,
-    // even if the program is killed meanwhile.
+    // even if the program is killed while it saves.
     void SaveCataLogInfoToLocal(bool clear, const std::string& version = "");
     static void finishSaving(); // completes an interrupted save; call it before the version is read
     // Switches to the newest content: at once, or from the next start on if the app is already running. Returns false
@@ -82,7 +82,8 @@ private:
     bool isOnlyCopy(); // true while no other copy of the game is running
     // Verifies the file's hash. The result is stored until the file changes, because hashing gigabytes takes long.
     bool isIntact(const Path& file, const std::string& hash);
-    static Path verifiedListPath() { return engine::World::current().dataFolder / "sound_bundles"; } // "sound": intact
+    // The file with the list of verified files. Its name calls intact bundles "sound".
+    static Path verifiedListPath() { return engine::World::current().dataFolder / "sound_bundles"; }
     std::string verified; // a line for each verified file
     int lock = -1;        // file descriptor; each running copy of the game holds a shared lock
     // Suffix of this copy's unfinished downloads. Empty for the first copy, which resumes those of the last run.

@@ -141,7 +141,7 @@ Routine AssetbundleUpdater::askForServers() {
     }
 }
 
-// Other characters are rejected, because the version becomes part of a file's name.
+// Accepts only letters, digits, dots and hyphens, because the version becomes part of a file's name.
 static bool isVersion(const std::string& text) {
     return std::all_of(text.begin(), text.end(),
                        [](char c) { return std::isalnum(uint8_t(c)) || c == '.' || c == '-'; });

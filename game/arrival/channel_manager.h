@@ -37,8 +37,8 @@ public:
     void Logout() override {}
 };
 
-// Supports one operation at a time: a new one replaces the callbacks of the previous one, and the first of the two to
-// end calls them.
+// Supports one operation at a time: a new operation replaces the callbacks of the previous one. The first of the two to
+// end calls the new callbacks.
 class ChannelManager : public Singleton<ChannelManager> {
 public:
     using Done = engine::Callback<void()>;
@@ -60,7 +60,7 @@ public:
     // Always ends with `succeed` or `fail`, even if the device can't be called.
     void StartDownloadGame(const std::string& url, Done succeed, Done fail, Progress progress,
                            const std::string& saveName);
-    void InstallGame(Done succeed, Done fail); // always ends with `succeed` or `fail`, too
+    void InstallGame(Done succeed, Done fail); // always ends with `succeed` or `fail`
 
     // --- callbacks of the device
     void OnInitSDKCompleted(const std::string& msg);

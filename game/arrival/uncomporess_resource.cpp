@@ -142,7 +142,7 @@ Routine UncomporessResource::ExtractZipFile(fs::path archivePath, fs::path outPa
         Bytes buffer(BufferSize);
         while (archive.next()) {
             auto place = archive.placeIn(newFolder);
-            if (!place) continue; // its path leads out of the folder
+            if (!place) continue; // the entry's path leads out of the folder
             fs::create_directories(archive.entry().isFolder() ? *place : place->parent_path());
             if (archive.entry().isFolder()) continue;
             std::ofstream file(*place, std::ios::binary);
@@ -161,7 +161,7 @@ Routine UncomporessResource::ExtractZipFile(fs::path archivePath, fs::path outPa
     } catch (const std::exception& error) {
         failure = error.what();
     }
-    fs::remove(archivePath, none); // also a damaged one, so that the next attempt downloads it again
+    fs::remove(archivePath, none); // even if it is damaged, so that the next attempt downloads it again
     if (!failure.empty()) {
         fs::remove_all(newFolder, none);
         Logger::LogError("Extraction failed: " + failure);

@@ -50,7 +50,7 @@ void Updater::SetAddress() {
     std::error_code none;
     bool isUsed = std::filesystem::exists(world().packagedFolder / "ab", none) ||
                   std::filesystem::exists(world().dataFolder / "version.bytes", none);
-    // At the game's start, newer catalogs may have been found whose bundles are still missing.
+    // False if the game's start has found newer catalogs but some of their bundles are still missing.
     bool isNewest = content().newest() == content().catalogs();
     if (local == resversion && isUsed && isNewest) {
         finish();

@@ -18,7 +18,7 @@ enum class HotState { None, Version, Hash, Json, Download, StopDownload };
 class Updater : public Varnholt::Framework::MonoSingleton<Updater>, public Varnholt::Framework::IInitializable {
 public:
     HotState hotState = HotState::None; // the step to resume when the network is back
-    std::string VersionURL = "CDN地址"; // address of the version record; the deployment's "versionUrl"
+    std::string VersionURL = "CDN地址"; // address of the version record, from the deployment's "versionUrl"
     engine::Event<std::string> FirstAddressError, VerionCheckError, UpdateError;
     engine::Event<std::string> VerionUpdateError; // only scripts raise it
     engine::Event<float> ResourceSize;            // megabytes

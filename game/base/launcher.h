@@ -11,7 +11,7 @@ public:
 
     // Key of the stored time at which debug mode was turned on. Debug mode stays on for a day.
     std::string cacheDebugTimeStampsKey = "HarrowVinelyDebugTimeStamps";
-    bool hasEnterGame = false;         // the app runs; its content isn't replaced until the next start
+    bool hasEnterGame = false;         // true once the app runs; newer content is then used from the next start on
     virtual void BeginEnterGame() = 0; // called when the player has confirmed the safety notice
     virtual void RecordStartupLog(int stepType) = 0;
     virtual void OnExitGame() = 0;

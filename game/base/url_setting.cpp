@@ -16,10 +16,10 @@ std::string URLSetting::address(const std::string& hostKey, std::string_view pat
 }
 
 bool URLSetting::isSafeForContent(std::string_view url) {
-    constexpr std::string_view plain = "http:", slashes = "//"; // HTTP clients may also accept other numbers of slashes
+    constexpr std::string_view plain = "http:", slashes = "//";
     if (lowered(url.substr(0, plain.size())) != plain) return true;
     url.remove_prefix(plain.size());
-    if (!url.starts_with(slashes)) return false;
+    if (!url.starts_with(slashes)) return false; // some HTTP clients would accept fewer slashes
     url.remove_prefix(slashes.size());
     std::string host = deployment().text("plainHttpHost");
     return !host.empty() && url.substr(0, url.find_first_of("/?#")) == host;

@@ -32,7 +32,8 @@ bool VersionExtends::isUpdated() {
     World& world = World::current();
     std::string packaged = validVersionText(world.packagedFolder), persistent = validVersionText(world.dataFolder);
     if (packaged.empty()) return false;
-    // The versions alone aren't enough: the persistent file may already name an application that was installed later.
+    // Comparing versions isn't enough, because an update of the content may already have stored the new application's
+    // version in the persistent file.
     return files::tryReadText(lastStartedPath()).value_or(packaged) != packaged ||
            BuildUtils::CheckIsNewVersion(member(persistent, "appversion"), member(packaged, "appversion"));
 }

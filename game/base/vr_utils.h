@@ -13,7 +13,7 @@ public:
     engine::Ref<engine::SceneObject> DebugTextHolder; // parent of the log's lines; null: no log
     int MaxTextEntries = 10;
     std::string LastDebugMsg;
-    int lastDebugMsgCount = 0; // how often this message was logged in a row
+    int lastDebugMsgCount = 0; // how often `LastDebugMsg` was logged in a row
 
     static VRUtils& Instance(); // creates the instance if there is none
     void Log(const std::string& msg);

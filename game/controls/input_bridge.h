@@ -63,7 +63,7 @@ public:
     float DownThreshold() const { return downThreshold; } // value from which a grip or trigger counts as pressed
     bool SteamVRSupport = false;
     ControllerType ConnectedControllerType = ControllerType::None;
-    bool HMDActive = false; // a headset is worn, real or emulated
+    bool HMDActive = false; // true while a real or emulated headset is worn
     int staticFrame = 0;
     bool DebugHMDActive = true;
     bool SupportsBothTouchPadAndJoystick = false, SupportsIndexTouch = false, SupportsThumbTouch = false;

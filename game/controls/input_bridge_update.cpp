@@ -91,7 +91,7 @@ static float correctValue(float inputValue) { return float(roundEven(inputValue 
 static float read(const Keep<InputAction>& action) { return action ? correctValue(action->value()) : 0; }
 static Vector2 read2D(const Keep<InputAction>& action) { return action ? action->value2D() : Vector2(0); }
 
-// A value equal to the threshold counts as pressed, but dropping from exactly there doesn't set `up`.
+// A value equal to the threshold counts as pressed, but dropping from exactly this value doesn't set `up`.
 static void readAnalogue(const Keep<InputAction>& action, float threshold, float& value, bool& down, bool& up) {
     float before = std::exchange(value, read(action));
     down = value >= threshold && before < threshold;

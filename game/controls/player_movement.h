@@ -8,8 +8,9 @@ namespace Hestan {
 struct PlayerMovement {
     static inline engine::PerWorld<engine::Event<>> beforeTeleport, afterTeleport, beforeTurn, afterTurn, beforeMove,
         afterMove;
-    static inline engine::PerWorld<bool> isMovedByStick; // the stick moves the player in this frame
-    // Transforms a simulated pose on a moving platform to the displayed one, because the simulation is ahead.
+    static inline engine::PerWorld<bool> isMovedByStick; // true in frames in which the stick moves the player
+    // Transforms a simulated pose on a moving platform to the displayed one. The simulated platform is up to a physics
+    // step ahead of the displayed one.
     static inline engine::PerWorld<engine::Pose> simulatedToDisplayed;
 
     // Calls `move`, which moves the player, and makes the hands and held items follow.

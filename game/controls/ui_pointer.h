@@ -19,7 +19,7 @@ public:
     float FixedPointerLength = 0.5f;   // metres; length of the line when nothing is hit
     float LineDistanceModifier = 0.8f; // factor for `FixedPointerLength`
     engine::Ref<engine::LineRenderer> lineRenderer;
-    bool navisopen = false; // the scripts' guidance is shown
+    bool navisopen = false; // true while the scripts' guidance is shown
 
     virtual void UpdatePointer();
     virtual void HidePointer();

@@ -283,7 +283,7 @@ void VRUISystem::Press() {
     SetPressingObject(handlerAbove<PointerClickHandler>(over), false);
     canDrag = canDrag || distance(aimPoint(), lastPos) >= 0.15f;
     if (!canDrag || (lastDragObject && !hasEverySliderType(*lastDragObject))) return;
-    // The pointer may have left a small handle before the drag starts.
+    // Drags the pressed handle, even if the pointer has already left it.
     if (takesLongPresses(lastPressObject)) over = lastPressObject;
     SetDraggingObject(handlerAbove<DragHandler>(over), false);
     send<BeginDragHandler>(eventData->pointerDrag, *eventData);
@@ -333,7 +333,7 @@ void VRUISystem::SetPressingObject(SceneObject* target, bool isRelease) {
 
 void VRUISystem::SetDraggingObject(SceneObject* target, bool isRelease) {
     HOTFIX(void, SetDraggingObject, target, isRelease);
-    // A drag of a single frame isn't in `lastDragObject` yet.
+    // `lastDragObject` is a frame late, so a drag that ends after its first frame has to be detected by `pointerDrag`.
     bool isDropped = isRelease && eventData->pointerDrag != target;
     if ((lastDragObject == target && !isDropped) || (!isRelease && takesLongPresses(lastDragObject))) return;
     if (!isRelease && eventData->pointerDrag != target) send<EndDragHandler>(eventData->pointerDrag, *eventData);

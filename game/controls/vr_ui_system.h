@@ -11,7 +11,7 @@ class Canvas;
 class ScrollView;
 }
 
-// On a UI element that stays pressed until the trigger is released, even if the pointer leaves it.
+// Marks a UI element that stays pressed until the trigger is released, even if the pointer leaves the element.
 class LongPointerPress : public engine::Component {};
 
 namespace Hestan {
@@ -31,7 +31,7 @@ public:
                                                    ControllerBinding::LeftTrigger}; // any of them presses
     engine::Keep<engine::InputAction> UIInputAction;                                // presses at a value of exactly 1
     HandTrackingCondition handTrackingCondition;
-    bool AddPhysicsRaycaster = false; // colliders on the layers of both masks receive the pointer too
+    bool AddPhysicsRaycaster = false; // true: colliders also receive the pointer if their layer is in one of the masks
     uint32_t PhysicsRaycasterEventMask = 0, RayCastMaskLayer = 0;
     bool ShowRaycastWhenHitMaskLayer = false;
     bool RightThumbstickScroll = true;
@@ -43,7 +43,7 @@ public:
     bool allowInput();
     void setAllowInput(bool allow);
     void ContextMenu_AllowInput();
-    bool enterUi = false;                       // the ray hits an object on layer 5 or 10
+    bool enterUi = false;                       // true while the ray hits an object on layer 5 or 10
     engine::Ref<engine::ScrollView> scrollView; // set by `isEnterScrollView`
 
     void SetGrabed(bool isHandFull);
@@ -96,15 +96,15 @@ private:
     engine::Ref<engine::SceneObject> initialPressObject, lastPressObject, lastDragObject;
     engine::Ref<engine::SceneObject> heldDown; // received a down event, but no up event yet
     bool wasInputDown = false, inputDown = false, isInputAllowed = true, isHandFull = false;
-    bool isStale = false; // the trigger was held before the pointer became active, which doesn't count as a press
-    // The left hand took over while the right trigger was held; the right trigger is ignored until it is released.
+    bool isStale = false; // true: a held trigger doesn't press until it is released and pulled again
+    // True: the right trigger is ignored until it is released, because the left hand took over while it was held.
     bool isRightCutOff = false;
     int graphicLevel = 2;
     engine::Vector3 lastPos{0};
-    bool canDrag = false; // the ray has moved far enough since the press
+    bool canDrag = false; // true once the ray has moved far enough since the press
 };
 
-// On a canvas that is created later: registers it with the hands' pointer.
+// Makes its canvas visible to the hands' pointer. Needed on canvases that are created after the scene has started.
 class VRCanvas : public engine::Component {
 public:
     void onStart() override;

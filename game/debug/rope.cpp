@@ -66,7 +66,7 @@ void Rope::generate() {
     letOut = linkLength;
     speed = 0;
     tieFirst();
-    if (isLoop) links.back()->setKinematic(true); // the last link stays at the start
+    if (isLoop) links.back()->setKinematic(true); // fixes the last link at the start of the loop
 }
 
 void Rope::onDestroy() {
@@ -95,7 +95,7 @@ void Rope::onStep() {
         letOut = clamp(letOut, 0, linkLength);
         Vector3 toObject = object().position() - links.front()->object().position();
         if (speed > 0) links.front()->wake();
-        else if (speed < 0) links.front()->setVelocity(clampLength(toObject / passed, -speed)); // the others follow
+        else if (speed < 0) links.front()->setVelocity(clampLength(toObject / passed, -speed)); // pulls the other links
     }
     tieFirst(); // the object may have moved
 }

@@ -53,7 +53,7 @@ ByteArray PelmAES::AESencode(const ByteArray& src) {
     return message;
 }
 
-// Repeated while the checksum is 0, because that marks a plain message.
+// Repeats the encryption while the checksum is 0, because a checksum of 0 marks a plain message.
 static ByteArray makeEncrypted(const ByteArray& body) {
     for (;;) {
         ByteArray message = PelmAES::AESencode(body);

@@ -250,7 +250,8 @@ void StreamBufferPool::RecycleBuffer(ByteArray buffer) {
     std::lock_guard lock(pool().bufferLock);
     if (sizeClass >= std::size(sizeClasses)) return;
     if (pool().bufferCount > BUFFER_POOL_SIZE) {
-        // The pool is full: an array of the most frequent size makes room, because this one's size was needed recently.
+        // The pool is full. Replaces an array of the most frequent size, because the new array's size was needed
+        // recently.
         auto& fullest = *std::max_element(std::begin(sizeClasses), std::end(sizeClasses),
                                           [](auto& a, auto& b) { return a.size() < b.size(); });
         if (&fullest == &sizeClasses[sizeClass]) return;

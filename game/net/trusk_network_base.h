@@ -98,9 +98,9 @@ private:
     std::vector<TruskNetworkEvt> mNetworkEvtList;
     mutable std::mutex mNetworkEvtLock;
     std::vector<ByteArray> mTempMsgList;
-    bool isUpdating = false;         // `UpdateNetwork` is running
+    bool isUpdating = false;         // true while `UpdateNetwork` runs
     unsigned closedCount = 0;        // number of closed connections; changes only while no thread runs
-    std::atomic<bool> isLost{false}; // a thread has already reported the lost connection
+    std::atomic<bool> isLost{false}; // true once a thread has reported the lost connection
 
     std::future<SocketPointer> mConnecting;
     std::stop_source mGivenUp; // stops the thread that connects

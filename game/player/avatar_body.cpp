@@ -34,7 +34,7 @@ SceneObject* IKTargetReference::GetIKTarget(const std::string& name) {
 void DummyController::StartInit(FullBodyIk* masterIK) {
     playerIk = masterIK;
     ownIk = object().get<FullBodyIk>();
-    if (ownIk) ownIk->setEnabled(false); // `UpdatePose` sets its bones
+    if (ownIk) ownIk->setEnabled(false); // because `UpdatePose` sets the copy's bones
     auto poser = [this](const char* name) {
         SceneObject* hand = object().descendant(name);
         return hand ? hand->get<HandPoser>() : nullptr;
@@ -96,7 +96,7 @@ void PlayerSkinBindingHelper::StartBind() {
 
     body->setEnabled(true);
     body->solve();
-    // Avoids a second subscription when it is bound again.
+    // Avoids a second subscription when the body is bound again.
     body->onSolved.remove(*this, &PlayerSkinBindingHelper::OnPostUpdate);
     body->onSolved.add(*this, &PlayerSkinBindingHelper::OnPostUpdate);
 }

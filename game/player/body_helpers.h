@@ -14,7 +14,7 @@ public:
     enum class TriggerType { OnPressed, OnReleased };
     engine::Keep<engine::InputAction> MetAction;
     TriggerType triggerType = TriggerType::OnPressed;
-    bool triggered = false; // pressed since the trigger box last responded
+    bool triggered = false; // true if the action was pressed since the trigger box last responded
     engine::Ref<engine::TriggerBox> triggerBox;
     void ResetComponent() override { triggered = false; }
     bool ExecuteAction() override;

@@ -73,7 +73,7 @@ bool PlayerClimbing::GrippingAtLeastOneClimbable() {
     return rise > 0;
 }
 
-void PlayerClimbing::releaseAll() { // also for teleports, because a hand can't stay behind
+void PlayerClimbing::releaseAll() { // also called before teleports, otherwise the hands would stay at their holds
     for (auto& grabber : std::vector<Ref<Grabber>>(climbers))
         if (isGripping(grabber)) grabber->HeldGrabbable->DropItem(grabber);
     rise = 0;
@@ -125,7 +125,7 @@ void PlayerClimbing::setClimbing(bool gripping) {
     if (playerGravity) static_cast<PlayerGravity&>(*playerGravity).ToggleGravity(!gripping);
 }
 
-// Returns the displacement for the body: opposite to the hand's own movement, plus that of the object which it holds.
+// Returns the displacement for the body: opposite to the hand's own movement, plus the movement of the held object.
 Vector3 PlayerClimbing::pullOf(const Grabber& hand) {
     bool right = hand.HandSide == ControllerHand::Right;
     SceneObject* controller = right ? RightControllerTransform : LeftControllerTransform;

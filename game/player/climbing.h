@@ -23,7 +23,7 @@ private:
 };
 
 // Moves the player opposite to the hand that holds a `Climbable`: pulling it down lifts the player. Walking and gravity
-// are off meanwhile.
+// are off during a climb.
 class PlayerClimbing : public ClimbingBody {
 public:
     using Transform = engine::SceneObject;
@@ -57,7 +57,7 @@ private:
     std::vector<engine::Ref<Grabber>> climbers;
     engine::Ref<Grabber> loggedClimber; // the hand whose grip was logged last
     bool wasGrippingClimbable = false, hasCheckedRigidPlayer = false, isRigidPlayer = false;
-    float rise = 0; // metres left by which to lift the player onto the floor at the top of a climb
+    float rise = 0; // metres that the player still has to be lifted onto the floor at the top of a climb
     engine::Ref<engine::CharacterCapsule> characterController;
     engine::Ref<SmoothLocomotion> smoothLocomotion;
     engine::Ref<engine::Component> playerGravity;

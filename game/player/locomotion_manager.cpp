@@ -31,7 +31,7 @@ void LocomotionManager::onDisable() {
     if (LocomotionToggleAction) {
         LocomotionToggleAction->disable();
         LocomotionToggleAction->performed.remove(*this, &LocomotionManager::OnLocomotionToggle);
-        // A rig that replaces this one needs the shared action.
+        // Enables the shared action again if the rig that replaces this one uses it.
         world().each<LocomotionManager>([&](LocomotionManager& other) {
             if (&other != this && other.isActive() && other.LocomotionToggleAction == LocomotionToggleAction)
                 LocomotionToggleAction->enable();
@@ -63,7 +63,7 @@ void LocomotionManager::ChangeLocomotionType(LocomotionType type) {
     if (!teleport) teleport = object().inChildren<PlayerTeleport>(true);
     if (teleport) type == LocomotionType::Teleport ? teleport->EnableTeleportation() : teleport->DisableTeleportation();
     if (smoothLocomotion) smoothLocomotion->setEnabled(type == LocomotionType::SmoothLocomotion);
-    UpdateTeleportStatus(); // otherwise the player couldn't move at all
+    UpdateTeleportStatus(); // otherwise the player could neither walk nor teleport
 }
 
 void LocomotionManager::UpdateTeleportStatus() {

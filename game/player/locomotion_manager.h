@@ -12,7 +12,7 @@ class LocomotionManager : public engine::Component {
 public:
     LocomotionType DefaultLocomotion = LocomotionType::SmoothLocomotion,
                    selectedLocomotion = LocomotionType::SmoothLocomotion;
-    bool LoadLocomotionFromPrefs = false; // restore the stored selection at the start, and store changes
+    bool LoadLocomotionFromPrefs = false; // true: restores the stored selection at the start, and stores changes
     std::vector<ControllerBinding> locomotionToggleInput{ControllerBinding::None};
     engine::Keep<engine::InputAction> LocomotionToggleAction;
     engine::Ref<HestanPlayerController> player;

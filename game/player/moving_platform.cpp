@@ -25,7 +25,7 @@ void MoveToWaypoint::onFrame() {
 }
 
 void MoveToWaypoint::onStep() {
-    // Kinematic bodies move in physics steps, whichever of the two is set.
+    // Kinematic bodies move in physics steps, whichever of the two flags is set.
     if (MoveInUpdate || MoveInFixedUpdate) movePlatform();
 }
 

@@ -59,7 +59,7 @@ public:
     std::vector<float> rigScaleSmoothList;
     int camRigScaleSmoothGroupSize = 5;
     float camRigScaleValue = 1;
-    bool playerScaleUpdate = false; // the rig's scale is still changing
+    bool playerScaleUpdate = false; // true while the rig's scale is changing
     int PlayerID = 0;
     float SphereColliderRadius = 0.08f;
     engine::Vector3 cameraDelta{0}, moveTest{0};

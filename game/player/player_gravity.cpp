@@ -46,7 +46,7 @@ void PlayerGravity::ToggleGravity(bool gravityOn) {
 }
 
 void PlayerGravity::onAfterFrame() {
-    if (!GravityEnabled) isStanding = false; // the player may be lifted off the ground meanwhile
+    if (!GravityEnabled) isStanding = false; // without gravity, the player may be lifted off the ground
     if (!GravityEnabled || !characterController || !characterController->isEnabled()) return;
     float duration = world().clock.frameTime;
     verticalSpeed += Gravity.y * duration;
@@ -172,8 +172,8 @@ void PlayerMovingPlatformSupport::CheckMovingPlatform() {
     StepOff();
 }
 
-// Keeps the player on the displayed floor of the platform. Gravity lands them on the simulated floor, which is up to a
-// physics step ahead, so the view would tremble.
+// Keeps the player on the displayed floor of the platform. Gravity alone would put them on the simulated floor, which
+// is up to a physics step ahead of the displayed one, so the view would tremble.
 bool PlayerMovingPlatformSupport::StandStill() {
     if (!wasOnPlatform || isHindered || !CurrentPlatform || !characterController || !groundHit.object() ||
         groundHit.normal.y < 0.999f)

@@ -6,6 +6,6 @@
 class PlayerInfo : public engine::Component {
 public:
     int playerId = 0;
-    bool master = false; // the player of this device
+    bool master = false; // true for the player of this device
     void SetPlayerid(int id);
 };

@@ -30,7 +30,7 @@ float PlayerRotation::GetAxisInput() {
 }
 
 void PlayerRotation::turn() {
-    PlayerMovement::beforeTurn->raise(); // hands and held items turn along
+    PlayerMovement::beforeTurn->raise(); // hands and held items turn with the player
     Vector3 angles = object().eulerAngles();
     object().setEulerAngles({angles.x, angles.y + rotationAmount, angles.z});
     if (RotationType == RotationMechanic::Snap) markTeleported(object());

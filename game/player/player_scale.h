@@ -10,7 +10,7 @@ class PlayerScale : public HestanIKPlayerScale {
 public:
     float standBodyHeight = 1.8f; // metres, at scale 1
     bool onGroundSafe = true;
-    bool updatePlayerScaleNextFrame = false; // the scale was set without a rig above; applied once there is one
+    bool updatePlayerScaleNextFrame = false; // true while the new scale waits for a rig above the avatar
     engine::Vector3 stageOffset{0};          // position of the avatar, multiplied by its scale
     bool resetPosition = true;               // false: neither place the avatar nor smooth its scale
     float ikScaleMlp = 1;

@@ -57,7 +57,7 @@ void PlayerTeleport::onDisable() {
     hideTeleport();
 }
 void PlayerTeleport::onDestroy() {
-    if (setVariables && TeleportLine) TeleportLine->object().destroy(); // no longer a child of the rig
+    if (setVariables && TeleportLine) TeleportLine->object().destroy(); // detached from the rig by `setupVariables`
 }
 
 SceneObject* PlayerTeleport::teleportTransform() {
@@ -190,7 +190,7 @@ static bool isInHand(const Collider& collider) {
 Vector3 PlayerTeleport::arcStart(const SceneObject& hand) const {
     SceneObject* eyes = playerController ? playerController->CenterEyeAnchor.get() : nullptr;
     if (!eyes) return hand.position();
-    constexpr float before = 0.05f; // metres
+    constexpr float before = 0.05f; // metres from the wall to the arc's start
     Vector3 offset = hand.position() - eyes->position();
     float reach = length(offset);
     std::array<Hit, 16> hits;
@@ -391,7 +391,7 @@ struct PlayerTeleport::PhysicsPause {
     Ref<PlayerGravity> gravity;
 };
 
-// Ends the fade with the routine, even if the rig is disabled during the teleport.
+// Uncovers the view when the teleport's routine ends, even if the rig is disabled during the teleport.
 struct PlayerTeleport::FadeGuard {
     explicit FadeGuard(PlayerTeleport& teleport) : teleport(teleport) {}
     FadeGuard(const FadeGuard&) = delete;

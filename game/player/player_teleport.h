@@ -44,7 +44,7 @@ public:
     engine::Ref<Transform> TeleportMarker, DirectionIndicator;
     float MaxRange = 20;
     int SegmentCount = 1000;
-    float SimulationVelocity = 500; // times the physics step: the arc's initial speed in metres per second
+    float SimulationVelocity = 500; // multiplied by the physics step, the arc's initial speed in metres per second
     float SegmentScale = 0.01f;     // metres
     uint32_t CollisionLayers = 0, ValidLayers = 0;
     TeleportControls ControlType = TeleportControls::ThumbstickRotate;
@@ -95,7 +95,7 @@ private:
     struct PhysicsPause;
     struct FadeGuard;
     void setupVariables();
-    bool isScrolling() const; // the left hand points at a list, which its stick scrolls
+    bool isScrolling() const; // true while the left hand points at a list; its stick then scrolls the list
     bool holdsStick(const engine::Vector2& axis);
     engine::Vector3 arcStart(const engine::SceneObject& hand) const;
     bool mayLandOn(engine::Collider& ground);
@@ -118,7 +118,7 @@ private:
     int invalidFrames = 0;
     float initialLineWidth = 0.02f;
     std::optional<float> usualFadeSpeed; // the fader's own speed, while a teleport overrides it
-    bool isCovered = false;              // a teleport has faded the view out
+    bool isCovered = false;              // true while a teleport keeps the view faded out
     engine::Ref<engine::Collider> hitCollider;
     std::vector<engine::Vector3> segments;
 };

@@ -23,7 +23,7 @@ void RichVRKeyboardKey::PlayClickSound() {
 void RichVRKeyboardKey::ToggleShift() {
     UseCapsKey = !UseCapsKey;
     if (thisButtonText && !KeycodeCaps.empty())
-        thisButtonText->setText(UseCapsKey ? KeycodeCaps : Keycode); // other keys may show a symbol
+        thisButtonText->setText(UseCapsKey ? KeycodeCaps : Keycode); // keys without caps may show a symbol
 }
 
 void RichVRKeyboardKey::OnKeyHit() { OnKeyHit(UseCapsKey && !KeycodeCaps.empty() ? KeycodeCaps : Keycode); }
@@ -218,7 +218,7 @@ void RichVRKeyboard::MoveCaretBack(int n) {
 }
 
 Routine RichVRKeyboard::placeCaret(int place) {
-    co_await frameEnd(); // after the field has got the focus
+    co_await frameEnd(); // the field gets the focus later in this frame
     if (!AttachedInputField) co_return;
     AttachedInputField->setCaretPosition(place);
     AttachedInputField->setSelectionAnchorPosition(place);

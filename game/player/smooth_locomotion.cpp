@@ -75,7 +75,8 @@ void SmoothLocomotion::SetupRigidbodyPlayer() {
     playerRigid->setDamping(1);
     playerRigid->setAngularDamping(0.05f);
     playerRigid->setConstraints(Freeze::Rotation);
-    // The head moves the body from its displayed position, which must be the simulated one.
+    // No interpolation: the body follows the head from its displayed position, so that must equal the simulated
+    // position.
     playerRigid->setInterpolation(Interpolation::None);
     if (auto* rig = object().get<HestanPlayerController>()) {
         rig->DistanceFromGroundOffset = -0.087f;
@@ -223,7 +224,7 @@ void SmoothLocomotion::MoveCharacter(Vector3 motion) {
             motion = BoxBound->GetClosesPoint(here + motion) - here;
         if (characterController->move(motion) & CharacterCapsule::Above) verticalSpeed = 0; // a ceiling ends the jump
         if (keptStill)
-            // `keptStill` still rises with the player on steps.
+            // `keptStill` keeps its horizontal position, but rises with the player on steps.
             keptStill->setPosition({kept.x, kept.y + object().position().y - here.y, kept.z});
     }
     if (isNotified) PlayerMovement::afterMove->raise();

@@ -42,7 +42,7 @@ void SpeechFader::initialize() {
     if (volume && volume->profile) vignette = volume->profile->find<Vignette>();
 }
 
-// The view is narrow while the player walks or turns.
+// Narrows the view while the player walks or turns.
 void SpeechFader::setMoving(bool moving) {
     FadeType type = moving ? FadeType::FadeIn : FadeType::FadeOut;
     if (std::exchange(fadeType, type) != type) fade();

@@ -22,7 +22,7 @@ void UIButtonCollider::onTriggerExit(Collider& collider) {
     std::erase_if(fingers, [&](auto& finger) { return finger == &collider; });
 }
 void UIButtonCollider::onDisable() {
-    if (!object().isActive()) fingers.clear(); // fingers that are inside will enter again
+    if (!object().isActive()) fingers.clear(); // fingers inside enter again when the object is activated
 }
 // Fingers that were hidden or destroyed inside the volume no longer count.
 int UIButtonCollider::itemsInTrigger() {

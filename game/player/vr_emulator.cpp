@@ -68,7 +68,7 @@ Routine VREmulator::listenToFingers() {
 
 void VREmulator::onDisable() {
     if (EmulatorActionSet) EmulatorActionSet->disable();
-    world().each<VREmulator>([&](VREmulator& other) { // a rig that replaces this one uses the same actions
+    world().each<VREmulator>([&](VREmulator& other) { // the rig that replaces this one shares the actions
         if (&other != this && other.isActive() && other.EmulatorActionSet) other.EmulatorActionSet->enable();
     });
     if (world().isQuitting()) return;
@@ -159,7 +159,7 @@ void VREmulator::stepBack() {
     };
     for (float moved = 0; moved < maximum && (isInPatient(leftController) || isInPatient(rightController));
          moved += step) {
-        if (physics().ray(eyes->position(), back, 0.3f, player->GroundedLayers, Triggers::Ignore)) return; // a wall
+        if (physics().ray(eyes->position(), back, 0.3f, player->GroundedLayers, Triggers::Ignore)) return; // at a wall
         cameraRig->move(back * step, true);
     }
 }
@@ -233,7 +233,7 @@ void VREmulator::look(float dx, float dy, float sensitivityX, float sensitivityY
         trackingSpace->setLocalEulerAngles({mouseRotationY, trackingSpace->localEulerAngles().y, 0});
     float yaw = dx * sensitivityX;
     if (!player || yaw == 0 || !isFinite(yaw)) return;
-    PlayerMovement::beforeTurn->raise(); // hands and held items turn along
+    PlayerMovement::beforeTurn->raise(); // hands and held items turn with the player
     player->object().turn({0, yaw, 0});
     PlayerMovement::afterTurn->raise();
 }
@@ -257,7 +257,7 @@ static bool isPanelClicked(World& world) {
     PointerEvent* mouse = module ? module->pointer(-1) : nullptr;
     if (!mouse) return false;
     if (!world.part<Input>().mouse.wentDown(MouseButton::Left)) return mouse->pointerPress || mouse->pointerDrag;
-    SceneObject* over = mouse->pointerEnter; // not notified of the press yet
+    SceneObject* over = mouse->pointerEnter; // the element under the mouse gets the press later in this frame
     return handlerAbove<PointerDownHandler>(over) || handlerAbove<PointerClickHandler>(over);
 }
 

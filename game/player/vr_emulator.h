@@ -14,7 +14,7 @@ class VREmulator : public engine::Component {
 public:
     using Action = engine::Keep<engine::InputAction>;
     bool EmulatorEnabled = true;
-    bool EditorOnly = true; // the keys for height and walking only work in an editor
+    bool EditorOnly = true; // true: the keys for height and walking only work in an editor
     bool RequireGameFocus = true;
     engine::Keep<engine::InputActionSet> EmulatorActionSet;
     bool ForceStraightTeleportRotation = true;

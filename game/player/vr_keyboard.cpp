@@ -65,7 +65,7 @@ void VRKeyboardKey::onCreate() {
 void VRKeyboardKey::ToggleShift() {
     UseShiftKey = !UseShiftKey;
     if (thisButtonText && !KeycodeShift.empty())
-        thisButtonText->setText(UseShiftKey ? KeycodeShift : Keycode); // other keys may show a symbol
+        thisButtonText->setText(UseShiftKey ? KeycodeShift : Keycode); // keys without shift may show a symbol
 }
 
 void VRKeyboardKey::OnKeyHit() { OnKeyHit(UseShiftKey && !KeycodeShift.empty() ? KeycodeShift : Keycode); }

@@ -34,7 +34,7 @@ void DecalProjectorHelper::applyRenderOrder() {
     projector->material->setFloat(drawOrder, float(_renderOrder));
 }
 
-// Removes the decal from the list. All later ones move down by one in priority and drawing order.
+// Removes the decal from the list. All later decals move down by one in priority and drawing order.
 void DecalProjectorHelper::unregisterDecal() {
     auto& all = *allDecals;
     auto at = std::find(all.begin(), all.end(), this);

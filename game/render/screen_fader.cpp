@@ -80,7 +80,7 @@ Routine ScreenFader::fade(float from, float to) {
     updateImageAlpha(to);
     fadeRoutine = nullptr;
     if (to < 0.98f) co_return;
-    if (auto tell = std::exchange(luaOnFadeInCmp, nullptr)) // if it throws, the view must still be uncovered
+    if (auto tell = std::exchange(luaOnFadeInCmp, nullptr)) // an error must not leave the view covered
         guarded("the callback of a fade-in", [&] { tell->call(); });
     if (std::exchange(bAutoFadeToWhite, false)) uncovering = start(uncover(0));
 }

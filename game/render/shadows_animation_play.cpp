@@ -5,7 +5,7 @@ using namespace engine;
 void ShadowsAnimationPlay::onEnable() {
     int count = int(shadowGOs.size());
     startPosIndex = randomPose && count > 1 ? chance().range(0, count - 1) : 0;
-    showPose(); // otherwise the first frame would show all of them
+    showPose(); // otherwise the first frame would show all objects
 }
 
 void ShadowsAnimationPlay::onFrame() { showPose(); }

@@ -66,7 +66,7 @@ void WorldSpaceDissolveController::applySettings() {
 }
 
 void WorldSpaceDissolveController::onDisable() {
-    WorldSpaceDissolveController* other = nullptr; // such as the one of the next scene
+    WorldSpaceDissolveController* other = nullptr; // for example the next scene's controller
     world().each<WorldSpaceDissolveController>([&](auto& one) {
         if (&one != this && one.isActive()) other = &one;
     });

@@ -230,7 +230,7 @@ Done DataManager::SaveNpcAttachItemDataAsync(std::optional<NpcAttachItem> npcAtt
                 try {
                     auto count = std::get<int64_t>(database.scalar("SELECT COUNT(*) FROM npc_attach_item"));
                     if (count >= maxNum) database.execute(dropOldest);
-                } catch (const std::exception& error) { // one entry too many is better than a lost one
+                } catch (const std::exception& error) { // one entry too many is better than a lost entry
                     logError("Check count error: {0}", error.what());
                 }
                 added = database.execute(R"(

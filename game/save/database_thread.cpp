@@ -69,7 +69,7 @@ static void salvage(Database& fresh, const std::string& damaged) {
         }
     }
     fresh.execute("pragma main.synchronous = full");
-    fresh.execute("pragma main.user_version = 0"); // any write, to flush the whole file to the disk
+    fresh.execute("pragma main.user_version = 0"); // any write statement flushes the whole file to the disk
 }
 
 // True if the player can't write to the file but can replace it, for example after the game was run as root.
@@ -241,7 +241,7 @@ void DatabaseThread::ProcessOperations() {
     bool begins;
     {
         std::lock_guard lock(stateLock);
-        begins = currentState == DatabaseThreadState::Starting; // unless it was aborted meanwhile
+        begins = currentState == DatabaseThreadState::Starting; // false if `Abort` was called before the thread began
         if (begins) currentState = DatabaseThreadState::Running;
     }
     if (begins) notifyStateChange(DatabaseThreadState::Starting, DatabaseThreadState::Running);

@@ -100,7 +100,7 @@ void AssetLoadExtension::prepare(const std::string& address) {
 // Most scenes are rooms: the scripts' app loads them and keeps the player's rig. Returns false if the app can't.
 static bool enterRoom(const std::string& address) {
     if (!callApp("enter", address)) return false;
-    Table* app = Varnholt::LuaManager::Instance().App.get(); // a new one if the scripts were restarted meanwhile
+    Table* app = Varnholt::LuaManager::Instance().App.get(); // another app if the call has restarted the scripts
     if (auto* room = app ? app->get("scene").as<SceneObject>() : nullptr) World::current().onSceneLoaded.raise(*room);
     return true;
 }
@@ -182,7 +182,7 @@ Routine SceneLoader::LoadSceneAsync(const std::string& sceneName, int loadSceneM
 Routine SceneLoader::load(std::string sceneName, int loadSceneMode, Action onLoaded) {
     Handle handle = AssetLoadExtension::LoadGameObjectAsync("scenes/" + sceneName);
     co_await handle->task();
-    // This may destroy this component's object.
+    // Entering the scene may destroy this component's object.
     std::string failure = AssetLoadExtension::enter(*handle, sceneName, loadSceneMode);
     if (failure.empty()) onLoaded();
     else Logger::LogError("The scene " + sceneName + " could not be loaded: " + failure);

@@ -13,7 +13,7 @@ public:
         engine::Value value = GetArg(index);
         return value.isNone() ? T{} : engine::TypeOf<T>::from(value);
     }
-    // These also convert texts. They throw if the value can't be converted.
+    // The following getters also convert texts. They throw if the value can't be converted.
     int GetArgInt(int index) const;
     uint32_t GetArgUint(int index) const;
     float GetArgFloat(int index) const;

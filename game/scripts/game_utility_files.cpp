@@ -13,7 +13,8 @@ namespace fs = std::filesystem;
 using MaybeText = std::optional<std::string>;
 using MaybeTexts = std::optional<std::vector<std::string>>;
 
-// Resolves a path relative to the data folder. Scripts can be downloaded, so this throws outside the game's folders.
+// Resolves a path relative to the data folder. Throws for paths outside the game's folders, because scripts can be
+// downloaded.
 static std::string resolved(const std::string& path, bool onlyReads = false) {
     if (path.empty()) return path;
     World& world = World::current();

@@ -11,12 +11,12 @@ namespace Varnholt::Framework {
 static constexpr int32_t maxCommandLength = 1 << 20; // bytes; no debugger sends longer ones
 static constexpr float sendTimeout = 1;              // seconds
 
-// A connection that hasn't sent the password yet. The current client stays connected meanwhile.
+// A connection that hasn't sent the password yet. The current client stays connected until a candidate has sent it.
 struct Candidate {
     TcpSocket socket;
     Bytes received;
 };
-static constexpr size_t maxCandidates = 8; // above that, the oldest is closed
+static constexpr size_t maxCandidates = 8; // above that, the oldest connection is closed
 static PerWorld<std::vector<std::shared_ptr<Candidate>>> candidates;
 
 static const char usageTips[] = "\r\n"
@@ -106,7 +106,7 @@ static std::optional<TcpSocket> acceptClient(const std::string& password, const 
     }
     std::optional<TcpSocket> developer;
     std::erase_if(*candidates, [&](auto& candidate) {
-        if (developer) return false; // the others are checked in the next frame
+        if (developer) return false; // the other candidates are checked in the next frame
         try {
             auto received = firstMessage(*candidate);
             if (received == password) developer = std::move(candidate->socket);

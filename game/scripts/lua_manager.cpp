@@ -47,7 +47,7 @@ void LuaManager::Startup() {
 
 void LuaManager::InitLuaEnv() {
     HOTFIX(void, InitLuaEnv);
-    closeMachine(); // keeps the machine if one of its scripts has called this
+    closeMachine(); // a machine whose own script has called this is destroyed later
     luaEnv = std::make_unique<Vm>();
     luaEnv->setGlobal("IsAndroid", true);
     luaEnv->setGlobal("IsDebug", IsDebugMode());

@@ -123,7 +123,7 @@ void AudioManager::loadAll(const std::vector<std::string>& addresses, Done callb
     for (auto& address : addresses)
         later([=](AudioManager& self) {
             const Bank& bank = self.banks[address];
-            if (bank.stays || bank.holders) self.createBank(address); // skips banks that were released meanwhile
+            if (bank.stays || bank.holders) self.createBank(address); // skips banks that were already released
             if (--*left == 0) callback();
         });
 }
@@ -180,7 +180,7 @@ void AudioManager::SetTimelinePositionAndPlay(const std::string& eventName, int 
     if (known && known->instance) {
         known->mode = playMode;
         known->instance->setTimelinePosition(position);
-        known->instance->paused = false; // playing it also resumes it, as with a clip
+        known->instance->paused = false; // playing a paused event resumes it, as with a clip
         known->instance->start();
         return;
     }

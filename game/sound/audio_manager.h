@@ -18,7 +18,7 @@ struct SoundInfo {
 
 // The sound that plays under a name.
 struct EventInstanceCache {
-    bool isProgrammerSound = false; // a clip instead of a sound event
+    bool isProgrammerSound = false; // true: a clip; false: a sound event
     engine::Keep<engine::SoundInstance> instance;
     SoundInfo soundInfo;
     AudioPlayMode mode = AudioPlayMode::Single;

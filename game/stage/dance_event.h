@@ -9,8 +9,8 @@ public:
     static inline engine::PerWorld<bool> isover; // true after a dance has ended; for scripts
     engine::Ref<engine::Animator> anim;
     float timer = 0;
-    bool isreturnscene = false;                              // set by scripts; the scene is left 15 s later
-    bool isruntime = false;                                  // the end has been reported
+    bool isreturnscene = false;                              // set by scripts; true: the scene is left 15 s later
+    bool isruntime = false;                                  // true once the end of the dance was reported
     engine::Event<engine::Object*, engine::Value> showscore; // raised with the sender and an empty value
 
     void ShowActionEvent(); // called by the dance's clips

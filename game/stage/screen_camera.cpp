@@ -10,11 +10,11 @@ void ScreenCameraController::onEnable() {
     randomPool.clear();
     for (const ScreenCameraSet& set : screenCameraSets)
         if (set.randomPool && set.timelineAsset) randomPool.push_back(set.id);
-    if (hasStarted) NextCamera(); // the last shot may have ended meanwhile
+    if (hasStarted) NextCamera(); // the last shot may have ended while this component was disabled
 }
 
 void ScreenCameraController::onStart() {
-    // A script may already have started a shot.
+    // Keeps the ids if a script has already started a shot.
     if (!playableDirector || !playableDirector->isPlaying()) playing = lastPlay = 0;
     if (playableDirector) playableDirector->onStopped.add(*this, &ScreenCameraController::OnTimelineStopped);
     hasStarted = true;
@@ -55,7 +55,7 @@ void ScreenCameraController::StartCamera(int id, int position) {
     }
     const ScreenCameraSet set = *known; // a copy, because listeners of `onStopped` may change the list
     if (playing) {
-        replaces = true; // no random shot in between
+        replaces = true; // prevents a random shot when the current one stops
         playableDirector->stop();
         replaces = false;
         if (playing && playing <= id) return; // a listener has started another shot

@@ -8,7 +8,7 @@ struct ScreenCameraSet {
     int id = 0; // a shot with a lower id interrupts one with a higher id
     std::string name;
     engine::Keep<engine::Timeline> timelineAsset;
-    bool playerCamera = false; // the shot can move the player's camera
+    bool playerCamera = false; // true: the shot can move the player's camera
     bool randomPool = false;   // chosen at random when no other shot is playing
     void StartCamera();
 };
@@ -38,5 +38,5 @@ public:
 private:
     const ScreenCameraSet* find(int id) const;
     bool hasStarted = false;
-    bool replaces = false; // a requested shot is replacing the current one
+    bool replaces = false; // true while a requested shot replaces the current one
 };

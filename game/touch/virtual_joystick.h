@@ -16,7 +16,7 @@ public:
     float movementRange = 80;                  // canvas units from the centre
     bool hideWhenIdle = false;
     bool useFixedPosition = true;      // false: moves to the finger when it is pressed
-    bool useCustomTriggerArea = false; // only presses in `triggerAreaRect` count
+    bool useCustomTriggerArea = false; // true: only presses in `triggerAreaRect` count
     engine::Ref<engine::Rectangle> triggerAreaRect;
     bool enableMultiTouchProtection = true;
     float pointerTimeoutDuration = 5;      // seconds after which a press ends if its finger is gone

@@ -32,7 +32,7 @@ void ClincInfoManager::onCreate() {
         {Init, illItemBackSick}, {New, illItemBackSick}, {Cure, illItemBackCure}, {Best, illItemBackBest}};
     if (infoRect) foldedHeight = unfoldedHeight = infoRect->size().y;
     if (itemRect) unfoldedHeight += 2 * itemRect->size().y * itemRect->object().localScale().y;
-    // Scripts may have added illnesses before the board is active for the first time.
+    // Also shows illnesses that scripts added before the board was active for the first time.
     if (illnessListView)
         illnessListView->Init(int(sortedIllnesses.size()), [this](ListView*, int index) { return row(index); });
 

@@ -115,7 +115,7 @@ void ColorBoard::SetPanelHSV(const Color& color) {
     if (circleRect)
         circleRect->setAnchoredPosition(
             GetClampPosition({saturation * float(tex2d->width()), most * float(tex2d->height())}));
-    // The slider notifies its own listeners of the hue, but ours are notified only of the final colour.
+    // The slider notifies its own listeners of the hue. This field's listeners are only notified of the final colour.
     bool wasNotifying = std::exchange(isNotifying, true);
     if (sliderCRGB) sliderCRGB->setValue(hue);
     isNotifying = wasNotifying;

@@ -120,7 +120,7 @@ void Context::Attach(SceneObject& view, bool throwIfFound) {
         if (throwIfFound) throw Error("view is already attached");
         return;
     }
-    // Added first, so that a script can't attach the view a second time meanwhile.
+    // Adds the view before the call, so that the called script can't attach it a second time.
     attachedViews.push_back({view, nullptr});
     Keep<Function> detach;
     try {
@@ -130,7 +130,7 @@ void Context::Attach(SceneObject& view, bool throwIfFound) {
         throw;
     }
     auto here = find(view);
-    if (here == attachedViews.end()) { // a script has detached the view meanwhile
+    if (here == attachedViews.end()) { // the called script has detached the view
         if (detach) detach->call();
         return;
     }

@@ -210,7 +210,7 @@ void ExpandableView::OnClickExpand(SceneObject* header) {
     if (!header) return;
     int group = numbersOf(*header).first + 1;
     toggle(group, [this, group, header = Ref<SceneObject>(header)] {
-        bool isThere = size_t(group) <= groupInfos.size(); // the scripts may have shown another list meanwhile
+        bool isThere = size_t(group) <= groupInfos.size(); // the scripts may have shown a shorter list
         if (onHeaderClick) onHeaderClick(group, isThere && groupInfos[size_t(group - 1)].isExpand, header);
     });
 }

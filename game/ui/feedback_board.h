@@ -46,7 +46,7 @@ public:
     std::vector<engine::Ref<FeedbackFaceClick>> feedbackFaces;
     engine::Ref<engine::ParticleEffect> shakeEffect, tipEffect;
     engine::Ref<engine::Animator> shakeAnimator, tipAnimator;
-    bool feedbackOk = false;    // feedback was given, and the board no longer asks for it
+    bool feedbackOk = false;    // true once feedback was given; the board then no longer asks for it
     float pressInterval = 0.6f; // minimum seconds between two accepted touches
     engine::Vector3 tipPosInJoinPage{-0.1287f, 0.0722f, 0.3612f};
 

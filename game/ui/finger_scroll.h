@@ -50,8 +50,8 @@ private:
     engine::Vector2 lastSetPosition{0};
     engine::Ref<Hestan::InteractionFinger> touchingFinger;
     double lastUpdateTime = 0;
-    bool isStickScrolling = false; // a thumbstick is scrolling
-    bool hasTarget = false;        // a target position was set, maybe before the first frame
+    bool isStickScrolling = false; // true while a thumbstick scrolls
+    bool hasTarget = false;        // true once a target position was set, maybe before the first frame
 };
 
 class ScrollHelper : public FingerScroll {

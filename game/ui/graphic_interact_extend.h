@@ -19,7 +19,8 @@ public:
     engine::Ref<engine::Graphic> graphic;
     engine::Color normalColor{1, 1, 1, 1};
     engine::Keep<engine::Material> normalMaterial;
-    engine::Ref<engine::SceneObject> selectobj; // while this object is active, the highlighted graphic shows its sprite
+    // While this object is active, the highlighted graphic shows the object's sprite.
+    engine::Ref<engine::SceneObject> selectobj;
     bool selectishave = false;
     engine::Keep<engine::Sprite> selectImage;
     engine::Color selectColor{1, 1, 1, 1};

@@ -16,7 +16,7 @@ public:
     void InitFontAsset(const std::string& regularFont, const std::string& boldFont);
     void SetFont() { InitFontAsset(regularFont, blodFont); }
     void SetFont(engine::Font* font, const std::string& fontpath);
-    void SetRichText(); // sets the bold font on all labels but the plain ones
+    void SetRichText(); // sets the bold font on all labels except `PlainLabel`s
     void RefrashRichText();
     engine::Font* GetFont(bool isbold) const { return isbold ? bold : regular; }
 };

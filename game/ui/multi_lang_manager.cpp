@@ -16,7 +16,7 @@ void MultiLangData::Init() {
     }
 }
 
-// White space counts only if it is escaped, so that tables can be formatted for editing.
+// Removes white space, but keeps escaped spaces. Also applied to whole tables, which can therefore be indented.
 std::string MultiLangManager::idOf(std::string text) {
     std::erase_if(text, [](char c) { return c == '\n' || c == '\r' || c == '\t' || c == ' '; });
     return text;

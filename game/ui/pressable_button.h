@@ -15,13 +15,13 @@ public:
     int index = 0;                    // index in the owner's list
     int value = 0;                    // passed to `AfterPress`
     float pressPercent = 0.8f;        // fraction of the travel at which the button counts as pressed
-    bool invert = false;              // the button moves along -y
-    bool enableRecover = false;       // the button is kinematic until a finger touches it
+    bool invert = false;              // true: the button moves along -y
+    bool enableRecover = false;       // true: the button is kinematic until a finger touches it
     float recoverInitInterval = 0.5f; // seconds after the last touch until the button is kinematic again
     bool playOnFirstPress = true;
-    bool setKinematicAfterPress = false;           // a press by pointer locks the button
+    bool setKinematicAfterPress = false;           // true: a press by pointer locks the button
     bool isReputationButton = false;               // used only by scripts
-    bool forceFixPositionAfterPress = false;       // a locked button stays fully pressed
+    bool forceFixPositionAfterPress = false;       // true: a locked button stays fully pressed
     engine::Ref<Hestan::GrabbableHaptics> haptics; // null: that of the parent
     engine::Ref<engine::Animator> animator;        // null: that of the parent
     engine::Ref<engine::Collider> pressCollider;   // the collider that fingers push; null: the first solid one below

@@ -109,7 +109,7 @@ private:
     void fill(int index);
 
     Fill onFill, onCellClick;
-    engine::Keep<engine::Asset> model; // made from `modelOf` before a script could change it
+    engine::Keep<engine::Asset> model; // template copied from `modelOf`, before scripts change that object
     engine::Ref<engine::SceneObject> modelOf;
     std::vector<engine::Ref<engine::SceneObject>> pool;
     engine::Keep<engine::Tween> scrollTween;

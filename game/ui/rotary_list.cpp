@@ -159,7 +159,7 @@ void RotaryList::OnDrag(PointerEvent& data) {
     OnDragging(&data);
 }
 
-void RotaryList::OnEndDrag(PointerEvent& data) { // also when dragging was disabled meanwhile
+void RotaryList::OnEndDrag(PointerEvent& data) { // even if dragging was disabled during the drag
     if (!std::exchange(isDragging, false)) return;
     stopAtNearestSlots();
     OnDragEnd(&data);

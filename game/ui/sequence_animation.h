@@ -43,9 +43,9 @@ struct SequenceAnimation {
     ::AnimationKind AnimationType{};
     engine::Ref<engine::Object> Target; // an object, or the component with the property
     engine::Vector4 ToValue{0};
-    bool UseToTarget = false; // the step ends at the value that `ToTarget` has when the step is created
+    bool UseToTarget = false; // true: the step ends at the value that `ToTarget` has when the step is created
     engine::Ref<engine::Object> ToTarget;
-    bool UseFromValue = false; // the step starts at `FromValue`, otherwise at the target's value at that time
+    bool UseFromValue = false; // true: the step starts at `FromValue`; false: at the target's value at that time
     engine::Vector4 FromValue{0};
     bool SpeedBased = false;
     float DurationOrSpeed = 1; // seconds, or units per second if `SpeedBased`

@@ -87,7 +87,7 @@ void VoiceChatManager::onLoggedOut() {
 void VoiceChatManager::onJoined(const Text& name) {
     if (settings->LogChannelMessages) logInfo("Channel Joined: {0}", name);
     Channel& channel = channels[name];
-    bool hasNewerJoin = channel.pendingJoins > 1; // this one answers an earlier request
+    bool hasNewerJoin = channel.pendingJoins > 1; // this event answers an earlier request
     if (!hasNewerJoin) channel.state = JoinChannelState::Joined;
     if (!hasNewerJoin && name != lastChannel) start(LeaveChannelAsync(name));
     report(8101, {name});

@@ -134,13 +134,13 @@ Routine VoiceChatManager::JoinChannelInternal(Text channel, VoiceCapability capa
     if (!error.empty()) {
         logError("the voice channel {0} cannot be joined: {1}", channel, error);
         if (requested) requested->state = JoinChannelState::Failed;
-        if (requested && lastChannel == channel) lastChannel.clear(); // so that it can be requested again
+        if (requested && lastChannel == channel) lastChannel.clear(); // so that the channel can be requested again
     }
 }
 
 void VoiceChatManager::LeaveChannel(const Text& channelName) {
     if (lastChannel == channelName) lastChannel.clear();
-    if (pendingJoin.run && pendingJoin.channel == channelName) { // the service doesn't know of it yet
+    if (pendingJoin.run && pendingJoin.channel == channelName) { // the join was waiting for the login
         pendingJoin = {};
         channels.erase(channelName);
     }
@@ -162,7 +162,7 @@ Routine VoiceChatManager::LeaveChannelAsync(Text channel) {
             Task<void> left = service().leave(channel);
             co_await left;
         } catch (...) {
-            if (Channel* still = find(channel, request)) still->isLeaving = false; // so that it can be requested again
+            if (Channel* still = find(channel, request)) still->isLeaving = false; // so that leaving can be tried again
             throw;
         }
     }

@@ -366,8 +366,8 @@ SKIN = vec(0.950, 0.785, 0.690)
 
 
 def skin_colour(p):
-    """Returns the sRGB colour of each point, and an alpha value that falls from 1 to 0.6 where eyebrows grow. The game gives them
-    the colour of the character's hair."""
+    """Returns the sRGB colour of each point, and an alpha value that falls from 1 to 0.6 where eyebrows grow. The game draws
+    eyebrows in the colour of the character's hair."""
     q = mirrored(p)
     colour = np.ones((len(p), 3)) * SKIN
 
@@ -631,8 +631,8 @@ def face_weights(points, weights, names):
 
 
 def cloth_weights(points, givers, weights):
-    """Returns the bone weights of the skin below the cloth. Where the trouser legs separate, the cloth follows both legs, and
-    below that only its own."""
+    """Returns the bone weights of the skin below the cloth. Where the trouser legs separate, the cloth follows both legs;
+    below that, each trouser leg follows only its own leg."""
     x = np.maximum(np.abs(points[:, 0]), 0.012)
     width = 0.0005 + 0.030 * ramp(points[:, 2], FORK - 0.010, FORK + 0.060)
     left = ramp(points[:, 0], -width, width)[:, None]

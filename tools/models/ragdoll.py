@@ -51,7 +51,8 @@ FLESH = {
 
 
 SOLE = 0.016  # metres above the floor
-SAME = 0.004  # metres: the previous shape of a limb is kept if it is not farther than this from the best one; clothes are thicker
+# A limb keeps its previous shape unless the best one is closer to the skin by this many metres. Clothes hide smaller differences.
+SAME = 0.004
 
 
 def existing_capsules(body):

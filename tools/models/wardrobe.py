@@ -116,7 +116,7 @@ class Piece:
         a, b = (np.array([e[k] for e in ends], int) for k in (0, 1))
         t = np.array([e[2] for e in ends])[:, None]
         def longer(values): return np.concatenate([values, values[a] * (1 - t) + values[b] * t]) if len(ends) else values
-        nearer = np.where(t[:, 0] < 0.5, a, b) if len(ends) else np.zeros(0, int)  # bones are not mixed within a triangle's width
+        nearer = np.where(t[:, 0] < 0.5, a, b) if len(ends) else np.zeros(0, int)  # copies the bone weights of the nearer vertex
         whole = Piece(longer(self.points), longer(self.uv), longer(self.uv1), np.concatenate([self.joints, self.joints[nearer]]),
                       np.concatenate([self.weights, self.weights[nearer]]),
                       np.concatenate([self.triangles[count == 3], np.array(triangles, int).reshape(-1, 3)]), {n: longer(d) for n, d in self.shapes.items()})
@@ -220,7 +220,7 @@ class Piece:
         edges, numbers = np.unique(edges, axis=0, return_inverse=True)
         a, b = edges.T
         def longer(values): return np.concatenate([values, (values[a] + values[b]) / 2])
-        nearer = np.concatenate([np.arange(len(self.points)), a])  # bones are not mixed within a triangle's width
+        nearer = np.concatenate([np.arange(len(self.points)), a])  # a new vertex copies the bone weights of one end of its edge
         count = len(self.triangles)
         ab, bc, ca = (numbers.ravel()[i * count : (i + 1) * count] + len(self.points) for i in range(3))
         x, y, z = self.triangles.T
@@ -603,8 +603,8 @@ def pixel_positions(piece, size):
 
 def covered_skin(figure, body, covered):
     """Writes skin textures that are transparent below clothes, where `covered`, a number for each vertex, is positive. This skin
-    would show through clothes in a deep bend, and with coarse levels of detail in any pose. Hips and forearms share pixels; those
-    that are still visible are kept."""
+    would show through clothes in a deep bend, and with coarse levels of detail in any pose. Hips and forearms share pixels;
+    pixels that are still visible on one of them are kept."""
     view = figure.json["bufferViews"][next(i for i in figure.json["images"] if i["name"] == "skin")["bufferView"]]
     start = view.get("byteOffset", 0)
     skin = read_picture(figure.bytes[start : start + view["byteLength"]])
