@@ -62,8 +62,9 @@ static void grab_search(benchmark::State& state) {
 }
 BENCHMARK(grab_search)->Arg(50)->Arg(1000)->Unit(benchmark::kMicrosecond);
 
-// 1,000 items out of reach. First argument 1: with outlines, highlights, rings and sounds. Second argument 0: only one
-// hand exists, so the helpers keep searching for the other.
+// Measures a frame with 1,000 items out of reach. The first argument adds outlines, highlights, rings and sounds to
+// them, which search for the player's hands. The second argument is 0 when one hand is missing, because the search then
+// repeats.
 static void highlights_out_of_reach(benchmark::State& state) {
     Room room;
     content().addFolder(BENCH_CONTENT);
@@ -129,8 +130,8 @@ static void close_fingers(benchmark::State& state) {
 }
 BENCHMARK(close_fingers)->Arg(0)->Arg(1)->Unit(benchmark::kMicrosecond);
 
-// A hundred held items that follow their hands. If `bare`, the `Grabbable`s are disabled, and the same bodies follow on
-// joints or with a velocity set in each step.
+// Measures a hundred held items that follow their hands. For comparison, `bare` disables the `Grabbable`s and moves the
+// same bodies with joints, or with a velocity set in each step.
 static void hold(benchmark::State& state, GrabPhysics kind, bool bare) {
     Room room;
     std::vector<Body*> bodies;

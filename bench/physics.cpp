@@ -86,8 +86,8 @@ void sleepingCrates(benchmark::State& state) {
     for (auto _ : state) scene.step();
 }
 
-// Fixed boxes in a row, like walls and shelves. Measures creating them with their first steps or, if `ending`,
-// destroying them in the same order.
+// Measures fixed boxes in a row, like walls and shelves. The second argument selects whether they are created,
+// including the first steps after it, or destroyed in the order of their creation.
 void fixedBoxes(benchmark::State& state) {
     for (auto _ : state) {
         state.PauseTiming();

@@ -3,8 +3,8 @@
 
 using namespace engine;
 
-// An avatar's colours. Some are drawn into the atlas at the next combine; the others are set on materials, and are
-// restored after each combine.
+// An avatar's colours. Some are drawn into its texture atlas when its meshes are combined again; the others are set on
+// materials, and are restored afterwards.
 namespace Vestiary {
 
 static bool isNamed(const Material* material, std::string_view part) {
@@ -114,7 +114,7 @@ void DressData::SetHairColor(const Color& color) {
             renderer->writeBlock(i).setColor("_BaseColor", hairColor);
 }
 
-// --- make-up; levels that are not in use have no tables
+// --- make-up
 
 void DressData::paintLevel(int lod, MakeupType type, const Color& color) {
     Level* at = level(lod);

@@ -2,7 +2,7 @@
 local aim = require "gameplay.aim"
 local sights = { rotations = {} }
 
-local NEAREST = 0.6 -- metres from the eyes to the nearest target; the hand itself is nearer
+local NEAREST = 0.6 -- metres from the eyes; nearer objects aren't targets, because the hand is there
 
 function sights:turn(nozzle, place)
     self.rotations[nozzle] = nozzle.localRotation

@@ -109,8 +109,8 @@ function boards:buy(number)
     self:achieve(2)
     engine.Settings.Save() -- the spent coins are already saved, so a killed game must not lose the bought item
 end
--- Opens the cell of a bought item. When the player returns, the last item of each kind is in its cell, and earlier ones are on
--- the desk.
+-- Opens the cell of a bought item. In later visits to this room, the newest item of each kind is in its cell, and older ones are
+-- on the desk.
 function boards:hand_over(number, breaks)
     self.cabinet:HideGrid(number - 1, breaks)
     local thing = self.things[number]

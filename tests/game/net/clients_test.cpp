@@ -216,7 +216,7 @@ TEST(TruskTcpNetwork, ReportsALostConnectionOnceAndReconnects) {
 
     player.client->Connect();
     ASSERT_TRUE(player.hears("-4")); // refused
-    player.client->Connect();        // a second attempt has no connection to close
+    player.client->Connect();        // closes nothing, because the first attempt has failed
     ASSERT_TRUE(player.until([&] { return player.count("-4") == 2; }));
     EXPECT_EQ(player.count("-5"), 1u);
     server = std::make_unique<GameServer>(ports);
@@ -319,7 +319,9 @@ TEST(TruskKcpNetwork, DeliversMessagesOnceAndInOrderOverABadNetwork) {
     constexpr int count = 120; // the server's window holds 128
     for (int i = 0; i < count; ++i) {
         player.client->SendMessage(toServer(i, std::string(200, 'k')));
-        ASSERT_TRUE(i || player.hears("0 " + std::string(200, 'k'))); // its first answer contains the window size
+        ASSERT_TRUE(
+            i ||
+            player.hears("0 " + std::string(200, 'k'))); // the server's first answer tells the client the window size
         player.until([] { return false; }, 0.004);
         if (i == 70) { // the network fails for a moment, as in a tunnel
             relay.isCut = true;

@@ -31,7 +31,7 @@ TEST_P(FallenPatient, GetsUpWhereTheyLie) {
     EXPECT_EQ(scene.body.posture(), RagdollController::Posture::Fallen);
     Vector3 lyingPosition = pelvis.transform->position();
     EXPECT_GT(length(Vector3(lyingPosition.x, 0, lyingPosition.z)), 0.2f);
-    // Scripts find the patient at the model's position
+    // The model moves along with the body, because scripts use its position as the patient's.
     EXPECT_LT(distance(model.position(), Vector3(lyingPosition.x, 0, lyingPosition.z)), 0.02f);
 
     for (int i = 0; i < 600 && scene.body.posture() != RagdollController::Posture::Standing; ++i) {
@@ -323,7 +323,8 @@ TEST(Patient, FindsTheSkinAtATouchedPoint) {
             ASSERT_TRUE(touched) << name;
             SkinPoint place = nearestSkinPoint(skin, *limb.transform, limb.transform->toLocal(touched->point));
             ASSERT_GE(place.triangle, 0);
-            EXPECT_LT(place.distance, 0.03f) << name; // the skin is pressed in below clothes
+            EXPECT_LT(place.distance, 0.03f)
+                << name; // not 0, because the skin below clothes lies deeper than the collider
             // The point lies on the triangle as drawn, and no vertex is much closer to the touch.
             Vector3 point(0);
             for (int i = 0; i < 3; ++i)

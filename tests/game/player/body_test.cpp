@@ -141,7 +141,7 @@ TEST_F(PlayerBody, FallsFromTheHeightAtWhichTheHandLetsGo) {
     squeeze(1, 1);
     ASSERT_TRUE(world.runUntil([&] { return grabber(1).HoldingItem(); }, 0.5, frame));
     Vector3 device = anchor(1).parent()->localPosition();
-    for (int i = 1; i <= 36; ++i) { // up and aside
+    for (int i = 1; i <= 36; ++i) { // pulls the player up and aside
         hands[1]->set(Pose{device - Vector3(0.3f, 0.5f, 0) * (float(i) / 36)});
         world.frame(frame);
     }

@@ -86,7 +86,7 @@ TEST(Hands, OffsetAndModelDependOnTheControllersName) {
         models.add<ControllerModelSelector>();
         world.frames(3);
         EXPECT_EQ(hand.localPosition(), Vector3(0));
-        hand.setActive(false); // as while the controller is off
+        hand.setActive(false); // as when the controller is switched off
         hand.setActive(true);
         NamedController::controller = c.name;
         bridge.setDeviceProperties();
