@@ -131,16 +131,20 @@ Vector3 FixJoint::withoutLocked(Vector3 v) const {
 
 // --- each frame
 
-void FixJoint::StepJoint() {
+bool FixJoint::followTarget() {
     if (!targetPosition || !targetRotation || !isFinite(targetPosition->position()) ||
         !isFinite(targetRotation->rotation()))
-        return;
+        return false;
     updateAnchors();
     Quaternion rotation = normalized(rotationAnchor->rotation() * referenceRotation);
     object().setPose(positionAnchor->toWorld(referencePosition) +
                          rotation * (localPullOffset + referencePositionSelfOffset),
                      rotation);
+    return true;
+}
 
+void FixJoint::StepJoint() {
+    if (!followTarget()) return;
     Vector3 step{0};
     if (IsFixed()) {
         if (!transFixJoint) return;

@@ -89,6 +89,9 @@ public:
     void RegisterRagdollUpdateEvent(LimbBody* ragdoll);
     engine::Routine DelayedBreakCallback();
 
+    // Moves the item to the target's current position. `StepJoint` does this only after the frame. Returns false if
+    // there is no valid target.
+    bool followTarget();
     void StepJoint();
     void ApplySpring(engine::Vector3& step, Hestan::Grabber* by);
     void ApplyAutoPull(engine::Vector3& step);

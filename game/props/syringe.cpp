@@ -67,6 +67,9 @@ void SyringeControll::inject() {
         if (isActive()) start(ShowEmptyTip());
         return void(callIfSet(luaOnShootNoPlug, luaObject));
     }
+    // An inserted needle follows the limb only at the end of the frame. The ray from its old position can miss the
+    // limb.
+    if (auto* joint = object().get<FixJoint>()) joint->followTarget();
     Hit hit;
     if (MuzzlePointTransform)
         hit = physics().ray(MuzzlePointTransform->position(), MuzzlePointTransform->forward(), MaxRange, ValidLayers,

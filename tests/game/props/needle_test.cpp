@@ -497,6 +497,23 @@ TEST_F(Needle, ScriptsAttachTheSyringeToALimbAndFreeIt) {
 
 // --- injections
 
+// The patient moves before the trigger is read, but the needle follows only at the end of the frame.
+TEST_F(Needle, InjectsIntoALimbThatMovesInTheSameFrame) {
+    vm.setGlobal("syringe", Value(shots));
+    vm.run(R"(said = ''
+        syringe.luaFunctionOnRaycastHit = function(_, hit) said = said .. hit.collider.object.name end
+        syringe.luaOnShootNoPlug = function() said = said .. 'missed' end)");
+    hold();
+    SceneObject& limb = world.item("Limb", tip().position(), Vector3(0.04f)).object();
+    limb.get<Body>()->setKinematic(true);
+    needle.InitializePuncture(&limb, false, false);
+    ASSERT_TRUE(needle.IsPunctured());
+    shots.OnAttachedAmmo();
+    limb.setPosition(limb.position() + Vector3(0.3f, 0, 0));
+    shots.Shoot();
+    EXPECT_EQ(vm.global("said").text(), "Limb");
+}
+
 TEST_F(Needle, AnInjectionEmptiesTheInsertedBottle) {
     SceneObject &bottle = prop("bottle", {2, 1, 0}), &ball = prop("rubber_ball", {2, 1, 1});
     auto& liquid = *bottle.inChildren<FluidFillController>();
