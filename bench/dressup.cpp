@@ -21,8 +21,8 @@ struct Clothes {
         auto shape = Mesh::sphere(0.4f, segments);
         auto texture = make<Texture>(128, 128, PixelFormat::RGBA8, false);
         for (int i = 0; i < 12; ++i)
-            garments.push_back(
-                thing("Thing" + std::to_string(i), *shape, SlotType(2 << i), *cloths[i % 3], texture, *body, bones));
+            garments.push_back(dressItem("Thing" + std::to_string(i), *shape, SlotType(2 << i), *cloths[i % 3], texture,
+                                         *body, bones));
     }
     void putOn(Avatar& avatar) {
         for (auto& item : garments) avatar.wear(item->asset->slotType, {item});
