@@ -18,7 +18,8 @@ struct Remarks {
 // Without a name, lists all classes by folder. For an unknown name, throws an Error that suggests similar ones.
 std::string describe(std::string_view name);
 
-// Suggests similar names in messages about an unknown member: ", but OnSnapEvent". Empty if there are none.
+// Returns the end of a message about an unknown member, which suggests similar names: ", but OnSnapEvent". Empty if
+// there are none.
 std::string similarNames(const Class& type, std::string_view wanted);
 
 }

@@ -97,8 +97,8 @@ struct Settings {
     static Value Get(const std::string& key, Value otherwise) {
         StoredSettings& all = stored();
         if (!all.has(key)) return otherwise;
-        // Find the stored type. Reading a value as another type returns the default, which differs between the two
-        // calls.
+        // Find the stored type: reading a value as another type returns the given default, so the results for the
+        // defaults 0 and 1 differ.
         if (int64_t whole = all.whole(key, 0); whole == all.whole(key, 1)) return Value(whole);
         if (double number = all.number(key, 0); number == all.number(key, 1)) return Value(number);
         // If the script expects a number, this text was written into the file by hand. Use the default unless it is a

@@ -37,7 +37,8 @@ private:
     bool becomeInstance();
     void configureManager();
     void configureRecognizer();
-    bool hasRequestedTouches = false, hasRequestedMouse = false; // from TouchSupport
+    // Whether this component has enabled them in `TouchSupport`.
+    bool hasRequestedTouches = false, hasRequestedMouse = false;
     void applyPreset(bool history, float touch, float gesture, int touches, const char* message);
 
     bool autoConfigureOnStart = true;

@@ -14,8 +14,8 @@ local HASTE = 6     -- added to PULL and TURN for each remaining metre and degre
 local SAME = 0.01   -- metres that the dot may move and still count as being in the same place
 local SWAY = 0.05   -- metres that a touched surface may come nearer or recede from one frame to the next
 local STEP = 0.2    -- metres that the player walks until an inserted needle comes out
--- Height of the hand relative to the eyes in metres: after pulling the player up, and after letting them down from a rung below
--- the height FEET.
+-- Heights relative to the eyes, in metres: the hand's after it has pulled the player up (PULLED) or let them down (LET_DOWN). It
+-- lets the player down when it holds a rung that is lower than FEET.
 local PULLED, LET_DOWN, FEET = -1.1, -0.4, -0.9
 local OVER = 0.3    -- metres that the hand moves behind the player at the top of a ladder, which takes the player over the edge
 
@@ -62,7 +62,8 @@ function handles:drag(side, reach)
     end
     reach.pointed = ahead
 end
--- Returns the transform that the hand follows, with its pose at the dial's grab point that faces the view best.
+-- Returns the transform that the hand follows, and its pose at a dial. Of the dial's grab points, the hand uses the one that faces
+-- the view best.
 function handles:wrist_for(side, thing)
     local wrist, ahead, least_angle = { object = aim.hands[side].handPhysics.AttachTo, turned = 0 }, engine.Camera.main.object.forward, 180
     for _, grip in ipairs(thing:GetComponentsInChildren(Hestan.GrabPoint)) do
@@ -83,7 +84,7 @@ function handles:turn(_, reach)
     local turn = engine.Quaternion.AngleAxis(wrist.turned, reach.thing.up)
     wrist.object.position, wrist.object.rotation = reach.thing.position + turn * wrist.arm, turn * wrist.rotation
 end
--- Pulls the player up a ladder, then over the edge at its top, wherever the player looks.
+-- Pulls the player up a ladder, then over the edge at its top. The player can look in any direction meanwhile.
 function handles:climb(side, reach, seconds)
     local eye = engine.Camera.main.object
     if not reach.arm then
@@ -144,9 +145,8 @@ function handles:touch(side, hand)
     reach.turn = engine.Quaternion.Inverse(upright) * palm.rotation
     self:start(side, reach)
 end
--- Returns the place under the dot that the item touches, and updates the surface normal there, `reach.face`. Limbs sway with each
--- breath, also out from under the dot. As long as the player doesn't move the dot, the item therefore neither turns nor moves on
--- to what is behind the limb.
+-- Returns the place under the dot that the item touches, and updates the surface normal there, `reach.face`. With each
+-- breath, a limb may sway away from the dot. Until the player moves the dot, the item stays at the limb.
 local function touched_place(reach)
     local range = (aim.spot - aim.eye).length
     local has_moved = not reach.spot or engine.Vector3.Cross(reach.spot - aim.eye, aim.ahead).length > SAME

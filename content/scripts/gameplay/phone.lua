@@ -12,7 +12,7 @@ local TURN = 110    -- degrees that the view turns when a finger crosses the scr
 local FASTEST = 500 -- degrees per second: fastest turn of the view
 local DOWN = 25     -- degrees that the player looks down at first, because everything important is below eye level
 local WOBBLE = 0.04 -- movement of a thumb on a button, as a fraction of the screen's shorter side
-local DOT = engine.Vector2(900, 450) -- size of the screen in units of the dot's canvas: smaller than on a desktop, so the dot is larger
+local DOT = engine.Vector2(900, 450) -- units of the dot's canvas per screen; fewer than on a desktop, so that the dot looks larger
 local HAND = { x = 0.17, y = -0.3, z = 0.55 } -- metres from the eyes: both hands are fully visible in portrait and landscape format
 local READING, GLANCE = 20, 8 -- seconds that instructions are shown, and a task that the player has done before
 local EMPTY = 0.7  -- seconds until an empty hand opens: an item may still be flying to it
@@ -160,8 +160,8 @@ function phone:sweep()
     turning.OnAfterRotate:raise()
 end
 
--- Opens closed hands that hold nothing, so that the next tap takes an item. While the room is busy, such as with sculpting, they
--- stay closed.
+-- Opens closed hands that hold nothing, so that the next tap takes an item. They stay closed while
+-- the room needs them, for example for sculpting.
 function phone:open_empty_hands(seconds)
     local is_busy = app.room and app.room.is_busy
     for side, hand in pairs(aim.hands) do

@@ -5,7 +5,7 @@ local task = {}
 
 local READING = 8  -- seconds that the card is shown
 local AHEAD = 2    -- metres to the card, which is out of the hands' reach
-local ABOVE = 0.45 -- metres above the eyes, and above a standing patient
+local ABOVE = 0.45 -- metres from the eyes up to the card, so that a standing patient doesn't hide it
 
 function task:enter()
     self:close()

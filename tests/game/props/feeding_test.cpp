@@ -193,7 +193,7 @@ TEST_P(Feeding, FoodOnANeedleCountsAsHeldUntilItComesOff) {
     meal.bring(0.15f);
     EXPECT_EQ(meal.events, "open close open ");
     CaringHand other(meal.world, ControllerHand::Left, meal.ball.position());
-    meal.take(other, meal.item); // released again before the food comes off the needle
+    meal.take(other, meal.item); // the other hand releases the item before the food comes off the needle
     other.release();
     EXPECT_TRUE(meal.item.BAttachToGrabbable());
     EXPECT_TRUE(meal.food.BGrabing());

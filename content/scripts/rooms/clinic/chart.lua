@@ -3,7 +3,7 @@ local chart = {}
 chart.__index = chart
 
 -- Each patient has the next illness of this list. Every second time through the list, each patient also has the illness after it.
--- The names are complete, because gameplay.prepare searches the scripts for names of modules.
+-- Each name is a full module name, because gameplay.prepare searches the scripts for these.
 local ILLNESSES = { "rooms.clinic.breath", "rooms.clinic.fever", "rooms.clinic.graze", "rooms.clinic.splinter" }
 local TURN = "clinic.turn"         -- key of the setting with the number of patients who have paid
 local FEE, CURE, FAME = 20, 100, 5 -- coins for a diagnosis; coins and reputation for a cure
