@@ -43,7 +43,8 @@ private:
     bool isHeld() const { return thisGrabbable && thisGrabbable->BeingHeld; }
 
     engine::Ref<engine::Collider> col;
-    engine::IgnoredCollisions passing; // the item passes through the punctured collider
+    engine::IgnoredCollisions::Colliders ignoreColliders; // pass through what they puncture
+    engine::IgnoredCollisions passing;
     engine::Ref<engine::Body> rigid;
     engine::Ref<engine::SceneObject> jointHelper; // the body to which the object is joined
     engine::Ref<engine::ConfigurableJoint> jointHelperJoint;

@@ -47,7 +47,7 @@ void TongueController::OnGrab(Grabber* grabber) {
         shetouGrabbable->AttachToGrabbable(headGrabbable, ControllerHand::None, std::numeric_limits<float>::max(),
                                            false, nullptr, PunctureType::Npc);
     }
-    passing = IgnoreCollision(*grabber);
+    IgnoreCollision(&grabber->object(), true);
 }
 
 void TongueController::OnRelease() {
@@ -56,7 +56,7 @@ void TongueController::OnRelease() {
 
 void TongueController::letGo() {
     freeHand();
-    passing.end();
+    if (holdGrabber) IgnoreCollision(&holdGrabber->object(), false);
     holdGrabber = nullptr;
     holdHandPhysics = nullptr;
     isGrabbed = isCanGrab = false;
@@ -111,13 +111,13 @@ void TongueController::onStep() {
     target.setPosition(constrainedAttachPosition);
 }
 
-IgnoredCollisions TongueController::IgnoreCollision(const Grabber& grabber) {
-    SceneObject* above = grabber.object().parent();
-    if (!above) return logError("grabberTransform 的父对象为 null，无法获取 HandPhysics 组件"), IgnoredCollisions();
-    auto* hand = above->get<HandPhysics>();
-    if (!hand) return logError("未找到物理手对象，无法忽略碰撞"), IgnoredCollisions();
-    if (!headGrabbable) return {};
-    return hand->passFingersThrough(patientRoot(headGrabbable->object()));
+void TongueController::IgnoreCollision(SceneObject* grabberTransform, bool flag) {
+    if (!grabberTransform) return logError("grabberTransform 为 null，无法忽略碰撞");
+    if (!grabberTransform->parent()) return logError("grabberTransform 的父对象为 null，无法获取 HandPhysics 组件");
+    auto* hand = grabberTransform->parent()->get<HandPhysics>();
+    if (!hand) return logError("未找到物理手对象，无法忽略碰撞");
+    if (!flag) passingHands.erase(hand);
+    else if (headGrabbable) passingHands[hand] = hand->passFingersThrough(patientRoot(headGrabbable->object()));
 }
 
 // --- near hands
@@ -144,7 +144,7 @@ void TongueController::CheckForNearbyGrabbers() {
 void TongueController::endAutoAttach() {
     lastFrameAutoAttach = false;
     if (!autoAttachGrabber) return;
-    passingNearHand.end();
+    IgnoreCollision(&autoAttachGrabber->object(), false);
     autoAttachGrabber->isAutoAttach = false;
     if (shetouGrabbable) shetouGrabbable->AutoAttach = false;
     autoAttachGrabber->ResetHandGraphics();
@@ -156,7 +156,7 @@ void TongueController::TryAutoAttach(Grabber* grabber) {
     logError("检测到手靠近舌头，距离小于阈值，触发自动附着");
     if (autoAttachGrabber != grabber) endAutoAttach(); // one hand at a time
     autoAttachGrabber = grabber;
-    passingNearHand = IgnoreCollision(*grabber);
+    IgnoreCollision(&grabber->object(), true);
     shetouGrabbable->AutoAttach = grabber->isAutoAttach = true;
     shetouGrabbable->autoAttach(grabber);
     shetouGrabbable->checkParentHands(grabber);

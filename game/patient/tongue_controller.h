@@ -30,6 +30,8 @@ public:
     // Attaches the tongue to an empty hand that comes near.
     void CheckForNearbyGrabbers();
     void TryAutoAttach(Grabber* grabber);
+    // Lets the hand above this grabber pass through the patient, or ends that.
+    void IgnoreCollision(Transform* grabberTransform, bool flag);
 
     void onStart() override;
     void onStep() override;
@@ -40,7 +42,6 @@ private:
     void freeHand();
     void returnToMouth();
     void endAutoAttach();
-    engine::IgnoredCollisions IgnoreCollision(const Grabber& grabber); // the grabber's hand passes through the patient
     Transform* handTarget() const { return holdHandPhysics ? holdHandPhysics->AttachTo.get() : nullptr; }
     bool hasScripts() const { return extensionsBehaviourTree && extensionsBehaviourTree->luaObject; }
 
@@ -51,7 +52,8 @@ private:
     bool hasRecordedOriginalState = false;
     std::vector<engine::Ref<Grabber>> cachedGrabbers;
     engine::Ref<Grabber> autoAttachGrabber;
-    engine::IgnoredCollisions passing, passingNearHand; // patient and holding hand; patient and auto-attached hand
+    using HandKey = engine::SameObject<Hestan::HandPhysics>;
+    std::unordered_map<engine::Ref<Hestan::HandPhysics>, engine::IgnoredCollisions, HandKey, HandKey> passingHands;
     bool lastFrameAutoAttach = false;
     float closestGrabberDistance = 100;
     std::string closestGrabberName;

@@ -538,6 +538,15 @@ TEST_F(Tongue, AttachesToNearbyHandsWhenAScriptAsks) {
     vm.run("engine.Find('Patient'):GetComponent('TongueController').isCanRelease = false");
     right.release();
     EXPECT_TRUE(control.isGrabbed);
+
+    control.isCanRelease = true;
+    right.grab();
+    right.release();
+    ASSERT_FALSE(control.isGrabbed);
+    right.moveTo({0, 1.4f, -0.6f}, 0.5);
+    ASSERT_FALSE(right.hand->handColliders.empty());
+    for (auto& finger : right.hand->handColliders)
+        EXPECT_FALSE(finger->ignores(*flesh.get<Collider>())) << "the hand collides with the patient again";
 }
 
 // An attached hand shows its glove on the tongue and can't release it by itself.
