@@ -65,6 +65,11 @@ void HandPhysics::onStart() {
             handColliders.push_back(collider);
             if (ColliderMaterial) collider->setMaterial(ColliderMaterial);
         }
+    // The player's hands pass through each other; otherwise their fingers would interlock when they cross.
+    for (auto* other : world().all<HandPhysics>(true))
+        for (auto& theirs : other->handColliders)
+            for (auto& own : handColliders)
+                if (other != this && theirs) own->ignore(*theirs);
     priorParent = object().parent();
     if (priorParent) priorParent->add<HandTether>().hand = this;
     object().survivesScenes = object().root().survivesScenes;
