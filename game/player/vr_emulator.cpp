@@ -285,11 +285,16 @@ void VREmulator::UpdateInputs() {
         input.RightThumbNear = RightThumbNearAction->value() == 1;
 }
 
-// Places the emulated hands in front of the eyes.
+// Places the emulated hands in front of the eyes, but above the floor also when a crouching player looks down.
 void VREmulator::UpdateControllerPositions() {
+    constexpr float palm = 0.06f; // metres
+    float lowest = player ? player->object().position().y + palm : -unlimited;
     Pose view = eyes && eyes->parent() == trackingSpace ? Pose{eyes->localPosition(), eyes->localRotation()} : Pose{};
     auto placeBeforeEyes = [&](SceneObject* controller, const Vector3& position) {
-        if (controller) controller->setLocalPose(view.position + view.rotation * position, view.rotation);
+        if (!controller) return;
+        controller->setLocalPose(view.position + view.rotation * position, view.rotation);
+        Vector3 hand = controller->position();
+        if (hand.y < lowest) controller->setPosition({hand.x, lowest, hand.z});
     };
     if (!isLeftReal) placeBeforeEyes(leftController, LeftControllerPosition);
     if (!isRightReal) placeBeforeEyes(rightController, RightControllerPosition);
