@@ -115,7 +115,10 @@ void PunctureController::followHand() {
     SceneObject* from = punctureJoint->springController;
     Vector3 out = -object().directionToWorld(punctureJoint->moveForward);
     bool isDrawn = hand && from && dot(hand->object().position() - from->position(), out) > drawn;
-    if (flesh.slipsOut(*_thisgrabbable) || isFar || isDrawn) punctureJoint->BreakJoint();
+    if (!flesh.slipsOut(*_thisgrabbable) && !isFar && !isDrawn) return;
+    // The limb has already moved in this frame; without this, the needle would leave its bruise where the limb was.
+    if (puncturedItem && puncturedItem->isActive()) punctureJoint->followTarget();
+    punctureJoint->BreakJoint();
 }
 
 void PunctureController::onDestroy() {

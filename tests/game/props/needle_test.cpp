@@ -514,6 +514,24 @@ TEST_F(Needle, InjectsIntoALimbThatMovesInTheSameFrame) {
     EXPECT_EQ(vm.global("said").text(), "Limb");
 }
 
+// The limb moves while the needle comes out, but an inserted needle follows only at the end of the frame.
+TEST_F(Needle, BruisesTheLimbWhereItIsNow) {
+    static Vector3 bruise;
+    bruise = Vector3(0);
+    auto original = std::exchange(SyringeControll::bruise,
+                                  [](SceneObject&, const Vector3& at, const Vector3&, float, float) { bruise = at; });
+    hold();
+    SceneObject& limb = world.item("Limb", tip().position(), Vector3(0.04f)).object();
+    limb.get<Body>()->setKinematic(true);
+    needle.InitializePuncture(&limb, false, false);
+    for (int i = 0; i < 10 && needle.IsPunctured(); ++i) { // until the limb is too far from the hand
+        limb.setPosition(limb.position() + Vector3(0.1f, 0, 0));
+        world.frame(1 / 15.0f);
+    }
+    EXPECT_LT(distance(bruise, limb.position()), 0.04f);
+    SyringeControll::bruise = original;
+}
+
 TEST_F(Needle, AnInjectionEmptiesTheInsertedBottle) {
     SceneObject &bottle = prop("bottle", {2, 1, 0}), &ball = prop("rubber_ball", {2, 1, 1});
     auto& liquid = *bottle.inChildren<FluidFillController>();
