@@ -6,8 +6,9 @@ local people = require "gameplay.people"
 local room = { task = "Get to know the patient: hand, hammer or ice" }
 
 local HOME, ASIDE = engine.Vector3(0, 0, 1.2), engine.Vector3(-0.9, 0, 1.8)
--- kg m/s that knock the patient over; less for the hammer, because the mass of the hand that holds it doesn't count.
-local FIST, HAMMER = 3, 0.8
+-- Strength of a blow that knocks the patient over. The hand's speed is averaged over the last 0.2 seconds, so a punch at 8 m/s has
+-- only 1.7. Less for the hammer, because the mass of the hand that holds it doesn't count.
+local FIST, HAMMER = 1.5, 0.8
 local YIELDS = 0.2        -- strength with which trunk and arms keep their pose, as a fraction of the usual one
 local PEOPLE = 8          -- the patients' layer
 local FLINCH = 0.5        -- seconds that a blow shows in the face
