@@ -1,7 +1,7 @@
 #pragma once
 
 #include "engine/scene/routine.h"
-#include "game/props/marks.h"
+#include "game/props/section_hit.h"
 
 #include <optional>
 

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "game/props/marks.h"
+#include "game/props/section_hit.h"
 
 #include <optional>
 

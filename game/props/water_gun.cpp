@@ -1,155 +1,252 @@
 #include "game/props/water_gun.h"
 
-#include "engine/core/log.h"
-#include "engine/physics/physics.h"
-#include "game/base/call_if_set.h"
-#include "game/controls/input_bridge.h"
-#include "game/grab/grabber.h"
-#include "game/props/marks.h"
-#include "game/render/decal_projector_helper.h"
-#include "game/scripts/observer.h"
+#include "engine/scene/lists.h"
+#include "game/grab/pass_through.h"
 
 #include <algorithm>
 
 using namespace engine;
-using Hestan::ControllerHand;
 
-static constexpr int framesPerUpdate = 2;
-static constexpr float reach = 10;     // metres
-static constexpr float barrel = 0.05f; // metres; the jet starts inside the gun, because the nozzle may be in a wall
+// --- drops
 
-void WaterGunV2::onStart() {
-    if (triggerTransform) initialTriggerPosition = triggerTransform->localPosition();
-    if (waterShotParticle) {
-        originColliderForce = waterShotParticle->colliderForce;
-        waterShotParticle->stop();
+void WaterDrop::onCreate() {
+    if (!rigidbody) rigidbody = object().get<Body>();
+    if (!sphereCollider) sphereCollider = object().get<SphereCollider>();
+}
+
+void WaterDrop::onFrame() { OnUpdate(world().clock.frameTime); }
+void WaterDrop::OnUpdate(float dt) {
+    lifeTime -= dt;
+    if (lifeTime > 0) return;
+    if (pool) pool->Release(this, 0);
+    else object().destroy(); // the gun was destroyed
+    if (!waterLine) return;
+    waterLine->RemoveDrop(this);
+    waterLine->removeLastPoint();
+}
+
+void WaterDrop::SetLinearVelocity(const Vector3& velocity) {
+    if (rigidbody) rigidbody->setVelocity(velocity);
+}
+
+WaterDropPool::WaterDropPool(Keep<Template> drop, int initialCount, Ref<SceneObject> parent)
+    : drop(drop), parent(parent) {
+    for (int i = 0; i < initialCount; ++i) {
+        WaterDrop& made = make();
+        made.object().setActive(false);
+        unused.emplace_back(made);
     }
-    propItem = object().get<PropItem>();
-    if (!propItem) logError("WaterGunV2 requires a PropItem component to function properly.");
 }
 
-void WaterGunV2::OnGrab(Hestan::Grabber* grabber) {
-    GrabbableEvents::OnGrab(grabber);
-    shotHandFrameDecay = 0;
+WaterDrop& WaterDropPool::make() {
+    if (!drop) throw Error("a water gun has no drop template");
+    WaterDrop& made = drop->instantiate(World::current(), parent).getOrAdd<WaterDrop>();
+    made.pool = this;
+    return made;
 }
 
-void WaterGunV2::OnRelease() {
+WaterDrop* WaterDropPool::Get(const Vector3& position, const Quaternion& rotation, float width) {
+    std::erase_if(unused, [](auto& known) { return !known; });
+    WaterDrop* next = unused.empty() ? &make() : unused.back().get();
+    if (!unused.empty()) unused.pop_back();
+    next->object().setPose(position, rotation);
+    next->object().setActive(true);
+    next->width = width;
+    if (next->sphereCollider) next->sphereCollider->setRadius(width / 2);
+    return next;
+}
+
+void WaterDropPool::Release(WaterDrop* waterDrop, float delay) {
+    if (!waterDrop) return;
+    if (delay > 0) {
+        waterDrop->lifeTime = delay;
+        return;
+    }
+    waterDrop->object().setActive(false);
+    addOnce(unused, waterDrop);
+}
+
+void WaterDropPool::clear() {
+    for (auto& drop : std::exchange(unused, {}))
+        if (drop) drop->object().destroy();
+}
+
+// --- the line
+
+WaterLinePool::WaterLinePool(Keep<Material> lineMaterial, Ref<SceneObject> parent)
+    : lineMaterial(lineMaterial), parent(parent) {}
+WaterLine* WaterLinePool::Get() {
+    std::erase_if(unused, [](auto& known) { return !known; });
+    if (!unused.empty()) {
+        WaterLine* line = unused.back();
+        unused.pop_back();
+        line->object().setActive(true);
+        return line;
+    }
+    SceneObject& made = World::current().create("WaterGunLine", parent);
+    auto& renderer = made.add<LineRenderer>();
+    renderer.setPositionCount(0);
+    renderer.setSharedMaterial(lineMaterial);
+    renderer.startColor = {0, 1, 1, 1}, renderer.endColor = {0, 0, 1, 1};
+    auto& line = made.add<WaterLine>();
+    line.pool = this, line.lineRenderer = renderer, line.startPoint = startPoint;
+    return &line;
+}
+
+void WaterLinePool::Release(WaterLine* waterLine) {
+    if (!waterLine) return;
+    waterLine->object().setActive(false);
+    if (waterLine->lineRenderer) waterLine->lineRenderer->setPositionCount(0);
+    addOnce(unused, waterLine);
+}
+
+static constexpr float fallTime = 5; // seconds until the last water has fallen out of sight
+
+void WaterLine::onStart() {
+    if (lineRenderer) lineRenderer->widthCurve.keys = {{.time = 0, .value = 0.01f}, {.time = 1, .value = 0.02f}};
+    particles.fill({});
+}
+
+void WaterLine::onFrame() {
+    if (!lineRenderer) return;
+    float dt = world().clock.frameTime;
+    bool isFiring = bFiring && startPoint;
+    if (isFiring ? sinceFired > 0 : sinceFired > fallTime)
+        particleCount = 0; // a new jet starts without the points of the previous one
+    sinceFired = isFiring ? 0 : sinceFired + dt;
+    if (isFiring) {
+        particles[particleIndex] = {startPoint->position(), startPoint->forward() * 2.0f};
+        particleIndex = (particleIndex + 1) % maxPoints;
+        particleCount = std::min(particleCount + 1, maxPoints);
+    }
+    lineRenderer->setPositionCount(int(particleCount));
+    for (size_t i = 0; i < particleCount; ++i) {
+        Point& point = particles[(particleIndex + maxPoints - particleCount + i) % maxPoints]; // oldest first
+        lineRenderer->setPosition(int(i), point.pos);
+        point.speed += Vector3(0, -0.981f, 0) * dt;
+        point.pos += point.speed * dt;
+    }
+}
+
+// Only scripts add drops to `waterDrops`; the gun's own line consists of `particles`.
+void WaterLine::RemoveDrop(WaterDrop* waterDrop) {
+    if (std::erase(waterDrops, waterDrop)) rebuild();
+}
+
+void WaterLine::rebuild() {
+    if (!lineRenderer) return;
+    std::erase_if(waterDrops, [](auto& drop) { return !drop; });
+    if (waterDrops.empty()) {
+        if (pool) pool->Release(this);
+        if (waterSplashParticle) waterSplashParticle->stop();
+        return;
+    }
+    std::vector<std::pair<Vector3, float>> points; // position, and width of the line
+    if (bHasLastPoint) points.emplace_back(lastPoint, 0.01f);
+    for (auto& drop : waterDrops) points.emplace_back(drop->object().position(), drop->width);
+    if (bFiring && startPoint) points.emplace_back(startPoint->position(), 0.01f);
+    lineRenderer->setPositionCount(int(points.size()));
+    lineRenderer->widthCurve.keys.clear();
+    for (size_t i = 0; i < points.size(); ++i) {
+        lineRenderer->setPosition(int(i), points[i].first);
+        lineRenderer->widthCurve.keys.push_back(
+            {.time = float(i) / float(std::max<size_t>(points.size() - 1, 1)), .value = points[i].second});
+    }
+    for (size_t i = 0; i < points.size(); ++i) lineRenderer->widthCurve.smoothTangents(int(i));
+}
+
+void WaterLine::SetLastPoint(const Vector3& position) {
+    lastPoint = position, bHasLastPoint = true;
+    if (!waterSplashParticle) return;
+    waterSplashParticle->object().setPosition(position);
+    waterSplashParticle->play();
+}
+
+void WaterLine::removeLastPoint() {
+    bHasLastPoint = false;
+    if (waterSplashParticle) waterSplashParticle->stop();
+}
+
+// --- the gun
+
+static SceneObject& rootNamed(World& world, const char* name) {
+    SceneObject* found = world.find(name);
+    return found ? *found : world.create(name);
+}
+
+void WaterGun::onStart() {
+    lineMaterial = Material::of("Sprites/Default");
+    if (!waterDropPool && waterDropTemplate)
+        waterDropPool = new WaterDropPool(waterDropTemplate, 10, rootNamed(world(), "WaterDropTransformRoot"));
+    if (!waterLinePool) {
+        waterLinePool = new WaterLinePool(lineMaterial, rootNamed(world(), "WaterLineRoot"));
+        waterLinePool->startPoint = firePoint;
+    }
+}
+
+void WaterGun::OnTrigger(float triggerValue) {
+    if (!isFromPrimaryHand()) return; // the other hand only steadies the gun
+    GrabbableEvents::OnTrigger(triggerValue);
+    if (TriggerTransform) TriggerTransform->setLocalEulerAngles({15 * triggerValue, 0, 0});
+    bool fires = triggerValue > 0.2f;
+    if (fires && !bFire && currentWaterLine) currentWaterLine->removeLastPoint();
+    bFire = fires;
+}
+
+void WaterGun::OnRelease() {
     GrabbableEvents::OnRelease();
-    pull(0);
-    ForceStopFire();
+    OnTrigger(0);
 }
 
-void WaterGunV2::PullTrigger(float value) {
-    if (isFromPrimaryHand()) pull(value); // the other hand only steadies the gun
+void WaterGun::onDisable() {
+    OnTrigger(0);
+    if (currentWaterLine) currentWaterLine->bFiring = false;
 }
 
-void WaterGunV2::pull(float value) {
-    if (triggerTransform) {
-        Vector3 place = initialTriggerPosition;
-        place[int(triggerMoveType)] += value * triggerSensitivity;
-        triggerTransform->setLocalPosition(place);
+void WaterGun::onDestroy() {
+    if (waterDropPool) waterDropPool->clear();
+    if (currentWaterLine) currentWaterLine->object().destroy();
+}
+
+void WaterGun::onFrame() {
+    if (currentWaterLine) currentWaterLine->bFiring = bFire;
+    if (!bFire) return;
+    fireTimer += world().clock.frameTime;
+    if (fireTimer >= fireRate) {
+        fireTimer = 0;
+        fire();
     }
-    bool fires = value > triggerValueThreshold && isActive();
-    if (fires == isFiring) return;
-    if (fires) fire();
-    else ForceStopFire();
+    if ((currentWaterLine && currentWaterLine->object().isActive()) || !waterLinePool) return;
+    currentWaterLine = waterLinePool->Get();
+    currentWaterLine->waterSplashParticle = waterSplashParticle, currentWaterLine->firePoint = firePoint;
+    fire();
 }
 
-void WaterGunV2::fire() {
-    isFiring = true;
-    if (waterShotParticle) {
-        waterShotParticle->object().setActive(true);
-        waterShotParticle->play();
-    }
-    noise.begin(object());
+void WaterGun::fire() {
+    if (!waterDropPool || !firePoint) return;
+    WaterDrop* drop =
+        waterDropPool->Get(firePoint->position(), firePoint->rotation(), chance().range(minWidth, maxWidth));
+    drop->passing = passThrough(drop->object(), object());
+    drop->SetLinearVelocity(firePoint->forward() * fireForce);
+    waterDropPool->Release(drop, maxDropLifeTime);
 }
 
-void WaterGunV2::ForceStopFire() {
-    if (waterShotParticle) {
-        waterShotParticle->colliderForce = originColliderForce;
-        waterShotParticle->stop(true, true);
-        waterShotParticle->object().setActive(false);
-    }
-    isFiring = false;
-    noise.end();
+DESCRIBE(WaterDrop, Component) {
+    FIELDS(rigidbody, sphereCollider, width, lifeTime, pool, waterLine);
+    METHODS(OnUpdate, SetLinearVelocity);
 }
-
-void WaterGunV2::onFrame() {
-    if (forceUse) pull(1);
-    if (!isFiring) return;
-    noise.follow(object());
-    if (!propItem || world().clock.frameTime <= 0 || ++framesSinceUpdate < framesPerUpdate) return;
-    framesSinceUpdate = 0;
-    updateJet();
+DESCRIBE(WaterDropPool, Object) { METHODS(Get, Release); }
+DESCRIBE(WaterLine, Component) {
+    FIELDS(waterDrops, pool, lineRenderer, needUpdate, bFiring, bHasLastPoint, startPoint, firePoint,
+           waterSplashParticle);
+    METHODS(AddDrop, RemoveDrop, SetLastPoint, removeLastPoint);
 }
-
-void WaterGunV2::updateJet() {
-    if (!waterPointTransform) return;
-    Found found = wetTargets();
-    if (found.body && isAlive() && propItem) callIfSet(propItem->luaOnWaterGunHitNpc, propItem->luaObject);
-    if (found.ground && isAlive() && propItem)
-        callIfSet(propItem->luaOnWaterGunHitGround, propItem->luaObject, found.groundPoint);
-    if (!isAlive() || !isFiring) return;
-    if (Hestan::Grabber* by = primaryHand(); by && by->HandSide != ControllerHand::None && input)
-        input->VibrateController(vibrationIntensity, vibrationIntensity, 0.1f, by->HandSide);
-    if (found.hand) shotHandFrameDecay = 3;
-    if (waterShotParticle) waterShotParticle->colliderForce = shotHandFrameDecay > 0 ? 0 : originColliderForce;
-    if (shotHandFrameDecay > 0) --shotHandFrameDecay;
+DESCRIBE(WaterLinePool, Object) {
+    FIELDS(startPoint);
+    METHODS(Get, Release);
 }
-
-// Returns the hand that a part belongs to. Items held by a hand are not part of it.
-static SceneObject* handOf(SceneObject& part) {
-    for (SceneObject* at = &part; at; at = at->parent()) {
-        if (at->tag() == "Hand") return at;
-        if (at->get<Hestan::Grabbable>() || at->get<Hestan::GrabbableReference>()) break;
-    }
-    return nullptr;
+DESCRIBE(WaterGun, Hestan::GrabbableEvents) {
+    FIELDS(waterDropTemplate, firePoint, fireForce, fireRate, maxDropLifeTime, minWidth, maxWidth, waterSplashParticle,
+           waterDropPool, waterLinePool, TriggerTransform, currentWaterLine);
 }
-
-// Wets everything along the jet. Water passes through people and movable objects, but not through walls.
-WaterGunV2::Found WaterGunV2::wetTargets() {
-    Found found;
-    Vector3 ahead = waterPointTransform->forward();
-    for (const Hit& hit :
-         marks::hitsAlong(waterPointTransform->position() - ahead * barrel, ahead, reach + barrel, waterDetectLayer)) {
-        if (!hit.collider || hit.object()->isBelow(object())) continue;
-        SceneObject& struck = *hit.object();
-        found.hand |= handOf(struck) != nullptr;
-        if (auto* mark = struck.get<DecalProjectorHelper>()) {
-            mark->onHitByWaterGun();
-            continue;
-        }
-        Ref<PropItem> prop = struck.get<PropItem>();
-        bool isGround = struck.name().find("Ground") != std::string::npos;
-        if (hit.collider->isTrigger() && !prop && !isGround) continue; // an area, not a solid object
-        bool isWall = !hit.collider->isTrigger() && !hit.body();
-        if (isGround) found.ground = true, found.groundPoint = hit.point;
-        else if (prop || !isWall) found.body = true;
-        if (prop && std::find(detectionTypes.begin(), detectionTypes.end(), prop->propType) != detectionTypes.end())
-            callIfSet(prop->luaOnWaterGunHit, prop->luaObject);
-        if (isWall) break;
-    }
-    return found;
-}
-
-void WatergunCollider::onStart() {
-    if (auto* jet = object().get<ParticleEffect>())
-        jet->onHit.add(*this, [this](Ref<SceneObject> other) { OnParticleCollision(other); });
-}
-
-void WatergunCollider::OnParticleCollision(SceneObject* other) {
-    if (!other) return;
-    if (other->name() == "cotton_bud_collider") return Observer::Instance().Dispatch(97001, {});
-    SceneObject* hand = handOf(*other);
-    if (!hand || std::find(wetHands.begin(), wetHands.end(), hand) != wetHands.end()) return;
-    wetHands.emplace_back(hand);
-    if (auto* grabber = hand->inChildren<Hestan::Grabber>()) Observer::Instance().Dispatch(97002, {grabber});
-}
-
-DESCRIBE_ENUM(WaterGunV2::TriggerMoveType, X, Y, Z);
-DESCRIBE(WaterGunV2, Hestan::GrabbableEvents) {
-    FIELDS(waterShotParticle, triggerTransform, triggerMoveType, triggerSensitivity, triggerValueThreshold,
-           detectionTypes, waterPointTransform, waterDetectLayer, vibrationIntensity, forceUse);
-    METHODS(PullTrigger, ForceStopFire);
-}
-DESCRIBE(WatergunCollider, Component) { method<&Self::OnParticleCollision>("OnParticleCollision"); }
+DESCRIBE(WaterGunWater, Component) {}

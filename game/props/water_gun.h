@@ -1,67 +1,116 @@
 #pragma once
 
+#include "engine/graphics/line.h"
 #include "engine/graphics/particles.h"
-#include "game/grab/grabbable.h"
+#include "engine/physics/collider.h"
+#include "engine/physics/ignored_collisions.h"
+#include "engine/scene/template.h"
 #include "game/grab/grabbable_events.h"
-#include "game/grab/prop_item.h"
-#include "game/props/tool_noise.h"
 
-// Shoots a jet of water while its trigger is pulled. The water washes decals off, wets props and the patient, and makes
-// puddles. The template connects `PullTrigger` to the trigger.
-class WaterGunV2 : public Hestan::GrabbableEvents {
+class WaterDropPool;
+class WaterLine;
+class WaterLinePool;
+
+// A drop of water with its own rigid body. When its lifetime ends, it returns to its pool to be shot again.
+class WaterDrop : public engine::Component {
 public:
-    enum class TriggerMoveType { X, Y, Z };
+    engine::Ref<engine::Body> rigidbody;
+    engine::Ref<engine::SphereCollider> sphereCollider;
+    float width = 0.1f; // metres
+    float lifeTime = 0; // seconds left
+    engine::Ref<WaterDropPool> pool;
+    engine::Ref<WaterLine> waterLine;
+    engine::IgnoredCollisions passing; // the drop passes through the gun
 
-    float vibrationIntensity = 0.2f;
-    bool forceUse = false; // true: fires as with a fully pulled trigger
+    void OnUpdate(float dt);
+    void SetLinearVelocity(const engine::Vector3& velocity);
+    void onCreate() override;
+    void onFrame() override;
+};
 
-    void PullTrigger(float value);
-    void ForceStopFire();
+class WaterDropPool : public engine::Object {
+public:
+    WaterDropPool(engine::Keep<engine::Template> drop, int initialCount, engine::Ref<engine::SceneObject> parent);
+    WaterDrop* Get(const engine::Vector3& position, const engine::Quaternion& rotation, float width);
+    void Release(WaterDrop* waterDrop, float delay);
+    void clear(); // destroys the unused drops
 
-    void OnGrab(Hestan::Grabber* grabber) override;
+private:
+    WaterDrop& make();
+    std::vector<engine::Ref<WaterDrop>> unused;
+    engine::Keep<engine::Template> drop;
+    engine::Ref<engine::SceneObject> parent;
+};
+
+// The visible jet: a line through points that fly out of the nozzle and fall slowly.
+class WaterLine : public engine::Component {
+public:
+    struct Point {
+        engine::Vector3 pos{0}, speed{0};
+    };
+    std::vector<engine::Ref<WaterDrop>> waterDrops;
+    engine::Ref<WaterLinePool> pool;
+    engine::Ref<engine::LineRenderer> lineRenderer;
+    bool needUpdate = true, bFiring = true, bHasLastPoint = false;
+    engine::Ref<engine::SceneObject> startPoint, firePoint;
+    engine::Ref<engine::ParticleEffect> waterSplashParticle;
+
+    void AddDrop(WaterDrop*) {}
+    void RemoveDrop(WaterDrop* waterDrop);
+    void SetLastPoint(const engine::Vector3& position);
+    void removeLastPoint();
+    void onStart() override;
+    void onFrame() override;
+
+private:
+    void rebuild();
+    static constexpr size_t maxPoints = 30;
+    std::array<Point, maxPoints> particles;
+    size_t particleCount = 0, particleIndex = 0;
+    float sinceFired = 0; // seconds
+    engine::Vector3 lastPoint{0};
+};
+
+class WaterLinePool : public engine::Object {
+public:
+    engine::Ref<engine::SceneObject> startPoint; // the nozzle, where new lines start
+    WaterLinePool(engine::Keep<engine::Material> lineMaterial, engine::Ref<engine::SceneObject> parent);
+    WaterLine* Get();
+    void Release(WaterLine* waterLine);
+
+private:
+    std::vector<engine::Ref<WaterLine>> unused;
+    engine::Keep<engine::Material> lineMaterial;
+    engine::Ref<engine::SceneObject> parent;
+};
+
+// An older water gun, which shoots single drops with physics.
+class WaterGun : public Hestan::GrabbableEvents {
+public:
+    engine::Keep<engine::Template> waterDropTemplate;
+    engine::Ref<engine::SceneObject> firePoint;
+    float fireForce = 10;                     // initial speed of a drop, metres per second
+    float fireRate = 0.05f;                   // seconds between two drops
+    float maxDropLifeTime = 1;                // seconds
+    float minWidth = 0.02f, maxWidth = 0.05f; // metres
+    engine::Ref<engine::ParticleEffect> waterSplashParticle;
+    engine::Keep<WaterDropPool> waterDropPool;
+    engine::Keep<WaterLinePool> waterLinePool;
+    engine::Ref<engine::SceneObject> TriggerTransform;
+    engine::Ref<WaterLine> currentWaterLine;
+
+    void OnTrigger(float triggerValue) override;
     void OnRelease() override;
     void onStart() override;
     void onFrame() override;
-    void onDisable() override { ForceStopFire(); }
+    void onDisable() override;
+    void onDestroy() override;
 
 private:
-    DESCRIBED;
-    void pull(float value);
     void fire();
-    void updateJet();
-    struct Found {
-        bool hand = false, body = false, ground = false;
-        engine::Vector3 groundPoint{0};
-    };
-    Found wetTargets();
-
-    engine::Ref<engine::ParticleEffect> waterShotParticle; // the jet
-    engine::Ref<engine::SceneObject> triggerTransform;
-    TriggerMoveType triggerMoveType = TriggerMoveType::X;
-    float triggerSensitivity = 0.05f;                     // movement of the fully pulled trigger, metres
-    float triggerValueThreshold = 0.3f;                   // the gun fires above this trigger value, 0 to 1
-    std::vector<PropType> detectionTypes;                 // types of props that are notified when they get wet
-    engine::Ref<engine::SceneObject> waterPointTransform; // the nozzle
-    uint32_t waterDetectLayer = engine::allLayers;
-
-    float originColliderForce = 0;
-    engine::Ref<PropItem> propItem;
-    ToolNoise noise{"event:/gameplay/water_spray"};
-    bool isFiring = false;
-    engine::Vector3 initialTriggerPosition{0};
-    // After a hit on a hand: remaining updates of the jet in which the water exerts no force.
-    int shotHandFrameDecay = 0;
-    int framesSinceUpdate = 0;
+    float fireTimer = 0;
+    engine::Keep<engine::Material> lineMaterial;
+    bool bFire = false;
 };
 
-// On the jet of a water gun: tells the scripts when drops hit the cotton bud or a hand.
-class WatergunCollider : public engine::Component {
-public:
-    void onStart() override;
-    void onFrame() override { wetHands.clear(); }
-    void OnParticleCollision(engine::SceneObject* other);
-
-private:
-    // Hands hit in this frame. A jet hits several fingers at once, but a hand is reported only once.
-    std::vector<engine::Ref<engine::SceneObject>> wetHands;
-};
+class WaterGunWater : public engine::Component {};

@@ -4,8 +4,6 @@
 
 using namespace engine;
 
-static constexpr const char* countingState = "New Animation"; // the animation state of all counting numbers
-
 void NameplateController::onCreate() {
     SmileFaceGap = StarStages{BothEndsGap, MiddleGap, {}}.stage();
     enc = object().get<ExtensionsBehaviourTree>();
@@ -46,7 +44,7 @@ void NameplateController::show(Count& number, int value) {
     if (animator) {
         animator->setEnabled(isMoving);
         // Start the animation only once, otherwise it would restart in each frame.
-        if (isMoving && !number.isMoving) animator->play(countingState);
+        if (isMoving && !number.isMoving) animator->play("New Animation");
     }
     number.isMoving = isMoving;
     if (!isMoving && number.isWritten) return;
@@ -54,46 +52,6 @@ void NameplateController::show(Count& number, int value) {
     number.shown = value;
     for (auto& label : {this->*number.still, copy})
         if (label) label->setText(std::to_string(value));
-}
-
-// --- counting in place of the plain number
-
-void economyUI::begin(Effect effect, int from, int to) {
-    if (effect.tween) effect.tween->kill();
-    auto write = [top = effect.top, base = effect.base](int value) {
-        for (auto& label : {top, base})
-            if (label) label->setText(std::to_string(value));
-    };
-    write(from);
-    if (effect.plain) effect.plain->setActive(false);
-    if (effect.effect) effect.effect->setActive(true);
-    if (effect.animator) {
-        effect.animator->setEnabled(true);
-        effect.animator->play(countingState);
-    }
-    bool isCoin = &effect.tween == &coinTween;
-    auto finish = [this, isCoin] { end(isCoin ? coin() : reputation()); };
-    auto show = [write, finish, to](float value) {
-        write(int(value));
-        if (int(value) == to) finish(); // small numbers reach their end value early
-    };
-    auto tween = tweens::value([from] { return float(from); }, show, float(to), from == to ? 0 : varyDuration);
-    tween->snapping = true;
-    tween->target = Ref<Object>(this);
-    tween->onComplete.add(*this, finish); // needed because a float can't represent every large number
-    effect.tween = tween;
-}
-
-void economyUI::end(Effect effect) {
-    if (auto tween = std::exchange(effect.tween, nullptr)) tween->kill();
-    if (effect.animator) effect.animator->setEnabled(false);
-    if (effect.effect) effect.effect->setActive(false);
-    if (effect.plain) effect.plain->setActive(true);
-}
-
-void economyUI::onDisable() {
-    if (coinTween) StopCoinEffect();
-    if (reputationTween) StopReputationEffect();
 }
 
 DESCRIBE(NameplateController, Component) {
@@ -105,11 +63,4 @@ DESCRIBE(NameplateController, Component) {
     property<&Self::ShowReputation, &Self::setShowReputation>("ShowReputation").isStored = false;
     property<&Self::ShowGoldCoin, &Self::setShowGoldCoin>("ShowGoldCoin").isStored = false;
     METHODS(SetReputation, SetGoldCoin, RefreshGoldCoinAndReputation);
-}
-
-DESCRIBE(economyUI, Component) {
-    FIELDS(coinEffectNumber, coinEffectNumberTop, coinEffectNumberBase, coinTrueNumber, coinAnimator,
-           reputationEffectNumber, reputationEffectNumberTop, reputationEffectNumberBase, reputationTrueNumber,
-           reputationAnimator, varyDuration);
-    METHODS(StartCoinEffect, StartReputationEffect, StopCoinEffect, StopReputationEffect);
 }

@@ -1,7 +1,6 @@
 #pragma once
 
 #include "engine/animation/animator.h"
-#include "engine/animation/tween.h"
 #include "engine/ui/image.h"
 #include "engine/ui/label.h"
 #include "game/patient/extensions_behaviour_tree.h"
@@ -55,40 +54,4 @@ private:
                 &NameplateController::GoldCoinAnimator};
     engine::Ref<ExtensionsBehaviourTree> enc;
     float fillStep = 0.01f, targetFill = 0, shownFill = 0;
-};
-
-// Shows a counting number for a while in place of the plain one, for coins and reputation.
-class economyUI : public engine::Component {
-public:
-    engine::Ref<engine::SceneObject> coinEffectNumber, coinTrueNumber, reputationEffectNumber, reputationTrueNumber;
-    engine::Ref<engine::Label> coinEffectNumberTop, coinEffectNumberBase, reputationEffectNumberTop,
-        reputationEffectNumberBase;
-    engine::Ref<engine::Animator> coinAnimator, reputationAnimator;
-    float varyDuration = 2.8f; // seconds
-
-    void StartCoinEffect(int startValue, int endValue) { begin(coin(), startValue, endValue); }
-    void StartReputationEffect(int startValue, int endValue) { begin(reputation(), startValue, endValue); }
-    void StopCoinEffect() { end(coin()); }
-    void StopReputationEffect() { end(reputation()); }
-    void onDisable() override;
-
-private:
-    struct Effect {
-        engine::Ref<engine::SceneObject>&effect, &plain;
-        engine::Ref<engine::Label>&top, &base;
-        engine::Ref<engine::Animator>& animator;
-        engine::Keep<engine::Tween>& tween;
-    };
-    Effect coin() {
-        return {coinEffectNumber, coinTrueNumber, coinEffectNumberTop, coinEffectNumberBase, coinAnimator, coinTween};
-    }
-
-    Effect reputation() {
-        return {reputationEffectNumber,     reputationTrueNumber, reputationEffectNumberTop,
-                reputationEffectNumberBase, reputationAnimator,   reputationTween};
-    }
-
-    void begin(Effect effect, int from, int to);
-    void end(Effect effect);
-    engine::Keep<engine::Tween> coinTween, reputationTween;
 };

@@ -4,7 +4,7 @@
 #include "engine/ui/label.h"
 #include "engine/ui/pointer.h"
 #include "game/grab/grabbable.h"
-#include "game/mechanisms/projectile.h"
+#include "game/weapons/projectile.h"
 
 // Components of a demo room in which the player tries out the hands. Content connects them to buttons, sliders and
 // pointers.

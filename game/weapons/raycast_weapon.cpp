@@ -4,9 +4,9 @@
 #include "game/controls/input_bridge.h"
 #include "game/grab/grabber.h"
 #include "game/mechanisms/damageable.h"
-#include "game/mechanisms/projectile.h"
 #include "game/weapons/ammunition.h"
 #include "game/weapons/magazine_slide.h"
+#include "game/weapons/projectile.h"
 #include "game/weapons/weapon_slide.h"
 
 using namespace engine;

@@ -6,7 +6,7 @@
 #include "game/props/decal_base.h"
 #include "game/props/projection_decal.h"
 #include "game/props/prop_decal.h"
-#include "game/props/water_gun.h"
+#include "game/props/water_gun_v2.h"
 #include "game/render/decal_projector_helper.h"
 #include "tests/support/player.h"
 #include "tests/support/studio.h"

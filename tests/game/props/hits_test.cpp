@@ -1,9 +1,9 @@
 #include "engine/script/vm.h"
 #include "game/patient/extensions_behaviour_tree.h"
 #include "game/props/breakable.h"
-#include "game/props/hit_relays.h"
+#include "game/props/shatter_hit.h"
 #include "game/props/vision_stick.h"
-#include "game/props/water_gun.h"
+#include "game/props/water_gun_v2.h"
 #include "game/sculpt/shape_bounds.h"
 #include "tests/support/player.h"
 

@@ -1,5 +1,5 @@
 #include "engine/script/vm.h"
-#include "game/patient/body_overlays.h"
+#include "game/patient/mesh_color.h"
 #include "game/props/pen_and_paper.h"
 #include "game/sound/audio_manager.h"
 #include "tests/support/player.h"

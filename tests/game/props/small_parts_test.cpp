@@ -1,7 +1,7 @@
 #include "engine/content/content.h"
 #include "engine/script/vm.h"
 #include "game/props/bottle_water.h"
-#include "game/props/locks.h"
+#include "game/props/joint_helpers.h"
 #include "game/props/mjolnir.h"
 #include "game/props/movers.h"
 #include "game/props/snap_zone_event.h"

@@ -6,7 +6,7 @@
 #include "game/props/flamethrower_detector.h"
 #include "game/props/magnifier.h"
 #include "game/props/spray_detector.h"
-#include "game/props/water_gun.h"
+#include "game/props/water_gun_v2.h"
 #include "game/render/decal_projector_helper.h"
 #include "game/sound/audio_manager.h"
 #include "tests/support/player.h"

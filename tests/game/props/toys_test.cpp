@@ -1,13 +1,13 @@
 #include "engine/script/vm.h"
 #include "game/patient/game_data_controller.h"
 #include "game/patient/patient_eyes.h"
-#include "game/props/drop_gun.h"
 #include "game/props/feed_controller.h"
 #include "game/props/flamethrower_detector.h"
 #include "game/props/sleepy_bubble.h"
 #include "game/props/small_props.h"
 #include "game/props/spray_detector.h"
 #include "game/props/vision_stick.h"
+#include "game/props/water_gun.h"
 #include "tests/support/player.h"
 
 using namespace engine;

@@ -6,6 +6,7 @@
 #include "game/ui/color_picker.h"
 #include "game/ui/countdown_timer.h"
 #include "game/ui/country_flags.h"
+#include "game/ui/economy_ui.h"
 #include "game/ui/feedback_board.h"
 #include "game/ui/finger_scroll.h"
 #include "game/ui/nameplate.h"

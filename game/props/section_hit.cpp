@@ -1,4 +1,4 @@
-#include "game/props/marks.h"
+#include "game/props/section_hit.h"
 
 #include "engine/graphics/renderer.h"
 #include "game/base/layers.h"

@@ -1,4 +1,4 @@
-#include "game/mechanisms/projectile.h"
+#include "game/weapons/projectile.h"
 
 #include "game/base/vr_utils.h"
 #include "game/mechanisms/bullet_hole.h"

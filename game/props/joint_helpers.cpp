@@ -1,4 +1,4 @@
-#include "game/props/locks.h"
+#include "game/props/joint_helpers.h"
 
 #include "engine/graphics/renderer.h"
 #include "game/base/layers.h"

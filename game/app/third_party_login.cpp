@@ -1,4 +1,4 @@
-#include "game/app/platform_login.h"
+#include "game/app/third_party_login.h"
 
 #include "engine/platform/platform.h"
 #include "game/base/logger.h"

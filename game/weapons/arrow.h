@@ -4,7 +4,7 @@
 #include "engine/physics/joint.h"
 #include "engine/physics/physics.h"
 #include "game/grab/grabbable.h"
-#include "game/mechanisms/projectile.h"
+#include "game/weapons/projectile.h"
 
 namespace Hestan {
 

@@ -1,4 +1,4 @@
-#include "game/patient/body_overlays.h"
+#include "game/patient/mesh_color.h"
 
 #include "engine/scene/world.h"
 

@@ -1,12 +1,12 @@
-#include "game/mechanisms/bow.h"
+#include "game/weapons/bow.h"
 
 #include "engine/content/content.h"
 #include "engine/scene/template.h"
 #include "game/controls/input_bridge.h"
 #include "game/grab/grabber.h"
 #include "game/grab/hand_body.h"
-#include "game/mechanisms/arrow.h"
 #include "game/mechanisms/sound_slice.h"
+#include "game/weapons/arrow.h"
 
 using namespace engine;
 

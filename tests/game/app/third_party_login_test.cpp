@@ -1,6 +1,6 @@
 #include "engine/script/vm.h"
 #include "game/app/app_store_review_manager.h"
-#include "game/app/platform_login.h"
+#include "game/app/third_party_login.h"
 #include "game/base/logger.h"
 #include "game/save/data_manager.h"
 #include "tests/support/test_world.h"

@@ -1,4 +1,4 @@
-#include "game/props/hit_relays.h"
+#include "game/props/shatter_hit.h"
 
 #include "game/grab/grabber.h"
 #include "game/hands/hand_physics.h"

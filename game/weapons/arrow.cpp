@@ -1,9 +1,9 @@
-#include "game/mechanisms/arrow.h"
+#include "game/weapons/arrow.h"
 
 #include "game/grab/hand_body.h"
-#include "game/mechanisms/bow.h"
 #include "game/mechanisms/damageable.h"
 #include "game/mechanisms/sound_slice.h"
+#include "game/weapons/bow.h"
 
 #include <cmath>
 

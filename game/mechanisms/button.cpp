@@ -1,4 +1,4 @@
-#include "game/mechanisms/push_button.h"
+#include "game/mechanisms/button.h"
 
 #include "engine/scene/lists.h"
 #include "game/hands/interaction_finger.h"

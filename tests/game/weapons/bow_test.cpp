@@ -1,0 +1,97 @@
+#include "game/weapons/bow.h"
+
+#include "game/weapons/arrow.h"
+#include "tests/game/mechanisms/range.h"
+
+using namespace engine;
+using namespace Hestan;
+
+namespace {
+struct Archery : Range {};
+}
+
+TEST_F(Archery, ArrowsFlyAsFastAsTheyWereDrawnAndLeaveTheHandEmpty) {
+    SceneObject& object = put("workshop/bow", {0, 1.4f, 0});
+    auto& bow = *object.get<Bow>();
+    bow.BowForce = 50;
+    grab(object, other);
+    run(0.5);
+    SceneObject& string = *object.child("String");
+    hand.target.setPosition(string.position());
+    run(0.1);
+    EXPECT_TRUE(bow.CanGrabArrow);
+    world.input->RightTrigger = 1;
+    run(0.1);
+    ASSERT_TRUE(bow.GrabbedArrow) << "the hand takes an arrow from the string";
+    Ref<Arrow> arrow = bow.GrabbedArrow;
+    hand.moveTo(object.toWorld({0, 0.03f, -0.45f}), 0.3f);
+    run(0.1);
+    EXPECT_LT(distance(arrow->object().position(), bow.ArrowKnock->position()), 0.001f)
+        << "the arrow follows the string in the same frame";
+    EXPECT_NEAR(bow.StringDistance, 0.45f, 0.005f);
+    Vector3 ahead = arrow->object().forward();
+    world.input->RightTrigger = 0;
+    world.frames(3, frame);
+    EXPECT_FALSE(bow.GrabbedArrow);
+    EXPECT_FALSE(hand.grabber->HoldingItem());
+    Vector3 flight = arrow->object().get<Body>()->velocity();
+    EXPECT_NEAR(length(flight), 22.5f, 0.5f);
+    EXPECT_LT(angle(flight, ahead), 3);
+    EXPECT_TRUE(arrow->Flying);
+    SceneObject& lost = put("resources/Arrow2", {0, 5, 0});
+    Ref<SceneObject> last = lost;
+    lost.get<Arrow>()->destroyTime = 0.5f;
+    lost.get<Arrow>()->ShootArrow({0, 20, 0});
+    run(0.7);
+    EXPECT_FALSE(last) << "the arrow disappears after destroyTime";
+}
+
+TEST_F(Archery, ArrowsStickWhereTheyHitAndFollowTheTarget) {
+    struct {
+        const char* what;
+        float mass; // 0: no body
+        bool kinematic, isStatic;
+        float scale, distance; // metres
+    } cases[] = {{"a wall", 0, false, true, 1, 5},   {"a board", 0, false, false, 1, 5},
+                 {"a lift", 5, true, false, 1, 5},   {"a stretched lift", 5, true, false, 2, 5},
+                 {"a crate", 5, false, false, 1, 5}, {"a wall nearby", 0, false, true, 1, 0.9f}};
+    for (auto& c : cases) {
+        SceneObject& target = world.box("Bowl", {0, 1, c.distance + 0.5f}, Vector3(1) / c.scale, c.mass);
+        target.setLocalScale({c.scale, c.scale, c.scale});
+        target.isStatic = c.isStatic;
+        if (c.mass > 0) {
+            target.get<Body>()->setKinematic(c.kinematic);
+            target.get<Body>()->setUsesGravity(false);
+        }
+        SceneObject& shaft = put("resources/Arrow2", {0.1f, 1.1f, -0.8f});
+        auto& arrow = *shaft.get<Arrow>();
+        arrow.ShaftCollider->setEnabled(false); // as on the bow
+        shaft.setPose({0.1f, 1.2f, -0.8f}, noRotation);
+        shaft.get<Body>()->setVelocity(Vector3(0));
+        shaft.get<Body>()->setAngularVelocity(Vector3(0));
+        arrow.ShootArrow({0, 0, 22.5f});
+        Vector3 tip;
+        ASSERT_TRUE(world.runUntil([&] { return !arrow.Flying; }, 1, frame)) << c.what;
+        world.frames(2, frame);
+        tip = shaft.toWorld({0, 0, 0.72f});
+        EXPECT_NEAR(target.toLocal(tip).z * c.scale, -0.5f, 0.01f) << c.what;
+        EXPECT_NEAR(shaft.position().x, 0.1f, 0.02f) << c.what;
+        Vector3 at = target.toLocal(tip);
+        if (c.kinematic) target.get<Body>()->moveTo(target.position() + Vector3(0.5f, 0, 0));
+        else if (c.mass > 0) target.get<Body>()->setVelocity({1, 0, 0});
+        else if (!c.isStatic) target.setPosition(target.position() + Vector3(0.5f, 0, 0));
+        run(0.5);
+        tip = shaft.toWorld({0, 0, 0.72f});
+        if (c.scale == 1) {
+            EXPECT_LT(distance(target.toLocal(tip), at), 0.01f) << c.what;
+        }
+        grab(shaft, hand); // the arrow must be removable
+        run(0.5);
+        EXPECT_LT(distance(shaft.position(), target.position()), 100) << c.what;
+        EXPECT_FALSE(shaft.get<Body>()->isKinematic()) << c.what;
+        hand.release();
+        shaft.destroy();
+        target.destroy();
+        run(0.1);
+    }
+}
