@@ -93,7 +93,7 @@ void Grabbable::DetachFromGrabbable(bool resumeCollider) {
     if (!isAlive()) return;
     originalParent = nullptr;
     if (attachCount == attachment) {
-        if (from && !resumeCollider) GameUtility::IgnoreCollision(object(), from->object(), true);
+        if (from) GameUtility::IgnoreCollision(object(), from->object(), !resumeCollider);
         passing.end();
     }
     if (joint) {

@@ -262,10 +262,11 @@ function instruments:ready_swab(swab)
     end)
 end
 
--- Keeps the tube around the player's neck from pushing the patient. Rooms call this for each new patient.
+-- Keeps the tube around the player's neck from pushing the patient. Rooms call this for each new patient. Items that the patient wears
+-- aren't affected; the tube always passes through them.
 function instruments:meet_patient()
     if not engine.IsAlive(self.stethoscope) or not self.room or not engine.IsAlive(self.room.patient) then return end
-    GameUtility.IgnoreCollision(self.stethoscope.rope, self.room.patient, self.worn or false)
+    GameUtility.IgnoreCollision(self.stethoscope.rope, self.room.body.object, self.worn or false)
 end
 
 -- Whether the object is part of the stethoscope around the player's neck.

@@ -611,6 +611,17 @@ TEST_F(Grab, PullOffListenersMayAttachTheItemElsewhere) {
         }
 }
 
+TEST_F(Grab, DetachedItemCollidesAgainIfTheCallerAsksForIt) {
+    Grabbable &clip = addItem({1, 1, 0}), &finger = addItem({1.2f, 1, 0});
+    auto &own = *clip.object().get<Collider>(), &other = *finger.object().get<Collider>();
+    for (bool resumes : {true, false, true}) {
+        clip.AttachToGrabbable(&finger, ControllerHand::None, 1, false, nullptr, PunctureType::None);
+        EXPECT_TRUE(own.ignores(other));
+        clip.DetachFromGrabbable(resumes);
+        EXPECT_NE(own.ignores(other), resumes);
+    }
+}
+
 // An item in a clamp follows it, and falls once it is released.
 TEST_F(Grab, ClampHoldsItsItemUntilItOpens) {
     SceneObject& tweezers = world.box("Tweezers", {0, 1, 0}, {0.02f, 0.02f, 0.1f}, 0.1f);
