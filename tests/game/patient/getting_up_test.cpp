@@ -91,6 +91,19 @@ TEST(Patient, UsesASeat) {
                                      SittingDown, Sitting, Fallen}));
 }
 
+TEST(Patient, FallsWhenTheSeatIsDestroyed) {
+    PatientScene scene;
+    SceneObject& stool = scene.world.box("Stool", {0, 0.23f, 0}, {0.36f, 0.46f, 0.36f});
+    scene.body.sit(stool);
+    scene.world.run(1);
+    stool.destroy();
+    scene.world.run(1);
+    EXPECT_LT(scene.muscle("Head").transform->position().y, 0.6f);
+    ASSERT_TRUE(scene.world.runUntil([&] { return scene.body.posture() == RagdollController::Posture::Standing; }, 15));
+    scene.world.run(1);
+    EXPECT_GT(scene.muscle("Head").transform->position().y, 1.4f);
+}
+
 // The patient crawls out from under a table, and gets up beside a post.
 TEST(Patient, GetsUpWhereThereIsRoom) {
     // `place` adds obstacles once the patient lies on the floor. Returns where the patient has got up.
