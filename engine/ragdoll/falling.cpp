@@ -14,8 +14,8 @@ Muscle* RagdollController::hips() const {
 Animator* RagdollController::animator() const { return targetRoot ? targetRoot->inChildren<Animator>(true) : nullptr; }
 
 void RagdollController::fall() {
-    if (state != State::Alive || theMode != Mode::Active || !hips()) return; // falling needs physics
-    if (thePosture == Posture::Sitting) hips()->body->setKinematic(false);   // now the body can be pushed off the seat
+    if (state == State::Frozen || theMode != Mode::Active || !hips()) return; // falling needs physics
+    if (thePosture == Posture::Sitting) hips()->body->setKinematic(false);    // now the body can be pushed off the seat
     thePosture = Posture::Fallen;
     switchingToAlive = false;
     waitTime = 0;
@@ -198,9 +198,11 @@ bool RagdollController::isOffTarget(const Muscle& muscle) const {
 
 void RagdollController::keepBalance() {
     Muscle* muscle = hips();
-    if (!muscle || state != State::Alive) return;
+    if (!muscle || state == State::Frozen) return;
+    if (state == State::Dead && thePosture != Posture::Fallen) fall();
     if (isBalanced()) return moveOnSeat();
     if (seat) slideOffSeat();
+    if (state == State::Dead) return;
     if (thePosture == Posture::Fallen) {
         if (crawlOffset != Vector3(0)) return crawl();
         // A body that a hand holds upright on its knees or feet also counts as still.

@@ -108,7 +108,7 @@ public:
     float pinWeight = 1;      // 0 to 1: scales the pin weights of all muscles, except held ones
     float recoverTime = 1;    // seconds until a lost pin weight has recovered
 
-    State state = State::Alive; // Alive: active; Dead: limp; Frozen: keeps its pose. May be changed at any time
+    State state = State::Alive; // Alive: active; Dead: lies limp; Frozen: keeps its pose. Can be changed at any time
     Mode mode() const { return theMode; }
     void setMode(Mode mode);
     bool isInitialised() const { return initialised; }

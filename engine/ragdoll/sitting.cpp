@@ -36,17 +36,20 @@ void RagdollController::leaveSeat() {
     if (Animator* animated = animator()) animated->setBool("sits", false);
 }
 
-// Keeps the feet in place while the character sits down or stands up.
+// Keeps the feet in place while the character sits down or stands up. If the seat was destroyed, the character falls.
 void RagdollController::moveOnSeat() {
+    if (thePosture == Posture::Standing) return;
+    if (!seat) {
+        leaveSeat();
+        return fall();
+    }
+    if (thePosture == Posture::Sitting) return;
     bool standsUp = thePosture == Posture::StandingUp;
-    if (!standsUp && thePosture != Posture::SittingDown) return;
     constexpr float duration = 0.8f; // seconds
     waitTime += world().clock.frameTime;
     float done = clamp01(waitTime / duration), away = standsUp ? done : 1 - done;
-    if (seat) {
-        Vector3 place = seat->position() + targetRoot->forward() * (legRoom * away * away * (3 - 2 * away));
-        targetRoot->setPosition({place.x, targetRoot->position().y, place.z});
-    }
+    Vector3 place = seat->position() + targetRoot->forward() * (legRoom * away * away * (3 - 2 * away));
+    targetRoot->setPosition({place.x, targetRoot->position().y, place.z});
     if (done < 1) return;
     if (standsUp) leaveSeat();
     thePosture = standsUp ? Posture::Standing : Posture::Sitting;

@@ -78,7 +78,7 @@ function follower:update(seconds)
     if not self.body.isInitialised then return false end -- the patient was created in this frame
     self.paths:look_around(self.figure.position)
     self:keep_balance(seconds)
-    if self.seat and self:is_busy_with_seat(seconds) then return false end
+    if engine.IsAlive(self.seat) and self:is_busy_with_seat(seconds) then return false end
     local hand, nearer = self:lead()
     local distance = hand and horizontal(hand - self.figure.position).length + nearer or 0
     local offset = distance > (self.is_walking and NEAR or ARM) and self:offset_to(hand)

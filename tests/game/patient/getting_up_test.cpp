@@ -46,7 +46,7 @@ TEST_P(FallenPatient, GetsUpWhereTheyLie) {
     EXPECT_LT(angle(model.up(), up), 1);
 }
 
-// Sits on a stool, falls off it, gets up, sits down again and stands up.
+// Sits on a stool, falls off it, gets up, sits down again, stands up, and is knocked out while sitting.
 TEST(Patient, UsesASeat) {
     using enum RagdollController::Posture;
     PatientScene scene;
@@ -80,7 +80,28 @@ TEST(Patient, UsesASeat) {
     scene.world.run(1);
     EXPECT_FALSE(hips.ignores(seat));
     EXPECT_LT(scene.worst(), 0.05f) << scene.worstMuscle();
-    EXPECT_EQ(postures, (std::vector{Sitting, Fallen, Rising, Standing, SittingDown, Sitting, StandingUp, Standing}));
+
+    scene.body.sit(stool);
+    ASSERT_TRUE(scene.world.runUntil([&] { return scene.body.posture() == Sitting; }, 1));
+    scene.body.state = RagdollController::State::Dead;
+    scene.world.run(2);
+    EXPECT_FALSE(hips.ignores(seat));
+    EXPECT_LT(scene.muscle("Head").transform->position().y, 0.6f);
+    EXPECT_EQ(postures, (std::vector{Sitting, Fallen, Rising, Standing, SittingDown, Sitting, StandingUp, Standing,
+                                     SittingDown, Sitting, Fallen}));
+}
+
+TEST(Patient, FallsWhenTheSeatIsDestroyed) {
+    PatientScene scene;
+    SceneObject& stool = scene.world.box("Stool", {0, 0.23f, 0}, {0.36f, 0.46f, 0.36f});
+    scene.body.sit(stool);
+    scene.world.run(1);
+    stool.destroy();
+    scene.world.run(1);
+    EXPECT_LT(scene.muscle("Head").transform->position().y, 0.6f);
+    ASSERT_TRUE(scene.world.runUntil([&] { return scene.body.posture() == RagdollController::Posture::Standing; }, 15));
+    scene.world.run(1);
+    EXPECT_GT(scene.muscle("Head").transform->position().y, 1.4f);
 }
 
 // The patient crawls out from under a table, and gets up beside a post.
