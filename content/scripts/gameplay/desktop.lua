@@ -122,6 +122,11 @@ function desktop:remind()
     if self.task then self:show_task("Task", GLANCE) else self:show() end
 end
 
+-- Fits the card to its text again, because the player may have changed the language in the menu.
+function desktop:resume()
+    if self.keys and self.shown == "Task" then self:remind() end
+end
+
 function desktop:enter()
     self.is_placed, self.first_place, self.task = false, nil, nil
     if self.keys and self.shown ~= "All" then self:show() end -- the card shows the previous room's task
