@@ -140,6 +140,7 @@ void VREmulator::switchToDesktop() {
     Vector3 previous = eyes ? eyes->position() : Vector3(0);
     isHeadReal = false;
     rest(eyes);
+    if (trackingSpace) trackingSpace->setLocalPosition(trackingSpaceRest); // it drifts while the player walks and turns
     if (cameraRig && eyes) cameraRig->move({previous.x - eyes->position().x, 0, previous.z - eyes->position().z}, true);
     if (!input.device(InputDevice::LeftHand) && std::exchange(isLeftReal, false)) rest(leftController);
     if (!input.device(InputDevice::RightHand) && std::exchange(isRightReal, false)) rest(rightController);
