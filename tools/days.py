@@ -1,16 +1,17 @@
 #!/usr/bin/env python3
-"""Plays all visits repeatedly in one game for hours. After each round, prints the game's memory, threads, open files and similar
-counts, none of which may grow. Run it before a release:
+"""Plays all visits repeatedly in one game for hours, in another order each round. After each round, prints the game's memory, threads,
+open files and similar counts, none of which may grow. Run it before a release:
 
     tools/days.py [--build build/release] [--hours 12] [--rate 72] [--drawn] [--brief 4] [--phone] [VISIT…]
 
-Each round ends in the same small room. "as expected" counts the expectations of the visits that were met. A few may fail in later
-rounds, because the player keeps some items.
+Each round ends in the same small room. "as expected" counts the expectations of the visits that were met. A few may fail after
+`touch_setup`, whose touch controls remain. If you name visits, they are played in this order.
 """
 import argparse
 import json
 import os
 import pathlib
+import random
 import shutil
 import subprocess
 import tempfile
@@ -35,9 +36,14 @@ local function held(path) return the(path, Hestan.Grabbable).BeingHeld end
 local visits = {}
 %s
 
-local height, pause, settings = require("gameplay.height"), require("gameplay.pause"), require("gameplay.settings")
+local desktop, height, pause = require("gameplay.desktop"), require("gameplay.height"), require("gameplay.pause")
+local settings = require("gameplay.settings")
 local usual = {}
 for _, field in ipairs({ "sound", "music", "silence", "comfort", "picture", "teleport" }) do usual[field] = settings[field] end
+local SAVED = { -- settings with the player's progress
+    "clinic.turn", "people.turn", "achieved.1", "achieved.2", "bought.props/rubber_ball", "wardrobe.Hair", "wardrobe.colours",
+    "wardrobe.skin"
+}
 -- Resets what a visit may leave behind: an open pause menu, changed settings, earned coins.
 function days:tidy()
     pause:dispose()
@@ -48,7 +54,7 @@ function days:tidy()
         player.Coin, player.Reputation = 0, 0
         DataManager.SaveMainPlayerInfoAsync(player)
     end)
-    for _, turn in ipairs({ "clinic.turn", "people.turn" }) do engine.Settings.Remove(turn) end -- begin with the first patient again
+    for _, name in ipairs(SAVED) do engine.Settings.Remove(name) end
     for field, value in pairs(usual) do
         if settings[field] ~= value then
             settings[field] = value
@@ -57,14 +63,17 @@ function days:tidy()
     end
 end
 function days:play(name, scene)
-    self.visit, self.began, self.next, self.name = visits[name], engine.Time.realTime, 1, name
+    self.visit, self.began, self.next = visits[name], engine.Time.realTime, 1
+    self.former, self.name = self.name, name
     if engine.PlayerScreen.isWorn then -- calibrates the player's height, as the game's start does
         engine.FindComponent(Hestan.HestanPlayerController):OnSetCameraRigPosRecenter()
         height.away = 0
     end
     app:prepare(scene)
     app.timers:after(0, function()
+        engine.FindComponent(Hestan.VREmulator).mouseRotationY = 0 -- the view may still be tilted from the previous room
         app:enter(scene)
+        if desktop.keys then desktop:finish() end -- shows the first card of keys again
         -- Visits expect a new game, in whose first 30 seconds no blow can knock a patient out.
         for _, body in ipairs(engine.FindComponents(PatientRagdoll)) do body.hit_time = self.began - 9.5 end
     end)
@@ -87,7 +96,7 @@ function days:watch()
     elseif engine.Time.realTime - self.began < wanted.by then
         return true
     else
-        self.missed[#self.missed + 1] = self.name .. ": " .. wanted.that .. (done and "" or " (" .. tostring(holds) .. ")")
+        self.missed[#self.missed + 1] = self.name .. " after " .. tostring(self.former) .. ": " .. wanted.that .. (done and "" or " (" .. tostring(holds) .. ")")
     end
     self.next = self.next + 1
     return true
@@ -146,7 +155,7 @@ def pack(build, folder, visits):
     subprocess.run([build / "varnholt-pack", content, folder / "content"], check=True, stdout=subprocess.DEVNULL)
 
 
-def combined(visits, hours):
+def combined(visits, hours, shuffles):
     """Returns one long visit that repeats all given visits for `hours`, and its number of rounds."""
     marks, actions, now, rounds = [], [], START, 0
     first = next(iter(visits.values()))
@@ -160,7 +169,11 @@ def combined(visits, hours):
     marks += [mark for mark in first["marks"] if mark["at"] < START - 1]
     does(now, "require('gameplay.days'):begin()")
     while now < hours * 3600:
-        for name, visit in visits.items():
+        order = list(visits)
+        if shuffles:
+            random.Random(rounds).shuffle(order)
+        for name in order:
+            visit = visits[name]
             marks.append({"at": now, "headset": None, "leftController": None, "rightController": None, "gamepad": None, "keys": [], "touches": {}})
             does(now, "require('gameplay.days'):tidy()")
             for buttons in (["Right"], []):  # after the headset was taken off, a click continues the game with mouse and keyboard
@@ -226,7 +239,8 @@ def main():
     options.add_argument("--phone", action="store_true", help="play the visits for phones instead of the others")
     options = options.parse_args()
     visits = {path.stem: json.loads(path.read_text()) for path in sorted((SOURCE / "visits").glob("*.json"))}
-    visits = {name: visit for name, visit in visits.items() if (name in options.visits if options.visits else ("phone" in visit) == options.phone)}
+    names = options.visits or [name for name, visit in visits.items() if ("phone" in visit) == options.phone]
+    visits = {name: visits[name] for name in names}
     for name, visit in visits.items():
         if name == "ads":
             continue  # not shortened, because the game is paused until its ad is closed
@@ -235,7 +249,7 @@ def main():
             visit[kind] = [each for each in visit.get(kind, []) if each.get(moment, 0) <= visit["seconds"]]
     folder = pathlib.Path(tempfile.mkdtemp(prefix="days-"))
     pack(options.build, folder, visits)
-    whole, rounds = combined(visits, options.hours)
+    whole, rounds = combined(visits, options.hours, shuffles=not options.visits)
     (folder / "days.json").write_text(json.dumps(whole))
     print(f"{len(visits)} visits, {rounds} rounds, {whole['seconds'] / 3600:.1f} hours: {folder}", flush=True)
     command = [options.build / "varnholt", "--fast", "--rate", str(options.rate), "--content", folder / "content", "--data", folder / "data",

@@ -35,6 +35,15 @@ size_t WiredCall::invoke(const Value* arguments, size_t count, Value* results, s
     return call.resultCount;
 }
 
+// Whether the operation or field can receive the value.
+static bool accepts(const Class& type, const std::string& operation, const Value& value) {
+    const Method* method = type.method(operation);
+    if (!method) return type.field(operation)->type->fits(value);
+    for (; method; method = method->overload.get())
+        if (method->parameters.empty() || method->parameters[0]->fits(value)) return true;
+    return false;
+}
+
 // The key under which a tree stores its file's name for error messages; the template's own name may differ.
 static constexpr const char* fileKey = "(file)";
 
@@ -383,6 +392,8 @@ private:
             if (entry.contains("value")) {
                 call->hasConstant = true;
                 read(typeOf<Value>(), &call->constant, entry["value"]);
+                if (mistakes && !accepts(classOf(*call->target), call->operation, call->constant))
+                    fail(call->operation + " doesn't accept " + call->constant.describe());
             }
             type.event->add(event, call->target->life(), Keep<Function>(call), true);
         }

@@ -124,9 +124,18 @@ void VREmulator::detectDevices() {
     if (!startsTracking(InputDevice::Head, isHeadReal)) return;
     if (player) player->ElevateCameraIfNoHMDPresent = false;
     if (!std::exchange(isHeadEmulated, false)) return;
+    Vector3 previous = trackingSpace->position(); // of the emulated head
     place(trackingSpace, trackingSpaceRest);
+    moveEyes(previous);
     mouseRotationY = 0;
     if (playerTeleport) playerTeleport->ForceStraightArrow = priorStraightSetting;
+}
+
+// Moves the rig horizontally, so that the eyes are above or below the position.
+void VREmulator::moveEyes(const Vector3& position) {
+    if (!cameraRig || !eyes) return;
+    Vector3 offset = position - eyes->position();
+    cameraRig->move({offset.x, 0, offset.z}, true);
 }
 
 void VREmulator::switchToDesktop() {
@@ -140,7 +149,8 @@ void VREmulator::switchToDesktop() {
     Vector3 previous = eyes ? eyes->position() : Vector3(0);
     isHeadReal = false;
     rest(eyes);
-    if (cameraRig && eyes) cameraRig->move({previous.x - eyes->position().x, 0, previous.z - eyes->position().z}, true);
+    if (trackingSpace) trackingSpace->setLocalPosition(trackingSpaceRest); // it drifts while the player walks and turns
+    moveEyes(previous);
     if (!input.device(InputDevice::LeftHand) && std::exchange(isLeftReal, false)) rest(leftController);
     if (!input.device(InputDevice::RightHand) && std::exchange(isRightReal, false)) rest(rightController);
     placeHead();

@@ -78,6 +78,7 @@ private:
 
     void findRig();
     void detectDevices();
+    void moveEyes(const engine::Vector3& position);
     void stepBack();
     void controlHead();
     void controlPlayer();

@@ -277,7 +277,8 @@ TEST_F(ContentTest, PackerReportsAllMistakesInOneRun) {
                  std::string_view(R"({"children": [{"template": "props/gone"}, {"template": "props/lost"}]})"));
     files::write(source / "scenes/shed.json", std::string_view(R"({"roots": [{"name": "Shed", "components": [
         {"type": "engine.Boddy", "mass": 1}, {"type": "engine.Body", "mas": 1, "mass": "much"},
-        {"type": "Hestan.Button", "onButtonDown": [{"call": "SetActive", "vlue": true}, {"call": "SetActiv", "value": true}]}], "children": [
+        {"type": "Hestan.Button", "onButtonDown": [{"call": "SetActive", "vlue": true}, {"call": "SetActiv", "value": true}],
+        "onButtonUp": [{"call": "SetActive", "value": "yes"}]}], "children": [
         {"template": "props/pen", "positon": [0, 1, 0], "children": [{"at": "Tipp", "active": false}]}, {"name": "PlayerStrat"}]}]})"));
     files::write(source / "settings/voice.json",
                  std::string_view(R"({"type": "Varnholt.VoiceChat.VoiceSettings", "Voice": 1})"));
@@ -337,6 +338,7 @@ TEST_F(ContentTest, PackerReportsAllMistakesInOneRun) {
             "scenes/shed.json, roots/0/components/1/mass: wants a number",
             "Shed has no operation SetActiv, but SetActive\n",
             "a listener has no vlue, but value\n",
+            "roots/0/components/2/onButtonUp/0: SetActive doesn't accept the text \"yes\"\n",
             "scenes/shed.json, roots/0/children/0: an object has no positon, but position\n",
             "scenes/shed.json, roots/0/children/0/children/0: Pen has nothing named \"Tipp\", but Tip\n",
             "bank/shed.json, events/event:/saw: there is no content at notes/pe, but notes/pen\n",

@@ -87,6 +87,22 @@ TEST_F(Devices, ViewStaysWhenTheHeadsetIsLost) {
     EXPECT_NEAR(eyeHeight(), 1.5f, 0.001f);
 }
 
+TEST_F(Devices, PlayersWhoWalkedAroundStayThereWhileTheyTakeTheHeadsetOff) {
+    InputDevice& headset = connect(InputDevice::Head, {0, 1.6f, 0});
+    for (int i = 0; i <= 100; ++i) { // in a circle, looking ahead, and to the other side
+        Quaternion turn = euler(0, float(i) * 5, 0);
+        headset.set(Pose{turn * Vector3(-1, 0, 0) + Vector3(1, 1.6f, 0), turn});
+        world.frame(1 / 72.0f);
+    }
+    Vector3 seen = part("CenterEyeAnchor").position(), last = *headset.position();
+    input.disconnect(headset);
+    input.report(Key::F, true);
+    run(0.1);
+    input.report(Key::F, false);
+    connect(InputDevice::Head, last);
+    EXPECT_LT(distance(part("CenterEyeAnchor").position(), seen), 0.05f);
+}
+
 TEST_F(Devices, HandsKeepTheirItemThroughAShortLossOfTracking) {
     connect(InputDevice::Head, {0, 1.6f, 0});
     InputDevice& device = connect(InputDevice::RightHand, {0.2f, 1.2f, 0.4f});
