@@ -30,12 +30,13 @@ static std::filesystem::path lastStartedPath() { return World::current().dataFol
 
 bool VersionExtends::isUpdated() {
     World& world = World::current();
-    std::string packaged = validVersionText(world.packagedFolder), persistent = validVersionText(world.dataFolder);
+    std::string packaged = validVersionText(world.packagedFolder);
     if (packaged.empty()) return false;
-    // Comparing versions isn't enough, because an update of the content may already have stored the new application's
-    // version in the persistent file.
-    return files::tryReadText(lastStartedPath()).value_or(packaged) != packaged ||
-           BuildUtils::CheckIsNewVersion(member(persistent, "appversion"), member(packaged, "appversion"));
+    // Compare with the persistent file only before the application's first start, because updates of the content store
+    // the server's `appversion` in it.
+    if (auto lastStarted = files::tryReadText(lastStartedPath())) return *lastStarted != packaged;
+    std::string persistent = validVersionText(world.dataFolder);
+    return BuildUtils::CheckIsNewVersion(member(persistent, "appversion"), member(packaged, "appversion"));
 }
 
 void VersionExtends::noteApplication() {

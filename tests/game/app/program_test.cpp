@@ -115,7 +115,7 @@ TEST_F(ProgramTest, SavesOnLogout) {
     EXPECT_TRUE(hasSaved());
     if (run("command -v Xvfb") != 0) GTEST_SKIP() << "Xvfb is not installed";
     std::string number = (folder / "number").string();
-    std::string display = "Xvfb -displayfd 3 3> " + number + " & xvfb=$!; while ! [ -s " + number +
+    std::string display = "Xvfb -noreset -displayfd 3 3> " + number + " & xvfb=$!; while ! [ -s " + number +
                           " ]; do sleep 0.05; done; export DISPLAY=:$(cat " + number +
                           "); "
                           "export ASAN_OPTIONS=detect_leaks=0; "; // the window of a lost display can't be freed

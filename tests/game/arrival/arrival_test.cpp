@@ -299,6 +299,17 @@ TEST_F(Arrival, ANewerApplicationUsesItsOwnContentOffline) {
         EXPECT_EQ(session.read("rules/first"), "third") << start;
         if (start == 1) VersionExtends::SaveVersionInfo("1.1.0", "3", false); // the server reports the same version
     }
+    // Downloads of the newer application are kept, even if the server still reports the older one.
+    pack(4, "fourth");
+    isOnline = true;
+    {
+        Session session(folder, host);
+        Updater& updater = session.update(host, "4");
+        ASSERT_TRUE(session.wait([&] { return updater.IsInitialized(); }));
+    }
+    isOnline = false;
+    Session session(folder, host);
+    EXPECT_EQ(session.read("rules/first"), "fourth");
 }
 
 TEST_F(Arrival, WithoutAVersionServerNewerContentIsStillDownloaded) {
