@@ -20,6 +20,8 @@ public:
     std::vector<ControllerOffset> ControllerOffsets;
 
     virtual void OnControllerFound();
+    // Returns the first entry for the detected controller. `controllerName` only decides whether the general OpenXR
+    // offset applies when there is none.
     virtual std::optional<ControllerOffset> GetControllerOffset(const std::string& controllerName);
     virtual void DefineControllerOffsets();
     virtual ControllerOffset GetOpenXROffset();

@@ -29,7 +29,7 @@ public:
     virtual void OnCollisionEvent(const engine::Contact& collision);
     virtual void DoHitFX(const engine::Vector3& position, const engine::Quaternion& rotation, engine::Collider* col);
     virtual void MarkAsRaycastBullet(); // the projectile hits its target at the moment when slow motion ends
-    virtual void DoRayCastProjectile();
+    virtual void DoRayCastProjectile(); // such a hit pushes and marks the target, but deals no damage
 
     void onStart() override { rigid = object().get<engine::Body>(); }
     void onStep() override;
