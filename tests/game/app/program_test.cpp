@@ -33,12 +33,13 @@ struct ProgramTest : testing::Test {
         return pack(folder / "source");
     }
     // Starts the game with its process id in $game, waits until it has logged the word, and runs the shell command
-    // `then`.
+    // `then`. Returns 9 if the game ends before.
     int playUntil(const std::string& word, const std::string& then, const std::string& before = "",
                   const std::string& options = "--no-window --fast") {
         std::string data = (folder / "data").string(), root = (folder / "root").string();
         return run("sh -c '" + before + BUILD_FOLDER "/varnholt " + options + " --content " + root + " --data " + data +
-                   " & game=$!; while ! grep -qs " + word + " " + data + "/log_*; do sleep 0.05; done; " + then + "'");
+                   " & game=$!; while ! grep -qs " + word + " " + data +
+                   "/log_*; do kill -0 $game || exit 9; sleep 0.05; done; " + then + "'");
     }
     std::string sessionLog() {
         auto logs = files::list(folder / "data", ".txt");
