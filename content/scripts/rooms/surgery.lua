@@ -8,14 +8,14 @@ local surgery = { task = "Put the bottle on the syringe" }
 -- The position of each trouble: a node of the patient's body, and the offset from it in metres.
 local TROUBLES = {
     splinter = { "bpmonitor_node_l", 0, 0.050, -0.02 },
-    swelling = { "bpmonitor_node_l", 0, 0.034, 0.06 },
+    swelling = { "Bip001 L Hand", -0.05, -0.018, 0 },
     tick = { "bpmonitor_node_r", 0, 0.041, 0 },
     tooth = { "tooth_node", 0, 0, 0 },
 }
 -- The hint for each trouble, in the order in which they are shown. Removed troubles are skipped.
 local TASKS = {
-    { "splinter", "Pull out the splinter with the tweezers" }, { "tick", "Pull out the tick on the other arm" },
-    { "tooth", "Pull out the bad tooth" }, { "swelling", "Squeeze the swelling with the tweezers" },
+    { "splinter", "Pull the splinter out of the arm with the tweezers" }, { "tick", "Pull out the tick on the other arm" },
+    { "tooth", "Pull out the bad tooth" }, { "swelling", "Squeeze the swelling on the hand with the tweezers" },
 }
 local AFRAID = 0.3 -- metres between a needle and a limb's centre at which the patient is afraid
 
