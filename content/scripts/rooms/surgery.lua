@@ -7,9 +7,9 @@ local surgery = { task = "Put the bottle on the syringe" }
 
 -- The position of each trouble: a node of the patient's body, and the offset from it in metres.
 local TROUBLES = {
-    splinter = { "bpmonitor_node_l", 0, 0.050, -0.02 },
+    splinter = { "bpmonitor_node_l", 0.012, 0.052, 0 },
     swelling = { "Bip001 L Hand", -0.05, -0.018, 0 },
-    tick = { "bpmonitor_node_r", 0, 0.041, 0 },
+    tick = { "bpmonitor_node_r", -0.028, 0.032, 0 },
     tooth = { "tooth_node", 0, 0, 0 },
 }
 -- The hint for each trouble, in the order in which they are shown. Removed troubles are skipped.
