@@ -593,10 +593,46 @@ def ice_shell():
     s.done(sharp=8)
 
 
+# ---------------------------------------------------------------- what tweezers pull out of the patient
+# Larger than in reality, so that players recognise them from a distance.
+
+def splinter():
+    """Sticks out of the skin below it, and leans backwards."""
+    s = Solid("splinter")
+    outline = [(1.0, 0.1), (0.45, 0.8), (-0.5, 0.65), (-1.0, -0.2), (0.1, -0.75)]
+    dark, light = material("dark_wood", "#6b3f1f", 0.8), material("light_wood", "#c8924f", 0.8)
+    for wood, x, low, high, wide in ((dark, 0, -0.020, 0.038, 0.0052), (light, 0.0028, -0.012, 0.048, 0.0032)):
+        profile = ((low, 0.0004), (low * 0.4, wide * 0.8), (high * 0.7, wide), (high, wide * 0.25))
+        s.loft([[(x + r * u, r * v, z) for u, v in outline] for z, r in profile], wood, rotation=turn(x=-35))
+    s.done(sharp=20)
+
+
+def tick():
+    s = Solid("tick")
+    shell, leg = material("tick_shell", "#4a2a1c", 0.35), material("tick_legs", "#1d120d", 0.5)
+    s.ball(0.0105, shell, (0, 0.0015, 0.0040), (0.85, 1.15, 0.6))
+    s.ball(0.0040, leg, (0, -0.0125, 0.0015))
+    for side in (-1, 1):
+        for root, foot in ((-0.0090, -0.0165), (-0.0060, -0.0080), (-0.0025, 0.0020), (0.0005, 0.0105)):
+            s.tube([(side * 0.0050, root, 0.0030), (side * 0.0125, (root + foot) / 2, 0.0070), (side * 0.0180, foot, -0.0010)], [0.0014, 0.0012, 0.0007], leg, 6)
+    s.done()
+
+
+def bad_tooth():
+    """An upper tooth, with its roots at the top."""
+    s = Solid("bad_tooth")
+    enamel, decay = material("bad_enamel", "#d8b04e", 0.4), material("decay", "#2e1a10", 0.8)
+    s.box((0.0110, 0.0080, 0.0140), enamel, (0, 0, -0.0050), bevel=0.0026, segments=3)
+    for side in (-1, 1):
+        s.tube([(side * 0.0025, 0, 0.0010), (side * 0.0032, 0.0005, 0.0070), (side * 0.0025, 0.0010, 0.0130)], [0.0028, 0.0020, 0.0006], enamel, 10)
+    s.ball(0.0030, decay, (-0.0018, -0.0033, -0.0070), (1, 0.4, 1.1))
+    s.done()
+
+
 if __name__ == "__main__":
     for make in (oximeter, tray, kidney_dish, thermometer, stethoscope, syringe, blood_pressure_monitor, tweezers, swab, otoscope, reflex_hammer,
                  pen, bandage_roll, bottle, glove_box, water_gun, rubber_ball, plush_toy, push_button, robot, ice_shell, pupil_green,
-                 spray_can, flamethrower, magnifier):
+                 spray_can, flamethrower, magnifier, splinter, tick, bad_tooth):
         if wanted(make.__name__):
             empty_scene()
             make()

@@ -1,4 +1,5 @@
 -- A patient with a splinter, a tick, a swelling and a bad tooth, a syringe against the pain, and tweezers to treat them.
+local faces = require "gameplay.face"
 local follower = require "gameplay.follower"
 local gaze = require "gameplay.gaze"
 local instruments = require "gameplay.instruments"
@@ -7,17 +8,18 @@ local surgery = { task = "Put the bottle on the syringe" }
 
 -- The position of each trouble: a node of the patient's body, and the offset from it in metres.
 local TROUBLES = {
-    splinter = { "bpmonitor_node_l", 0, 0.050, -0.02 },
-    swelling = { "bpmonitor_node_l", 0, 0.034, 0.06 },
-    tick = { "bpmonitor_node_r", 0, 0.041, 0 },
+    splinter = { "bpmonitor_node_l", 0.012, 0.052, 0 },
+    swelling = { "Bip001 L Hand", -0.05, -0.018, 0 },
+    tick = { "bpmonitor_node_r", -0.028, 0.032, 0 },
     tooth = { "tooth_node", 0, 0, 0 },
 }
 -- The hint for each trouble, in the order in which they are shown. Removed troubles are skipped.
 local TASKS = {
-    { "splinter", "Pull out the splinter with the tweezers" }, { "tick", "Pull out the tick on the other arm" },
-    { "tooth", "Pull out the bad tooth" }, { "swelling", "Squeeze the swelling with the tweezers" },
+    { "splinter", "Pull the splinter out of the arm with the tweezers" }, { "tick", "Pull out the tick on the other arm" },
+    { "tooth", "Pull out the bad tooth" }, { "swelling", "Squeeze the swelling on the hand with the tweezers" },
 }
 local AFRAID = 0.3 -- metres between a needle and a limb's centre at which the patient is afraid
+local AJAR = 0.7   -- opening of the mouth that shows the bad tooth; 1 is wide open
 
 function surgery:enter()
     self.out, self.injected, self.swabbed, self.pain = {}, 0, 0, 0
@@ -37,8 +39,11 @@ function surgery:next_task()
 end
 function surgery:update(seconds)
     instruments:update()
-    if engine.IsAlive(self.patient) then self.follower:update(seconds) end
-    self:wince(seconds)
+    if engine.IsAlive(self.patient) then
+        self.follower:update(seconds)
+        self.face:open_mouth(self.out.tooth and 0 or AJAR, seconds / 0.4)
+        self:wince(seconds)
+    end
     self.task = self:next_task()
 end
 function surgery:leave()
@@ -59,7 +64,7 @@ function surgery:call_patient()
     self.bridge.IsPatient = true
     self.bridge:SetLuaObject(self)
     self.follower = follower.of(self.patient, stool)
-    self.face = self.patient:GetComponentInChildren("engine.EyeModule").face
+    self.face = faces.of(self.patient)
     self.limbs = self.patient:GetComponentsInChildren("LimbGrabbableCondition")
     self.look_away = gaze:follow_player(self.patient)
 end
@@ -79,7 +84,7 @@ end
 
 -- Makes the patient pull a face before a needle touches them.
 function surgery:wince(seconds)
-    if not engine.IsAlive(self.needle) or not engine.IsAlive(self.face) then return end
+    if not engine.IsAlive(self.needle) then return end
     local fear = 0
     if self.needle.IsPunctured and self.needle.punctureType == PunctureType.Npc then
         fear = 1
@@ -91,7 +96,7 @@ function surgery:wince(seconds)
     end
     self.pain = self.pain + (fear - self.pain) * math.min(1, 6 * seconds)
     for shape, weight in pairs({ pain = 80, brows_up = 50 }) do
-        self.face:SetBlendShapeWeight(self.face.sharedMesh:GetBlendShapeIndex(shape), weight * self.pain)
+        self.face:shape(shape, weight * self.pain)
     end
 end
 

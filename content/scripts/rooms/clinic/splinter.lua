@@ -7,7 +7,7 @@ local splinter = setmetatable({
     looks = { pain = 80, brows_up = 40 }, in_gown = true,
 }, { __index = sight })
 
-local PLACE = engine.Vector3(0, 0.032, 0.1) -- on the back of the forearm, near the wrist; a graze is nearer to the elbow
+local PLACE = engine.Vector3(0.01, 0.04, 0.1) -- on the back of the forearm, near the wrist; a graze is nearer to the elbow
 local LIES = 8 -- seconds until the splinter disappears from the floor
 
 function splinter:begin()
