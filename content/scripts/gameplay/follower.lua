@@ -82,19 +82,21 @@ function follower:update(seconds)
     local hand, nearer = self:lead()
     local distance = hand and horizontal(hand - self.figure.position).length + nearer or 0
     local offset = distance > (self.is_walking and NEAR or ARM) and self:offset_to(hand)
-    if offset and self:is_at_player(offset) then offset = nil end
+    if offset and self:is_at_player(offset, 90) then offset = nil end
     return self:go(offset, offset, seconds, 1 + math.max(0, math.min(HASTE, distance - ARM)))
 end
 
--- Whether the player is in the patient's way, which happens when the leading hand is beside or behind the player.
-function follower:is_at_player(offset)
+-- Whether the player is in the patient's way, for example when the leading hand is beside or behind the player. `angle` is the
+-- maximum angle between the directions of the player and of `offset`, in degrees.
+function follower:is_at_player(offset, angle)
     local there = horizontal(engine.Camera.main.object.position - self.figure.position)
-    return there.length < CLOSEST and there.x * offset.x + there.z * offset.z > 0
+    return there.length < CLOSEST and engine.Vector3.Angle(there, offset) < angle
 end
 
 -- Returns the offset to the next point on the path around the furniture, or nil.
 function follower:offset_to(goal, into_furniture)
     local here = horizontal(self.figure.position)
+    self.paths:avoid(into_furniture and horizontal(engine.Camera.main.object.position))
     local next = self.paths:next(here, horizontal(goal), into_furniture)
     return next and next - here
 end
@@ -141,7 +143,8 @@ function follower:return_to_seat(seconds)
     local goal = horizontal(self.seat.position) + self.seat_rotation * engine.Vector3(0, 0, self.body.legRoom)
     local offset = self:offset_to(goal, true) or goal - horizontal(self.figure.position)
     if offset.length > 0.02 then
-        self.stuck = self:go(offset, true, seconds) and 0 or self.stuck + seconds
+        local waits = self:is_at_player(offset, 45) -- until the player steps aside
+        self.stuck = (self:go(offset, not waits, seconds) or waits) and 0 or self.stuck + seconds
         if self.stuck > GIVES_UP then
             self.stuck, self.alone = 0, -RESTS
             self:go(offset, false, seconds)

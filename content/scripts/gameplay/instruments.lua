@@ -118,6 +118,7 @@ function instruments:ready_stethoscope(stethoscope)
         self.pick_up = nil
     end
     stethoscope.enc:SetLuaObject(callbacks)
+    self:meet_patient()
 end
 
 -- Takes the stethoscope off the neck when a hand pulls its tube taut.
@@ -262,11 +263,14 @@ function instruments:ready_swab(swab)
     end)
 end
 
--- Keeps the tube around the player's neck from pushing the patient. Rooms call this for each new patient. Items that the patient wears
--- aren't affected; the tube always passes through them.
+-- Lets the stethoscope pass through the patient. Otherwise it would catch on an arm when the player pulls it away, and then jump. The
+-- hand that holds the chest piece still stops at the patient. Rooms call this for each new patient.
 function instruments:meet_patient()
-    if not engine.IsAlive(self.stethoscope) or not self.room or not engine.IsAlive(self.room.patient) then return end
-    GameUtility.IgnoreCollision(self.stethoscope.rope, self.room.body.object, self.worn or false)
+    local stethoscope = self.stethoscope
+    if not engine.IsAlive(stethoscope) or not self.room or not engine.IsAlive(self.room.patient) then return end
+    for _, part in ipairs({ stethoscope.rope, stethoscope.ropeStart, stethoscope.ropeEnd }) do
+        GameUtility.IgnoreCollision(part, self.room.body.object, true)
+    end
 end
 
 -- Whether the object is part of the stethoscope around the player's neck.
@@ -280,7 +284,6 @@ function instruments:wear(on)
     ears:GetComponent("engine.Body").isKinematic = on
     ears:SetParent(on and engine.Camera.main.object or self.stethoscope.object)
     GameUtility.IgnoreCollision(ears, engine.Find("PlayerController"), on)
-    self:meet_patient()
     if not on then return end
     ears.localPosition = engine.Vector3(0, -0.36, 0.02)
     ears.localEulerAngles = engine.Vector3(-10, 0, 0)

@@ -7,12 +7,13 @@ local LOW, HIGH = 0.4, 1.1        -- metres above the floor: furniture between t
 local SQUEEZE = 0.3               -- metres at either end of a path that may lead through furniture, such as the patient's seat
 -- Additional cost of a square with furniture, equal to 10 free squares: it isn't blocked, so that a patient in it can get out.
 local THROUGH = 20
+local AWAY = 2                    -- squares between a path and the player
 local MAX_SQUARES = 1500          -- maximum number of squares to search for a path
 local AROUND, A_FRAME = 28, 8     -- width of the area that is checked in advance, and squares that are checked per frame
 local SOLID = ~(1 << 2) & 0xFFFFFFFF -- all layers except "Ignore Raycast"
 local STEPS = { { 1, 0, 2 }, { -1, 0, 2 }, { 0, 1, 2 }, { 0, -1, 2 }, { 1, 1, 3 }, { 1, -1, 3 }, { -1, 1, 3 }, { -1, -1, 3 } }
 
-function paths.new() return setmetatable({ squares = {} }, paths) end
+function paths.new() return setmetatable({ squares = {}, taken = {} }, paths) end
 
 local function square(place) return math.floor(place.x / SQUARE + 0.5), math.floor(place.z / SQUARE + 0.5) end
 
@@ -26,6 +27,22 @@ function paths:is_free(x, z)
         end
     end
     return self.squares[key]
+end
+
+-- Treats the squares around the player as furniture until the next call. Without a `place`, the player isn't in the way.
+function paths:avoid(place)
+    local x, z
+    if place then x, z = square(place) end
+    if x == self.avoided_x and z == self.avoided_z then return end
+    for key in pairs(self.taken) do self.squares[key] = true end
+    self.avoided_x, self.avoided_z, self.taken, self.path = x, z, {}, nil
+    if not place then return end
+    for i = -AWAY, AWAY do
+        for k = -AWAY, AWAY do
+            local key, is_corner = (x + i) * 4096 + z + k, math.abs(i * k) == AWAY * AWAY
+            if not is_corner and self:is_free(x + i, z + k) then self.squares[key], self.taken[key] = false, true end
+        end
+    end
 end
 
 -- Checks some squares in advance. Called in each frame, so that the first search doesn't have to check the whole room.
