@@ -267,6 +267,26 @@ TEST(ParticleEffect, SameTimeShowsTheSameParticles) {
     EXPECT_TRUE(world.runUntil([&] { return stopped == 1; }, 5)); // once the last drop is gone
 }
 
+TEST(ParticleEffect, PlaysAgainWhileItsLastParticlesFly) {
+    TestWorld world;
+    auto& burst = world.create("Burst").add<ParticleEffect>();
+    burst.looping = false, burst.duration = 0.1f, burst.rate = 0, burst.bursts = {{0, 10}};
+    world.run(0.5);
+    EXPECT_EQ(burst.particleCount(), 10);
+    burst.play();
+    world.run(0.5);
+    EXPECT_EQ(burst.particleCount(), 20);
+}
+
+TEST(ParticleEffect, PrewarmedEffectStartsWithParticles) {
+    TestWorld world;
+    auto& smoke = world.create("Smoke").add<ParticleEffect>();
+    smoke.stop();
+    smoke.prewarm = true;
+    smoke.play();
+    EXPECT_GT(smoke.particleCount(), 10);
+}
+
 TEST(Quality, EachLevelHasItsPipeline) {
     TestWorld world;
     Quality& quality = Quality::current();
