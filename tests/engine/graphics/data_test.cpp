@@ -1,8 +1,7 @@
 #include "engine/graphics/camera.h"
-#include "engine/graphics/line.h"
 #include "engine/graphics/lod_group.h"
 #include "engine/graphics/particles.h"
-#include "engine/graphics/pipeline.h"
+#include "engine/graphics/static_lines.h"
 #include "tests/support/test_world.h"
 
 using namespace engine;
@@ -125,6 +124,25 @@ TEST(Skin, NormalsStayPerpendicularWhenScaledOrMirrored) {
             ASSERT_GT(dot(normalized(baked.normals[i]), expected), 0.99f) << scale.x << " " << scale.y << " " << i;
         }
     }
+}
+
+TEST(LineRenderer, StaticLineDisappearsWhenItIsCleared) {
+    TestWorld world;
+    auto& camera = world.create("Camera").add<Camera>();
+    auto& line = world.create("Stroke").add<LineRenderer>();
+    line.alignment = LineAlignment::LocalZ;
+    DrawList list;
+    auto draw = [&](int times) {
+        for (; times > 0; --times) {
+            list.items.clear();
+            line.shownMesh(&camera);
+            world.part<StaticLines>().draw(camera, list);
+        }
+        return list.items.size();
+    };
+    EXPECT_EQ(draw(50), 1u);
+    line.positions.clear();
+    EXPECT_EQ(draw(1), 0u);
 }
 
 TEST(Texture, PixelsSurviveEncodingAndDecoding) {
