@@ -1,4 +1,5 @@
 #include "engine/graphics/camera.h"
+#include "engine/graphics/decal.h"
 #include "engine/graphics/lod_group.h"
 #include "engine/graphics/particles.h"
 #include "engine/graphics/static_lines.h"
@@ -123,6 +124,27 @@ TEST(Skin, NormalsStayPerpendicularWhenScaledOrMirrored) {
             Vector3 expected = normalized(baked.vertices[i] / (scale * scale));
             ASSERT_GT(dot(normalized(baked.normals[i]), expected), 0.99f) << scale.x << " " << scale.y << " " << i;
         }
+    }
+}
+
+// Other clothes replace the mesh of a skin, often by one with the same version numbers.
+TEST(Skin, BoundsAndMarksBelongToItsCurrentMesh) {
+    TestWorld world;
+    SceneObject& bone = world.create("Bone");
+    auto& skin = world.create("Body").add<SkinnedMeshRenderer>();
+    auto& sticker = world.create("Sticker", &bone).add<DecalProjector>();
+    sticker.object().setPosition({0, 0, -0.6f});
+    SkinnedMeshRenderer* skins[] = {&skin};
+    skin.bones = {bone};
+    for (float size : {1.0f, 0.4f}) {
+        auto mesh = Mesh::box(Vector3(size));
+        mesh->setFourBones(std::vector<FourBones>(size_t(mesh->vertexCount()), {{0, 0, 0, 0}, {1, 0, 0, 0}}));
+        mesh->bindPoses = {Matrix(1)};
+        skin.sharedMesh = mesh;
+        EXPECT_FLOAT_EQ(skin.bounds().extents.x, size / 2);
+        auto& marks = sticker.coverOn(skins);
+        ASSERT_TRUE(marks.size() == 1 && marks[0]);
+        EXPECT_FLOAT_EQ(marks[0]->bounds.extents.x, size / 2);
     }
 }
 
