@@ -44,7 +44,7 @@ private:
     std::vector<Part> parts;
     std::unordered_map<std::string, int> byName;
     std::unordered_map<const Clip*, Bound> bound;
-    std::vector<std::vector<char>> masks; // by layer
+    std::vector<std::vector<char>> masks; // for each layer, whether it may move each of `parts`
 };
 
 // Calls an operation on each component of the receiver that has it. `value` is the argument, unless it is None. Returns

@@ -254,7 +254,7 @@ void Animator::advance(float seconds) {
             else if (moment == Machine::Moment::Update) to->onUpdate(*this, info, layer);
             else to->onExit(*this, info, layer);
         });
-    if (!isAlive() || !(now = machine())) return; // a behaviour may have changed this
+    if (!isAlive() || !(now = machine())) return; // a behaviour may have destroyed the animator or its controller
     if (!isHidden) now->pose();
     now->callEvents(object());
     if (!isAlive() || isHidden) return;

@@ -31,7 +31,7 @@ public:
     Animator();
     ~Animator() override;
 
-    // A controller with the same state machine continues in the current state.
+    // Changing to another override of the same controller keeps the current states.
     Keep<AnimatorController> controller;
     float speed = 1;
     UpdateMode updateMode = UpdateMode::Normal;
@@ -65,7 +65,7 @@ public:
     void setLayerWeight(int layer, float weight);
     bool hasState(const std::string& state, int layer = 0);
     void play(const std::string& state, int layer = 0, float normalizedTime = 0);
-    void stop(); // returns each layer to its first state
+    void stop(); // restarts each layer in its initial state
     void crossFade(const std::string& state, float normalizedDuration, int layer = 0, float normalizedTime = 0);
     void crossFadeSeconds(const std::string& state, float seconds, int layer = 0, float normalizedTime = 0);
     StateInfo currentState(int layer = 0); // the playing state; during a transition, the one that is being left
@@ -80,7 +80,7 @@ public:
     const HumanBones& bones();
 
     // --- IK goals for head, hands and feet: set them in `onIk`; they stay until they are set again
-    Event<int> onIk; // raised each frame with the layer, after the clips and before the IK
+    Event<int> onIk; // raised once each frame with layer 0, after the clips and before the IK
     void setLookAtWeight(float weight) { lookAtWeight = weight; }
     void setLookAtPosition(const Vector3& point) { lookAtPosition = point; }
     void setGoalPosition(Limb limb, const Vector3& position) { goals[int(limb)].position = position; }

@@ -92,7 +92,7 @@ public:
     const std::vector<ClipPair>& pairs() const { return list; }
     void apply(const std::vector<ClipPair>& pairs); // replaces several clips; ignores base clips that no state uses
     void set(Clip& base, Clip* replacement);
-    void set(std::string_view baseName, Clip* replacement); // for all clips of this name
+    void set(std::string_view baseName, Clip* replacement); // replaces all clips with this name
     const AnimatorController& machine() const override { return *base; }
     Clip* clipFor(Clip* base) const override;
 

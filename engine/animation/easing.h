@@ -2,7 +2,7 @@
 
 namespace engine {
 
-// Stored in content by number.
+// Content stores the numbers, so the order is fixed.
 enum class Ease {
     Default, // quadratic ease-out
     Linear,

@@ -148,8 +148,10 @@ void FullBodyIk::moveFeet(Pose (&feet)[2]) {
         Foot &foot = steps[side], &other = steps[1 - side];
         const Pose wanted = feet[side];
         Vector3 offset = wanted.position - foot.stands.position;
-        // The body has jumped, for example by a teleport.
-        if (!foot.isKnown || length(offset) > scale) foot = {wanted, wanted, wanted, 1, true};
+        if (!foot.isKnown || length(offset) > scale) { // the body has jumped, for example by a teleport
+            foot = {wanted, wanted, wanted, 1, true};
+            offset = Vector3(0);
+        }
         foot.stands.position.y = wanted.position.y;
         float behind = length(projectOnPlane(offset, up));
         if (speed > 0.05f && dot(offset, bodyVelocity) < 0) behind = 0; // the body hasn't passed the foot yet

@@ -96,8 +96,9 @@ void TimelinePlayer::advance(float seconds) {
     bool isBack = speed < 0, over = isBack ? now <= 0 : now >= end;
     double first = isBack ? end : 0, last = end - first;
     if (over) now = played->loops && end > 0 ? now - std::floor(now / end) * end : last;
-    evaluate();
-    callFrom(before, over ? last + (isBack ? -1e-6 : 1e-6) : now);
+    double after = over ? last + (isBack ? -1e-6 : 1e-6) : now;
+    evaluate(); // may hide this player's object, which returns `now` to the start
+    callFrom(before, after);
     if (over && played->loops && playing && timeline == played) callFrom(first, now);
     if (over && !played->loops && playing && timeline == played) {
         playing = false;

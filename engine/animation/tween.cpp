@@ -24,7 +24,7 @@ public:
     }
     void killAll(const Object& target, bool complete) {
         for (auto& tween : std::vector<Keep<Tween>>(tweens))
-            if (tween->target == &target && tween->isActive()) tween->kill(complete);
+            if (tween && tween->target == &target && tween->isActive()) tween->kill(complete);
     }
 
 private:
@@ -33,12 +33,13 @@ private:
         // Tweens that are created during this loop start in the next run.
         for (size_t i = 0, count = tweens.size(); i < count; ++i) {
             Keep<Tween> tween = tweens[i];
-            if (tween->ended || tween->owned || tween->update != update) continue;
+            if (!tween || tween->ended || tween->owned || tween->update != update) continue;
             float scaled = update == TweenUpdate::Step ? clock.step : clock.frameTime;
             float real = update == TweenUpdate::Step ? clock.step : clock.unscaledFrameTime;
             if (!guarded("a tween", [&] { tween->advance(tween->unscaled ? real : scaled); })) tween->ended = true;
         }
         std::erase_if(tweens, [](Keep<Tween>& tween) {
+            if (!tween) return true; // destroyed by a script
             bool gone = tween->ended || tween->owned;
             if (gone) tween->listed = false;
             return gone;
@@ -226,6 +227,7 @@ void Sequence::show(float before, float after, float offset, bool callbacks) {
             if (std::exchange(part.passed, passed) != passed && callbacks) guarded("a sequence's call", part.call);
             return;
         }
+        if (!part.tween) return; // destroyed by a script
         Tween& tween = *part.tween;
         // A tween that has ended, or is back at its start, doesn't write its value, because other tweens on this
         // timeline may change the same object.

@@ -71,7 +71,7 @@ private:
 
     double playedTime = 0; // seconds since the start, including the delay
     bool paused = false, completed = false, listed = false;
-    bool owned = false;       // by a sequence, which advances it
+    bool owned = false;       // true if a sequence contains and advances it
     float sequenceOffset = 0; // the `offset` of the sequence that contains it
     int shownLoop = 0;
     double shownAt = 0;

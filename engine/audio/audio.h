@@ -38,7 +38,7 @@ public:
     float minDistance = 1, maxDistance = 20; // full volume up to `minDistance`, silence from `maxDistance`
 
     static constexpr double never = std::numeric_limits<double>::infinity();
-    double end = never; // when to stop it, on the audio clock
+    double end = never; // when the sound is stopped, on the audio clock
 
     void stop() { playing = false; }
     bool isPlaying() const { return playing; } // also true while paused
@@ -51,7 +51,7 @@ private:
     struct Voice;
     std::unique_ptr<Voice> voice; // null while inaudible
     double theTime = 0;
-    float level = 0, speed = 1; // including the groups and the distance
+    float level = 0, speed = 1; // results of `volume` and `pitch`, the groups and the distance
     float streamLoudness = 0;
     bool playing = false, listed = false, begun = false, moved = false, isAudible = true;
 };

@@ -199,6 +199,7 @@ void SoundEvents::unloadBank(const std::string& name) {
     if (!bank) return;
     for (auto& description : bank.mapped()) {
         std::erase_if(instances, [&](auto& instance) {
+            if (!instance) return true; // destroyed by a script
             if (instance->theDescription != description) return false;
             instance->stop(StopMode::Immediate);
             instance->destroy();

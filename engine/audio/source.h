@@ -17,7 +17,7 @@ public:
     float spatialBlend = 0; // 0: the same everywhere; 1: comes from the object's position
     float minDistance = 1, maxDistance = 500;
 
-    void play();                                      // plays `clip` from the current time
+    void play();                                      // plays `clip` from its start, or from a `time` set before
     void playOnce(AudioClip& clip, float volume = 1); // plays another clip without stopping the current sounds
     void stop();                                      // stops all its sounds and returns to the beginning
     void pause();

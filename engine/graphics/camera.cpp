@@ -54,7 +54,7 @@ static Matrix perspectiveWithin(const Vector4& edges, float near, float far) {
     return m;
 }
 
-// Returns the edges of a view from the midpoint between the eyes that covers the views of both, which may diverge.
+// Returns the edges of a view from the midpoint between the eyes. It contains the views of both, even if they diverge.
 static Vector4 edgesOfBothEyes() {
     Vector4 all(0);
     for (Eye which : {Eye::Left, Eye::Right}) {

@@ -2,12 +2,12 @@
 
 namespace engine {
 
-static Drawing* present = nullptr;
+static Drawing* installed = nullptr;
 Drawing& Drawing::current() {
     static auto& none = *new Drawing;
-    return present ? *present : none;
+    return installed ? *installed : none;
 }
-void Drawing::use(Drawing* drawing) { present = drawing; }
+void Drawing::use(Drawing* drawing) { installed = drawing; }
 
 void Drawing::setPixelView(float width, float height) {
     Matrix pixels(1);

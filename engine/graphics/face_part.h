@@ -4,8 +4,8 @@
 
 namespace engine {
 
-// For a part of the face with a mesh of its own, such as the teeth: gives its blend shapes the weights of the face's
-// blend shapes with the same names.
+// Moves a part of the face that has its own mesh, such as the teeth, together with the face: copies the weights of the
+// face's blend shapes to its own blend shapes with the same names.
 class FacePart : public Component {
 public:
     Ref<SkinnedMeshRenderer> face;

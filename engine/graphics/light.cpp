@@ -6,11 +6,11 @@
 
 namespace engine {
 
-static PerWorld<std::shared_ptr<Surroundings>> usual;
+static PerWorld<std::shared_ptr<Surroundings>> defaults;
 Surroundings& Surroundings::current() {
     if (auto* own = World::current().first<Surroundings>()) return *own;
-    if (!*usual) *usual = std::make_shared<Surroundings>();
-    return **usual;
+    if (!*defaults) *defaults = std::make_shared<Surroundings>();
+    return **defaults;
 }
 
 void ReflectionProbe::onBeforeRender() {

@@ -36,7 +36,7 @@ private:
     Keep<Mesh> shown;
 };
 
-// Draw a line for debugging, which disappears after `seconds`. Visible only while `DebugLines::shown` is set.
+// Draws a line for debugging, which disappears after `seconds`. Visible only while `DebugLines::shown` is set.
 void debugLine(const Vector3& from, const Vector3& to, const Color& color = {1, 1, 1, 1}, float seconds = 0);
 void debugRay(const Vector3& from, const Vector3& along, const Color& color = {1, 1, 1, 1}, float seconds = 0);
 struct DebugLines {

@@ -75,7 +75,8 @@ std::vector<SkinPatch::Cutting> removeHidden(const std::vector<SkinPatch::Cuttin
     std::vector<std::optional<DepthGrid>> depthGrids(pieces.size());
     for (size_t i = 0; i < pieces.size(); ++i)
         if (pieces[i]) depthGrids[i].emplace(*pieces[i]);
-    float minGap = 0.003f / std::max(depth, 0.003f); // metres; a skin hides another one only at a larger distance
+    // 3 mm, as a fraction of the box's depth. A skin hides another one only at a larger distance.
+    float minGap = 0.003f / std::max(depth, 0.003f);
     std::vector<SkinPatch::Cutting> seen(pieces.size());
     for (size_t i = 0; i < pieces.size(); ++i) {
         if (!pieces[i]) continue;

@@ -18,12 +18,13 @@ template <class Call> void ParticleEffect::forEachEffect(bool withChildren, cons
 
 void ParticleEffect::play(bool withChildren) {
     forEachEffect(withChildren, [](ParticleEffect& e) {
-        if (!e.paused && !e.playing) {
-            e.clock = e.emissionDue = 0;
-            if (e.particles.empty()) e.random.setSeed(e.seed);
-            if (e.prewarm && e.looping) e.advance(e.duration, true);
-        }
+        bool continues = e.paused || e.emitting;
         e.playing = e.emitting = true, e.paused = false;
+        if (continues) return;
+        e.clock = e.emissionDue = 0;
+        if (!e.particles.empty()) return; // they keep flying while the effect starts again
+        e.random.setSeed(e.seed);
+        if (e.prewarm && e.looping) e.advance(e.duration, true);
     });
 }
 

@@ -35,7 +35,7 @@ static void checkSize(int64_t width, int64_t height, const std::string& name) {
         throw Error("{0} is too large a picture: {1} by {2}", name, width, height);
 }
 
-// --- JPEG has a separate library, because most files from outside are in this format
+// --- JPEG files are decoded by libjpeg, because stb_image writes out of bounds for some malicious ones
 
 namespace {
 struct Jpeg {
@@ -51,7 +51,7 @@ struct Jpeg {
         of->err->format_message(of, self.why);
         std::longjmp(self.failed, 1);
     }
-    static void look(j_common_ptr of) { // called for each scan, which decodes the whole image again
+    static void limitScans(j_common_ptr of) { // called for each scan, which decodes the whole image again
         constexpr int maxScans = 200;
         if (reinterpret_cast<j_decompress_ptr>(of)->input_scan_number <= maxScans) return;
         std::strcpy(static_cast<Jpeg*>(of->client_data)->why, "it has too many scans");
@@ -63,7 +63,7 @@ struct Jpeg {
         reader.client_data = this;
         errors.error_exit = fail;
         errors.emit_message = [](j_common_ptr, int) {}; // ignore warnings about damage that can be decoded
-        progress.progress_monitor = look;
+        progress.progress_monitor = limitScans;
         jpeg_create_decompress(&reader);
         reader.progress = &progress;
         jpeg_mem_src(&reader, file.data(), file.size());

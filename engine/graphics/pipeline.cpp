@@ -16,7 +16,7 @@ CameraRenderer& PipelineAsset::renderer(int index) {
 }
 
 static PerWorld<Keep<Quality>> quality;
-static Keep<Quality> usualLevels() {
+static Keep<Quality> defaultLevels() {
     auto made = make<Quality>();
     auto add = [&](const char* name, float scale, int samples, int shadowMap) {
         auto pipeline = make<PipelineAsset>();
@@ -26,7 +26,8 @@ static Keep<Quality> usualLevels() {
         pipeline->ambientOcclusion = samples > 2;
         made->levels.push_back({name, pipeline});
     };
-    // The levels are far apart, so that lower ones are faster even than the highest one at 0.7 of its resolution.
+    // The levels are far apart, because the game may reduce the current one's resolution to 0.7. A lower level must
+    // still be faster.
     add("Low", 0.5f, 1, 1024);
     add("Medium", 0.6f, 2, 1024);
     add("High", 1, 4, 1536);
@@ -35,7 +36,7 @@ static Keep<Quality> usualLevels() {
 }
 
 Quality& Quality::current() {
-    if (!*quality) *quality = usualLevels();
+    if (!*quality) *quality = defaultLevels();
     return **quality;
 }
 

@@ -61,7 +61,7 @@ public:
     Camera* camera = nullptr;
     Eye eye = Eye::None;
     Matrix view{1}, projection{1};
-    RenderTexture* colorTarget = nullptr; // HDR, the camera's size
+    RenderTexture* colorTarget = nullptr; // the camera's picture before post-processing
     Drawing* drawing = nullptr;
 
     struct Filter {

@@ -34,9 +34,9 @@ void Renderer::setSharedMaterial(Material* material, int slot) {
 }
 
 Material* Renderer::material(int slot) {
-    Material* present = sharedMaterial(slot);
-    if (!present || std::find(owned.begin(), owned.end(), present) != owned.end()) return present;
-    auto own = present->copy();
+    Material* current = sharedMaterial(slot);
+    if (!current || std::find(owned.begin(), owned.end(), current) != owned.end()) return current;
+    auto own = current->copy();
     own->name += " (Instance)";
     slots[size_t(slot)] = own;
     owned.push_back(own.get());

@@ -262,6 +262,8 @@ std::vector<Vector3> SkinPose::bend(std::vector<Vector3> vertices) const {
 // deformed to find their bounds.
 void SkinnedMeshRenderer::measureBones() {
     const Mesh& from = *sharedMesh;
+    // Another mesh may have the same version numbers.
+    if (shownOf != &from) shown = nullptr, shownOf = sharedMesh, boundsVersion = shownVersion = 0;
     uint32_t version = from.vertices.version + from.boneWeights.version + from.bindPoses.version;
     if (boundsVersion == version) return;
     boundsVersion = version;

@@ -6,7 +6,8 @@
 namespace engine {
 
 // Finds the limb at or above `holder`. The object that physics moves has the same name as the visible bone.
-SkinPatch::SkinPatch(SkinnedMeshRenderer& skin, SceneObject* holder) : skin(skin), holder(holder) {
+SkinPatch::SkinPatch(SkinnedMeshRenderer& skin, SceneObject* holder)
+    : skin(skin), mesh(skin.sharedMesh), holder(holder) {
     constexpr float nearby = 0.5f; // metres; excludes other patients, whose bones have the same names
     for (SceneObject* part = holder; part && !limb; part = part->parent())
         for (size_t i = 0; i < skin.bones.size(); ++i) {

@@ -25,9 +25,9 @@ public:
     using Cutting = std::shared_ptr<const SkinCutting>;
     SkinPatch(SkinnedMeshRenderer& skin, SceneObject* holder); // `holder`: the object to which the mark is attached
     bool matches(const SkinnedMeshRenderer& other, const SceneObject* holder) const {
-        return skin == &other && this->holder == holder;
+        return skin == &other && this->holder == holder && mesh == other.sharedMesh.get();
     }
-    bool isOutdated(const SceneObject* present) const { return !skin || holder != present; }
+    bool isOutdated(const SceneObject* currentHolder) const { return !skin || !matches(*skin, currentHolder); }
     bool isOnSkin() const { return limb; } // attached to one of the skin's bones
 
     // Returns the part under the mark, or null if it lies beside the skin. `box` transforms a unit cube to world space;
@@ -45,6 +45,7 @@ private:
     static Cutting cut(const Mesh& rest, const std::vector<uint32_t>& triangles, const std::vector<Corner>& corners);
 
     Ref<SkinnedMeshRenderer> skin;
+    Ref<Mesh> mesh; // other clothes replace the skin's mesh and bones
     Ref<SceneObject> holder, limb;
     size_t bone = 0;
     Matrix cutBox{0}; // the box for which `cutting` was made, in the limb's space

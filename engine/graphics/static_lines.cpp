@@ -51,7 +51,8 @@ bool StaticLines::take(LineRenderer& line, LineMesh& mesh) {
 }
 
 bool StaticLines::belongs(const Member& member, const Group& group) {
-    return member.line && member.mesh->isJoined && member.line->isActive() && Look::of(*member.line) == group.look;
+    return member.line && member.mesh->isJoined && member.line->isActive() && Look::of(*member.line) == group.look &&
+           member.mesh->isValidFor(*member.line);
 }
 
 void StaticLines::draw(Camera&, DrawList& list) {

@@ -5,8 +5,8 @@
 
 namespace engine {
 
-// The ribbon of a line with the settings from which it was built. It stays valid until one of them changes, unless the
-// line turns towards the camera.
+// The ribbon of a line with the settings from which it was built. It stays valid until one of them changes. The ribbon
+// of a line that faces the camera is never valid, because it depends on the view.
 class LineMesh : public Mesh {
 public:
     bool isValidFor(const LineRenderer& line) const;

@@ -36,8 +36,8 @@ private:
     Gltf file;
     struct Made { // by index in the file; each part is handed out once, except trees, which are never modified
         std::vector<Keep<Mesh>> meshes;
-        std::vector<std::shared_ptr<SkinMap>>
-            skins; // for meshes with bones, so that the first `nearestSkinPoint` is fast
+        // Search indices of the meshes with bones, so that their first `nearestSkinPoint` is fast; null for the others.
+        std::vector<std::shared_ptr<SkinMap>> skins;
         std::vector<Keep<Texture>> textures;
         std::vector<Keep<Clip>> clips;
         std::map<size_t, Keep<Template>> trees; // of the root nodes

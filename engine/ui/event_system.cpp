@@ -85,7 +85,7 @@ void EventSystem::RaycastAll(PointerEvent& data, std::vector<PointerHit>& hits) 
 // --- the event system
 
 EventSystem& EventSystem::require() {
-    if (EventSystem* present = *current) return *present;
+    if (EventSystem* existing = *current) return *existing;
     SceneObject& object = World::current().create("EventSystem");
     object.add<ScreenInput>();
     return object.add<EventSystem>();

@@ -1,5 +1,6 @@
 #include "engine/ui/graphic.h"
 
+#include "engine/scene/lists.h"
 #include "engine/ui/layout.h"
 #include "engine/ui/panels.h"
 
@@ -62,7 +63,7 @@ void Graphic::fadeTo(const Color& target, float seconds) {
     tintFrom = tint;
     tintTo = target;
     fadeTime = 0;
-    if (fadeLength <= 0) world().part<Panels>().fading.push_back(this);
+    addOnce(world().part<Panels>().fading, Ref<Graphic>(this));
     fadeLength = seconds;
 }
 

@@ -42,8 +42,8 @@ public:
     void setFillAmount(float amount); // 0 to 1
     FillMethod fillMethod() const { return theMethod; }
     void setFillMethod(FillMethod method);
-    // Index of the edge where filling starts. Horizontal: left, right. Vertical: bottom, top. Radial360: bottom, right,
-    // top, left.
+    // Index of the start. Horizontal: left, right. Vertical: bottom, top. Radial90: lower left, upper left, upper
+    // right, lower right. Radial180: bottom, left, top, right. Radial360: bottom, right, top, left.
     int fillOrigin() const { return theOrigin; }
     void setFillOrigin(int origin);
     bool fillClockwise() const { return clockwise; }

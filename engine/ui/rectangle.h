@@ -25,8 +25,8 @@ Vector2 fractions(Alignment alignment); // 0 to 1 from the left and the lower ed
 // x and y, so moving the object also moves the rectangle. Changes take effect immediately.
 class Rectangle : public Component {
 public:
-    // The lower left anchor, 0 to 1 in the parent's rectangle. Between two different anchors, the rectangle stretches
-    // with its parent.
+    // The lower left and the upper right anchor, 0 to 1 in the parent's rectangle. Between two different anchors, the
+    // rectangle stretches with its parent.
     Vector2 anchorMin() const { return anchorLow; }
     Vector2 anchorMax() const { return anchorHigh; }
     void setAnchorMin(Vector2 anchor) { setAnchors(anchor, anchorHigh); }

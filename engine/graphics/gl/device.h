@@ -37,8 +37,8 @@ private:
     int context = 0;
 };
 
-// Make a context current: that of a window, or an off-screen one that all displays without a window share. OpenGL ES
-// 3.2 and desktop OpenGL both work; SDL's attributes decide which one a window has.
+// These functions make a context current: that of a window, or an off-screen one that all displays without a window
+// share. OpenGL ES 3.2 and desktop OpenGL both work; SDL's attributes decide which one a window has.
 void openWindow(SDL_Window* window, bool verticalSync);
 void openOffscreen(bool isES = true);
 void closeWindow();              // deletes the context that `openWindow` created

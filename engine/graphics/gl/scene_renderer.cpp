@@ -64,10 +64,8 @@ private:
 };
 
 SceneRenderer::~SceneRenderer() {
-    for (auto& feature : created) {
-        feature->dispose();
-        feature->isCreated = false;
-    }
+    for (auto& feature : created)
+        if (feature) guarded("the end of a render feature", [&] { feature->isCreated = false, feature->dispose(); });
 }
 
 void SceneRenderer::runPasses(PassPoint from, PassPoint below, Pass& context) {

@@ -81,7 +81,7 @@ private:
         MarkSheet marks;
         DrawCall call;
         const Mesh* skin = nullptr;
-        bool isCovered = false; // by a later decal that is drawn with the whole mesh
+        bool isCovered = false; // a later decal is drawn with the whole mesh; further marks need a new sheet
     };
     std::vector<Sheet> sheets;
     size_t usedSheets = 0; // in this view

@@ -427,3 +427,17 @@ TEST(Timeline, ShowsItsItemsAndRaisesOnStopped) {
     player.stop();
     EXPECT_EQ(stops, 2);
 }
+
+TEST(Timeline, CallsNothingAgainWhenItHidesItsOwnPlayer) {
+    Figure f;
+    Bell& bell = f.body.add<Bell>();
+    TimelinePlayer& player = f.body.add<TimelinePlayer>();
+    player.timeline = make<Timeline>();
+    player.timeline->items = {{.start = 0, .length = 0.5f, .shows = true},
+                              {.start = 0.2f, .call = "Ring", .value = "a"},
+                              {.start = 1, .call = "Ring", .value = "b"}};
+    player.play();
+    f.world.run(2);
+    EXPECT_FALSE(f.body.isActive());
+    EXPECT_EQ(bell.rung, "a");
+}

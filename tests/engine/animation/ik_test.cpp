@@ -132,6 +132,20 @@ TEST(FullBodyIk, BodyFollowsItsHead) {
     EXPECT_NEAR(distance(person.at("Head").position(), head.position()), 0, 1e-3);
 }
 
+TEST(FullBodyIk, FeetStandBelowTheBodyAfterATeleport) {
+    Person person;
+    person.body.add<FullBodyIk>().headTarget = person.target({0, 1.55f, 0});
+    for (Vector3 jump : {Vector3(0), Vector3(3, 0, 4)}) { // the first frame is like a teleport, too
+        person.body.move(jump, true);
+        person.body.get<FullBodyIk>()->headTarget->move(jump, true);
+        for (int frame = 0; frame < 10; ++frame) {
+            person.world.frames(1);
+            Vector3 left = person.body.toLocal(person.at("L Foot").position());
+            EXPECT_NEAR(distance(left, {-0.1f, 0.08f, 0}), 0, 0.01f) << jump.x << " " << frame;
+        }
+    }
+}
+
 TEST(Animator, ReachesTheGoalsOfItsIkPass) {
     Person person;
     Animator& animator = person.body.add<Animator>();

@@ -54,6 +54,17 @@ TEST(Tween, EndsSilentlyWithItsTarget) {
     EXPECT_EQ(world.logged("tween"), 0u);
 }
 
+TEST(Tween, OthersContinueWhenAScriptDestroysOne) {
+    TestWorld world;
+    SceneObject &tray = world.create("Tray"), &cup = world.create("Cup");
+    auto destroyed = tweens::position(tray, {1, 0, 0}, 0.2f);
+    tweens::position(cup, {1, 0, 0}, 0.2f);
+    destroyed->destroy();
+    world.run(0.4);
+    EXPECT_EQ(cup.position().x, 1);
+    EXPECT_TRUE(world.lines.empty());
+}
+
 TEST(Tween, CanRestartInItsCompletionEvent) {
     TestWorld world;
     SceneObject& tray = world.create("Tray");

@@ -127,6 +127,7 @@ TEST(SoundEvents, DamagedBanksChangeNothingAndUnloadedBanksStopTheirSounds) {
     auto ring = world.events.create("event:/ring");
     ring->start();
     world.run(0.1);
+    world.events.create("event:/ring")->destroy(); // by a script
     world.events.unloadBank("test");
     world.run(0.1);
     EXPECT_EQ(world.currentLoudness(), 0);

@@ -1,8 +1,8 @@
 #include "engine/graphics/camera.h"
-#include "engine/graphics/line.h"
+#include "engine/graphics/decal.h"
 #include "engine/graphics/lod_group.h"
 #include "engine/graphics/particles.h"
-#include "engine/graphics/pipeline.h"
+#include "engine/graphics/static_lines.h"
 #include "tests/support/test_world.h"
 
 using namespace engine;
@@ -125,6 +125,46 @@ TEST(Skin, NormalsStayPerpendicularWhenScaledOrMirrored) {
             ASSERT_GT(dot(normalized(baked.normals[i]), expected), 0.99f) << scale.x << " " << scale.y << " " << i;
         }
     }
+}
+
+// Other clothes replace the mesh of a skin, often by one with the same version numbers.
+TEST(Skin, BoundsAndMarksBelongToItsCurrentMesh) {
+    TestWorld world;
+    SceneObject& bone = world.create("Bone");
+    auto& skin = world.create("Body").add<SkinnedMeshRenderer>();
+    auto& sticker = world.create("Sticker", &bone).add<DecalProjector>();
+    sticker.object().setPosition({0, 0, -0.6f});
+    SkinnedMeshRenderer* skins[] = {&skin};
+    skin.bones = {bone};
+    for (float size : {1.0f, 0.4f}) {
+        auto mesh = Mesh::box(Vector3(size));
+        mesh->setFourBones(std::vector<FourBones>(size_t(mesh->vertexCount()), {{0, 0, 0, 0}, {1, 0, 0, 0}}));
+        mesh->bindPoses = {Matrix(1)};
+        skin.sharedMesh = mesh;
+        EXPECT_FLOAT_EQ(skin.bounds().extents.x, size / 2);
+        auto& marks = sticker.coverOn(skins);
+        ASSERT_TRUE(marks.size() == 1 && marks[0]);
+        EXPECT_FLOAT_EQ(marks[0]->bounds.extents.x, size / 2);
+    }
+}
+
+TEST(LineRenderer, StaticLineDisappearsWhenItIsCleared) {
+    TestWorld world;
+    auto& camera = world.create("Camera").add<Camera>();
+    auto& line = world.create("Stroke").add<LineRenderer>();
+    line.alignment = LineAlignment::LocalZ;
+    DrawList list;
+    auto draw = [&](int times) {
+        for (; times > 0; --times) {
+            list.items.clear();
+            line.shownMesh(&camera);
+            world.part<StaticLines>().draw(camera, list);
+        }
+        return list.items.size();
+    };
+    EXPECT_EQ(draw(50), 1u);
+    line.positions.clear();
+    EXPECT_EQ(draw(1), 0u);
 }
 
 TEST(Texture, PixelsSurviveEncodingAndDecoding) {
@@ -265,6 +305,26 @@ TEST(ParticleEffect, SameTimeShowsTheSameParticles) {
     int stopped = 0;
     drops.onStopped.add([&] { ++stopped; });
     EXPECT_TRUE(world.runUntil([&] { return stopped == 1; }, 5)); // once the last drop is gone
+}
+
+TEST(ParticleEffect, PlaysAgainWhileItsLastParticlesFly) {
+    TestWorld world;
+    auto& burst = world.create("Burst").add<ParticleEffect>();
+    burst.looping = false, burst.duration = 0.1f, burst.rate = 0, burst.bursts = {{0, 10}};
+    world.run(0.5);
+    EXPECT_EQ(burst.particleCount(), 10);
+    burst.play();
+    world.run(0.5);
+    EXPECT_EQ(burst.particleCount(), 20);
+}
+
+TEST(ParticleEffect, PrewarmedEffectStartsWithParticles) {
+    TestWorld world;
+    auto& smoke = world.create("Smoke").add<ParticleEffect>();
+    smoke.stop();
+    smoke.prewarm = true;
+    smoke.play();
+    EXPECT_GT(smoke.particleCount(), 10);
 }
 
 TEST(Quality, EachLevelHasItsPipeline) {

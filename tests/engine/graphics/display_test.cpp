@@ -299,6 +299,7 @@ TEST_F(Studio, RenderFeaturesRunBetweenOpaqueAndTransparentObjects) {
     feature->isActive = false;
     render();
     EXPECT_TRUE(isRed(colorAt({-0.6f, 0, 0})));
+    feature->destroy(); // by a script
 }
 
 namespace {

@@ -78,6 +78,10 @@ TEST_F(ControlsTest, TintsFadeWhileTheGameIsPaused) {
     world.run(0.2);
     EXPECT_NEAR(button.object().get<Image>()->shownTint().r, button.colors.highlightedColor.r, 1e-3f)
         << "the mouse is still on the button";
+    Image& image = *button.object().get<Image>();
+    image.fadeTo({0, 0, 0, 1}, 1), image.fadeTo({1, 1, 1, 1}, 0), image.fadeTo({0, 0, 0, 1}, 1);
+    world.run(0.5);
+    EXPECT_NEAR(image.shownTint().r, 0.5f, 0.05f) << "an interrupted fade must not speed up the next one";
 }
 
 TEST_F(ControlsTest, OneToggleOfAGroupIsOn) {
