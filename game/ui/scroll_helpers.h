@@ -10,7 +10,7 @@ class ScrollViewNevigation : public engine::Component {
 public:
     engine::Ref<engine::ScrollView> scrollRect;
     engine::Ref<engine::Rectangle> viewport, content, targetPort;
-    engine::Vector2 pos{0}; // used only by scripts
+    engine::Vector2 pos{0}; // no effect; scripts and content may set it
     void Init();
     void Nevigate(engine::Rectangle* item);
     void onStart() override { Init(); }
