@@ -32,8 +32,8 @@ public:
 class ScrollTextEffect : public engine::Component {
 public:
     engine::Ref<engine::Rectangle> parentRectTransform, textRectTransform;
-    float speed = 1;    // in hundreds of units per second
-    float duration = 1; // seconds for one pass
+    float speed = 1;
+    float duration = 1; // seconds for one pass: the parent's width / 100 / `speed`
     void RepeatScroll();
     float GetDuration();
     void onCreate() override;
