@@ -101,5 +101,3 @@ DESCRIBE(AdsPlugin::Examples::AdsExample, Component) {
     FIELDS(showBannerButton, hideBannerButton, showInterstitialButton, showRewardedVideoButton, consentButton,
            ageRestrictedButton, statusText, rewardText);
 }
-
-DESCRIBE(DogPointLine, Component) { FIELDS(radius, drawLine); }

@@ -35,10 +35,3 @@ private:
 };
 
 }
-
-// Marks a dog's path in the editor. Has no effect in the game.
-class DogPointLine : public engine::Component {
-public:
-    float radius = 0.1f;
-    bool drawLine = false;
-};

@@ -52,11 +52,13 @@ private:
     std::vector<std::string> _bannerAdUnitIds, _interstitialAdUnitIds, _rewardedAdUnitIds;
     std::vector<std::string> _bannerAdUnitIdsAndroid, _interstitialAdUnitIdsAndroid, _rewardedAdUnitIdsAndroid;
     bool _hasUserConsent = true, _isAgeRestrictedUser = false;
-    bool _enableABTesting = false;             // used by scripts only
-    std::string _abTestingVariant = "default"; // used by scripts only
-    ABTestingConfig _abTestingConfig;          // used by scripts only
-    bool _enableTestMode = false;              // allows `ShowAdDebugView`
+    bool _enableTestMode = false; // allows `ShowAdDebugView`
+    // The following have no effect. Content may set them.
+    bool _enableABTesting = false;
+    std::string _abTestingVariant = "default";
+    ABTestingConfig _abTestingConfig;
     std::vector<std::string> _testDeviceIds;
+
     engine::Keep<IAdsProvider2> provider;
     bool isStarting = false;
     std::vector<engine::ListenerKey> relays; // listeners that pass on the provider's events

@@ -8,8 +8,10 @@
 class BootLoader : public engine::Component {
 public:
     std::string bootPrefabAddress = "Assets/Res/settings/boot.prefab";
-    std::string remoteurl; // address of the remote content, without the version; empty: all content is packaged
-    std::string scene;     // scene to enter after the download; set when the boot scene itself was missing
+    // Address of the remote content, by default that of the deployment; empty: all content is packaged. The start
+    // appends the folder of the content's version.
+    std::string remoteurl;
+    std::string scene; // scene to enter after the download; set when the boot scene itself was missing
 
     // Selects the newest content that is complete on this device, and begins to look for newer content on the server.
     // Call it before anything is loaded.

@@ -13,28 +13,29 @@ namespace Varnholt {
 class GameLaunch : public Launcher {
 public:
     static inline engine::PerWorld<engine::Ref<GameLaunch>> Instance;
-    // Used by scripts only.
-    static inline engine::PerWorld<std::map<std::string, engine::Keep<engine::TextAsset>>> frameTextContents;
 
     bool haveHMD = true; // true: the logo waits until a headset is worn or emulated
     bool IsRecordEnabled = false;
     bool enableDebugConsole = true;
     bool IsNewGuide = false;
-    bool UseNewLogin = true;
-    int DefaultServerIndex = -1;
-    int deubgTimeStamps = 2147483647;
     // The services that still have to be started, in order. Scripts may add services.
     std::vector<engine::Ref<Framework::ServiceBase>> monosingletons;
     engine::Keep<engine::Template> startLogo, uiSafeMessage, uiQuitMessage;
     engine::Ref<engine::SceneObject> startLogoParent, quitParent;
     float startGameAnimTime = 5.5f; // seconds that the logo is shown
-    float gameStartTime = 0;
     engine::Vector3 startLogoPos{0};
-    engine::Callback<void()> InitScene;
     bool isHttps = false;
-    std::string logUrl; // address that `SendDeviceInfo` posts to
+    std::string logUrl;    // address that `SendDeviceInfo` posts to
+    bool startApp = false; // true once the app may start, after the notice
+
+    // --- no effect; stored for scripts
+    static inline engine::PerWorld<std::map<std::string, engine::Keep<engine::TextAsset>>> frameTextContents;
+    bool UseNewLogin = true;
+    int DefaultServerIndex = -1;
+    int deubgTimeStamps = 2147483647;
+    float gameStartTime = 0;
+    engine::Callback<void()> InitScene;
     bool loadFromAssetBundle = false;
-    bool startApp = false;
 
     void onCreate() override;
     void onStart() override;

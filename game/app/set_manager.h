@@ -3,9 +3,9 @@
 #include "game/player/speech_fader.h"
 #include "game/sound/audio_manager.h"
 
-// A level of controller vibration.
+// A level of controller vibration. Content sets the values, and scripts read them.
 struct Impulse {
-    float duration = 0, time = 0; // seconds
+    float duration = 0, time = 0;
 };
 
 // Applies the player's settings for scripts: comfort, vibration and volume. Also clears cached data.
@@ -16,7 +16,7 @@ public:
     std::vector<Impulse> Impulses; // vibration for each level
     Impulse impulse;               // the selected vibration
     engine::Ref<AudioManager> audioManager;
-    bool show_effect = true; // used by scripts only
+    bool show_effect = true; // no effect; stored for scripts
 
     void SetMaskDizziness(int index);
     void SetImpulse(int index);

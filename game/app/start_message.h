@@ -9,7 +9,8 @@ public:
     std::string text, button;
     std::function<void()> onPressed; // called once the message has closed
 
-    static inline engine::PerWorld<bool> isBlockingStart; // true while a message is shown, and after `giveUp`
+    // True while a message is shown. Stays true when the player then quits, so that the program reports a failure.
+    static inline engine::PerWorld<bool> isBlockingStart;
 
     // Shows the text with a button that quits the game.
     static void giveUp(engine::World& world, const std::string& text);

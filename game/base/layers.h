@@ -4,8 +4,8 @@
 namespace layers {
 constexpr int player = 8;      // objects that a `CameraStage` doesn't show, such as the player's hands
 constexpr int interaction = 9; // zones that detect each other
-constexpr int grabbable = 10;  // items that can be grabbed from a distance
-constexpr int marks = 12;      // marks on the skin; only detected by water
+constexpr int grabbable = 10;  // items whose blows the patient reacts to, and worn items that can be grabbed
+constexpr int marks = 12;      // decals such as plasters, which water washes off
 constexpr int surface = 17;    // floors, walls and furniture, on which impacts make a sound
 constexpr int tiny = 26;       // small items, which tweezers detect between their tips
 constexpr int ragdoll = 27;    // the patient's body parts

@@ -155,8 +155,8 @@ void LoggerHelper::onFrame() {
     frontList.clear();
 }
 
-void LoggerHelper::LogHandler(const std::string& condition, const std::string&, int type) {
-    HOTFIX(void, LogHandler, condition, std::string(), type);
+void LoggerHelper::LogHandler(const std::string& condition, const std::string& stackTrace, int type) {
+    HOTFIX(void, LogHandler, condition, stackTrace, type);
     if (type != int(LogLevel::Info) || Logger::flag()) WriteFile(condition);
 }
 

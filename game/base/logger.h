@@ -19,7 +19,7 @@ public:
     static bool flag() { return engine::World::exists() && *isEnabled; }
 
     static void Log(const std::string& message);
-    static void Info(const std::string& message); // logged as a warning, so that it is always shown
+    static void Info(const std::string& message); // logged as a warning, but with arguments as info
     static void Warning(const std::string& message);
     static void LogError(const std::string& message);
     static void Assert(bool condition, const std::string& message);
@@ -62,7 +62,8 @@ private:
     static void SendToHttpSvr(std::string text);
 };
 
-// The first service that is started. Writes the session's log file, logs messages of other threads, and reports errors.
+// The first service that is started. Writes the session's log file, logs messages of other threads, and sends error
+// reports.
 class LoggerHelper : public Framework::MonoSingleton<LoggerHelper>, public Framework::IInitializable {
 public:
     struct log_info {

@@ -21,9 +21,9 @@ static std::string validVersionText(const std::filesystem::path& folder) {
 std::string VersionExtends::GetVersionInfo() {
     World& world = World::current();
     std::string persistent = validVersionText(world.dataFolder), packaged = validVersionText(world.packagedFolder);
-    versionInfo = persistent.empty() || isUpdated() ? packaged : persistent;
-    if (versionInfo->empty()) throw Error("there is no version.bytes that names the content's version");
-    return *versionInfo;
+    std::string info = persistent.empty() || isUpdated() ? packaged : persistent;
+    if (info.empty()) throw Error("there is no version.bytes that names the content's version");
+    return info;
 }
 
 static std::filesystem::path lastStartedPath() { return World::current().dataFolder / "packaged.bytes"; }

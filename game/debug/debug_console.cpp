@@ -184,7 +184,7 @@ void DebugConsole::HidePanel() {
     if (panelRoot) panelRoot->setActive(false);
 }
 
-// At a scale of 3, 1000 units of the panel are a metre.
+// The board is scaled for a panel with a scale of 3, as `ShowFPS` sets it: 1000 units are then a metre.
 SceneObject& DebugConsole::EnableWorldSpace() {
     SceneObject& board = *panel().child("Board");
     board.getOrAdd<Canvas>().renderMode = CanvasMode::World;

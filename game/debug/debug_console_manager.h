@@ -14,7 +14,7 @@ public:
     bool IsInitialized() override { return initState == Varnholt::Framework::InitState::Inited; }
     void Startup() override { initState = Varnholt::Framework::InitState::Inited; }
 
-    engine::Keep<DebugOptionContainer> CreateContainer(); // already added to the console
+    engine::Keep<DebugOptionContainer> CreateContainer(); // also adds it to the console
     void RemoveContainer(DebugOptionContainer& container);
     void AddOption(DebugOption& option); // adds the option to every container
     void AddContainerOption(DebugOptionContainer& container, DebugOption& option) { container.AddOption(option); }

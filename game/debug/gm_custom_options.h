@@ -6,7 +6,7 @@
 class GMCustomOptions : public engine::Component {
 public:
     engine::Keep<DebugOptionContainer> container;
-    bool testMode = false, showFps = false, godMode = false; // only shown in the console
+    bool testMode = false, showFps = false, godMode = false; // no effect; only shown in the console
     int coinCount = 1000;
     float resolutionScale = 1;
 

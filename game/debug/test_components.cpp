@@ -173,6 +173,7 @@ DESCRIBE(CollisionTest, Component) {}
 DESCRIBE(PressableButtonReference, Component) { field<&Self::button>("button"); }
 DESCRIBE(StageGroup, Record) { FIELDS(name, objectReferences); }
 DESCRIBE(GameObjectStageManager, Component) { FIELDS(objects, stageGroups); }
+DESCRIBE(DogPointLine, Component) { FIELDS(radius, drawLine); }
 DESCRIBE(EmptyTestComponent, Component) {}
 DESCRIBE(ToggleAdapter, Component) {}
 DESCRIBE(Varnholt::ObjectStateManager::FieldListTest, Component) {

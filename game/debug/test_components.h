@@ -102,6 +102,11 @@ public:
     std::vector<engine::Ref<engine::Object>> objects;
     std::vector<StageGroup> stageGroups;
 };
+class DogPointLine : public engine::Component { // for scene editors, which show its children as a path
+public:
+    float radius = 0.1f;
+    bool drawLine = false;
+};
 class EmptyTestComponent : public engine::Component {};
 class ToggleAdapter : public engine::Component {};
 

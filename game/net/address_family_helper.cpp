@@ -6,8 +6,8 @@ using namespace engine;
 
 namespace Varnholt::Framework {
 
-// Always selects IPv4, because the operating system translates addresses itself in networks that only support IPv6. On
-// other systems the translation would belong here.
+// Always selects IPv4, because the operating system translates addresses itself in networks that only support IPv6. An
+// operating system that doesn't would need the translation here.
 std::string AddressFamilyHelper::GetIPv6(const std::string& mHost, const std::string&) { return mHost + "&&ipv4"; }
 
 AddressFamilyHelper::Address AddressFamilyHelper::getIPType(const std::string& serverIp,

@@ -4,7 +4,7 @@
 
 namespace Varnholt::Framework {
 
-// Selects the address of a server that can be used in the current network.
+// Selects the address at which the current network can reach a server.
 class AddressFamilyHelper {
 public:
     struct Address {

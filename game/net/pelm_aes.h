@@ -16,10 +16,10 @@ public:
 
     // Creates a complete message for a client's `SendMessage`.
     static ByteArray AESCFBEncrypt(int protoId, const ByteArray& plainText, bool bEncrypt);
-    // Returns the body of a received message, plain or encrypted with RC4 despite the name; null if the checksum is
-    // wrong.
+    // Decodes a received message that is either plain or, despite the name, encrypted with RC4. Returns its body; null
+    // if the checksum is wrong.
     static std::optional<ByteArray> AESCFBDecrypt(ByteArray cipherText);
-    // Returns the body of a received message, plain or encrypted with AES; null if the checksum is wrong.
+    // The same for a message that is either plain or encrypted with AES.
     static std::optional<ByteArray> AESCFBDecryptBk(const ByteArray& cipherText);
 
     // Returns 4 zero bytes for length and checksum, 4 bytes of the initialisation vector, and the ciphertext.

@@ -36,7 +36,7 @@ private:
     MessageQueue mSendMsgQueue;
 };
 
-// The methods that scripts may replace for each class of clients separately.
+// Lets scripts replace these methods for each class of clients separately.
 template <class Client> class TruskClient : public TruskSender {
 public:
     using TruskSender::TruskSender;

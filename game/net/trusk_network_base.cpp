@@ -176,7 +176,7 @@ void TruskNetworkBase::endThread() {
     mStatus.compare_exchange_strong(expected, SOCKSTAT::CLOSED);
 }
 
-// Only the first call reports the lost connection. The other thread then fails for the same reason.
+// When a connection is lost, the sending and the receiving thread both fail. Only the first one reports it.
 void TruskNetworkBase::reportLost(const LostCodes& codes) {
     endThread();
     if (isLost.exchange(true)) return;

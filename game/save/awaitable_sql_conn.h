@@ -38,7 +38,7 @@ public:
             return std::pair<std::shared_ptr<void>, std::function<void*()>>(rows, add);
         };
         auto answer = co_await issue(operation);
-        co_return std::move(*static_cast<std::vector<T>*>(answer.records.get()));
+        co_return std::move(*static_cast<std::vector<T>*>(answer.object.get()));
     }
 
     // Writes an automatic key into the record when the task completes.
@@ -83,7 +83,7 @@ public:
             return std::make_shared<T>(steps(database));
         };
         auto answer = co_await issue(operation);
-        co_return std::move(*static_cast<T*>(answer.records.get()));
+        co_return std::move(*static_cast<T*>(answer.object.get()));
     }
 
     const std::string& DatabasePath() const { return thread.DatabasePath; }

@@ -4,7 +4,8 @@
 #include "game/save/records.h"
 
 // Loads and saves the player's progress, for scripts. Each operation returns at once; its task completes on the main
-// thread, after the callback. A failed write is logged and its task succeeds; the task of a failed read fails.
+// thread, after the callback. A failed write is logged and its task succeeds, except that of
+// `CreateDefaultPlayerAsync`. The task of a failed read fails.
 class DataManager : public engine::Component {
 public:
     using Done = engine::Task<void>;

@@ -306,7 +306,7 @@ OperationAnswer DatabaseThread::ExecuteOperation(DatabaseOperation& o) {
     case OperationType::Query: {
         auto [records, add] = o.NewList();
         database.query(*o.ResultType, o.Query, o.Parameters, add);
-        answer.records = records;
+        answer.object = records;
         break;
     }
     case OperationType::Insert: answer.count = database.insert(*record().type, record().record.get()); break;
@@ -325,7 +325,7 @@ OperationAnswer DatabaseThread::ExecuteOperation(DatabaseOperation& o) {
         else if (!o.Query.empty()) answer.count = database.execute(o.Query, o.Parameters);
         else throw Error("CreateTable operation requires either a TemplateParame1Type or a query");
         break;
-    case OperationType::Work: answer.records = o.Steps(database); break;
+    case OperationType::Work: answer.object = o.Steps(database); break;
     default: throw Error("Operation type {0} is not supported", int(o.Type));
     }
     return answer;

@@ -25,11 +25,11 @@ struct StoredRecord {
     const engine::Class* type = nullptr;
     std::shared_ptr<void> record;
 };
-// The result of an operation: a number, a value, or a list of records.
+// The result of an operation. Its type determines which member is set.
 struct OperationAnswer {
     int count = 0;
     engine::SqlValue value;
-    std::shared_ptr<void> records;
+    std::shared_ptr<void> object; // the list of records that a query returns, or the result of `Steps`
 };
 
 // An operation for the database thread. Its task completes exactly once.
@@ -122,10 +122,10 @@ private:
     using Clock = std::chrono::steady_clock;
     Clock::time_point operationStart;
     std::atomic<Clock::time_point> deadline = Clock::time_point::max(); // for waiting for a locked file
-    mutable std::mutex stateLock;                                       // guards all members below
+    std::thread worker;
+    mutable std::mutex stateLock; // guards all members below
     std::condition_variable queueChanged, ended;
     std::deque<Operation> queue;
     DatabaseThreadState currentState = DatabaseThreadState::NotStarted;
     bool stopAsked = false, hasEnded = true;
-    std::thread worker;
 };

@@ -97,7 +97,8 @@ void AssetLoadExtension::prepare(const std::string& address) {
     });
 }
 
-// Most scenes are rooms: the scripts' app loads them and keeps the player's rig. Returns false if the app can't.
+// Most scenes are rooms: the scripts' app loads them and keeps the player's rig. Returns false if the app has no
+// function for that.
 static bool enterRoom(const std::string& address) {
     if (!callApp("enter", address)) return false;
     Table* app = Varnholt::LuaManager::Instance().App.get(); // another app if the call has restarted the scripts
@@ -196,10 +197,6 @@ void AssetObjectLoader::onCreate() {
     if (handle->wait().status != LoadStatus::Succeeded) return Logger::LogError(handle->failure);
     SceneObject& made = static_cast<Template&>(*handle->result()).instantiate(world());
     if (!instantiateName.empty()) made.setName(instantiateName);
-}
-
-void DontDestroyObject::onCreate() {
-    if (object().inParents<DontDestroyObject>() == this) object().survivesScenes = true;
 }
 
 DESCRIBE(AssetLoadExtension, Record) {

@@ -40,17 +40,17 @@ public:
     static std::string enter(engine::Loading& scene, const std::string& name, int mode);
 };
 
-// Instantiates an object from content when it is created itself.
+// At its creation, instantiates an object from content.
 class AssetObjectLoader : public engine::Component {
 public:
     std::string addressableObjectName, instantiateName;
     void onCreate() override;
 };
 
-// Keeps its object when the scene changes. Has no effect below another `DontDestroyObject`.
+// Keeps its object when the scene changes. Has no effect on an object with a parent.
 class DontDestroyObject : public engine::Component {
 public:
-    void onCreate() override;
+    void onCreate() override { object().survivesScenes = true; }
 };
 
 // Loads scenes by name, from the content folder "scenes".

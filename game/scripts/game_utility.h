@@ -36,7 +36,8 @@ public:
     static void DeleteDirectory(const std::string& dirPath);
     static void CheckFileAndCreateDirWhenNeeded(const std::string& filePath);
     static void CheckDirAndCreateWhenNeeded(const std::string& folderPath);
-    // Returns the files below the folder, at any depth. Extensions are in lower case: ".lua".
+    // Returns the files below the folder, at any depth: those with one of the extensions, such as ".lua" (in lower
+    // case), or with `exclude` all others.
     static Maybe<Texts> GetSpecifyFilesInFolder(const std::string& path, const Maybe<Texts>& extensions = {},
                                                 bool exclude = false);
     // The pattern is for names, such as "*.png" or "page?.txt".

@@ -8,8 +8,8 @@ namespace Varnholt {
 class HotUpdateLua : public Framework::MonoSingleton<HotUpdateLua>, public Framework::IInitializable {
 public:
     static std::shared_ptr<LuaManager::Texts>& frameTextContents(); // shared with `LuaManager`
-    std::vector<std::string> _updateKeys;                           // used by scripts only
-    engine::Callback<void()> DownloadComplete;                      // used by scripts only
+    std::vector<std::string> _updateKeys;                           // no effect; stored for scripts
+    engine::Callback<void()> DownloadComplete;                      // no effect; stored for scripts
 
     HotUpdateLua() { isRequired = true; }
     void Startup() override { start(preload()); }

@@ -361,11 +361,6 @@ void LuaDebugger::OnBreak(const std::string& source, int line, const std::string
     Output(format("break at {0}:{1}", source, line));
 }
 
-std::optional<std::string> LuaDebugger::MD5(const std::string& f) {
-    auto found = MD5Source->find(f);
-    return found == MD5Source->end() ? std::nullopt : std::optional(found->second);
-}
-
 }
 
 using namespace Varnholt::Framework;

@@ -30,7 +30,7 @@ public:
     bool Open() const { return isModuleLoaded; } // the Lua module is loaded
     void SetOpen(bool open) { isModuleLoaded = open; }
     int port() const { return server ? server->port() : 0; }
-    void wait(float seconds) const; // waits until the client sends something
+    void wait(float seconds) const; // waits until the client sends something, or the time is up
 
     void Send(const std::string& text);
     void Print(const std::string& text) { Send("print " + text); }
@@ -40,8 +40,7 @@ public:
     // --- for the Lua module; these have no effect without a client
     static void Output(const std::string& text);
     static void OnBreak(const std::string& source, int line, const std::string& lastmd5);
-    static std::optional<std::string> MD5(const std::string& f);
-    static inline engine::PerWorld<std::map<std::string, std::string>> SourceMd5, MD5Source;
+    static std::optional<std::string> MD5(const std::string&) { return {}; } // always null: sources have no digests
 
 private:
     void StartConnect();

@@ -6,7 +6,7 @@
 class AudioBankLoader : public engine::Component {
 public:
     std::vector<std::string> Banks;
-    bool playOnAwake = false; // plays `eventEmitter` once the banks are loaded
+    bool playOnAwake = false; // plays `eventEmitter` once the banks are loaded; no effect without banks
     engine::Ref<engine::SoundEmitter> eventEmitter;
 
     void Load();

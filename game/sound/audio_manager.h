@@ -59,6 +59,7 @@ public:
     bool isBankLoaded(const std::string& bankName) const;
     void LoadBank(const std::string& bankName, Done callback = nullptr);
     void LoadBanksync(const std::string& bankName, Done callback = nullptr);
+    // Calls back after the last bank, even if some can't be loaded, but never for an empty list.
     void LoadAllBank(const std::vector<std::string>& bankAddressablePaths, Done callback = nullptr);
     // The callback receives the map, or null if `timingMap` is empty.
     void LoadTimingMapAndBack(const std::string& bankName, const std::string& timingMap,

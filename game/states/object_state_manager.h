@@ -21,8 +21,8 @@ public:
 
     std::string name;
     std::vector<engine::Keep<BaseObjectState>> states;                // entered in this order
-    std::vector<engine::Ref<ObjectStateManager>> objectStateManagers; // managers of objects that change with this one
-    std::vector<std::string> objectStateDefaultNames;                 // the state that each of these managers enters
+    std::vector<engine::Ref<ObjectStateManager>> objectStateManagers; // managers of other objects that change, too
+    std::vector<std::string> objectStateDefaultNames;                 // the state that each of them enters
     bool isExpanded = true;                                           // only for scene editors
     int selectedStateIndex = 0;                                       // only for scene editors
 

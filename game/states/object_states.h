@@ -4,7 +4,7 @@
 #include "engine/ui/image.h"
 #include "game/states/object_state_manager.h"
 
-// The changes that a state can make. Without its target, a change does nothing.
+// The changes that a state can make, with a class for each kind of target. Without a target, they do nothing.
 namespace Varnholt::ObjectStateManager {
 
 class GameObjectState : public BaseObjectState {
@@ -31,8 +31,9 @@ public:
     engine::Ref<engine::Rectangle> rectTransform;
     ValueType valueType = ValueType::AnchoredPosition;
     engine::Vector2 anchoredPosition{0};
-    float width = 100, height = 100; // the anchors don't change
-    engine::Vector2 pivot{0.5f}, size{100};
+    float width = 100, height = 100; // the actual size
+    engine::Vector2 pivot{0.5f};
+    engine::Vector2 size{100}; // the actual size minus the distance between the anchors
     void EnterState() override;
 };
 

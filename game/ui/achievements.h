@@ -11,7 +11,7 @@ struct AchievementInfo {
     int count = 0;    // replaces "{1}" in the title
     int64_t time = 0; // larger values are newer
     std::string title;
-    bool isRed = false; // the count is green if true, otherwise red
+    bool isRed = false; // despite the name, the count is green if true, otherwise red
     int order = 0;      // position in the list, from 1; the newest comes first
     int typeId = 0;     // selects the icon, 1001 to 1004
     std::string display_time;

@@ -129,7 +129,7 @@ void Cabinet::onStart() {
 }
 
 void Cabinet::onFrame() {
-    shownFill = steppedTo(shownFill, targetFill, fillStep);
+    shownFill = moveTowards(shownFill, targetFill, fillStep);
     for (auto& icon : ReputationIcons)
         if (icon) icon->setFillAmount(shownFill);
 }

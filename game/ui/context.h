@@ -27,7 +27,7 @@ struct ExportAttribute : OperationAttribute { // marks a function that the view-
 // as it is referenced or one of its views exists. Create it with make<Context>(…).
 class Context : public engine::Counted {
 public:
-    using Env = engine::Keep<engine::ScriptMachine>; // for example the game's; null: a separate script machine
+    using Env = engine::Keep<engine::ScriptMachine>; // the script machine, such as the game's; null: its own
     explicit Context(Env env);
     explicit Context(const std::string& script, Env env = {});               // `script` returns the options
     explicit Context(engine::Keep<engine::Function> compiled, Env env = {}); // `compiled` returns the options

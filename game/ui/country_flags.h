@@ -27,8 +27,8 @@ public:
 class CountryFlagsPanel : public engine::Component {
 public:
     static inline engine::PerWorld<engine::Ref<CountryFlagsPanel>> instance; // the panel that was started last
-    std::string KeyPressSound;                                               // an event path; used only by scripts
-    std::string KeyEnterSound;                                               // event path of the click sound
+    std::string KeyPressSound; // no effect; scripts and content may set it
+    std::string KeyEnterSound; // event path of the click sound
     bool inHover = false;
     engine::Callback<void(std::string)> OnPress;
     engine::Vector2 RayLocalPoint{0};

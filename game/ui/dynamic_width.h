@@ -7,7 +7,7 @@
 class DynamicWidth : public engine::Component {
 public:
     float padding = 10;
-    float maxWidth = std::numeric_limits<float>::max();
+    float maxWidth = std::numeric_limits<float>::max(); // no effect; scripts and content may set it
     float minWidth = 32;
     std::vector<engine::Ref<engine::SceneObject>> blackList; // ignored children
     engine::Ref<engine::Rectangle> rectTransform;

@@ -4,7 +4,7 @@
 #include "engine/animation/tween.h"
 #include "engine/ui/label.h"
 
-// Shows a counting number for a while in place of the plain one, for coins and reputation.
+// Counts from the old to the new number of coins or reputation. Meanwhile, an animated number replaces the plain one.
 class economyUI : public engine::Component {
 public:
     engine::Ref<engine::SceneObject> coinEffectNumber, coinTrueNumber, reputationEffectNumber, reputationTrueNumber;

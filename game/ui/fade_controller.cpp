@@ -66,8 +66,6 @@ Routine FadeController::fade(bool fadeOut, std::function<void()> onComplete) {
     SetAlpha(to);
     restartFade = nullptr;
     if (onComplete) onComplete();
-    if (fadeOut) co_return;
-    for (float timer = 0; timer <= fadIngDuration; timer += world().clock.frameTime) co_await nextFrame();
 }
 
 void FadeController::TransitionToScene(const std::string& sceneName) {

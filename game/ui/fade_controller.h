@@ -7,7 +7,7 @@
 class FadeController : public engine::Component {
 public:
     float fadeDuration = 1.5f;   // seconds
-    float fadIngDuration = 1.5f; // seconds for which a fade still counts as running after the view is clear
+    float fadIngDuration = 1.5f; // no effect; scripts and content may set it
     float canvasDistance = 1;    // metres from the eyes
     // True: the image follows the head. False: it stays where it was created, facing the head's direction at that time.
     bool followHeadRotation = true;
@@ -28,6 +28,6 @@ public:
 private:
     engine::Routine fade(bool fadeOut, std::function<void()> onComplete);
     engine::RoutineHandle currentFadeRoutine;
-    std::function<void()> restartFade; // restarts the current fade
+    std::function<void()> restartFade; // restarts the current fade; null when it has finished
     engine::Ref<engine::Camera> vrCamera;
 };

@@ -67,7 +67,7 @@ public:
     engine::Ref<AchievementController> achievementController;
     engine::Ref<engine::Image> Left_imgar, Right_imgar; // tabs of the two pages
     int CurrentIndex = 1;
-    float itemWidth = 100, itemSpacing = 20; // unused; kept because content sets them
+    float itemWidth = 100, itemSpacing = 20; // no effect; scripts and content may set them
     float minSnapDistance = 50;
 
     void JumpToTargetachievement() { turnTo(2); }

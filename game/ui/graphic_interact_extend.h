@@ -14,8 +14,10 @@ public:
     engine::Color highlightedColor{1, 1, 1, 1};
     float highlightedBrightness = 1.2f;
     engine::Keep<engine::Material> highlightedMaterial;
-    engine::Keep<engine::Texture> highlightedTexture, selectedTexture, normalTexture; // used only by scripts
-    engine::Keep<engine::Sprite> highlightedSprite, selectedSprite, normalSprite;     // used only by scripts
+    // The following textures and sprites have no effect. Scripts and content may set them.
+    engine::Keep<engine::Texture> highlightedTexture, selectedTexture, normalTexture;
+    engine::Keep<engine::Sprite> highlightedSprite, selectedSprite, normalSprite;
+
     engine::Ref<engine::Graphic> graphic;
     engine::Color normalColor{1, 1, 1, 1};
     engine::Keep<engine::Material> normalMaterial;
@@ -30,7 +32,7 @@ public:
     float transitionDuration = 2; // seconds
 
     void SetNormalColor(const engine::Color& color);
-    void OnEnable() {} // called by scripts; has no effect
+    void OnEnable() {} // no effect; scripts may call it
     void OnPointerEnter(engine::PointerEvent&) override;
     void OnPointerExit(engine::PointerEvent&) override;
     void onCreate() override;

@@ -9,7 +9,7 @@ public:
     engine::Ref<engine::Label> placeholderText;
     std::string text; // text of the placeholder
     engine::Ref<engine::InputField> input;
-    bool isshowkeyboard = false;
+    bool isshowkeyboard = false; // no effect; scripts and content may set it
 
     void OnPointerClick(engine::PointerEvent&) override;
     void OnDeselect(engine::UiEvent&) override;

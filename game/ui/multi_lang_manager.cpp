@@ -16,7 +16,7 @@ void MultiLangData::Init() {
     }
 }
 
-// Removes white space, but keeps escaped spaces. Also applied to whole tables, which can therefore be indented.
+// Also applied to the whole file of a string table. Translations therefore contain their spaces as \u0020.
 std::string MultiLangManager::idOf(std::string text) {
     std::erase_if(text, [](char c) { return c == '\n' || c == '\r' || c == '\t' || c == ' '; });
     return text;

@@ -20,9 +20,9 @@ struct MultiLangData {
 };
 
 // Shows all labels in the player's language, with the string tables "multilang/NAME", one for each language. Labels
-// contain English text, which without white space is also the id of its translation. The language is that of the system
-// until the player chooses another one. The tables are loaded when the first label needs them, and are independent of
-// those that scripts load.
+// contain English text. The id of a translation is its English text without white space. The language is that of the
+// system until the player chooses another one. The tables are loaded when the first label needs them, and are
+// independent of those that scripts load.
 class MultiLangManager : public Varnholt::Framework::MonoSingleton<MultiLangManager>,
                          public Varnholt::Framework::IInitializable {
 public:

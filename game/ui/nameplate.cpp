@@ -22,7 +22,7 @@ void NameplateController::RefreshGoldCoinAndReputation() {
 }
 
 void NameplateController::onFrame() {
-    shownFill = steppedTo(shownFill, targetFill, fillStep);
+    shownFill = moveTowards(shownFill, targetFill, fillStep);
     if (ReputationIcon) ReputationIcon->setFillAmount(shownFill);
     count(reputation);
     count(coins);

@@ -13,8 +13,8 @@ enum class PosMachineState { None, Charging, Success, Failure };
 class PosMachine : public engine::Component {
 public:
     int Coin = 0; // the amount to charge, without the surcharge
-    int NpcType = 0, NpcWealth = 0, NpcIndex = 0, ChargeSuccessProbability = 0; // used only by scripts
-    bool NpcAllTreated = false;                                                 // used only by scripts
+    int NpcType = 0, NpcWealth = 0, NpcIndex = 0, ChargeSuccessProbability = 0; // no effect; stored for scripts
+    bool NpcAllTreated = false;                                                 // no effect; stored for scripts
     engine::Ref<engine::Body> connectedRb; // the body to which the buttons are attached
     float pressLimit = 0.004f;             // travel of the buttons in metres
     float pressBounciness = 0.1f, pressSpring = 40, pressDamper = 8, jointMaxForce = 100;

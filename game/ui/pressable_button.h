@@ -12,15 +12,15 @@ enum class PressableButtonState { Normal, Success, Fail };
 // presses, and may lock the button.
 class PressableButton : public engine::Component {
 public:
-    int index = 0;                    // index in the owner's list
-    int value = 0;                    // passed to `AfterPress`
-    float pressPercent = 0.8f;        // fraction of the travel at which the button counts as pressed
-    bool invert = false;              // true: the button moves along -y
-    bool enableRecover = false;       // true: the button is kinematic until a finger touches it
-    float recoverInitInterval = 0.5f; // seconds after the last touch until the button is kinematic again
-    bool playOnFirstPress = true;
+    int index = 0;                                 // index in the owner's list
+    int value = 0;                                 // passed to `AfterPress`
+    float pressPercent = 0.8f;                     // fraction of the travel at which the button counts as pressed
+    bool invert = false;                           // true: the button moves along -y
+    bool enableRecover = false;                    // true: the button is kinematic until a finger touches it
+    float recoverInitInterval = 0.5f;              // seconds after the last touch until the button is kinematic again
+    bool playOnFirstPress = true;                  // false: the first change of the state makes no sound
     bool setKinematicAfterPress = false;           // true: a press by pointer locks the button
-    bool isReputationButton = false;               // used only by scripts
+    bool isReputationButton = false;               // no effect; scripts and content may set it
     bool forceFixPositionAfterPress = false;       // true: a locked button stays fully pressed
     engine::Ref<Hestan::GrabbableHaptics> haptics; // null: that of the parent
     engine::Ref<engine::Animator> animator;        // null: that of the parent

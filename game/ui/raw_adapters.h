@@ -15,7 +15,7 @@ namespace Orvane {
 class RawAdapterBase : public engine::Counted {
 public:
     std::string name, bindTo;
-    std::string staticID; // id of a text that never changes, used by scripts
+    std::string staticID; // id of a text that never changes; stored for scripts
     std::string eventName;
 };
 

@@ -48,10 +48,7 @@ void RecycleView::OnChangeScrollRectListener(bool listens) {
     scrol_listener = listens;
 }
 
-void RecycleView::OnSetLength(int length) {
-    HOTFIX(void, OnSetLength, length);
-    length_ = length;
-}
+void RecycleView::OnSetLength(int length) { HOTFIX(void, OnSetLength, length); }
 
 void RecycleView::SetPoolsObjLua(SceneObject* done) {
     HOTFIX(void, SetPoolsObjLua, done);

@@ -21,7 +21,7 @@ public:
     engine::Ref<engine::SceneObject> firstArrow; // shown while there are items before the view
     engine::Ref<engine::SceneObject> endArrow;   // shown while there are items after the view
     E_Direction dir = E_Direction::Vertical;
-    bool isShowArrow = false;              // used only by scripts
+    bool isShowArrow = false;              // no effect; scripts and content may set it
     int lines = 1;                         // number of cells across the scroll axis
     float squareSpacing = 5;               // the gap in both directions when `Spacing` is zero
     engine::Ref<engine::SceneObject> cell; // template of the cells; null: the content's first child
@@ -53,11 +53,11 @@ public:
     int GetCellIndex(engine::SceneObject& cell);       // one less than the item's index, so it starts at -1
     void GoToCellPos(int index, float duration);
     void GoToOneLine();
-    void UpdateSize(int rows, int columns);
+    void UpdateSize(int rows, int columns); // updates the cells at the end of the frame; the numbers have no effect
     void OnLuaUpdateCheck();
     virtual void ScrollRectListener(engine::Vector2 value);
     void OnChangeScrollRectListener(bool listens);
-    void OnSetLength(int length);
+    void OnSetLength(int length); // no effect; scripts may replace it
     void SortChild();
     void SetPoolsObjLua(engine::SceneObject* cell);
     void DisposeAll();
@@ -115,7 +115,7 @@ private:
     engine::Keep<engine::Tween> scrollTween;
     engine::Vector4 previousView{0}; // previous position of the content and size of the view
     Range shown;
-    int maxCount = -1, length_ = 0;
+    int maxCount = -1; // number of items shown last; -1 before that
     bool isClearList = false;
 };
 

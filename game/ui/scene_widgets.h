@@ -22,7 +22,7 @@ public:
     engine::Ref<engine::SceneObject> robotobj;
     engine::Ref<engine::SceneObject> target; // the position of the menu while the robot walks
     engine::Ref<engine::SceneObject> camer;  // the player
-    engine::Vector3 followOffset{0};         // unused; kept because content sets it
+    engine::Vector3 followOffset{0};         // no effect; scripts and content may set it
     void onStart() override;
     void onFrame() override;
 

@@ -10,7 +10,7 @@ class ScrollViewNevigation : public engine::Component {
 public:
     engine::Ref<engine::ScrollView> scrollRect;
     engine::Ref<engine::Rectangle> viewport, content, targetPort;
-    engine::Vector2 pos{0}; // used only by scripts
+    engine::Vector2 pos{0}; // no effect; scripts and content may set it
     void Init();
     void Nevigate(engine::Rectangle* item);
     void onStart() override { Init(); }
@@ -32,8 +32,8 @@ public:
 class ScrollTextEffect : public engine::Component {
 public:
     engine::Ref<engine::Rectangle> parentRectTransform, textRectTransform;
-    float speed = 1;    // in hundreds of units per second
-    float duration = 1; // seconds for one pass
+    float speed = 1;
+    float duration = 1; // seconds for one pass: the parent's width / 100 / `speed`
     void RepeatScroll();
     float GetDuration();
     void onCreate() override;

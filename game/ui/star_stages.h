@@ -20,7 +20,3 @@ struct StarStages {
         return 1;
     }
 };
-// Moves `now` towards `goal` by at most `step`.
-inline float steppedTo(float now, float goal, float step) {
-    return std::abs(goal - now) < step ? goal : now + (goal > now ? step : -step);
-}

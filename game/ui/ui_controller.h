@@ -12,7 +12,7 @@ public:
     engine::Ref<Transform> curFloowTarget;
     bool isFloow = false;
     UIControllerType uiControllerType = UIControllerType::None;
-    int SmoothGroupSize = 5;     // used only by scripts
+    int SmoothGroupSize = 5;     // no effect; scripts and content may set it
     float defautDistance = 1.5f; // metres in front of the head
     float recenterAngleThreshold = 30;
     float transitionDuration = 1; // seconds of the movement back to the front

@@ -11,8 +11,8 @@ public:
     engine::Ref<engine::SceneObject> DragRoot;   // the panel, "RootOffset" below `UIRoot`
     engine::Ref<engine::SceneObject> UIRoot;     // the root of all panels, "Boot/UIRoot"
     engine::Ref<engine::SceneObject> dragObject; // a point on the pointer's ray that the handle follows
-    int smoothGroupSize = 5;                     // number of recent positions whose mean is the panel's position
-    float defaultDistance = 1;                   // metres from the head after recentring
+    int smoothGroupSize = 5;   // the panel moves to the mean of its last `smoothGroupSize` + 1 target positions
+    float defaultDistance = 1; // metres from the head after recentring
     float maxDistance = 4;
     // Has the states "OnDrag" and "Normal".
     engine::Ref<Varnholt::ObjectStateManager::ObjectStateManager> objectStateManager;

@@ -26,7 +26,7 @@ public:
     void Login(const Text& playerId, const Text& displayName); // does nothing while a login is running or has succeeded
     void Logout();
 
-    // Leaves the previous channel. Without a login, joining waits for it.
+    // Leaves the previous channel. Before the player is logged in, the join waits for the login.
     void JoinChannel(const Text& channelName, engine::VoiceCapability chatCapability, bool positional,
                      const engine::VoiceChannelOptions& channelOptions);
     void LeaveChannel(const Text& channelName);
@@ -39,7 +39,7 @@ public:
     void AdjustLocalUserVolume(int volume);
     void AdjustRemoteUserVolume(int volume);
     void UpdateParticipantMuteState(const Text& channelName, const Text& displayName, bool mute);
-    // Changes all participants except this one.
+    // Changes all participants except the one with this name.
     void UpdateAllParticipantsMuteState(const Text& channelName, const Text& displayName, bool mute);
     void SetParticipantVolume(const Text& channelName, const Text& displayName, float volume);
 
