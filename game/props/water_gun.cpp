@@ -128,7 +128,7 @@ void WaterLine::onFrame() {
     }
 }
 
-// Only scripts add drops to `waterDrops`; the gun's own line consists of `particles`.
+// Does nothing for the line of a gun, which consists of `particles`. Only scripts can fill `waterDrops`.
 void WaterLine::RemoveDrop(WaterDrop* waterDrop) {
     if (std::erase(waterDrops, waterDrop)) rebuild();
 }
