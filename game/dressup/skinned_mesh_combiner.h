@@ -95,7 +95,6 @@ private:
 
     static inline std::unordered_map<int, BoneIndexEntry> bonesCollection; // by name hash; static to reuse its memory
     std::vector<engine::Ref<engine::SceneObject>> newRenderers; // renderers of the outfit that is being built
-    bool isChanging = false;
 };
 
 }

@@ -39,7 +39,7 @@ private:
     bool isTornOut() const;
     void unpin();
 
-    bool wasAttach = false, isInserted = false, isEntered = false;
+    bool isInserted = false, isEntered = false;
     engine::Ref<Transform> targetNostril;
     engine::Vector3 insertionDirection{0};
     engine::Ref<Hestan::Grabbable> thisGrabbable;
