@@ -34,14 +34,15 @@ public:
     engine::Ref<VirtualPointGroup> virtualPointGroup;
     MaterialOrder materialOrder = MaterialOrder::Material;
     engine::Keep<DressRendererAsset> defaultRendererAsset;
-    bool showGeneratedMaterials = false;
-    float ObjectSize = 1;
+    bool showGeneratedMaterials = false; // unused; kept for existing content
+    float ObjectSize = 1;                // unused; kept for existing content
     // Fraction of the screen's height below which the avatar is shown at the next level of detail.
     float Lod0Transition = 0.5f, Lod1Transition = 0.25f, Lod2Transition = 0.1f;
-    engine::Color skinColor{1, 1, 1, 1}, eyeBrowColor{1, 1, 1, 1}, eyeLashColor{1, 1, 1, 1}, eyeColor{1, 1, 1, 1};
-    engine::Color hairColor{0, 0, 0, 0}; // transparent: the hair keeps its original colour
+    engine::Color skinColor{1, 1, 1, 1}, eyeLashColor{1, 1, 1, 1}, eyeColor{1, 1, 1, 1};
+    engine::Color eyeBrowColor{1, 1, 1, 1}; // unused; kept for existing content
+    engine::Color hairColor{0, 0, 0, 0};    // transparent: the hair keeps its original colour
     std::function<void()> OnApplyColorsToSubMeshesFinished;
-    engine::Keep<OverlayDataAsset> tattooOverlayDataAsset;
+    engine::Keep<OverlayDataAsset> tattooOverlayDataAsset; // unused; kept for existing content
 
     // --- data of one level of detail, 0 (the finest) to 3; other numbers have no data
     int rendererCount() const { return GetRendererCount(0); }

@@ -323,7 +323,7 @@ void DressGenerator::OptimizeAtlas() {
     }
 }
 
-// Scales the regions from the cropped atlas to the full resolution, because texture coordinates are computed from that.
+// Scales the regions from the cropped atlas to the full resolution, by which texture coordinates are divided later.
 void DressGenerator::UpdateUV(int level) {
     Keep<GeneratedMaterials> generated = dressData ? dressData->GetGeneratedMaterials(level) : nullptr;
     if (!generated) return;

@@ -36,7 +36,7 @@ public:
     bool fastGeneration = true;
     bool sharedMaterials = true, useSharedMaterials = true;
     bool hasInit = false; // true: the atlases are drawn, and Initialize only updates the worn items
-    int drawnFor = 0;     // level of detail whose record holds the atlases; other levels may share them
+    int drawnFor = 0;     // level of detail whose `GeneratedMaterials` hold the atlases; other levels may share them
     int lodLevel;
     MaterialOrder materialOrder = MaterialOrder::Material;
     std::vector<engine::Keep<DressRendererAsset>> defaultRendererAssets;

@@ -26,8 +26,8 @@ public:
     int AnisoLevel = 1;
     engine::FilterMode MatFilterMode = engine::FilterMode::Bilinear;
     CompressionSettings Compression = CompressionSettings::None;
-    std::vector<ShaderParms> shaderParms;
-    bool MaskWithCurrentColor = false; // fills empty areas with the last item's colour, times maskMultiplier
+    std::vector<ShaderParms> shaderParms; // unused; kept for existing content
+    bool MaskWithCurrentColor = false;    // fills empty areas with the last item's colour, times maskMultiplier
     engine::Color maskMultiplier{1, 1, 1, 1};
 
     DressMaterial();

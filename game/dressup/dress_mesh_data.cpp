@@ -145,14 +145,11 @@ std::vector<uint32_t> DressMeshData::GetSubmeshBuffer(int size, int) const {
     return std::vector<uint32_t>(size_t(std::max(size, 0)));
 }
 
-bool DressMeshData::setBoneWeights(Mesh& mesh) const {
-    if (ManagedBonesPerVertex.empty() || ManagedBoneWeights.empty()) {
-        logError("Error! Boneweights and BonesPerVertex is invalid. The slot must be regenerated.");
-        return false;
-    }
+void DressMeshData::setBoneWeights(Mesh& mesh) const {
+    if (ManagedBonesPerVertex.empty() || ManagedBoneWeights.empty())
+        return logError("Error! Boneweights and BonesPerVertex is invalid. The slot must be regenerated.");
     mesh.bonesPerVertex = ManagedBonesPerVertex;
     mesh.boneWeights = ManagedBoneWeights;
-    return true;
 }
 
 // Bounds of the skinned vertices, enlarged because the bones move. If they are smaller than a centimetre, the mesh's

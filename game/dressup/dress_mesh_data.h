@@ -68,7 +68,7 @@ public:
 
 private:
     engine::SceneObject* findRoot(engine::SceneObject* from) const;
-    bool setBoneWeights(engine::Mesh& mesh) const;
+    void setBoneWeights(engine::Mesh& mesh) const;
     engine::Bounds boundsFor(const engine::Mesh& mesh, const std::string& renderer) const;
 };
 

@@ -138,14 +138,12 @@ template <class Call> void SkinnedMeshCombiner::changeOutfit(DressData& data, Ca
     DelayedDestruction oldOutfit;
     int previousDefault = defaultLOD, previousFirst = firstLOD;
     newRenderers.clear();
-    isChanging = true;
     bool isDone = false;
     try {
         isDone = call(before.hasMesh());
     } catch (...) {
         logException("changing the outfit of " + object().name() + ", who keeps the old one");
     }
-    isChanging = false;
     combineMeshInstances.clear();
     combinedMaterialList.clear();
     if (isDone) {

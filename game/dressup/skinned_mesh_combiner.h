@@ -8,9 +8,9 @@ namespace Vestiary {
 // An item that goes into a merged mesh.
 struct CombineInstance {
     engine::Keep<DressMeshData> meshData;
-    std::vector<int> targetSubmeshIndices; // index in the merged mesh for each submesh; negative: left out
-    std::vector<std::vector<bool>> triangleMasks;
-    std::vector<engine::Color> colors32; // vertex colours painted on this avatar; empty: the mesh's own
+    std::vector<int> targetSubmeshIndices;        // index in the merged mesh for each submesh; negative: left out
+    std::vector<std::vector<bool>> triangleMasks; // not used by `CombineMeshes`
+    std::vector<engine::Color> colors32;          // vertex colours painted on this avatar; empty: the mesh's own
     // The atlas region of each submesh, in pixels. An empty region leaves the texture coordinates unchanged.
     std::vector<engine::Rect> regions;
 };
@@ -77,7 +77,7 @@ public:
     static engine::SkinnedMeshRenderer*
     FindOriginalRendererForMeshData(const std::vector<engine::SkinnedMeshRenderer*>& originalRenderers,
                                     DressMeshData* meshData);
-    static int GetTriangleCount(const DressMeshData& meshData);
+    static int GetTriangleCount(const DressMeshData& meshData); // counts corners, despite the name
 
 private:
     template <class Call> void changeOutfit(DressData& data, Call&& call);
@@ -95,7 +95,6 @@ private:
 
     static inline std::unordered_map<int, BoneIndexEntry> bonesCollection; // by name hash; static to reuse its memory
     std::vector<engine::Ref<engine::SceneObject>> newRenderers; // renderers of the outfit that is being built
-    bool isChanging = false;
 };
 
 }

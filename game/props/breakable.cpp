@@ -177,11 +177,8 @@ void DamageHelper::shatter(SceneObject& other, const Vector3& point, bool callPr
     if (!prop || !prop->CouldBeShattered || !breakable || breakable->IsBroken()) return;
     bool isInBody =
         callPropDetach && other.parent() && GameUtility::FindGameObjectInParents(other.parent(), "zhongjizhu_virtual");
-    if (!breakable->ApplyDamage(damageValue, point, damageRadius)) {
-        if (!breakable->damageEnabled || breakable->currentDamage < breakable->maxDamage) return;
-        breakable->Demolish(point);
-    }
-    if (isInBody && prop) Observer::Instance().Dispatch(62002, {prop});
+    if (breakable->ApplyDamage(damageValue, point, damageRadius) && isInBody && prop)
+        Observer::Instance().Dispatch(62002, {prop});
 }
 
 DESCRIBE(Breakable, Component) {

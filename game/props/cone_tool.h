@@ -12,17 +12,17 @@ public:
     using Transform = engine::SceneObject;
     using Props = std::vector<engine::Ref<PropItem>>;
 
-    engine::Ref<Transform> vertex; // the nozzle
-    float fovAngle = 30;           // full angle of the cone, degrees
-    float fovRange = 1;            // length of the cone, metres
-    int resolution = 30;
+    engine::Ref<Transform> vertex;            // the nozzle
+    float fovAngle = 30;                      // full angle of the cone, degrees
+    float fovRange = 1;                       // length of the cone, metres
+    int resolution = 30;                      // number of points returned by `GetCircularConePoints`, minus one
     std::vector<PropType> detectionTypes;     // types of props that are reported to the scripts
     std::vector<std::string> detectionLayers; // names of the searched layers; empty: all
     engine::Ref<Transform> triggerTransform;
     float maxValue = 1; // strength of the vibration at a full pull of the trigger
     bool drawGizmos = true;
 
-    // Points across the end of the cone, relative to the nozzle.
+    // Returns points across the end of the cone, as offsets from the nozzle in world space.
     std::vector<engine::Vector3> GetCircularConePoints() const;
     void onStart() override;
     void onFrame() override;

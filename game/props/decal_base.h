@@ -81,7 +81,7 @@ public:
                                   engine::Vector3& hitPoint, engine::Vector3& hitNormal);
 };
 
-// Settings of a penlight's light spot, read by the scripts.
+// Settings of a penlight's light spot, for scripts.
 class PenlightDecalHelper : public engine::Component {
 public:
     float maxScale = 2, minScale = 0.1f, maxAlpha = 1, minAlpha = 0.5f;

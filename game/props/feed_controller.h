@@ -15,7 +15,7 @@ public:
     engine::Ref<Transform> npc, mouthCenter;                   // the current patient, updated while the food is held
     float openMouthDistance = 0.2f, closeMouthDistance = 0.3f; // metres
     float chewDistance = 0.06f;                                // metres; 0: only `FlyToMouthAndEat` starts the chewing
-    float trueDistance = 0;                                    // used by scripts only
+    float trueDistance = 0;                                    // unused; kept for existing content
     engine::Callback<void()> OnMouthOpened, OnMouthClosed;
     engine::Callback<void(bool)> OnChewingStarted; // receives the value of `SetActiveChewing`
     bool SetActiveChewing = false;                 // true: the food stays visible while the patient chews

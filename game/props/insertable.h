@@ -64,7 +64,7 @@ public:
     void onTriggerEnter(engine::Collider& collider) override;
 };
 
-// On an item such as earwax on a swab: when the item touches an ear, calls its script, which attaches the item to the
+// On an item such as earwax on a swab: when the item touches an ear, calls the item's script, which attaches it to the
 // ear.
 class InsertIntoEarHelper : public engine::Component {
 public:

@@ -62,13 +62,10 @@ void ClothGrabbableRef::buildTrigger() {
     Keep<Mesh> shape = make<Mesh>();
     cloth->bake(*shape);
     shape->recalculateBounds();
-    Quaternion rotation = object().rotation();
-    object().setRotation(noRotation);
     boxCollider = object().getOrAdd<BoxCollider>();
     boxCollider->setCenter(shape->bounds.center);
     boxCollider->setSize(1.2f * shape->bounds.extents);
     boxCollider->setTrigger(true);
-    object().setRotation(rotation);
 }
 
 void ClothGrabbableRef::SetGrabbable(Hestan::Grabbable* grabbable) {

@@ -5,7 +5,8 @@
 #include "game/grab/velocity_tracker.h"
 #include "game/render/outline.h"
 
-// Keeps a jointed part, such as a button's cap, between its rest position and a point `move` metres below.
+// Keeps a jointed part, such as a button's cap, between its rest position and a point `move` metres below. Works only
+// while at least one position axis is locked; locked axes stay at rest.
 class JointHelperButton : public engine::Component {
 public:
     float move = 0.028f; // metres of travel
@@ -22,7 +23,7 @@ public:
     void onAfterFrame() override { lockPosition(); }
 };
 
-// Locks rotation axes of a jointed bone, and limits its roll.
+// Locks rotation axes of a jointed bone. While any axis is locked, the roll is limited to that of `initialRotation`.
 class JointHelperSpine : public engine::Component {
 public:
     bool LockXRotation = false, LockYRotation = false, LockZRotation = false;

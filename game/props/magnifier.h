@@ -18,7 +18,7 @@ private:
     engine::Keep<engine::RenderPass> copyPass;
 };
 
-// Tells the material of a lens where the lens's centre is on the screen.
+// Passes the screen position of a lens's centre to the lens's material.
 class MagnifierController : public engine::Component {
 public:
     engine::Ref<engine::SceneObject> targetWorldPoint; // centre of the lens

@@ -1,14 +1,13 @@
 #include "game/props/mjolnir.h"
 
 #include "engine/physics/collider.h"
+#include "game/base/layers.h"
 #include "game/grab/grabbable.h"
 #include "game/grab/grabber.h"
 #include "game/scripts/game_utility.h"
 #include "game/scripts/observer.h"
 
 using namespace engine;
-
-static constexpr int bodyLayer = 27; // layer of the patient's body parts
 
 void MjolnirHelper::onCreate() {
     if (!enc) enc = object().get<ExtensionsBehaviourTree>();
@@ -72,7 +71,8 @@ void MjolnirHelper::stopThunder() {
 
 void MjolnirHelper::onTriggerEnter(Collider& other) {
     SceneObject& touched = other.object();
-    if (!isPowerful() || IsElectric || touched.layer() != bodyLayer || touched.name() == "headcolliderexclude") return;
+    if (!isPowerful() || IsElectric || touched.layer() != layers::ragdoll || touched.name() == "headcolliderexclude")
+        return;
     IsElectric = true;
     collider_transform = touched;
     collider_dis = distance(touched.position(), object().position()) + 0.2f;

@@ -59,7 +59,6 @@ void NasalSwabController::attach(Grabber* given) {
     if (auto* head = bone ? bone->get<Grabbable>() : nullptr) {
         passing = passThrough(object(), patient);
         thisGrabbable->AttachToGrabbable(head, Hestan::ControllerHand::None, 1, false, nullptr, PunctureType::Npc);
-        wasAttach = true;
     }
     thisGrabbable->DropItem(hand);
     if (isAlive() && thisGrabbable && hand) hand->GrabGrabbable(thisGrabbable, false, nullptr);
@@ -101,7 +100,7 @@ bool NasalSwabController::isTornOut() const {
 }
 
 void NasalSwabController::unpin() {
-    isInserted = isEntered = wasAttach = false;
+    isInserted = isEntered = false;
     if (!fixJoint) return;
     fixJoint->OnBreakEvent.remove(*this, &NasalSwabController::OnFixJointBreak);
     fixJoint->SetTarget(nullptr, false, nullptr, false, nullptr);

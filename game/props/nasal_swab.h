@@ -9,11 +9,12 @@ public:
     using Transform = engine::SceneObject;
 
     engine::Ref<Transform> swabTip;
-    float attachDepth = 0.03f, disattachDistance = 0.02f, initValue = 0.06f;
+    float attachDepth = 0.03f, disattachDistance = 0.02f, initValue = 0.06f; // unused; kept for existing content
     float insertDepth = 0.03f; // metres that the swab can be pushed deeper, or pulled back before it comes out
     engine::Keep<engine::Table> luaObject;
     engine::Keep<engine::Function> luaOnSwabAttach; // called with `luaObject` and the hand
-    engine::Ref<engine::Collider> nostrilCollider, swabCollider;
+    engine::Ref<engine::Collider> nostrilCollider;  // for `TextTriggerEnter` only
+    engine::Ref<engine::Collider> swabCollider;     // unused; kept for existing content
     engine::Ref<Transform> _springController;
 
     bool isGrabbed() const { return thisGrabbable && thisGrabbable->BeingHeld; }
@@ -38,12 +39,12 @@ private:
     bool isTornOut() const;
     void unpin();
 
-    bool wasAttach = false, isInserted = false, isEntered = false;
+    bool isInserted = false, isEntered = false;
     engine::Ref<Transform> targetNostril;
     engine::Vector3 insertionDirection{0};
     engine::Ref<Hestan::Grabbable> thisGrabbable;
     float tipDistance = 0;
     engine::Ref<FixJoint> fixJoint;
     StuckIn nose;
-    engine::IgnoredCollisions passing; // the swab passes through the patient until it is clear of the nostril
+    engine::IgnoredCollisions passing; // the swab passes through the patient until it is out and clear of them
 };

@@ -8,7 +8,7 @@ public:
     using Script = engine::Keep<engine::Function>;
     enum class OxygenCylinderState { None, Using, Idle };
 
-    engine::Keep<engine::Table> LuaObject; // used by scripts only
+    engine::Keep<engine::Table> LuaObject; // for scripts; not passed to the functions below
     Script LuaStartUsing, LuaStopUsing;    // called without arguments
 
     OxygenCylinderState State() const { return currentState; }

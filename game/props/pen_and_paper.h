@@ -28,7 +28,7 @@ private:
 class PenHelper : public engine::Component {
 public:
     using finishSignEvent = engine::Callback<void()>;
-    engine::Vector3 InitPositionOffset{0}, InitRotationOffset{0}; // used by scripts only
+    engine::Vector3 InitPositionOffset{0}, InitRotationOffset{0}; // unused; kept for existing content
     engine::Ref<::TipPainter> TipPainter;
     engine::Ref<engine::Body> rd;
     engine::Ref<Hestan::Grabbable> grabbable;
@@ -59,7 +59,7 @@ private:
 // A sheet of paper that shows an amount of coins. When it disappears, its smoke effect plays backwards.
 class PaperHelper : public engine::Component {
 public:
-    engine::Vector3 InitPositionOffset{0}, InitRotationOffset{0}; // used by scripts only
+    engine::Vector3 InitPositionOffset{0}, InitRotationOffset{0}; // unused; kept for existing content
     std::vector<engine::Ref<engine::MeshRenderer>> MeshRenderers;
     engine::Ref<engine::ParticleEffect> smokeEffect;
     engine::Ref<engine::Label> CoinText;

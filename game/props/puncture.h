@@ -21,8 +21,8 @@ class PuncturableSpringCollider : public engine::Component {
 public:
     engine::Callback<void(PropItem*, float)> OnStayAction; // receives the item and its depth, 0 to 1
     engine::Callback<void(engine::Collider*)> OnEnterAction;
-    float CD = 0.1f; // seconds between two reports
-    bool bGrab = false;
+    float CD = 0.1f;    // seconds between two reports
+    bool bGrab = false; // unused; kept for existing content
 
     void onTriggerEnter(engine::Collider& collider) override;
     void onTriggerExit(engine::Collider& collider) override;

@@ -18,7 +18,7 @@ public:
     float end = 0;          // where the animation stops, 0 to 1
     float speed = 0, normalizedTime = 0;
     int shapeChangeInterval = 100; // minimum milliseconds between two changes
-    int setSpeedTimes = 0;
+    int setSpeedTimes = 0;         // unused; kept for existing content
     bool alreadyDestroyed = false; // true after the part has burst
 
     void SetExtensionsBehaviourTree(ExtensionsBehaviourTree* bridge);

@@ -26,10 +26,11 @@ private:
     bool isOfHolder(const engine::SceneObject& part) const; // true for parts of a hand that holds the prop
 };
 
-// Forwards the trigger and collision events of its object.
+// Forwards the trigger and collision events of its object, except `triggerStay` and `colliderStay`, which are never
+// raised.
 class ItemCollisionTrigger : public engine::Component {
 public:
-    engine::Ref<engine::Collider> triggerCollider;
+    engine::Ref<engine::Collider> triggerCollider; // unused; kept for existing content
     engine::Event<engine::Collider*> triggerEnter, triggerExit, triggerStay;
     engine::Event<const engine::Contact&> colliderEnter, colliderExit, colliderStay;
 

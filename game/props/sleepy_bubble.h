@@ -7,8 +7,8 @@
 // The bubble at a sleeping patient's nose. It reports touches to the scripts, which make it burst.
 class SleepyBubble : public engine::Component {
 public:
-    float breakForce = 180; // used by scripts only
-    bool bHitForce = false; // used by scripts only
+    float breakForce = 180; // unused; kept for existing content
+    bool bHitForce = false; // unused; kept for existing content
     void onTriggerEnter(engine::Collider& other) override;
 };
 
@@ -37,7 +37,8 @@ private:
 class SnivelControll : public engine::Component {
 public:
     using Transform = engine::SceneObject;
-    engine::Ref<Hestan::Grabbable> HeadGrabbable, TailGrabbable;
+    engine::Ref<Hestan::Grabbable> HeadGrabbable; // unused; kept for existing content
+    engine::Ref<Hestan::Grabbable> TailGrabbable;
     float MaxLength = 0.5f; // metres
     engine::Ref<Transform> StartTransform, EndTransform, BoneRoot;
     engine::Ref<ExtensionsBehaviourTree> enc;

@@ -108,7 +108,7 @@ void TweezerPullableController::endPull() {
     _isPulling = false;
     if (!_tweezersController) return;
     _tweezersController->KeepMouseOpen = false;
-    _tweezersController->openArmsFreely();
+    _tweezersController->letArmsClose();
 }
 
 void TweezerPullableController::OnPullOut(bool isHit) {

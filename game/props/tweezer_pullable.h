@@ -60,10 +60,11 @@ public:
 
     engine::Ref<TweezersController> ClampedBy;
     engine::Ref<Hestan::Grabbable> ClampedByGrabbable;
-    engine::Ref<Transform> JudgeRef;   // moves with the hand: where the part is pulled to
-    engine::Ref<Transform> MoveRef;    // moves with the tweezers: where they hold the part
-    float ForceMultiplier = 5000000;   // strength of the pull: newtons per metre for each second of the physics step
-    engine::Ref<Transform> OtherPoint; // where the part is attached to the patient
+    engine::Ref<Transform> JudgeRef; // moves with the hand: where the part is pulled to
+    engine::Ref<Transform> MoveRef;  // moves with the tweezers: where they hold the part
+    // Stiffness of the pull in newtons per metre, divided by the length of a physics step in seconds.
+    float ForceMultiplier = 5000000;
+    engine::Ref<Transform> OtherPoint;              // where the part is attached to the patient
     float MaxDistance = 0.5f, BreakDistance = 0.5f; // metres; beyond their sum from `OtherPoint`, the pull stops
     engine::Ref<RigidGrab> headRigidGrab;
     float hitUnPin = 10;

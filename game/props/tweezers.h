@@ -49,7 +49,7 @@ public:
     using Transform = engine::SceneObject;
     enum class ActionType { None, Clamp, Release };
     static constexpr float POOP_VOLUME_EXTRACT_AMOUNT = 0.2f; // the tweezers take only a portion of a larger volume
-    static constexpr float POOP_SMALL_SCALE_FACTOR = 0.585f, POOP_MIN_SCALE = 0.2f; // used by scripts only
+    static constexpr float POOP_SMALL_SCALE_FACTOR = 0.585f, POOP_MIN_SCALE = 0.2f; // for scripts
 
     engine::Ref<ExtensionsBehaviourTree> enc;
     engine::Ref<engine::Body> bodyRigidbody;
@@ -61,14 +61,15 @@ public:
     float leftMinAngle = -1.2f, rightMinAngle = 0.6f; // degrees about z when closed
     float leftMaxAngle = 0, rightMaxAngle = 0;        // degrees about z when open, read from the template
     engine::Ref<Transform> clampPoint;
+    // For scripts: names of the items that the tweezers may take. The engine doesn't check them.
     std::vector<std::string> allowGrabbableNames{"virus",     "poop_eaten(Clone)", "stone_broken(Clone)", "virus_cold",
                                                  "globefish", "small_poop",        "earwax_2(Clone)"};
-    bool _generatingNoseHair = false;
+    bool _generatingNoseHair = false; // for scripts; the engine doesn't use it
     engine::Ref<ShapeChangeProxy> shapeChangeProxy;
     float inClampingValue = 0; // 0 open, 1 closed
     engine::Ref<LimbGrabbableCondition> _clampingLimb;
     bool IsMouthOpen = false, KeepMouseOpen = false, IsRaycasterClamping = false;
-    float TargetClampOffset = 0;
+    float TargetClampOffset = 0;     // for scripts; the engine doesn't use it
     float clampWait = 0.8f;          // `inClampingValue` at which the arms lift an object out
     float clampAnimationLast = 0.4f; // seconds
 
@@ -88,7 +89,7 @@ public:
     void TryExtractPoopPortion(Hestan::Grabbable* originalPoop, PropItem* originalPoopPropItem);
     void ClampGrabbableFromLua(Hestan::Grabbable* grabbable);
     void AdjustClampValueByCollider(engine::Collider*) { minOpening = 0.4f; }
-    void openArmsFreely() { minOpening = 0; }
+    void letArmsClose() { minOpening = 0; }
     void DetachAndGrabItem();
     void SnapToGrab(Hestan::Grabbable* grabbable);
 

@@ -108,8 +108,8 @@ void WaterLine::onStart() {
 }
 
 void WaterLine::onFrame() {
-    if (!lineRenderer) return;
     float dt = world().clock.frameTime;
+    if (!lineRenderer || dt <= 0) return; // otherwise the jet would shrink to its newest points during a pause
     bool isFiring = bFiring && startPoint;
     if (isFiring ? sinceFired > 0 : sinceFired > fallTime)
         particleCount = 0; // a new jet starts without the points of the previous one
@@ -128,7 +128,7 @@ void WaterLine::onFrame() {
     }
 }
 
-// Only scripts add drops to `waterDrops`; the gun's own line consists of `particles`.
+// Does nothing for the line of a gun, which consists of `particles`. Only scripts can fill `waterDrops`.
 void WaterLine::RemoveDrop(WaterDrop* waterDrop) {
     if (std::erase(waterDrops, waterDrop)) rebuild();
 }

@@ -51,7 +51,8 @@ public:
     std::vector<engine::Ref<WaterDrop>> waterDrops;
     engine::Ref<WaterLinePool> pool;
     engine::Ref<engine::LineRenderer> lineRenderer;
-    bool needUpdate = true, bFiring = true, bHasLastPoint = false;
+    bool needUpdate = true; // unused; kept for existing content
+    bool bFiring = true, bHasLastPoint = false;
     engine::Ref<engine::SceneObject> startPoint, firePoint;
     engine::Ref<engine::ParticleEffect> waterSplashParticle;
 

@@ -53,7 +53,7 @@ public:
     float frameRateCheckInterval = 1;             // seconds
     int frameRateSamples = 30;
     bool enableAdaptiveFoveation = true;
-    float performanceThresholdLow = 0.85f, performanceThresholdHigh = 0.95f;
+    float performanceThresholdLow = 0.85f, performanceThresholdHigh = 0.95f; // unused; kept for existing content
     bool enableDynamicResolution = true;
     float maxResolutionScale = 1, minResolutionScale = 0.8f, resolutionAdjustAmount = 0.1f;
     float lowFrameRateThreshold = 63, highFrameRateThreshold = 72;

@@ -22,7 +22,8 @@ public:
     engine::Color dissolveColor{0, 0, 0, 0};
     engine::Vector4 dissolveST{1, 1, 1, 1}; // tiling and offset of the noise
     float currentHeight = 1000, dissolveLerpDistance = 0.1f;
-    float dissolveVertexPower = 10, currentColorIncrement = -10, maxColorIncrement = 1;
+    float dissolveVertexPower = 10, currentColorIncrement = -10;
+    float maxColorIncrement = 1; // unused; kept for existing content
     float currrentVFXParticleEdge = -10;
 
     static inline engine::PerWorld<std::map<int, engine::Ref<GameObjectDissolveController>>> allControllers;

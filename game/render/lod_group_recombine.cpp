@@ -8,7 +8,7 @@ using namespace engine;
 
 namespace Varnholt::GamePlay {
 
-// The renderers of a part, the finest first. Null where there is nothing to show, but never at the end.
+// A part's renderers by level of detail, the finest first. A level that shows nothing is null; the last entry never is.
 using Part = std::vector<Ref<Renderer>>;
 
 static bool showsNothing(const Renderer& renderer) {

@@ -11,7 +11,8 @@ class LODGroupRecombine : public engine::Component {
 public:
     engine::Ref<engine::LodGroup> lODGroup;
     // Fractions of the screen's height at which a level ends.
-    float Lod0TransitionHeight = 0.28f, Lod1TransitionHeight = 0.03f, Lod2TransitionHeight = 0;
+    float Lod0TransitionHeight = 0.28f, Lod1TransitionHeight = 0.03f;
+    float Lod2TransitionHeight = 0; // unused; kept for existing content
 
     void Recombine();
     void EnableLod(bool enable); // false: always shows the coarser level

@@ -58,7 +58,7 @@ private:
     Mode outlineMode = Mode::OutlineAll;
     engine::Color outlineColor{1, 1, 1, 1};
     float outlineWidth = 2;
-    int outlineRenderQueue = 3001; // of the fill material; the mask is drawn one earlier
+    int outlineRenderQueue = 3001; // of the fill material; the mask's queue is lower by one
     engine::Keep<engine::Material> outlineMaskMaterial, outlineFillMaterial;
     std::vector<OutlineMesh> companions;
     bool outlineRenderersCreated = false;

@@ -51,13 +51,13 @@ std::optional<std::vector<std::vector<TexPixelData>>> GeometryModification::Calc
     return columns;
 }
 
-// Returns the pixel nearest to a point in the brush's square. Only an incomplete picture
-// has to be searched.
+// Returns the pixel nearest to a point in the brush's square. `side` is the side length in pixels, or 0 for an
+// incomplete picture, which has to be searched.
 static const HeightmapPixelData& nearestPixel(const std::vector<HeightmapPixelData>& pixels, int side,
                                               const Vector3& point) {
     if (side) {
-        auto row = [&](float v) { return std::clamp(int(std::ceil((v + 0.5f) * float(side))) - 1, 0, side - 1); };
-        return pixels[size_t(row(point.x) * side + row(point.z))];
+        auto cell = [&](float v) { return std::clamp(int(std::ceil((v + 0.5f) * float(side))) - 1, 0, side - 1); };
+        return pixels[size_t(cell(point.x) * side + cell(point.z))];
     }
     return *std::min_element(pixels.begin(), pixels.end(), [&](auto& a, auto& b) {
         Vector3 p = a.pos - point, q = b.pos - point;

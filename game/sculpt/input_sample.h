@@ -38,7 +38,7 @@ class Plastrel_SelectionHelper;
 // Sculpts with a button of a controller.
 class Plastrel_InputVR_CorvaneR : public engine::Component {
 public:
-    int targetDevice = 0;
+    int targetDevice = 0; // unused; kept for existing content
     Hestan::ControllerBinding inputButton = Hestan::ControllerBinding::RightTrigger;
     engine::Keep<engine::InputAction> UIInputAction;
     bool updateInputEveryFrame = true, inputState = false;

@@ -91,11 +91,8 @@ Color BilinearSampler(const std::vector<Color>& pixels, const Vector2& uv, int w
     float u = clamp(uv.x, 0, 1) * float(width - 1), v = clamp(uv.y, 0, 1) * float(height - 1);
     int x0 = int(u), y0 = int(v), x1 = std::min(x0 + 1, width - 1), y1 = std::min(y0 + 1, height - 1);
     auto at = [&](int x, int y) -> const Color& { return pixels[size_t(y) * size_t(width) + size_t(x)]; };
-    auto between = [](const Color& a, const Color& b, float t) {
-        return Color{a.r + (b.r - a.r) * t, a.g + (b.g - a.g) * t, a.b + (b.b - a.b) * t, a.a + (b.a - a.a) * t};
-    };
     float fx = u - float(x0), fy = v - float(y0);
-    return between(between(at(x0, y0), at(x1, y0), fx), between(at(x0, y1), at(x1, y1), fx), fy);
+    return lerp(lerp(at(x0, y0), at(x1, y0), fx), lerp(at(x0, y1), at(x1, y1), fx), fy);
 }
 
 Color BilinearSampler(const Texture& tex, const Vector2& uv) {

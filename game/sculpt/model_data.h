@@ -14,8 +14,8 @@ struct SeamPair {
     bool operator==(const SeamPair&) const = default;
 };
 
-// The vertex data of a sculptable model. A model has three sets: the one that strokes change, a copy that was made when
-// the model was registered, and the shape at rest.
+// The vertex data of a sculptable model. A model has three sets: the displayed one, which strokes change; the skin
+// below the hair, which only bruises change; and the shape at rest.
 class ModelData : public engine::Counted {
 public:
     bool m_set = false; // true after a registration

@@ -28,9 +28,9 @@ struct SculptedLook {
     bool isHit = false;
 
     // --- any thread
-    void shade();
+    void shade();                                         // calculates `normals` and `bounds`
     SculptedLook since(const SculptedLook& former) const; // returns only the vertices that differ from `former`
-    void add(SculptedLook later);
+    void add(SculptedLook later);                         // merges the next result, which may contain only changes
 };
 
 // Makes the mesh of its object sculptable. Each vertex is the sum of its position at rest, the deformation by strokes,
@@ -93,7 +93,7 @@ public:
     engine::Ref<engine::MeshFilter> meshFilter;
     engine::Ref<engine::SkinnedMeshRenderer> skinnedMeshRenderer;
     Vertices bakeVertices, bakeNormals; // vertices and normals of the skin in its current pose
-    engine::Ref<Transform> bindBone;
+    engine::Ref<Transform> bindBone;    // unused; kept for existing content
     engine::Ref<engine::MeshCollider> meshCollider;
     bool recalculateNormals = true, alternativeNormalsRecalculation = false;
     float normalsAngle = 90;

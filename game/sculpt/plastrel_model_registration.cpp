@@ -341,11 +341,7 @@ void Plastrel_Model::UndoHistory() {
     workingModelData->m_normals = std::move(record.normals);
     workingModelData->m_uvs = std::move(record.uvs);
     bool isSame = count == workingModelData->m_vertices.size();
-    if (!isSame)
-        if (Mesh* shown = mesh()) {
-            shown->setSubmeshCount(shown->submeshCount());
-            workingModelData->m_colors.resize(workingModelData->m_vertices.size(), Color{1, 1, 1, 1});
-        }
+    workingModelData->m_colors.resize(workingModelData->m_vertices.size(), Color{1, 1, 1, 1});
     RefreshEntireMesh(isSame || !record.restore);
     if (!isSame) RegisterModel(false);
 }

@@ -197,14 +197,15 @@ void Plastrel_Realtime::Kdt_RefreshBrushData(bool status) {
     else if (!useMultithreading && sid->modelInput) sid->modelInput->RefreshMeshCollider(); // a routine couldn't start
 }
 
-// Records each stroke once, also in the history of all models, so that an undo takes back the latest stroke.
-void Plastrel_Realtime::record(Plastrel_Model& model) {
+// Records the shape before a held stroke, once for each stroke and model.
+void Plastrel_Realtime::recordOnce(Plastrel_Model& model) {
     if (std::exchange(historyRecorded, true) && recordedModel == model) return;
     recordedModel = model;
-    remember(model);
+    record(model);
 }
 
-void Plastrel_Realtime::remember(Plastrel_Model& model) {
+// Also adds the model to the history of all models, so that an undo takes back the latest stroke.
+void Plastrel_Realtime::record(Plastrel_Model& model) {
     model.RecordHistory(false, false);
     if (Plastrel_Thread* worker = Plastrel_Thread::Instance()) worker->Kd_RecordGlobalHistory(&model);
 }
@@ -229,7 +230,7 @@ void Plastrel_Realtime::Kdt_OnProcessSculpting() {
     if (!casting && !alreadyGrabbing) return Kdt_OnStopSculpting();
     if (!Plastrel_Thread::Instance()) return log("Plastrel_Thread is missing!", DebugType::Error);
     if (!historyRecorded) {
-        record(*sid->modelInput);
+        recordOnce(*sid->modelInput);
         sid->addParams->grabOrigin = targetPlatform == TargetPlatform::VR && mainController
                                          ? mainController->position() + mainController->forward()
                                          : Vector3(cursor(), 0);
@@ -267,7 +268,7 @@ void Plastrel_Realtime::begin(SculptingInputData& stroke, bool recordToHistory) 
     sid = &stroke;
     casting = true;
     inCustomSculpting = false; // otherwise the end of an earlier blow would end this stroke
-    if (recordToHistory) record(*stroke.modelInput);
+    if (recordToHistory) recordOnce(*stroke.modelInput);
     sid->keepRefreshing = true;
 }
 
@@ -346,7 +347,7 @@ bool Plastrel_Realtime::Kdt_OnCustomSculpting(SculptingInputData* stroke, bool r
         begin(*stroke, recordToHistory);
         inCustomSculpting = true;
     } else if (recordToHistory) { // a stroke from elsewhere doesn't replace the player's brush
-        remember(*stroke->modelInput);
+        record(*stroke->modelInput);
     }
     if (useMultithreading) {
         worker->enqueue(*stroke, Plastrel_Thread::passesOfBlow);

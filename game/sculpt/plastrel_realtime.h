@@ -105,8 +105,8 @@ private:
     engine::Keep<SculptingInputData> newStroke(Plastrel_Model& model, const Vector3& worldPoint,
                                                const Vector3& worldNormal) const;
     void begin(SculptingInputData& stroke, bool recordToHistory);
+    void recordOnce(Plastrel_Model& model);
     void record(Plastrel_Model& model);
-    void remember(Plastrel_Model& model);
     bool hasWorker();
     void log(const std::string& message, Plastrel_Debug::DebugType type) { Plastrel_Debug::Debug(this, message, type); }
     Plastrel_Model* lockedFor(const char* errorIfMissing, bool withSeams = true);

@@ -118,7 +118,7 @@ bool Plastrel_Thread::waitForStroke(std::stop_token stop) {
     return changed.wait(guard, stop, [&] { return next() != nullptr; }) && !stop.stop_requested();
 }
 
-// Returns the next stroke: blows first, then the held stroke with the most passes due.
+// Returns the next stroke: queued strokes first, then the held stroke with the most passes due.
 Plastrel_Thread::Work* Plastrel_Thread::next() {
     if (!queued.empty()) return &queued.front();
     auto busiest =

@@ -33,7 +33,7 @@ public:
     static constexpr double passTime = 0.02; // seconds of game time for each pass of a held brush
     static constexpr int passesOfBlow = 2;
     static inline std::atomic<bool> threadDone{true};     // true while no pass is running
-    static inline std::atomic<int> threadProcessTimes{0}; // passes of blows that are still due
+    static inline std::atomic<int> threadProcessTimes{0}; // passes of queued strokes that are still due
 
     // --- main thread
     void Kd_CheckThread(bool createSculptThread = true, float delay = 0.1f, bool immediately = false);

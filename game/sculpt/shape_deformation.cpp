@@ -56,7 +56,7 @@ void Plastrel_ShapeDeformation::onFrame() {
         SceneObject& pivot = plastrel_Model->pivot ? *plastrel_Model->pivot : plastrel_Model->object();
         float away = distance(object().position(), pivot.position());
         if (away <= triggerDistance && _coolingTime <= 0) {
-            _coolingTime = std::max(0.0f, _coolingTime - time * (2 * std::min(away / triggerDistance, 1.0f) + 1));
+            _coolingTime = 0;
             Plastrel_Thread* worker = Plastrel_Thread::Instance();
             // The previous stroke has to end first.
             if (!plastrel_Realtime || !autoTrigger || (worker && worker->isQueued(*plastrel_Model))) return;

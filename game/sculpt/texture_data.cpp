@@ -58,12 +58,10 @@ void Plastrel_TextureData::compress(const std::vector<Color>& pixels) {
 }
 
 void Plastrel_TextureData::ClearData() {
-    PixelFormat former = format;
     originalTextureName.clear(), creationTime.clear(), sourceFilePath.clear();
     uniqueColors.clear(), pixelIndices.clear();
     width = height = originalPixelCount = uniqueColorCount = 0;
     compressionRatio = 0;
-    format = former;
 }
 
 bool Plastrel_TextureData::IsDataValid() const {
@@ -99,12 +97,8 @@ Color Plastrel_TextureData::BilinearSample(float u, float v) const {
         std::abs(y) > 1e6f)
         return nothing;
     int x0 = int(std::floor(x)), x1 = int(std::ceil(x)), y0 = int(std::floor(y)), y1 = int(std::ceil(y));
-    auto between = [](const Color& a, const Color& b, float t) {
-        return Color{a.r + (b.r - a.r) * t, a.g + (b.g - a.g) * t, a.b + (b.b - a.b) * t, a.a + (b.a - a.a) * t};
-    };
-    float fx = clamp01(x - float(x0)), fy = clamp01(y - float(y0));
-    return between(between(GetPixel(x0, y0), GetPixel(x1, y0), fx), between(GetPixel(x0, y1), GetPixel(x1, y1), fx),
-                   fy);
+    float fx = x - float(x0), fy = y - float(y0);
+    return lerp(lerp(GetPixel(x0, y0), GetPixel(x1, y0), fx), lerp(GetPixel(x0, y1), GetPixel(x1, y1), fx), fy);
 }
 
 // --- textures and statistics

@@ -10,12 +10,12 @@ public:
     using Transform = engine::SceneObject;
     engine::Ref<Transform> face;
     engine::Ref<engine::SkinnedMeshRenderer> skinnedRenderer;
-    engine::Ref<engine::Component> ragdollMuscles;
-    Indices vertexIDs; // vertices that can have an object
+    engine::Ref<engine::Component> ragdollMuscles; // unused; kept for existing content
+    Indices vertexIDs;                             // vertices that can have an object
     engine::Keep<engine::Template> vertexObject;
     bool create = false;
     engine::Vector2 sizerange{1, 1}, numrange{1, 1};
-    float deathsize = 0.1f;
+    float deathsize = 0.1f;          // unused; kept for existing content
     std::vector<int> vertexIndexMap; // for each vertex of the face, its index in `originMesh`; -1: none
     engine::Keep<engine::Mesh> originMesh;
     bool created = false;

@@ -211,6 +211,10 @@ TEST_F(Toys, WaterDropsAreReusedAndVanishAfterTheTrigger) {
     gun.OnTrigger(1);
     world.run(5);
     EXPECT_NEAR(flying(), 20, 4);
+    auto jet = [&] { return gun.currentWaterLine->lineRenderer->positions.front(); };
+    Vector3 end = jet();
+    world.frames(40, 0);
+    EXPECT_EQ(jet(), end) << "the game is paused";
     gun.OnRelease();
     world.run(1.1);
     EXPECT_EQ(flying(), 0);
