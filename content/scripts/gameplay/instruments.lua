@@ -263,14 +263,11 @@ function instruments:ready_swab(swab)
     end)
 end
 
--- Lets the stethoscope pass through the patient. Otherwise it would catch on an arm when the player pulls it away, and then jump. The
--- hand that holds the chest piece still stops at the patient. Rooms call this for each new patient.
+-- Lets the stethoscope's tube pass through the patient. Otherwise it would catch on an arm when the player pulls it away, and then jump.
+-- Rooms call this for each new patient.
 function instruments:meet_patient()
-    local stethoscope = self.stethoscope
-    if not engine.IsAlive(stethoscope) or not self.room or not engine.IsAlive(self.room.patient) then return end
-    for _, part in ipairs({ stethoscope.rope, stethoscope.ropeStart, stethoscope.ropeEnd }) do
-        GameUtility.IgnoreCollision(part, self.room.body.object, true)
-    end
+    if not engine.IsAlive(self.stethoscope) or not self.room or not engine.IsAlive(self.room.patient) then return end
+    GameUtility.IgnoreCollision(self.stethoscope.rope, self.room.body.object, true)
 end
 
 -- Whether the object is part of the stethoscope around the player's neck.
