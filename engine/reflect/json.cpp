@@ -111,9 +111,9 @@ static Value vectorValue(JsonReader& reader, Type::Kind kind, const Json& json) 
     }
 }
 
-// A shared record may be written with all its fields where it is first used, instead of a reference to it. Returns its
-// class, or null for a reference, which has a "ref" or an "asset". The second result is true if "type" names the class;
-// otherwise "type" is one of its fields.
+// Instead of a reference to an object that isn't a component, JSON may contain the object itself with its fields.
+// Returns the class of that object, or null for a reference, which has a "ref" or an "asset". The second result is true
+// if "type" names the class; otherwise "type" is one of the fields.
 static std::pair<const Class*, bool> classToMake(const Type& type, const Json& json) {
     auto textOf = [&](const char* name) {
         return json.contains(name) && json[name].is_string() ? json[name].get<std::string>() : "";
