@@ -17,7 +17,7 @@ public:
 // A response of a trigger box to an object that entered it.
 class TriggerResponse : public Component {
 public:
-    virtual void ResetComponent() {}
+    virtual void ResetComponent() {} // for scripts; the box doesn't call it
     // Returns true when done. Otherwise the following responses wait, and this one is called again in the next frame.
     virtual bool ExecuteAction(SceneObject* collisionObject) = 0;
     virtual void Validation() {}
