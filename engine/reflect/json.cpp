@@ -50,9 +50,8 @@ Json parseJson(std::string_view text, std::string_view file, int maxDepth) {
     }
 }
 
-void JsonReader::fail(std::string_view why) const {
-    throw Error("{0}{1}{2}: {3}", file, file.empty() || place.empty() ? "" : ", ", place, why);
-}
+std::string JsonReader::location() const { return file + (file.empty() || place.empty() ? "" : ", ") + place; }
+void JsonReader::fail(std::string_view why) const { throw Error("{0}: {1}", location(), why); }
 
 static Value plainValue(const Json& json) {
     if (json.is_boolean()) return Value(json.get<bool>());
@@ -206,9 +205,8 @@ void JsonReader::read(const Type& type, void* at, const Json& json) {
         case Type::Kind::Event: return listeners(type, at, json);
         }
     } catch (const Error& error) {
-        std::string why = error.what();
-        if (!place.empty() && why.find(place) != std::string::npos) throw;
-        fail(why);
+        if (std::string_view(error.what()).starts_with(location())) throw; // it names a location in this value
+        fail(error.what());
     }
 }
 
