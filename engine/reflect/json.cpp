@@ -61,29 +61,11 @@ static Value plainValue(const Json& json) {
     return {};
 }
 
-static int hexDigit(char c) {
-    return c >= '0' && c <= '9'   ? c - '0'
-           : c >= 'a' && c <= 'f' ? c - 'a' + 10
-           : c >= 'A' && c <= 'F' ? c - 'A' + 10
-                                  : -1;
-}
-static bool readColor(const std::string& text, Color& color) { // "#RRGGBB" or "#RRGGBBAA"
-    if (text.empty() || text[0] != '#' || (text.size() != 7 && text.size() != 9)) return false;
-    float parts[4] = {0, 0, 0, 1};
-    for (size_t i = 1; i + 1 < text.size(); i += 2) {
-        int high = hexDigit(text[i]), low = hexDigit(text[i + 1]);
-        if (high < 0 || low < 0) return false;
-        parts[i / 2] = float(high * 16 + low) / 255;
-    }
-    color = {parts[0], parts[1], parts[2], parts[3]};
-    return true;
-}
-
 static Value vectorValue(JsonReader& reader, Type::Kind kind, const Json& json) {
     size_t parts = kind == Type::Kind::Vector2 ? 2 : kind == Type::Kind::Vector3 ? 3 : 4;
     if (json.is_string()) {
         Color color;
-        if (kind == Type::Kind::Color && readColor(json.get<std::string>(), color)) return Value(color);
+        if (kind == Type::Kind::Color && parseColor(json.get<std::string>(), color)) return Value(color);
         reader.fail("wants " + std::to_string(parts) + " numbers");
     }
     // A rotation may be given as three angles, a colour without its alpha, and a vector as one number for all parts.
