@@ -102,7 +102,6 @@ static std::string secret(const char* name) {
     return text;
 }
 
-// "bundleStart" is the initialization vector.
 Bytes encryptBundle(ByteView plain) {
     return encrypt(Cipher::Aes128Cbc, plain, viewOf(secret("bundleKey")), viewOf(secret("bundleStart")));
 }

@@ -177,7 +177,7 @@ Keep<Asset> Content::read(const Place& place, const std::string& address, const 
         if (!named && isTree(json) && &type == &classOf<Asset>()) named = Class::find("engine.Template");
     }
     const Class* nodes = named && &type == &classOf<Asset>() ? Class::find("engine.GraphNode") : nullptr;
-    bool isGraph = nodes && named->isA(*nodes); // the file of a graph begins with its first node
+    bool isGraph = nodes && named->isA(*nodes); // a graph's file names the class of its root node as its type
     const Class& wanted = isGraph ? *Class::find("engine.BehaviourGraph") : named && named->isA(type) ? *named : type;
     const Reader* best = nullptr;
     for (auto& reader : readers()) {

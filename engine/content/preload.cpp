@@ -225,8 +225,8 @@ static Names readFrom(Round& round, Index& index, Files files, Names names) {
     return closed;
 }
 
-// Loads that a coroutine waits for. The coroutine must not own them: if the game ended during a load, they would keep
-// each other alive.
+// The `Loading` objects that `prepare` is waiting for. This list owns them, because a `Loading` owns the coroutine that
+// waits for it: if the coroutine owned the `Loading` too, neither would be freed when the game ends meanwhile.
 static std::vector<Keep<Loading>>& openings() {
     static std::vector<Keep<Loading>> list;
     return list;

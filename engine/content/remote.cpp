@@ -15,7 +15,8 @@ static double secondsSince(RealClock::time_point begun) {
     return std::chrono::duration<double>(RealClock::now() - begun).count();
 }
 
-static constexpr double longTimeout = 30, shortTimeout = 3; // seconds; the latter while the picture is frozen or black
+static constexpr double longTimeout = 30; // seconds
+static constexpr double shortTimeout = 3; // seconds; used while the picture is frozen or black
 
 // --- bundles
 

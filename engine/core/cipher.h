@@ -12,8 +12,8 @@ enum class Cipher {
 };
 // All ciphers use PKCS#7 padding, so the encrypted text is 1 to 16 bytes longer. `start` is the initialization vector.
 Bytes encrypt(Cipher cipher, ByteView plain, ByteView key, ByteView start = {});
-Bytes decrypt(Cipher cipher, ByteView secret, ByteView key,
-              ByteView start = {}); // throws if the key is wrong or the text damaged
+// Throws if the padding is invalid, because the key is wrong or the text is damaged.
+Bytes decrypt(Cipher cipher, ByteView secret, ByteView key, ByteView start = {});
 
 void rc4(std::span<uint8_t> bytes, ByteView key); // encrypts or decrypts in place; each call restarts the key stream
 

@@ -14,7 +14,7 @@ public:
     template <class... Words> explicit Error(std::string_view pattern, const Words&... words)
         : std::runtime_error(format(pattern, words...)) {}
 
-    std::string trace; // a script's stack trace; empty: the log shows the native one
+    std::string trace; // a script's stack trace; if it is empty, the log shows the native one
 };
 
 std::string typeName(const std::type_info& type); // for example "Hestan::Grabbable"

@@ -56,7 +56,7 @@ public:
     template <class T, class Base>
     requires std::is_base_of_v<Base, T>
     void remove(T& owner, Result (Base::*method)(Arguments...)) { removeKey(keyOf(&owner, method)); }
-    // Adds a free function or a lambda that stays as long as its owner lives. The key is for `removeKey`.
+    // Adds a function, which stays until its owner is destroyed or `removeKey` is called with the returned key.
     ListenerKey add(const Object& owner, Function call) { return addUnder(owner.life(), std::move(call)); }
     ListenerKey add(Function call) { return addUnder(nullptr, std::move(call)); }
 

@@ -20,8 +20,8 @@ class Repeats {
         int repetitions = 0;
         LogLine summary() {
             LogLine counted = line;
-            size_t end =
-                std::min(counted.text.find('\n'), counted.text.size()); // a script's trace follows in the next lines
+            // Only the first line is the message: a script's trace may follow it.
+            size_t end = std::min(counted.text.find('\n'), counted.text.size());
             counted.text.insert(end, format(" ({0} times more)", std::exchange(repetitions, 0)));
             return counted;
         }

@@ -74,6 +74,7 @@ static std::string grouped(std::string number) {
 }
 
 static std::string styled(double value, std::string_view style) {
+    if (!std::isfinite(value)) return shortest(value);
     char letter = style[0];
     bool percent = style.back() == '%';
     if (letter == '0' || letter == '#' || letter == '.') {

@@ -14,7 +14,7 @@ namespace engine {
 
 using namespace std::chrono_literals;
 
-// A global, because the thread that loads the program is the main thread.
+// Created before `main` runs, because its constructor takes the current thread for the main thread.
 static MainThread theMainThread;
 MainThread& mainThread() { return theMainThread; }
 

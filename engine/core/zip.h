@@ -8,7 +8,7 @@
 namespace engine {
 
 struct ZipEntry {
-    std::string name; // UTF-8, separated by "/"; the names of folders end with "/"
+    std::string name; // the path in the archive, UTF-8, with "/" between folders; that of a folder ends with "/"
     uint64_t size = 0, packedSize = 0;
     bool isFolder() const { return name.ends_with('/'); }
 };

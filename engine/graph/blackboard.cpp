@@ -90,7 +90,7 @@ Value Blackboard::get(const std::string& name) const {
 bool Blackboard::set(const std::string& name, const Value& value) {
     auto* found = const_cast<Variable*>(find(name));
     if (!found) {
-        add(name, value);
+        found = &add(name, value);
     } else {
         Value converted = value;
         if (!convert(found->kind, converted)) {
@@ -100,7 +100,7 @@ bool Blackboard::set(const std::string& name, const Value& value) {
         if (converted == found->value) return true;
         found->value = converted;
     }
-    onChanged.raise(name, value);
+    onChanged.raise(name, found->value);
     return true;
 }
 

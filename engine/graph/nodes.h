@@ -41,7 +41,7 @@ private:
     GraphStatus onTick() override;
     int done = 0;
 };
-class GuardNode : public GraphNode { // runs its child while a variable has a certain value, which it checks each frame
+class GuardNode : public GraphNode { // runs its child as long as a variable has a certain value
 public:
     std::string variable;
     Value is = true;

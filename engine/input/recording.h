@@ -10,8 +10,8 @@ namespace engine {
 // "offset": [0, 0.1, 0]}. Offsets are in metres along the world's axes.
 struct NamedPlace {
     std::string at; // the object to which a hand moves, or to which the head and the mouse turn
-    std::string
-        with; // the object that is brought to `at`, such as a held tool; empty: the hand, or the centre of the view
+    // The object that is brought to `at`, such as a held tool. Empty: the hand, or the centre of the view.
+    std::string with;
     Vector3 offset{0};
     std::optional<Vector3> from;        // for heads: position of the eyes relative to the object
     std::optional<Quaternion> rotation; // for hands: rotation of the object that is brought to `at`

@@ -322,9 +322,9 @@ void Body::applyForce(const Vector3& linear, const Vector3& turning, ForceMode m
     measured(*state);
     state->wake();
     btRigidBody& rigid = state->rigid;
-    float massFactor = mode == ForceMode::VelocityChange || mode == ForceMode::Acceleration ? theMass : 1;
-    btVector3 force = bt(linear * massFactor), torque = bt(turning);
-    if (massFactor != 1 || mode == ForceMode::VelocityChange || mode == ForceMode::Acceleration) {
+    bool ignoresMass = mode == ForceMode::VelocityChange || mode == ForceMode::Acceleration;
+    btVector3 force = bt(linear * (ignoresMass ? theMass : 1)), torque = bt(turning);
+    if (ignoresMass) {
         // VelocityChange and Acceleration don't depend on the inertia either, so this cancels it out.
         const btMatrix3x3& inverseInertia = rigid.getInvInertiaTensorWorld();
         if (std::abs(inverseInertia.determinant()) > 0) torque = inverseInertia.inverse() * torque;

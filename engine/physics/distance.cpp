@@ -200,8 +200,8 @@ struct Search {
         for (int i = 0; i < 40; ++i) {
             Point onA = a.support(-direction), onB = b.support(direction), difference = onA - onB;
             double squaredLength = glm::dot(direction, direction), along = glm::dot(direction, difference);
-            if (along >
-                limit * std::sqrt(squaredLength)) { // the gap along this direction is already larger than the limit
+            // The gap along this direction is already larger than the limit.
+            if (along > limit * std::sqrt(squaredLength)) {
                 distance = along / std::sqrt(squaredLength);
                 isApart = true;
                 return;

@@ -14,8 +14,7 @@ struct Seek final : btBroadphaseAabbCallback {
         const ColliderState& other = stateOf(proxy);
         btVector3 normal, point;
         if (&other == &self || other.isTrigger || !physics.collide(self, other)) return true;
-        if (float found = sweepCast(self.convex(), sweep, other, normal, point); found >= 0)
-            fraction = std::min(fraction, found);
+        fraction = std::min(fraction, sweepCast(self.convex(), sweep, other, normal, point));
         return true;
     }
     Physics::Inside& physics;

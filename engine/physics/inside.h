@@ -136,7 +136,8 @@ struct BodyState {
     Physics::Inside* physics = nullptr;
 };
 
-// Two touching colliders of which at least one has listeners.
+// Two colliders whose bounding boxes overlap, and of which at least one has listeners. It is kept until the end of the
+// touch has been reported.
 struct TouchingPair {
     Ref<Collider> a, b;
     ColliderState *stateA, *stateB; // null after the collider was destroyed
@@ -293,8 +294,8 @@ void buildShape(ColliderState& collider);
 bool touches(const btConvexShape& shape, const btTransform& transform, const ColliderState& collider, float within = 0);
 Vector3 closestPoint(const ColliderState& collider, const Vector3& point);
 // Returns the distance to the first front face that the ray hits, up to `maxDistance`, or a negative number for none.
-float raycast(const ColliderState& collider, const Vector3& localOrigin, const Vector3& localDirection,
-              float maxDistance, Vector3& normal);
+float raycast(const ColliderState& collider, const Vector3& origin, const Vector3& direction, float maxDistance,
+              Vector3& normal);
 // The path of a moving shape.
 struct Sweep {
     btTransform from;
@@ -309,8 +310,8 @@ struct Sweep {
     Sweep relativeTo(const btTransform& transform) const;
     void bounds(const btConvexShape& shape, btVector3& low, btVector3& high) const;
 };
-// Returns the fraction of the path at which the shape first touches the collider, or 2 for none. A shape that already
-// touches at the start doesn't count.
+// Returns the fraction of the path at which the shape first touches the collider, or 2 for none. A collider that the
+// shape already overlaps at the start doesn't count.
 float sweepCast(const btConvexShape& shape, const Sweep& sweep, const ColliderState& collider, btVector3& normal,
                 btVector3& point);
 

@@ -27,8 +27,8 @@ struct RayQuery {
     float length = unlimited;
 };
 
-// The simulation of one world: `world.part<Physics>()`, or `physics()` for the current one. Queries only hit front
-// faces, and ignore colliders that contain their start. They don't allocate memory.
+// The simulation of one world: `world.part<Physics>()`, or `physics()` for the current one. Rays and casts only hit
+// front faces, and ignore colliders that contain their start. Queries don't allocate memory.
 class Physics {
 public:
     explicit Physics(World& world);

@@ -15,7 +15,7 @@ using FourFlags = int __attribute__((vector_size(16), may_alias, aligned(4)));
 // Bullet's vectors; their fourth value is 0.
 inline const Four& four(const btVector3& v) { return reinterpret_cast<const Four&>(v); }
 inline Four& four(btVector3& v) { return reinterpret_cast<Four&>(v); }
-inline float sum(Four v) { return v[0] + v[1] + v[2]; }
+inline float sum(Four v) { return v[0] + v[1] + v[2]; } // without the fourth value
 
 inline Four splat(float value) { return Four{value, value, value, value}; }
 inline Four minimum(Four a, Four b) { return a < b ? a : b; }

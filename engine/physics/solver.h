@@ -220,7 +220,8 @@ private:
     std::vector<float> residuals, impulses; // of each bounded row
     std::vector<JointBlock> blocks;
     size_t blockCount = 0; // number of `blocks` in use; unused ones keep their memory
-    std::vector<int> groups, singleRows;
+    std::vector<int> groups;
+    std::vector<int> singleRows;         // joint rows that are in no block and solved one by one
     std::vector<int> contactLanes;       // of each contact: four times its batch, plus its lane
     std::vector<uint64_t> batchesOfBody; // bit mask for each body, of the recent batches that contain it
 };

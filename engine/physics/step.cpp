@@ -91,11 +91,11 @@ void Physics::Inside::step(float length) {
 // Short links, tools in hands and the patient's limbs swing faster than a whole step can follow. Islands with joints,
 // and those near them, move in substeps; all others move for the whole step in the first substep.
 int Physics::Inside::substepCount(float length) const {
-    constexpr float shortest = 0.01f; // seconds
+    constexpr float longest = 0.01f; // seconds
     for (Joint::State* joint : joints)
         for (BodyState* body : joint->attachedTo)
             if (body && body->isDynamic() && !body->isAsleep)
-                return std::clamp(int(std::ceil(length / shortest - 0.01f)), 1, 8);
+                return std::clamp(int(std::ceil(length / longest - 0.01f)), 1, 8);
     return 1;
 }
 
@@ -638,7 +638,7 @@ static void updateSleep(Island& island, float length) {
         return body.rigid.getLinearVelocity().length2() < still * still &&
                body.rigid.getAngularVelocity().length2() < still * still;
     };
-    constexpr float patience = 0.5f, longPatience = 1.5f; // seconds
+    constexpr float patience = 0.5f, longPatience = 1.5f; // seconds without motion until a body falls asleep
     bool isQuiet = true;
     for (BodyState* body : island.bodies) {
         body->quietTime = quiet(*body) ? body->quietTime + length : 0;

@@ -1,7 +1,6 @@
 #include "engine/physics/trigger_box.h"
 
 #include "engine/physics/character.h"
-#include "engine/scene/lists.h"
 #include "engine/scene/world.h"
 
 #include <algorithm>
@@ -33,25 +32,27 @@ void TriggerBox::onTriggerEnter(Collider& collider) {
     if (!(layers & object.layerBit())) return;
     if (!tags.empty() && std::find(tags.begin(), tags.end(), object.tag()) == tags.end()) return;
     if (!collider.body() && !dynamic_cast<CharacterCapsule*>(&collider)) return;
-    visitors.push_back({collider, object});
+    auto known = find(&object);
+    (known == visitors.end() ? visitors.emplace_back(Visitor{object}) : *known).colliders.push_back(collider);
 }
 
 void TriggerBox::onTriggerExit(Collider& collider) {
-    std::erase_if(visitors, [&](const Visitor& v) { return v.collider == &collider; });
+    std::erase_if(visitors, [&](Visitor& v) { return std::erase(v.colliders, &collider) && v.colliders.empty(); });
 }
-void TriggerBox::onDisable() {
-    if (!object().isActive()) visitors.clear(); // a disabled collider doesn't report objects that leave
+
+std::vector<TriggerBox::Visitor>::iterator TriggerBox::find(const SceneObject* object) {
+    return std::find_if(visitors.begin(), visitors.end(), [&](const Visitor& v) { return v.object == object; });
 }
 
 std::vector<Ref<SceneObject>> TriggerBox::inside() const {
     std::vector<Ref<SceneObject>> found;
     for (const Visitor& v : visitors)
-        if (v.object) addOnce(found, v.object);
+        if (v.object) found.push_back(v.object);
     return found;
 }
 
 void TriggerBox::onFrame() {
-    std::erase_if(visitors, [](const Visitor& v) { return !v.object || !v.collider; });
+    std::erase_if(visitors, [](const Visitor& v) { return !v.object; });
     auto waits = [&](const Visitor& v) { return !onlyOnce || !v.answered; };
     if (std::none_of(visitors.begin(), visitors.end(), waits)) return;
     for (size_t i = 0; i < conditions.size(); ++i)
@@ -64,22 +65,18 @@ void TriggerBox::onFrame() {
         if (condition) condition->ResetComponent();
 }
 
-// An object with several colliders is one visitor; its first collider in the list stores the progress.
 bool TriggerBox::answer(Ref<SceneObject> object) {
-    auto visitor = [&] {
-        return std::find_if(visitors.begin(), visitors.end(), [&](const Visitor& v) { return v.object == object; });
-    };
-    auto first = visitor();
-    if (!object || first == visitors.end() || (onlyOnce && first->answered)) return true;
-    for (size_t i = first->done; i < responses.size(); ++i) {
+    auto visitor = find(object);
+    if (!object || visitor == visitors.end() || (onlyOnce && visitor->answered)) return true;
+    for (size_t i = visitor->done; i < responses.size(); ++i) {
         bool done = !responses[i] || responses[i]->ExecuteAction(object);
-        first = visitor();
-        if (first == visitors.end()) return true;
-        first->done = done ? i + 1 : i;
+        visitor = find(object); // the response may have moved or destroyed objects
+        if (visitor == visitors.end()) return true;
+        visitor->done = done ? i + 1 : i;
         if (!done) return false;
     }
-    first->done = 0;
-    first->answered = true;
+    visitor->done = 0;
+    visitor->answered = true;
     return true;
 }
 

@@ -17,7 +17,7 @@ public:
 // A response of a trigger box to an object that entered it.
 class TriggerResponse : public Component {
 public:
-    virtual void ResetComponent() {}
+    virtual void ResetComponent() {} // for scripts; the box doesn't call it
     // Returns true when done. Otherwise the following responses wait, and this one is called again in the next frame.
     virtual bool ExecuteAction(SceneObject* collisionObject) = 0;
     virtual void Validation() {}
@@ -38,7 +38,6 @@ public:
 
     void onStart() override;
     void onFrame() override;
-    void onDisable() override;
     void onTriggerEnter(Collider& collider) override;
     void onTriggerExit(Collider& collider) override;
 
@@ -46,11 +45,12 @@ private:
     DESCRIBED;
     bool answer(Ref<SceneObject> object); // returns true when all responses are done
     struct Visitor {
-        Ref<Collider> collider;
         Ref<SceneObject> object;
-        size_t done = 0; // number of finished responses since the last reset
-        bool answered = false;
+        std::vector<Ref<Collider>> colliders; // those of the object that are inside
+        size_t done = 0;                      // number of responses that are done
+        bool answered = false;                // all responses were done at least once
     };
+    std::vector<Visitor>::iterator find(const SceneObject* object);
     std::vector<Visitor> visitors;
 };
 

@@ -49,7 +49,7 @@ void WheelCollider::onStep() {
     placed = true;
     extension = grounded ? std::clamp(ground.distance - radius, 0.0f, suspensionDistance) : suspensionDistance;
 
-    float inertia = mass * radius * radius / 2, driveForce = 0, resistance = 0; // newton metres
+    float inertia = mass * radius * radius / 2, driveForce = 0, resistance = 0; // kg m², newtons, newton metres
     if (grounded) {
         Vector3 normal = ground.normal,
                 heading =

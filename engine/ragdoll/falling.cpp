@@ -102,8 +102,8 @@ void RagdollController::rise() {
     readTargets();
 }
 
-// At an edge, for example of a table, the character would step into the air. Returns the metres to roll away from it,
-// or 0 if it can stand here.
+// At an edge, for example of a table, the character would step into the air. Returns the offset in metres by which the
+// body has to crawl away from it, or 0 if the character can stand here.
 Vector3 RagdollController::offsetFromEdge() {
     constexpr float step = 0.1f, sole = 0.15f; // metres: height of a step down, and radius of the feet
     Pose place = character.latest();
@@ -143,7 +143,8 @@ bool RagdollController::moveCharacterToBody() {
     return false;
 }
 
-// Returns how far the body has to crawl to a place with room above it and an even floor below.
+// Returns the offset in metres by which the body has to crawl to a place with room above it and an even floor below. It
+// is 0 if the body lies in such a place, or if there is none nearby.
 Vector3 RagdollController::offsetToRoom() {
     auto& physics = world().part<Physics>();
     constexpr float radius = 0.06f; // metres; small enough for a head that leans on a wall
@@ -222,11 +223,12 @@ void RagdollController::keepBalance() {
     bool isUp = riseState.empty() || !animated ||
                 (!animated->currentState().isName(riseState) && !animated->nextState().isName(riseState));
     bool isSettled = isUp && !switchingToAlive && moveCharacterToBody();
-    constexpr float longest = 8, tooLong = 12; // seconds
+    constexpr float maxRiseTime = 8;   // seconds that getting up may take; after that, a limb may be stuck
+    constexpr float maxStuckTime = 12; // seconds; after that, a character that is up stays up even if a limb is stuck
     waitTime += world().clock.frameTime;
-    if (!isSettled && waitTime < longest) return;
+    if (!isSettled && waitTime < maxRiseTime) return;
     bool isStuck = !isHeld() && std::ranges::any_of(muscles, [this](auto& limb) { return isOffTarget(*limb); });
-    if (isStuck && (waitTime < tooLong || !isSettled)) {
+    if (isStuck && (waitTime < maxStuckTime || !isSettled)) {
         // The character is stuck again after crawling away, so it won't get free by itself.
         if (minCrawlDistance >= smallCrawl) return ignoreNearbyColliders();
         fall(); // the character tries to get up elsewhere

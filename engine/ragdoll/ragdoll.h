@@ -201,13 +201,13 @@ private:
     Vector3 crawlOffset{0};          // metres, the remaining way to a place where the character can get up
     float lastCrawlDistance = 0;     // metres at the last check; when it doesn't decrease, the body is stuck
     float minCrawlDistance = 0;      // minimum length of a crawl, metres
-    // Colliders that the body overlapped when it was placed. They are ignored until it is out of them.
+    // Colliders that the body was placed in, or got stuck in. Collisions with them are ignored until it is out of them.
     struct Overlap {
         Penetration colliders;
         IgnoredCollisions ignored;
     };
     std::vector<Overlap> overlaps;
-    Vector3 lastFreePosition{0}; // the last position with no wall between the hips and the limbs
+    Vector3 lastFreePosition{0}; // of the hips, when there was last no wall between them and a limb
     Posture thePosture = Posture::Standing, reportedPosture = Posture::Standing;
     Ref<SceneObject> seat; // null unless the character sits, sits down or stands up
     IgnoredCollisions bodyAndSeat;

@@ -5,8 +5,8 @@
 
 namespace engine {
 
-// The future result of an operation that takes a while. Scripts can ask whether it is done, or pass a function to call
-// then.
+// The future result of an operation that takes a while. Scripts can ask whether it is done, or pass a function that is
+// called once it is.
 class Awaitable : public Counted {
 public:
     std::function<bool()> done;

@@ -47,7 +47,7 @@ struct Type {
     Kind kind;
     size_t size;
     const std::type_info* info;
-    Value (*read)(void* at);                    // returns a copy; null for kinds that are accessed in place
+    Value (*read)(void* at);                    // returns a copy; a null pointer for kinds that are accessed in place
     void (*write)(void* at, const Value& from); // throws an Error that names the expected type
     int (*fits)(const Value& from);             // 0: no; 1: after a conversion; 2: exactly
     std::shared_ptr<void> (*make)();
@@ -150,7 +150,7 @@ struct Class {
     const Type* recordType = nullptr;
     std::vector<std::unique_ptr<Field>> fields; // in the order of their description, without those of the base
     std::vector<std::unique_ptr<Method>> methods;
-    std::string table; // the database table, if it doesn't have the short name
+    std::string table; // the database table, if its name isn't the class's short name
     std::unique_ptr<Method> constructor;
     std::vector<std::pair<std::string, Value>> constants;
     std::vector<const Class*> lineage; // this class and its bases, the root first

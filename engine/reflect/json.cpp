@@ -50,9 +50,8 @@ Json parseJson(std::string_view text, std::string_view file, int maxDepth) {
     }
 }
 
-void JsonReader::fail(std::string_view why) const {
-    throw Error("{0}{1}{2}: {3}", file, file.empty() || place.empty() ? "" : ", ", place, why);
-}
+std::string JsonReader::location() const { return file + (file.empty() || place.empty() ? "" : ", ") + place; }
+void JsonReader::fail(std::string_view why) const { throw Error("{0}: {1}", location(), why); }
 
 static Value plainValue(const Json& json) {
     if (json.is_boolean()) return Value(json.get<bool>());
@@ -62,29 +61,11 @@ static Value plainValue(const Json& json) {
     return {};
 }
 
-static int hexDigit(char c) {
-    return c >= '0' && c <= '9'   ? c - '0'
-           : c >= 'a' && c <= 'f' ? c - 'a' + 10
-           : c >= 'A' && c <= 'F' ? c - 'A' + 10
-                                  : -1;
-}
-static bool readColor(const std::string& text, Color& color) { // "#RRGGBB" or "#RRGGBBAA"
-    if (text.empty() || text[0] != '#' || (text.size() != 7 && text.size() != 9)) return false;
-    float parts[4] = {0, 0, 0, 1};
-    for (size_t i = 1; i + 1 < text.size(); i += 2) {
-        int high = hexDigit(text[i]), low = hexDigit(text[i + 1]);
-        if (high < 0 || low < 0) return false;
-        parts[i / 2] = float(high * 16 + low) / 255;
-    }
-    color = {parts[0], parts[1], parts[2], parts[3]};
-    return true;
-}
-
 static Value vectorValue(JsonReader& reader, Type::Kind kind, const Json& json) {
     size_t parts = kind == Type::Kind::Vector2 ? 2 : kind == Type::Kind::Vector3 ? 3 : 4;
     if (json.is_string()) {
         Color color;
-        if (kind == Type::Kind::Color && readColor(json.get<std::string>(), color)) return Value(color);
+        if (kind == Type::Kind::Color && parseColor(json.get<std::string>(), color)) return Value(color);
         reader.fail("wants " + std::to_string(parts) + " numbers");
     }
     // A rotation may be given as three angles, a colour without its alpha, and a vector as one number for all parts.
@@ -111,9 +92,9 @@ static Value vectorValue(JsonReader& reader, Type::Kind kind, const Json& json) 
     }
 }
 
-// A shared record may be written with all its fields where it is first used, instead of a reference to it. Returns its
-// class, or null for a reference, which has a "ref" or an "asset". The second result is true if "type" names the class;
-// otherwise "type" is one of its fields.
+// Instead of a reference to an object that isn't a component, JSON may contain the object itself with its fields.
+// Returns the class of that object, or null for a reference, which has a "ref" or an "asset". The second result is true
+// if "type" names the class; otherwise "type" is one of the fields.
 static std::pair<const Class*, bool> classToMake(const Type& type, const Json& json) {
     auto textOf = [&](const char* name) {
         return json.contains(name) && json[name].is_string() ? json[name].get<std::string>() : "";
@@ -206,9 +187,8 @@ void JsonReader::read(const Type& type, void* at, const Json& json) {
         case Type::Kind::Event: return listeners(type, at, json);
         }
     } catch (const Error& error) {
-        std::string why = error.what();
-        if (!place.empty() && why.find(place) != std::string::npos) throw;
-        fail(why);
+        if (std::string_view(error.what()).starts_with(location())) throw; // it names a location in this value
+        fail(error.what());
     }
 }
 

@@ -35,7 +35,7 @@ public:
         JsonReader& reader;
         size_t length;
     };
-    [[noreturn]] void fail(std::string_view why) const;
+    [[noreturn]] void fail(std::string_view why) const; // throws an Error that names the file and the path
     std::string file;
 
 protected:
@@ -46,6 +46,9 @@ protected:
     virtual bool special(const Type&, void*, const Json&) { return false; }
 
     std::string place;
+
+private:
+    std::string location() const; // the file and the path, for error messages
 };
 
 // Converts a described object or record to JSON that `JsonReader` can read. References are omitted.

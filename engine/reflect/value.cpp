@@ -47,7 +47,7 @@ void Value::copy(const Value& other) {
         data.object.life->refer();
         if (data.object.isCounted) data.object.life->owners.fetch_add(1, std::memory_order_relaxed);
     } else {
-        data.vector = other.data.vector; // copies any of the other members, because `vector` is the largest
+        data.vector = other.data.vector; // also copies numbers and classes, because `vector` is larger than they are
     }
 }
 

@@ -147,7 +147,8 @@ void SceneObject::updateActive() {
         if (now) {
             c->owner->activate(*c);
         } else {
-            // Stops only the routines that `c` has started. Its routines that other components have started continue.
+            // Stops the routines that `c` has started. Those that `c` defines, but another component has started,
+            // continue.
             if (c->hasRoutines) c->stopRoutines();
             theWorld.disable(*c);
         }
@@ -293,7 +294,7 @@ Vector3 SceneObject::worldScale() const {
     return {m[0][0], m[1][1], m[2][2]};
 }
 
-// Marks the world transforms of this object and all below it as changed. If `written`, also moves their bodies.
+// Marks the world transforms of this object and all below it as changed. If `written`, physics also moves their bodies.
 void SceneObject::touch(bool written) {
     if (dirty && !(written && watchedBelow)) return;
     dirty = true;

@@ -490,11 +490,11 @@ private:
         Object* object = value.kind() == Value::Kind::Object ? value.object() : nullptr;
         if (!object) return value;
         if (auto found = copies.find(object); found != copies.end()) return Value(found->second);
-        // Records that are stored in fields belong to the tree and are copied too.
+        // Counted objects in fields belong to the tree and are copied too, unless they are assets.
         const Class& type = classOf(*object);
-        bool isRecord = dynamic_cast<Counted*>(object) && !dynamic_cast<Asset*>(object);
-        if (!isRecord || !type.create || *type.info != typeid(*object)) return value;
-        auto [twin, isNew] = records.try_emplace(object);
+        bool isOwned = dynamic_cast<Counted*>(object) && !dynamic_cast<Asset*>(object);
+        if (!isOwned || !type.create || *type.info != typeid(*object)) return value;
+        auto [twin, isNew] = ownedCopies.try_emplace(object);
         if (!isNew) return twin->second;
         Value made(type.create());
         twin->second = made;
@@ -547,7 +547,7 @@ private:
 
     World& world;
     std::unordered_map<const Object*, Object*> copies;
-    std::unordered_map<const Object*, Value> records;
+    std::unordered_map<const Object*, Value> ownedCopies;
 };
 
 Keep<Template> Template::parse(std::string_view text, std::string name) {

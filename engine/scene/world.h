@@ -127,7 +127,7 @@ public:
     Event<> onQuitting;
     Event<SceneObject&> onSceneLoaded; // raised for each root
 
-    // Returns this world's only T, created at first use: its physics, its sound, its content.
+    // Returns this world's only T, created at first use, for example its `Physics` or `Input`.
     template <class T> T& part() {
         std::shared_ptr<void>& held = parts[typeid(T)];
         if (!held) {

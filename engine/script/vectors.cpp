@@ -101,7 +101,6 @@ static int equal(lua_State* L) {
 
 static int name(lua_State* L) {
     VectorBox& box = need(L, 1);
-    Value value = Binding::get(L, 1);
     std::string text;
     if (box.valueKind == Kind::Vector2) text = format("{0}", Vector2(box.v[0], box.v[1]));
     else if (box.valueKind == Kind::Vector3) text = format("{0}", three(box));

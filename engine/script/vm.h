@@ -59,9 +59,9 @@ private:
     // The last unknown name that a script used, and the line: "Hestan.SnapZon", "gameplay/app:12".
     std::string missing;
     std::string missingAt;
-    size_t memory = 0; // bytes in use
-    std::unordered_map<int, Ref<Counted>> held;
-    std::vector<int> dropped;
+    size_t memory = 0;                          // bytes in use
+    std::unordered_map<int, Ref<Counted>> held; // C++ references to Lua values, by the value's number in the registry
+    std::vector<int> dropped;                   // numbers of values that C++ no longer references; any thread adds them
     std::mutex droppedMutex;
 };
 

@@ -186,8 +186,11 @@ TEST(Blackboard, VariablesKeepTheirTypes) {
     p.board.add("speed", 0.5);
     p.board.add("way", VariableKind::Spline);
     p.board.add("door", VariableKind::Object);
+    Value told;
+    p.board.onChanged.add([&](const std::string&, const Value& value) { told = value; });
     EXPECT_TRUE(p.board.set("speed", 3));
     EXPECT_EQ(p.board.get("speed").kind(), Value::Kind::Number);
+    EXPECT_EQ(told.kind(), Value::Kind::Number);
     EXPECT_FALSE(p.board.set("count", "many"));
     EXPECT_EQ(p.board.get<int>("count"), 1);
     EXPECT_EQ(p.board.get<Vector3>("count"), Vector3(0)); // the default, because the variable has another type

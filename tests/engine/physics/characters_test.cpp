@@ -217,6 +217,27 @@ TEST(TriggerBoxes, RespondInOrderWhileOccupiedAndAllConditionsHold) {
     EXPECT_EQ(said(), Lines{});
 }
 
+TEST(TriggerBoxes, RespondOnceToAnObjectUntilAllItsCollidersHaveLeft) {
+    PhysicsWorld world;
+    SceneObject& zone = world.box({1, 1, 1}, {0, 0, 0}, 0, "Zone");
+    zone.get<BoxCollider>()->setTrigger(true);
+    zone.add<Greeting>().word = "hello";
+    zone.add<TriggerBox>().onlyOnce = true;
+    SceneObject& bar = world.box({0.2f, 0.2f, 0.2f}, {-0.3f, 0, 0}, 1, "Bar");
+    bodyOf(bar).setUsesGravity(false);
+    SceneObject& end = world.create("End", &bar);
+    end.setLocalPosition({0.6f, 0, 0});
+    end.add<BoxCollider>().setSize({0.2f, 0.2f, 0.2f});
+    Greeting::said.clear();
+    for (auto [x, times] : {std::pair(-0.3f, 1u), {-0.9f, 1u}, {-3, 1u}, {0, 2u}}) { // -0.9: only the end is inside
+        bar.setPosition({x, 0, 0});
+        world.frames(5);
+        EXPECT_EQ(Greeting::said.size(), times) << x;
+    }
+    zone.setActive(false);
+    EXPECT_TRUE(zone.get<TriggerBox>()->inside().empty());
+}
+
 TEST(Wheels, CarryDriveAndBrakeACart) {
     PhysicsWorld world;
     world.box({200, 1, 200}, {0, -0.5f, 0}, 0, "Road");

@@ -72,6 +72,25 @@ TEST(Descriptions, RefuseAClassWhoseFirstBaseIsAnInterface) {
     EXPECT_THROW((checkBase<InterfaceFirst, Component>()), Error);
 }
 
+namespace {
+struct Note {
+    float text = 0;
+};
+}
+DESCRIBE(Note, Record) { FIELDS(text); }
+
+TEST(Json, ErrorsNameTheFieldEvenIfTheMessageContainsItsName) {
+    JsonReader reader;
+    reader.file = "notes.json";
+    Note note;
+    try {
+        reader.readFields(classOf<Note>(), &note, parseJson(R"({"text": "hello"})", reader.file));
+        ADD_FAILURE();
+    } catch (const Error& error) {
+        EXPECT_STREQ(error.what(), "notes.json, text: wants a number, got the text \"hello\"");
+    }
+}
+
 TEST(Json, CommentsAndStringsDoNotBypassTheNestingLimit) {
     std::string open(5000, '['), close(5000, ']');
     for (std::string trick : {"", "// ]]]]\n", "//\r", "/* ]]]] */", "\"]]]]\","}) {
