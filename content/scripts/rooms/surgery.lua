@@ -22,7 +22,7 @@ local AFRAID = 0.3 -- metres between a needle and a limb's centre at which the p
 function surgery:enter()
     self.out, self.injected, self.swabbed, self.pain = {}, 0, 0, 0
     self:call_patient()
-    for name, place in pairs(TROUBLES) do self:plant(name, table.unpack(place)) end
+    for _, task in ipairs(TASKS) do self:plant(task[1], table.unpack(TROUBLES[task[1]])) end
     instruments:enter(self)
     self.needle, self.syringe = engine.FindComponent(PunctureController), engine.FindComponent(SyringeControll)
 end
