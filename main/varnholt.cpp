@@ -149,8 +149,10 @@ static bool play(Options options) {
     deployment().load(options.content / "deployment.json");
     ::umask(077); // only the player may read the files that the game writes
     World world;
-    // With `--fast`, delays in real time follow the game's clock.
+    // With `--fast`, a visit repeats exactly: delays in real time follow the game's clock, and random numbers are the
+    // same.
     if (options.fast) world.realTime = [&world] { return world.clock.unscaledTime; };
+    else chance().setSeed(uint64_t(std::time(nullptr)));
     world.dataFolder = options.data.empty() ? defaultDataFolder() : options.data;
     std::error_code failure; // the game also runs on a full or read-only disk, and reports what it cannot save
     std::filesystem::create_directories(world.dataFolder, failure);

@@ -76,6 +76,26 @@ TEST_F(VisitFiles, ActionsRunOnceAndTheirErrorsFailTheVisit) {
     EXPECT_NE(output().find("there is no moon"), std::string::npos) << output();
 }
 
+// Small differences between two runs would make the tests above unreliable.
+TEST_F(VisitFiles, RepeatExactly) {
+    std::string visit = R"~({"scene": "scenes/surgery", "seconds": 14, "marks": [], "do": [{"at": 13, "lua": "
+        local state = string.format('random: %a', math.random())
+        for _, body in ipairs(engine.FindComponents(engine.Body)) do
+            local at = body.object.position
+            state = state .. string.format(', %s: %a %a %a', body.object.name, at.x, at.y, at.z)
+        end
+        error(state)"}]})~";
+    files::write(folder / "some.json", replaceAll(visit, "\n", " "));
+    auto finalState = [&] {
+        std::filesystem::remove_all(folder / "data");
+        EXPECT_EQ(play(folder / "some.json"), 2);
+        return output().substr(std::min(output().find("random: 0x"), output().size()));
+    };
+    std::string first = finalState();
+    EXPECT_NE(first.find("tooth: 0x"), std::string::npos) << output();
+    EXPECT_EQ(finalState(), first);
+}
+
 // A failure outside all scripts destroys the world while a room is still open. The room must not log errors about that.
 TEST_F(VisitFiles, RoomsEndWithoutErrorsWhenTheGameFails) {
     for (const char* name : {"patient", "touch_buttons"}) {

@@ -982,6 +982,12 @@ void Binding::open(Vm&, lua_State* L) {
         luaL_requiref(L, name, library, 1);
         lua_pop(L, 1);
     }
+    // Lua seeds `math.random` with the time and an address, so no run could be repeated.
+    lua_getglobal(L, LUA_MATHLIBNAME);
+    lua_getfield(L, -1, "randomseed");
+    lua_pushinteger(L, chance().bits());
+    lua_call(L, 1, 0);
+    lua_pop(L, 1);
     // Scripts are downloaded. They may read clocks and their own stack, but not access files, processes or Lua's
     // internals.
     keepOnly(L, LUA_OSLIBNAME, {"clock", "date", "difftime", "time"});

@@ -29,7 +29,7 @@ end
 
 -- Also watches an item that the room adds later. `position` is where it returns to.
 function lost:keep(thing, position)
-    self.places[thing:GetComponent("Hestan.Grabbable")] = { position = position, rotation = thing.rotation }
+    table.insert(self.places, { item = thing:GetComponent("Hestan.Grabbable"), position = position, rotation = thing.rotation })
 end
 
 -- Whether no wall or furniture, which are colliders without a body, is between two points. With a `tag`, only colliders with this
@@ -84,7 +84,8 @@ end
 
 -- Remembers where the player has put items down.
 function lost:watch_hands()
-    for item in pairs(self.places) do
+    for _, place in ipairs(self.places) do
+        local item = place.item
         local thing = engine.IsAlive(item) and item.object
         if thing and item.BeingHeld then
             self.held[thing] = true

@@ -24,7 +24,7 @@ local AJAR = 0.7   -- opening of the mouth that shows the bad tooth; 1 is wide o
 function surgery:enter()
     self.out, self.injected, self.swabbed, self.pain = {}, 0, 0, 0
     self:call_patient()
-    for name, place in pairs(TROUBLES) do self:plant(name, table.unpack(place)) end
+    for _, task in ipairs(TASKS) do self:plant(task[1], table.unpack(TROUBLES[task[1]])) end
     instruments:enter(self)
     self.needle, self.syringe = engine.FindComponent(PunctureController), engine.FindComponent(SyringeControll)
 end
