@@ -119,7 +119,7 @@ private:
     void OnAfterGrabEvent(Grabbable* item);
     void OnReleaseEvent(Grabbable* item);
     void removeColliderCopies();
-    bool copyCollider(engine::Collider& original, Grabbable& item, Transform& root);
+    void copyCollider(engine::Collider& original, Grabbable& item, Transform& root);
     engine::Routine ignorePlayer();
     engine::Routine passReleasedItem(engine::Ref<Grabbable> item);
     engine::Routine whileInHand(engine::Ref<Grabbable> item);
