@@ -16,7 +16,7 @@ class IKTargetReference : public engine::Component {
 public:
     std::vector<IKReference> ikTargets;
     std::string _buttonName = "Search", _regexPattern = "^IK.*Target$";
-    void FindAllIkTargets(); // all descendants whose names match `_regexPattern`, children before their parents
+    void FindAllIkTargets(); // finds the descendants whose names match `_regexPattern`, children before parents
     engine::SceneObject* GetIKTarget(const std::string& name);
 };
 

@@ -30,8 +30,8 @@ public:
     using Transform = engine::SceneObject;
 
     engine::Ref<Transform> LeftControllerTransform, RightControllerTransform;
-    bool ApplyHapticsOnGrab = true;
-    float VibrateFrequency = 0.3f, VibrateAmplitude = 0.1f, VibrateDuration = 0.1f;
+    bool ApplyHapticsOnGrab = true;                                                 // unused, kept for existing content
+    float VibrateFrequency = 0.3f, VibrateAmplitude = 0.1f, VibrateDuration = 0.1f; // unused, kept for existing content
     bool GrippingClimbable = false;
 
     virtual void AddClimber(Climbable* climbable, Grabber* grabber);
