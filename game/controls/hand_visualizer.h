@@ -41,6 +41,9 @@ struct HandTrackingCondition {
 class HandVisualizer : public engine::Component {
 public:
     engine::Ref<engine::Component> leftHand, rightHand; // the tracking posers, which register themselves
+    engine::Keep<HandPoseSet> HandGestureSet;           // gestures that `onGui` lists
+
+    // --- unused, kept for existing content
     engine::Ref<engine::Component> leftHandPoser, rightHandPoser;
     engine::Ref<engine::SceneObject> leftHandViusalizer, rightHandViusalizer;
     engine::Ref<engine::Component> leftLineRenderer, rightLineRenderer;
@@ -52,9 +55,9 @@ public:
     std::vector<engine::Ref<engine::SceneObject>> rightHandPointer;
     engine::Vector3 rightPosition{0}, rightRotation{0}, rightPositionOrigin{0}, rightRotationOrigin{0};
     float axisRange = 3;
-    engine::Keep<HandPoseSet> HandGestureSet;
     std::map<std::string, engine::Keep<StaticHandGesture>> leftHandGesturesDic, rightHandGesturesDic;
 
+    // --- the state
     bool leftHandTracked() const { return isLeftTracked; }
     bool rightHandTracked() const { return isRightTracked; }
     engine::Vector3 leftHandPosition() const { return leftTrackedPosition; }

@@ -146,7 +146,7 @@ void InputBridge::GetKeyboardInput(Key keyCode, bool& keyDown, bool& keyUp) cons
     if (!isLetter) logWarning("GetKeyboardInput: KeyCode not recognized: {0}", nameOf(keyCode));
 }
 
-// Returns whether the input of a binding is active; false for a number that is no binding.
+// For scripts, which may also pass numbers that are no binding, axis or key; these count as not pressed.
 static bool bindingValue(const InputBridge& input, AnyNumber<ControllerBinding> binding) {
     return input.GetControllerBindingValue(binding.value);
 }

@@ -24,13 +24,13 @@ public:
     static inline engine::PerWorld<engine::Event<>> OnControllerFound;
 
     engine::Ref<HandVisualizer> handVisualizer;
-    std::vector<ControllerHandGestureCondition> handGestureConditions;
-    // Gestures that replace buttons while hands are tracked.
+    std::vector<ControllerHandGestureCondition> handGestureConditions; // unused, kept for existing content
+    // Gestures that replace buttons while hands are tracked; to be set by scripts.
     std::map<ControllerBinding, engine::Keep<StaticHandGesture>> handGestures;
     XRInputSource InputSource = XRInputSource::XRInput; // only `ActionInput` reads controllers
     engine::Keep<engine::InputActionSet> actionSet;
-    bool AllowRecenter = true;
-    float ThumbstickDeadzoneX = 0.001f, ThumbstickDeadzoneY = 0.001f;
+    bool AllowRecenter = true;                                        // unused, kept for existing content
+    float ThumbstickDeadzoneX = 0.001f, ThumbstickDeadzoneY = 0.001f; // unused, kept for existing content
 
     // --- input of this frame; Down and Up are only true in the frame of the change
     float LeftGrip = 0; // 0 to 1, like all analogue values
@@ -63,11 +63,11 @@ public:
     float DownThreshold() const { return downThreshold; } // value from which a grip or trigger counts as pressed
     bool SteamVRSupport = false;
     ControllerType ConnectedControllerType = ControllerType::None;
-    bool HMDActive = false; // true while a real or emulated headset is worn
-    int staticFrame = 0;
-    bool DebugHMDActive = true;
+    bool HMDActive = false;     // true while a real or emulated headset is worn
+    int staticFrame = 0;        // unused, kept for existing content
+    bool DebugHMDActive = true; // unused, kept for existing content
     bool SupportsBothTouchPadAndJoystick = false, SupportsIndexTouch = false, SupportsThumbTouch = false;
-    bool ShowInputDebugger = false;
+    bool ShowInputDebugger = false; // unused, kept for existing content
     SDKProvider LoadedSDK() const { return loadedSDK; }
     bool IsTouchFamilyDevice() const { return isTouchFamilyDevice; }
     bool IsStandaloneTouchHeadset() const { return isStandaloneTouchHeadset; }

@@ -1,8 +1,8 @@
+// The update of `InputBridge` in each frame.
 #include "game/controls/input_bridge.h"
 
 #include <cmath>
 
-// The update of `InputBridge` in each frame.
 using namespace engine;
 
 namespace Hestan {

@@ -14,7 +14,7 @@ class PointerEvents : public engine::Component,
 public:
     using PointerEventDataEvent = engine::Event<engine::PointerEvent*>;
     float MaxDistance = 100; // metres; clicks, enters and presses from farther away are ignored
-    bool Enabled = true;     // only used by scripts
+    bool Enabled = true;     // unused, kept for existing content
     PointerEventDataEvent OnPointerClickEvent, OnPointerEnterEvent, OnPointerExitEvent, OnPointerDownEvent,
         OnPointerUpEvent;
     double coldTime = 0.5; // game time of the last click; further clicks are ignored for half a second

@@ -12,7 +12,7 @@ namespace Hestan {
 class UIPointer : public engine::Component {
 public:
     ControllerHand ControllerSide = ControllerHand::Right;
-    bool AutoUpdateUITransforms = true; // registers itself as the pointer of its hand
+    bool AutoUpdateUITransforms = true; // true: registers itself as the pointer of its hand
     engine::Keep<engine::Template> cursor;
     engine::Ref<engine::SceneObject> _cursor;
     bool HidePointerIfNoObjectsFound = true;

@@ -34,7 +34,7 @@ void VRUISystem::onStart() {
     if (cameraCaster) AssignCameraToAllCanvases(cameraCaster);
 }
 void VRUISystem::onDestroy() {
-    if (cameraCaster) cameraCaster->object().destroy(); // a child of the hand
+    if (cameraCaster) cameraCaster->object().destroy(); // a child of the hand, not of this object
 }
 
 void VRUISystem::InitEventSystem() {

@@ -99,7 +99,7 @@ private:
     bool isStale = false; // true: a held trigger doesn't press until it is released and pulled again
     // True: the right trigger is ignored until it is released, because the left hand took over while it was held.
     bool isRightCutOff = false;
-    int graphicLevel = 2;
+    int graphicLevel = 2; // set by scripts; nothing reads it yet
     engine::Vector3 lastPos{0};
     bool canDrag = false; // true once the ray has moved far enough since the press
 };

@@ -28,6 +28,7 @@ private:
     engine::Vector3 initialPosition{0}, noiseOffset{0};
 };
 
+// Settings for a shake. `CameraShakeSystem` doesn't read them.
 struct CameraShakeConfig {
     float Intensity = 1, Duration = 0.2f, Frequency = 10, Damping = 1, MaxDistance = 0.05f;
 };

@@ -60,13 +60,12 @@ struct PunchAnimationSettings { // distances in metres, in the space of the hand
     float RecoilIntensity = 0.2f;
     bool EnableMultiStage = false;
     int StageCount = 1;
-    float StageInterval = 0.1f;
+    float StageInterval = 0.1f; // unused, kept for existing content
     bool EnableCollisionDetection = false;
     float CollisionRadius = 0.1f, CollisionDistance = 0.5f;
     int CollisionLayers = -1;
-    bool EnableTrailEffect = false;
-    float TrailDuration = 0.2f;
-    bool EnableShockwaveEffect = false;
+    bool EnableTrailEffect = false, EnableShockwaveEffect = false; // unused, kept for existing content
+    float TrailDuration = 0.2f;                                    // unused, kept for existing content
 };
 struct StabAnimationSettings {
     Vector3 StabDirection{0, 0, 0.4f}, InitialPositionOffset{0};
@@ -76,16 +75,18 @@ struct HammerAnimationSettings {
     float ArcHeight = 0.3f, DownwardDistance = 0.4f;
     Vector3 InitialPositionOffset{0};
     float LiftPhaseRatio = 0.4f, SmashPhaseRatio = 0.3f, RecoverPhaseRatio = 0.3f;
-    float ImpactForce = 2, ImpactShakeDuration = 0.3f;
+    float ImpactForce = 2, ImpactShakeDuration = 0.3f;                   // unused, kept for existing content
     Vector3 HammerRotationStart{-45, 0, 0}, HammerRotationEnd{30, 0, 0}; // degrees
 };
 struct AnimationClipSettings {
     engine::Keep<engine::Clip> AnimationClip;
     bool UseRelativePose = true, RestoreToInitialPosition = true;
-    Vector3 InitialPositionOffset{0}, InitialRotationOffset{0}, InitialScaleOffset{1};
+    Vector3 InitialPositionOffset{0}, InitialRotationOffset{0};
+    Vector3 InitialScaleOffset{1}; // unused, kept for existing content
     float PlaybackSpeed = 1;
     bool StartFromBeginning = true;
-    float StartTimeOffset = 0, FadeInDuration = 0.1f, FadeOutDuration = 0.1f, BlendWeight = 1;
+    float StartTimeOffset = 0;                                            // seconds, for `StartFromBeginning`
+    float FadeInDuration = 0.1f, FadeOutDuration = 0.1f, BlendWeight = 1; // unused, kept for existing content
     engine::Event<> OnClipComplete;
 };
 
@@ -113,8 +114,8 @@ public:
     bool RestoreToInitialPositionOnComplete = true;
     float RestoreDuration = 0.2f;
     Curve RestoreCurve = Curve::easeInOut(0, 0, 1, 1);
-    bool EnableCameraShake = false;
-    float CameraShakeIntensity = 1, CameraShakeDuration = 0.2f, CameraShakeFrequency = 10;
+    bool EnableCameraShake = false; // unused, kept for existing content
+    float CameraShakeIntensity = 1, CameraShakeDuration = 0.2f, CameraShakeFrequency = 10; // also unused
     engine::Keep<engine::AudioClip> StartSound, EndSound;
     float SoundVolume = 1;
     engine::Event<> OnAnimationStart, OnAnimationEnd, OnAnimationProgress, OnAnimationRestore;
@@ -151,9 +152,9 @@ struct CompositeAnimationItem {
     float StartTime = 0, EndTime = 1; // fractions of the composite animation, 0 to 1
     float PlaybackSpeed = 1, IntensityMultiplier = 1;
     bool Enabled = true;
-    float BlendWeight = 1, FadeInRatio = 0, FadeOutRatio = 0;
-    float CustomDuration = 0; // seconds; 0: the duration of AnimationConfig
-    bool WaitForPrevious = false;
+    float BlendWeight = 1, FadeInRatio = 0, FadeOutRatio = 0; // only for `GetBlendWeight`; poses aren't blended
+    float CustomDuration = 0;                                 // seconds; 0: the duration of AnimationConfig
+    bool WaitForPrevious = false;                             // unused, kept for existing content
 
     float GetEffectiveDuration() const;
     float GetNormalizedDuration() const;
@@ -170,8 +171,9 @@ public:
     std::vector<CompositeAnimationItem> SubAnimations;
     bool PlayInSequence = false; // only affects the calculated duration; items always play at their own times
     float SequenceInterval = 0;
-    bool AutoCalculateDuration = true, AllowOverlap = true;
-    float GlobalTimeScale = 1;
+    bool AutoCalculateDuration = true;
+    bool AllowOverlap = true;  // unused, kept for existing content
+    float GlobalTimeScale = 1; // unused, kept for existing content
 
     void AddSubAnimation(FirstPersonAnimationConfig* config, float startTime = 0, float endTime = 1);
     void RemoveSubAnimation(int index);

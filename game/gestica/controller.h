@@ -23,8 +23,8 @@ public:
     bool EnableProceduralAnimation = true;      // false: all animations pause
     engine::Ref<Transform> RightHand, LeftHand; // the physical hands follow these
     engine::Ref<Transform> ArmsRoot, Target;
-    engine::Keep<Hestan::HandPose> LeftWidePose, RightWidePose;
-    bool visualizeDebug = false;
+    engine::Keep<Hestan::HandPose> LeftWidePose, RightWidePose; // unused, kept for existing content
+    bool visualizeDebug = false;                                // unused, kept for existing content
     engine::Ref<Hestan::HandController> RightHandController, LeftHandController;
     engine::Ref<engine::Camera> FirstPersonCamera;
 

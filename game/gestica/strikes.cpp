@@ -52,7 +52,6 @@ void PunchAnimationExecutor::OnAnimationStart() {
     startAt(settings.InitialPositionOffset);
     targetDirection = GetRaycastAdjustedTargetDirection(settings.PunchDirection);
     targetDistance = GetRaycastAdjustedTargetDistance(settings.MaxPunchDistance);
-    currentStage = 0;
     logStart("[PunchExecutor] 出拳动画开始: 方向={0}, 距离={1}, 使用射线检测={2}");
 }
 
@@ -74,7 +73,6 @@ void PunchAnimationExecutor::OnAnimationUpdate(float t) {
     const PunchAnimationSettings& s = settings;
     if (s.EnableMultiStage && s.StageCount > 1) { // each stage is weaker than the one before
         float stages = float(s.StageCount) * t, stage = std::floor(stages);
-        if (int(stage) < s.StageCount) currentStage = int(stage);
         hand->setLocalPosition(startPosition + offsetAt(stages - stage, intensity() * (1 - 0.2f * stage)));
     } else if (s.UseCustomTrajectory && !s.TrajectoryPoints.empty()) {
         hand->setLocalPosition(trajectoryAt(t));

@@ -36,7 +36,6 @@ private:
     Vector3 trajectoryAt(float t) const;
     void push(engine::SceneObject& hand) const;
     PunchAnimationSettings settings;
-    int currentStage = 0;
 };
 
 class StabAnimationExecutor : public StrikeExecutor { // moves out fast, holds, and moves back

@@ -30,10 +30,10 @@ public:
     engine::Quaternion referenceRotation{1, 0, 0, 0};
     engine::Ref<Transform> springController; // marks the hand's pose at the start of the grab
     float springStiffness = 10, damper = 2;
-    engine::Vector3 velocity{0};    // metres per second, in the item's local space
-    engine::Vector3 moveForward{0}; // signed direction of the free axis; zero when the item can't slide
-    bool bDistanceBreak = false;    // true: sliding past the limit opposite to the allowed direction breaks the joint
-    float positionResponseFactor = 1;
+    engine::Vector3 velocity{0};      // metres per second, in the item's local space
+    engine::Vector3 moveForward{0};   // signed direction of the free axis; zero when the item can't slide
+    bool bDistanceBreak = false;      // true: sliding against the allowed direction, past the limit, breaks the joint
+    float positionResponseFactor = 1; // unused, kept for existing content
     engine::Vector2 maxPositionOffset{0.02f, -0.02f}; // metres: x along `moveForward`, y against it (negative)
     bool bMoveForward = true;
     PunctureType punctureType = PunctureType::None;
@@ -50,7 +50,8 @@ public:
     engine::Vector3 localPullOffset{0};
     // Called with the metres that the item slid in the allowed direction.
     engine::Callback<void(float)> onTinyItemPullPush;
-    bool bCanBreak = true, nextFrameForceFollow = false;
+    bool bCanBreak = true;             // false once the joint has broken
+    bool nextFrameForceFollow = false; // unused, kept for existing content
     engine::Ref<engine::Component> puncture;
     bool stepAfterFrame = true; // false: updated by the ragdoll instead, see `RegisterRagdollUpdateEvent`
     engine::Ref<Hestan::Grabber> grabber;

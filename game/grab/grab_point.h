@@ -19,9 +19,10 @@ public:
     engine::Keep<Hestan::HandPose> SelectedHandPose;
     HandPoseId HandPose = HandPoseId::Default;
     bool LeftHandIsValid = true, RightHandIsValid = true;
-    engine::Ref<engine::SceneObject> HandPosition;
-    float MaxDegreeDifferenceAllowed = 360; // degrees between the rotations of hand and grab point
-    float IndexBlendMin = 0, IndexBlendMax = 0, ThumbBlendMin = 0, ThumbBlendMax = 0;
+    engine::Ref<engine::SceneObject> HandPosition; // unused, kept for existing content
+    float MaxDegreeDifferenceAllowed = 360;        // degrees between the rotations of hand and grab point
+    float IndexBlendMax = 0, ThumbBlendMax = 0;    // how far the hand's animator lifts the fingers, 0 to 1
+    float IndexBlendMin = 0, ThumbBlendMin = 0;    // unused, kept for existing content
     engine::Vector3 previewModelOffsetLeft{0.007f, -0.0179f, 0.0071f},
         previewModelOffsetRight{-0.029f, 0.0328f, 0.044f};
     bool ShowAngleGizmo = true;

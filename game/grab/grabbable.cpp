@@ -56,7 +56,8 @@ void Grabbable::onDestroy() {
         DropItem(false, false, false);
     }
     if (remoteGrabbing && !quitting) ResetGrabbing(); // the body may belong to a parent that isn't destroyed
-    for (auto& carrier : {isOwnCarrier ? primaryCarrier : nullptr, secondaryCarrier}) // children of the hands
+    // As children of the hands, the carriers aren't destroyed together with the item.
+    for (auto& carrier : {isOwnCarrier ? primaryCarrier : nullptr, secondaryCarrier})
         if (carrier) carrier->destroy();
     UnsubscribeFromMoveEvents();
     if (attachToGrabbable) std::erase(attachToGrabbable->attachedGrabbables, this);

@@ -38,7 +38,7 @@ public:
     bool CanBeDropped = true, CanBeSnappedToSnapZone = true;
     uint32_t ExcludeGrabberLayer = 0;
     engine::Ref<Grabbable> OtherGrabbableMustBeGrabbed;
-    bool EnableTeleportGrab = false; // a remote grab moves the hand to the item instead of the item to the hand
+    bool EnableTeleportGrab = false; // true: a remote grab moves the hand to the item instead of the item to the hand
     bool ParentToHands = false, ParentHandModel = true, SnapHandModel = true, HideHandGraphics = false;
     float snapHandDistance = 0.001f; // metres
     bool InstantMovement = false, MakeChildCollidersGrabbable = false, ForceDisableKinematicOnDrop = false;
@@ -66,7 +66,7 @@ public:
     TwoHandedLookDirection TwoHandedLookVector = TwoHandedLookDirection::Horizontal;
     float SecondHandLookSpeed = 40;
     engine::Ref<Grabbable> SecondaryGrabbable; // a handle of this item; a hand that holds it counts as the second hand
-    engine::Vector3 SecondaryLookOffset{0};
+    engine::Vector3 SecondaryLookOffset{0};    // unused, kept for existing content
     engine::Ref<Transform> SecondaryLookAtTransform;
     engine::Ref<LimitSwapHand> limitSwapHand;
 
@@ -74,8 +74,9 @@ public:
     bool RemoteGrabbable = false;
     RemoteGrabMovement RemoteGrabMechanic = RemoteGrabMovement::Linear;
     float RemoteGrabDistance = 2;
-    bool CheckRaycastHit = false;
-    float FlickForce = 1, ThrowForceMultiplier = 2, ThrowForceMultiplierAngular = 1.5f;
+    bool CheckRaycastHit = false; // unused, kept for existing content
+    float FlickForce = 1;         // unused, kept for existing content
+    float ThrowForceMultiplier = 2, ThrowForceMultiplierAngular = 1.5f;
     bool AddControllerVelocityOnDrop = true;
 
     // --- hand pose
@@ -121,8 +122,8 @@ public:
     int grabPriority = 0; // items with higher values come off a limb first
     bool AutoAttach = false, autoCombineColliders = true;
     engine::Vector3 initialScale{1};
-    engine::Ref<Transform> LocalOffsetTransform;
-    bool UseCustomInspector = true;
+    engine::Ref<Transform> LocalOffsetTransform; // unused, kept for existing content
+    bool UseCustomInspector = true;              // unused, kept for existing content
     bool BeingHeld = false;
     double LastGrabTime = 0, LastDropTime = 0;
     std::vector<engine::Ref<engine::Collider>> collisions; // colliders that touch the held item
@@ -371,7 +372,7 @@ protected:
     float flickDuration = 0.5f; // seconds
     double lastFlickTime = 0;
     bool isDragged = false, hasFixJoint = false, originRemoteGrab = false, detaching = false;
-    bool detachedWhileHeld = false; // true: the item was detached in the hand, which still uses the drag settings
+    bool detachedWhileHeld = false; // true: the item was detached while held, and keeps its drag settings for now
     RopeLinkType linkType = RopeLinkType::None;
     bool positionLocked = false, rotationLocked = false, grabbableIsLocked = false, isTeleporting = false;
     int lockRequests = 0;

@@ -15,8 +15,9 @@ public:
     float nearbyGrabbableDistance = 0.5f; // metres; items up to twice as far away count as in reach
     Map NearbyGrabbables, ValidGrabbables, ValidRemoteGrabbables;
     engine::Ref<Grabbable> ClosestGrabbable;
+    // Unused, kept for existing content.
     bool FireGrabbableEvents = true, RaycastRemoteGrabbables = false, RemoteGrabbablesMustBeVisible = false;
-    uint32_t RemoteCollisionLayers = 1;
+    uint32_t RemoteCollisionLayers = 1; // unused, kept for existing content
     bool DebugGrabbables = false;
     std::vector<engine::Ref<engine::SceneObject>> debugNearbyGrabbables, debugValidGrabbables,
         debugValidRemoteGrabbables;

@@ -432,17 +432,17 @@ using namespace Hestan;
 DESCRIBE(Hestan::HandBody, Component) {}
 DESCRIBE(Hestan::PlayerRig, Component) {}
 DESCRIBE(Hestan::Grabber, Component) {
-    constexpr auto held = [](Field& field) { field.isStored = false; };
+    constexpr auto notStored = [](Field& field) { field.isStored = false; };
     FIELDS(_onlyGrabSpecificItems, _specificItemTag, IsProp, HandSide, DefaultHoldType, DefaultGrabButton, GrabAction,
            GripAmount, ReleaseGripAmount, GrabCheckSeconds, EquipGrabbableOnStart, HandsGraphics, _grabbableParent);
-    held(field<&Self::HeldGrabbable>("HeldGrabbable"));
+    notStored(field<&Self::HeldGrabbable>("HeldGrabbable"));
     FIELDS(ForceGrab, ForceRelease, CanDropRelease);
-    held(field<&Self::LastDropTime>("LastDropTime"));
+    notStored(field<&Self::LastDropTime>("LastDropTime"));
     FIELDS(isSnapToParent, snapToParentSpeed, isAutoAttach);
-    held(field<&Self::PreviousPosition>("PreviousPosition"));
-    held(field<&Self::DummyTransform>("DummyTransform"));
+    notStored(field<&Self::PreviousPosition>("PreviousPosition"));
+    notStored(field<&Self::DummyTransform>("DummyTransform"));
     FIELDS(RigidGrabPoint);
-    held(field<&Self::FreshGrip>("FreshGrip"));
+    notStored(field<&Self::FreshGrip>("FreshGrip"));
     EVENTS(onGrabEvent, onAfterGrabEvent, onReleaseEvent);
     FIELDS(velocityTracker, handPhysics);
     PROPERTIES(GrabbableParent, HoldingItem, RemoteGrabbingItem, GrabsInTrigger, RemoteGrabbingGrabbable);

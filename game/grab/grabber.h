@@ -36,9 +36,9 @@ public:
     engine::Ref<Grabbable> HeldGrabbable;
     bool ForceGrab = false, ForceRelease = false, CanDropRelease = true;
     double LastDropTime = 0;
-    bool isSnapToParent = false; // true: `TryRelease` does nothing
-    float snapToParentSpeed = 10;
-    bool isAutoAttach = false; // true: the player's input doesn't release the item
+    bool isSnapToParent = false;  // true: `TryRelease` does nothing
+    float snapToParentSpeed = 10; // unused, kept for existing content
+    bool isAutoAttach = false;    // true: the player's input doesn't release the item
     engine::Ref<Grabbable> flyingGrabbable;
     float flyingTime = 0;
     engine::Vector3 handsGraphicsGrabberOffset{0}, handsGraphicsGrabberOffsetRotation{0};

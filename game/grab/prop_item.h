@@ -97,9 +97,11 @@ public:
     bool BrokenAble = false;
 
     engine::Keep<engine::Table> luaObject; // the prop's script table: first argument of every script function below
-    Script luaOnExtrusionHandle, luaOnEnterExitExtrusionHandle, luaOnBreakEventHandle, luaOnJointEventHandle,
-        luaOnHitSleepyBubble, luaOnTweezerClampOrRelease, luaOnTweezerAfterGrab, luaOnWaterGunHit, luaOnWaterGunHitNpc,
-        luaOnWaterGunHitGround, luaOnWaterGunHitHand, luaPullOutEnd, luaOnFixJoint2Grabbable;
+    Script luaOnExtrusionHandle, luaOnEnterExitExtrusionHandle, luaOnHitSleepyBubble, luaOnWaterGunHit,
+        luaOnWaterGunHitNpc, luaOnWaterGunHitGround, luaPullOutEnd, luaOnFixJoint2Grabbable;
+    // Only stored here: the game doesn't call these functions, but scripts can.
+    Script luaOnBreakEventHandle, luaOnJointEventHandle, luaOnTweezerClampOrRelease, luaOnTweezerAfterGrab,
+        luaOnWaterGunHitHand;
     engine::Callback<void()> onKillSelfBeauseExtrusion;
     engine::Callback<void(engine::SceneObject*)> OnFixJoint2GrabbableAction;
 

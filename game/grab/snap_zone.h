@@ -53,13 +53,14 @@ class SnapZone : public engine::Component {
 public:
     engine::Ref<Grabbable> HeldItem, StartingItem;
     bool CanDropItem = true; // false: the zone takes its item back as soon as no hand holds it
-    bool CanSwapItem = true, CanRemoveItem = true;
+    bool CanSwapItem = true; // unused, kept for existing content
+    bool CanRemoveItem = true;
     float ScaleItem = 1, targetScale = 1;
     bool DisableColliders = true;
     std::vector<engine::Ref<engine::Collider>> disabledColliders;
     bool DisableGrabbable = true, DuplicateItemOnGrab = false;
-    float MaxDropTime = 0.1f; // seconds in which a dropped item can still snap
-    float MinSnapZoneDistance = 3.4028235e38f;
+    float MaxDropTime = 0.1f;                  // seconds in which a dropped item can still snap
+    float MinSnapZoneDistance = 3.4028235e38f; // metres within which a released item snaps; a maximum despite its name
     double LastSnapTime = 0;
     std::vector<std::string> OnlyAllowNames, ExcludeTransformNames;
     engine::Callback<bool(Grabbable*)> CheckCanSnap; // returns false to reject an item

@@ -44,7 +44,8 @@ ControllerOffset ControllerOffsetHelper::GetOpenXROffset() {
     return mirrored("Controller OpenXR", {0.002f, -0.02f, 0.04f}, 60);
 }
 
-void ControllerOffsetHelper::DefineControllerOffsets() { // `GetControllerOffset` uses the first match
+// Specific names come before general ones, because `GetControllerOffset` uses the first match.
+void ControllerOffsetHelper::DefineControllerOffsets() {
     ControllerOffsets = {mirrored("Touch Controller OpenXR", {0, -0.02f, 0.04f}, 60),
                          mirrored("Index Controller OpenXR", {0.002f, -0.02f, 0.04f}, 60),
                          mirrored("Touch Controller", Vector3(0), 0),

@@ -47,7 +47,7 @@ void FingerMapping::copyRotations(const Finger& finger) const {
 void BoneMapping::onFrame() {
     if (Weight <= 0) return;
     for (const BoneObject& finger : Fingers)
-        for (size_t i = 0; i + 1 < finger.destinationBones.size() && i < finger.targetBones.size(); ++i) // not the tip
+        for (size_t i = 0; i + 1 < finger.destinationBones.size() && i < finger.targetBones.size(); ++i)
             if (finger.destinationBones[i] && finger.targetBones[i])
                 finger.destinationBones[i]->setRotation(
                     slerp(finger.destinationBones[i]->rotation(), finger.targetBones[i]->rotation(), Weight));

@@ -28,6 +28,7 @@ private:
     void copyRotations(const Finger& finger) const;
 };
 
+// Rotates the destination bones like the target bones, except the last bone of each finger.
 class BoneMapping : public engine::Component {
 public:
     struct BoneObject {

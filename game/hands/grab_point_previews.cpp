@@ -6,7 +6,7 @@
 using namespace engine;
 using namespace Hestan;
 
-// Hand models in a scene that preview the pose at their grab point. Scripts call the functions below to update them.
+// Names of hand models below a grab point that preview its pose. Scripts can update them with the functions below.
 static constexpr const char* previewNames[] = {"LeftHandModelsEditorPreview", "RightHandModelsEditorPreview"};
 
 static void UpdatePreviewTransforms(GrabPoint& point) {

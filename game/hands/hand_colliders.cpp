@@ -300,7 +300,8 @@ void HandPhysics::CopyColliders(Grabbable* source, SceneObject* root) {
         for (Collider* copy : root->allInChildren<Collider>()) copy->ignore(*capsule);
 }
 
-bool HandPhysics::copyCollider(Collider& original, Grabbable& item, SceneObject& root) {
+// Only copies boxes, spheres, capsules and meshes.
+void HandPhysics::copyCollider(Collider& original, Grabbable& item, SceneObject& root) {
     SceneObject& from = original.object();
     SceneObject& copy = world().create(from.name() + "_RuntimeCopy", &root);
     copy.setPose(from.pose());
@@ -332,9 +333,8 @@ bool HandPhysics::copyCollider(Collider& original, Grabbable& item, SceneObject&
         twin.setMesh(mesh->mesh());
         made = &twin;
     }
-    if (!made) return copy.destroyNow(), false;
+    if (!made) return copy.destroyNow();
     made->setMaterial(original.material());
-    return true;
 }
 
 }

@@ -64,7 +64,7 @@ public:
 
     bool HoldingObject() const;
     Transform* GrabbableColRoot() const { return grabbableColRoot; }
-    void park(); // hides the hand with its controller, whose child it becomes
+    void park(); // makes the hand a child of its controller, so that it is hidden together with it
     void LockTransform();
     void UnlockTransform() { isLocked = false; }
     virtual void OnGrabbedObject(Grabbable* item);
@@ -74,7 +74,7 @@ public:
     virtual void LockOffset();
     virtual void UnlockOffset();
 
-    // --- for scripts; collisions with the held item are ignored without these calls
+    // --- for scripts; the held item is ignored automatically
     void IgnoreGrabbableCollisions(Grabbable* grab, bool ignorePhysics);
     void IgnoreGameObjectCollisions(Transform* go, bool ignorePhysics);
     void IgnoreArrayCollisions(std::vector<engine::Ref<engine::Collider>> colliders, bool ignorePhysics);
@@ -119,7 +119,7 @@ private:
     void OnAfterGrabEvent(Grabbable* item);
     void OnReleaseEvent(Grabbable* item);
     void removeColliderCopies();
-    bool copyCollider(engine::Collider& original, Grabbable& item, Transform& root);
+    void copyCollider(engine::Collider& original, Grabbable& item, Transform& root);
     engine::Routine ignorePlayer();
     engine::Routine passReleasedItem(engine::Ref<Grabbable> item);
     engine::Routine whileInHand(engine::Ref<Grabbable> item);

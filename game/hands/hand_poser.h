@@ -18,9 +18,8 @@ public:
     std::string ResourcePath = "content/poses/", PoseName = "Default";
     engine::Keep<HandPose> CurrentPose; // the pose that the hand moves to
     float AnimationSpeed = 15;          // rate of approach to a pose, per second
-    bool UpdateJointRotations = true;
-    bool UpdateJointPositions = false,
-         UpdateWristPosition = true; // UpdateWristPosition applies to gradual movement only
+    bool UpdateJointRotations = true, UpdateJointPositions = false;
+    bool UpdateWristPosition = true; // for gradual movement; otherwise `UpdateJointPositions` applies to the wrist too
     bool IsUseHandPose = false;      // true: no bone is moved
     engine::Ref<Transform> WristJoint;
     Bones ThumbJoints, IndexJoints, MiddleJoints, RingJoints, PinkyJoints, OtherJoints;

@@ -18,7 +18,7 @@ public:
     engine::Ref<HandPoseBlender> handPoseBlender;
     TrackableDevice trackableDevice = TrackableDevice::HMD; // LeftController or RightController: the side of this hand
     AxisMapping xMapping = AxisMapping::NormalX, yMapping = AxisMapping::NormalY, zMapping = AxisMapping::NormalZ;
-    bool enableDebug = false; // copies the tracked fingers each frame
+    bool enableDebug = false; // true: copies the tracked fingers each frame
     HandPoser::Bones thumbJoints, indexJoints, middleJoints, ringJoints, pinkyJoints; // bones of the tracked skeleton
     HandPoser::Bones visualHandJoints;
     std::vector<AxisChoice> AxisMappingChoices{{"X", AxisMapping::NormalX},   {"Y", AxisMapping::NormalY},

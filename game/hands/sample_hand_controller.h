@@ -15,7 +15,7 @@ public:
     PoseType poseType = PoseType::HandPose;
     engine::Keep<HandPose> EquipHandPose;
     float AutoPoseDuration = 0.15f; // seconds
-    int HandPoseID = 0;
+    int HandPoseID = 0;             // unused, kept for existing content
 };
 
 // A hand for simple scenes: it reads the tracked controller itself, and scripts set the held item.

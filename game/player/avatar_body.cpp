@@ -75,7 +75,6 @@ void PlayerSkinBindingHelper::StartBind() {
     if (length(offset) > 0) object().setPosition(offset);
     SceneObject* parent = object().parent();
     reference = parent ? parent->get<IKTargetReference>() : nullptr;
-    isReferenceMissing = !reference;
     FullBodyIk* body = ik();
     if (!reference || !body) return;
     body->headTarget = reference->GetIKTarget("IKEyeTarget");

@@ -16,7 +16,7 @@ class IKTargetReference : public engine::Component {
 public:
     std::vector<IKReference> ikTargets;
     std::string _buttonName = "Search", _regexPattern = "^IK.*Target$";
-    void FindAllIkTargets(); // all descendants whose names match `_regexPattern`, children before their parents
+    void FindAllIkTargets(); // finds the descendants whose names match `_regexPattern`, children before parents
     engine::SceneObject* GetIKTarget(const std::string& name);
 };
 
@@ -53,7 +53,6 @@ private:
     engine::FullBodyIk* ik() const { return object().get<engine::FullBodyIk>(); }
     void bindHand(HandController* controller, engine::SceneObject* hand, const char* reference);
     std::vector<HandPoser*> handPosers() const;
-    bool isReferenceMissing = false; // the parent has no `IKTargetReference`
 };
 
 // A dress-up mannequin that faces the camera and holds its hands like the player. This component only moves the targets

@@ -18,7 +18,8 @@ public:
     uint32_t interactLayerMask = 0, assistantLayerMask = 0, ragdollLayerMask = 0;
     engine::Vector3 lastRayDirection{0};
     float maxDistance = 20; // metres
-    bool debugDrawRay = true, debugLogHitInfo = false, debugUseBtn = false, debugStopUseBtn = false;
+    bool debugLogHitInfo = false;
+    bool debugDrawRay = true, debugUseBtn = false, debugStopUseBtn = false; // unused, kept for existing content
     engine::Event<Object*, const engine::Hit&> OnCenterHit;
     engine::Event<Object*> OnCenterMiss;
     // The listener sets `LastHit` and `lastHasHit`.

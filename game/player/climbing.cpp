@@ -122,7 +122,7 @@ void PlayerClimbing::checkClimbing() {
 
 void PlayerClimbing::setClimbing(bool gripping) {
     if (smoothLocomotion) gripping ? smoothLocomotion->DisableMovement() : smoothLocomotion->EnableMovement();
-    if (playerGravity) static_cast<PlayerGravity&>(*playerGravity).ToggleGravity(!gripping);
+    if (playerGravity) playerGravity->ToggleGravity(!gripping);
 }
 
 // Returns the displacement for the body: opposite to the hand's own movement, plus the movement of the held object.

@@ -7,6 +7,7 @@
 namespace Hestan {
 
 class PlayerClimbing;
+class PlayerGravity;
 
 // A fixed hold for climbing, such as a rung or an edge. It stays in place, and the hand that grabs it moves the player.
 class Climbable : public Grabbable {
@@ -29,8 +30,8 @@ public:
     using Transform = engine::SceneObject;
 
     engine::Ref<Transform> LeftControllerTransform, RightControllerTransform;
-    bool ApplyHapticsOnGrab = true;
-    float VibrateFrequency = 0.3f, VibrateAmplitude = 0.1f, VibrateDuration = 0.1f;
+    bool ApplyHapticsOnGrab = true;                                                 // unused, kept for existing content
+    float VibrateFrequency = 0.3f, VibrateAmplitude = 0.1f, VibrateDuration = 0.1f; // unused, kept for existing content
     bool GrippingClimbable = false;
 
     virtual void AddClimber(Climbable* climbable, Grabber* grabber);
@@ -60,7 +61,7 @@ private:
     float rise = 0; // metres that the player still has to be lifted onto the floor at the top of a climb
     engine::Ref<engine::CharacterCapsule> characterController;
     engine::Ref<SmoothLocomotion> smoothLocomotion;
-    engine::Ref<engine::Component> playerGravity;
+    engine::Ref<PlayerGravity> playerGravity;
     engine::Ref<engine::Body> playerRigid;
     engine::Vector3 previousLeftControllerPosition{0}, previousRightControllerPosition{0};
 };

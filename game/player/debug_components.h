@@ -8,7 +8,7 @@
 
 // Small debugging components that developers place in scenes.
 
-// Shows the positions of head and hands as text.
+// Shows the positions of head and hands as text. The labels for rotations stay empty.
 class DebugPanelInfo : public engine::Component {
 public:
     engine::Ref<engine::Label> headPosition, headRotation, leftHandPosition, leftHandRotation, rightHandPosition,

@@ -101,7 +101,7 @@ void HeadFollower::onStep() {
     body->setVelocity(clampLength(offset, 0.5f) / world().clock.step);
 }
 
-// True when no object is at the position. A ball that is placed inside an object wouldn't darken the view.
+// True when no fixed object is at the position. A ball that is placed inside an object wouldn't darken the view.
 bool HeadFollower::isFree(const Vector3& position) const {
     auto* own = object().get<Collider>();
     Ref<Collider> found[32];

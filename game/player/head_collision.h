@@ -9,7 +9,7 @@ namespace Hestan {
 // through it.
 class HeadCollisionFade : public engine::Component {
 public:
-    float FadeDistance = 0.1f;      // metres between ball and head, in the last frame
+    float FadeDistance = 0.1f;      // metres between ball and head while the ball touches an object, otherwise 0
     float FadeOutDistance = 0.045f; // metres from which on the view darkens
     float MinFade = 0.5f, MaxFade = 0.95f;
     float FadeSpeed = 1; // per second
@@ -26,7 +26,7 @@ private:
     DESCRIBED;
     bool isIgnored(const engine::Contact& contact) const;
     engine::Ref<ScreenFader> fader;
-    int cols = 0;
+    int cols = 0; // size of `collisions`
     float currentFade = 0, lastFade = 0;
     std::vector<engine::Ref<engine::Collider>> collisions;
 };

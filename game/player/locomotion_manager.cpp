@@ -63,7 +63,7 @@ void LocomotionManager::ChangeLocomotionType(LocomotionType type) {
     if (!teleport) teleport = object().inChildren<PlayerTeleport>(true);
     if (teleport) type == LocomotionType::Teleport ? teleport->EnableTeleportation() : teleport->DisableTeleportation();
     if (smoothLocomotion) smoothLocomotion->setEnabled(type == LocomotionType::SmoothLocomotion);
-    UpdateTeleportStatus(); // otherwise the player could neither walk nor teleport
+    UpdateTeleportStatus(); // a disabled component doesn't teleport, even after `EnableTeleportation`
 }
 
 void LocomotionManager::UpdateTeleportStatus() {

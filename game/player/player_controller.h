@@ -28,7 +28,7 @@ public:
     using Transform = engine::SceneObject;
 
     ControllerBinding ScalePlayerInput = ControllerBinding::AButtonDown; // measures the player's height again
-    float armSpanToHeight = 1;
+    float armSpanToHeight = 1;                                           // unused, kept for existing content
     float playerHeight = 1.88f, modelStandHeight = 1.88f, modelCurrentHeight = 1.88f; // metres
     float rotationHorizontal = 0, rotationVertical = 0; // degrees; rotation of the camera rig after `OnSetCameraRigPos`
     bool allowPlayerHeightAdjust = true; // true: adjust the height by scaling the rig; false: by scaling the avatar

@@ -55,8 +55,8 @@ void PlayerGravity::onAfterFrame() {
     else characterController->move(motion);
     bool hasStood = std::exchange(isStanding, characterController->isGrounded()),
          jumps = smoothLocomotion && smoothLocomotion->IsJumping();
-    // A descending lift leaves the player's feet in each frame. Without `StandStill`, the player would hop all the way
-    // down.
+    // A descending lift drops away below the player's feet in each frame. Without `StandStill`, the player would hop
+    // all the way down.
     if (platform && (isStanding || hasStood) && !jumps && platform->StandStill()) isStanding = true;
     if (isStanding) StopFalling();
 }

@@ -43,7 +43,7 @@ private:
     engine::Ref<SmoothLocomotion> smoothLocomotion;
     engine::Ref<engine::Body> playerRigidbody;
     engine::Ref<PlayerMovingPlatformSupport> platform;
-    float groundDrop();      // metres, in this frame
+    float groundDrop();
     float verticalSpeed = 0; // metres per second
     bool isStanding = false;
     engine::Vector3 lastPosition{0};
@@ -61,7 +61,7 @@ public:
     virtual void UpdateCurrentPlatform();
     virtual void UpdateDistanceFromGround();
     void StepOff();
-    bool StandStill(); // keeps the player in place on the displayed floor of a platform; false if there is none
+    bool StandStill(); // keeps the player on the displayed floor of a platform; false if they aren't on one
 
     void onStart() override;
     void onDisable() override;

@@ -8,8 +8,8 @@ namespace Hestan {
 // On the player's avatar: scales the avatar, its IK and the player's rig together, smoothed over a few frames.
 class PlayerScale : public HestanIKPlayerScale {
 public:
-    float standBodyHeight = 1.8f; // metres, at scale 1
-    bool onGroundSafe = true;
+    float standBodyHeight = 1.8f;            // metres, at scale 1
+    bool onGroundSafe = true;                // false after a teleport; nothing reads it yet
     bool updatePlayerScaleNextFrame = false; // true while the new scale waits for a rig above the avatar
     engine::Vector3 stageOffset{0};          // position of the avatar, multiplied by its scale
     bool resetPosition = true;               // false: neither place the avatar nor smooth its scale

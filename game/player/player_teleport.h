@@ -11,10 +11,10 @@ namespace Hestan {
 
 class LocomotionManager;
 
-// A fixed landing point: a teleport that hits this object ends exactly here.
+// A fixed landing point for teleports that hit this object.
 class TeleportDestination : public engine::Component {
 public:
-    engine::Ref<engine::SceneObject> DestinationTransform;
+    engine::Ref<engine::SceneObject> DestinationTransform; // 1 m above the landing point; null: this object's origin
     bool ForcePlayerRotation = false;
     engine::Event<> OnPlayerTeleported;
 };
@@ -39,12 +39,12 @@ public:
     ControllerHand HandSide = ControllerHand::Left;
     engine::Ref<Transform> TeleportBeginTransform;    // start of the arc for the left hand
     engine::Ref<Transform> TeleportBeginTransformAlt; // start of the arc for the right hand
-    engine::Ref<Transform> TeleportDestination;       // landing point, a child of the marker; must not be in a collider
+    engine::Ref<Transform> TeleportDestination; // 1 m above the landing point; a child of the marker, in free space
     engine::Ref<Hestan::TeleportDestination> DestinationObject;
     engine::Ref<Transform> TeleportMarker, DirectionIndicator;
-    float MaxRange = 20;
+    float MaxRange = 20; // unused, kept for existing content
     int SegmentCount = 1000;
-    float SimulationVelocity = 500; // multiplied by the physics step, the arc's initial speed in metres per second
+    float SimulationVelocity = 500; // initial speed of the arc in metres per second, divided by the physics step
     float SegmentScale = 0.01f;     // metres
     uint32_t CollisionLayers = 0, ValidLayers = 0;
     TeleportControls ControlType = TeleportControls::ThumbstickRotate;

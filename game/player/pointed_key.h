@@ -7,8 +7,8 @@ namespace Hestan {
 
 bool isOver(const engine::Rectangle* area, const engine::PointerEvent& data);
 
-// A key of a panel that finds the key under the pointer without UI events for each key. The key has the object states
-// "Normal", "Highlighted" and "Pressed"; highlighting it vibrates the controller.
+// A key of a panel, such as an on-screen keyboard. The panel itself finds the key under the pointer, so keys need no UI
+// events. Each has the object states "Normal", "Highlighted" and "Pressed"; highlighting it vibrates the controller.
 class PointedKey : public engine::Component {
 public:
     engine::Ref<engine::Rectangle> rectTransform;

@@ -64,6 +64,7 @@ public:
     engine::Event<> OnInputEvent;     // raised when a key is refused because the text is full
     engine::Event<> OnInputEventTip2; // raised when a key is refused because only digits are allowed
     static inline engine::PerWorld<engine::Ref<RichVRKeyboard>> instance; // the keyboard that was started last
+    // Labels for scripts that debug the keyboard, which doesn't write them itself.
     engine::Ref<engine::SceneObject> debugInfo;
     engine::Ref<engine::Label> textLengthText, caretPositionText, selectionStartText, selectionEndText, textTypeText,
         inputKeyText;
@@ -98,7 +99,7 @@ private:
     engine::Routine moveCaret(int64_t by);
     engine::Keep<engine::PointerEvent> pointer;
     std::vector<engine::Ref<engine::Label>> codeBoxTexts;
-    std::vector<engine::Ref<engine::ClipPlayer>> boxCarets; // the carets of the boxes
+    std::vector<engine::Ref<engine::ClipPlayer>> boxCarets;
 };
 
 }

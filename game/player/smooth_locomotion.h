@@ -14,8 +14,8 @@ public:
     virtual engine::Vector3 GetClosesPoint(const engine::Vector3& worldPoint) = 0;
 };
 
-// Lets the player walk, run and jump. Every movement of a capsule player, including gravity and head movement, goes
-// through `MoveCharacter`.
+// Lets the player walk, run and jump. Gravity and the movements of the head also move a capsule player through
+// `MoveCharacter`.
 class SmoothLocomotion : public engine::Component {
 public:
     using Bindings = std::vector<ControllerBinding>;
@@ -37,14 +37,14 @@ public:
     Bindings switchRunBindings{ControllerBinding::LeftThumbstick};
     Action MoveAction, SwitchRunAction;
     bool RequireAppFocus = true;
-    float SprintSpeed = 1.5f;
+    float SprintSpeed = 1.5f; // unused, kept for existing content
     Bindings SprintInput{ControllerBinding::None};
     Action SprintAction;
     engine::Ref<Palmvane::UI::VirtualJoystick> VirtualJoystick;
     bool AutoFindVirtualJoystick = true;
     std::string VirtualJoystickTag = "VirtualJoystick";
-    float StrafeSpeed = 1, StrafeSprintSpeed = 1.25f;
-    float JumpForce = 3; // metres per second
+    float StrafeSpeed = 1, StrafeSprintSpeed = 1.25f; // unused, kept for existing content
+    float JumpForce = 3;                              // metres per second
     Bindings JumpInput{ControllerBinding::None};
     Action JumpAction;
     bool AirControl = true;

@@ -42,7 +42,6 @@ void SpeechFader::initialize() {
     if (volume && volume->profile) vignette = volume->profile->find<Vignette>();
 }
 
-// Narrows the view while the player walks or turns.
 void SpeechFader::setMoving(bool moving) {
     FadeType type = moving ? FadeType::FadeIn : FadeType::FadeOut;
     if (std::exchange(fadeType, type) != type) fade();

@@ -40,7 +40,6 @@ void XRTrackedPoseDriver::RefreshDeviceStatus() {
                                                            : GetRightController();
 }
 
-// A device that isn't tracked keeps its last pose.
 void XRTrackedPoseDriver::UpdateDevice() {
     if (device && device->isTracked())
         apply(device->position().value_or(currentLocalPosition), device->rotation().value_or(currentLocalRotation));

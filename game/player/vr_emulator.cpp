@@ -159,7 +159,7 @@ void VREmulator::switchToDesktop() {
     PlayerMovement::afterTeleport->raise();
 }
 
-// Moves the player back while a patient is in the place of the emulated hands, which would knock the patient over.
+// Moves the player back while the emulated hands are inside a patient, because they would knock the patient over.
 void VREmulator::stepBack() {
     constexpr float fist = 0.2f, step = 0.05f, maximum = 0.8f; // metres
     if (!cameraRig || !eyes || !player) return;

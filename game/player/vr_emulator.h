@@ -36,7 +36,7 @@ public:
     float InputDecayRate = 0.6f; // factor for the speed in each frame without a drag
     // Width by height; on a narrower screen the view grows vertically instead of losing width.
     float leastAspect = 0.79f;
-    bool HMDIsActive = false; // disables emulated grips and triggers
+    bool HMDIsActive = false; // true: disables emulated grips and triggers
     engine::Vector3 LeftControllerPosition{-0.2f, -0.2f, 0.5f}, RightControllerPosition{0.2f, -0.2f, 0.5f};
     engine::Ref<HestanPlayerController> player; // null: found in the scene
     engine::Ref<SmoothLocomotion> smoothLocomotion;

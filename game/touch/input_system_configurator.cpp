@@ -21,8 +21,8 @@ void InputSystemConfigurator::onStart() {
 
 void InputSystemConfigurator::ApplyConfiguration() {
     try {
-        if (enableEnhancedTouch && !std::exchange(hasRequestedTouches, true))
-            TouchSupport::request(world(), 1, 0); // never withdrawn
+        // These requests are never withdrawn, so touches stay enabled when this component is gone.
+        if (enableEnhancedTouch && !std::exchange(hasRequestedTouches, true)) TouchSupport::request(world(), 1, 0);
         if (enableTouchSimulate && !std::exchange(hasRequestedMouse, true)) TouchSupport::request(world(), 0, 1);
         configureManager();
         configureRecognizer();

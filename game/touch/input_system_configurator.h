@@ -37,7 +37,7 @@ private:
     bool becomeInstance();
     void configureManager();
     void configureRecognizer();
-    // Whether this component has enabled them in `TouchSupport`.
+    // True once this component has requested touches, and their simulation by the mouse, from `TouchSupport`.
     bool hasRequestedTouches = false, hasRequestedMouse = false;
     void applyPreset(bool history, float touch, float gesture, int touches, const char* message);
 
@@ -47,7 +47,7 @@ private:
     bool dontDestroyOnLoad = true;
     float touchSensitivity = 1, gestureSensitivity = 1;
     bool enableTouchVisualization = false;
-    int maxTouchCount = 10;
+    int maxTouchCount = 10; // only reported; `MobileInputManager` has its own
     bool enableTouchHistory = true;
     int touchHistorySize = 30;
     bool enableDebugMode = false;

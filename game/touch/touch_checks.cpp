@@ -36,7 +36,7 @@ void PalmvaneValidator::ValidateFramework() {
 
 void PalmvaneValidator::CheckInputSystemOnly() {
     logInfo("1. 验证Input System...");
-    if (!std::exchange(inputSystemValid, true)) TouchSupport::request(world(), 1, 0); // never withdrawn
+    if (!std::exchange(inputSystemValid, true)) TouchSupport::request(world(), 1, 0); // stays enabled afterwards
     detail("   ✅ Extended Touch Support: OK");
     detail("   ✅ Input System Package: Installed");
 }

@@ -40,7 +40,7 @@ public:
     void onFrame() override;
 
 private:
-    bool hasRequestedTouches = false; // from TouchSupport
+    bool hasRequestedTouches = false; // true while this component requests touches from `TouchSupport`
 };
 
 // Shows touches and gestures on the screen.

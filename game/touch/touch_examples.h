@@ -94,7 +94,7 @@ private:
     void createTestEnvironment();
     void moveTarget();
     void showState();
-    engine::Ref<engine::SceneObject> debugPanel; // with debugText; created on an existing canvas
+    engine::Ref<engine::SceneObject> debugPanel; // contains `debugText` if this component created it
     engine::Ref<UI::VirtualJoystick> virtualJoystick;
     engine::Vector2 currentInput{0};
     engine::Vector3 initialPosition{0};
@@ -121,7 +121,7 @@ private:
         const char *name, *heading;
         engine::Ref<UI::VirtualJoystick> joystick;
     };
-    std::vector<Side> sides() const; // the existing ones
+    std::vector<Side> sides() const; // without missing joysticks
     std::string state() const;
     double lastConflictTest = 0;
 };
