@@ -16,6 +16,7 @@ void PlayerHands::find() {
     world.each<Grabber>([&](Grabber& grabber) {
         if (grabber.object().isActive() && !grabber.IsProp && !grabber.IsFakeHand()) assign(grabber);
     });
+    // Hands below the player take precedence.
     if (SceneObject* player = world.findByTag("Player"))
         for (Grabber* grabber : player->allInChildren<Grabber>()) assign(*grabber);
 }
