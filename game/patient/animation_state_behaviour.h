@@ -63,7 +63,7 @@ public:
 class SitDownStateBehaviour : public engine::StateBehaviour {
 public:
     engine::Vector3 finalForward{0};
-    float rotationSpeed = 360;
+    float rotationSpeed = 360; // unused, kept for existing content
     bool isComplete = false;
     engine::Quaternion targetRotation{1, 0, 0, 0};
 

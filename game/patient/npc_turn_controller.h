@@ -14,9 +14,9 @@ public:
     float turnThresholdAngle = 60; // degrees that a shoulder must be dragged
     float turnSpeed = 90;          // degrees per second
     float turnCooldown = 2;        // seconds from the start of one turn to the next
-    bool showDebugLines = true;
-    float initAngle = -90;        // degrees; the direction that the patient faces at rest
-    float restoreDuration = 0.5f; // seconds
+    bool showDebugLines = true;    // unused, kept for existing content
+    float initAngle = -90;         // degrees; the direction that the patient faces at rest
+    float restoreDuration = 0.5f;  // seconds
 
     void SetTurnParameters(float threshold, float speed, float cooldown);
     void ForceTurn(bool turnLeft) { startTurn(turnLeft); }
