@@ -1,5 +1,5 @@
--- Touch controls for phones: a joystick walks, a button for each hand takes and releases items, a third one above it uses the
--- held item, and a finger anywhere else turns the view.
+-- Touch controls for phones: a joystick walks, and a finger anywhere else turns the view. Each hand has a button that takes and
+-- releases items, and above it one that uses the held item.
 local aim = require "gameplay.aim"
 local desktop = require "gameplay.desktop"
 local handles = require "gameplay.handles"
