@@ -30,9 +30,7 @@ void NPCTurnController::SetTurnParameters(float threshold, float speed, float co
 Vector3 NPCTurnController::shoulderDirection() const {
     if (!activeShoulderJoint || !npcRoot) return forward;
     Vector3 offset = activeShoulderJoint->position() - npcRoot->position();
-    offset.y = 0;
-    float size = length(offset);
-    return size > 1e-5f ? offset / size : Vector3(0);
+    return normalized(Vector3(offset.x, 0, offset.z));
 }
 
 float NPCTurnController::GetCurrentAngle() const {
