@@ -25,7 +25,6 @@ SceneObject* HumanBodyBonesReference::GetBone(const std::string& boneName) {
 
 void HumanBodyBonesReference::BindHumandBones() {
     if (!animator) animator = object().inChildren<Animator>();
-    isAnimatorMissing = !animator;
     if (!animator) return;
     bones = HumanBones::detect(animator->object());
     InitBoneDictionary();
@@ -127,7 +126,6 @@ void SkinnedBoneSync::moveIntoHand() {
     body.position = lerp(body.position, body.position - lock.position, passed * 10);
     object().setPose(hand->object().pose() * body);
     if (world().clock.time - grabPointTime <= 1) return;
-    grabPointTime = 0;
     object().setLocalScale(globalScale);
     ResetGrabPoint();
     if (auto* physical = dynamic_cast<HandPhysics*>(hand->handPhysics.get()))

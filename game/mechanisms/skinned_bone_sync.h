@@ -16,9 +16,6 @@ public:
     engine::SceneObject* GetBone(const std::string& boneName);
     void BindHumandBones(); // finds the bones below the animator
     void onCreate() override { InitBoneDictionary(); }
-
-private:
-    bool isAnimatorMissing = false;
 };
 
 struct BonePair {

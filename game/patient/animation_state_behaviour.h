@@ -64,7 +64,6 @@ class SitDownStateBehaviour : public engine::StateBehaviour {
 public:
     engine::Vector3 finalForward{0};
     float rotationSpeed = 360; // unused, kept for existing content
-    bool isComplete = false;
     engine::Quaternion targetRotation{1, 0, 0, 0};
 
     void onEnter(engine::Animator& animator, const engine::StateInfo& state, int layer) override;

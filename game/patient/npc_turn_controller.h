@@ -43,9 +43,8 @@ private:
     bool hasFallen() const;
     engine::Routine restore();
 
-    // Horizontal directions from the root to the shoulder.
-    Vector3 initialShoulderDirection{0, 0, 1}, currentShoulderDirection{0, 0, 1};
-    bool isGrabbed = false, isTurning = false, isLeftTurn = false, grabbedLeft = false, grabbedRight = false;
+    Vector3 initialShoulderDirection{0, 0, 1}; // horizontal, from the root to the shoulder
+    bool isGrabbed = false, isTurning = false, grabbedLeft = false, grabbedRight = false;
     double lastTurnTime = 0;
     float targetYRotation = 0;
     engine::Ref<Transform> activeShoulderJoint;

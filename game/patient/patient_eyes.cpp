@@ -94,7 +94,7 @@ Routine EyeGazeEyelidController::lookAtHand(Ref<Transform> hand) {
 
 Routine EyeGazeEyelidController::lookAtBothHands() {
     while (eyes) {
-        int which = std::min(int(chance().range(0, 3)), 2);
+        int which = chance().range(0, 3);
         eyes->lookTarget = which == 0 ? playerLeftHand : which == 1 ? playerRightHand : playerTr;
         co_await seconds(lookTime(which == 2 ? GazePlayerBoth : GazeHandBoth));
     }

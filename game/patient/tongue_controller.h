@@ -55,6 +55,4 @@ private:
     using HandKey = engine::SameObject<Hestan::HandPhysics>;
     std::unordered_map<engine::Ref<Hestan::HandPhysics>, engine::IgnoredCollisions, HandKey, HandKey> passingHands;
     bool lastFrameAutoAttach = false;
-    float closestGrabberDistance = 100;
-    std::string closestGrabberName;
 };
