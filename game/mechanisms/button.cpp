@@ -71,7 +71,7 @@ void Button::onFrame() {
 
 void Button::stopAt(const Vector3& end) {
     object().setLocalPosition(end);
-    if (rigid && !rigid->isKinematic()) rigid->setVelocity(Vector3(0));
+    if (rigid) rigid->setVelocity(Vector3(0));
 }
 
 void Button::playSound(AudioClip* clip) {

@@ -48,7 +48,7 @@ void Lever::follow(const Grabber& hand) {
                        hasStops ? hinge->maxLimit : MaximumXRotation);
     object().setLocalRotation(
         angleAxis(UseSmoothLook ? lerp(current, goal, world().clock.step * SmoothLookSpeed) : goal, right));
-    if (!rigid || rigid->isKinematic()) return;
+    if (!rigid) return;
     rigid->setVelocity(Vector3(0)); // the hand alone moves the lever
     rigid->setAngularVelocity(Vector3(0));
 }
