@@ -41,7 +41,7 @@ void Lever::follow(const Grabber& hand) {
         unlimitedAngle = current;
         handAngle = SnapToGrabber ? current : pointed; // without `SnapToGrabber`, the lever keeps its angle to the hand
     }
-    // The hand may move past a stop, and all the way round.
+    // Added up, because the hand may move past a stop, and all the way round.
     unlimitedAngle += deltaAngle(std::exchange(handAngle, pointed), pointed);
     bool hasStops = hinge && hinge->useLimits;
     float goal = clamp(unlimitedAngle, hasStops ? hinge->minLimit : MinimumXRotation,

@@ -68,7 +68,8 @@ void EyeGazeEyelidController::SetStatue(EYEStatue state) {
     else eyes->enableAll(false);
 }
 
-void EyeGazeEyelidController::onEnable() { // deactivation has ended the routine
+// Restarts the routine, which deactivation has ended.
+void EyeGazeEyelidController::onEnable() {
     if (currentRoutine && !currentRoutine->isRunning()) SetStatue(eyeStatue);
 }
 
