@@ -160,8 +160,8 @@ function phone:sweep()
     turning.OnAfterRotate:raise()
 end
 
--- Opens closed hands that hold nothing, so that the next tap takes an item. They stay closed while
--- the room needs them, for example for sculpting.
+-- Opens closed hands that hold nothing, so that the next tap takes an item. They stay closed while the room needs them, for
+-- example for sculpting.
 function phone:open_empty_hands(seconds)
     local is_busy = app.room and app.room.is_busy
     for side, hand in pairs(aim.hands) do
