@@ -25,17 +25,17 @@ static Component* fingertip(Collider& collider) {
 }
 void Button::onTriggerEnter(Collider& collider) {
     if (auto* hand = collider.object().get<Grabber>()) addOnce(grabbers, hand);
-    if (auto* finger = fingertip(collider)) addOnce(uiTriggers, finger);
+    if (auto* finger = fingertip(collider)) addOnce(fingertips, finger);
 }
 void Button::onTriggerExit(Collider& collider) {
     std::erase(grabbers, collider.object().get<Grabber>());
-    std::erase(uiTriggers, fingertip(collider));
+    std::erase(fingertips, fingertip(collider));
 }
 
 bool Button::isPressed() {
     std::erase_if(grabbers, [](auto& g) { return !g || !g->isActive(); }); // an inactive hand sends no exit event
-    std::erase_if(uiTriggers, [](auto& t) { return !t || !t->isActive(); });
-    return !uiTriggers.empty() || std::any_of(grabbers.begin(), grabbers.end(),
+    std::erase_if(fingertips, [](auto& t) { return !t || !t->isActive(); });
+    return !fingertips.empty() || std::any_of(grabbers.begin(), grabbers.end(),
                                               [this](auto& g) { return !g->HoldingItem() && isPushedBy(*g); });
 }
 
@@ -71,7 +71,7 @@ void Button::onFrame() {
 
 void Button::stopAt(const Vector3& end) {
     object().setLocalPosition(end);
-    if (rigid && !rigid->isKinematic()) rigid->setVelocity(Vector3(0));
+    if (rigid) rigid->setVelocity(Vector3(0));
 }
 
 void Button::playSound(AudioClip* clip) {

@@ -38,7 +38,7 @@ private:
     void playSound(engine::AudioClip* clip);
 
     std::vector<engine::Ref<Grabber>> grabbers;
-    std::vector<engine::Ref<engine::Component>> uiTriggers;
+    std::vector<engine::Ref<engine::Component>> fingertips;
     engine::Ref<engine::SpringJoint> joint;
     engine::Ref<engine::AudioSource> audioSource;
     engine::Ref<engine::Body> rigid;

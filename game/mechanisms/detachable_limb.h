@@ -19,7 +19,7 @@ class CustomCenterOfMass : public engine::Component {
 public:
     engine::Vector3 CenterOfMass{0};                        // in the body's local space
     engine::Ref<engine::SceneObject> CenterOfMassTransform; // its local position replaces `CenterOfMass`
-    bool ShowGizmo = true;
+    bool ShowGizmo = true;                                  // unused, kept for existing content
 
     virtual void SetCenterOfMass(const engine::Vector3& center);
     virtual engine::Vector3 getThisCenterOfMass() const {

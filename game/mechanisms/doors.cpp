@@ -107,7 +107,7 @@ void HandleHelper::onStep() {
 void HandleHelper::returnToPlace() {
     object().setLocalPose(Vector3(0), noRotation);
     object().setLocalScale(Vector3(1));
-    if (rb && !rb->isKinematic()) { // kinematic bodies have no velocity
+    if (rb) {
         rb->setVelocity(Vector3(0));
         rb->setAngularVelocity(Vector3(0));
     }

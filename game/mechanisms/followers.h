@@ -65,14 +65,14 @@ public:
     void onFrame() override;
 };
 
-// Follows the player like a belt: turns with them, at a fixed height relative to their head.
+// Follows the player at a fixed height relative to their head, and turns with them.
 class RotateWithHMD : public engine::Component {
 public:
     Ref<SceneObject> FollowTransform;
     Ref<engine::CharacterCapsule> Character;
-    engine::Vector3 Offset{0, -0.25f, 0};
-    float RotateSpeed = 5;       // smoothing rate, per second
-    float MovementSmoothing = 0; // seconds
+    engine::Vector3 Offset{0, -0.25f, 0}; // metres, subtracted: a negative y is above the head
+    float RotateSpeed = 5;                // smoothing rate, per second
+    float MovementSmoothing = 0;          // seconds
     bool ParentToCharacter = false;
     void onStart() override;
     void onAfterFrame() override;

@@ -95,7 +95,8 @@ Routine GrabbableHighlightHelper::fadeAfterRay() {
     for (; highlightDuration > 0; co_await nextFrame()) highlightDuration -= world().clock.frameTime;
     if (outline) outline->setEnabled(false);
 }
-void GrabbableHighlightHelper::onDisable() { // the routine that hides the ray's outline may have ended
+// Hides the ray's outline, because deactivating the object ends the routine that would hide it.
+void GrabbableHighlightHelper::onDisable() {
     if (std::exchange(highlightDuration, 0) > 0 && outline) outline->setEnabled(false);
 }
 

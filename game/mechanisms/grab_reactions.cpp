@@ -31,7 +31,8 @@ void ReturnToSnapZone::glide() {
     ReturnTo->GrabGrabbable(grab, true);
 }
 
-void ReturnToSnapZone::stopGliding() { // lets the item fall if the snap zone is occupied
+// Restores gravity, so that the item falls if another one has taken the snap zone.
+void ReturnToSnapZone::stopGliding() {
     if (std::exchange(isGliding, false) && rigid) rigid->setUsesGravity(useGravityInitial);
 }
 

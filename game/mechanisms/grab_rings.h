@@ -68,7 +68,8 @@ private:
 class NearRingHelper : public NearRing {
 public:
     engine::Color RingColor{1, 1, 1, 1};
-    bool ShowRingHelper = false, useUpdate = true;
+    bool ShowRingHelper = false;
+    bool useUpdate = true;       // without effect; scripts reach it through `AccessoryDetectPoint`
     float UpdateInterval = 0.1f; // seconds between two rotations towards the camera
     float standardValue = 7000;  // pixels per unit
 

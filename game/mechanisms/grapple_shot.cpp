@@ -124,7 +124,7 @@ void GrappleShot::pullPlayer(float triggerValue) {
 void GrappleShot::arrive() {
     if (isDynamic) {
         if (!grappleTargetRigid) return;
-        if (!grappleTargetRigid->isKinematic()) grappleTargetRigid->setVelocity(Vector3(0));
+        grappleTargetRigid->setVelocity(Vector3(0));
         grappleTargetRigid->setKinematic(true);
         grappleTargetRigid->object().setParent(&object()); // the target now moves with the gun
     } else if (!climbing && player.playerClimbing && ClimbHelper && thisGrabber) {

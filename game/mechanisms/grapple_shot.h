@@ -54,8 +54,9 @@ private:
     engine::Ref<engine::Collider> grappleTargetCollider;
     engine::Ref<Transform> grappleTargetParent;
     engine::Pose markerOnTarget; // the marker's pose relative to the target
-    bool grappling = false, wasGrappling = false, validTargetFound = false, isDynamic = false, requireRelease = false,
-         climbing = false;
+    bool grappling = false, wasGrappling = false, validTargetFound = false, climbing = false;
+    bool isDynamic = false;      // true: the target is loose and comes to the player
+    bool requireRelease = false; // true after a shot, until the trigger is released
 };
 
 }

@@ -48,7 +48,7 @@ private:
 // Makes the liquid in a container slosh when the container moves.
 class LiquidWobble : public engine::Component {
 public:
-    float MaxWobble = 0.03f; // maximum increase per frame
+    float MaxWobble = 0.03f; // maximum tilt that one frame adds to the liquid's surface
     float WobbleSpeed = 1;   // oscillations per second
     float Recovery = 1;      // rate at which the liquid comes to rest, per second
     engine::Slosh slosh;

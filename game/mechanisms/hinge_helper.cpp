@@ -33,7 +33,7 @@ void HingeHelper::OnSnapChange(float yAngle) {
 }
 
 void HingeHelper::OnRelease() {
-    if (rigid && !rigid->isKinematic()) {
+    if (rigid) {
         rigid->setVelocity(Vector3(0));
         rigid->setAngularVelocity(Vector3(0));
     }

@@ -11,7 +11,7 @@ namespace Hestan {
 class HingeHelper : public GrabbableEvents {
 public:
     bool SnapToDegrees = false;
-    float SnapDegrees = 5; // degrees between two steps; 0 disables the steps
+    float SnapDegrees = 5; // degrees between two steps; with 0, each change of the angle is a step
     engine::Ref<engine::SceneObject> SnapGraphics;
     engine::Keep<engine::AudioClip> SnapSound;
     float RandomizePitch = 0.001f, SnapHaptics = 0.5f;

@@ -15,7 +15,7 @@ void JoystickControl::onStart() {
 }
 
 void JoystickControl::stop() {
-    if (!rigid || rigid->isKinematic()) return;
+    if (!rigid) return;
     rigid->setVelocity(Vector3(0));
     rigid->setAngularVelocity(Vector3(0));
 }

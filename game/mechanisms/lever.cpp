@@ -41,14 +41,14 @@ void Lever::follow(const Grabber& hand) {
         unlimitedAngle = current;
         handAngle = SnapToGrabber ? current : pointed; // without `SnapToGrabber`, the lever keeps its angle to the hand
     }
-    // The hand may move past a stop, and all the way round.
+    // Added up, because the hand may move past a stop, and all the way round.
     unlimitedAngle += deltaAngle(std::exchange(handAngle, pointed), pointed);
     bool hasStops = hinge && hinge->useLimits;
     float goal = clamp(unlimitedAngle, hasStops ? hinge->minLimit : MinimumXRotation,
                        hasStops ? hinge->maxLimit : MaximumXRotation);
     object().setLocalRotation(
         angleAxis(UseSmoothLook ? lerp(current, goal, world().clock.step * SmoothLookSpeed) : goal, right));
-    if (!rigid || rigid->isKinematic()) return;
+    if (!rigid) return;
     rigid->setVelocity(Vector3(0)); // the hand alone moves the lever
     rigid->setAngularVelocity(Vector3(0));
 }

@@ -12,7 +12,7 @@ class Lever : public engine::Component {
 public:
     float MinimumXRotation = -45, MaximumXRotation = 45, InitialXRotation = 0; // degrees
     engine::Keep<engine::AudioClip> SwitchOnSound, SwitchOffSound;
-    float SwitchTolerance = 1.25f; // percent from an end at which the lever already switches
+    float SwitchTolerance = 1.25f; // percent; switches on above 99 minus this, and off below 1 plus this
     bool UseSmoothLook = true;
     float SmoothLookSpeed = 15;     // smoothing rate, per second
     bool AllowPhysicsForces = true; // true: other objects can push the lever; false: kinematic unless held

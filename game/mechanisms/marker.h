@@ -5,17 +5,17 @@
 
 namespace Hestan {
 
-// A pen that draws on what its tip touches while it is held. The harder it is pressed, the thicker the line.
+// A pen that draws on the surface in front of its tip while it is held. The closer the tip, the thicker the line.
 class Marker : public GrabbableEvents {
 public:
     using Transform = engine::SceneObject;
     engine::Keep<engine::Material> DrawMaterial;
     engine::Color DrawColor{1, 0, 0, 1};
-    float LineWidth = 0.02f;             // metres, at full pressure
+    float LineWidth = 0.02f;             // metres, when the tip touches the surface
     engine::Ref<Transform> RaycastStart; // the tip, which points along its y axis
     uint32_t DrawingLayers = 1;
-    float RaycastLength = 0.01f; // metres from the tip; a tip that is pressed in this far draws the full width
-    float MinDrawDistance = 0.02f;
+    float RaycastLength = 0.01f;   // metres from the tip within which the pen draws
+    float MinDrawDistance = 0.02f; // metres between two points of a line
     float ReuseTolerance = 0.001f; // metres; a greater change of width starts a new piece of line
 
     void OnGrab(Grabber* grabber) override;

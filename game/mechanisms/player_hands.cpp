@@ -9,13 +9,15 @@ void PlayerHands::find() {
     lastSearch = world.clock.frame;
     if (!camera) camera = world.findByTag("MainCamera");
     auto assign = [this](Grabber& grabber) {
+        if (grabber.IsProp || grabber.IsFakeHand()) return; // a tool, such as tweezers
         if (grabber.HandSide == ControllerHand::Left) left = grabber;
         if (grabber.HandSide == ControllerHand::Right) right = grabber;
     };
-    // Searches the whole world, because physical hands are not below the player; skips tools such as tweezers.
+    // Searches the whole world, because physical hands are not below the player.
     world.each<Grabber>([&](Grabber& grabber) {
-        if (grabber.object().isActive() && !grabber.IsProp && !grabber.IsFakeHand()) assign(grabber);
+        if (grabber.object().isActive()) assign(grabber);
     });
+    // Hands below the player take precedence.
     if (SceneObject* player = world.findByTag("Player"))
         for (Grabber* grabber : player->allInChildren<Grabber>()) assign(*grabber);
 }

@@ -5,7 +5,8 @@
 
 namespace Hestan {
 
-// The player's hands and camera. While one is missing, they are looked up once per frame for all highlights and rings.
+// The player's hands and camera, shared by all components that look for them. While one is missing, `find` searches for
+// it once per frame at most.
 class PlayerHands {
 public:
     explicit PlayerHands(engine::World& world) : world(world) {}
@@ -19,7 +20,7 @@ private:
     uint64_t lastSearch = ~uint64_t(0); // frame number
 };
 
-// The player's hands and camera, as a highlight or ring needs them.
+// Base of components that depend on the player's hands and camera, such as highlights and rings.
 struct HandLookup {
     engine::Ref<Grabber> leftGrabber, rightGrabber;
     engine::Ref<engine::SceneObject> mainCam;

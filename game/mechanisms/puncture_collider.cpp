@@ -9,7 +9,7 @@ namespace Hestan {
 void PunctureCollider::onStart() {
     col = object().get<Collider>();
     rigid = col ? col->body() : object().get<Body>();
-    for (Collider* own : object().allInChildren<Collider>()) ignoreColliders.emplace_back(own);
+    for (Collider* own : object().allInChildren<Collider>()) ownColliders.emplace_back(own);
     thisGrabbable = object().get<Grabbable>();
 }
 
@@ -38,7 +38,7 @@ void PunctureCollider::DoPuncture(Collider* colliderHit, const Vector3&) {
     Body* struck = colliderHit ? colliderHit->body() : nullptr;
     if (!struck || HasPunctured) return;
     PuncturedObject = struck->object();
-    passing = {ignoreColliders, {colliderHit}};
+    passing = {ownColliders, {colliderHit}};
     if (!jointHelper) makeHelper(struck->object());
     fj = struck->object().add<FixedJoint>();
     fj->setConnectedBody(jointHelper->get<Body>());

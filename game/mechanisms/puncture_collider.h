@@ -43,7 +43,7 @@ private:
     bool isHeld() const { return thisGrabbable && thisGrabbable->BeingHeld; }
 
     engine::Ref<engine::Collider> col;
-    engine::IgnoredCollisions::Colliders ignoreColliders; // pass through what they puncture
+    engine::IgnoredCollisions::Colliders ownColliders; // the item's, which pass through the punctured object
     engine::IgnoredCollisions passing;
     engine::Ref<engine::Body> rigid;
     engine::Ref<engine::SceneObject> jointHelper; // the body to which the object is joined

@@ -12,7 +12,7 @@ public:
     RemoteGrabType PhysicsCheckType = RemoteGrabType::Trigger;
     bool TriggerRequiresRaycast = true;
     float RaycastLength = 20, SphereCastLength = 20, SphereCastRadius = 0.05f; // metres
-    uint32_t RemoteGrabLayers = engine::allLayers;                             // layers that the ray hits
+    uint32_t RemoteGrabLayers = engine::allLayers; // layers that `Raycast` hits; `Spherecast` ignores them
     engine::Ref<GrabbablesInTrigger> ParentGrabber;
     bool ShowGizmos = true; // unused, kept for existing content
 

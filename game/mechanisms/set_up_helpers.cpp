@@ -64,7 +64,8 @@ void StaticBatch::onStart() {
     std::vector<MeshFilter*> filters = object().allInChildren<MeshFilter>();
     std::vector<Mesh::Part> parts;
     Matrix toHere = object().inverseMatrix();
-    for (size_t i = 1; i < filters.size(); ++i) { // the first one is on this object
+    // Skips the first filter, which is normally on this object; otherwise that child remains a separate mesh.
+    for (size_t i = 1; i < filters.size(); ++i) {
         SceneObject& part = filters[i]->object();
         if (filters[i]->sharedMesh) parts.push_back({filters[i]->sharedMesh, -1, toHere * part.matrix()});
         part.setActive(false);

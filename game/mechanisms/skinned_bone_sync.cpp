@@ -25,7 +25,6 @@ SceneObject* HumanBodyBonesReference::GetBone(const std::string& boneName) {
 
 void HumanBodyBonesReference::BindHumandBones() {
     if (!animator) animator = object().inChildren<Animator>();
-    isAnimatorMissing = !animator;
     if (!animator) return;
     bones = HumanBones::detect(animator->object());
     InitBoneDictionary();
@@ -41,16 +40,14 @@ void SkinnedBoneSync::onStart() {
         globalScale = grabbable->initialScale;
         grabbable->OnReleaseEvent.add(*this, &SkinnedBoneSync::onRelease);
     }
-    originalLocalPositions.clear();
+    restPoses.clear();
     if (!targetHumanBodyBonesReference) return;
     for (auto& bone : targetHumanBodyBonesReference->bones.list())
-        if (bone)
-            originalLocalPositions.push_back(
-                {bone, {bone->localPosition(), bone->localRotation()}, bone->localScale()});
+        if (bone) restPoses.push_back({bone, {bone->localPosition(), bone->localRotation()}, bone->localScale()});
 }
 
 const SkinnedBoneSync::Rest* SkinnedBoneSync::restOf(const Transform* bone) const {
-    for (const Rest& rest : originalLocalPositions)
+    for (const Rest& rest : restPoses)
         if (rest.bone == bone) return &rest;
     return nullptr;
 }
@@ -93,7 +90,7 @@ void SkinnedBoneSync::SetupGrabPoint(const std::string& boneName, const Vector3&
     if (!lockTarget) lockTarget = world().create("LockTarget", bone);
     lockTarget->setLocalPose(localPosition, localRotation);
     updatesGrabPoint = true;
-    lastLockTime = world().clock.time;
+    grabPointTime = world().clock.time;
     if (grabbable) grabbable->updateGrabbable = grabbable->autoCombineColliders = false;
 }
 
@@ -128,8 +125,7 @@ void SkinnedBoneSync::moveIntoHand() {
     body.rotation = slerp(body.rotation, inverse(lock.rotation) * body.rotation, passed * 10);
     body.position = lerp(body.position, body.position - lock.position, passed * 10);
     object().setPose(hand->object().pose() * body);
-    if (world().clock.time - lastLockTime <= 1) return;
-    lastLockTime = 0;
+    if (world().clock.time - grabPointTime <= 1) return;
     object().setLocalScale(globalScale);
     ResetGrabPoint();
     if (auto* physical = dynamic_cast<HandPhysics*>(hand->handPhysics.get()))
@@ -168,12 +164,12 @@ void SkinnedBoneSync::moveToParent() {
 
 void SkinnedBoneSync::StartRevert(float revertTime) {
     resetTargetBones = true;
-    startRevertTime = world().clock.time + revertTime;
+    revertEndTime = world().clock.time + revertTime;
 }
 
 void SkinnedBoneSync::syncSkeleton() {
     if (bonePairs.empty() || !globalEnableSync) return;
-    if (resetTargetBones && world().clock.time >= startRevertTime) return finishRevert();
+    if (resetTargetBones && world().clock.time >= revertEndTime) return finishRevert();
     for (const BonePair& pair : bonePairs)
         if (pair.sourceBone && pair.targetBone) syncPair(pair);
 }

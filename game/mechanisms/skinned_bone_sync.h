@@ -16,9 +16,6 @@ public:
     engine::SceneObject* GetBone(const std::string& boneName);
     void BindHumandBones(); // finds the bones below the animator
     void onCreate() override { InitBoneDictionary(); }
-
-private:
-    bool isAnimatorMissing = false;
 };
 
 struct BonePair {
@@ -42,7 +39,7 @@ public:
     float globalPositionSpeed = 10, globalRotationSpeed = 10, globalScaleSyncTime = 0.5f;
     bool resetTargetBones = false; // true while the figure returns to its own pose
     bool globalEnableSync = true;
-    bool showDebugGizmos = true;
+    bool showDebugGizmos = true;       // unused, kept for existing content
     engine::Vector3 globalScale{0.5f}; // scale of the figure in the hand, after `SetupGrabPoint`
     engine::Callback<void()> UpdateGrabPointComplete, UpdateRootTransformComplete, ResetSkeletonComplete;
 
@@ -75,11 +72,12 @@ private:
     void syncPair(const BonePair& pair);
     void finishRevert();
 
-    std::vector<Rest> originalLocalPositions;
+    std::vector<Rest> restPoses; // the bones' own poses, which `StartRevert` restores
     engine::Ref<Grabbable> grabbable;
     engine::Ref<Transform> lockTarget;        // the point on the bone at which a hand holds the figure
     std::optional<GrabType> originalMechanic; // the original grab mechanic while another one replaces it
-    double startRevertTime = 0, lastLockTime = 0;
+    double revertEndTime = 0;                 // game time
+    double grabPointTime = 0;                 // game time of the last `SetupGrabPoint`
     bool updatesGrabPoint = false, updatesRoot = false, staysOnOrigin = false;
     engine::Pose originalPose; // local pose when the figure got its current parent
 };

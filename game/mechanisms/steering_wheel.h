@@ -11,7 +11,7 @@ public:
     float MinAngle = -360, MaxAngle = 360;          // degrees
     engine::Ref<engine::SceneObject> RotatorObject; // the visible part that turns
     float RotationSpeed = 0;                        // smoothing rate, per second; 0 follows the hands at once
-    bool AllowTwoHanded = true;                     // false: only the right hand turns the wheel
+    bool AllowTwoHanded = true; // false: only the right hand turns it, at half the rate if both hold it
     bool ReturnToCenter = false;
     float ReturnToCenterSpeed = 45; // degrees per second
     engine::Ref<engine::Label> DebugText;

@@ -28,10 +28,7 @@ void AnimationStateBehaviour::onExit(Animator& animator, const StateInfo&, int) 
     lastTime = 1;
 }
 
-void SitDownStateBehaviour::onEnter(Animator&, const StateInfo&, int) {
-    isComplete = false;
-    targetRotation = lookRotation(finalForward);
-}
+void SitDownStateBehaviour::onEnter(Animator&, const StateInfo&, int) { targetRotation = lookRotation(finalForward); }
 
 void SitDownStateBehaviour::onExit(Animator& animator, const StateInfo&, int) {
     animator.object().setRotation(targetRotation);

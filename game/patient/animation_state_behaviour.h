@@ -63,8 +63,7 @@ public:
 class SitDownStateBehaviour : public engine::StateBehaviour {
 public:
     engine::Vector3 finalForward{0};
-    float rotationSpeed = 360;
-    bool isComplete = false;
+    float rotationSpeed = 360; // unused, kept for existing content
     engine::Quaternion targetRotation{1, 0, 0, 0};
 
     void onEnter(engine::Animator& animator, const engine::StateInfo& state, int layer) override;

@@ -109,9 +109,7 @@ void ColliderController::onContactBegin(const Contact& contact) {
 }
 
 void ColliderController::push(const Vector3& velocity, const Vector3& point) {
-    float speed = length(velocity);
-    Vector3 force =
-        speed > 1e-5f ? velocity / speed * (rigidbody->mass() * lastHitForce * StrikeSpeedScale) : Vector3(0);
+    Vector3 force = normalized(velocity) * (rigidbody->mass() * lastHitForce * StrikeSpeedScale);
     if (!isFinite(force)) return logError("force is NaN or Infinity, force is {0}, velocity is {1}", force, velocity);
     if (length(force) > maxForce) force *= maxForce / length(force);
     lastHitForce = length(force);

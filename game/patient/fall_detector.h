@@ -53,8 +53,8 @@ public:
     engine::Ref<Transform> footTransform, groundTransform;
     float footTouchGroundDistance = 0.487f; // metres between foot and ground while the patient stands
     float maxForce = 2;                     // metres per second that a push can add
-    float KnockdownThread = 20;             // momentum in kg m/s that releases the body
-    float velocityThread = 40;              // momentum in kg m/s that also pushes the body
+    float KnockdownThread = 20;             // momentum in kg m/s, times `forceScale`, that releases the body
+    float velocityThread = 40;              // momentum in kg m/s, times `forceScale`, that also pushes the body
     float forceScale = 0.5f, StrikeSpeedScale = 0.5f;
     float lastHitForce = 0;
     engine::Ref<Transform> lastHitObject;

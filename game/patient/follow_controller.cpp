@@ -4,11 +4,6 @@
 
 using namespace engine;
 
-static Vector3 directionOf(const Vector3& offset) {
-    float size = length(offset);
-    return size > 1e-5f ? offset / size : Vector3(0);
-}
-
 void FollowController::onStart() {
     followTarget = world().find("MaleContrller/PlayerController/FollowPoint");
     lookatTarget = world().find("MaleContrller/PlayerController");
@@ -24,7 +19,7 @@ float FollowController::GetViewAngle() {
 }
 
 FollowController::Vector3 FollowController::GetCrossValue() {
-    return followTarget ? directionOf(cross(followTarget->forward(), object().position() - followTarget->position()))
+    return followTarget ? normalized(cross(followTarget->forward(), object().position() - followTarget->position()))
                         : Vector3(0);
 }
 
@@ -41,12 +36,12 @@ void FollowController::follow() {
     curDistance = distance(goal, here);
     if (!CheckInViewFov() || curDistance > beginFollowDis) following = true;
     if (!following) return;
-    moveDirection = directionOf(goal - here);
+    moveDirection = normalized(goal - here);
     if (!isZero(moveDirection)) object().setRotation(lookRotation(moveDirection));
     if (GetViewAngle() > fov) {                              // move round to the front, on the side where the robot is
         float side = GetCrossValue().y < 0 ? -10.0f : 10.0f; // degrees
         Vector3 ahead = angleAxis(side, followTarget->up()) * followTarget->forward();
-        moveDirection = directionOf(followTarget->position() + ahead * endFollowDis - here);
+        moveDirection = normalized(followTarget->position() + ahead * endFollowDis - here);
     }
     StartFollow(goal);
 }
@@ -79,7 +74,7 @@ float FollowController::AdjustMoveDirection(Vector3& direction, float distance) 
         if (Hit wall = sweep())
             for (int i = 0; i < 3; ++i)
                 if (direction[i] * wall.normal[i] < 0) direction[i] = 0;
-    direction = directionOf(direction);
+    direction = normalized(direction);
     if (isZero(direction)) return distance;
     Hit wall = sweep();
     return wall ? wall.distance : distance;

@@ -12,7 +12,7 @@ public:
     void SetNpc(engine::SceneObject* npc);
     engine::SceneObject* GetNpc() { return patient; }
     void Reset();
-    void IgnoreHeadCollisionQueue(const Colliders& colliders); // they pass through later patients' heads, too
+    void IgnoreHeadCollisionQueue(const Colliders& colliders); // the colliders also pass through later patients' heads
     void IgnoreHeadCollision(const Colliders& colliders, bool shouldIgnore);
 
 private:

@@ -4,11 +4,7 @@
 
 using namespace engine;
 
-static Vector3 horizontal(const Vector3& offset) { // returns the horizontal direction, or zero
-    Vector3 flat(offset.x, 0, offset.z);
-    float size = length(flat);
-    return size > 1e-5f ? flat / size : Vector3(0);
-}
+static Vector3 horizontal(const Vector3& offset) { return normalized(Vector3(offset.x, 0, offset.z)); }
 
 void IceShellFall::fail(const std::string& why) {
     logError(why);

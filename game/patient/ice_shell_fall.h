@@ -12,13 +12,14 @@ public:
 
     engine::Ref<engine::SplineContainer> splineContainer;
     float jumpStepSize = 0.5f; // metres, approximately
-    int resolution = 10;       // number of points on the path, including both ends
+    int resolution = 10;       // number of points on the path, including both ends; calculated at the start
     float moveSpeed = 5;       // metres per second
     float rotationSpeed = 180; // degrees per second
     engine::Ease easeType = engine::Ease::Linear;
     bool isLoop = false;
-    engine::Vector3 targetForward{0, 0, 1}, destinationDirection{0, 0, 1};
-    float taskProgressOutput = 0; // 0 to 1
+    engine::Vector3 targetForward{0, 0, 1};        // unused, kept for existing content
+    engine::Vector3 destinationDirection{0, 0, 1}; // direction that the patient faces at the end
+    float taskProgressOutput = 0;                  // 0 to 1
     MoveState moveState = MoveState::Start;
 
     float TaskProgress() const;
@@ -32,7 +33,7 @@ protected:
 private:
     void fail(const std::string& why);
     void hopAlong(const std::vector<engine::Vector3>& points);
-    bool turnTowards(const engine::Vector3& direction); // true once the patient faces it
+    bool turnTowards(const engine::Vector3& direction); // returns true once the patient faces it
 
     engine::Keep<engine::Sequence> moveSequence;
     engine::Vector3 startDirection{0, 0, 1};

@@ -2,11 +2,11 @@
 
 #include "engine/animation/animator.h"
 
-// Saves CPU time by updating its animator only in every few frames. A timer can also pause it regularly.
+// Saves CPU time by updating its animator only every few frames. A timer can also pause it regularly.
 class ManualAnimatorController : public engine::Component {
 public:
     bool useManualControl = true;
-    int updateFrameInterval = 3; // updates in every n-th frame; 0 for never
+    int updateFrameInterval = 3; // updates every n-th frame; 0 for never
     bool showDebugInfo = false, enablePerformanceTimer = false;
     float pauseDuration = 3, playDuration = 3; // seconds
 

@@ -30,9 +30,7 @@ void NPCTurnController::SetTurnParameters(float threshold, float speed, float co
 Vector3 NPCTurnController::shoulderDirection() const {
     if (!activeShoulderJoint || !npcRoot) return forward;
     Vector3 offset = activeShoulderJoint->position() - npcRoot->position();
-    offset.y = 0;
-    float size = length(offset);
-    return size > 1e-5f ? offset / size : Vector3(0);
+    return normalized(Vector3(offset.x, 0, offset.z));
 }
 
 float NPCTurnController::GetCurrentAngle() const {
@@ -55,15 +53,13 @@ void NPCTurnController::onFrame() {
 
 void NPCTurnController::checkForTurn() {
     if (world().clock.time - lastTurnTime < double(turnCooldown)) return;
-    currentShoulderDirection = shoulderDirection();
-    float dragged = signedAngle(initialShoulderDirection, currentShoulderDirection, up);
+    float dragged = signedAngle(initialShoulderDirection, shoulderDirection(), up);
     if (std::abs(dragged) >= turnThresholdAngle) startTurn(grabbedLeft ? dragged > 0 : dragged < 0);
 }
 
 void NPCTurnController::startTurn(bool turnLeft) {
     if (isTurning || !npcRoot) return;
     isTurning = true;
-    isLeftTurn = turnLeft;
     lastTurnTime = world().clock.time;
     if (!grabbedLeft && !grabbedRight) return;
     targetYRotation = eulerAngles(npcRoot->rotation()).y + (turnLeft == grabbedLeft ? 90.0f : -90.0f);

@@ -14,9 +14,9 @@ public:
     float turnThresholdAngle = 60; // degrees that a shoulder must be dragged
     float turnSpeed = 90;          // degrees per second
     float turnCooldown = 2;        // seconds from the start of one turn to the next
-    bool showDebugLines = true;
-    float initAngle = -90;        // degrees; the direction that the patient faces at rest
-    float restoreDuration = 0.5f; // seconds
+    bool showDebugLines = true;    // unused, kept for existing content
+    float initAngle = -90;         // degrees; the direction that the patient faces at rest
+    float restoreDuration = 0.5f;  // seconds
 
     void SetTurnParameters(float threshold, float speed, float cooldown);
     void ForceTurn(bool turnLeft) { startTurn(turnLeft); }
@@ -43,9 +43,8 @@ private:
     bool hasFallen() const;
     engine::Routine restore();
 
-    // Horizontal directions from the root to the shoulder.
-    Vector3 initialShoulderDirection{0, 0, 1}, currentShoulderDirection{0, 0, 1};
-    bool isGrabbed = false, isTurning = false, isLeftTurn = false, grabbedLeft = false, grabbedRight = false;
+    Vector3 initialShoulderDirection{0, 0, 1}; // horizontal, from the root to the shoulder
+    bool isGrabbed = false, isTurning = false, grabbedLeft = false, grabbedRight = false;
     double lastTurnTime = 0;
     float targetYRotation = 0;
     engine::Ref<Transform> activeShoulderJoint;

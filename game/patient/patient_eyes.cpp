@@ -68,7 +68,8 @@ void EyeGazeEyelidController::SetStatue(EYEStatue state) {
     else eyes->enableAll(false);
 }
 
-void EyeGazeEyelidController::onEnable() { // deactivation has ended the routine
+// Restarts the routine, which deactivation has ended.
+void EyeGazeEyelidController::onEnable() {
     if (currentRoutine && !currentRoutine->isRunning()) SetStatue(eyeStatue);
 }
 
@@ -94,7 +95,7 @@ Routine EyeGazeEyelidController::lookAtHand(Ref<Transform> hand) {
 
 Routine EyeGazeEyelidController::lookAtBothHands() {
     while (eyes) {
-        int which = std::min(int(chance().range(0, 3)), 2);
+        int which = chance().range(0, 3);
         eyes->lookTarget = which == 0 ? playerLeftHand : which == 1 ? playerRightHand : playerTr;
         co_await seconds(lookTime(which == 2 ? GazePlayerBoth : GazeHandBoth));
     }

@@ -63,7 +63,7 @@ public:
     float distanceThreshold = 0.2f;              // metres
     float closeSpeed = 5;                        // unused, kept for scripts
     float coneAngle = 30;                        // degrees, from edge to edge
-    bool drawGizmos = true;
+    bool drawGizmos = true;                      // unused, kept for existing content
 
     void SetTargetTransform(Transform* target);
     void SetTargetNull(Transform* target);
@@ -81,13 +81,13 @@ private:
     OpenStatue preOpen = OpenStatue::None, open = OpenStatue::None;
 };
 
-// Colours the eyes: red after something was sprayed into them, and white again after a while.
+// Colours the eyes: red while something is sprayed into them, and as before some seconds later.
 class EyeGazeController : public engine::Component {
 public:
     static constexpr float RESET_TIME = 4; // seconds
 
-    float color_speed = 4; // rate at which the eyes approach a new colour, per second
-    bool drawGizmos = true;
+    float color_speed = 4;  // rate at which the eyes approach a new colour, per second
+    bool drawGizmos = true; // unused, kept for existing content
 
     void RedEye(bool left);
     void ResetEye(bool left);

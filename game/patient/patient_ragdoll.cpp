@@ -20,7 +20,8 @@ PatientRagdoll* PatientRagdoll::of(const SceneObject& figure) {
 // Returns the number of joints between two muscles.
 static int jointsBetween(const RagdollController& body, int a, int b) {
     int steps = 0;
-    for (; a != b; ++steps) (a > b ? a : b) = body.muscles[size_t(std::max(a, b))]->parent; // has a lower index
+    for (; a != b; ++steps)
+        (a > b ? a : b) = body.muscles[size_t(std::max(a, b))]->parent; // parents have lower indices
     return steps;
 }
 
@@ -91,7 +92,7 @@ void MuscleCollisionBroadcaster::Hit(float unPin, Vector3 force, Vector3 positio
     if (!isEnabled() || !body || !struck || body->mode() != RagdollController::Mode::Active) return;
     if (body->isSwitchingToAlive() || body->isSwitchingMode() || body->bHitCD()) return;
 
-    // Every blow gives the same push.
+    // Every blow gives the same push, unless it is forced.
     Vector3 push = force * forceScale;
     if (length(push) != 30) push = (object().up() + object().right()) * -48.0f;
     if (forcedHit) push = force;

@@ -30,7 +30,7 @@ public:
 
     float deathThreshold = 10; // at 0 or less, blows never kill
     float forceScale = 1, unPinScale = 1;
-    bool lockPinWeight = false;
+    bool lockPinWeight = false; // unused, like the next two; kept for existing content
     engine::Ref<MuscleCollisionBroadcaster> otherBroadcaster;
     float connectDistance = 0;
     engine::Event<engine::Vector3, engine::Vector3, bool, bool> OnHitCallback;

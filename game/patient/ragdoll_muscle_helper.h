@@ -31,12 +31,13 @@ class RagdollMuscleHelper : public LimbBody {
 public:
     using Muscle = engine::Muscle;
 
-    int characterLayers = 8, ragdollLayers = 9;
-    float muscleSpring = 30, muscleDamper = 1; // stiffness and damping of the whole body
-    float recoverDelta = 1;                    // seconds
+    int characterLayers = 8, ragdollLayers = 9; // unused, kept for existing content
+    float muscleSpring = 30, muscleDamper = 1;  // stiffness and damping of the whole body
+    float recoverDelta = 1;                     // seconds
     float massScale = 1;
-    float grabTime = 0.5f;
-    engine::Ref<engine::SceneObject> Lhand, Rhand;         // their capsules don't block a hand that holds them
+    float grabTime = 0.5f; // unused, kept for existing content
+    // The patient's hands. Their capsules don't block a hand that holds them.
+    engine::Ref<engine::SceneObject> Lhand, Rhand;
     std::vector<MuscleCollisionSetting> muscleProps;       // settings while a limb is grabbed
     std::vector<MuscleCollisionSetting> originMuscleProps; // the original settings
     std::vector<engine::Ref<RigidGrab>> rigidGrabs;

@@ -124,21 +124,20 @@ void TongueController::IgnoreCollision(SceneObject* grabberTransform, bool flag)
 
 void TongueController::CheckForNearbyGrabbers() {
     if (!shetouGrabbable) return;
-    closestGrabberDistance = 100;
-    closestGrabberName = "None";
+    float closest = 100;
     for (auto& grabber : cachedGrabbers) {
         if (!grabber || grabber->object().name() != "Grabber" || grabber->HoldingItem() ||
             grabber->RemoteGrabbingItem())
             continue;
         float away = distance(grabber->object().position(), shetouGrabbable->object().position());
-        if (away < closestGrabberDistance) closestGrabberDistance = away, closestGrabberName = grabber->object().name();
+        closest = std::min(closest, away);
         if (away >= attachDistance || lastFrameAutoAttach) continue;
         autoAttachGrabber = grabber;
         TryAutoAttach(grabber);
         lastFrameAutoAttach = true;
         return;
     }
-    if (closestGrabberDistance > detachDistance) endAutoAttach();
+    if (closest > detachDistance) endAutoAttach();
 }
 
 void TongueController::endAutoAttach() {

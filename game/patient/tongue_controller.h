@@ -30,7 +30,7 @@ public:
     // Attaches the tongue to an empty hand that comes near.
     void CheckForNearbyGrabbers();
     void TryAutoAttach(Grabber* grabber);
-    // Lets the hand above this grabber pass through the patient, or ends that.
+    // Lets the hand of this grabber pass through the patient while `flag` is set.
     void IgnoreCollision(Transform* grabberTransform, bool flag);
 
     void onStart() override;
@@ -55,6 +55,4 @@ private:
     using HandKey = engine::SameObject<Hestan::HandPhysics>;
     std::unordered_map<engine::Ref<Hestan::HandPhysics>, engine::IgnoredCollisions, HandKey, HandKey> passingHands;
     bool lastFrameAutoAttach = false;
-    float closestGrabberDistance = 100;
-    std::string closestGrabberName;
 };

@@ -2,8 +2,8 @@
 
 #include "engine/audio/cues.h"
 
-// Payloads of the events in a show's music. A copied payload shares its data, so changes to one also appear in the
-// other.
+// Payloads of the events in a show's music. Scripts read them to control the stage. A copied payload shares its data,
+// so changes to one also appear in the other.
 
 enum class CameraMoveType { reset, inout, rotateAround };
 enum class FlashMode { OnOff, Pulse, SinglePulse, Stop, LightTime, Gap, SetRange };

@@ -51,7 +51,7 @@ void DemoScript::ResetGrabbables() {
     for (auto& [item, pose] : initialGrabbables) {
         if (!item || item->BeingHeld || item->object().parent() != ItemsHolder) continue;
         item->object().setPose(pose);
-        if (auto* body = item->object().get<Body>(); body && !body->isKinematic()) {
+        if (auto* body = item->object().get<Body>()) {
             body->setVelocity(Vector3(0));
             body->setAngularVelocity(Vector3(0));
         }

@@ -60,14 +60,14 @@ bool MagazineSlide::hasPassed(double since, float seconds) const {
 }
 
 Pose MagazineSlide::targetPose() const {
-    float y = lockedInPlace ? 0 : std::min(HeldMagazine->object().localPosition().y, 0.0f);
+    float y = magazineInPlace ? 0 : std::min(HeldMagazine->object().localPosition().y, 0.0f);
     return {{0, y, 0}, noRotation};
 }
 
 void MagazineSlide::onStep() {
     if (!HeldMagazine) return;
     Body* magazine = HeldMagazine->object().get<Body>();
-    if (magazine && !lockedInPlace && HeldMagazine->object().parent() == &object())
+    if (magazine && !magazineInPlace && HeldMagazine->object().parent() == &object())
         putOnTool(*magazine, object().inParents<Body>(), targetPose(), up);
 }
 
@@ -78,7 +78,7 @@ void MagazineSlide::onAfterFrame() {
     if (!HeldMagazine) return;
     SceneObject& magazine = HeldMagazine->object();
     if (magazine.parent() != &object()) magazine.setParent(&object());
-    if (lockedInPlace) {
+    if (magazineInPlace) {
         if (magazine.localPosition() != Vector3(0) || magazine.localRotation() != noRotation)
             magazine.setLocalPose(Vector3(0), noRotation);
         return;
@@ -86,14 +86,14 @@ void MagazineSlide::onAfterFrame() {
     showOnTool(magazine, targetPose());
     MagazineDistance = distance(object().position(), magazine.position());
     if (MagazineDistance >= ClipUnsnapDistance && hasPassed(lastEjectTime, 0.1f)) detachMagazine();
-    else if (MagazineDistance < ClipSnapDistance && !magazineInPlace && hasPassed(HeldMagazine->LastGrabTime, 1) &&
+    else if (MagazineDistance < ClipSnapDistance && hasPassed(HeldMagazine->LastGrabTime, 1) &&
              hasPassed(lastEjectTime, 0.1f))
         attachMagazine();
 }
 
 void MagazineSlide::attachMagazine() {
     Ref<Grabbable> magazine = HeldMagazine;
-    magazineInPlace = lockedInPlace = true;
+    magazineInPlace = true;
     magazine->DropItem(magazine->GetPrimaryGrabber(), false, false, false);
     if (!isAlive() || !magazine || HeldMagazine != magazine) return;
     if (magazine->object().parent() != &object()) magazine->object().setParent(&object());
@@ -120,7 +120,7 @@ void MagazineSlide::giveToHand() {
 
 void MagazineSlide::clearMagazine() {
     HeldMagazine = nullptr;
-    magazineInPlace = lockedInPlace = false;
+    magazineInPlace = false;
     HeldCollider = nullptr;
     makeToolGrabbable();
     if (auto outline = std::exchange(HeldMagazineOutLine, nullptr)) outline->setEnabled(false);

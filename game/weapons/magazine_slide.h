@@ -47,7 +47,7 @@ private:
     engine::Ref<engine::Collider> HeldCollider;
     engine::Ref<GrabberArea> grabClipArea;
     engine::Ref<Grabbable> lastDetached;
-    bool magazineInPlace = false, lockedInPlace = false, blocksTool = false;
+    bool magazineInPlace = false, blocksTool = false;
     double lastEjectTime = 0;
 };
 

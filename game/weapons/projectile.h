@@ -28,8 +28,9 @@ public:
 
     virtual void OnCollisionEvent(const engine::Contact& collision);
     virtual void DoHitFX(const engine::Vector3& position, const engine::Quaternion& rotation, engine::Collider* col);
-    virtual void MarkAsRaycastBullet(); // the projectile hits its target at the moment when slow motion ends
-    virtual void DoRayCastProjectile(); // such a hit pushes and marks the target, but deals no damage
+    virtual void MarkAsRaycastBullet(); // calls `DoRayCastProjectile` when slow motion ends
+    // Hits the object ahead at once: pushes and marks it, but deals no damage.
+    virtual void DoRayCastProjectile();
 
     void onStart() override { rigid = object().get<engine::Body>(); }
     void onStep() override;

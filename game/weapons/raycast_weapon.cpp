@@ -147,24 +147,25 @@ void RaycastWeapon::ApplyRecoil() {
 
 // --- rounds
 
+// Returns the `Bullet`s at or below the weapon that weren't fired yet.
+static std::vector<Bullet*> roundsOf(const SceneObject& weapon) {
+    auto rounds = weapon.allInChildren<Bullet>();
+    std::erase_if(rounds, [](Bullet* round) {
+        return !round->isActive() || round->isBeingDestroyed() || round->object().isBeingDestroyed();
+    });
+    return rounds;
+}
+
 int RaycastWeapon::GetBulletCount() {
     if (ReloadMethod == ReloadType::InfiniteAmmo) return 9999;
     if (ReloadMethod == ReloadType::InternalAmmo) return int(InternalAmmo);
-    auto rounds = object().allInChildren<Bullet>();
-    return int(std::count_if(rounds.begin(), rounds.end(), [](Bullet* round) {
-        return round->isActive() && !round->isBeingDestroyed() && !round->object().isBeingDestroyed();
-    }));
+    return int(roundsOf(object()).size());
 }
 
 void RaycastWeapon::RemoveBullet() {
     if (ReloadMethod == ReloadType::InfiniteAmmo) return;
     if (ReloadMethod == ReloadType::InternalAmmo) --InternalAmmo;
-    else
-        for (Bullet* round : object().allInChildren<Bullet>())
-            if (round->isActive() && !round->isBeingDestroyed() && !round->object().isBeingDestroyed()) {
-                round->object().destroy();
-                break;
-            }
+    else if (auto rounds = roundsOf(object()); !rounds.empty()) rounds[0]->object().destroy();
     updateChamberedBullet();
 }
 

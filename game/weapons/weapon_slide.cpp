@@ -1,8 +1,8 @@
 #include "game/weapons/weapon_slide.h"
 
-#include "engine/audio/audio.h"
 #include "game/base/vr_utils.h"
 #include "game/controls/player_movement.h"
+#include "game/mechanisms/sound_slice.h"
 #include "game/weapons/raycast_weapon.h"
 #include "game/weapons/sliding_part.h"
 
@@ -104,11 +104,11 @@ void WeaponSlide::onFrame() {
 }
 
 void WeaponSlide::reachRear() {
-    if (isInHands()) playSoundInterval(0, 0.2f, 0.9f);
+    if (isInHands()) playSoundInterval(audioSource, 0, 0.2f, 0.9f);
     if (parentWeapon) parentWeapon->OnWeaponCharged(true);
 }
 void WeaponSlide::reachFront() {
-    if (isInHands()) playSoundInterval(0.2f, 0.35f, 1);
+    if (isInHands()) playSoundInterval(audioSource, 0.2f, 0.35f, 1);
 }
 
 void WeaponSlide::LockBack() {
@@ -136,16 +136,6 @@ void WeaponSlide::UnlockSlidePosition() {
 Routine WeaponSlide::unfreeze() {
     co_await seconds(0.2);
     lockedPosition.reset();
-}
-
-void WeaponSlide::playSoundInterval(float from, float to, float volume) {
-    if (!audioSource) return;
-    audioSource->stop();
-    audioSource->pitch = world().clock.scale;
-    audioSource->volume = volume;
-    audioSource->setTime(from);
-    audioSource->play();
-    audioSource->endAt(world().part<Audio>().clock() + double(to - from));
 }
 
 }

@@ -37,7 +37,6 @@ private:
     engine::Vector3 onRail(float z) const { return {initial.position.x, initial.position.y, z}; }
     void reachRear();
     void reachFront();
-    void playSoundInterval(float from, float to, float volume);
     engine::Routine unfreeze();
 
     bool slidingBack = true; // true: the tool is loaded when the slide reaches the rear stop

@@ -66,13 +66,12 @@ function desktop:begin()
     turning.RotationType, turning.SmoothTurnSpeed = Hestan.RotationMechanic.Smooth, 90
 end
 
--- Restores the controls for a headset when the player puts one on.
+-- Restores the controls for a headset when the player puts one on, or when the scripts end.
 function desktop:finish()
     let_mouse_point(false)
     app.timers:cancel(self.hide_timer)
     GameUtility.Destroy(self.keys)
     self.keys = nil
-    leave_first_place()
     engine.FindComponent(Hestan.LocomotionManager):ChangeLocomotion(self.locomotion, false)
     engine.Load("input/locomotion", engine.InputAction):Enable()
     self.fader.enabled = true
@@ -135,7 +134,12 @@ end
 function desktop:update()
     local is_active = is_desktop()
     if is_active ~= (self.keys ~= nil) then -- the headset can be put on or taken off at any time
-        if self.keys then self:finish() else self:begin() end
+        if is_active then
+            self:begin()
+        else
+            self:finish()
+            leave_first_place()
+        end
     end
     if is_active and not self.is_placed then desktop.place_player() end
     self.is_placed = true
@@ -159,8 +163,7 @@ function desktop:show(card)
 end
 
 function desktop:dispose()
-    if engine.IsAlive(self.keys) then GameUtility.Destroy(self.keys) end
-    self.keys = nil
+    if engine.IsAlive(self.keys) then self:finish() end
 end
 
 return desktop

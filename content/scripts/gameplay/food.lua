@@ -16,7 +16,7 @@ function food:leave()
     for _, refill in pairs(self.refills) do app.timers:cancel(refill) end
 end
 
--- Makes the object `name` edible. `colour` is that of its crumbs; `eaten` is called once it is eaten.
+-- Makes the object `name` edible. `colour` is the colour of the crumbs; `eaten` is called once the object is eaten.
 function food:serve(name, colour, eaten)
     local thing = engine.Find(name)
     local meal, original, grabbable = thing:GetComponent("FeedController"), thing:GetComponent("RecordGrabbablepos"), thing:GetComponent("Hestan.Grabbable")

@@ -1,6 +1,8 @@
 -- When the game starts, it adjusts the view to the player's height. Players who were seated at that moment, or weren't wearing the
 -- headset yet, would be too tall for all instruments once they stand. Players who get the headset from somebody taller would hardly
 -- see over a trolley. This module adjusts the view again for them.
+-- `rise` is the height of the eyes above the usual eye level, in metres; `still` and `away` are the seconds that the player has
+-- stood still, and been without the headset.
 local height = { rise = 0, still = 0, away = 0 }
 
 local TIPTOE = 0.3   -- metres above the player's usual eye level: less may be standing on tiptoe

@@ -1,8 +1,10 @@
--- Connects instruments with the rules of a room that has a patient. The room calls `enter`, `update` and `leave`, and provides:
+-- Connects instruments with the rules of a room that has a patient. The room calls `enter`, `update` and `leave`, and provides what
+-- its instruments need:
 --     room:pressure()       degrees of the blood-pressure monitor's needle
 --     room:breathe(begins)  called when the oxygen mask is put on or taken off
 --     room:inject(bottle, hit) called when the bottle's content is injected; `hit` is where the needle is
 --     room:swab()           called when a swab is in a nostril
+--     room.patient, room.body  the patient and their ragdoll, for the stethoscope
 -- Without a headset, the hands stay in front of the camera and hardly reach small items, so the tools act on the object under the
 -- aiming dot (see gameplay.aim).
 -- The thermometer asks the patient's script table for the temperature: get_npc_base_value(10001).
@@ -216,6 +218,7 @@ local function swelling_at(place)
         end
     end
 end
+-- Without a headset: brings the tweezers and the stuck item under the dot together.
 local function reach(tweezers)
     local thing, ray = aim.mark and aim:nearest(PropItem, aim.is_stuck), tweezers.clampRaycaster
     if not thing or ray.HoveredGrabbable then return end

@@ -81,7 +81,7 @@ local PERSONS = {
 }
 
 local USUAL = { 1, 1, 1 } -- default scale
-local SHOWS_LEGS = "wardrobe/trousers/stiff_skirt" -- without cloth simulation, which would be too slow in a crowd
+local SHOWS_LEGS = "wardrobe/trousers/stiff_skirt" -- a skirt without cloth simulation, because that would be too slow in a crowd
 local HIDES_ARMS = { "wardrobe/tops/sweater", "wardrobe/tops/pullover", "wardrobe/tops/coat" }
 local HIDES_LEGS = { "wardrobe/trousers/trousers" }
 local DETAILED = { "body", "clothes", "l_eye", "r_eye", "mouth", "tongue" } -- meshes that the coarser levels of detail replace
@@ -97,7 +97,7 @@ function people.next()
     return now % #PERSONS + 1
 end
 
--- Returns the number of the last person.
+-- Returns the number that `next` returned last.
 function people.latest() return (turn() - 1) % #PERSONS + 1 end
 
 local function wears(person, ...)
@@ -155,7 +155,7 @@ local function build(figure, person)
     local function scale(bone, x, y, z) figure:FindDeep(bone).localScale = engine.Vector3(x, y, z) end
     scale("Bip001 Head", table.unpack(person.face or USUAL))
     scale("xiaba02", 1, 1, person.jaw or 1) -- only the width, because a longer jaw would part the lips
-    -- Child bones cancel out the scale of their parent
+    -- Child bones cancel out the scale of their parent.
     scale("Bip001 Pelvis", 1, hips[1], hips[2])
     scale("Bip001 Spine", 1, belly[1] / hips[1], belly[2] / hips[2])
     scale("Bip001 Spine1", 1, chest[1] / belly[1], chest[2] / belly[2])

@@ -1,5 +1,5 @@
--- Touch controls for phones: a joystick walks, a button for each hand takes and releases items, a third one above it uses the
--- held item, and a finger anywhere else turns the view.
+-- Touch controls for phones: a joystick walks, and a finger anywhere else turns the view. Each hand has a button that takes and
+-- releases items, and above it one that uses the held item.
 local aim = require "gameplay.aim"
 local desktop = require "gameplay.desktop"
 local handles = require "gameplay.handles"
@@ -160,8 +160,8 @@ function phone:sweep()
     turning.OnAfterRotate:raise()
 end
 
--- Opens closed hands that hold nothing, so that the next tap takes an item. They stay closed while
--- the room needs them, for example for sculpting.
+-- Opens closed hands that hold nothing, so that the next tap takes an item. They stay closed while the room needs them, for
+-- example for sculpting.
 function phone:open_empty_hands(seconds)
     local is_busy = app.room and app.room.is_busy
     for side, hand in pairs(aim.hands) do

@@ -6,7 +6,7 @@ local HALF = 0.07    -- half the width of a thumb, as a fraction of the screen's
 local WOBBLE = 0.02  -- movement of a thumb during a tap, as a fraction of the screen's shorter side
 local LONGEST = 0.45 -- seconds: maximum duration of a tap
 local EYES = engine.Vector3(0, 1.6, 0) -- eyes of a player at the start of a room
-local RINGS, TURN = 3, 30 -- rings of points around a tap where buttons are searched, and degrees between these points
+local RINGS, TURN = 3, 30 -- rings of points around a tap where buttons are searched for, and degrees between these points
 
 function thumb.shorter_side()
     local screen = engine.Camera.main.pixelRect

@@ -11,7 +11,7 @@ function range:enter()
     self.pistol = engine.Find("ToyPistol"):GetComponent("Hestan.RaycastWeapon")
     self.shots = 0
     self.pistol.onShootEvent:add(function() self.shots = self.shots + 1 end)
-    -- The box never gets empty.
+    -- Each inserted magazine is replaced, so that the box never gets empty.
     self.pistol.onAttachedAmmoEvent:add(function() engine.Find("AmmoBox"):GetComponent("Hestan.AmmoDispenser"):AddAmmo("Pistol") end)
     engine.Find("push_button_cap"):GetComponent("Hestan.Button").onButtonDown:add(tidy("Tins"))
 end
