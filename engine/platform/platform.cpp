@@ -61,8 +61,10 @@ std::string languageOf(std::string_view locale) {
                                                                          {"tr", "Turkish"},
                                                                          {"uk", "Ukrainian"},
                                                                          {"vi", "Vietnamese"}};
-    for (auto& [code, name] : names)
-        if (locale.starts_with(code)) return name;
+    for (auto& [code, name] : names) {
+        bool isWhole = locale.size() <= code.size() || !std::isalpha(uint8_t(locale[code.size()])); // "fil" isn't "fi"
+        if (isWhole && locale.starts_with(code)) return name;
+    }
     return "English";
 }
 
