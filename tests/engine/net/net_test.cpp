@@ -221,6 +221,8 @@ TEST(Socket, SendsAndReceivesWithoutBlocking) {
     client.shutDown();
     waiting.join();
     EXPECT_EQ(server->receive(buffer).state, Socket::State::Ended);
+    TcpSocket ignored = TcpSocket::connect("127.0.0.1", listener.port());
+    EXPECT_THROW(ignored.send(Bytes(100000000), 0), SocketError); // more than the system buffers
     int port = listener.port();
     listener.close();
     EXPECT_THROW(TcpSocket::connect("127.0.0.1", port, 1), Error);
