@@ -15,14 +15,14 @@ Session::Session(const Runtime& runtime, Controllers& controllers, Input& input)
     XrSystemProperties found{XR_TYPE_SYSTEM_PROPERTIES};
     XR(xrGetSystemProperties, runtime.instance, system, &found);
     name = format("{0} ({1})", found.systemName, runtime.name);
-    session = startSession(runtime, system);
-    restoreContext();
     try {
+        session = startSession(runtime, system);
+        restoreContext();
         head = space(XR_REFERENCE_SPACE_TYPE_VIEW);
         createSwapchains();
         controllers.begin(session);
     } catch (...) {
-        xrDestroySession(session); // also destroys everything created with it
+        if (session) xrDestroySession(session); // also destroys everything created with it
         restoreContext();
         throw;
     }
