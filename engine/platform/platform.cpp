@@ -114,7 +114,8 @@ void Platform::openLink(const std::string& link) {
 }
 
 namespace engine {
-struct PlayerScreen { // the screen that the player looks at: the headset's while it is worn
+// The screen that the player looks at: the headset's while it is worn.
+struct PlayerScreen {
     static float refreshRate() { return World::current().part<Platform>().refreshRate; }
     static bool isWorn() { return World::current().part<Input>().device(InputDevice::Head); }
 };
