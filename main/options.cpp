@@ -10,7 +10,7 @@ using engine::Error;
 std::string Options::help() {
     return "varnholt --content ROOT [--data DIR] [--no-window] [--visit FILE | --devices FILE] [--seconds N] [--fast [--rate N]]\n"
            "         [--picture FILE.png [--every K] [--at T,T,…] [--size 1280x720] [--both-eyes]]\n"
-           "varnholt --describe [CLASS]   what scripts and scenes can do with it, or all classes\n";
+           "varnholt --describe [CLASS]   prints what scripts and scenes can do with this class, or lists all classes\n";
 }
 
 static double number(const std::string& option, const std::string& text) {

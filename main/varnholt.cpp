@@ -31,7 +31,7 @@
 
 using namespace engine;
 
-static volatile std::sig_atomic_t quitRequested = 0; // set by signals such as Ctrl+C
+static volatile std::sig_atomic_t quitRequested = 0; // set by signals such as Ctrl+C, and when the time is up
 
 static void requestQuit(int signal) {
     static volatile std::sig_atomic_t wasRequested = 0;

@@ -20,7 +20,7 @@ struct Visit {
     };
     std::string about, scene;
     double seconds = 0;
-    double rate = 0;              // frames per second with `--fast`; 0: the usual
+    double rate = 0;              // frames per second with `--fast`; 0: 72
     engine::Vector2 phone{0};     // size of the phone's screen in pixels; zero: not played on a phone
     std::vector<double> pictures; // seconds at which pictures are taken
     std::vector<Action> actions;

@@ -34,9 +34,9 @@ public:
         SceneObject* target = find(world, place.at);
         auto* player = world.first<Hestan::HestanPlayerController>();
         if (!target || !player || !player->TrackingSpace) return {};
-        Pose space = player->TrackingSpace->pose(), present = space * now;
-        auto found = device == InputDevice::Head ? eyes(*target, place, present)
-                                                 : hand(*target, place, present, device == InputDevice::LeftHand);
+        Pose space = player->TrackingSpace->pose(), current = space * now;
+        auto found = device == InputDevice::Head ? eyes(*target, place, current)
+                                                 : hand(*target, place, current, device == InputDevice::LeftHand);
         if (!found) return {};
         return space.inverse() * *found;
     }

@@ -6,8 +6,8 @@
 @property _DrawOrder float 0
 @property _DecalTiling vector 1 1 0 0
 @property _DecalFade float 1
-@property _DecalAngles vector -1 -1 0 0
-@property _DecalOnSkin float 0
+@property _DecalAngles vector -1 -1 0 0 // cosines of the angles at which it starts to fade, and is gone
+@property _DecalOnSkin float 0          // 1: projected onto the skin in its rest pose, so that it moves with the body
 @property _Surface float 1
 @queue 2000
 @pass Decal

@@ -48,7 +48,7 @@ vec3 mirrored(vec3 direction, float roughness) {
     return room + _SkyColor.rgb * (shape * smoothstep(0.08, 0.5, direction.y) * mix(2.6, 0.3, roughness));
 }
 
-vec3 shine(Surface s) {
+void shine(Surface s) {
     vec3 view = _CameraPosition.w > 0.5 ? -_CameraForward.xyz : normalize(_CameraPosition.xyz - worldPosition);
     // Normals that change within a pixel count as roughness, so that highlights don't flicker.
     vec3 dx = dFdx(s.normal), dy = dFdy(s.normal);
@@ -56,7 +56,7 @@ vec3 shine(Surface s) {
     float roughness = clamp(1.0 - s.smoothness, 0.05, 1.0);
     roughness = sqrt(sqrt(clamp(pow(roughness, 4.0) + bend, 0.0, 1.0)));
     float a = roughness * roughness, a2 = a * a;
-    vec3 facing = mix(vec3(0.04), s.color, s.metallic), diffuse = s.color * (1.0 - s.metallic);
+    vec3 reflectance = mix(vec3(0.04), s.color, s.metallic), diffuse = s.color * (1.0 - s.metallic);
     float across = clamp(dot(s.normal, view), 0.001, 1.0);
 
     vec4 r = roughness * vec4(-1.0, -0.0275, -0.572, 0.022) + vec4(1.0, 0.0425, 1.04, -0.04);
@@ -65,12 +65,12 @@ vec3 shine(Surface s) {
     vec3 ambient = ambientLight(s.normal);
     ambient += ambient * vec3(0.12, 0.01, 0.0) * s.skin;
     vec3 light = diffuse * ambient * s.occlusion + s.emission;
-    vec3 glossy = mirrored(reflect(-view, s.normal), roughness) * (facing * share.x + share.y) * (_SkyColor.w * s.occlusion);
+    vec3 glossy = mirrored(reflect(-view, s.normal), roughness) * (reflectance * share.x + share.y) * (_SkyColor.w * s.occlusion);
 
-    int most = _LightCount.y;
+    int remaining = _LightCount.y;
     uint left = objectInfo.x;
     bool isMain = _MainLightColor.w > 0.5;
-    while (isMain || (left != 0u && most > 0)) {
+    while (isMain || (left != 0u && remaining > 0)) {
         vec3 to, strength;
         if (isMain) {
             to = _MainLightDirection.xyz;
@@ -93,7 +93,7 @@ vec3 shine(Surface s) {
                 if (source.direction.w > -1.5) strength *= cone * cone;
             }
             if (strength.r + strength.g + strength.b < 0.001) continue;
-            --most;
+            --remaining;
         }
         float toward = dot(s.normal, to);
         vec3 wrap = vec3(0.34, 0.13, 0.07) * s.skin;
@@ -104,7 +104,7 @@ vec3 shine(Surface s) {
         float nh = clamp(dot(s.normal, middle), 0.0, 1.0), lh = clamp(dot(to, middle), 0.0, 1.0);
         float d = nh * nh * (a2 - 1.0) + 1.0;
         float peak = a2 / (d * d * max(0.1, lh * lh) * (a * 4.0 + 2.0));
-        glossy += facing * (min(peak, 60.0) * toward) * strength;
+        glossy += reflectance * (min(peak, 60.0) * toward) * strength;
     }
     // Transparent surfaces such as glass reflect as much as opaque ones. Layers on skin, such as a rash, are an exception,
     // because the skin below them already reflects.
@@ -113,7 +113,6 @@ vec3 shine(Surface s) {
     vec3 seen = light * s.alpha + glossy;
     float fog = _FogRange.z * clamp((distance(worldPosition, _CameraPosition.xyz) - _FogRange.x) * _FogRange.y, 0.0, 1.0);
     result = vec4(min(mix(seen, _FogColor.rgb * covered, fog), vec3(16.0)), covered);
-    return result.rgb;
 }
 
 vec3 bentNormal(vec3 normal, vec3 bump, vec2 at) { // applies a normal map without tangents

@@ -2,7 +2,7 @@
 @property _MainTex texture white
 @property _FontTex texture white
 @property _Color color 1 1 1 1
-@property _ClipRect vector -1000000 -1000000 1000000 1000000   // minimum x and y, maximum x and y on the canvas
+@property _ClipRect vector -1000000 -1000000 1000000 1000000   // minimum x and y, maximum x and y of `onCanvas`
 @property _ClipSoftness vector 0 0 0 0
 @property _MaskTex texture white
 @property _MaskX vector 0 0 0 0 // x, y, z: factors that convert a point on the canvas to the mask's x, 0 to 1; w: 1 if there is a mask
@@ -10,7 +10,7 @@
 @property _MaskUv vector 0 0 1 1
 @property _MaskBorder vector 0 0 0 0   // left, bottom, right, top, as fractions of the mask
 @property _MaskUvBorder vector 0 0 0 0 // the same as fractions of the mask's texture
-@property _HoleRect vector 0 0 0 0 // with UI_CLIP_HOLE: minimum x and y, maximum x and y in the graphic's own space
+@property _HoleRect vector 0 0 0 0 // with UI_CLIP_HOLE: minimum x and y, maximum x and y of `onCanvas`
 @property _HoleRadius float 0
 @property _HoleSoftness float 0
 @keyword UI_CLIP_HOLE
@@ -20,7 +20,7 @@
 @pass Forward
 @state _ZWrite 0
 @vertex
-out vec2 onCanvas;
+out vec2 onCanvas; // position on the canvas, or on the graphic if that has its own material
 void main() {
     place(vertexPosition, vertexNormal, vertexTangent);
     onCanvas = vertexPosition.xy;

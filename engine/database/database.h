@@ -47,7 +47,7 @@ public:
         return rows;
     }
 
-    int insert(const Class& type, void* record, bool orReplace = false); // writes an automatic key into the record
+    int insert(const Class& type, void* record, bool orReplace = false); // sets an automatic key, unless `orReplace`
     int update(const Class& type, void* record);
     // Inserts the record or updates the row that has its key. An update doesn't change the column `keptColumn`.
     int store(const Class& type, void* record, std::string_view keptColumn = {});

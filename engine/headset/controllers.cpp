@@ -87,7 +87,7 @@ static const std::vector<Profile>& profiles() {
 static std::string pathOf(const Profile& profile) { return std::string("/interaction_profiles/") + profile.path; }
 // The hand's pose relative to the centre of the handle that it holds.
 static Pose handPoseFor(float lean, bool isLeft) {
-    // Metres, relative to the hand's position in the game.
+    // The handle's centre, in metres, relative to the hand's position in the game.
     const Vector3 fist(isLeft ? -0.015f : 0.015f, -0.005f, -0.008f);
     Quaternion turn = euler(lean, 0, 0);
     return {turn * -fist, turn};

@@ -17,7 +17,7 @@ public:
     Headset(World& world, Display& display);
     ~Headset();
     Headset(const Headset&) = delete;
-    // Whether the runtime needs a window with a GLX context. Call before creating the window.
+    // Returns true if the runtime supports GLX. The game's window should then have a GLX context.
     static bool wantsGlx();
 
     // Waits until it is time to draw for the headset. Returns the seconds since the previous frame, or nullopt while

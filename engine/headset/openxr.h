@@ -19,7 +19,7 @@
 // Helpers for calls to OpenXR.
 namespace engine::xr {
 
-std::string explain(const char* call, XrResult result); // a message for the player, shown in the log
+std::string explain(const char* call, XrResult result); // completes the log's line "No headset: …"
 struct Failure : Error {
     Failure(const char* call, XrResult result) : Error("{0}", explain(call, result)), result(result) {}
     XrResult result;

@@ -15,14 +15,14 @@ Session::Session(const Runtime& runtime, Controllers& controllers, Input& input)
     XrSystemProperties found{XR_TYPE_SYSTEM_PROPERTIES};
     XR(xrGetSystemProperties, runtime.instance, system, &found);
     name = format("{0} ({1})", found.systemName, runtime.name);
-    session = startSession(runtime, system);
-    restoreContext();
     try {
+        session = startSession(runtime, system);
+        restoreContext();
         head = space(XR_REFERENCE_SPACE_TYPE_VIEW);
         createSwapchains();
         controllers.begin(session);
     } catch (...) {
-        xrDestroySession(session); // also destroys everything created with it
+        if (session) xrDestroySession(session); // also destroys everything created with it
         restoreContext();
         throw;
     }
@@ -97,18 +97,18 @@ void Session::handleEvent(const XrEventDataBuffer& event) {
 // height is that of the room's floor.
 void Session::findFloor() {
     if (floor) xrDestroySpace(floor);
-    XrSpace present = space(XR_REFERENCE_SPACE_TYPE_LOCAL), room = XR_NULL_HANDLE;
+    XrSpace local = space(XR_REFERENCE_SPACE_TYPE_LOCAL), room = XR_NULL_HANDLE;
     XrPosef middle{{0, 0, 0, 1}, {0, -1.6f, 0}}; // typical eye height, for runtimes that don't report the floor
     try {
         room = space(XR_REFERENCE_SPACE_TYPE_STAGE);
         XrSpaceLocation place{XR_TYPE_SPACE_LOCATION};
-        XR(xrLocateSpace, room, present, displayTime, &place);
+        XR(xrLocateSpace, room, local, displayTime, &place);
         if (isPoseValid(place)) middle.position.y = place.pose.position.y;
     } catch (const Failure& missing) {
         if (missing.result != XR_ERROR_REFERENCE_SPACE_UNSUPPORTED) throw;
     }
     if (room) xrDestroySpace(room);
-    xrDestroySpace(present);
+    xrDestroySpace(local);
     floor = space(XR_REFERENCE_SPACE_TYPE_LOCAL, middle);
     floorChange.reset();
 }

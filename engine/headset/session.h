@@ -50,7 +50,7 @@ private:
     XrSpace head = XR_NULL_HANDLE, floor = XR_NULL_HANDLE;
     Side sides[2];
     XrTime displayTime = 0;                // when the current frame is displayed
-    std::optional<XrTime> floorChange = 0; // time at which the runtime will move the floor, if it has announced that
+    std::optional<XrTime> floorChange = 0; // when to locate the floor: at first, and whenever the runtime moves it
     XrPosef headPose{{0, 0, 0, 1}, {0, 1.6f, 0}}; // relative to the floor
     bool isBegun = false, isWanted = false;
     GLuint framebuffer = 0;

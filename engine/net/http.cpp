@@ -48,7 +48,7 @@ struct HttpCall::Transfer {
     void prepareResume();
     bool beginBody();
     bool beginFile(bool isResumed);
-    void dropFile(); // deletes an unfinished download, which would only fill the disk
+    void dropFile(); // deletes an unfinished download that would fill the disk or make the next attempt fail, too
     void finish(CURLcode code);
     void fail(const std::string& why);
     void answer();
@@ -59,7 +59,6 @@ struct HttpCall::Transfer {
             if (work()) return size;
         } catch (const std::exception& error) {
             ownFailure = error.what();
-            dropFile();
         }
         return CURL_WRITEFUNC_ERROR;
     }
@@ -97,7 +96,6 @@ struct HttpCall::Transfer {
             response.body.insert(response.body.end(), data.begin(), data.end());
         } else if (!file.write(data.data(), std::streamsize(data.size()))) {
             ownFailure = "cannot write " + partialFile().string();
-            dropFile();
             return false;
         }
         return true;
@@ -206,7 +204,6 @@ bool HttpCall::Transfer::beginFile(bool isResumed) {
     if (left > room) {
         ownFailure =
             format("there is no room for {0}: {1} bytes are missing", request.file.filename().string(), left - room);
-        dropFile();
         return false;
     }
     if (request.file.has_parent_path()) fs::create_directories(request.file.parent_path());
@@ -228,17 +225,13 @@ void HttpCall::Transfer::finish(CURLcode code) {
     response.status = int(status);
     // An empty response still has to create its file.
     if (code == CURLE_OK && !bodyBegan && status >= 200 && status < 300 && !beginBody()) code = CURLE_WRITE_ERROR;
-    std::error_code failure;
-    // Range not satisfiable: the partial file doesn't match the server's file any more.
-    if (status == 416) fs::remove(partialFile(), failure), fs::remove(validatorFile(), failure);
     bool hadFile = file.is_open();
     if (hadFile) {
         file.close();
-        if (!file && ownFailure.empty()) {
-            ownFailure = "cannot write " + partialFile().string();
-            dropFile();
-        }
+        if (!file && ownFailure.empty()) ownFailure = "cannot write " + partialFile().string();
     }
+    constexpr long rangeNotSatisfiable = 416; // the partial file doesn't match the server's file any more
+    if (status == rangeNotSatisfiable || !ownFailure.empty()) dropFile();
 
     if (cancelled) {
         response.result = HttpResult::ConnectionError;
@@ -254,6 +247,7 @@ void HttpCall::Transfer::finish(CURLcode code) {
         response.error = statusLine;
     } else {
         response.result = HttpResult::Success;
+        std::error_code failure;
         if (hadFile) fs::rename(partialFile(), request.file, failure);
         if (hadFile && failure) {
             response.result = HttpResult::DataProcessingError;

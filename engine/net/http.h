@@ -37,7 +37,7 @@ class HttpCall {
 public:
     // Never fails: the response contains the error.
     Task<HttpResponse> task() const;
-    const HttpResponse& wait() const; // blocks, without running posted functions meanwhile
+    const HttpResponse& wait() const; // blocks; on the main thread, posted functions don't run meanwhile
     bool isDone() const { return task().isDone(); }
     float progress() const; // of the response, 0 to 1; 0 while its length is unknown
     uint64_t received() const;

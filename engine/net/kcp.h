@@ -87,7 +87,7 @@ private:
     mutable std::mutex mutex;
 
     Segments queued, inFlight;  // to send
-    Segments outOfOrder, ready; // received: after a gap, and in order
+    Segments outOfOrder, ready; // received segments: those after a gap, and those for `receive`
     Segments unused;
     struct Confirmation {
         uint32_t number, time;

@@ -28,7 +28,10 @@ using Steady = std::chrono::steady_clock;
 static Steady::time_point after(float seconds) {
     return Steady::now() + std::chrono::duration_cast<Steady::duration>(std::chrono::duration<float>(seconds));
 }
-static float until(Steady::time_point end) { return std::chrono::duration<float>(end - Steady::now()).count(); }
+// Returns 0 once the time has passed, because sockets wait indefinitely for a negative time.
+static float until(Steady::time_point end) {
+    return std::max(0.0f, std::chrono::duration<float>(end - Steady::now()).count());
+}
 
 Socket::Socket(Socket&& other) noexcept : number(std::exchange(other.number, -1)) {}
 Socket& Socket::operator=(Socket&& other) noexcept {
@@ -147,7 +150,7 @@ static bool waitForConnection(const Socket& socket, Steady::time_point end, cons
     constexpr float step = 0.05f;
     for (;;) {
         float left = until(end);
-        if (socket.waitToSend(std::max(0.0f, stop.stop_possible() ? std::min(left, step) : left))) return true;
+        if (socket.waitToSend(stop.stop_possible() ? std::min(left, step) : left)) return true;
         if (left <= 0 || stop.stop_requested()) return false;
     }
 }
@@ -190,7 +193,7 @@ void TcpSocket::send(ByteView bytes, float seconds) const {
         size_t sent = sendSome(bytes);
         bytes = bytes.subspan(sent);
         if (!sent && !waitToSend(until(end)))
-            throw SocketError("the other side has not accepted any data for {0} s", seconds);
+            throw SocketError("the other side has not accepted all data within {0} s", seconds);
     }
 }
 

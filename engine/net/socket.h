@@ -20,7 +20,7 @@ public:
     using Error::Error;
 };
 
-// Wakes up the threads that wait for a socket and were given this object.
+// Interrupts waits for sockets. Pass it to `waitToReceive` or `waitToSend`.
 class WakeUp {
 public:
     WakeUp();

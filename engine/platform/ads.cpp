@@ -152,7 +152,7 @@ void AdService::close() {
 static AdService& service(Component& panel) { return panel.world().part<AdService>(); }
 
 void AdPanel::onStart() {
-    auto& shown = service(*this).present();
+    auto& shown = service(*this).currentAd();
     if (!shown) return object().destroy();
     usualScale = object().localScale();
     if (title) title->setText(shown->format == AdFormat::Rewarded ? "Ad" : "Ad break");
@@ -186,7 +186,7 @@ void AdPanel::fillScreen(const Camera& eyes) {
 
 void AdPanel::onFrame() {
     AdService& ads = service(*this);
-    if (!ads.present()) return;
+    if (!ads.currentAd()) return;
     comeIntoView();
     int left = int(std::ceil(ads.secondsLeft()));
     if (rest) rest->setText(left > 0 ? format("{0} s", left) : "<b>×</b>");

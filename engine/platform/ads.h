@@ -73,7 +73,7 @@ public:
     bool answers = true; // false: raises no events
     bool startSucceeds = true;
     float startTime = 0.2f, loadTime = 0.5f; // seconds
-    float retryTime = 20; // seconds until it tries again to load a unit that had no ad; doubles each time
+    float retryTime = 20; // seconds until a failed load is repeated; doubles with each failure, up to 32 times as long
     float length = 5;     // duration of an ad, seconds
     std::function<std::string(AdFormat, const std::string&)> loadError; // returns why a load fails; empty: it succeeds
     std::string adTemplate;     // template that displays an ad; if empty, ads are invisible and end by themselves
@@ -89,7 +89,7 @@ public:
         bool isRewarded = false;
         Ref<SceneObject> panel; // displays the ad
     };
-    const std::optional<Showing>& present() const { return showing; }
+    const std::optional<Showing>& currentAd() const { return showing; }
     float secondsLeft() const;
     void click();
     void close(); // the player closes the ad; a reward is given only after its full duration

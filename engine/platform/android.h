@@ -21,7 +21,7 @@ public:
     static void deliver(std::string object, std::string operation, std::string text);
 };
 
-// A simulated device, for tests and for systems without Android.
+// A simulated device, for tests.
 class ScriptedAndroid : public AndroidBridge {
 public:
     struct Call {

@@ -61,8 +61,10 @@ std::string languageOf(std::string_view locale) {
                                                                          {"tr", "Turkish"},
                                                                          {"uk", "Ukrainian"},
                                                                          {"vi", "Vietnamese"}};
-    for (auto& [code, name] : names)
-        if (locale.starts_with(code)) return name;
+    for (auto& [code, name] : names) {
+        bool isWhole = locale.size() <= code.size() || !std::isalpha(uint8_t(locale[code.size()])); // "fil" isn't "fi"
+        if (isWhole && locale.starts_with(code)) return name;
+    }
     return "English";
 }
 
@@ -112,7 +114,8 @@ void Platform::openLink(const std::string& link) {
 }
 
 namespace engine {
-struct PlayerScreen { // the screen that the player looks at: the headset's while it is worn
+// The screen that the player looks at: the headset's while it is worn.
+struct PlayerScreen {
     static float refreshRate() { return World::current().part<Platform>().refreshRate; }
     static bool isWorn() { return World::current().part<Input>().device(InputDevice::Head); }
 };

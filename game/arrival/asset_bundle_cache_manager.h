@@ -52,7 +52,7 @@ public:
     bool switchToNewest(const std::string& version = "");
     void takeNewFiles(); // replaces bundles with the newer versions that the current catalogs use
     void ClearCacheInfos() { catalogInfos.clear(); }
-    // Returns those keys of the catalogs whose bundles still have to be downloaded.
+    // Returns the catalogs' keys whose bundles aren't all downloaded yet.
     std::vector<std::string> GetUpdateCatalogKeys(const std::vector<std::string>& catalogIds) const;
     // Deletes the bundles whose names aren't part of any key.
     void CleanCacheByContentKeys(const std::vector<std::string>& keys);
@@ -61,7 +61,7 @@ public:
     }
     // Returns the keys that weren't added with `AddDiffCatalogKeys`; none if nothing was added for this catalog.
     std::vector<std::string> GetDiffCatalogKeys(const std::string& id, std::vector<std::string> keys) const;
-    // Replaces the persistent record with the packaged one, without the bundles that are in the packaged folder.
+    // Replaces the downloaded bundles' record with the packaged one, without the bundles in the packaged folder.
     void CleanCacheInfoByFileName();
 
     // --- for the content service
@@ -82,7 +82,7 @@ private:
     bool isOnlyCopy(); // true while no other copy of the game is running
     // Verifies the file's hash. The result is stored until the file changes, because hashing gigabytes takes long.
     bool isIntact(const Path& file, const std::string& hash);
-    // The file with the list of verified files. Its name calls intact bundles "sound".
+    // The list of verified files. "Sound" means intact here; it has nothing to do with audio.
     static Path verifiedListPath() { return engine::World::current().dataFolder / "sound_bundles"; }
     std::string verified; // a line for each verified file
     int lock = -1;        // file descriptor; each running copy of the game holds a shared lock
@@ -90,5 +90,5 @@ private:
     std::string partialSuffix;
     // Returns the path for a bundle's URL, or null if the URL is outside the content root.
     std::optional<Path> pathIn(const Path& folder, const std::string& url) const;
-    engine::Worker writer{"bundle record"}; // writes the record in the background
+    engine::Worker writer{"bundle record"}; // writes the record and the list of verified files in the background
 };

@@ -9,8 +9,8 @@
 class AssetbundleUpdater : public engine::Component {
 public:
     using Routine = engine::Routine;
-    static inline int MAX_DOWNLOAD_NUM = 5;
-    static inline int UPDATE_SIZE_LIMIT = 5242880; // bytes; the player is asked before downloads of this size
+    static inline int MAX_DOWNLOAD_NUM = 5;        // has no effect
+    static inline int UPDATE_SIZE_LIMIT = 5242880; // bytes; the player is asked before downloads of at least this size
     static inline std::string APK_FILE_PATH = "/gameclient_{0}_{1}.apk"; // channel, version
 
     std::string resVersionPath, noticeVersionPath;

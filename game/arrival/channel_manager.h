@@ -3,13 +3,12 @@
 #include "game/base/mono_singleton.h"
 #include "game/base/singleton.h"
 
-// The distribution channel of this build, such as an app store. It starts the channel's SDK, and downloads and installs
-// new versions of the application.
 namespace GameChannel {
 
 enum class ChannelType { Test };
 
-// `Init`, `DownloadGame` and `InstallApk` return false if the device can't be called.
+// The distribution channel of this build, such as an app store. `Init`, `DownloadGame` and `InstallApk` return false if
+// the device can't be called.
 class BaseChannel : public engine::Counted {
 public:
     virtual bool Init() = 0;
@@ -37,8 +36,8 @@ public:
     void Logout() override {}
 };
 
-// Supports one operation at a time: a new operation replaces the callbacks of the previous one. The first of the two to
-// end calls the new callbacks.
+// Starts the channel's SDK, and downloads and installs new versions of the application. Supports one operation at a
+// time: a new one replaces the callbacks, which are then called when either operation ends.
 class ChannelManager : public Singleton<ChannelManager> {
 public:
     using Done = engine::Callback<void()>;
@@ -75,7 +74,7 @@ public:
 };
 
 struct AndroidSDKHelper {
-    // Calls a method of the Android activity. Logs an error and returns false if that fails.
+    // Calls a method of the Android activity. Returns false if that fails, or if this isn't an Android device.
     static bool FuncCall(const std::string& methodName, const std::vector<std::string>& arguments = {});
 };
 

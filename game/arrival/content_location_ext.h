@@ -7,7 +7,7 @@
 struct ContentLocationExt {
     // The address of that folder, with "/" at its end. Empty: addresses in catalogs are used unchanged.
     static inline engine::PerWorld<std::string> CustomRemoteUrl;
-    static inline engine::PerWorld<std::string> CachedBundleVersion{"0"};
+    static inline engine::PerWorld<std::string> CachedBundleVersion{"0"}; // in catalogs' file names
 
     static void SetCustomAddress(const std::string& customRemoteUrl, const std::string& cacheBundleVersion);
     static std::string InternalIdTransformFunc(const engine::Location& location); // returns the download address

@@ -17,7 +17,7 @@ struct HttpInfo {
     Done callbackDel;
 };
 
-// Sends one HTTP request. Its object is destroyed after the answer.
+// Sends one HTTP request. Its object is destroyed after the callback.
 class SimpleHttp : public engine::Component {
 public:
     static SimpleHttp& newInstance();

@@ -10,7 +10,8 @@ public:
     static constexpr const char* FileName = "RemoteRes.zip";
     static constexpr size_t BufferSize = 4194304;
 
-    engine::Event<float> onUncompressProgress, onDownProgress;
+    engine::Event<float> onDownProgress;       // 0 to 1
+    engine::Event<float> onUncompressProgress; // unpacked bytes / size of the archive, so it may exceed 1
     engine::Event<std::string> FirstAddressError, onDownloadFail, onGetVersionInfo;
     engine::Event<> DisconnectNet, onDownloadSuccess, onExtracted;
     std::string _url; // address of the first package; by default on the deployment's "firstPackageHost"

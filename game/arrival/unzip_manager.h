@@ -17,11 +17,12 @@ public:
     };
 
     Path zipPath, saveRoadDir;
-    float progress = 0;
+    float progress = 0;                                                    // always 0
     engine::Callback<void()> onUnzipStart, onUnzipProgress, onUnzipFinish; // never called
 
     void Startup() override;
     bool IsInitialized() override { return initState == Varnholt::Framework::InitState::Inited; }
+    // Unpacks the archive `zipPath` into `saveRoadDir`, and deletes the archive. `id` has no effect.
     void UnllZip(const std::string& id) { CoUnZip(id, zipPath, saveRoadDir); }
     void CoUnZip(const std::string& id, const Path& zipPath, const Path& saveRoadDir);
 

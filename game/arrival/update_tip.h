@@ -23,7 +23,7 @@ public:
 
     void StartIniting() { show("Initializing..."); }
     void EndIniting();
-    void SetProgress(float progress, float duration);
+    void SetProgress(float progress, float duration); // moves the slider to this value within `duration` seconds
     void SetSize(float size);
     void SetPercent(float percent);
     void SetUncompressPercent(float percent) { showProgress("Initializing, please wait...", percent); }

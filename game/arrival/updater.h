@@ -11,6 +11,7 @@ struct VersionInfo {
 
 void recordStartupStep(int step); // reports the step to the launcher
 
+// The last step that the update has begun. `Version` and `Hash` are never set.
 enum class HotState { None, Version, Hash, Json, Download, StopDownload };
 
 // Updates the content to the version that `UncomporessResource` has found: downloads the catalogs and then the missing
@@ -24,7 +25,7 @@ public:
     engine::Event<float> ResourceSize;            // megabytes
     engine::Event<float> DowonloadPercent;        // 0 to 1
     engine::Event<> DownloadComplete, DisconnectNet, ReconnectNet;
-    bool isNeedRestart = true;
+    bool isNeedRestart = true; // only scripts read and clear it; an update of the boot settings sets it again
     std::vector<std::string> updateKeys;
     engine::RoutineHandle downloadRoutine;
     engine::Reachability lastReachability = engine::Reachability::None;

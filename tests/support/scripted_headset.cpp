@@ -108,6 +108,7 @@ XrResult createSession(XrInstance, const XrSessionCreateInfo* wanted, XrSession*
     if (!drawing || drawing->type != XR_TYPE_GRAPHICS_BINDING_EGL_MNDX || drawing->context != eglGetCurrentContext() ||
         !drawing->config)
         return XR_ERROR_GRAPHICS_DEVICE_INVALID;
+    if (headset->isBusy) return loseContext(), XR_ERROR_LIMIT_REACHED;
     *session = handleOf<XrSession>(headset);
     headset->session = XR_SUCCESS;
     ++headset->sessions;

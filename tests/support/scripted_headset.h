@@ -20,6 +20,7 @@ struct ScriptedHeadset {
     XrResult session = XR_SUCCESS; // returned by all calls of the session, for example XR_ERROR_SESSION_LOST
     bool isPluggedIn = true, isTracked = true;
     bool areControllersOff = false; // asleep or without power
+    bool isBusy = false;            // another program uses the headset
     std::vector<const char*> extensions = {XR_KHR_OPENGL_ES_ENABLE_EXTENSION_NAME, XR_MNDX_EGL_ENABLE_EXTENSION_NAME};
     void report(XrSessionState state);
     void recenter(const engine::Pose& to);

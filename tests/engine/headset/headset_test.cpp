@@ -188,6 +188,12 @@ TEST_F(WornHeadset, LosingTheHeadsetReturnsToTheDesktopUntilItIsBack) {
     EXPECT_TRUE(isOnDesktop());
 }
 
+TEST_F(WornHeadset, TheDesktopIsStillDrawnWhileAnotherProgramUsesTheHeadset) {
+    player.isBusy = true;
+    EXPECT_FALSE(frames(20, [&] { return headset.isWorn(); }));
+    EXPECT_NO_THROW(display.draw());
+}
+
 TEST_F(WornHeadset, GameTimeFollowsTheDisplayedFrames) {
     ASSERT_TRUE(frames(10, [&] { return headset.isWorn(); }));
     auto passes = [&](int pictures) {

@@ -171,6 +171,11 @@ TEST(Http, ReportsFailedStorageAndLeavesNoFile) {
     Server server;
     std::atomic<int> sent = 0;
     server.Get("/small", [](auto&, auto& response) { response.set_content("small", "text/plain"); });
+    server.Get("/long", [](auto&, auto& response) {
+        response.set_header("ETag", "\"long\"");
+        response.set_chunked_content_provider(
+            "text/plain", [](size_t, httplib::DataSink& sink) { return sink.write("0123456789", 10); });
+    });
     server.Get("/endless", [&](auto&, auto& response) {
         response.set_content_provider(size_t(1) << 60, "text/plain", [&](size_t, size_t, httplib::DataSink& sink) {
             ++sent;
@@ -191,6 +196,10 @@ TEST(Http, ReportsFailedStorageAndLeavesNoFile) {
             .wait();
     EXPECT_EQ(huge.result, HttpResult::DataProcessingError);
     EXPECT_NE(huge.error.find("there is no room for huge"), std::string::npos) << huge.error;
+    EXPECT_EQ(http::send({.url = server.at("/long"), .file = folder / "long", .resume = true, .maxBytes = 100000})
+                  .wait()
+                  .result,
+              HttpResult::DataProcessingError);
     EXPECT_EQ(files::list(folder).size(), 1u);
     std::filesystem::remove_all(folder);
 }
@@ -212,6 +221,8 @@ TEST(Socket, SendsAndReceivesWithoutBlocking) {
     client.shutDown();
     waiting.join();
     EXPECT_EQ(server->receive(buffer).state, Socket::State::Ended);
+    TcpSocket ignored = TcpSocket::connect("127.0.0.1", listener.port());
+    EXPECT_THROW(ignored.send(Bytes(100000000), 0), SocketError); // more than the system buffers
     int port = listener.port();
     listener.close();
     EXPECT_THROW(TcpSocket::connect("127.0.0.1", port, 1), Error);

@@ -51,6 +51,7 @@ TEST(Platform, KnowsTheDeviceIdAndTheLanguage) {
     for (auto [locale, language] : {std::pair("de_DE.UTF-8", "German"),
                                     {"zh_TW.UTF-8", "ChineseTraditional"},
                                     {"zh_CN", "ChineseSimplified"},
+                                    {"fil_PH", "English"}, // Filipino, not Finnish
                                     {"C", "English"}})
         EXPECT_EQ(languageOf(locale), language);
 }

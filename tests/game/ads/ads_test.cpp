@@ -359,7 +359,7 @@ TEST_F(Ads, AnAdFollowsThePlayerAndEndsWhenItsPanelIsHidden) {
     panel->object().setActive(false); // as a script that hides all panels does
     EXPECT_EQ(world.clock.scale, 1);
     world.frames(2);
-    EXPECT_FALSE(service.present());
+    EXPECT_FALSE(service.currentAd());
     EXPECT_FALSE(world.first<AdPanel>());
     EXPECT_EQ(heard, (std::vector{AdNews::Displayed, AdNews::RevenuePaid, AdNews::Rewarded, AdNews::Hidden}));
 }

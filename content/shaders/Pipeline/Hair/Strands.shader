@@ -15,6 +15,7 @@
 @property _SecondaryShift float -0.1
 @property _SecondaryAmount float 0.5
 @property _SpecularAmount float 0.5
+// The keywords switch these modes. The properties have to match, because `HairMaterial` restores the keywords from them.
 @property _SpecularMode float 0    // highlights: 0 added, 1 multiplied by the colour, 2 none, 3 only the highlights
 @property _VertexColorMode float 0 // vertex colours: 0 multiplied, 1 ignored, 2 only the vertex colours
 @property _AlphaClip float 1
