@@ -22,16 +22,13 @@ static Keep<Quality> defaultLevels() {
         auto pipeline = make<PipelineAsset>();
         pipeline->name = name;
         pipeline->renderScale = scale, pipeline->msaaSamples = samples, pipeline->shadowMapSize = shadowMap;
-        pipeline->softShadows = samples > 1;
         pipeline->ambientOcclusion = samples > 2;
         made->levels.push_back({name, pipeline});
     };
-    // The levels are far apart, because the game may reduce the current one's resolution to 0.7. A lower level must
-    // still be faster.
-    add("Low", 0.5f, 1, 1024);
-    add("Medium", 0.6f, 2, 1024);
-    add("High", 1, 4, 1536);
-    made->defaultPipeline = made->levels.back().pipeline;
+    add("High", 1, 8, 2048);
+    add("Medium", 1, 4, 1536);
+    add("Low", 0.6f, 2, 1024); // less than 0.7, to which the game may reduce the resolution of "Medium"
+    made->defaultPipeline = made->levels[size_t(made->level())].pipeline;
     return made;
 }
 

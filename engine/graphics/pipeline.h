@@ -138,7 +138,8 @@ struct QualityLevel {
     Keep<PipelineAsset> pipeline; // null: the default pipeline
 };
 
-// The quality levels. Changing the level is cheap, because only differences are loaded or rebuilt.
+// The quality levels, from the highest to the lowest. Changing the level is cheap, because only differences are loaded
+// or rebuilt.
 class Quality : public Asset {
 public:
     std::vector<QualityLevel> levels;
@@ -150,10 +151,10 @@ public:
     int targetFrameRate = -1;
     bool debugPanel = false;
 
-    static Quality& current(); // one for each world, with "Low", "Medium" and "High"
+    static Quality& current(); // one for each world, with "High", "Medium" and "Low"
 
 private:
-    int chosen = 2;
+    int chosen = 1;
 };
 
 // All draw sources of a world. Register one with `world.part<DrawSources>().add(…)`.

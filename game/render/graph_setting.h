@@ -35,7 +35,7 @@ public:
     void ApplyResolutionScale(float scale);
     int GetQualityLevel(); // the stored level; -1 if none was stored
     int SaveQualityLevel(int level);
-    void SetQualityLevel(int level);
+    void SetQualityLevel(int level); // below 2: medium quality; otherwise low quality
     void SynchroAA();
     void SetMsaaSampleCount(int count);
     void SetShaderLODLevel(int level);

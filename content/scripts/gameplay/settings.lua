@@ -12,7 +12,7 @@ local APPLY = {
     music = function(set, volume) set:SetVolumeByBus("bus:/Music", volume) end,
     silence = function(set, on) set:SetMuteByBus("bus:/", on) end,
     comfort = function(set, level) set:SetMaskDizziness(level) end,
-    picture = function(_, fine) Varnholt.Framework.GraphSetting.Instance:SetQualityLevel(fine + 1) end,
+    picture = function(_, fine) Varnholt.Framework.GraphSetting.Instance:SetQualityLevel(2 - fine) end, -- 2 is the lowest quality
     teleport = function(_, on) -- instead of walking
         local locomotion = on and Hestan.LocomotionType.Teleport or Hestan.LocomotionType.SmoothLocomotion
         engine.FindComponent(Hestan.LocomotionManager):ChangeLocomotion(locomotion, false)

@@ -2,7 +2,7 @@
 -- reached.
 local sharpness = {}
 
-local FULL = { [0] = 0.5, 0.6, 0.7 } -- initial resolution scale by quality level
+local FULL = { [0] = 1, 0.7, 0.6 } -- initial resolution scale by quality level
 local SOFTEST = 0.5 -- minimum resolution scale: with less, panels can't be read
 local HELD = 7 / 8 -- minimum fraction of the headset's frame rate: with less, too many frames are late
 

@@ -331,7 +331,7 @@ TEST(Quality, EachLevelHasItsPipeline) {
     TestWorld world;
     Quality& quality = Quality::current();
     quality.setLevel(0);
-    EXPECT_EQ(quality.pipeline().name, "Low");
+    EXPECT_EQ(quality.pipeline().name, "High");
     quality.levels[0].pipeline = nullptr;
     EXPECT_EQ(&quality.pipeline(), quality.defaultPipeline.get());
     EXPECT_THROW(quality.setLevel(7), Error);

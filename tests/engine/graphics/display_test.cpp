@@ -178,9 +178,8 @@ TEST_F(Studio, ShadersCanReadTheOpaquePictureAtAllQualities) {
     camera.dynamicResolution = true;
     ScalableBuffers::resize(0.6f, 0.6f);
     check("buffers that shrink");
-    Quality::current().setLevel(0);
-    Quality::current().pipeline().opaqueTexture = true;
-    check("the lowest quality");
+    pipeline.hdr = true, pipeline.msaaSamples = 1;
+    check("one sample per pixel");
 }
 
 TEST_F(Studio, DecalsOnlyMarkTheirAreaAndLayers) {

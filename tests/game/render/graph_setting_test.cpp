@@ -17,13 +17,13 @@ TEST(GraphSetting, AQualityLevelSelectsItsPipeline) {
     settings.Startup();
     EXPECT_FLOAT_EQ(old->renderScale, 0.7f);
     EXPECT_EQ(settings.GetQualityLevel(), -1);
-    settings.SetQualityLevel(0);
+    settings.SetQualityLevel(2);
     // The lower level must not be the slower one.
     EXPECT_LE(Quality::current().pipeline().renderScale, old->renderScale);
 
-    auto fine = make<PipelineAsset>();
-    fine->msaaSamples = 8;
-    Quality::current().levels[2].pipeline = fine;
+    auto smooth = make<PipelineAsset>();
+    smooth->msaaSamples = 8;
+    Quality::current().levels[2].pipeline = smooth;
     struct {
         int given, index;
     } cases[] = {{-1, 1}, {1, 1}, {7, 2}};
@@ -43,7 +43,7 @@ TEST(GraphSetting, AQualityLevelSelectsItsPipeline) {
 TEST_F(Studio, EdgesAreSmoothAsSoonAsAScriptTurnsMsaaOn) {
     put(Mesh::quad(), unlit({1, 1, 1, 1}), {0, 0, 0}).object().setEulerAngles({0, 0, 7});
     GraphSetting& settings = GraphSetting::Instance();
-    settings.SetQualityLevel(2);
+    settings.SetQualityLevel(1);
     for (bool isSmooth : {true, false, true}) {
         settings.SetMsaaSampleCount(isSmooth ? 4 : 1);
         render();
