@@ -77,8 +77,10 @@ void Tween::kill(bool completeFirst) {
 }
 void Tween::complete(bool withCallbacks) {
     if (ended || isOrphan()) return;
-    if (loops < 0) loops = shownLoop + 1;
+    bool isEndless = loops < 0;
+    if (isEndless) loops = shownLoop + 1;
     goTo(delay + double(duration()), withCallbacks);
+    if (isEndless) loops = -1; // for `restart`
     if (completed) ended = true;
 }
 void Tween::restart() {

@@ -123,6 +123,20 @@ TEST(Tween, LoopsInThreeWays) {
     }
 }
 
+TEST(Tween, LoopsEndlesslyAgainWhenRestartedAfterCompletion) {
+    TestWorld world;
+    float value = 0;
+    auto tween = tweens::value([&] { return value; }, [&](float v) { value = v; }, 1, 0.1f);
+    tween->loops = -1;
+    world.frames(2);
+    tween->complete();
+    EXPECT_EQ(value, 1);
+    EXPECT_FALSE(tween->isActive());
+    tween->restart();
+    world.run(0.5);
+    EXPECT_TRUE(tween->isActive());
+}
+
 TEST(Tween, WithZeroDurationCompletesImmediately) {
     TestWorld world;
     float value = 0;
