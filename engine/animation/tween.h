@@ -158,7 +158,8 @@ Keep<Tween> jump(SceneObject& object, Vector3 to, float height, int jumps, float
 Keep<Sequence> sequence();
 Keep<Tween> call(float afterSeconds, std::function<void()> call, bool unscaled = false);
 
-void killAll(const Object& target, bool complete = false); // all tweens with this target
+// Ends all tweens with this target, except those in sequences.
+void killAll(const Object& target, bool complete = false);
 
 }
 

@@ -243,6 +243,7 @@ TEST(Sequence, StartsEachLoopFromTheBeginning) {
     }
     sequence->insertCall(0, [&] { ++calls; });
     sequence->loops = -1;
+    tweens::killAll(box); // has no effect on the sequence
     world.frames(13);
     EXPECT_NEAR(box.localPosition().x, 0.6f, 1e-3);
     world.frames(5);
