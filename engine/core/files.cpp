@@ -16,9 +16,10 @@ namespace engine::files {
 namespace fs = std::filesystem;
 
 template <class Content> static Content readAll(const fs::path& path) {
-    std::ifstream file(path, std::ios::binary | std::ios::ate);
     std::error_code none;
-    if (!file || fs::is_directory(path, none)) throw Error("cannot read {0}: {1}", path.string(), std::strerror(errno));
+    if (fs::is_directory(path, none)) throw Error("cannot read {0}: it is a folder", path.string());
+    std::ifstream file(path, std::ios::binary | std::ios::ate);
+    if (!file) throw Error("cannot read {0}: {1}", path.string(), std::strerror(errno));
     Content content(size_t(file.tellg()), 0);
     file.seekg(0);
     if (!file.read(reinterpret_cast<char*>(content.data()), std::streamsize(content.size())) && !content.empty())
