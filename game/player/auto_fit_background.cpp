@@ -43,7 +43,7 @@ void AutoFitBackgroundSize::measure() {
 
 void AutoFitBackgroundSize::fit() {
     if (!rectTransform) return;
-    Vector2 canvas = parentCanvas ? parentCanvas->rectangle().sizeDelta() : screenSize();
+    Vector2 canvas = parentCanvas ? parentCanvas->rectangle().size() : screenSize();
     Vector2 size =
         fitToScreenHeight ? Vector2(canvas.y * aspectRatio, canvas.y) : Vector2(canvas.x, canvas.x / aspectRatio);
     rectTransform->setSize(size);

@@ -132,6 +132,13 @@ TEST_F(TouchUi, BackgroundsFillTheScreenAndKeepTheirAspectRatio) {
     EXPECT_EQ(fit.GetCurrentBackgroundSize(), Vector2(1080, 607.5f));
     fit.SetCustomAspectRatio(0);
     EXPECT_TRUE(isFinite(fit.GetCurrentBackgroundSize().y));
+
+    SceneObject &inner = world.create("Inner canvas", &panel), &innerBack = world.create("Background", &inner);
+    inner.add<Canvas>().rectangle().fillParent();
+    innerBack.add<Rectangle>();
+    auto& innerFit = innerBack.add<AutoFitBackgroundSize>();
+    world.frames(1);
+    EXPECT_EQ(innerFit.GetCurrentBackgroundSize().y, 2340);
 }
 
 TEST_F(TouchUi, TestObjectsReturnToTheirColourAndPosition) {
