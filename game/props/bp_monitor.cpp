@@ -154,7 +154,7 @@ void BpMonitorController::squeeze(float triggerValue) {
 
 void BpMonitorController::TryPlaySound(float triggerValue) {
     bool isPressed = triggerValue >= TriggerThreshold && isBulbReleased,
-         isReleased = triggerValue <= TriggerThreshold && !isBulbReleased;
+         isReleased = triggerValue < TriggerThreshold && !isBulbReleased;
     if (!isPressed && !isReleased) return;
     SceneObject& at = cuff ? *cuff : object();
     AudioManager::Instance().Play(isPressed ? "event:/gameplay/bp_deflat" : "event:/gameplay/bp_inflate", &at,

@@ -159,10 +159,10 @@ TEST_F(Examination, SqueezesRaiseTheNeedleUpToThePressure) {
         squeeze(1);
         EXPECT_NEAR(shown(), expected, 0.1f);
     }
-    squeeze(0.8f);
+    for (float half : {0.8f, 0.5f}) squeeze(half);
     EXPECT_NEAR(shown(), 80, 0.1f) << "half a squeeze pumps nothing";
-    EXPECT_EQ(heard("squeeze"), 5u);
-    EXPECT_EQ(heard("suck"), 5u);
+    EXPECT_EQ(heard("squeeze"), 6u);
+    EXPECT_EQ(heard("suck"), 6u);
     vm.run("bp = 15");
     world.run(0.2);
     EXPECT_NEAR(shown(), 15, 0.1f);
