@@ -368,7 +368,6 @@ protected:
     float angle = 0;
     engine::Vector3 axis{0}, angularTarget{0}, angularMovement{0};
     bool initiatedFlick = false;
-    float flickStartVelocity = 1.5f;
     float flickDuration = 0.5f; // seconds
     double lastFlickTime = 0;
     bool isDragged = false, hasFixJoint = false, originRemoteGrab = false, detaching = false;

@@ -105,7 +105,6 @@ void BpMonitorController::EnableTeleportGrab(bool isTeleportGrab) {
 
 void BpMonitorController::OnGrab(Grabber* grabber) {
     if (!grabber || !item) return;
-    handSide = grabber->HandSide;
     hand = grabber->handPhysics;
     bool isCuff = std::any_of(grips.begin(), grips.end(), [&](Grip& grip) {
         return grip.onCuff && grip.point && grip.point == item->GetGrabPoint();

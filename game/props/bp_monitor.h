@@ -69,7 +69,6 @@ private:
     engine::Ref<engine::SceneObject> cuff;
     BpData lastReading;
     bool isMissingLogged = false; // a missing reading is logged only once
-    Hestan::ControllerHand handSide = Hestan::ControllerHand::Left;
     engine::Ref<Hestan::HandBody> hand;
     engine::IgnoredCollisions handAndPatient, handAndMonitor; // a pumping hand collides with neither of them
     float needleOffset = 0;                                   // degrees of the needle from its rest position
