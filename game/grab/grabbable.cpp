@@ -56,9 +56,9 @@ void Grabbable::onDestroy() {
         DropItem(false, false, false);
     }
     if (remoteGrabbing && !quitting) ResetGrabbing(); // the body may belong to a parent that isn't destroyed
-    // As children of the hands, the carriers aren't destroyed together with the item.
-    for (auto& carrier : {isOwnCarrier ? primaryCarrier : nullptr, secondaryCarrier})
-        if (carrier) carrier->destroy();
+    // As children of the hands, the grab transforms aren't destroyed together with the item.
+    for (auto& marker : {ownsGrabTransform ? primaryGrabTransform : nullptr, secondaryGrabTransform})
+        if (marker) marker->destroy();
     UnsubscribeFromMoveEvents();
     if (attachToGrabbable) std::erase(attachToGrabbable->attachedGrabbables, this);
     // Detach the items that aren't destroyed together with this one.
@@ -89,10 +89,10 @@ void Grabbable::leaveZone(const Transform& zone) {
 
 bool Grabbable::isHandleOnJoint() const { return isHandle() && rigid->object().get<Joint>(); }
 Pose Grabbable::bodyPoseFor(const Pose& pose) const {
-    return isHandle() ? pose * (object().pose().inverse() * carried().pose()) : pose;
+    return isHandle() ? pose * (object().pose().inverse() * movedObject().pose()) : pose;
 }
 Vector3 Grabbable::gripOnBody() const {
-    return isHandle() ? carried().toLocal(object().toWorld(GrabPositionOffset())) : GrabPositionOffset();
+    return isHandle() ? movedObject().toLocal(object().toWorld(GrabPositionOffset())) : GrabPositionOffset();
 }
 bool Grabbable::BeingHeldWithTwoHands() const {
     return (heldByGrabbers.size() > 1 && SecondaryGrabBehavior == OtherGrabBehavior::DualGrab) ||
@@ -112,19 +112,19 @@ Vector3 Grabbable::GrabRotationOffset() const {
 }
 
 SceneObject& Grabbable::grabTransform() {
-    if (!primaryCarrier) {
-        primaryCarrier = world().create(format("{0}'s Grab Transform", object().name()), &object());
-        isOwnCarrier = true;
+    if (!primaryGrabTransform) {
+        primaryGrabTransform = world().create(format("{0}'s Grab Transform", object().name()), &object());
+        ownsGrabTransform = true;
     }
-    return *primaryCarrier;
+    return *primaryGrabTransform;
 }
 
 SceneObject& Grabbable::grabTransformSecondary() {
-    if (!secondaryCarrier) {
-        secondaryCarrier = world().create("Grab Transform Secondary", &object());
-        secondaryCarrier->isHidden = true;
+    if (!secondaryGrabTransform) {
+        secondaryGrabTransform = world().create("Grab Transform Secondary", &object());
+        secondaryGrabTransform->isHidden = true;
     }
-    return *secondaryCarrier;
+    return *secondaryGrabTransform;
 }
 
 ControllerHand Grabbable::GetControllerHand(Grabber* g) const { return g ? g->HandSide : ControllerHand::None; }
@@ -170,8 +170,8 @@ Grabbable* Grabbable::otherHeldHandle() const {
     return nullptr;
 }
 
-// With several held handles, only one moves the body: the one whose `SecondaryGrabbable` is the other, otherwise the
-// one that was grabbed first.
+// When two handles of a body are held, only one moves it. This is the main handle, whose `SecondaryGrabbable` is the
+// other one. If neither is the main handle, it is the one that was grabbed first.
 bool Grabbable::leads() const {
     Grabbable* other = otherHeldHandle();
     if (!other) return true;

@@ -13,7 +13,7 @@ namespace Hestan {
 
 class PlayerRig;
 
-// Settings with separate values for a free item and for one that is dragged while attached.
+// One set of the settings that differ between a free item and one that is dragged while attached.
 struct GrabSettings {
     bool updateGrabbable = true;
     Hestan::GrabPhysics GrabPhysics = Hestan::GrabPhysics::Velocity;
@@ -144,7 +144,7 @@ public:
     engine::Vector3 GrabPositionOffset() const;
     engine::Vector3 GrabRotationOffset() const;
     Transform& grabTransform(); // target pose of the item; a child of the hand
-    void setGrabTransform(Transform* carrier) { primaryCarrier = carrier, isOwnCarrier = false; }
+    void setGrabTransform(Transform* marker) { primaryGrabTransform = marker, ownsGrabTransform = false; }
     Transform& grabTransformSecondary();
     bool LockPos() const { return positionLocked && enableLockPos; }
     bool LockRot() const { return rotationLocked && enableLockRot; }
@@ -274,7 +274,7 @@ protected:
     bool canBeMoved() const;
     bool isHeldBy(const Grabber& grabber) const;
     // A handle moves its parent, which has the body.
-    Transform& carried() const { return rigid ? rigid->object() : object(); }
+    Transform& movedObject() const { return rigid ? rigid->object() : object(); }
     bool isHandle() const { return rigid && &rigid->object() != &object(); }
     bool isHandleOnJoint() const;                             // such as a door's handle
     engine::Pose bodyPoseFor(const engine::Pose& pose) const; // the body's pose when this object has `pose`
@@ -344,7 +344,8 @@ protected:
     bool wasKinematic = false, usedGravity = true;
     engine::CollisionMode initialCollisionMode{};
     engine::Interpolation initialInterpolationMode{};
-    engine::Ref<Transform> originalParent, primaryGrabOffset, secondaryGrabOffset, primaryCarrier, secondaryCarrier;
+    engine::Ref<Transform> originalParent, primaryGrabOffset, secondaryGrabOffset, primaryGrabTransform,
+        secondaryGrabTransform;
     engine::Ref<engine::ConfigurableJoint> connectedJoint;
     engine::Ref<engine::FixedJoint> fixedJoint; // joint on the holding hand
     bool remoteGrabbing = false;
@@ -356,7 +357,7 @@ protected:
     double lastCollisionTime = -1, springUntil = -1;
     float timeWithoutCollision = 0;
     float sinceLimbContact = 1; // seconds since the item touched a patient's limb
-    bool didParentHands = false, isOwnCarrier = true;
+    bool didParentHands = false, ownsGrabTransform = true;
     // Incremented by each grab and each attachment, so that a caller notices when a listener has grabbed or attached
     // the item again.
     int grabCount = 0, attachCount = 0;
@@ -383,7 +384,8 @@ protected:
     bool quitting = false;
 };
 
-// Returns the grabbable that a collider belongs to or represents; null if there is none.
+// Returns the grabbable that a collider belongs to, also if the collider is a hand's copy of the item's own. Null if
+// there is none.
 Grabbable* grabbableOf(const engine::Collider& collider);
 
 }

@@ -181,8 +181,8 @@ void Grabbable::UnsubscribeFromMoveEvents() {
     // Remove the stored subscriptions, because the settings may have changed since they were added.
     for (auto& [event, key] : std::exchange(moveSubscriptions, {})) event->removeKey(key);
     bool isCarried = lockRequests > 0 || (grabbableIsLocked && positionLocked && rotationLocked);
-    if (isCarried && lockingGrabber && carried().parent() == &lockingGrabber->GrabbableParent())
-        carried().setParent(priorParent);
+    if (isCarried && lockingGrabber && movedObject().parent() == &lockingGrabber->GrabbableParent())
+        movedObject().setParent(priorParent);
     lockRequests = 0;
     grabbableIsLocked = isTeleporting = false;
 }
@@ -203,10 +203,10 @@ void Grabbable::LockGrabbable(bool lockPosition, bool lockRotation, bool overrid
     bool isCarried = lockRequests > 0 || (grabbableIsLocked && positionLocked && rotationLocked);
     positionLocked = lockPosition;
     rotationLocked = lockRotation;
-    if (lockPosition) lockedPosition = hand.toLocal(carried().position());
+    if (lockPosition) lockedPosition = hand.toLocal(movedObject().position());
     if (lockPosition && lockRotation) {
-        if (!isCarried) priorParent = carried().parent();
-        carried().setParent(&lockingGrabber->GrabbableParent());
+        if (!isCarried) priorParent = movedObject().parent();
+        movedObject().setParent(&lockingGrabber->GrabbableParent());
     }
     grabbableIsLocked = true;
 }
@@ -215,24 +215,24 @@ void Grabbable::UnlockGrabbable() {
     if (!BeingHeld || !grabbableIsLocked || !lockingGrabber || isTeleporting) return;
     SceneObject& hand = lockingGrabber->object();
     Vector3 place = hand.toWorld(lockedPosition);
-    float off = distance(carried().position(), place);
+    float off = distance(movedObject().position(), place);
     if (LockPos() && LockRot()) {
-        if (off > 0.001f) carried().setPosition(place);
+        if (off > 0.001f) movedObject().setPosition(place);
     } else if (LockPos()) {
         // Walking moves the item along, but not through obstacles.
-        if (off > 0.0005f) moveAlong(carried(), sweptPosition(carried(), place) - carried().position());
+        if (off > 0.0005f) moveAlong(movedObject(), sweptPosition(movedObject(), place) - movedObject().position());
     }
     // Restore the parent even if `enableLockPos` or `enableLockRot` has changed since the lock.
-    if (positionLocked && rotationLocked) carried().setParent(priorParent);
+    if (positionLocked && rotationLocked) movedObject().setParent(priorParent);
     grabbableIsLocked = false;
 }
 
 void Grabbable::RequestLockGrabbable() {
     if (RecentlyCollided()) return;
-    if (++lockRequests == 1) priorParent = carried().parent();
+    if (++lockRequests == 1) priorParent = movedObject().parent();
     if (!lockingGrabber) return;
-    carried().setParent(&lockingGrabber->GrabbableParent());
-    lockedPosition = lockingGrabber->object().toLocal(carried().position());
+    movedObject().setParent(&lockingGrabber->GrabbableParent());
+    lockedPosition = lockingGrabber->object().toLocal(movedObject().position());
 }
 
 void Grabbable::RequestUnlockGrabbable() {
@@ -241,7 +241,7 @@ void Grabbable::RequestUnlockGrabbable() {
 
 void Grabbable::ResetLockResets() {
     if (lockRequests <= 0) return;
-    carried().setParent(priorParent);
+    movedObject().setParent(priorParent);
     lockRequests = 0;
 }
 

@@ -27,7 +27,7 @@ public:
     engine::Ref<Grabber> inputGrabber;
 
     // False while an input hook is called for another hand than `primaryHand`. Listeners that need a single value
-    // ignore such calls, because the other hand's trigger value of 0 would cancel the pull.
+    // ignore such calls; otherwise the other hand's trigger value of 0 would count as releasing the trigger.
     bool isFromPrimaryHand() const;
     // Returns the hand that grabbed the item last or, after its release, the first one that still holds the item. Null
     // while no hand holds it.

@@ -121,17 +121,17 @@ void Grabbable::continueWith(Grabber& next) {
     SubscribeToMoveEvents();
 }
 
-// Attaches the carrier, which marks the item's target pose, to the hand.
+// Attaches the grab transform, which marks the item's target pose, to the hand.
 void Grabbable::carryBy(Grabber& by) {
     carriedBy = lockingGrabber = by;
     if (BeingHeldByProp && !IsPimple) object().setParent(&by.GrabbableParent()); // nothing else moves it with the prop
-    SceneObject& carrier = grabTransform();
-    carrier.setParent(&by.GrabbableParent());
+    SceneObject& marker = grabTransform();
+    marker.setParent(&by.GrabbableParent());
     by.object().setLocalRotation(inverse(euler(GrabRotationOffset())));
     if (GrabMechanic == GrabType::Precise) {
-        carrier.setPose(object().pose());
+        marker.setPose(object().pose());
     } else {
-        carrier.setLocalPose(-GrabPositionOffset() * object().localScale(), noRotation);
+        marker.setLocalPose(-GrabPositionOffset() * object().localScale(), noRotation);
         if (GrabMechanic == GrabType::SnapThenPrecise) snapEndTime = world().clock.time + snapToPreciseTransitionTime;
     }
 }
@@ -176,10 +176,10 @@ void Grabbable::placeHandModel(Grabber& by) {
 void Grabbable::grabWithSecondHand(Grabber& by) {
     secondaryGrabOffset = GetClosestGrabPoint(&by);
     addOnce(heldByGrabbers, &by);
-    SceneObject& carrier = grabTransformSecondary();
-    carrier.setParent(&by.object());
-    if (GrabMechanic == GrabType::Precise) carrier.setPose(object().pose());
-    else if (GrabMechanic == GrabType::Snap) carrier.setLocalPose(GrabPositionOffset(), noRotation);
+    SceneObject& marker = grabTransformSecondary();
+    marker.setParent(&by.object());
+    if (GrabMechanic == GrabType::Precise) marker.setPose(object().pose());
+    else if (GrabMechanic == GrabType::Snap) marker.setLocalPose(GrabPositionOffset(), noRotation);
     checkParentHands(&by);
     if (GrabMechanic != GrabType::Precise || !SnapHandModel || !secondaryGrabOffset || !by.HandsGraphics) return;
     by.HandsGraphics->setParent(secondaryGrabOffset);
@@ -246,7 +246,7 @@ void Grabbable::detachFromHand() {
     clearLookAtTransform();
     didParentHands = false;
     carriedBy = lockingGrabber = nullptr;
-    if (auto carrier = std::exchange(primaryCarrier, nullptr); carrier && isOwnCarrier) carrier->destroy();
+    if (auto marker = std::exchange(primaryGrabTransform, nullptr); marker && ownsGrabTransform) marker->destroy();
 }
 
 void Grabbable::releasePrimary(Grabber& by, bool resetVelocity, bool resetParent, bool switchHand) {

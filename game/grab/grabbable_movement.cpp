@@ -268,34 +268,34 @@ float Grabbable::snapProgress() const {
 }
 
 void Grabbable::UpdateKinematicPhysics() {
-    SceneObject& carrier = grabTransform();
+    SceneObject& marker = grabTransform();
     Grabber* hand = GetPrimaryGrabber();
     float step = world().clock.step;
     // A child of the hand moves with it.
-    bool isPartOfHand = ParentToHands && !isHandle() && carrier.parent() && object().parent() == carrier.parent();
+    bool isPartOfHand = ParentToHands && !isHandle() && marker.parent() && object().parent() == marker.parent();
     auto follow = [&] {
-        isPartOfHand ? object().setLocalPose(carrier.localPosition(), carrier.localRotation()) : moveTo(carrier.pose());
+        isPartOfHand ? object().setLocalPose(marker.localPosition(), marker.localRotation()) : moveTo(marker.pose());
     };
     if (GrabMechanic == GrabType::Precise) return follow();
     if (GrabMechanic == GrabType::SnapThenPrecise) {
         float duration = snapToPreciseTransitionTime;
         float t = duration > 0 ? clamp01((world().clock.time - snapEndTime + duration) / duration) : 1;
         if (t >= 0.99999f || !hand) return follow();
-        carried().setPose(
-            bodyPoseFor({lerp(hand->object().toWorld(-GrabPositionOffset()), carrier.position(), t),
-                         slerp(hand->object().rotation() * euler(GrabRotationOffset()), carrier.rotation(), t)}));
+        movedObject().setPose(
+            bodyPoseFor({lerp(hand->object().toWorld(-GrabPositionOffset()), marker.position(), t),
+                         slerp(hand->object().rotation() * euler(GrabRotationOffset()), marker.rotation(), t)}));
         return;
     }
     Vector3 target = GetGrabbersAveragedPosition();
     if (!hand) {
         moveTo({target, object().rotation()});
-        object().setLocalRotation(carrier.localRotation());
+        object().setLocalRotation(marker.localRotation());
     } else if (isPartOfHand) {
-        object().setLocalPose(lerp(object().localPosition(), carrier.localPosition(), snapProgress()),
-                              lerp(object().localRotation(), carrier.localRotation(), 10 * step));
+        object().setLocalPose(lerp(object().localPosition(), marker.localPosition(), snapProgress()),
+                              lerp(object().localRotation(), marker.localRotation(), 10 * step));
     } else {
         moveTo({lerp(object().position(), target, snapProgress()),
-                lerp(object().rotation(), carrier.rotation(), 20 * step)});
+                lerp(object().rotation(), marker.rotation(), 20 * step)});
     }
 }
 
@@ -324,7 +324,7 @@ void Grabbable::showInHand() {
                      ? snapProgress() < 1 || world().clock.time - LastGrabTime < turnTime
                      : GrabMechanic == GrabType::SnapThenPrecise && world().clock.time < snapEndTime;
     Pose body = bodyPoseFor(place);
-    if (!flies && !isKeptByRope(*this, *rigid, body.position)) carried().showAt(body.position, body.rotation);
+    if (!flies && !isKeptByRope(*this, *rigid, body.position)) movedObject().showAt(body.position, body.rotation);
 }
 
 void Grabbable::UpdateVelocityPhysics() {

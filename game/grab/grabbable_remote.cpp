@@ -11,9 +11,9 @@ void Grabbable::GrabRemoteItem(Grabber& grabbedBy) {
     if (attachToGrabbable) DetachFromGrabbable(true); // otherwise a needle would stay in the patient
     if (!isAlive()) return;
     flyingTo = grabbedBy;
-    SceneObject& carrier = grabTransform();
-    carrier.setParent(&grabbedBy.GrabbableParent());
-    carrier.setLocalPose(-GrabPositionOffset() * object().localScale(), euler(GrabRotationOffset()));
+    SceneObject& marker = grabTransform();
+    marker.setParent(&grabbedBy.GrabbableParent());
+    marker.setLocalPose(-GrabPositionOffset() * object().localScale(), euler(GrabRotationOffset()));
     remoteGrabbing = true;
     notifyListeners(events, [this](GrabbableEvents& listener) { listener.OnGrabRemote(this); });
 }
@@ -44,7 +44,7 @@ void Grabbable::moveToTarget() {
     Vector3 target;
     Quaternion turn;
     remoteTarget(target, turn);
-    carried().setPose(bodyPoseFor({target, grabTransform().rotation()}));
+    movedObject().setPose(bodyPoseFor({target, grabTransform().rotation()}));
 }
 
 void Grabbable::finishRemoteGrab() {
