@@ -227,7 +227,7 @@ static bool play(Options options) {
     return false;
 }
 
-// Shows the error in a window, for players who started the game without a terminal.
+// Shows the error in a window, for players who started the game with a double click and see no terminal.
 static void tellPlayer(const std::exception& failure) {
     for (int signal : {SIGINT, SIGTERM}) std::signal(signal, SIG_DFL); // nothing is left to shut down
     if (dynamic_cast<const AlreadyRuns*>(&failure))
@@ -261,7 +261,7 @@ int main(int count, char** words) {
         return 0;
     } catch (const std::exception& error) {
         std::fprintf(stderr, "varnholt: %s\n", error.what());
-        if (count == 1) tellPlayer(error);
+        if (count == 1) tellPlayer(error); // a double click passes no arguments
         return 1;
     }
 }

@@ -56,8 +56,8 @@ protected:
     friend class TweenRunner;
     Tween() = default;
     virtual void begin() {} // reads the start values
-    // Applies the change between two eased fractions of a loop. `offset` is the number of full changes that earlier
-    // incremental loops have added.
+    // Applies the change between two eased fractions of a loop. `offset` is the number of finished incremental loops;
+    // each has added the whole change to the value.
     virtual void show(float before, float after, float offset, bool callbacks) = 0;
     virtual bool isOrphan() const { return target.identityOrNull() && !target; }
     void goTo(double time, bool callbacks);

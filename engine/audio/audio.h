@@ -66,7 +66,7 @@ struct StartedSound {
 };
 
 // Mixes the sounds of a world: world.part<Audio>(). With a sound card, it mixes continuously. Without one, each frame
-// mixes as much sound as it lasts, so that tests control the audio clock.
+// mixes sound of the frame's duration, so that tests control the audio clock.
 class Audio {
 public:
     static constexpr int rate = 48000;

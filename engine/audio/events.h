@@ -55,7 +55,8 @@ public:
     ~SoundInstance() override {
         if (channel) channel->stop();
     }
-    void start(); // starts or restarts it at the timeline position
+    // Starts or restarts it, at the timeline position that was set since the last start, otherwise at the beginning.
+    void start();
     void stop(StopMode mode = StopMode::AllowFadeOut);
     void release(); // destroys it once it has stopped; references to it become null
 

@@ -64,8 +64,8 @@ Content::Place Content::findExactly(const std::string& given) {
 }
 
 Content::Place Content::find(const std::string& address, const Class* type, bool isPart) {
-    // Packed scripts have no extension: as a text, "fair/shop" is a script; as a template, it is the file
-    // fair/shop.json.
+    // Packed scripts have no extension. When a text is requested, "fair/shop" is therefore a script; when a template is
+    // requested, it is the file fair/shop.json.
     bool isText =
         !type || type->isA(classOf<TextAsset>()) || type->isA(classOf<ByteAsset>()) || classOf<StoredFile>().isA(*type);
     bool isExact = isText || std::filesystem::path(address).has_extension();
@@ -73,7 +73,7 @@ Content::Place Content::find(const std::string& address, const Class* type, bool
         if (auto place = findExactly(address)) return place;
     for (bool fitting : {true, false}) { // of "pen.png" and "pen.json", prefer the one that can be read as this type
         if (fitting && !type) continue;
-        // "tent" is tent.json, which refers to the model tent.glb; "tent#door" is a part of that model.
+        // Prefer models only for addresses of parts: "tent" is tent.json, but "tent#door" is in the model tent.glb.
         for (bool ofParts : {isPart, !isPart}) {
             for (auto& reader : readers()) {
                 if (reader.knowsParts != ofParts || (fitting && !fits(reader, *type))) continue;
@@ -177,7 +177,7 @@ Keep<Asset> Content::read(const Place& place, const std::string& address, const 
         if (!named && isTree(json) && &type == &classOf<Asset>()) named = Class::find("engine.Template");
     }
     const Class* nodes = named && &type == &classOf<Asset>() ? Class::find("engine.GraphNode") : nullptr;
-    bool isGraph = nodes && named->isA(*nodes); // a graph's file names the class of its root node as its type
+    bool isGraph = nodes && named->isA(*nodes); // "type" in a graph's file is the class of its root node
     const Class& wanted = isGraph ? *Class::find("engine.BehaviourGraph") : named && named->isA(type) ? *named : type;
     const Reader* best = nullptr;
     for (auto& reader : readers()) {

@@ -156,7 +156,7 @@ void clearPreloaded() {
     auto round = std::exchange(currentRound(), nullptr);
     if (!round) return;
     round->giveUp();
-    auto known = std::move(round->shared);    // destroyed on this thread, because the game uses them
+    auto known = std::move(round->shared);    // released on this thread, because the game may still use these assets
     runInPool([round = std::move(round)] {}); // freeing much memory takes a while
 }
 

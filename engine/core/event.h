@@ -72,7 +72,8 @@ public:
     void removeAll() { // removes the listeners that were added at run time
         removeWhere([](const Listener& l) { return !l.stored; });
     }
-    void clear() { list.reset(); } // `list` becomes null first, because destructors of listeners may use it
+    // `reset` makes `list` null before it destroys the listeners, whose destructors may use this event.
+    void clear() { list.reset(); }
 
     template <class Call> void eachStored(Call&& call) const {
         if (!list) return;

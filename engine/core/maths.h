@@ -87,7 +87,7 @@ float perlin(float x, float y); // 0 to 1; 0.5 at integer coordinates
 // --- vectors
 bool isZero(const Vector3& v); // squared length below 1e-10
 bool same(const Vector2& a, const Vector2& b);
-bool same(const Vector3& a, const Vector3& b); // squared distance below 9.99999944e-11
+bool same(const Vector3& a, const Vector3& b); // squared distance below about 1e-10
 bool same(const Vector4& a, const Vector4& b);
 bool same(const Quaternion& a, const Quaternion& b); // dot above 0.999999
 float length(const Vector2& v);

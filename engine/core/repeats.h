@@ -31,7 +31,7 @@ class Repeats {
     std::vector<Entry> entries;
 
 public:
-    void forget() { // for a new handler, which has not received the errors yet
+    void forget() { // for a new log handler, which has not received the errors yet
         std::lock_guard lock(mutex);
         entries.clear();
     }

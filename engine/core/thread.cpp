@@ -14,7 +14,7 @@ namespace engine {
 
 using namespace std::chrono_literals;
 
-// Created before `main` runs, because its constructor takes the current thread for the main thread.
+// Created before `main` runs, because it stores the id of the thread that creates it as that of the main thread.
 static MainThread theMainThread;
 MainThread& mainThread() { return theMainThread; }
 
@@ -40,7 +40,7 @@ void MainThread::drain() {
 }
 
 bool MainThread::runTurn() {
-    if (next == running.size()) { // otherwise this call is nested in the current turn, which continues
+    if (next == running.size()) { // otherwise a function of this turn has called `drain`, which runs the rest of them
         running.clear();          // keeps its capacity
         next = 0;
         std::lock_guard lock(mutex);
@@ -194,7 +194,7 @@ private:
     void run(std::stop_token stop) {
         std::unique_lock lock(mutex);
         while (!stop.stop_requested()) {
-            // Other threads can take the last batch at any moment, because they don't need the lock for it.
+            // Other threads take batches without the lock. So there may be none left, even if `hasWork` was just true.
             auto found = std::find_if(shared.begin(), shared.end(), [](auto& batches) { return !batches->isTaken(); });
             if (found != shared.end()) {
                 auto batches = *found;

@@ -54,7 +54,8 @@ static Matrix perspectiveWithin(const Vector4& edges, float near, float far) {
     return m;
 }
 
-// Returns the edges of a view from the midpoint between the eyes. It contains the views of both, even if they diverge.
+// Returns the edges of a single view for both eyes, from the midpoint between them. It includes all directions in which
+// either eye looks, but ignores the distance between the eyes.
 static Vector4 edgesOfBothEyes() {
     Vector4 all(0);
     for (Eye which : {Eye::Left, Eye::Right}) {

@@ -13,8 +13,8 @@ struct TextureMergeRect {
     float rotation = 0; // degrees
 };
 
-// Draws atlases with its shaders. The records in textureMergeRects are reused, so that a change of clothes creates no
-// materials.
+// Draws atlases with its shaders. The next atlas reuses the records in textureMergeRects and their materials, so that a
+// change of clothes creates no new ones.
 class TextureMerge : public engine::StoredAsset {
 public:
     engine::Keep<engine::Material> material;

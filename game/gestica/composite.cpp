@@ -13,7 +13,8 @@ namespace Gestica {
 static FirstPersonAnimationExecutorBase* baseOf(IFirstPersonAnimationExecutor* executor) {
     return dynamic_cast<FirstPersonAnimationExecutorBase*>(executor);
 }
-// While an item plays, only the composite itself returns the hands to their rest pose.
+// Sets whether an executor returns the hands to their rest pose when it ends. It doesn't while it plays an animation of
+// the composite, because the composite does so itself.
 static void allowReturn(IFirstPersonAnimationExecutor& executor, bool isAllowed) {
     if (auto* base = baseOf(&executor)) base->SetShouldRestoreToInitial(isAllowed);
 }
@@ -85,7 +86,7 @@ void CompositeAnimationExecutor::OnAnimationUpdate(float t) {
         entry.LocalTime = item.GetLocalTime(t);
         entry.BlendWeight = item.GetBlendWeight(entry.LocalTime);
         if (auto* base = baseOf(executor)) base->SetProgress(entry.LocalTime * item.PlaybackSpeed);
-        executor->Update(); // the animation's listeners may stop the composite
+        executor->Update(); // a listener may stop the composite, which destroys `entry`
     }
 }
 

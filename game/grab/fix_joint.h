@@ -32,7 +32,7 @@ public:
     float springStiffness = 10, damper = 2;
     engine::Vector3 velocity{0};      // metres per second, in the item's local space
     engine::Vector3 moveForward{0};   // signed direction of the free axis; zero when the item can't slide
-    bool bDistanceBreak = false;      // true: sliding against the allowed direction, past the limit, breaks the joint
+    bool bDistanceBreak = false;      // true: pulling the item out past the limit breaks the joint
     float positionResponseFactor = 1; // unused, kept for existing content
     engine::Vector2 maxPositionOffset{0.02f, -0.02f}; // metres: x along `moveForward`, y against it (negative)
     bool bMoveForward = true;
@@ -48,7 +48,7 @@ public:
     engine::Event<> OnBreakEvent;
     bool lockPositionX = true, lockPositionY = true, lockPositionZ = true;
     engine::Vector3 localPullOffset{0};
-    // Called with the metres that the item slid in the allowed direction.
+    // Called with the item's depth in metres whenever it slides while it is pushed in.
     engine::Callback<void(float)> onTinyItemPullPush;
     bool bCanBreak = true;             // false once the joint has broken
     bool nextFrameForceFollow = false; // unused, kept for existing content
@@ -90,8 +90,8 @@ public:
     void RegisterRagdollUpdateEvent(LimbBody* ragdoll);
     engine::Routine DelayedBreakCallback();
 
-    // Moves the item to the target's current position. `StepJoint` does this only after the frame. Returns false if
-    // there is no valid target.
+    // Moves the item to the target's current position immediately, without waiting for the next `StepJoint`. Returns
+    // false if there is no valid target.
     bool followTarget();
     void StepJoint();
     void ApplySpring(engine::Vector3& step, Hestan::Grabber* by);

@@ -34,7 +34,7 @@ public:
     engine::Ref<HumanBodyBonesReference> sourceHumanBodyBonesReference, targetHumanBodyBonesReference;
     engine::Ref<Transform> sourceRoot, targetRoot;
     std::vector<BonePair> bonePairs;
-    bool overrideSyncSettings = false; // the settings that begin with `global` replace those of the pairs
+    bool overrideSyncSettings = false; // true: the next six settings replace those of the pairs
     bool globalSyncLocalPosition = true, globalSyncLocalRotation = true, globalSyncLocalScale = false;
     float globalPositionSpeed = 10, globalRotationSpeed = 10, globalScaleSyncTime = 0.5f;
     bool resetTargetBones = false; // true while the figure returns to its own pose

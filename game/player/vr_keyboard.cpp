@@ -64,8 +64,8 @@ void VRKeyboardKey::onCreate() {
 
 void VRKeyboardKey::ToggleShift() {
     UseShiftKey = !UseShiftKey;
-    if (thisButtonText && !KeycodeShift.empty())
-        thisButtonText->setText(UseShiftKey ? KeycodeShift : Keycode); // keys without shift may show a symbol
+    if (thisButtonText && !KeycodeShift.empty()) // other keys keep their label, which may be a symbol
+        thisButtonText->setText(UseShiftKey ? KeycodeShift : Keycode);
 }
 
 void VRKeyboardKey::OnKeyHit() { OnKeyHit(UseShiftKey && !KeycodeShift.empty() ? KeycodeShift : Keycode); }

@@ -27,7 +27,7 @@ void OxygenCylinderController::onEnable() {
 void OxygenCylinderController::onFrame() {
     body.update();
     if (currentState == OxygenCylinderState::Using)
-        AudioManager::Instance().Set3DAttributes(breath, object()); // the sound follows the mask
+        AudioManager::Instance().Set3DAttributes(breath, object()); // the sound follows the cylinder
 }
 
 void OxygenCylinderController::onDisable() {

@@ -19,20 +19,20 @@ public:
         LoadBlackboardAsync, LoadAnimatorControllerAsync, LoadRichFontAssetAsync;
     static Load LoadSpriteAtlasAsync; // the result contains the sprites
     static Handle LoadAsset(const std::string& address, Loaded callback);
-    // Returns a font of the program's own resources, or null.
+    // Loads only fonts, from the program's own resources. Returns null if there is no such font.
     static engine::Keep<engine::Asset> LoadByResource(const std::string& path);
     static void Release(engine::Ref<engine::Loading> handle); // has no effect on a released handle
 
     // Loads a scene. Mode 0 replaces the loaded scenes, mode 1 adds to them.
     static bool LoadSceneSync(const std::string& address, int mode);
+    // The next two functions cover the view before they load the scene. If `throughAB` is false, they use only the file
+    // name in the address: they load "scenes/NAME", and always replace the loaded scenes.
     static void LoadSceneAsync(const std::string& address, int mode, Action action, bool throughAB);
-    // Covers the view, and then loads the scene. If `throughAB` is false, only the file name in the address counts:
-    // loads "scenes/NAME", and always replaces the loaded scenes.
     static engine::Routine FadeThenLoadScene(std::string address, int mode, Action action, bool throughAB);
 
     static inline engine::PerWorld<bool> UseSceenFader; // true: the view fades out; false: it is covered at once
     static inline engine::PerWorld<engine::Ref<Hestan::ScreenFader>> sf; // the fader in use
-    static inline engine::PerWorld<float> ScreenFadeTime{0.5f}; // seconds between the start of the fade and of loading
+    static inline engine::PerWorld<float> ScreenFadeTime{0.5f};          // seconds of fading before the scene is loaded
 
     // Preloads the scene's content. Call it while the view is being covered, before the scene is loaded.
     static void prepare(const std::string& address);

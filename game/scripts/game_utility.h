@@ -5,7 +5,7 @@
 #include "engine/physics/physics.h"
 #include "engine/ui/slider.h"
 
-// Recorded layers of objects.
+// The layers that objects had when `RecordLayers` was called, for `RestoreLayers`.
 using LayerRecord = std::unordered_map<engine::Ref<engine::SceneObject>, int, engine::SameObject<engine::SceneObject>,
                                        engine::SameObject<engine::SceneObject>>;
 

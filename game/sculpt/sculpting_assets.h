@@ -49,7 +49,8 @@ public:
 class Plastrel_SubMesh : public engine::StoredAsset {
 public:
     std::string subname = "SubMesh";
-    int index = 0; // without `vertexIndices`: 1 is the skin under a shirt, 2 the skin under shorts
+    // Selects the vertices if `subMesh` has no `vertexIndices`: 1 for the skin under a shirt, 2 for that under shorts.
+    int index = 0;
     engine::Keep<engine::Texture> maskTex;
     MaskChannel channelMask = MaskChannel::All;
     MaskArea maskArea = MaskArea::All;

@@ -31,7 +31,8 @@ public:
     engine::Vector3 GetClosestPointOnPlane(const engine::Vector3& point, BoxBoundPlane plane) const;
 };
 
-// A capsule along y. It is as wide as it is high, because existing scenes rely on that.
+// Two overlapping cylinders along y instead of a true capsule, because existing scenes rely on that: one has `radius`
+// and the height `height + 2 * radius`, the other the radius `height / 2 + radius` and `height`.
 class CapsuleBound : public ShapeBoundBase {
 public:
     CapsuleBound() = default;

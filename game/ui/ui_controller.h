@@ -2,7 +2,8 @@
 
 #include "engine/graphics/camera.h"
 
-// Keeps the root of all panels in front of the player, mainly after a teleport.
+// Moves panels after a teleport, so that they stay in front of the player. `uiControllerType` selects how; by default,
+// they don't move.
 class UIController : public engine::Component {
 public:
     enum class UIControllerType { None, Follow, HUD, FrontCenter };
@@ -32,7 +33,7 @@ public:
     void onFrame() override { Update(); }
 
 private:
-    // Horizontal direction of the head; the last one while it looks straight up or down.
+    // Horizontal direction of the head; while the player looks straight up or down, the direction of the panels.
     engine::Vector3 heading() const;
     void frontCenter();
     void moveTo(const engine::Vector3& flatForward);
