@@ -1,4 +1,4 @@
-#include "game/player/auto_fit_background.h"
+#include "game/touch/auto_fit_background.h"
 
 #include "engine/graphics/camera.h"
 
