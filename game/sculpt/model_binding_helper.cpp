@@ -1,6 +1,6 @@
 #include "game/sculpt/model_binding_helper.h"
 
-#include "game/mechanisms/set_up_helpers.h"
+#include "game/mechanisms/ragdoll_helper.h"
 #include "game/sculpt/plastrel_thread.h"
 
 using namespace engine;

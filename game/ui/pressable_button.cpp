@@ -1,6 +1,6 @@
 #include "game/ui/pressable_button.h"
 
-#include "game/props/movers.h"
+#include "game/props/trigger_event.h"
 #include "game/sound/audio_manager.h"
 
 #include <algorithm>

@@ -2,10 +2,11 @@
 #include "tests/support/studio.h"
 
 #include "engine/script/vm.h"
+#include "game/dressup/animator_override_controller_extensions.h"
 #include "game/dressup/character_stage.h"
 #include "game/dressup/dress.h"
-#include "game/dressup/override_clips.h"
 #include "game/dressup/runtime_dress_data_manager.h"
+#include "game/dressup/space_math_utility.h"
 #include "game/mechanisms/grab_rings.h"
 
 using namespace fitting;

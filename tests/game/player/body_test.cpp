@@ -3,7 +3,7 @@
 #include "engine/scene/template.h"
 #include "game/grab/grab_point.h"
 #include "game/player/avatar_body.h"
-#include "game/player/body_helpers.h"
+#include "game/player/calibrate_player_height.h"
 #include "game/player/climbing.h"
 #include "game/player/head_collision.h"
 #include "game/player/moving_platform.h"
@@ -12,6 +12,8 @@
 #include "game/player/player_teleport.h"
 #include "game/player/sit_down_response.h"
 #include "game/player/speech_fader.h"
+#include "game/player/toggle_active_on_input_action.h"
+#include "game/player/xr_input_condition.h"
 #include "tests/support/player.h"
 
 using namespace engine;

@@ -3,8 +3,9 @@
 #include "game/props/bottle_water.h"
 #include "game/props/joint_helpers.h"
 #include "game/props/mjolnir.h"
-#include "game/props/movers.h"
+#include "game/props/rigid_move_helper.h"
 #include "game/props/snap_zone_event.h"
+#include "game/props/spline_container_helper.h"
 #include "tests/support/player.h"
 #include "tests/support/script_bus.h"
 

@@ -1,4 +1,8 @@
-#include "game/props/small_props.h"
+#include "engine/graphics/particles.h"
+#include "engine/physics/body.h"
+#include "game/props/auto_car.h"
+#include "game/props/particle_stopped.h"
+#include "game/props/record_grabbable_pos.h"
 #include "game/props/stethoscope.h"
 #include "tests/support/player.h"
 

@@ -1,4 +1,4 @@
-#include "game/dressup/override_clips.h"
+#include "game/dressup/animator_override_controller_extensions.h"
 
 #include "engine/scene/object.h"
 
@@ -85,19 +85,6 @@ void Clips::SetDancer90OverrideClip(SceneObject& object, Clip* clip, bool bIk, f
     animator->play(bIk ? "common_1" : "common_off_footik_1");
 }
 
-Vector3 SpaceMathUtility::GetSymmetricPoint(const Vector3& point, const Vector3& center, const Vector3& normal) {
-    return point - normal * (2 * dot(point - center, normal));
-}
-Quaternion SpaceMathUtility::GetMirrorRotation(const Quaternion& rot, const Vector3& center, const Vector3& normal) {
-    return lookRotation(GetSymmetricPoint(rot * forward, center, normal), GetSymmetricPoint(rot * up, center, normal));
-}
-
-Quaternion SpaceMathUtility::AverageRotation(const std::vector<Quaternion>& rotations) {
-    Vector3 ahead(0), above(0);
-    for (const Quaternion& rotation : rotations) ahead += rotation * forward, above += rotation * up;
-    return lookRotation(normalized(ahead), normalized(above));
-}
-
 }
 
 using Varnholt::Framework::AnimatorOverrideControllerExtensions;
@@ -111,8 +98,4 @@ DESCRIBE(Varnholt::Framework::AnimatorOverrideControllerExtensions, Record) {
     method<Args<const Objects&>::of(&Self::StopAnimator)>("StopAnimator");
     method<Args<SceneObject&>::of(&Self::StopAnimator)>("StopAnimator");
     METHODS(SetAnimatorMirror, SetDancer90OverrideClip, SetOverrideClipSmooth);
-}
-
-DESCRIBE(Varnholt::Framework::SpaceMathUtility, Record) {
-    METHODS(GetSymmetricPoint, GetMirrorRotation, AverageRotation);
 }

@@ -1,37 +1,6 @@
-#include "game/props/movers.h"
-
-#include <cmath>
+#include "game/props/spline_container_helper.h"
 
 using namespace engine;
-
-// Done before `onStart`, because scripts may call `Recover` before the first frame.
-void RigidMoveHelper::onCreate() { initPosition = object().localPosition(); }
-void RigidMoveHelper::onStart() {
-    rb = object().get<Body>();
-    if (rb) rb->setKinematic(true);
-    initPosition = object().localPosition();
-}
-
-void RigidMoveHelper::MoveTo(float t) {
-    target = t;
-    initialState = finishMove = false;
-}
-
-void RigidMoveHelper::Recover() {
-    initialState = true;
-    object().setLocalPosition(initPosition);
-}
-
-void RigidMoveHelper::onStep() {
-    if (initialState || finishMove || !rb) return;
-    float left = target - object().localPosition().y;
-    bool arrives = std::abs(left) < moveStep;
-    float step = arrives ? left : std::copysign(moveStep, left);
-    rb->moveTo(object().position() + object().vectorToWorld({0, step, 0}));
-    if (!arrives) return;
-    finishMove = true;
-    afterMove.raise();
-}
 
 void SplineContainerHelper::InitSplineContainer() {
     auto found = object().allInChildren<SplineContainer>(true);
@@ -71,16 +40,6 @@ void SplineContainerHelper::RenormalizeSplineContainer() {
     clear(object());
     for (auto& path : splineContainers)
         if (path) clear(path->object());
-}
-
-DESCRIBE(RigidMoveHelper, Component) {
-    FIELDS(rb, target, moveStep, initialState, finishMove, initPosition);
-    EVENTS(afterMove);
-    METHODS(MoveTo, Recover);
-}
-DESCRIBE(TriggerEvent, Component) {
-    event<&Self::onTriggerEnterCallback>("onTriggerEnter");
-    event<&Self::onTriggerExitCallback>("onTriggerExit");
 }
 DESCRIBE(SplineContainerHelper, Component) {
     FIELDS(splineContainers);

@@ -1,4 +1,4 @@
-#include "game/props/small_props.h"
+#include "game/props/auto_car.h"
 
 using namespace engine;
 
@@ -16,27 +16,7 @@ void AutoCar::onFrame() {
         object().setRotation(lookRotation(ahead) * euler({0, 180, 0})); // the car's model faces backward
 }
 
-void ParticleStopped::onStart() {
-    if (auto* effect = object().get<ParticleEffect>())
-        effect->onStopped.add(*this, &ParticleStopped::OnParticleSystemStopped);
-}
-
-void RecordGrabbablepos::OnReset() {
-    object().setPose(pos, rotion);
-    auto* body = object().get<Body>();
-    if (!body) return;
-    body->setVelocity(Vector3(0)); // otherwise a thrown object would fly on from here
-    body->setAngularVelocity(Vector3(0));
-}
-
 DESCRIBE(AutoCar, Component) {
     FIELDS(points, speed, currentPointIndex);
     field<&Self::targetPoint>("targetPoint").isStored = false;
 }
-DESCRIBE(ParticleStopped, Component) { method<&Self::OnParticleSystemStopped>("OnParticleSystemStopped"); }
-DESCRIBE(RecordGrabbablepos, Component) {
-    field<&Self::pos>("pos").isStored = false;
-    field<&Self::rotion>("rotion").isStored = false;
-    METHODS(OnReset);
-}
-DESCRIBE(RigidbodyHeavyCenter, Component) { FIELDS(gizmoColor, sphereSize, axisLength); }

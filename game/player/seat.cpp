@@ -1,0 +1,4 @@
+#include "game/player/seat.h"
+
+using namespace engine;
+DESCRIBE(Hestan::Seat, Component) { field<&Self::index>("index"); }
