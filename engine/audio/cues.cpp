@@ -23,14 +23,15 @@ void MusicPlayer::play(float from) {
     if (!track) return;
     SoundEvents& events = world().part<SoundEvents>();
     instance = events.create(track->music);
+    current = track;
     instance->place = SoundPlace::of(object());
     instance->setTimelinePosition(int(from * 1000));
     instance->start();
     followTimeScale();
     last = time(); // whole milliseconds, so it may be a little less than `from`
-    next = size_t(
-        std::lower_bound(track->events.begin(), track->events.end(), from, [](auto& e, float t) { return e->at < t; }) -
-        track->events.begin());
+    auto& cues = current->events;
+    next = size_t(std::lower_bound(cues.begin(), cues.end(), from, [](auto& e, float t) { return e->at < t; }) -
+                  cues.begin());
 }
 void MusicPlayer::pause(bool paused) {
     if (instance) instance->paused = paused;
@@ -39,6 +40,7 @@ void MusicPlayer::stop() {
     if (!instance) return;
     instance->stop();
     std::exchange(instance, nullptr)->release();
+    current = nullptr;
 }
 float MusicPlayer::time() const { return instance ? float(instance->timelinePosition()) / 1000 : 0; }
 
@@ -64,8 +66,8 @@ void MusicPlayer::onFrame() {
 
 void MusicPlayer::raiseUntil(float time) {
     Keep<SoundInstance> played = instance;
-    while (played && played == instance && next < track->events.size() && track->events[next]->at <= time) {
-        Keep<MusicEvent> event = track->events[next++];
+    while (played && played == instance && next < current->events.size() && current->events[next]->at <= time) {
+        Keep<MusicEvent> event = current->events[next++];
         onEvent.raise(event.get());
     }
 }

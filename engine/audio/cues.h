@@ -52,7 +52,8 @@ private:
     void followTimeScale();
     void raiseUntil(float time);
     Keep<SoundInstance> instance;
-    size_t next = 0;
+    Keep<MusicTrack> current; // the track that plays, because `track` may already be the next one
+    size_t next = 0;          // index of the next event
     float last = 0;
 };
 

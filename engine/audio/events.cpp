@@ -206,7 +206,11 @@ void SoundEvents::unloadBank(const std::string& name) {
             return true;
         });
         auto found = events.find(description->path);
-        if (found != events.end() && found->second == description) events.erase(found);
+        if (found == events.end() || found->second != description) continue;
+        events.erase(found);
+        for (auto& [other, descriptions] : banks) // another bank may have the same event
+            for (auto& same : descriptions)
+                if (same->path == description->path) events[same->path] = same;
     }
 }
 

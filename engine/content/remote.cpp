@@ -76,21 +76,24 @@ void Content::finishAttempt(const Location& location, const Arrival& arrival, co
         else logWarning("{0}; it is downloaded again", result.failure), store->drop(location.key, options);
         return;
     }
-    arriving.erase(options.hash);
+    // Several loads can wait for the same download. The first one that continues stores the bundle or removes the file.
+    auto current = arriving.find(options.hash);
+    bool isFirst = current != arriving.end() && current->second == arrival.call;
+    if (isFirst) arriving.erase(current);
     if (result.bundle) {
         firstSent.erase(options.hash);
         opened[options.hash] = result.bundle;
-        if (!arrival.file.empty()) guarded("storing a bundle", [&] { store->keep(location.key, options); });
+        if (isFirst && !arrival.file.empty()) guarded("storing a bundle", [&] { store->keep(location.key, options); });
         return;
     }
     std::error_code none;
-    std::filesystem::remove(arrival.file, none);
+    if (isFirst) std::filesystem::remove(arrival.file, none);
     const HttpResponse& response = arrival.call->wait();
     if (response.result == HttpResult::DataProcessingError && !arrival.file.empty()) { // the disk may be full
         if (purpose == Purpose::Store)
             throw Error("{0} could not be stored on this device: {1}", location.key, response.error);
-        if (unstored.insert(options.hash).second)
-            return logWarning("{0}; it is not stored", response.error); // the game can use it without storing it
+        if (unstored.insert(options.hash).second) logWarning("{0}; it is not stored", response.error);
+        return; // the game can use it without storing it
     }
     bool mayHelp = response.isGood() || response.result == HttpResult::ConnectionError || response.status >= 500;
     if (mayHelp && ++attempts <= options.retryCount) return;

@@ -87,9 +87,10 @@ Database::Statement Database::prepare(const std::string& text, const std::vector
 
 int Database::execute(const std::string& text, const std::vector<SqlValue>& values) {
     Statement statement = prepare(text, values);
-    bool writes = !sqlite3_stmt_readonly(statement);
+    int before = sqlite3_total_changes(connection);
     while (statement.next()) {}
-    return writes ? sqlite3_changes(connection) : 0;
+    // After a statement such as "create table", `sqlite3_changes` still returns the count of an earlier one.
+    return sqlite3_total_changes(connection) == before ? 0 : sqlite3_changes(connection);
 }
 
 static SqlValue columnValue(sqlite3_stmt* statement, int column) {

@@ -314,14 +314,18 @@ private:
             curl_multi_perform(multi, &left);
             while (CURLMsg* message = curl_multi_info_read(multi, &left))
                 if (message->msg == CURLMSG_DONE) end(message->easy_handle, message->data.result);
-            for (auto& transfer : std::vector(running.begin(), running.end()))
-                if (transfer->cancelled) end(transfer->curl, CURLE_ABORTED_BY_CALLBACK);
+            endCancelled();
             curl_multi_poll(multi, nullptr, 0, 1000, nullptr);
         }
         for (auto& transfer : std::vector(running.begin(), running.end())) {
             transfer->cancelled = true;
             end(transfer->curl, CURLE_ABORTED_BY_CALLBACK);
         }
+    }
+
+    void endCancelled() {
+        for (auto& transfer : std::vector(running.begin(), running.end()))
+            if (transfer->cancelled) end(transfer->curl, CURLE_ABORTED_BY_CALLBACK);
     }
 
     void startQueued() {
@@ -338,6 +342,7 @@ private:
             curl_easy_setopt(any, CURLOPT_COOKIELIST, "ALL");
             curl_easy_cleanup(any);
         }
+        endCancelled(); // first, because a new transfer may continue the file of a cancelled one
         for (auto& transfer : added) {
             try {
                 transfer->prepare(shared);

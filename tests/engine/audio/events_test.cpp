@@ -135,6 +135,19 @@ TEST(SoundEvents, DamagedBanksChangeNothingAndUnloadedBanksStopTheirSounds) {
     EXPECT_THROW(world.events.create("event:/ring"), Error);
 }
 
+TEST(SoundEvents, EventOfTwoBanksStaysUntilBothAreUnloaded) {
+    Clinic world;
+    std::string_view bank = R"({"events": {"event:/knock": {"clips": ["test/knock"]}}})";
+    world.load("corridor", bank);
+    world.events.unloadBank("corridor");
+    EXPECT_EQ(world.events.event("event:/knock").event.clips.size(), 2u);
+    world.load("corridor", bank);
+    world.events.unloadBank("test");
+    EXPECT_EQ(world.events.event("event:/knock").event.clips.size(), 1u);
+    world.events.unloadBank("corridor");
+    EXPECT_THROW(world.events.event("event:/knock"), Error);
+}
+
 TEST(SoundEvents, EmittersPlayAtTheirObjectWithAnotherClipEachTime) {
     Clinic world;
     SceneObject& door = world.create("Door");

@@ -535,6 +535,44 @@ TEST_F(ContentTest, RemoteContentIsCheckedStoredAndUpdated) {
     thread.join();
 }
 
+TEST_F(ContentTest, LoadsShareADownloadAlsoWhenItIsRepeated) {
+    writeSmallGame();
+    files::write(source / "notes/cap.txt", std::string_view("a cap"));
+    httplib::Server server;
+    server.set_keep_alive_timeout(1);
+    int port = server.bind_to_any_port("127.0.0.1");
+    std::atomic<int> bundleRequests = 0;
+    std::atomic<bool> isBusy = false;
+    server.Get("/cdn/(.*)", [&](auto& request, auto& response) {
+        std::string name = request.matches[1];
+        if (name.ends_with(".bundle") && (++bundleRequests, isBusy.exchange(false))) response.status = 503;
+        else response.set_content(files::readText(root / "ab" / name), "application/octet-stream");
+    });
+    std::thread thread([&] { server.listen_after_bind(); });
+    ASSERT_TRUE(pack("--remote http://127.0.0.1:" + std::to_string(port) + "/cdn --version 7").first);
+    auto shipped = folder / "shipped";
+    files::write(shipped / "catalog.json", files::readText(root / "ab/catalog_7.json"));
+    for (bool canStore : {true, false}) {
+        content().clear();
+        content().addFolder(shipped);
+        content().store = std::make_shared<TestStore>(canStore ? folder / "shelf" : shipped / "catalog.json/below");
+        content().start().wait();
+        bundleRequests = 0;
+        isBusy = canStore;
+        auto pen = content().begin<TextAsset>("notes/pen.txt"), cap = content().begin<TextAsset>("notes/cap.txt");
+        ASSERT_TRUE(world.runUntil(
+            [&] {
+                std::this_thread::sleep_for(std::chrono::milliseconds(1));
+                return pen->isDone() && cap->isDone();
+            },
+            100));
+        for (auto& loading : {pen, cap}) EXPECT_EQ(loading->status, LoadStatus::Succeeded) << loading->failure;
+        EXPECT_EQ(bundleRequests, 2);
+    }
+    server.stop();
+    thread.join();
+}
+
 TEST_F(ContentTest, ServerCannotBringBackAnOlderRelease) {
     writeSmallGame();
     std::string key = (folder / "key.pem").string();

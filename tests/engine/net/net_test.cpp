@@ -167,6 +167,34 @@ TEST(Http, ResumesInterruptedDownloads) {
     std::filesystem::remove_all(folder);
 }
 
+// The cancelled download may still hold data that it has not written to the file.
+TEST(Http, ResumesRightAfterACancelledDownload) {
+    Server server;
+    std::string content;
+    for (int i = 0; i < 30000; ++i) content += std::to_string(i);
+    std::atomic<bool> stalls = true;
+    server.Get("/file", [&](auto&, auto& response) {
+        response.set_header("ETag", "\"one\"");
+        if (!stalls) return response.set_content(content, "text/plain");
+        response.set_content_provider(content.size(), "text/plain", [&](size_t at, size_t, httplib::DataSink& sink) {
+            std::this_thread::sleep_for(std::chrono::milliseconds(1));
+            return at < 10000 ? sink.write(content.data() + at, 500) : stalls.load();
+        });
+    });
+    auto folder = files::temporaryFolder("http");
+    for (int i = 0; i < 5; ++i) {
+        HttpRequest request{.url = server.at("/file"), .file = folder / std::to_string(i), .resume = true};
+        stalls = true;
+        HttpCall stopped = http::send(request);
+        while (stopped.received() < 10000) std::this_thread::sleep_for(std::chrono::milliseconds(1));
+        stopped.cancel();
+        stalls = false;
+        ASSERT_TRUE(http::send(request).wait().isGood());
+        ASSERT_EQ(files::readText(request.file), content) << "download " << i;
+    }
+    std::filesystem::remove_all(folder);
+}
+
 TEST(Http, ReportsFailedStorageAndLeavesNoFile) {
     Server server;
     std::atomic<int> sent = 0;

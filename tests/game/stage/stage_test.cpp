@@ -248,6 +248,20 @@ TEST(Stage, MusicStartsAtTheGivenTime) {
     EXPECT_EQ(ended, 1);
 }
 
+TEST(Stage, MusicKeepsItsCuesWhenTheNextTrackIsChosen) {
+    for (bool isEmpty : {true, false}) {
+        Concert world(2);
+        int ended = 0;
+        world.music.onEnd.add([&] { ++ended; });
+        world.music.play();
+        world.run(0.8);
+        world.music.track = isEmpty ? nullptr : make<MusicTrack>();
+        world.run(3);
+        EXPECT_EQ(world.cues, (std::vector<float>{0, 0.5f, 1, 1.5f}));
+        EXPECT_EQ(ended, 1);
+    }
+}
+
 TEST(Stage, PayloadsAreReadFromEventsAndPresets) {
     Hall world;
     CameraPayloadPreset presets;
