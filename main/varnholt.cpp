@@ -133,7 +133,6 @@ struct PlayerDevices {
     std::unique_ptr<Headset> headset;
 };
 
-// Runs the game. Returns false if it could not start, or if an expectation of the visit was not met.
 // Waits for the results of other threads. With `--fast` they then arrive in the same frame in each run.
 static void finishBackgroundWork() {
     auto isIdle = [] {
@@ -147,6 +146,7 @@ static void finishBackgroundWork() {
     }
 }
 
+// Runs the game. Returns false if it could not start, or if an expectation of the visit was not met.
 static bool play(Options options) {
     std::optional<Visit> visit;
     if (!options.visit.empty()) visit = Visit::read(options.visit);
