@@ -142,12 +142,16 @@ Routine AssetLoadExtension::FadeThenLoadScene(std::string address, int mode, Act
     if (!*sf) sf = Ref<Hestan::ScreenFader>(World::current().first<Hestan::ScreenFader>());
     std::string name = sceneNameIn(address),
                 prefix = throughAB ? "[AssetLoad][AB] LoadSceneAsync " : "[AssetLoad] LoadSceneAsync ";
+    static PerWorld<unsigned> lastReplacement; // number of the newest request that replaces the loaded scenes
+    bool isReplacement = mode == 0 || !throughAB;
+    unsigned request = isReplacement ? ++*lastReplacement : 0;
     if (*UseSceenFader) {
         if (auto& fader = *sf) fader->DoFadeIn();
         prepare(throughAB ? address : "scenes/" + name);
         if (*ScreenFadeTime > 0) {
             co_await seconds(*ScreenFadeTime);
             co_await until([] { return isReadyToEnter(World::current()); });
+            if (isReplacement && request != *lastReplacement) co_return; // the newer request loads its scene
         }
     } else if (auto& fader = *sf) {
         fader->SetSceneAlpha(1, false);

@@ -71,6 +71,24 @@ TEST_F(AssetLoad, ChangingTheSceneCoversTheViewAndCallsBackOnce) {
     EXPECT_TRUE(world.find("Bed"));
 }
 
+// A player presses two buttons quickly, or the same one twice.
+TEST_F(AssetLoad, OnlyTheLastChosenSceneIsLoaded) {
+    content().put("scenes/Hall", Template::parse(R"({"roots": [{"name": "Door"}]})", "scenes/Hall"));
+    AssetLoadExtension::UseSceenFader = true;
+    world.create("Boot").survivesScenes = true;
+    std::string loaded;
+    for (std::string scene : {"Ward", "Hall", "Hall"}) {
+        AssetLoadExtension::LoadSceneAsync(
+            "scenes/" + scene, 0, [&loaded, scene] { loaded += scene; }, true);
+        world.run(0.2);
+    }
+    AssetLoadExtension::LoadSceneAsync(
+        "scenes/Ward", 1, [&] { loaded += " and Ward"; }, true);
+    world.run(1);
+    EXPECT_EQ(loaded, "Hall and Ward");
+    EXPECT_TRUE(world.find("Door") && world.find("Bed"));
+}
+
 TEST_F(AssetLoad, ScriptsLoadAndReleaseAssets) {
     Vm vm;
     vm.run(R"(
