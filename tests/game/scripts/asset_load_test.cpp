@@ -89,6 +89,27 @@ TEST_F(AssetLoad, OnlyTheLastChosenSceneIsLoaded) {
     EXPECT_TRUE(world.find("Door") && world.find("Bed"));
 }
 
+// A menu starts the change of scenes, and closes before the view is covered.
+TEST_F(AssetLoad, TheViewClearsIfTheChangeIsInterrupted) {
+    SceneObject& eye = world.create("Eye");
+    eye.add<Camera>();
+    eye.add<Hestan::ScreenFader>();
+    Vm vm;
+    world.create("Menu").add<DontDestroyObject>();
+    vm.run(R"(
+        AssetLoadExtension.UseSceenFader = true
+        engine.Find("Menu"):GetComponent("DontDestroyObject"):StartRoutine(
+            AssetLoadExtension.FadeThenLoadScene("scenes/Ward", 0, nil, true))
+    )");
+    world.run(0.3);
+    EXPECT_TRUE(eye.child("ScreenFader")->isActive());
+    world.find("Menu")->destroyNow();
+    world.run(1);
+    EXPECT_FALSE(eye.child("ScreenFader")->isActive());
+    AssetLoadExtension::LoadSceneAsync("scenes/Ward", 0, nullptr, true);
+    world.run(0.2); // and the player closes the game
+}
+
 TEST_F(AssetLoad, ScriptsLoadAndReleaseAssets) {
     Vm vm;
     vm.run(R"(
