@@ -96,8 +96,8 @@ void ScreenFader::OnSceneLoaded(SceneObject&) {
     initialize();
     if (!FadeOnSceneLoaded || !fadeObject) return logWarning("FadeOnSceneLoaded is false or fadeObject is null");
     updateImageAlpha(FadeColor.a);
-    if (fadeRoutine) fadeTo(FadeColor.a); // a fade that continued would show the new scene too early
-    if (uncovering) uncovering->stop();   // it belongs to the previous scene
+    if (fadeRoutine) fadeTo(FadeColor.a); // a fade in progress would show the new scene too early
+    if (uncovering) uncovering->stop();   // the previous scene's delay ends earlier
     uncovering = start(uncover(SceneFadeInDelay));
 }
 
