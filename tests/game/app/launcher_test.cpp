@@ -113,6 +113,12 @@ TEST_F(LauncherTest, AppStartsElevenSecondsAfterTheHeadsetIsOn) {
     EXPECT_EQ(world.logged("event\t45002\tfalse"), 1u);
 }
 
+TEST_F(LauncherTest, StartsTheAppEvenIfLogoAndNoticeAreDamaged) {
+    launcher->startLogo = launcher->uiSafeMessage =
+        Template::parse(R"({"children": [{"template": "models/gone"}]})", "damaged");
+    EXPECT_GT(whenLogged("the app starts"), 0);
+}
+
 TEST_F(LauncherTest, StartsServicesInOrderAndWaitsForASlowOne) {
     launcher->InitGameLauncher();
     launcher->InitGameLauncher(); // called by the boot loader and again by the launcher itself
