@@ -28,9 +28,10 @@ void MusicPlayer::play(float from) {
     instance->start();
     followTimeScale();
     last = time(); // whole milliseconds, so it may be a little less than `from`
-    next = size_t(
-        std::lower_bound(track->events.begin(), track->events.end(), from, [](auto& e, float t) { return e->at < t; }) -
-        track->events.begin());
+    playedTrack = track;
+    const auto& cues = track->events;
+    next = size_t(std::lower_bound(cues.begin(), cues.end(), from, [](auto& e, float t) { return e->at < t; }) -
+                  cues.begin());
 }
 void MusicPlayer::pause(bool paused) {
     if (instance) instance->paused = paused;
@@ -64,8 +65,8 @@ void MusicPlayer::onFrame() {
 
 void MusicPlayer::raiseUntil(float time) {
     Keep<SoundInstance> played = instance;
-    while (played && played == instance && next < track->events.size() && track->events[next]->at <= time) {
-        Keep<MusicEvent> event = track->events[next++];
+    while (played && played == instance && next < playedTrack->events.size() && playedTrack->events[next]->at <= time) {
+        Keep<MusicEvent> event = playedTrack->events[next++];
         onEvent.raise(event.get());
     }
 }

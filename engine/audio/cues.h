@@ -33,7 +33,7 @@ public:
 // that dance to it.
 class MusicPlayer : public Component {
 public:
-    Keep<MusicTrack> track;
+    Keep<MusicTrack> track; // a change takes effect at the next `play`
     bool playAutomatically = false;
     Event<MusicEvent*> onEvent;
     Event<> onEnd;
@@ -52,6 +52,7 @@ private:
     void followTimeScale();
     void raiseUntil(float time);
     Keep<SoundInstance> instance;
+    Keep<MusicTrack> playedTrack;
     size_t next = 0;
     float last = 0;
 };

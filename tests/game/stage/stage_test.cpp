@@ -248,6 +248,21 @@ TEST(Stage, MusicStartsAtTheGivenTime) {
     EXPECT_EQ(ended, 1);
 }
 
+// A script may prepare the next piece while one is playing.
+TEST(Stage, MusicEndsWithTheTrackThatItBeganWith) {
+    for (Keep<MusicTrack> replacement : {Keep<MusicTrack>(), make<MusicTrack>()}) {
+        Concert world(2);
+        int ended = 0;
+        world.music.onEnd.add([&] { ++ended; });
+        world.music.play();
+        world.run(0.7);
+        world.music.track = replacement;
+        world.run(2);
+        EXPECT_EQ(world.cues, (std::vector<float>{0, 0.5f, 1, 1.5f}));
+        EXPECT_EQ(ended, 1);
+    }
+}
+
 TEST(Stage, PayloadsAreReadFromEventsAndPresets) {
     Hall world;
     CameraPayloadPreset presets;
