@@ -123,7 +123,7 @@ Routine OximeterController::startUp() {
 void OximeterController::ShutDown(bool isImmediate) {
     stopSequences();
     currentState = OximeterState::Closing;
-    if (isImmediate) goDark();
+    if (isImmediate || !object().isActive()) goDark(); // an inactive object runs no routines
     else shuttingDown = start(shutDown());
 }
 
