@@ -94,6 +94,25 @@ TEST_F(Surgery, AStuckItemComesOutWhenTheHandHasPulledFarEnough) {
     }
 }
 
+// Scripts tidy up an item that was pulled out earlier.
+TEST_F(Surgery, AnItemOnTheFloorDoesNotCloseTheArmsWhenItDisappears) {
+    Ref<SceneObject> first = stuck("splinter").object();
+    tweezers.clampRaycaster->TryPullOut();
+    moveBy({0, 0.04f, 0}, 0.3f);
+    tweezers.TryReleaseByGrabber();
+    player.run(0.7);
+    stuck("splinter");
+    tweezers.clampRaycaster->TryPullOut();
+    tweezers.UpdateClampingValue(1);
+    player.run(0.1);
+    ASSERT_TRUE(tweezers.KeepMouseOpen);
+    float opening = arm("tweezers_left");
+    first->destroyNow();
+    player.run(0.1);
+    EXPECT_TRUE(tweezers.KeepMouseOpen);
+    EXPECT_NEAR(arm("tweezers_left"), opening, 0.01f);
+}
+
 TEST_F(Surgery, WalkingOrTurningAwayPullsToo) {
     for (Vector2 FullHands::*stick : {&FullHands::leftStick, &FullHands::rightStick}) {
         auto& pullable = stuck("splinter");
