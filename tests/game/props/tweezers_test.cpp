@@ -66,6 +66,12 @@ TEST_F(Surgery, AStuckItemComesOutWhenTheHandHasPulledFarEnough) {
         tweezers.clampRaycaster->TryPullOut(); // a second call has no effect
         EXPECT_TRUE(pullable._isPulling);
         player.run(0.05);
+        player.world.clock.scale = 0; // the hand points at a menu while the game is paused
+        moveBy({0, 0.1f, 0}, 0.3f);
+        moveBy({0, -0.1f, 0}, 0.3f);
+        player.world.clock.scale = 1;
+        EXPECT_TRUE(pullable._isPulling) << name;
+        player.run(0.05);
         Vector3 at = tool.object().position() - item.position();
         item.parent()->setPosition({0, 0, -0.3f}); // the patient moves
         moveBy({0, 0.02f, 0}, 0.3f);
@@ -346,8 +352,14 @@ TEST(NasalSwab, GoesInSlidesAndComesOutTwice) {
         EXPECT_EQ(vm.global("times"), Value(round));
         EXPECT_TRUE(item.BeingHeld);
         EXPECT_TRUE(passesThrough());
-        Vector3 at = bone->toLocal(object.position());
-        hand.moveTo(hand.target.position() + Vector3(0, 0.1f, 0), 0.2);
+        Vector3 at = bone->toLocal(object.position()), place = hand.target.position();
+        world.run(1);
+        world.clock.scale = 0; // the hand points at a menu while the game is paused
+        hand.moveTo(place - Vector3(0, 0.5f, 0), 0.3);
+        hand.moveTo(place, 0.3);
+        world.clock.scale = 1;
+        ASSERT_TRUE(swab.wasInsert()) << round;
+        hand.moveTo(place + Vector3(0, 0.1f, 0), 0.2);
         world.run(3);
         EXPECT_NEAR(length(bone->toLocal(object.position()) - at), 0.03f, 0.004f) << "the maximum depth";
         hand.moveTo(hand.target.position() - Vector3(0, 0.35f, 0), 0.3);
