@@ -184,6 +184,14 @@ TEST_F(Ward, TheOximeterShutsDownWheneverItIsPulledOff) {
     EXPECT_EQ(oximeter->State(), State::Running);
 }
 
+TEST_F(Ward, ScriptsCanSwitchTheOximeterOffInsteadOfReading) {
+    vm.run("tool.LuaGetOximeterData = function() tool:ShutDown(true) return reading end");
+    left->GrabGrabbable(item, true);
+    world.run(3.5);
+    EXPECT_EQ(oximeter->State(), State::Shutdown);
+    EXPECT_TRUE(isDark());
+}
+
 TEST_F(Ward, ScriptsCanRefuseAFingerAndAreAskedOncePerDrop) {
     TestHand hand(world, ControllerHand::Right, {0, 1, -1});
     vm.run("allows = false");
