@@ -248,6 +248,8 @@ TEST_F(Examination, AnAttachPointHoldsOneAccessory) {
     EXPECT_TRUE(point.ShowRingHelper());
     snapZone("glasses_virtual").GrabGrabbable(second.get<Grabbable>(), true);
     EXPECT_TRUE(second.get<Grabbable>()->BAttachToGrabbable());
+    second.destroyNow();
+    EXPECT_TRUE(point.ShowRingHelper());
 
     int layer = point.object().layer();
     point.EnableRaycastHit(true);
