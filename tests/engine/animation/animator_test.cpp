@@ -183,6 +183,32 @@ TEST(Animator, OverriddenClipsContinueAtTheSameTime) {
     EXPECT_FALSE(third->pairs()[2].replacement);
 }
 
+// A script may replace the controller, destroy the previous one, or change its states, while they are playing.
+TEST(Animator, ContinuesWhenScriptsChangeItsController) {
+    Figure f;
+    moves("idle", 0), moves("walk", 10), moves("wave", 1), moves("dance", -10);
+    auto base = AnimatorController::parse(walker, "walker");
+    Vm vm;
+    vm.setGlobal("animator", Value(f.animator));
+    auto first = make<OverrideController>(*base), second = make<OverrideController>(*base);
+    f.animator.controller = first;
+    f.animator.setBool("walks", true);
+    f.animator.play("Walk");
+    f.world.frames(25);
+    vm.setGlobal("second", Value(second));
+    vm.run("local first = animator.controller animator.controller = second engine.Destroy(first)");
+    f.world.frames(5);
+    EXPECT_NEAR(f.armAt(), 6, 0.01);
+
+    vm.setGlobal("base", Value(base));
+    vm.run(R"(local states = base.layers[1].states
+              for i = 1, 20 do states:add({name = "Dance" .. i, clip = engine.Load("clips/dance", engine.Clip)}) end
+              animator:Play("Dance20"))");
+    f.world.frames(10);
+    EXPECT_NEAR(f.armAt(), -2, 0.01);
+    EXPECT_TRUE(f.animator.currentState().isName("Dance20"));
+}
+
 TEST(Animator, ClipsCallMethodsAndAnimateFields) {
     Figure f;
     Bell& bell = f.body.add<Bell>();
