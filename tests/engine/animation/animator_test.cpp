@@ -467,3 +467,19 @@ TEST(Timeline, CallsNothingAgainWhenItHidesItsOwnPlayer) {
     EXPECT_FALSE(f.body.isActive());
     EXPECT_EQ(bell.rung, "a");
 }
+
+TEST(Timeline, LastCallMayRestartIt) {
+    TestWorld world;
+    SceneObject& clock = world.create("Clock");
+    Bell& bell = clock.add<Bell>();
+    TimelinePlayer& player = clock.add<TimelinePlayer>();
+    player.timeline = make<Timeline>();
+    player.timeline->items = {{.start = 0.2f, .call = "Ring", .value = "a"}, {.start = 0.5f, .call = "Play"}};
+    int stops = 0;
+    player.onStopped.add([&](TimelinePlayer*) { ++stops; });
+    player.play();
+    world.run(1.3);
+    EXPECT_EQ(bell.rung, "aaa");
+    EXPECT_TRUE(player.isPlaying());
+    EXPECT_EQ(stops, 0);
+}
