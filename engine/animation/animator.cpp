@@ -41,7 +41,8 @@ struct Animator::Machine {
     };
 
     Machine(SceneObject& object, const Keep<AnimatorController>& controller)
-        : controller(controller), machine(controller->machine()), parameters(machine.parameters), tree(object) {
+        : controller(controller), machine(controller->machine()), parameters(machine.parameters),
+          tree(std::make_shared<AnimatedTree>(object)) {
         for (auto& content : machine.layers) {
             Layer& layer = layers.emplace_back(Layer{&content, content.states, content.weight, {}, {}});
             for (auto& state : content.states)
@@ -204,14 +205,12 @@ struct Animator::Machine {
                 float share = k == 0 ? left : left * clamp01(playing.faded / playing.fade);
                 left -= share;
                 for (auto [clip, weight] : partsOf(*playing.state))
-                    if (clip) tree.add(*clip, clip->wrapped(playing.time * clip->length), share * weight);
+                    if (clip) tree->add(*clip, clip->wrapped(playing.time * clip->length), share * weight);
             }
-            tree.finishLayer(int(i), layer.weight, layer.content->mask);
+            tree->finishLayer(int(i), layer.weight, layer.content->mask);
         }
-        tree.write();
-    }
-    void callEvents(SceneObject& object) { // events may change the playing states
-        for (auto& [clip, before, after] : std::exchange(due, {})) engine::callEvents(*clip, before, after, object);
+        auto written = tree; // an animated field may change the controller, which destroys this machine
+        written->write();
     }
 
     struct Due {
@@ -225,7 +224,7 @@ struct Animator::Machine {
     std::vector<Layer> layers;
     std::vector<Notification> notifications;
     std::set<std::string> complaints;
-    AnimatedTree tree;
+    std::shared_ptr<AnimatedTree> tree;
 };
 
 Animator::Animator() = default;
@@ -266,8 +265,9 @@ void Animator::advance(float seconds) {
             else to->onExit(*this, info, layer);
         });
     if (!isAlive() || !(now = machine())) return; // a behaviour may have destroyed the animator or its controller
+    auto due = std::exchange(now->due, {});
     if (!isHidden) now->pose();
-    now->callEvents(object());
+    for (auto& [clip, before, after] : due) callEvents(*clip, before, after, object());
     if (!isAlive() || isHidden) return;
     onIk.raise(0);
     if (isAlive()) reachGoals();

@@ -11,7 +11,11 @@ struct Bell : Component { // clips call its methods and animate its field
     std::string rung;
     float loudness = 0;
     int changes = 0;
-    void onAnimated() override { ++changes; }
+    std::function<void()> atChange;
+    void onAnimated() override {
+        ++changes;
+        if (atChange) std::exchange(atChange, nullptr)();
+    }
     void Ring(const std::string& how) { rung += how; }
     void Stop() { rung += "."; }
 };
@@ -181,6 +185,21 @@ TEST(Animator, OverriddenClipsContinueAtTheSameTime) {
     EXPECT_EQ(third->pairs()[1].base->name, "walk");
     EXPECT_EQ(third->pairs()[1].replacement, dance);
     EXPECT_FALSE(third->pairs()[2].replacement);
+}
+
+TEST(Animator, AnimatedFieldMayChangeTheController) {
+    Figure f;
+    moves("idle", 0), moves("walk", 10), moves("wave", 1);
+    moves("idle", 0)->channels.push_back(
+        {.kind = Channel::Kind::Field, .component = "Bell", .field = "loudness", .times = {0, 1}, .values = {0, 1}});
+    f.animator.controller = AnimatorController::parse(walker, "walker");
+    f.body.add<Bell>().atChange = [&] {
+        f.animator.controller = AnimatorController::parse(walker, "walker 2");
+        f.animator.play("Walk");
+    };
+    f.world.frames(11);
+    EXPECT_TRUE(f.animator.currentState().isName("Walk"));
+    EXPECT_NEAR(f.armAt(), 1.6f, 0.5f);
 }
 
 // A script may replace the controller, destroy the previous one, or change its states, while they are playing.
