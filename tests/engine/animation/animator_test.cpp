@@ -10,10 +10,16 @@ namespace {
 struct Bell : Component { // clips call its methods and animate its field
     std::string rung;
     float loudness = 0;
+    float thePitch = 0;
     int changes = 0;
     std::function<void()> atChange;
     void onAnimated() override {
         ++changes;
+        if (atChange) std::exchange(atChange, nullptr)();
+    }
+    float pitch() const { return thePitch; }
+    void setPitch(float pitch) {
+        thePitch = pitch;
         if (atChange) std::exchange(atChange, nullptr)();
     }
     void Ring(const std::string& how) { rung += how; }
@@ -63,6 +69,7 @@ const char* walker = R"({
 }
 DESCRIBE(Bell, Component) {
     FIELDS(loudness);
+    property<&Self::pitch, &Self::setPitch>("pitch");
     METHODS(Ring, Stop);
 }
 DESCRIBE(StateLogger, StateBehaviour) { field<&StateLogger::id>("id"); }
@@ -185,6 +192,31 @@ TEST(Animator, OverriddenClipsContinueAtTheSameTime) {
     EXPECT_EQ(third->pairs()[1].base->name, "walk");
     EXPECT_EQ(third->pairs()[1].replacement, dance);
     EXPECT_FALSE(third->pairs()[2].replacement);
+}
+
+// The preset `sanitizers` reports accesses to parts that were moved while they were written.
+TEST(ClipPlayer, AnimatedFieldMayPlayAnotherClip) {
+    Figure f;
+    auto sing = make<Clip>(), dance = moves("dance", 10);
+    sing->length = 1;
+    sing->channels = {
+        {.kind = Channel::Kind::Field, .component = "Bell", .field = "pitch", .times = {0, 1}, .values = {0, 1}}};
+    for (int i = 0; i < 9; ++i) {
+        std::string leg = "Leg" + std::to_string(i);
+        f.world.create(leg, &f.body);
+        dance->channels.push_back({.path = leg, .times = {0, 1}, .values = {0, 0, 0, 5, 0, 0}});
+    }
+    ClipPlayer& player = f.body.add<ClipPlayer>();
+    player.addClip(*sing, "sing");
+    player.addClip(*dance, "dance");
+    f.body.add<Bell>().atChange = [&] {
+        player.play("dance");
+        player.advance(0.5f);
+    };
+    player.play("sing");
+    f.world.frames(6);
+    EXPECT_NEAR(f.armAt(), 6, 0.5f);
+    EXPECT_NEAR(f.body.child("Leg8")->localPosition().x, 3, 0.25f);
 }
 
 TEST(Animator, AnimatedFieldMayChangeTheController) {
