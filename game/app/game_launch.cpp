@@ -217,7 +217,9 @@ bool GameLaunch::HandleApplicationQuit() {
 }
 
 Routine GameLaunch::quitSoon() {
-    co_await realSeconds(0.1); // game time may be paused
+    // The world's clocks stand still while another window has the focus, so `realSeconds` would never end.
+    std::function<bool()> isDue = [this, due = world().realTime() + 0.1] { return world().realTime() >= due; };
+    co_await until(isDue);
     world().quit();
 }
 

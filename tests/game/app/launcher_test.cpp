@@ -167,6 +167,15 @@ TEST_F(LauncherTest, OpensOneQuitPanelAndDisposesServicesInOrder) {
     EXPECT_TRUE(world.isOver());
 }
 
+TEST_F(LauncherTest, QuitsWhileAnotherWindowHasTheFocus) {
+    whenLogged("the app starts");
+    double now = 0;
+    world.realTime = [&now] { return now; };
+    launcher->OnExitGame();
+    for (; now < 0.2; now += 0.02) world.frame(0); // time stops behind another window
+    EXPECT_TRUE(world.isOver());
+}
+
 TEST_F(LauncherTest, StartsNothingAfterThePlayerHasQuit) {
     world.run(8);
     world.lines.clear();
