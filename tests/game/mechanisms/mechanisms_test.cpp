@@ -282,6 +282,13 @@ TEST_F(Mechanisms, ItemsReturnToTheirSnapZoneUnlessItIsOccupied) {
     world.run(0.06);
     EXPECT_TRUE(cup.object().get<Body>()->usesGravity()) << "the item waits before it returns, as after a release";
     EXPECT_TRUE(world.runUntil([&] { return zone.HeldItem == &cup; }, 2));
+
+    SceneObject& shelf = world.create("Shelf");
+    shelf.setPosition({1, 1, 1});
+    zone.ReleaseAll();
+    shelf.add<SnapZone>().GrabGrabbable(&cup, false);
+    world.run(1);
+    EXPECT_LT(distance(cup.object().position(), shelf.position()), 0.001f) << "the item stays where the player put it";
 }
 
 TEST_F(Mechanisms, GrabActionsHappenAtMostOnceInAFifthOfASecond) {
