@@ -395,6 +395,12 @@ TEST_F(Mechanisms, CameraShakeRestoresCameraAndPlayer) {
     EXPECT_TRUE(isBack());
     shake.ShakeFor(0.5f, 0.1f);
     world.frames(3);
+    for (int i = 0; i < 5; ++i) {
+        world.frame(0);
+        EXPECT_LT(distance(eye.localPosition(), {0, 1.6f, 0}), 1e-5f) << "the view is still while the game is paused";
+    }
+    world.frames(3);
+    EXPECT_FALSE(isBack());
     eye.setActive(false);
     EXPECT_TRUE(isBack()) << "a camera that is disabled during a shake is restored";
     shake.ShakeFor(0.5f, 0.1f);
