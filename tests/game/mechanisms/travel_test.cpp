@@ -337,7 +337,12 @@ TEST_F(Range, BladesEndAtWallsAndTorchesShineWhileTheTriggerIsPulled) {
     world.input->RightTrigger = 0;
     run(2);
     EXPECT_FALSE(laser.BladeTransform->isActiveSelf());
-    hand.release();
+    world.input->RightTrigger = 1;
+    run(1);
+    EXPECT_TRUE(laser.BladeTransform->isActiveSelf());
+    hand.release(); // with the trigger still pulled
+    run(2);
+    EXPECT_FALSE(laser.BladeTransform->isActiveSelf());
 
     SceneObject& torch = put("workshop/torch", {0, 1, -1});
     auto& light = *torch.get<Flashlight>()->SpotLight;
@@ -347,6 +352,11 @@ TEST_F(Range, BladesEndAtWallsAndTorchesShineWhileTheTriggerIsPulled) {
         world.frames(2, frame);
         EXPECT_EQ(light.isEnabled(), pulled > 0.2f) << pulled;
     }
+    world.input->RightTrigger = 0.8f;
+    world.frames(2, frame);
+    EXPECT_TRUE(light.isEnabled());
+    hand.release();
+    EXPECT_FALSE(light.isEnabled()) << "a dropped torch goes out, even if the finger leaves its trigger later";
 }
 TEST_F(Range, LiquidsComeToRestEvenAfterAPause) {
     SceneObject& bottle = world.create("Bottle");
