@@ -85,7 +85,10 @@ void HandPhysics::watchHeldItem() {
     Ref<Grabbable> held = ThisGrabber ? ThisGrabber->HeldGrabbable : nullptr;
     if (held && held != previousGrabbable) OnGrabbedObject(held);
     else if (!held && previousGrabbable.identityOrNull()) OnReleasedObject(previousGrabbable);
-    if (held && grabbableColRoot) grabbableColRoot->setPose(targetPoseOf(*held, ThisGrabber));
+    if (held && grabbableColRoot) {
+        grabbableColRoot->setPose(targetPoseOf(*held, ThisGrabber));
+        grabbableColRoot->setActive(held->object().isActive()); // a hidden item doesn't collide
+    }
     previousGrabbable = held;
 }
 

@@ -1055,6 +1055,19 @@ TEST(HeldItem, CollidesWithTheHandAgainAfterEitherWasHidden) {
     }
 }
 
+TEST(HeldItem, CollidesOnlyWhileItIsVisible) {
+    GameWorld world;
+    TestHand hand(world, ControllerHand::Right, {0, 1, 0}, true);
+    Grabbable& cup = world.item("Cup", {0.03f, 1, 0}, Vector3(0.06f));
+    cup.ParentHandModel = false; // so the hand gets copies of the item's colliders
+    hand.grab();
+    for (bool isVisible : {true, false, true}) {
+        cup.object().setActive(isVisible);
+        world.run(0.2);
+        EXPECT_EQ(physics().checkSphere(cup.object().position(), 0.01f, allLayers, Triggers::Ignore), isVisible);
+    }
+}
+
 TEST(HeldItem, StaysInTheHandWhenAScriptChangesParentToHands) {
     for (bool wasParented : {false, true}) {
         GameWorld world;
