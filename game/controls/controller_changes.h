@@ -6,14 +6,14 @@
 
 namespace Hestan {
 
-// Notices when a controller disconnects, for example because its battery is empty or the headset is taken off:
-// world.part<LostControllers>().
-class LostControllers {
+// Notices when a controller connects or disconnects, for example because its battery is empty or the headset is taken
+// off: world.part<ControllerChanges>().
+class ControllerChanges {
 public:
-    explicit LostControllers(engine::World& world);
-    // Raised before the controller's buttons read as released. The player hasn't released them, so whatever a release
-    // would carry out has to be cancelled: a click, a shot, a teleport.
-    engine::Event<ControllerHand> onLost;
+    explicit ControllerChanges(engine::World& world);
+    // Raised before the hand's buttons are read from the new device, or read as released without one. The player hasn't
+    // released them, so whatever a release would carry out has to be cancelled: a click, a shot, a teleport.
+    engine::Event<ControllerHand> onChange;
 
 private:
     void beginFrame(const engine::Input& input);
