@@ -182,12 +182,12 @@ local function is_in_hand(owners)
     end
     return false
 end
--- Returns the owners of the first collider exactly under the dot, or in the direction `ahead`, and the hit. Items in the player's
--- hands are ignored.
+-- Returns the owners of the first collider exactly under the dot, or in the direction `ahead`, and the hit. The player's hands and
+-- the items in them are ignored.
 function aim:under_dot(ahead)
     for _, hit in ipairs(engine.Space.RayAll(self.eye, ahead or self.ahead, FAR, SOLID, engine.Triggers.Ignore)) do -- nearest first
         local owners = self:owners_of(hit.collider)
-        if not is_in_hand(owners) then return owners, hit end
+        if not is_in_hand(owners) and not self:is_own(hit.collider) then return owners, hit end
     end
 end
 -- Whether a collider belongs to one of the player's hands, which may be in front of the target.
