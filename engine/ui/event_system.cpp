@@ -170,6 +170,7 @@ static void readDevices(World& world, std::vector<ScreenPointer>& pointers) {
         // A locked cursor points at the centre of the screen.
         mouse.position = input.locksCursor ? screenSize() * 0.5f : input.mousePosition;
         mouse.scroll = input.scroll;
+        mouse.isCanceled = !world.isFocused; // the buttons read as released, but the player may still hold them
         static constexpr std::pair<MouseButton, PointerButton> buttons[] = {
             {MouseButton::Left, PointerButton::Left},
             {MouseButton::Right, PointerButton::Right},
@@ -254,7 +255,7 @@ void ScreenInput::process(const ScreenPointer& pointer, PointerButton button) {
 void ScreenInput::press(PointerEvent& data) {
     SceneObject* over = data.pointerCurrentRaycast.gameObject;
     data.eligibleForClick = true;
-    data.dragging = false;
+    data.dragging = data.isCanceled = false;
     data.useDragThreshold = true;
     data.pressPosition = data.position;
     data.delta = Vector2(0);
@@ -301,6 +302,7 @@ void ScreenInput::drag(PointerEvent& data) {
 
 void ScreenInput::release(PointerEvent& data, bool canceled) {
     SceneObject* over = data.pointerCurrentRaycast.gameObject;
+    data.isCanceled = canceled;
     Ref<SceneObject> clicked = canceled ? nullptr : handlerAbove<PointerClickHandler>(over);
     send<PointerUpHandler>(data.pointerPress, data);
     if (clicked && data.eligibleForClick && data.pointerClick == clicked) send<PointerClickHandler>(clicked, data);
