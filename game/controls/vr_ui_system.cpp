@@ -3,6 +3,7 @@
 #include "engine/ui/canvas.h"
 #include "engine/ui/scroll_view.h"
 #include "game/controls/input_bridge.h"
+#include "game/controls/lost_controllers.h"
 #include "game/controls/ui_pointer.h"
 
 using namespace engine;
@@ -15,6 +16,9 @@ VRUISystem& VRUISystem::Instance() {
 }
 
 void VRUISystem::onCreate() {
+    world().part<LostControllers>().onLost.add(*this, [this](ControllerHand hand) {
+        if (hand == SelectedHand) cancelPress();
+    });
     if (!becomeInstance())
         callAfter(0.1f, [this] {
             if (!becomeInstance()) object().destroy(); // another instance serves the panels

@@ -122,8 +122,8 @@ XrResult destroySession(XrSession) {
     return XR_SUCCESS;
 }
 XrResult beginSession(XrSession, const XrSessionBeginInfo*) {
-    for (auto state : {XR_SESSION_STATE_SYNCHRONIZED, XR_SESSION_STATE_VISIBLE, XR_SESSION_STATE_FOCUSED})
-        headset->report(state);
+    headset->report(XR_SESSION_STATE_SYNCHRONIZED);
+    if (!headset->isLaidDown) headset->report(XR_SESSION_STATE_VISIBLE), headset->report(XR_SESSION_STATE_FOCUSED);
     return headset->session;
 }
 XrResult endSession(XrSession) { return headset->session; }

@@ -192,6 +192,17 @@ TEST_F(WornHeadset, TheDesktopIsStillDrawnWhileAnotherProgramUsesTheHeadset) {
     player.isBusy = true;
     EXPECT_FALSE(frames(20, [&] { return headset.isWorn(); }));
     EXPECT_NO_THROW(display.draw());
+    player.isBusy = false;
+    EXPECT_TRUE(frames(300, [&] { return headset.isWorn(); }));
+}
+
+TEST_F(WornHeadset, IsFoundWhenItsRuntimeWasRestartedBeforeItWasWorn) {
+    player.isLaidDown = true;
+    ASSERT_TRUE(frames(20, [&] { return player.sessions == 1; }));
+    player.session = XR_ERROR_INSTANCE_LOST;
+    frames(2);
+    player.isLaidDown = false;
+    EXPECT_TRUE(frames(300, [&] { return headset.isWorn(); }));
 }
 
 TEST_F(WornHeadset, GameTimeFollowsTheDisplayedFrames) {

@@ -103,6 +103,33 @@ TEST_F(Devices, PlayersWhoWalkedAroundStayThereWhileTheyTakeTheHeadsetOff) {
     EXPECT_LT(distance(part("CenterEyeAnchor").position(), seen), 0.05f);
 }
 
+TEST_F(Devices, PlayersWhoPutTheHeadsetOnElsewhereStayWhereTheyWereAndLookTheSameWay) {
+    SceneObject& eye = part("CenterEyeAnchor");
+    auto putOn = [&](Vector3 at, Vector3 turn) -> InputDevice& {
+        InputDevice& headset = input.connect(InputDevice::Head, "device");
+        headset.set(Pose{at, euler(turn)});
+        run(0.1);
+        return headset;
+    };
+    Ref<InputDevice> headset = putOn({0.3f, 1.6f, 0.2f}, {20, 70, 0});
+    for (bool usesDesktop : {false, true}) {
+        Vector3 seen = eye.position(), ahead = eye.right();
+        input.disconnect(*headset);
+        run(0.5);
+        if (usesDesktop) {
+            input.report(Key::H, true);
+            run(0.1);
+            input.report(Key::H, false);
+            EXPECT_LT(distance(eye.position() * Vector3(1, 0, 1), seen * Vector3(1, 0, 1)), 0.01f);
+            EXPECT_LT(angle(eye.right(), ahead), 1) << "on the desktop";
+        }
+        headset = putOn({-1.1f, 1.5f, 0.9f}, {0, 250, 0});
+        EXPECT_LT(distance(eye.position() * Vector3(1, 0, 1), seen * Vector3(1, 0, 1)), 0.01f) << usesDesktop;
+        EXPECT_LT(angle(eye.right(), ahead), 1) << usesDesktop;
+        EXPECT_NEAR(eyeHeight(), 1.5f, 0.001f);
+    }
+}
+
 TEST_F(Devices, HandsKeepTheirItemThroughAShortLossOfTracking) {
     connect(InputDevice::Head, {0, 1.6f, 0});
     InputDevice& device = connect(InputDevice::RightHand, {0.2f, 1.2f, 0.4f});
