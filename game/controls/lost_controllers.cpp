@@ -10,11 +10,12 @@ LostControllers::LostControllers(World& world) {
 }
 
 void LostControllers::beginFrame(const Input& input) {
-    for (Hand& hand : hands) {
-        bool isLost = hand.wasConnected && !hand.controller;
-        hand.controller = input.device(hand.traits);
-        hand.wasConnected = bool(hand.controller);
-        if (isLost) onLost.raise(hand.side);
+    bool isFocusLost = std::exchange(wasFocused, input.world.isFocused) && !wasFocused;
+    for (Controller& controller : controllers) {
+        bool isLost = isFocusLost || (controller.wasConnected && !controller.device);
+        controller.device = input.device(controller.traits);
+        controller.wasConnected = bool(controller.device);
+        if (isLost) onLost.raise(controller.side);
     }
 }
 

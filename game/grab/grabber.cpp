@@ -3,6 +3,7 @@
 #include "engine/input/input.h"
 #include "engine/physics/body.h"
 #include "game/controls/input_bridge.h"
+#include "game/controls/lost_controllers.h"
 #include "game/grab/grabbable.h"
 #include "game/grab/hand_body.h"
 #include "game/grab/player_rig.h"
@@ -49,6 +50,9 @@ void Grabber::onStart() {
     springController = object().inChildren<SpringController>();
     if (!RigidGrabPoint && springController) RigidGrabPoint = springController->object();
     if (EquipGrabbableOnStart) GrabGrabbable(EquipGrabbableOnStart, false, nullptr);
+    world().part<LostControllers>().onLost.add(*this, [this](ControllerHand hand) {
+        if (hand == HandSide) controllerLostFor = 0;
+    });
 }
 
 SpringController* Grabber::GetSpringController() {
@@ -89,7 +93,7 @@ void Grabber::onDisable() {
 // --- input
 
 // True while a controller is briefly disconnected, and in the first frame after that: its input would look like an open
-// hand and then like a new grip.
+// hand and then like a new grip. An item is therefore released only when the hand has come to rest, and isn't thrown.
 bool Grabber::isControllerLost() {
     constexpr float grace = 0.3f; // seconds
     if (HandSide == ControllerHand::None) return false;
