@@ -17,7 +17,8 @@ end
 function pause:update()
     self.key = self.key or engine.Load("input/pause", engine.InputAction)
     -- The phone was rotated, or the headset was put on or taken off.
-    if engine.IsAlive(self.menu) and (engine.Camera.main.aspect ~= self.aspect or is_screen() ~= self.is_screen) then self:place() end
+    local is_open = engine.IsAlive(self.menu) or engine.IsAlive(self.quit_dialog)
+    if is_open and (engine.Camera.main.aspect ~= self.aspect or is_screen() ~= self.is_screen) then self:place() end
     local input = Hestan.InputBridge.Instance
     if input.StartButtonDown or input.BackButtonDown or self.key:WasPerformed() then self.wait_left = self.wait_left or PATIENCE end
     if not self.wait_left then return end
@@ -61,8 +62,8 @@ end
 
 function pause:place()
     self.aspect, self.is_screen = engine.Camera.main.aspect, is_screen()
-    place_before(self.menu:GetComponentInParent("UIController"))
-    for _, panel in pairs({ self.menu, settings.panel, rooms.panel }) do
+    place_before(engine.Find("Boot/UIRoot"):GetComponent("UIController"))
+    for _, panel in pairs({ self.menu, self.quit_dialog, settings.panel, rooms.panel }) do
         if engine.IsAlive(panel) then keep_visible(panel) end
     end
 end
