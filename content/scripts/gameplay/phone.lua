@@ -27,6 +27,7 @@ end
 
 function phone:enter()
     if not is_phone() then return end
+    self:hide_controls(false) -- the menu may be open, and would later show the controls of the previous scene again
     if not Palmvane.MobileInputManager.Instance then self.own = engine.Instantiate("player/fingers") end -- scenes can have their own
     if not self.controls then
         self:show_controls()
