@@ -3,7 +3,7 @@
 #include "engine/ui/canvas.h"
 #include "engine/ui/scroll_view.h"
 #include "game/controls/input_bridge.h"
-#include "game/controls/lost_controllers.h"
+#include "game/controls/controller_changes.h"
 #include "game/controls/ui_pointer.h"
 
 using namespace engine;
@@ -16,7 +16,7 @@ VRUISystem& VRUISystem::Instance() {
 }
 
 void VRUISystem::onCreate() {
-    world().part<LostControllers>().onLost.add(*this, [this](ControllerHand hand) {
+    world().part<ControllerChanges>().onChange.add(*this, [this](ControllerHand hand) {
         if (hand == SelectedHand) cancelPress();
     });
     if (!becomeInstance())

@@ -2,8 +2,8 @@
 
 #include "engine/input/input.h"
 #include "engine/physics/body.h"
+#include "game/controls/controller_changes.h"
 #include "game/controls/input_bridge.h"
-#include "game/controls/lost_controllers.h"
 #include "game/grab/grabbable.h"
 #include "game/grab/hand_body.h"
 #include "game/grab/player_rig.h"
@@ -13,6 +13,11 @@
 using namespace engine;
 
 namespace Hestan {
+
+static InputDevice* controllerOf(const Grabber& hand) {
+    bool isRight = hand.HandSide == ControllerHand::Right;
+    return hand.world().part<Input>().device(isRight ? InputDevice::RightHand : InputDevice::LeftHand);
+}
 
 void Grabber::onStart() {
     origin = {object().localPosition(), object().localRotation()};
@@ -50,8 +55,8 @@ void Grabber::onStart() {
     springController = object().inChildren<SpringController>();
     if (!RigidGrabPoint && springController) RigidGrabPoint = springController->object();
     if (EquipGrabbableOnStart) GrabGrabbable(EquipGrabbableOnStart, false, nullptr);
-    world().part<LostControllers>().onLost.add(*this, [this](ControllerHand hand) {
-        if (hand == HandSide) controllerLostFor = 0;
+    world().part<ControllerChanges>().onChange.add(*this, [this](ControllerHand hand) {
+        if (hand == HandSide && !controllerOf(*this)) controllerLostFor = 0;
     });
 }
 
@@ -97,8 +102,7 @@ void Grabber::onDisable() {
 bool Grabber::isControllerLost() {
     constexpr float grace = 0.3f; // seconds
     if (HandSide == ControllerHand::None) return false;
-    InputDevice* controller = world().part<Input>().device(HandSide == ControllerHand::Right ? InputDevice::RightHand
-                                                                                             : InputDevice::LeftHand);
+    InputDevice* controller = controllerOf(*this);
     bool isConnected = controller && controller->has(Control::Grip);
     float wasLostFor = std::exchange(controllerLostFor, isConnected ? 0 : controllerLostFor + world().clock.frameTime);
     return wasLostFor < grace && (!isConnected || wasLostFor > 0);

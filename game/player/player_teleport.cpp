@@ -3,7 +3,7 @@
 #include "engine/physics/teleport.h"
 #include "engine/scene/scripted_routine.h"
 #include "game/controls/input_bridge.h"
-#include "game/controls/lost_controllers.h"
+#include "game/controls/controller_changes.h"
 #include "game/controls/player_movement.h"
 #include "game/grab/grabbable.h"
 #include "game/hands/hand_physics.h"
@@ -46,7 +46,7 @@ void PlayerTeleport::setupVariables() {
 
 void PlayerTeleport::onStart() {
     setupVariables();
-    world().part<LostControllers>().onLost.add(*this, [this](ControllerHand hand) {
+    world().part<ControllerChanges>().onChange.add(*this, [this](ControllerHand hand) {
         if (hand == HandSide) validTeleport = false; // the player doesn't teleport
     });
     if (vRUISystem) return;

@@ -170,6 +170,7 @@ void VREmulator::changeDevices(const std::function<void()>& change) {
     auto swapPoses = [&] {
         for (TrackedPose* driver : drivers) driver->swapPoses();
     };
+    bool wasHeadReal = isHeadReal;
     swapPoses(); // the drivers already follow the new devices
     PlayerMovement::beforeTeleport->raise();
     Pose view = eyes ? eyes->pose() : Pose{};
@@ -178,7 +179,7 @@ void VREmulator::changeDevices(const std::function<void()>& change) {
     keepView(view);
     placeHead();
     UpdateControllerPositions();
-    if (!isHeadReal) stepBack();
+    if (wasHeadReal && !isHeadReal) stepBack();
     PlayerMovement::afterTeleport->raise();
 }
 

@@ -2,8 +2,8 @@
 
 #include "engine/content/content.h"
 #include "engine/scene/template.h"
+#include "game/controls/controller_changes.h"
 #include "game/controls/input_bridge.h"
-#include "game/controls/lost_controllers.h"
 #include "game/grab/grabber.h"
 #include "game/grab/hand_body.h"
 #include "game/mechanisms/sound_slice.h"
@@ -16,13 +16,14 @@ namespace Hestan {
 void Bow::onStart() {
     if (ArrowKnock) initialKnockPosition = ArrowKnock->localPosition();
     audioSource = object().get<AudioSource>();
-    world().part<LostControllers>().onLost.add(*this, [this](ControllerHand hand) {
+    world().part<ControllerChanges>().onChange.add(*this, [this](ControllerHand hand) {
         Grabber* holder = grab ? grab->GetPrimaryGrabber() : nullptr;
         bool isUsed = (arrowGrabber && arrowGrabber->HandSide == hand) || (holder && holder->HandSide == hand);
         if (!GrabbedArrow || !isUsed) return;
         if (GrabbedArrow->ShaftCollider) // otherwise it would push the bow away
             for (Collider* part : object().allInChildren<Collider>()) GrabbedArrow->ShaftCollider->ignore(*part);
-        StringDistance = 0; // the arrow falls down instead of flying
+        CanGrabArrow = false; // until a hand comes to the string again
+        StringDistance = 0;   // the arrow falls down instead of flying
         ReleaseArrow();
     });
     drawDefs = {{30, 0.1f, 0.1f}, {40, 0.1f, 0.1f}, {50, 0.1f, 0.1f}, {60, 0.1f, 0.1f},

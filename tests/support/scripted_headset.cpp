@@ -234,7 +234,7 @@ XrResult attach(XrSession, const XrSessionActionSetsAttachInfo*) { return headse
 XrResult sync(XrSession, const XrActionsSyncInfo*) { return headset->session; }
 XrResult profileOf(XrSession, XrPath, XrInteractionProfileState* state) {
     state->interactionProfile = XR_NULL_PATH;
-    if (!headset->profile.empty() && !headset->areControllersOff)
+    if (!headset->profile.empty() && (!headset->areControllersOff || headset->keepsProfile))
         toPath({}, headset->profile.c_str(), &state->interactionProfile);
     return headset->session;
 }

@@ -99,9 +99,17 @@ TEST_F(WornHeadset, ControllersLostForAMomentKeepTheirGrip) {
     player.areControllersOff = false;
     frames(5);
     EXPECT_FLOAT_EQ(bridge.RightGrip, 1);
-    player.areControllersOff = true; // the controllers stay off, which ends the grip
-    frames(40);
-    EXPECT_FLOAT_EQ(bridge.RightGrip, 0);
+    for (bool keepsProfile : {true, false}) {
+        player.areControllersOff = false;
+        frames(5);
+        EXPECT_FLOAT_EQ(bridge.RightGrip, 1);
+        player.areControllersOff = true; // the controllers stay off, which ends the grip
+        player.keepsProfile = keepsProfile;
+        Ref<InputDevice> hand = input.device(InputDevice::RightHand);
+        frames(40);
+        EXPECT_FLOAT_EQ(bridge.RightGrip, 0);
+        EXPECT_FALSE(hand) << "the player seems to have released the buttons";
+    }
     EXPECT_FALSE(input.device(InputDevice::RightHand));
 }
 

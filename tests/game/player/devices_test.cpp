@@ -112,20 +112,27 @@ TEST_F(Devices, PlayersWhoPutTheHeadsetOnElsewhereStayWhereTheyWereAndLookTheSam
         return headset;
     };
     Ref<InputDevice> headset = putOn({0.3f, 1.6f, 0.2f}, {20, 70, 0});
-    for (bool usesDesktop : {false, true}) {
+    InputDevice& pad = input.connect(InputDevice::GameController, "pad");
+    const std::function<void(bool)> uses[] = {{},
+                                              [&](bool isDown) { input.report(Key::H, isDown); },
+                                              [&](bool isDown) {
+                                                  pad.set(Control::RightShoulder, isDown ? 1.0f : 0.0f);
+                                              }}; // nothing, a key, a game controller
+    for (auto& press : uses) {
         Vector3 seen = eye.position(), ahead = eye.right();
         input.disconnect(*headset);
         run(0.5);
-        if (usesDesktop) {
-            input.report(Key::H, true);
+        if (press) {
+            press(true);
             run(0.1);
-            input.report(Key::H, false);
+            press(false);
+            EXPECT_NEAR(eyeHeight(), 1.65f, 0.001f);
             EXPECT_LT(distance(eye.position() * Vector3(1, 0, 1), seen * Vector3(1, 0, 1)), 0.01f);
-            EXPECT_LT(angle(eye.right(), ahead), 1) << "on the desktop";
+            EXPECT_LT(angle(eye.right(), ahead), 1);
         }
         headset = putOn({-1.1f, 1.5f, 0.9f}, {0, 250, 0});
-        EXPECT_LT(distance(eye.position() * Vector3(1, 0, 1), seen * Vector3(1, 0, 1)), 0.01f) << usesDesktop;
-        EXPECT_LT(angle(eye.right(), ahead), 1) << usesDesktop;
+        EXPECT_LT(distance(eye.position() * Vector3(1, 0, 1), seen * Vector3(1, 0, 1)), 0.01f);
+        EXPECT_LT(angle(eye.right(), ahead), 1);
         EXPECT_NEAR(eyeHeight(), 1.5f, 0.001f);
     }
 }
