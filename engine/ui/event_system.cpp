@@ -162,7 +162,8 @@ void InputModule::handlePointerExitAndEnter(PointerEvent& data, SceneObject* now
 
 // --- the screen's pointers
 
-static void readDevices(World& world, std::vector<ScreenPointer>& pointers) {
+// `isFocusLost`: the mouse buttons read as released in this frame, although the player may still hold them.
+static void readDevices(World& world, std::vector<ScreenPointer>& pointers, bool isFocusLost) {
     Input& input = world.part<Input>();
     const auto& touches = input.allTouches();
     if (input.hasMouse && !(input.mouseTouches && !touches.empty())) {
@@ -170,7 +171,7 @@ static void readDevices(World& world, std::vector<ScreenPointer>& pointers) {
         // A locked cursor points at the centre of the screen.
         mouse.position = input.locksCursor ? screenSize() * 0.5f : input.mousePosition;
         mouse.scroll = input.scroll;
-        mouse.isCanceled = !world.isFocused; // the buttons read as released, but the player may still hold them
+        mouse.isCanceled = isFocusLost;
         static constexpr std::pair<MouseButton, PointerButton> buttons[] = {
             {MouseButton::Left, PointerButton::Left},
             {MouseButton::Right, PointerButton::Right},
@@ -211,8 +212,9 @@ PointerEvent& ScreenInput::eventOf(int id) {
 
 void ScreenInput::Process() {
     pointers.clear();
+    bool isFocusLost = std::exchange(wasFocused, world().isFocused) && !wasFocused;
     if (readPointers) readPointers(pointers);
-    else readDevices(world(), pointers);
+    else readDevices(world(), pointers, isFocusLost);
     for (const ScreenPointer& pointer : pointers) {
         process(pointer, PointerButton::Left);
         if (pointer.id >= 0) continue;

@@ -122,8 +122,7 @@ TEST_F(PointerTest, PressIsNoClickWhenTheWindowLosesTheFocus) {
     world.setFocus(false);
     world.frames(2);
     EXPECT_EQ(takeEvents(), "a.enter a.down a.up ");
-    world.setFocus(true);
-    for (bool isDown : {true, false}) world.pressMouse(isDown);
+    for (bool isDown : {true, false}) world.pressMouse(isDown); // a recording also plays without the focus
     EXPECT_EQ(takeEvents(), "a.down a.up a.click ");
 }
 
