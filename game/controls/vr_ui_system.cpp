@@ -2,8 +2,8 @@
 
 #include "engine/ui/canvas.h"
 #include "engine/ui/scroll_view.h"
-#include "game/controls/input_bridge.h"
 #include "game/controls/controller_changes.h"
+#include "game/controls/input_bridge.h"
 #include "game/controls/ui_pointer.h"
 
 using namespace engine;

@@ -2,8 +2,8 @@
 
 #include "engine/physics/teleport.h"
 #include "engine/scene/scripted_routine.h"
-#include "game/controls/input_bridge.h"
 #include "game/controls/controller_changes.h"
+#include "game/controls/input_bridge.h"
 #include "game/controls/player_movement.h"
 #include "game/grab/grabbable.h"
 #include "game/hands/hand_physics.h"

@@ -16,8 +16,8 @@ end
 
 function pause:update()
     self.key = self.key or engine.Load("input/pause", engine.InputAction)
-    -- The phone was rotated, or the headset was put on or taken off.
     local is_open = engine.IsAlive(self.menu) or engine.IsAlive(self.quit_dialog)
+    -- The phone was rotated, or the headset was put on or taken off.
     if is_open and (engine.Camera.main.aspect ~= self.aspect or is_screen() ~= self.is_screen) then self:place() end
     local input = Hestan.InputBridge.Instance
     if input.StartButtonDown or input.BackButtonDown or self.key:WasPerformed() then self.wait_left = self.wait_left or PATIENCE end
@@ -63,7 +63,7 @@ end
 function pause:place()
     self.aspect, self.is_screen = engine.Camera.main.aspect, is_screen()
     place_before(engine.Find("Boot/UIRoot"):GetComponent("UIController"))
-    for _, panel in pairs({ self.menu, self.quit_dialog, settings.panel, rooms.panel }) do
+    for _, panel in pairs({ self.menu, settings.panel, rooms.panel, self.quit_dialog }) do
         if engine.IsAlive(panel) then keep_visible(panel) end
     end
 end

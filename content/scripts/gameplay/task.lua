@@ -13,7 +13,10 @@ function task:enter()
 end
 function task:update()
     if prepare:is_leaving() then return self:close() end
-    if engine.FindComponent(Hestan.HestanPlayerController).ElevateCameraIfNoHMDPresent then return end
+    if engine.FindComponent(Hestan.HestanPlayerController).ElevateCameraIfNoHMDPresent then
+        if engine.IsAlive(self.card) then self:close() end -- the headset was taken off
+        return
+    end
     local text = app.room and not app.room.board and app.room.task
     if not text or text == self.told then return end
     self.told = text
