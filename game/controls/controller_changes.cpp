@@ -10,12 +10,16 @@ ControllerChanges::ControllerChanges(World& world) {
 }
 
 void ControllerChanges::beginFrame(const Input& input) {
+    bool isInterrupted = (hadGamepad && !gamepad) || (wasFocused && !input.world.isFocused);
+    gamepad = input.device(InputDevice::GameController);
+    hadGamepad = bool(gamepad);
+    wasFocused = input.world.isFocused;
     for (Hand& hand : hands) {
         InputDevice* present = input.device(hand.traits);
         bool isSame = present ? hand.controller == present : !hand.wasConnected;
         hand.controller = present;
         hand.wasConnected = present;
-        if (!isSame) onChange.raise(hand.side);
+        if (!isSame || isInterrupted) onChange.raise(hand.side);
     }
 }
 

@@ -7,7 +7,7 @@
 namespace Hestan {
 
 // Notices when a controller connects or disconnects, for example because its battery is empty or the headset is taken
-// off: world.part<ControllerChanges>().
+// off, and when the game loses the focus: world.part<ControllerChanges>().
 class ControllerChanges {
 public:
     explicit ControllerChanges(engine::World& world);
@@ -25,6 +25,8 @@ private:
     };
     Hand hands[2] = {{ControllerHand::Left, engine::InputDevice::LeftHand, {}},
                      {ControllerHand::Right, engine::InputDevice::RightHand, {}}};
+    engine::Ref<engine::InputDevice> gamepad; // replaces missing controllers, like the keyboard
+    bool hadGamepad = false, wasFocused = true;
 };
 
 }

@@ -315,9 +315,11 @@ void VRUISystem::cancelPress() {
     Ref<SceneObject> pressed = eventData->pointerPress, down = std::exchange(heldDown, nullptr),
                      dragged = eventData->pointerDrag;
     ClearAll();
+    eventData->isCanceled = true;
     send<PointerUpHandler>(pressed, *eventData);
     if (down != pressed) send<PointerUpHandler>(down, *eventData);
     send<EndDragHandler>(dragged, *eventData);
+    eventData->isCanceled = false;
 }
 
 void VRUISystem::ClearAll() {

@@ -62,7 +62,7 @@ void FingerScroll::follow(Vector3 point) {
 void FingerScroll::onTriggerExit(Collider& other) {
     if (!touchingFinger || &other.object() != &touchingFinger->object()) return;
     touchingFinger = nullptr;
-    if (isActive()) end();
+    if (isActive() && ScrollContent) end(); // the content is gone when the player leaves the room
 }
 
 // --- the content

@@ -264,6 +264,39 @@ TEST_F(Devices, RigsDisabledDuringAFadeReturnWithAClearView) {
     EXPECT_EQ(fader.FadeInSpeed, usual);
 }
 
+TEST_F(Devices, ItemIsNotThrownWhenTheWindowLosesTheFocus) {
+    Grabber& grabber = *rig->inChildren<HestanPlayerController>()->rightHandPhysics->ThisGrabber;
+    Grabbable& item = world.item("Item", part("RightControllerAnchor").toWorld({0, 0, 0.05f}), Vector3(0.04f));
+    input.report(Key::E, true);
+    ASSERT_TRUE(world.runUntil([&] { return grabber.HoldingItem(); }, 0.5));
+    input.report(MouseButton::Right, true); // turns the view
+    for (int i = 0; i < 20; ++i) {
+        input.moveMouse({0, 0}, {40, 0});
+        world.frame(1 / 72.0f);
+    }
+    Vector3 start = item.object().position();
+    input.releaseAll();
+    world.setFocus(false);
+    run(1);
+    EXPECT_FALSE(grabber.HoldingItem());
+    EXPECT_LT(distance(item.object().position() * Vector3(1, 0, 1), start * Vector3(1, 0, 1)), 0.3f);
+}
+
+TEST_F(Devices, PlayersTeleportWhenTheyReleaseTheKeyButNotWhenTheWindowLosesTheFocus) {
+    rig->inChildren<LocomotionManager>(true)->ChangeLocomotion(LocomotionType::Teleport, false);
+    SceneObject& player = rig->inChildren<HestanPlayerController>()->object();
+    for (bool isFocused : {false, true}) {
+        Vector3 start = player.position();
+        input.report(Key::T, true);
+        run(0.5);
+        input.releaseAll();
+        world.setFocus(isFocused);
+        run(1);
+        EXPECT_EQ(distance(player.position(), start) > 0.5f, isFocused);
+        world.setFocus(true);
+    }
+}
+
 TEST_F(Devices, PlayersStayActiveWhenTheirLiftIsHidden) {
     rig->setPosition({0, 0.62f, 0});
     SceneObject& lift = world.box("Lift", {0, 0.5f, 0}, {2, 0.2f, 2}, 1);

@@ -270,6 +270,11 @@ TEST_F(Lists, AFingerTurnsThePagesOfTheAchievements) {
     stroke(-0.1f, 0.1f);
     EXPECT_EQ(pages.CurrentIndex, 2);
     EXPECT_TRUE(controller.IsViewingAchievements());
+    tip.setPosition({0, 0, 0});
+    world.run(0.1);
+    content.destroyNow(); // the player leaves the room during a stroke
+    box.setEnabled(false);
+    EXPECT_EQ(world.logged("is missing"), 0u);
 }
 
 TEST_F(Lists, LongTextsScrollToTheirEnd) {
