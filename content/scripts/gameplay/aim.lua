@@ -193,7 +193,8 @@ end
 -- Whether a collider belongs to one of the player's hands, which may be in front of the target.
 function aim:is_own(collider)
     for _, hand in pairs(self.hands) do
-        if collider.body and collider.body.object == hand.handPhysics.object then return true end
+        local glove = hand.handPhysics
+        if glove and collider.body and collider.body.object == glove.object then return true end
     end
     return false
 end
