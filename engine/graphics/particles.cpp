@@ -195,6 +195,12 @@ void ParticleEffect::onEnable() {
     if (playOnAwake) play(false);
 }
 
+void ParticleEffect::onDisable() {
+    if (object().isActive()) return;
+    particles.clear();
+    playing = emitting = paused = false;
+}
+
 void ParticleEffect::onFrame() {
     if (!playing || paused) return lastPose.reset();
     float passed = world().clock.frameTime * simulationSpeed;

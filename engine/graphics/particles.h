@@ -84,6 +84,7 @@ public:
     Material& defaultMaterial() const override { return Material::sprite(); }
 
     void onEnable() override;
+    void onDisable() override; // removes the particles, unless only the component is disabled
     void onFrame() override;
 
 private:

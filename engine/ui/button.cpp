@@ -9,12 +9,17 @@ void Button::OnPointerClick(PointerEvent& data) {
     if (data.button == PointerButton::Left) Press();
 }
 
-// Called when a key presses the button, which then looks pressed for a moment.
+// Called when a key presses the button, which then looks pressed for a moment, even while the game is paused.
 void Button::OnSubmit(UiEvent&) {
     if (!isActive() || !IsInteractable()) return;
-    show(State::Pressed, false);
-    callAfter(colors.fadeDuration, [this] { refreshState(true); });
+    start(showPress());
     Press();
+}
+
+Routine Button::showPress() {
+    show(State::Pressed, false);
+    co_await realSeconds(colors.fadeDuration);
+    refreshState(true);
 }
 
 }

@@ -11,6 +11,9 @@ public:
     void Press(); // like a click; ignored unless active and interactable
     void OnPointerClick(PointerEvent& data) override;
     void OnSubmit(UiEvent& data) override;
+
+private:
+    Routine showPress();
 };
 
 }

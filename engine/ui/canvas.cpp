@@ -52,7 +52,10 @@ void Canvas::placeOnScreen() {
         pose = {eye.position() + eye.forward() * planeDistance, eye.rotation()};
     }
     if (object().position() != pose.position || object().rotation() != pose.rotation) object().setPose(pose);
-    if (object().localScale() != Vector3(unit) / outer) object().setLocalScale(Vector3(unit) / outer);
+    Vector3 scale(unit);
+    for (int axis = 0; axis < 3; ++axis)
+        if (outer[axis] != 0) scale[axis] /= outer[axis]; // the parent of a hidden panel may have a scale of 0
+    if (object().localScale() != scale) object().setLocalScale(scale);
     rectangle.driven = ~0u;
     if (rectangle.pivot() != Vector2(0.5f)) rectangle.setPivot(Vector2(0.5f));
     rectangle.setSizeDelta(Vector2(pixels.width, pixels.height) / scaleFactor);

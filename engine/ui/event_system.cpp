@@ -99,6 +99,15 @@ void EventSystem::onDisable() {
     world().each<EventSystem>([&](EventSystem& other) {
         if (&other != this && other.isActive() && !other.isBeingDestroyed()) current.take(other);
     });
+    for (auto& module : modules())
+        if (module) module->releaseAll(); // otherwise a press would go on after its button was released
+}
+
+std::vector<Ref<InputModule>> EventSystem::modules() const {
+    std::vector<Ref<InputModule>> found;
+    for (Component* c : object().components())
+        if (auto* module = dynamic_cast<InputModule*>(c)) found.emplace_back(module);
+    return found;
 }
 
 void EventSystem::onStart() {
@@ -107,29 +116,24 @@ void EventSystem::onStart() {
 
 void EventSystem::onFrame() {
     if (*current != this) return;
-    auto components = object().components(); // a copy, because modules may add or remove components
-    std::vector<Ref<Component>> modules(components.begin(), components.end());
-    for (auto& c : modules)
-        if (auto* module = dynamic_cast<InputModule*>(c.get()); module && module->isActive())
+    for (auto& module : modules())
+        if (module && module->isActive())
             guarded("the pointers of a " + classOf(*module).name, [&] { module->Process(); });
 }
 
 void EventSystem::SetSelectedGameObject(SceneObject* object) {
-    if (isSelecting || selected == object) return;
-    isSelecting = true;
+    if (selecting || selected == object) return;
+    selecting = true;
     Keep<UiEvent> event = make<UiEvent>();
     send<DeselectHandler>(selected, *event);
     selected = object;
     send<SelectHandler>(selected, *event);
-    isSelecting = false;
+    selecting = false;
 }
 
 bool EventSystem::IsPointerOverGameObject(int pointerId) const {
-    for (Component* c : object().components()) {
-        auto* module = dynamic_cast<InputModule*>(c);
-        PointerEvent* event = module ? module->pointer(pointerId) : nullptr;
-        if (event && event->pointerEnter) return true;
-    }
+    for (auto& module : modules())
+        if (PointerEvent* event = module->pointer(pointerId); event && event->pointerEnter) return true;
     return false;
 }
 
@@ -181,6 +185,7 @@ static void readDevices(World& world, std::vector<ScreenPointer>& pointers, bool
             bool turnsView = input.locksCursor && to != PointerButton::Left;
             mouse.pressed |= uint32_t(input.mouse.wentDown(from) && !turnsView) << int(to);
             mouse.released |= uint32_t(input.mouse.wentUp(from)) << int(to);
+            mouse.held |= uint32_t(input.mouse.isHeld(from)) << int(to);
         }
         pointers.push_back(mouse);
     }
@@ -245,9 +250,11 @@ void ScreenInput::process(const ScreenPointer& pointer, PointerButton button) {
         data.pointerCurrentRaycast = eventOf(pointer.id).pointerCurrentRaycast;
     }
     uint32_t bit = 1u << int(button);
+    bool isPressedAgain = pointer.pressed & pointer.released & pointer.held & bit; // released first, then pressed
+    if (isPressedAgain) release(data, pointer.isCanceled);
     if (pointer.pressed & bit) press(data);
     if (data.IsPointerMoving()) drag(data);
-    if (pointer.released & bit) release(data, pointer.isCanceled);
+    if (pointer.released & bit && !isPressedAgain) release(data, pointer.isCanceled);
     if (pointer.isGone) {
         handlePointerExitAndEnter(data, nullptr);
         data.position = Vector2(0);
@@ -315,8 +322,7 @@ void ScreenInput::release(PointerEvent& data, bool canceled) {
     data.pointerDrag = nullptr;
 }
 
-// Releases everything that the pointers hold.
-void ScreenInput::onDisable() {
+void ScreenInput::releaseAll() {
     auto all = std::move(events);
     events.clear();
     for (auto& [id, event] : all) {

@@ -37,6 +37,8 @@ class InputModule : public Component {
 public:
     virtual void Process() = 0;
     virtual PointerEvent* pointer(int) const { return nullptr; } // the pointer with this id, or null
+    virtual void releaseAll() {} // ends all presses; called when the module or the event system is disabled
+    void onDisable() override { releaseAll(); }
 
     // Sends exit and enter events to an object and its parents when the object under the pointer changes.
     static void handlePointerExitAndEnter(PointerEvent& data, SceneObject* now);
@@ -53,7 +55,8 @@ public:
     Ref<SceneObject> firstSelectedGameObject;
 
     SceneObject* currentSelectedGameObject() const { return selected; }
-    void SetSelectedGameObject(SceneObject* object);
+    void SetSelectedGameObject(SceneObject* object); // ignored while `isSelecting`
+    bool isSelecting() const { return selecting; }   // the selection is changing, and its listeners are being called
     // Finds everything at the event's position, sorted from front to back.
     void RaycastAll(PointerEvent& data, std::vector<PointerHit>& hits);
     bool IsPointerOverGameObject(int pointerId) const; // `pointerId`: -1 for the mouse, 0 to 9 for fingers
@@ -64,8 +67,9 @@ public:
     void onDisable() override;
 
 private:
+    std::vector<Ref<InputModule>> modules() const; // on its object
     Ref<SceneObject> selected;
-    bool isSelecting = false;
+    bool selecting = false;
 };
 
 // State of a pointer on the screen. It comes from a mouse, a finger, a recording or a test.
@@ -73,7 +77,7 @@ struct ScreenPointer {
     int id = -1;                        // -1 for the mouse, 0 to 9 for fingers
     Vector2 position{0};                // pixels from the lower left corner
     Vector2 scroll{0};                  // notches of the wheel
-    uint32_t held = 0;                  // one bit per PointerButton
+    uint32_t held = 0;                  // at the end of the frame; one bit per PointerButton
     uint32_t pressed = 0, released = 0; // in this frame; a quick tap has both
     bool isCanceled = false;            // the press was interrupted and is no click
     bool isGone = false;                // the finger left the screen
@@ -90,7 +94,7 @@ public:
 
     void Process() override;
     PointerEvent* pointer(int id) const override;
-    void onDisable() override;
+    void releaseAll() override;
 
 private:
     PointerEvent& eventOf(int id);

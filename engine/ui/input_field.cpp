@@ -17,6 +17,7 @@ public:
         bool on = field && field->focused && isLit();
         if (std::exchange(wasLit, on) != on) redraw();
     }
+    void onBeforeRender() override; // covers the text, which a layout may have moved
 
 private:
     bool isLit() const {
@@ -53,6 +54,15 @@ void Caret::build(std::vector<UiMesh>& meshes) {
     Rect bar = place(field->caret);
     bar.width = field->caretWidth;
     if (isLit()) mesh.addQuad(bar, {0, 0, 1, 1}, field->caretColor);
+}
+
+void Caret::onBeforeRender() {
+    if (!field || !field->textComponent) return;
+    Rectangle &text = field->textComponent->rectangle(), &own = rectangle();
+    own.setAnchors(text.anchorMin(), text.anchorMax());
+    own.setPivot(text.pivot());
+    own.setSizeDelta(text.sizeDelta());
+    own.setAnchoredPosition(text.anchoredPosition());
 }
 
 // --- text
@@ -201,7 +211,7 @@ void InputField::keepCaretInView() {
     if (caretGraphic) static_cast<Caret&>(*caretGraphic).redraw();
     if (!textComponent) return;
     Rectangle& place = textComponent->rectangle();
-    if (!place.parent()) return;
+    if (!place.parent() || place.driven & Rectangle::Position) return; // a layout places the text
     const auto& all = textComponent->characters();
     const auto& lines = textComponent->lines();
     Rect room = place.rect();
@@ -220,19 +230,17 @@ void InputField::keepCaretInView() {
         else follow(shift.y, line.bottom, line.top, room.y, room.y + room.height);
     }
     if (place.anchoredPosition() != unscrolledPosition + shift) place.setAnchoredPosition(unscrolledPosition + shift);
-    if (!caretGraphic) return;
-    auto& bar = static_cast<Caret&>(*caretGraphic).rectangle();
-    bar.setAnchors(place.anchorMin(), place.anchorMax());
-    bar.setPivot(place.pivot());
-    bar.setSizeDelta(place.sizeDelta());
-    bar.setAnchoredPosition(place.anchoredPosition());
 }
 
 // --- focus
 
 void InputField::ActivateInputField() {
     if (!isActive() || !IsInteractable()) return;
-    if (selectedObjectIsOther()) Select();
+    if (selectedObjectIsOther()) {
+        // Called by a listener of a field that is losing the focus, which may be this one.
+        if ((*EventSystem::current)->isSelecting()) return void(start(activateNextFrame()));
+        Select();
+    }
     if (focused) return;
     focused = true;
     captureKeys(world(), *this);
@@ -244,12 +252,18 @@ void InputField::ActivateInputField() {
         made.object().setLayer(text.layer());
         made.object().setSiblingIndex(text.siblingIndex()); // behind the letters
         made.raycastTarget = false;
+        made.object().add<LayoutElement>().ignoreLayout = true;
         made.field = this;
         caretGraphic = made;
     }
     if (onFocusSelectAll) SelectAll();
     refresh();
     onSelect.raise(theText);
+}
+
+Routine InputField::activateNextFrame() {
+    co_await nextFrame();
+    ActivateInputField();
 }
 
 void InputField::DeactivateInputField() {
@@ -264,7 +278,7 @@ void InputField::DeactivateInputField() {
 
 bool InputField::selectedObjectIsOther() const {
     EventSystem* system = *EventSystem::current;
-    return system && system->currentSelectedGameObject() != &object();
+    return system && (!isSelected || system->currentSelectedGameObject() != &object());
 }
 
 void InputField::OnSelect(UiEvent& data) {
@@ -273,8 +287,8 @@ void InputField::OnSelect(UiEvent& data) {
 }
 
 void InputField::OnDeselect(UiEvent& data) {
-    DeactivateInputField();
     Selectable::OnDeselect(data);
+    DeactivateInputField();
 }
 
 void InputField::OnSubmit(UiEvent&) { ActivateInputField(); }

@@ -100,6 +100,7 @@ private:
     void keepCaretInView();
     int caretUnder(PointerEvent& data) const;
     bool selectedObjectIsOther() const;
+    Routine activateNextFrame();
 
     std::string theText, originalText;
     int caret = 0, anchor = 0;

@@ -37,16 +37,16 @@ void ListView::SetCount(int number, bool toStart) {
 }
 
 void ListView::Refresh() {
-    for (Shown& row : rows) recycle(row);
-    rows.clear();
+    for (Shown& row : std::exchange(rows, {})) recycle(row);
     showVisibleRows();
 }
 
 void ListView::RefreshRow(int index) {
     auto found = std::find_if(rows.begin(), rows.end(), [&](Shown& row) { return row.index == index; });
     if (found == rows.end()) return;
-    recycle(*found);
+    Shown former = std::move(*found);
     rows.erase(found);
+    recycle(former);
     show(index);
 }
 
@@ -76,6 +76,11 @@ SceneObject* ListView::Row(int index) const {
     return nullptr;
 }
 
+bool ListView::isShown(int index) const {
+    return std::any_of(rows.begin(), rows.end(), [&](const Shown& row) { return row.index == index; });
+}
+
+// Listeners that this calls may change `rows`, for example those of a text field in the row.
 void ListView::recycle(Shown& row) {
     if (!row.object) return;
     row.object->setActive(false);
@@ -83,12 +88,17 @@ void ListView::recycle(Shown& row) {
 }
 
 void ListView::show(int index) {
-    newItem = {};
+    if (isShown(index) || index >= count) return;
+    Shown outer = std::exchange(newItem, {});
     SceneObject* row = nullptr;
     guarded("a row of the list " + object().name(), [&] { row = provider(this, index); });
+    Shown made = std::exchange(newItem, outer);
+    if (!row) recycle(made); // the provider has failed after it took a row
+    made.index = index, made.object = row;
+    // The provider may have changed the list, which then shows this row already.
+    if (isShown(index) || index >= count) return recycle(made);
     if (row) row->getOrAdd<Rectangle>().setInset(1, true, padding.top + step() * float(index), rowHeight);
-    else recycle(newItem);                      // the provider has failed after it took a row
-    rows.push_back({index, row, newItem.kind}); // also without an object; otherwise each frame would request it again
+    rows.push_back(made); // also without an object; otherwise each frame would request it again
 }
 
 void ListView::showVisibleRows() {
@@ -103,13 +113,12 @@ void ListView::showVisibleRows() {
     float bottom = all.y + all.height - transformPoint(toContent, {0, r.y, 0}).y;
     int first = std::clamp(int(std::floor((top - padding.top) / step())), 0, count);
     int end = std::clamp(int(std::ceil((bottom - padding.top) / step())), first, count);
-    std::erase_if(rows, [&](Shown& row) {
-        if (row.index >= first && row.index < end) return false;
-        recycle(row);
-        return true;
-    });
-    for (int i = first; i < end; ++i)
-        if (std::none_of(rows.begin(), rows.end(), [&](const Shown& row) { return row.index == i; })) show(i);
+    auto hidden = std::partition(rows.begin(), rows.end(),
+                                 [&](const Shown& row) { return row.index >= first && row.index < end; });
+    std::vector<Shown> gone(hidden, rows.end());
+    rows.erase(hidden, rows.end());
+    for (Shown& row : gone) recycle(row);
+    for (int i = first; i < end; ++i) show(i);
 }
 
 void ListView::onAfterFrame() {

@@ -35,7 +35,8 @@ private:
     };
     ScrollView& view() const;
     float step() const { return rowHeight + spacing; }
-    void show(int index);
+    bool isShown(int index) const;
+    void show(int index); // does nothing if the row is shown already
     void recycle(Shown& row);
     void showVisibleRows();
 

@@ -153,6 +153,8 @@ int CanvasDrawing::sortingOrder() const {
 CanvasDrawing::Watched CanvasDrawing::watch(Component& c) {
     if (auto* group = dynamic_cast<CanvasGroup*>(&c))
         return {c, {group->alpha, group->blocksRaycasts, group->ignoreParentGroups, 0}, Vector4(0)};
+    if (auto* canvas = dynamic_cast<Canvas*>(&c)) return {c, Vector4(canvas->overrideSorting), Vector4(0)};
+    if (auto* shape = dynamic_cast<Mask*>(&c)) return {c, Vector4(shape->showMaskGraphic), Vector4(0)};
     auto& mask = static_cast<RectMask&>(c);
     return {c, mask.padding, {mask.softness, 0, 0}};
 }
@@ -160,7 +162,9 @@ CanvasDrawing::Watched CanvasDrawing::watch(Component& c) {
 bool CanvasDrawing::isStale() const {
     if (isChanged) return true;
     for (const Item& item : items)
-        if (!item.graphic || item.graphic->object().transformVersion() != item.transformVersion) return true;
+        if (!item.graphic || item.graphic->object().transformVersion() != item.transformVersion ||
+            item.graphic->maskable != item.isMaskable)
+            return true;
     for (const Watched& w : watched) {
         if (!w.component) return true;
         Watched now = watch(*w.component);
@@ -221,6 +225,7 @@ void CanvasDrawing::add(Graphic& graphic, const Inherited& from) {
     item.matrix = from.matrix;
     item.alpha = from.alpha;
     item.receivesRaycasts = from.receivesRaycasts;
+    item.isMaskable = graphic.maskable;
     item.clip = graphic.maskable ? from.clip : -1;
     (void)graphic.object().matrix(); // the version counts a change only after the matrix was read
     item.transformVersion = graphic.object().transformVersion();
@@ -245,7 +250,9 @@ void CanvasDrawing::collect(SceneObject& object, Inherited from) {
     for (Component* c : object.components()) {
         const Class& type = classOf(*c);
         if (auto* canvas = as<Canvas>(*c, type)) {
-            if (c != root && (!c->isActive() || canvas->drawsItself())) return;
+            if (c == root) continue;
+            watched.push_back(watch(*c));
+            if (!c->isActive() || canvas->drawsItself()) return;
         } else if (!c->isActive()) {
             continue;
         } else if (auto* g = as<Graphic>(*c, type)) {
@@ -259,6 +266,7 @@ void CanvasDrawing::collect(SceneObject& object, Inherited from) {
             watched.push_back(watch(*c));
         } else if (auto* s = as<Mask>(*c, type)) {
             shape = s;
+            watched.push_back(watch(*c));
         }
     }
     if (graphic) {

@@ -37,7 +37,7 @@ public:
         Ref<Graphic> graphic;
         Matrix matrix{1}; // to the canvas's space
         float alpha = 1;
-        bool receivesRaycasts = true;
+        bool receivesRaycasts = true, isMaskable = true;
         int clip = -1; // index in `clips`, or -1
         uint32_t transformVersion = 0;
         uint32_t firstPart = 0, endPart = 0; // range in `parts`
@@ -97,7 +97,7 @@ private:
     int clipFor(const Rectangle& rectangle, const Matrix& matrix, const RectMask* mask, Graphic* shape, int outer);
     void buildMesh();
 
-    // Field values of a group or mask when the items were collected, to detect changes.
+    // Field values of a group, mask or nested canvas when the items were collected, to detect changes.
     struct Watched {
         Ref<Component> component;
         Vector4 values, more;

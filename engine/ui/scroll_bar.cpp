@@ -66,7 +66,8 @@ Routine ScrollBar::scrollPages(Ref<PointerEvent> pointer) {
 void ScrollBar::OnPointerDown(PointerEvent& data) {
     if (!mayBePressed(data)) return;
     Selectable::OnPointerDown(data);
-    if (containerOf(handle) && !takeHandle(data)) start(scrollPages(data));
+    if (paging) paging->stop(); // it may still wait since the last press
+    if (containerOf(handle) && !takeHandle(data)) paging = start(scrollPages(data));
 }
 
 void ScrollBar::OnBeginDrag(PointerEvent& data) {

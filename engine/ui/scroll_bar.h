@@ -37,6 +37,7 @@ private:
     SliderDirection theDirection = SliderDirection::LeftToRight;
     Ref<Rectangle> handle;
     float grabbed = 0; // distance of the pointer from the handle's start
+    RoutineHandle paging;
 };
 
 }

@@ -6,14 +6,27 @@ namespace engine {
 
 Rectangle& ScrollView::view() const { return viewport ? *viewport : object().getOrAdd<Rectangle>(); }
 
+// Returns the transform from an object to one above it. World space isn't involved, because a panel may be scaled to 0
+// while it opens.
+static Matrix matrixTo(const SceneObject& above, const SceneObject& object) {
+    Matrix matrix(1);
+    for (const SceneObject* o = &object; o != &above; o = o->parent()) {
+        if (!o) return above.inverseMatrix() * object.matrix(); // it isn't above
+        matrix = placement(o->localPosition(), o->localRotation(), o->localScale()) * matrix;
+    }
+    return matrix;
+}
+
 Rect ScrollView::contentBounds() const {
     if (!content) return {};
-    Matrix toView = view().object().inverseMatrix();
+    Matrix toView = matrixTo(view().object(), content->object());
+    Rect r = content->rect();
     Vector3 low(1e30f), high(-1e30f);
-    for (const Vector3& corner : content->worldCorners()) {
-        Vector3 p = transformPoint(toView, corner);
-        low = glm::min(low, p), high = glm::max(high, p);
-    }
+    for (float x : {r.x, r.x + r.width})
+        for (float y : {r.y, r.y + r.height}) {
+            Vector3 p = transformPoint(toView, {x, y, 0});
+            low = glm::min(low, p), high = glm::max(high, p);
+        }
     // Content that is smaller than the view is treated as equally large, so that its pivot determines its position.
     Vector2 room = view().size(), pivot = content->pivot();
     for (int i : {0, 1}) {
@@ -81,6 +94,7 @@ void ScrollView::OnBeginDrag(PointerEvent& data) {
     if (!point) return;
     startPointer = *point;
     startContent = lastPosition = content->anchoredPosition();
+    dragged = Vector2(0); // the last drag may have moved in the frame in which it ended
     heldBy = data.pointerId;
     isDragging = true;
 }

@@ -73,7 +73,7 @@ public:
 
     void onCreate() override;
     void onStart() override;
-    void onDisable() override { cancelPress(); }
+    void releaseAll() override { cancelPress(); }
     void onDestroy() override;
 
 private:

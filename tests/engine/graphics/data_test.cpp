@@ -318,6 +318,23 @@ TEST(ParticleEffect, PlaysAgainWhileItsLastParticlesFly) {
     EXPECT_EQ(burst.particleCount(), 20);
 }
 
+TEST(ParticleEffect, HiddenObjectKeepsNoParticles) {
+    TestWorld world;
+    auto& crumbs = world.create("Crumbs").add<ParticleEffect>();
+    crumbs.useWorldSpace = true;
+    world.run(1);
+    EXPECT_GT(crumbs.particleCount(), 5);
+    crumbs.setEnabled(false); // only invisible
+    crumbs.setEnabled(true);
+    EXPECT_GT(crumbs.particleCount(), 5);
+    crumbs.object().setActive(false);
+    crumbs.object().setPosition({100, 0, 0});
+    crumbs.object().setActive(true);
+    world.run(1);
+    EXPECT_GT(crumbs.particleCount(), 5);
+    for (auto& crumb : crumbs.living()) EXPECT_GT(crumb.position.x, 50) << "left from the last time";
+}
+
 TEST(ParticleEffect, PrewarmedEffectStartsWithParticles) {
     TestWorld world;
     auto& smoke = world.create("Smoke").add<ParticleEffect>();

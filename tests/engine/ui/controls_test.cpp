@@ -78,6 +78,11 @@ TEST_F(ControlsTest, TintsFadeWhileTheGameIsPaused) {
     world.run(0.2);
     EXPECT_NEAR(button.object().get<Image>()->shownTint().r, button.colors.highlightedColor.r, 1e-3f)
         << "the mouse is still on the button";
+    world.strike(Key::Enter);
+    EXPECT_LT(button.object().get<Image>()->shownTint().r, button.colors.highlightedColor.r - 0.05f);
+    world.run(0.3);
+    EXPECT_NEAR(button.object().get<Image>()->shownTint().r, button.colors.highlightedColor.r, 1e-3f)
+        << "a key presses it only for a moment";
     Image& image = *button.object().get<Image>();
     image.fadeTo({0, 0, 0, 1}, 1), image.fadeTo({1, 1, 1, 1}, 0), image.fadeTo({0, 0, 0, 1}, 1);
     world.run(0.5);
@@ -184,6 +189,21 @@ TEST_F(ControlsTest, HandsDragByMovingOnlyTheirCamera) {
     EXPECT_NEAR(s.value(), 0.75f, 1e-3f);
 }
 
+TEST_F(ControlsTest, ScrollBarsMoveOnePageForEachShortPress) {
+    auto& bar = world.addControl<ScrollBar>("bar", {400, 300}, {400, 20});
+    auto& handle = world.add<Image>("handle", {0, 0}, {0, 0}, &bar.object());
+    bar.setHandleRect(&handle.rectangle());
+    bar.setSize(0.05f);
+    world.moveMouse({590, 300});
+    for (int press = 1; press <= 2; ++press) {
+        world.pressMouse();
+        world.run(press == 1 ? 0.1 : 0.3); // the second press is held when the first one would repeat
+        world.pressMouse(false);
+        world.run(0.1);
+        EXPECT_NEAR(bar.value(), 0.05f * float(press), 1e-3f);
+    }
+}
+
 struct ListTest : ControlsTest {
     ScrollView& view = world.addControl<ScrollView>("view", {400, 300}, {200, 100});
     Rectangle& content = world.create("content", &view.object()).add<Rectangle>();
@@ -267,6 +287,37 @@ TEST_F(ListTest, FollowsOneFingerAndScriptsAtTheSameTime) {
     EXPECT_NEAR(content.anchoredPosition().y, at + 400, 1);
 }
 
+TEST_F(ListTest, KeepsItsPositionWhileItsPanelIsScaledToZero) {
+    SceneObject& page = world.create("page", &world.canvas.object());
+    page.add<Rectangle>();
+    view.object().setParent(&page);
+    view.setVerticalNormalizedPosition(0.5f);
+    world.frames(2);
+    view.onValueChanged.add([this](Vector2) { ++heard; });
+    page.setLocalScale(Vector3(0));
+    world.run(1);
+    EXPECT_NEAR(view.verticalNormalizedPosition(), 0.5f, 1e-3f);
+    EXPECT_EQ(heard, 0);
+    view.setVerticalNormalizedPosition(0.25f); // a script scrolls the list before its panel opens
+    page.setLocalScale(Vector3(1));
+    world.run(1);
+    EXPECT_NEAR(content.anchoredPosition().y, 0.75f * 900, 0.1f);
+}
+
+TEST_F(ListTest, NewDragHasNoMomentumOfTheLastOne) {
+    world.addControl<Button>("row", {0, 0}, {200, 1000}, &content.object());
+    world.moveMouse({400, 280});
+    world.pressMouse();
+    world.moveMouse({400, 300});
+    world.input.moveMouse({400, 340});
+    world.pressMouse(false); // the mouse moves and is released in the same frame
+    world.run(3);
+    world.moveMouse({400, 300});
+    world.pressMouse();
+    world.moveMouse({400, 312});
+    EXPECT_NEAR(view.velocity.y, 0, 1) << "the content follows from here on";
+}
+
 TEST_F(ListTest, StaysInSyncWithItsScrollBar) {
     auto& bar = world.addControl<ScrollBar>("bar", {520, 300}, {20, 100});
     auto& handle = world.add<Image>("handle", {0, 0}, {0, 0}, &bar.object());
@@ -331,6 +382,41 @@ TEST_F(ListTest, RowsOfAFailingProviderAreHiddenAndReused) {
     for (SceneObject* row : content.object().children()) visible += row->isActive();
     EXPECT_EQ(visible, 2);
     EXPECT_LE(content.object().childCount(), 4); // the template and three rows
+}
+
+TEST_F(ListTest, RowsMayChangeTheirList) {
+    auto& original = world.addControl<InputField>("Item", {0, 0}, {0, 25}, &content.object());
+    original.object().get<Rectangle>()->setAnchors({0, 1}, {1, 1});
+    original.textComponent = world.add<Label>("Text", {0, 0}, {100, 25}, &original.object());
+    auto& list = view.object().add<ListView>();
+    list.templates.push_back(original.object());
+    original.object().setActive(false);
+    auto visibleRows = [&] {
+        std::vector<SceneObject*> rows;
+        for (SceneObject* row : content.object().children())
+            if (row->isActive()) rows.push_back(row);
+        return rows;
+    };
+    list.Init(3, [](ListView* owner, int index) {
+        SceneObject* row = owner->NewItem("Item");
+        if (index == 2 && owner->Count() == 3) owner->SetCount(100, false); // loads more when the end is reached
+        return row;
+    });
+    world.frames(1);
+    EXPECT_EQ(visibleRows().size(), 4u);
+
+    auto& field = *list.Row(1)->get<InputField>();
+    field.onEndEdit.add([&](std::string) { list.Refresh(); });
+    for (int target : {50, 0}) {
+        field.ActivateInputField();
+        list.ScrollTo(target); // ends the editing, because the row leaves the view
+        world.frames(1);
+        auto rows = visibleRows();
+        EXPECT_EQ(rows.size(), 4u);
+        for (int i = 0; i < 4; ++i) EXPECT_TRUE(std::ranges::count(rows, list.Row(target + i))) << target + i;
+        list.RefreshRow(target + 1);
+        EXPECT_EQ(visibleRows().size(), 4u);
+    }
 }
 
 TEST_F(ControlsTest, DropdownsOpenAndClose) {
@@ -449,6 +535,26 @@ TEST_F(InputFieldTest, AcceptsTypedText) {
     EXPECT_FALSE(field.isFocused());
 }
 
+TEST_F(InputFieldTest, NextFieldMayFollowWhenItLosesTheFocus) {
+    auto& next = world.addControl<InputField>("next", {300, 200}, {200, 30});
+    next.textComponent = world.add<Label>("Text", {0, 0}, {200, 30}, &next.object());
+    field.onEndEdit.add([&](std::string) { next.ActivateInputField(); });
+    world.click({300, 300});
+    world.click({700, 500}); // beside both
+    world.type("Li");
+    EXPECT_EQ(next.text(), "Li");
+    int refusals = 1;
+    next.onEndEdit.add([&](std::string) {
+        if (refusals-- > 0) next.ActivateInputField(); // asks for another text
+    });
+    world.click({700, 500});
+    world.type("Na");
+    EXPECT_EQ(next.text(), "Na");
+    world.click({700, 500});
+    EXPECT_FALSE(next.isFocused());
+    EXPECT_FALSE(world.input.typist) << "the game receives the keys again";
+}
+
 TEST_F(InputFieldTest, CopiesAndPastesThroughTheClipboard) {
     std::string shared;
     world.part<Clipboard>().write = [&](const std::string& text) { shared = text; };
@@ -503,6 +609,21 @@ TEST_F(InputFieldTest, RefusesInvalidCharacters) {
     field.characterLimit = 0;
     field.setText("安8");
     EXPECT_EQ(field.textComponent->text(), "**");
+}
+
+TEST_F(InputFieldTest, CaretTakesNoRoomInALayout) {
+    field.placeholder->object().destroyNow();
+    field.object().add<HorizontalLayout>().padding.left = 40;
+    world.frames(1);
+    Rectangle& text = field.textComponent->rectangle();
+    field.ActivateInputField();
+    world.frames(1);
+    EXPECT_NEAR(field.object().child("Caret")->position().x, 320, 0.1f);
+    world.type("Li");
+    world.strike(Key::Home);
+    EXPECT_NEAR(text.rect().width, 160, 0.1f);
+    EXPECT_NEAR(text.object().position().x, 320, 0.1f);
+    EXPECT_NEAR(field.object().child("Caret")->position().x, 320, 0.1f);
 }
 
 TEST_F(InputFieldTest, KeepsItsCaretInView) {

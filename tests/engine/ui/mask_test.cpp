@@ -67,6 +67,29 @@ TEST_F(MaskTest, CutsToItsShapeAtAnyAngle) {
     EXPECT_TRUE(shows({312, 338}) && shows({302, 300}) && shows({320, 348}));
 }
 
+TEST_F(MaskTest, ScriptsCanChangeSettingsAtAnyTime) {
+    auto& mask = window.object().add<Mask>();
+    picture.rectangle().setSizeDelta({100, 1000});
+    auto& cover = world.add<Image>("cover", {400, 300}, {20, 20});
+    cover.setColor({0, 0, 0, 1});
+    render();
+    EXPECT_TRUE(shows({310, 300}));
+    EXPECT_FALSE(shows({400, 400}) || shows({400, 300}));
+    mask.showMaskGraphic = false;
+    picture.maskable = false;
+    render();
+    EXPECT_FALSE(shows({310, 300}));
+    EXPECT_TRUE(shows({400, 400}));
+    auto& own = window.object().add<Canvas>();
+    own.sortingOrder = 1;
+    for (bool isInFront : {false, true, false}) {
+        own.overrideSorting = isInFront;
+        render();
+        EXPECT_EQ(shows({400, 300}), isInFront);
+        EXPECT_TRUE(shows({400, 400}));
+    }
+}
+
 TEST_F(MaskTest, PanelsKeepTheirPhysicalSizeOnEveryScreen) {
     world.canvas.object().add<CanvasScaler>().uiScaleMode = CanvasScaler::Mode::ConstantPhysicalSize;
     for (float density : {96.0f, 288.0f}) {

@@ -126,6 +126,32 @@ TEST_F(PointerTest, PressIsNoClickWhenTheWindowLosesTheFocus) {
     EXPECT_EQ(takeEvents(), "a.down a.up a.click ");
 }
 
+TEST_F(PointerTest, PressesEndWithTheEventSystem) {
+    EventSystem& system = EventSystem::require();
+    world.moveMouse({100, 100});
+    world.pressMouse();
+    world.moveMouse({120, 100});
+    takeEvents();
+    system.setEnabled(false); // a script blocks all input for a while
+    EXPECT_EQ(takeEvents(), "a.up a.end a.exit ");
+    world.pressMouse(false);
+    system.setEnabled(true);
+    world.moveMouse({130, 100});
+    world.moveMouse({140, 100});
+    EXPECT_EQ(takeEvents(), "a.enter ") << "no button is held";
+}
+
+TEST_F(PointerTest, BothPressesOfADoubleClickCountInSlowFrames) {
+    world.moveMouse({100, 100});
+    world.pressMouse();
+    takeEvents();
+    world.input.report(MouseButton::Left, false);
+    world.pressMouse(); // in the same frame
+    EXPECT_EQ(takeEvents(), "a.up a.click a.down ");
+    world.pressMouse(false);
+    EXPECT_EQ(takeEvents(), "a.up a.click ");
+}
+
 TEST_F(PointerTest, ButtonThatTurnsTheViewDoesNotClick) {
     for (bool turnsView : {false, true}) {
         world.moveMouse({100, 100});

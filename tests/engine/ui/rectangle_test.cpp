@@ -72,6 +72,18 @@ TEST_F(RectangleTest, FollowsMovesOfItsObject) {
     EXPECT_LT(std::abs(note.object().position().x + 100), 1e-3f);
 }
 
+TEST_F(RectangleTest, ScreenPanelsMayHaveAParentThatIsScaledToZero) {
+    SceneObject& root = world.create("UIRoot");
+    auto& panel = world.create("Panel", &root).add<Canvas>();
+    panel.renderMode = CanvasMode::Overlay;
+    for (float scale : {1.0f, 0.0f, 2.0f}) {
+        root.setLocalScale(Vector3(scale));
+        world.frames(2);
+        EXPECT_NEAR(panel.object().worldScale().x, scale > 0 ? 1 : 0, 1e-3f);
+    }
+    EXPECT_TRUE(world.lines.empty());
+}
+
 TEST_F(RectangleTest, ReportsOnlyRealChangesOfSize) {
     auto& listener = note.object().add<SizeListener>();
     note.fillParent();
