@@ -13,6 +13,11 @@ void Dress::onCreate() {
     events.on(*this, 5001, [this](bool mirror) { OnMirrorChange(mirror); });
 }
 
+// Makes the changes that were chosen while the avatar was inactive, or that its deactivation has interrupted.
+void Dress::onEnable() {
+    if (isOutdated) GenrateCombine();
+}
+
 void Dress::onFrame() {
     events.listen();
     if (!isInitialized) Init();
@@ -51,7 +56,8 @@ void Dress::OnMirrorChange(bool mirror) {
 
 // Further changes are included in a rebuild that is already waiting.
 void Dress::GenrateCombine() {
-    if (rebuilding && rebuilding->isRunning()) return;
+    isOutdated = true;
+    if (!object().isActive() || (rebuilding && rebuilding->isRunning())) return;
     rebuilding = start(Rebuild());
 }
 
@@ -70,6 +76,7 @@ Routine Dress::Rebuild() {
     renderer.bones = outfit.bones;
     renderer.rootBone = avatar;
     renderer.setSharedMaterials(outfit.materials);
+    isOutdated = false;
     OnMirrorChange(isMirrored);
 }
 

@@ -40,6 +40,7 @@ public:
     void OnMirrorChange(bool mirror); // turns clipping at a mirror's plane on or off
 
     void onCreate() override;
+    void onEnable() override;
     void onFrame() override;
     void onDestroy() override { events.stop(); }
 
@@ -57,6 +58,7 @@ private:
     engine::Keep<DressScheme> scheme;
     int chosen[10] = {};
     bool isInitialized = false, isMirrored = false;
+    bool isOutdated = false; // true: the mesh doesn't show all choices yet
     engine::RoutineHandle rebuilding;
     ScriptEvents events;
 };

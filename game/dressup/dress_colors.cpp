@@ -54,25 +54,30 @@ void DressData::SetEyeLashColor(const Color& color) {
 
 // --- eyes
 
-template <class Call> void DressData::eachEye(Call&& call) {
+void DressData::eachEye(const EyeSetting& call) {
     for (int l = 0; l < 4; ++l)
         if (SkinnedMeshRenderer* eye = GetRendererByName("eye", l)) levels[l].eyes = eye->material();
     for (Level& at : levels)
         if (at.eyes) call(*at.eyes);
 }
 
+void DressData::setEyes(const std::string& property, EyeSetting setting) {
+    eachEye(setting);
+    eyeSettings[property] = std::move(setting);
+}
+
 void DressData::SetEyeColor(const Color& color, const std::string& colorName) {
     eyeColor = Color(color);
     eyeColorName = std::string(colorName);
-    eyeColors[eyeColorName] = eyeColor;
-    eachEye([&](Material& eye) { eye.setColor(eyeColorName, eyeColor); });
+    setEyes(eyeColorName, [name = eyeColorName, color = eyeColor](Material& eye) { eye.setColor(name, color); });
 }
 
 void DressData::SetEyeMap(Texture* texture, const std::string& textureName) {
-    eachEye([&](Material& eye) { eye.setTexture(textureName, texture); });
+    setEyes(textureName,
+            [name = textureName, map = Keep<Texture>(texture)](Material& eye) { eye.setTexture(name, map); });
 }
 void DressData::setEyes(const std::string& property, float value) {
-    eachEye([&](Material& eye) { eye.setFloat(property, value); });
+    setEyes(property, [=](Material& eye) { eye.setFloat(property, value); });
 }
 
 void DressData::putOnLenses(OverlayDataAsset& lenses) {
@@ -213,9 +218,9 @@ void DressData::PutOffTattoo(int) {
 
 void DressData::ComebineMeshComplete(int) {
     SetSkinColor(skinColor);
-    eyeColors[eyeColorName] = eyeColor;
+    SetEyeColor(eyeColor, eyeColorName);
     eachEye([&](Material& eye) {
-        for (auto& [name, color] : eyeColors) eye.setColor(name, color);
+        for (auto& [property, set] : eyeSettings) set(eye);
     });
     SetEyeLashColor(eyeLashColor);
     if (wornTattoo) PutOnTattoo(wornTattoo, 0);

@@ -175,7 +175,9 @@ private:
     void putOnMakeup(Level& level, DressSlotData* face, DressSlotData* body);
     void paint(MakeupType type, const engine::Color& color);
     void paintLevel(int lod, MakeupType type, const engine::Color& color);
-    template <class Call> void eachEye(Call&& call);
+    using EyeSetting = std::function<void(engine::Material& eye)>;
+    void eachEye(const EyeSetting& call);
+    void setEyes(const std::string& property, EyeSetting setting);
     void setEyes(const std::string& property, float value);
     void putOnLenses(OverlayDataAsset& lenses);
     template <class Call> void eachBody(int lod, Call&& call);
@@ -185,8 +187,8 @@ private:
                                    std::function<void()> finished);
 
     engine::Keep<OverlayDataAsset> wornTattoo;
-    std::map<std::string, engine::Color> eyeColors; // by shader property
-    std::string eyeColorName = "_EyeColor";         // shader property of `eyeColor`
+    std::map<std::string, EyeSetting> eyeSettings; // by shader property; a combine resets the eyes' materials
+    std::string eyeColorName = "_EyeColor";        // shader property of `eyeColor`
     engine::Ref<engine::LodGroup> lodGroup;
     bool ownsLodGroup = false;
 };

@@ -21,6 +21,7 @@ public:
     void onFrame() override {
         if (isShaking) UpdateShake();
     }
+    void onDisable() override { StopShake(); } // otherwise the camera would stay displaced
 
 private:
     bool isShaking = false;

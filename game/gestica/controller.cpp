@@ -87,7 +87,7 @@ void FirstPersonAnimationController::ExecuteAnimation(Type type, Request request
     Hand& hand = of(side);
     // Earlier animations end first, so that this one starts from the rest pose.
     for (const Executor& earlier : {hand.current, hand.previous})
-        if (earlier && (earlier->IsPlaying() || earlier->IsPaused())) earlier->Stop();
+        if (earlier) earlier->Stop();
     hand.state = FirstPersonAnimationState::Playing;
     hand.current = next;
     hand.config = request->Config;
@@ -124,7 +124,7 @@ void FirstPersonAnimationController::RestoreToInitial(const std::string& name) {
     if (!config) return logError("No animation config found for: {0}", name);
     if (config->AnimationType != Type::Stab || !isHand(config->Hand)) return;
     Hand& hand = of(config->Hand);
-    if (auto* stab = dynamic_cast<StabAnimationExecutor*>((hand.previous ? hand.previous : hand.current).get()))
+    if (auto* stab = dynamic_cast<StabAnimationExecutor*>((hand.current ? hand.current : hand.previous).get()))
         stab->StartRestoreHandToInitial();
 }
 

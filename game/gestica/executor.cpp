@@ -25,7 +25,7 @@ void FirstPersonAnimationExecutorBase::Execute(Request request) {
         CompleteRestoreToInitial(); // finishes the return of the previous animation
     currentRequest = request;
     isPlaying = true;
-    isPaused = false;
+    isPaused = isEnding = false;
     lastUpdateTime = now();
     elapsedTime = currentProgress = 0;
     CacheInitialState();
@@ -73,12 +73,13 @@ void FirstPersonAnimationExecutorBase::ForceComplete() {
 void FirstPersonAnimationExecutorBase::CompleteAnimation() {
     Request played = currentRequest;
     isPlaying = false;
+    isEnding = true;
     currentProgress = 1;
     OnAnimationComplete();
     PlayEndSound();
     if (config()) config()->OnAnimationEnd.raise();
     if (played) played->OnComplete();
-    if (isPlaying || currentRequest != played) return; // the callback has started another animation
+    if (!std::exchange(isEnding, false)) return;
     if (!config() || !shouldRestoreToInitial || !config()->RestoreToInitialPositionOnComplete) return;
     if (restoreDelay > 0) RestoreToInitialAsync(restoreDelay);
     else StartRestoreToInitial();
@@ -97,8 +98,8 @@ void FirstPersonAnimationExecutorBase::Resume() {
 void FirstPersonAnimationExecutorBase::Stop() {
     lastPreviewProgress = 0;
     if (isRestoring || isWaitingToRestore()) return CompleteRestoreToInitial();
-    if (!isPlaying) return;
-    isPlaying = isPaused = isRaycastCached = hasHitObstacle = false;
+    if (!isPlaying && !isEnding) return;
+    isPlaying = isPaused = isEnding = isRaycastCached = hasHitObstacle = false;
     OnAnimationStop();
     if (shouldRestoreToInitial) {
         RestoreInitialState();
@@ -161,6 +162,7 @@ void FirstPersonAnimationExecutorBase::StartRestoreToInitial() {
     if (isRestoring) return;
     logInfo("Starting Restore to Initial Position Animation");
     restoreAt = -1;
+    isPlaying = false; // a held animation ends when its hand returns
     isRestoring = true;
     restoreStartTime = now();
     for (HandSide side : MovedHands())

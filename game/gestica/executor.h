@@ -132,6 +132,7 @@ protected:
     engine::Ref<FirstPersonAnimationController> controller;
     Request currentRequest;
     bool isPlaying = false, isPaused = false;
+    bool isEnding = false; // true while the end is reported; a listener may stop this or start another animation
     double lastUpdateTime = 0;
     float elapsedTime = 0, currentProgress = 0, restoreDelay = 0;
     bool isRestoring = false;

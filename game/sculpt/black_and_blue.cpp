@@ -5,16 +5,21 @@
 using namespace engine;
 
 Routine BlackAndBlue::hurtAll() {
-    for (size_t i = 0; i < HurtPairs.size(); ++i) {
-        Ref<Plastrel_ModelBindingHelper> target = HurtPairs[i].target;
-        if (!target || !HurtPairs[i].RayTarget) {
-            logError("HurtPair target or RayTarget is null at index: {0}", i);
+    while (next < HurtPairs.size()) {
+        Ref<Plastrel_ModelBindingHelper> target = HurtPairs[next].target;
+        if (!target || !HurtPairs[next].RayTarget) {
+            logError("HurtPair target or RayTarget is null at index: {0}", next++);
             continue;
         }
         while (target && !target->isRunInitFinish) co_await nextFrame();
-        GenHurt(int(i));
+        GenHurt(int(next++));
         co_await nextFrame();
     }
+}
+
+// Continues after the patient was deactivated.
+void BlackAndBlue::onEnable() {
+    if (hurting && !hurting->isRunning()) hurting = start(hurtAll());
 }
 
 bool BlackAndBlue::GenHurt(int idx) {

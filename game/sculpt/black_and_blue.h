@@ -15,8 +15,11 @@ public:
 
     int getHurtCount() const { return int(HurtPairs.size()); }
     bool GenHurt(int idx);
-    void onStart() override { start(hurtAll()); }
+    void onStart() override { hurting = start(hurtAll()); }
+    void onEnable() override;
 
 private:
     engine::Routine hurtAll();
+    engine::RoutineHandle hurting;
+    size_t next = 0; // index of the first pair that has not bruised its target yet
 };

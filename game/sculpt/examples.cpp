@@ -28,10 +28,11 @@ public:
         Hit hit = physics().ray(ray.origin, ray.direction);
         if (!hit) return;
         sampleBrush->setPosition(hit.point + Vector3(0, 0.05f, 0));
-        if (input(*this).mouse.wentDown(MouseButton::Left))
-            realtimeSculpting->Kdt_OnCustomSculpting(targetModel, hit.point, hit.normal, sampleBrush->eulerAngles(),
-                                                     heightmapBrushObject, customHeightmapRotation, customRadius,
-                                                     customIntensity, true);
+        if (!input(*this).mouse.wentDown(MouseButton::Left)) return;
+        realtimeSculpting->Kdt_OnCustomSculpting(targetModel, hit.point, hit.normal, sampleBrush->eulerAngles(),
+                                                 heightmapBrushObject, customHeightmapRotation, customRadius,
+                                                 customIntensity, true);
+        realtimeSculpting->Kdt_OnStopSculpting(); // each click is a stroke of its own
     }
 };
 

@@ -20,7 +20,13 @@ Routine SculptingModelHelper::StartCoroutineInit() {
     if (modelBindingHelpers.empty()) co_return;
     auto binding = start(bindAll());
     co_await binding;
+    isBound = true;
     OnAllModelBindingHelpersInitialized.raise();
+}
+
+// Binds the remaining parts after the patient was deactivated in the meantime.
+void SculptingModelHelper::onEnable() {
+    if (starting && !starting->isRunning() && !isBound) starting = start(StartCoroutineInit());
 }
 
 Routine SculptingModelHelper::StartCoroutineInitEx() {
@@ -56,9 +62,12 @@ void Plastrel_ModelBindingHelper::onCreate() {
 
 Routine Plastrel_ModelBindingHelper::InitializeCoroutine() {
     co_await frameEnd();
-    if (!modelObject || model || NoAssignment) co_return;
-    findModel();
-    configureModel();
+    if (!isConfigured) {
+        if (!modelObject || model || NoAssignment) co_return;
+        findModel();
+        configureModel();
+        isConfigured = true;
+    }
     while (model && !model->isInitialized) co_await frameEnd();
     if (!model) {
         logWarning("{0} can't be bruised: {1} has no mesh to sculpt", object().name(),

@@ -18,10 +18,13 @@ public:
     }
     engine::Routine StartCoroutineInit();
     engine::Routine StartCoroutineInitEx(); // initializes the parts while their models are hidden
-    void onStart() override { start(StartCoroutineInit()); }
+    void onStart() override { starting = start(StartCoroutineInit()); }
+    void onEnable() override;
 
 private:
     engine::Routine bindAll();
+    engine::RoutineHandle starting;
+    bool isBound = false; // true once all parts are bound
 };
 
 // On a part of the body: defines which skin a blow to this part bruises, and how strongly.
@@ -49,4 +52,5 @@ public:
 private:
     void findModel();
     void configureModel();
+    bool isConfigured = false; // true once the model has this part's settings
 };

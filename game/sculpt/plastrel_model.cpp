@@ -136,9 +136,10 @@ void Plastrel_Model::RecalculateBounds() {
 }
 
 void Plastrel_Model::RefreshEntireMesh(bool trisGoFirst) {
-    Mesh* shown = mesh();
+    Keep<Mesh> shown = mesh(); // a listener may replace the model's mesh and data
     if (!shown) return log("The mesh is not available. Can't refresh the mesh", DebugType::Error);
-    const ModelData& data = *workingModelData;
+    const Keep<ModelData> current = workingModelData;
+    const ModelData& data = *current;
     if (trisGoFirst) setTrianglesOf(*shown, data.m_triangles);
     RefreshVertices();
     if (!trisGoFirst) setTrianglesOf(*shown, data.m_triangles);

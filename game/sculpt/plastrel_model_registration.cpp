@@ -76,6 +76,7 @@ Routine Plastrel_Model::RegisterModelAsync(bool includeInitialData) {
     } else {
         reading = reading.read();
     }
+    cancelSeams(); // of the old data
     {
         SculptingPause pause(world()); // keeps strokes from using the old data
         takeReading(reading);

@@ -192,6 +192,7 @@ void Plastrel_Realtime::Kdt_RefreshBrushData(bool status) {
     if (targetBrushRenderer && targetBrushRenderer->isActiveSelf() != status) targetBrushRenderer->setActive(status);
     if (status || !sid->keepRefreshing) return;
     historyRecorded = alreadyGrabbing = sid->keepRefreshing = false;
+    pendingTime = 0;
     Kdt_PassDataIntern();
     if (object().isActive()) start(FinishOperation());
     else if (!useMultithreading && sid->modelInput) sid->modelInput->RefreshMeshCollider(); // a routine couldn't start
@@ -264,6 +265,7 @@ Keep<SculptingInputData> Plastrel_Realtime::newStroke(Plastrel_Model& model, con
 }
 
 void Plastrel_Realtime::begin(SculptingInputData& stroke, bool recordToHistory) {
+    if (sid->keepRefreshing && sid->modelInput != stroke.modelInput) Kdt_RefreshBrushData(false);
     if (Plastrel_Thread* worker = Plastrel_Thread::Instance()) worker->follow(*sid, stroke);
     sid = &stroke;
     casting = true;
@@ -393,6 +395,7 @@ Plastrel_Model* Plastrel_Realtime::lockedFor(const char* errorIfMissing, bool wi
         log(errorIfMissing, DebugType::Error);
         return nullptr;
     }
+    if (!lockedModelTarget->workingModelData) return nullptr; // not initialized yet
     if (!withSeams || !lockedModelTarget->findsSeams()) return lockedModelTarget;
     log("You can't process this action. Seams generation is in progress...", DebugType::Information);
     return nullptr;
@@ -424,7 +427,7 @@ void Plastrel_Realtime::Kdt_SubdivideTarget() {
 
 void Plastrel_Realtime::Kdt_SmoothTarget() {
     Plastrel_Model* model = lockedFor("Locked model target is missing. Smooth function will be terminated");
-    if (!model || !model->workingModelData) return;
+    if (!model) return;
     model->RecordHistory(true);
     SculptingPause pause(world());
     sid->modelInput = model;

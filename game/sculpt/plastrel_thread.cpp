@@ -138,6 +138,7 @@ void Plastrel_Thread::makePass() {
             Work* work = next();
             if (!work) return;
             isQueuedStroke = !queued.empty();
+            if (isQueuedStroke && work->passes == 0) return finishFirst();
             if (!isQueuedStroke) --work->passes;
             stroke = work->stroke;
             threadDone = false;
@@ -155,10 +156,7 @@ void Plastrel_Thread::makePass() {
     // If the model was removed during the pass, its stroke is no longer the first in the queue.
     if (isQueuedStroke && !queued.empty() && queued.front().stroke.get() == stroke.get()) {
         --threadProcessTimes;
-        if (--queued.front().passes <= 0) {
-            finishStroke(std::move(queued.front()));
-            queued.pop_front();
-        }
+        if (--queued.front().passes == 0) finishFirst();
     }
     // Destroys the stroke on the main thread if this is the last reference.
     mainThread().post([stroke = std::move(stroke)] {});
@@ -201,9 +199,10 @@ void Plastrel_Thread::displayLater(SculptedLook look) {
     });
 }
 
-// Reports the results of a stroke that has ended. The main thread does this, and also destroys the stroke.
-void Plastrel_Thread::finishStroke(Work work) {
-    mainThread().post([work = std::move(work)] {
+// Removes the first queued stroke, which has ended, and reports its results. The main thread does this, and also
+// destroys the stroke.
+void Plastrel_Thread::finishFirst() {
+    mainThread().post([work = std::move(queued.front())] {
         if (work.origin) {
             SculptingInputData &to = *work.origin, &from = *work.stroke;
             to.timeThreadProcessing = from.timeThreadProcessing;
@@ -219,6 +218,7 @@ void Plastrel_Thread::finishStroke(Work work) {
         if (isLate) model->RecalculateNormals(true);
         model->RefreshMeshCollider();
     });
+    queued.pop_front();
 }
 
 void Plastrel_Thread::show(Plastrel_Model& model, bool isHit) {
@@ -260,15 +260,14 @@ void Plastrel_Thread::follow(const SculptingInputData& former, SculptingInputDat
     if (auto work = findHeld(former); work != held.end()) work->origin = &sid;
 }
 
+// The worker finishes the stroke, even if no pass is left, because its last pass may still be running.
 void Plastrel_Thread::endHeldStroke(const SculptingInputData& sid) {
     std::lock_guard guard(lock);
     auto work = findHeld(sid);
     if (work == held.end()) return;
-    Work last = std::move(*work);
+    threadProcessTimes += work->passes;
+    queued.push_back(std::move(*work));
     held.erase(work);
-    if (last.passes == 0) return finishStroke(std::move(last));
-    threadProcessTimes += last.passes;
-    queued.push_back(std::move(last));
     changed.notify_all();
 }
 
@@ -341,11 +340,12 @@ void Plastrel_Thread::Kd_RecordGlobalHistory(Plastrel_Model* model) {
 }
 
 void Plastrel_Thread::Kd_UndoGlobalHistory() {
+    std::erase_if(historyRecords, [](auto& model) { return !model; });
     if (historyRecords.empty()) return;
     Ref<Plastrel_Model> last = historyRecords.back();
     // While the model's seams are searched, the undo is refused; the record stays, so that it can be repeated.
-    if (!last || !last->findsSeams()) historyRecords.pop_back();
-    if (last) last->UndoHistory();
+    if (!last->findsSeams()) historyRecords.pop_back();
+    last->UndoHistory();
 }
 
 void Plastrel_Thread::Kd_ResetAllVerticestoOriginal(Plastrel_Model* model) {

@@ -44,7 +44,7 @@ public:
     void Kd_PassData(SculptingInputData* sid);         // updates a held stroke; each pass displays its own result
     void enqueue(SculptingInputData& sid, int passes); // queues a stroke with a fixed number of passes
     bool isQueued(const Plastrel_Model& model);
-    bool isBusy(); // true while the worker has a pass to make
+    bool isBusy();                                       // true while the worker has a pass to make
     static void enqueueHealing(SculptingInputData& sid); // queues a single healing pass
     // Continues a held stroke with another data object.
     void follow(const SculptingInputData& former, SculptingInputData& sid);
@@ -98,7 +98,7 @@ private:
     void makePass();
     SculptedLook changesIn(SculptedLook look);
     void displayLater(SculptedLook look);
-    void finishStroke(Work work);
+    void finishFirst(); // `lock` must be held
     void endHeldStroke(const SculptingInputData& sid);
     void drop(const Plastrel_Model& model, bool withBlows); // `lock` must be held
     std::vector<Work>::iterator findHeld(const SculptingInputData& sid);

@@ -65,6 +65,10 @@ void Plastrel_ShapeDeformation::onFrame() {
         }
     }
     _coolingTime -= time;
+    stop();
+}
+
+void Plastrel_ShapeDeformation::stop() {
     if (!is_sculpting) return;
     if (plastrel_Model) plastrel_Model->is_sculpting = false;
     tell(false);

@@ -28,8 +28,10 @@ public:
     void RestoreHairLength();
     void onStart() override;
     void onFrame() override;
+    void onDisable() override { stop(); }
 
 private:
     void stroke(ShapeBoundBase& bound, const engine::Vector3& normal, bool isRaise, float intensity);
     void tell(bool changes);
+    void stop(); // reports that the hair no longer changes
 };

@@ -401,13 +401,18 @@ TEST_F(Wearing, EachAvatarHasItsOwnContactLenses) {
     }
     one.data->SetEyeColor({0, 1, 0, 1}, "_EyeColor");
     one.data->SetContacsColor({1, 0, 0, 1});
-    one.combine();
+    one.data->SetIrisSize(0.7f);
+    one.data->SetEyeMap(white, "_IrisMap");
+    one.combine(); // to change other clothes
     auto colorOf = [](Avatar& avatar, const char* property) {
         return avatar.data->GetRendererByName("eye", 0)->sharedMaterial()->getColor(property);
     };
     EXPECT_EQ(colorOf(one, "_Color"), (Color{1, 0, 0, 1}));
     EXPECT_EQ(colorOf(one, "_EyeColor"), (Color{0, 1, 0, 1})) << "the lens does not tint the iris";
     EXPECT_NE(colorOf(other, "_Color"), (Color{1, 0, 0, 1}));
+    Material& eyes = *one.data->GetRendererByName("eye", 0)->sharedMaterial();
+    EXPECT_EQ(eyes.getFloat("_IrisSize"), 0.7f);
+    EXPECT_EQ(eyes.getTexture("_IrisMap"), white.get());
 }
 
 TEST_F(Wearing, ColoursAreAppliedOverSeveralFrames) {
@@ -471,6 +476,19 @@ TEST_F(Wearing, ChangedPartsAreMergedIntoOneRenderer) {
     dress.ChangeIndex(EquipPart::Pant, 2);
     world.frames(2);
     EXPECT_TRUE(avatar.get<SkinnedMeshRenderer>()->sharedMaterial()->isKeywordOn("_CLIP_PLANE_ON"));
+
+    // A panel changes the clothes and hides the avatar at once, or changes them while the avatar is hidden.
+    for (bool isHiddenFirst : {false, true}) {
+        if (isHiddenFirst) avatar.setActive(false);
+        dress.ChangeIndex(EquipPart::Pant, isHiddenFirst);
+        avatar.setActive(false);
+        world.frames(2);
+        avatar.setActive(true);
+        world.frames(2);
+        Mesh& mesh = *avatar.get<SkinnedMeshRenderer>()->sharedMesh;
+        mesh.recalculateBounds();
+        EXPECT_NEAR(mesh.bounds.extents.x, isHiddenFirst ? 0.5f : 0.25f, 1e-3f) << isHiddenFirst;
+    }
 }
 
 // --- dances and props

@@ -170,6 +170,34 @@ TEST(HandAnimation, TheHandReturnsAfterEveryInterruption) {
     }
 }
 
+// The callback for the end of an animation stops all animations, disables or destroys their controller, or plays
+// another.
+TEST(HandAnimation, TheHandReturnsWhateverACallbackDoesAtTheEnd) {
+    std::function<void(Player&)> callbacks[] = {
+        [](Player& p) { p.hands.StopAllAnimations(); },   [](Player& p) { p.hands.ResetToInitialState(); },
+        [](Player& p) { p.hands.setEnabled(false); },     [](Player& p) { SceneObject::destroyNow(p.hands); },
+        [](Player& p) { p.hands.PlayAnimation("Turn"); },
+    };
+    for (size_t index = 0; index < std::size(callbacks); ++index) {
+        Player p;
+        p.add("Hammer", Kind::Hammer).HandPoseOverride = make<Hestan::HandPose>();
+        auto& turn = p.add("Turn", Kind::Swing);
+        turn.CanInterrupt = turn.RotationAnimation.Enabled = true;
+        turn.RotationAnimation.EndValue = {0, 90, 0};
+        int ends = 0;
+        p.hands.PlayAnimation("Hammer", 1, 0.3f, [&] {
+            ++ends;
+            EXPECT_GT(p.displacement(), 0.1f);
+            callbacks[index](p);
+        });
+        p.world.run(0.4);
+        EXPECT_FALSE(p.posed.HandPoseOverride) << index;
+        p.world.run(2);
+        EXPECT_TRUE(p.isAtRest()) << "callback " << index << ": " << p.displacement();
+        EXPECT_EQ(ends, 1);
+    }
+}
+
 TEST(HandAnimation, TheHandReturnsWhenItsControllerIsDestroyed) {
     Player p;
     p.add("Punch", Kind::Punch);
@@ -262,6 +290,25 @@ TEST(HandAnimation, AStabCanStayExtendedUntilItIsWithdrawn) {
     p.hands.PlayAnimation("Punch"); // starts while the hand returns, but relative to its rest position
     p.world.run(2);
     EXPECT_TRUE(p.isAtRest());
+}
+
+// The stab holds its end pose because it never stops by itself. The hand is free for the next animation afterwards.
+TEST(HandAnimation, AStabThatNeverStopsCanBeWithdrawn) {
+    Player p;
+    p.add("Punch", Kind::Punch);
+    auto& stab = p.add<FirstPersonStabAnimationConfig>("Stab", Kind::Stab);
+    stab.Settings.HoldTime = 1;
+    stab.DontStop = true;
+    for (const char* name : {"Punch", "Stab"}) p.hands.PlayAnimation(name);
+    p.world.run(3);
+    EXPECT_NEAR(p.displacement(), 0.6f, 1e-3);
+    p.hands.RestoreToInitial("Stab");
+    p.world.run(1);
+    EXPECT_TRUE(p.isAtRest()) << p.displacement();
+    EXPECT_EQ(p.hands.CurrentState(Right), FirstPersonAnimationState::Idle);
+    p.hands.PlayAnimation("Punch", 1, 0.4f);
+    p.world.run(0.2);
+    EXPECT_GT(p.displacement(), 0.4f);
 }
 
 TEST(HandAnimation, AnimationsWithoutADurationEndAtOnce) {
@@ -396,6 +443,11 @@ TEST(CameraShake, StaysWithinItsRangeAndEndsWhereItBegan) {
     EXPECT_GT(furthest, 0.02f);
     EXPECT_LE(furthest, 0.1001f);
     world.frames(2);
+    EXPECT_EQ(camera.localPosition(), Vector3(0, 1.6f, 0));
+    shake.StartShake(2, 0.4f, 0);
+    world.frames(5);
+    EXPECT_NE(camera.localPosition(), Vector3(0, 1.6f, 0));
+    shake.setEnabled(false);
     EXPECT_EQ(camera.localPosition(), Vector3(0, 1.6f, 0));
 }
 

@@ -319,6 +319,42 @@ TEST(Bruise, IsMadeAtGivenPoints) {
     EXPECT_LT(distance(Brawl::centreOfBruises(scene.skin), from.position()), 0.04f);
 }
 
+// A patient with marks of a fight is hidden again and again while it arrives. All parts are bound, and all marks
+// appear.
+TEST(Bruise, APatientHiddenDuringItsArrivalIsComplete) {
+    TestWorld world;
+    content().addFolder(SOURCE_FOLDER "/content");
+    world.create("Sculpting").add<Plastrel_Realtime>().Kdt_Setup(nullptr, nullptr, false, true);
+    SceneObject& body = world.create("Body");
+    auto& helper = body.add<SculptingModelHelper>();
+    int done = 0;
+    helper.OnAllModelBindingHelpersInitialized.add([&] { ++done; });
+    std::vector<Plastrel_ModelBindingHelper*> parts;
+    auto& marks = body.add<BlackAndBlue>();
+    marks.HitRadioMinMax = {0.7f, 0.7f};
+    for (int i = 0; i < 3; ++i) {
+        SceneObject& skin = world.create("Skin", &body);
+        skin.add<MeshRenderer>().setSharedMesh(Mesh::sphere());
+        auto& part = world.create("Part", &body).add<Plastrel_ModelBindingHelper>();
+        part.modelObject = skin;
+        parts.push_back(&part);
+        marks.HurtPairs.push_back({part, skin});
+    }
+    for (int frames = 1; frames < 12 && !done; ++frames) {
+        world.frames(frames);
+        body.setActive(false);
+        world.frames(1);
+        body.setActive(true);
+    }
+    EXPECT_TRUE(world.runUntil([&] { return done == 1; }));
+    world.run(0.5);
+    EXPECT_EQ(done, 1);
+    for (auto* part : parts) {
+        ASSERT_TRUE(part->isRunInitFinish);
+        EXPECT_GT(Brawl::strongestBruise(*part->model), 0);
+    }
+}
+
 // One part has no mesh to be bound to; the others are bound nevertheless.
 TEST(Bruise, APartWithoutAMeshDoesNotBlockTheOthers) {
     TestWorld world;

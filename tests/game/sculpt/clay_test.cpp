@@ -497,6 +497,114 @@ TEST(Clay, TheColliderIsUpdatedAfterTheToolWasDeactivated) {
     }
 }
 
+// A stroke ends while its only pass waits for the main thread, and a script moves from one ball to the next without a
+// stop.
+TEST(Clay, TheColliderIsCompleteHoweverAStrokeEnds) {
+    Clay world;
+    auto& limit = world.create("Limit").add<SphereCollider>();
+    limit.object().setPosition({0, -50, 0});
+    limit.object().setLayer(19);
+    auto &limited = world.ballToTouch({0, 0, 0}), &left = world.ballToTouch({5, 0, 0}),
+         &last = world.ballToTouch({9, 0, 0});
+    limited.raiseLimitCollider = limit;
+    limited.enableRaiseLimit = true;
+    auto press = [&](Plastrel_Model& ball, float intensity) {
+        world.realtime->Kdt_OnCustomSculpting(&ball, ball.object().position() + Vector3(0, 1, 0), {0, 1, 0}, true, 0.5f,
+                                              intensity, false);
+    };
+    press(limited, 20);
+    std::this_thread::sleep_for(std::chrono::milliseconds(100)); // the worker waits for raycasts on the main thread
+    world.realtime->Kdt_OnStopSculpting();
+    for (Plastrel_Model* ball : {&left, &last})
+        for (int i = 0; i < 30; ++i) press(*ball, 1), world.frame(1 / 30.0f);
+    world.realtime->Kdt_OnStopSculpting();
+    for (Plastrel_Model* ball : {&limited, &left, &last}) {
+        Vector3 above = ball->object().position() + Vector3(0, 5, 0);
+        EXPECT_TRUE(world.waitFor([&] { return physics().ray(above, {0, -1, 0}, 9).distance < 3.95f; })) << above.x;
+    }
+}
+
+// The shape changes twice in a frame. Both shapes have equally many vertices, but other seams.
+TEST(Clay, SeamsBelongToTheLatestShape) {
+    Clay world(false);
+    auto& ball = world.ball();
+    auto& shapes = ball.object().add<Plastrel_ProceduralPrimitives>();
+    shapes.priv_torusSegments = shapes.priv_torusStack = 32;
+    shapes.ProceduralPrimitives_Generate(Plastrel_ProceduralPrimitives::PrimitiveType::Sphere);
+    shapes.ProceduralPrimitives_Generate(Plastrel_ProceduralPrimitives::PrimitiveType::Torus);
+    ASSERT_TRUE(world.waitFor([&] { return !ball.findsSeams(); }));
+    ASSERT_TRUE(ball.workingModelData->m_seams && !ball.workingModelData->m_seams->empty());
+    EXPECT_EQ(openSeams(ball), 0);
+}
+
+// A panel's buttons are pressed while a large ball is still being initialized.
+TEST(Clay, CommandsIgnoreABallThatIsNotReady) {
+    Clay world;
+    auto shape = PlastrelGeometry_Sphere::GetPrimitive(80, 80, 1, 360, 180, "ball");
+    size_t count = shape->vertices.size();
+    SceneObject& object = world.create("Ball");
+    object.add<MeshRenderer>().setSharedMesh(shape);
+    auto& ball = object.add<Plastrel_Model>();
+    world.realtime->lockedModelTarget = ball;
+    world.frames(1);
+    ASSERT_FALSE(ball.workingModelData);
+    EXPECT_NO_THROW(world.realtime->Kdt_SubdivideTarget());
+    EXPECT_NO_THROW(world.realtime->Kdt_FlipTarget());
+    EXPECT_NO_THROW(world.realtime->Kdt_TryCloseSeamsTarget(0.1f));
+    EXPECT_EQ(shape->vertices.size(), count) << "other objects have this mesh, too";
+    ASSERT_TRUE(world.waitFor([&] { return ball.isInitialized; }));
+    EXPECT_EQ(ball.workingModelData->m_vertices.size(), count);
+}
+
+TEST(Clay, UndoSkipsDestroyedBalls) {
+    Clay world(false);
+    auto &kept = world.ball(), &gone = world.ball({5, 0, 0});
+    for (Plastrel_Model* ball : {&kept, &gone}) {
+        world.realtime->Kdt_OnCustomSculpting(ball, ball->object().position() + Vector3(0, 1, 0), {0, 1, 0}, true, 0.5f,
+                                              9, true);
+        world.realtime->Kdt_OnStopSculpting();
+        EXPECT_GT(largestRadius(*ball), 1.01f);
+        world.frames(1);
+    }
+    gone.object().destroyNow();
+    world.realtime->Kdt_OnUndo();
+    EXPECT_NEAR(largestRadius(kept), 1, 1e-5f);
+}
+
+// Each click presses the heart into the ball once, and each undo reverts one click.
+TEST(Clay, EachClickOfTheExampleStampsOnce) {
+    for (bool multithreading : {true, false}) {
+        Clay world(multithreading);
+        auto& ball = world.ballToTouch({0, 0, 0});
+        auto& eye = world.create("Eye").add<Camera>();
+        eye.object().setPose({0, 4, 0}, euler(90, 0, 0));
+        Input& input = world.part<Input>();
+        input.moveMouse(Vector2(eye.worldToScreenPoint({0, 1, 0})));
+        Vm vm;
+        vm.setGlobal("brush", Value(*world.realtime));
+        vm.setGlobal("ball", Value(ball));
+        vm.setGlobal("eye", Value(eye));
+        vm.run(R"(local stamp = engine.Create("Stamp"):AddComponent("KdExampleCustomHeightmapSculpting")
+            stamp.realtimeSculpting, stamp.targetModel, stamp.mainCam = brush, ball, eye
+            stamp.sampleBrush, stamp.customIntensity = stamp.object, 0.01
+            stamp.heightmapBrushObject = engine.Load("pictures/heart_stamp", Plastrel_HeightmapBrushSrc))");
+        std::vector<Vertices> shapes{ball.workingModelData->m_vertices};
+        for (int click = 0; click < 9; ++click) {
+            input.report(MouseButton::Left, true);
+            world.frame(1 / 60.0f);
+            input.report(MouseButton::Left, false);
+            ASSERT_TRUE(world.waitFor([&] { return world.isIdle(); }));
+            world.frames(2, 1 / 60.0f);
+            EXPECT_NE(ball.workingModelData->m_vertices, shapes.back()) << "click " << click << " " << multithreading;
+            shapes.push_back(ball.workingModelData->m_vertices);
+        }
+        for (shapes.pop_back(); !shapes.empty(); shapes.pop_back()) {
+            world.realtime->Kdt_OnUndo();
+            EXPECT_EQ(ball.workingModelData->m_vertices, shapes.back()) << shapes.size() << " " << multithreading;
+        }
+    }
+}
+
 // Whatever happens to a ball while two hands sculpt it, nothing hangs and all vertices stay finite.
 TEST(Clay, SurvivesChangesDuringAStroke) {
     Clay world;
@@ -545,6 +653,12 @@ TEST(Clay, CanGetAnotherMeshDuringHits) {
         EXPECT_EQ(ball.mesh()->validationError(), "") << i;
     }
     EXPECT_TRUE(world.waitFor([&] { return world.isIdle(); }));
+    ASSERT_TRUE(world.waitFor([&] { return !ball.findsSeams(); }));
+    ball.RecordHistory();
+    ball.UpdateVertices.add([&](const Vertices&) { ball.RegisterModel(true); }); // while the undo refreshes the mesh
+    ball.UndoHistory();
+    EXPECT_EQ(ball.mesh()->validationError(), "");
+    EXPECT_EQ(ball.mesh()->vertices.list(), ball.workingModelData->m_vertices);
 }
 
 TEST(Clay, TheDispatcherAnswersEveryWaitingThread) {

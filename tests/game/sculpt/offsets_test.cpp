@@ -219,9 +219,16 @@ TEST(Hair, IsCutToAShape) {
     for (const Vector3& v : scene.now()) EXPECT_GT(distance(v, ball.position()), 0.19f);
     ASSERT_FALSE(heard.empty());
     EXPECT_TRUE(heard[0]);
-    ball.setPosition({0, 5, 0});
-    scene.frames(3);
-    EXPECT_FALSE(heard.back());
+    for (bool isMovedAway : {false, true}) {
+        shears.RestoreHairLength();
+        ball.setActive(true);
+        scene.frames(2);
+        EXPECT_TRUE(heard.back());
+        if (isMovedAway) ball.setPosition({0, 5, 0});
+        else ball.setActive(false);
+        scene.frames(3);
+        EXPECT_FALSE(heard.back()) << isMovedAway;
+    }
     shears.RestoreHairLength();
     EXPECT_NEAR(scene.now()[middle].y, 0.3f, 1e-5f);
 }
