@@ -20,6 +20,8 @@
 #include "game/controls/input_bridge.h"
 #include "game/player/vr_emulator.h"
 #include "game/ranks.h"
+#include "game/sculpt/main_thread_dispatcher.h"
+#include "game/sculpt/plastrel_thread.h"
 
 #include <csignal>
 #include <cstdio>
@@ -131,6 +133,19 @@ struct PlayerDevices {
     std::unique_ptr<Headset> headset;
 };
 
+// Waits for the results of other threads. With `--fast` they then arrive in the same frame in each run.
+static void finishBackgroundWork() {
+    auto isIdle = [] {
+        Plastrel_Thread* sculpting = Plastrel_Thread::Instance();
+        return isPoolIdle() && !(sculpting && sculpting->isBusy());
+    };
+    for (bool wasIdle = false; !wasIdle || !isIdle();) {
+        wasIdle = isIdle();                     // checked first, because a job posts its result before it ends
+        Plastrel_MainThreadDispatcher::drain(); // a sculpting pass may need the main thread
+        mainThread().drainWithin(std::chrono::milliseconds(wasIdle ? 0 : 1));
+    }
+}
+
 // Runs the game. Returns false if it could not start, or if an expectation of the visit was not met.
 static bool play(Options options) {
     std::optional<Visit> visit;
@@ -194,6 +209,7 @@ static bool play(Options options) {
         float passed = isPaused ? 0 : headsetTime ? *headsetTime : options.fast ? frameLength : float(now - last);
         if (player.recording)
             passed = std::min(passed, world.maxFrameTime); // slow machines play the recording slower, but skip nothing
+        if (options.fast) finishBackgroundWork();
         if (options.fast && BootLoader::isLoadingContent(world)) { // otherwise the run could end before the game begins
             std::this_thread::sleep_for(std::chrono::milliseconds(1));
             passed = 0;

@@ -18,6 +18,19 @@ struct Visits : testing::TestWithParam<std::string> {
         return run(BUILD_FOLDER "/varnholt --no-window --fast --content " + root.string() + " --data " +
                    (folder / "data").string() + " --visit " + visit.string() + options);
     }
+    // Plays a visit twice that ends with an error, which must be the same from `begin` on. Returns it.
+    std::string repeated(const std::string& visit, const char* begin) {
+        files::write(folder / "some.json", replaceAll(visit, "\n", " "));
+        std::string ends[2];
+        for (std::string& end : ends) {
+            std::filesystem::remove_all(folder / "data");
+            EXPECT_EQ(play(folder / "some.json"), 2);
+            EXPECT_NE(output().find(begin), std::string::npos) << output();
+            end = output().substr(std::min(output().find(begin), output().size()));
+        }
+        EXPECT_EQ(ends[0], ends[1]);
+        return ends[0];
+    }
     void SetUp() override {
         // ctest packs the content once for all visits, and passes the folder in PACKED.
         if (const char* packed = std::getenv("PACKED")) root = packed;
@@ -85,15 +98,16 @@ TEST_F(VisitFiles, RepeatExactly) {
             state = state .. string.format(', %s: %a %a %a', body.object.name, at.x, at.y, at.z)
         end
         error(state)"}]})~";
-    files::write(folder / "some.json", replaceAll(visit, "\n", " "));
-    auto finalState = [&] {
-        std::filesystem::remove_all(folder / "data");
-        EXPECT_EQ(play(folder / "some.json"), 2);
-        return output().substr(std::min(output().find("random: 0x"), output().size()));
-    };
-    std::string first = finalState();
-    EXPECT_NE(first.find("tooth: 0x"), std::string::npos) << output();
-    EXPECT_EQ(finalState(), first);
+    EXPECT_NE(repeated(visit, "random: 0x").find("tooth: 0x"), std::string::npos) << output();
+}
+
+// The ring lies on the clay, whose shape is sculpted and measured by other threads.
+TEST_F(VisitFiles, RepeatTheWorkOfOtherThreadsInTheSameFrames) {
+    repeated(replaceAll(files::readText(SOURCE_FOLDER "/visits/clay.json"), R"("marks": [)", R"~("do": [
+        {"at": 12, "lua": "path, ring = {}, app.room.tool.targetBrush
+            Hestan.InputBridge.OnInputsUpdated:add(function() path[#path + 1] = string.format('%a', ring.position.z) end)"},
+        {"at": 31, "lua": "error('path: ' .. table.concat(path, ' '))"}], "marks": [)~"),
+             "path: 0x");
 }
 
 // A failure outside all scripts destroys the world while a room is still open. The room must not log errors about that.

@@ -143,8 +143,8 @@ void AnimatedTree::write(Part& part, std::vector<Component*>& changed) {
 
 void AnimatedTree::write() {
     std::vector<Component*> changed;
-    for (Part& part : parts)
-        if (part.object && !guarded("an animated field", [&] { write(part, changed); }))
+    for (size_t i = 0; i < parts.size(); ++i)
+        if (Part& part = parts[i]; part.object && !guarded("an animated field", [&] { write(part, changed); }))
             part.object = nullptr; // don't try again after an error
     for (Component* component : changed)
         if (component->isAlive()) guarded("a change by an animation", [&] { component->onAnimated(); });

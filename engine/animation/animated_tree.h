@@ -3,6 +3,7 @@
 #include "engine/animation/clip.h"
 #include "engine/scene/object.h"
 
+#include <deque>
 #include <unordered_map>
 
 namespace engine {
@@ -41,7 +42,7 @@ private:
     const std::vector<char>& allowed(int layer, const std::vector<std::string>& mask);
 
     Ref<SceneObject> root;
-    std::vector<Part> parts;
+    std::deque<Part> parts; // keeps its addresses when an animated field plays another clip, which may add some
     std::unordered_map<std::string, int> byName;
     std::unordered_map<const Clip*, Bound> bound;
     std::vector<std::vector<char>> masks; // for each layer, whether it may move each of `parts`

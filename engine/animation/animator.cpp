@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <cmath>
 #include <set>
+#include <span>
 
 namespace engine {
 
@@ -26,6 +27,7 @@ struct Animator::Machine {
     };
     struct Layer {
         const AnimatorLayer* content;
+        std::span<const AnimatorState> states; // of `content`
         float weight = 1;
         std::vector<Playing> playing; // newest last
         std::map<const AnimatorState*, std::vector<Keep<StateBehaviour>>> behaviours;
@@ -39,13 +41,22 @@ struct Animator::Machine {
     };
 
     Machine(SceneObject& object, const Keep<AnimatorController>& controller)
-        : controller(controller), parameters(controller->machine().parameters), tree(object) {
-        for (auto& content : controller->machine().layers) {
-            Layer& layer = layers.emplace_back(Layer{&content, content.weight, {}, {}});
+        : controller(controller), machine(controller->machine()), parameters(machine.parameters),
+          tree(std::make_shared<AnimatedTree>(object)) {
+        for (auto& content : machine.layers) {
+            Layer& layer = layers.emplace_back(Layer{&content, content.states, content.weight, {}, {}});
             for (auto& state : content.states)
                 for (auto& data : state.behaviours) layer.behaviours[&state].push_back(data.make());
         }
         for (Layer& layer : layers) begin(layer);
+    }
+    // Whether these are still the states of the controller; a script may have added or removed some.
+    bool belongsTo(const AnimatorController& wanted) const {
+        return &wanted.machine() == &machine &&
+               std::ranges::equal(layers, machine.layers, [](const Layer& layer, const AnimatorLayer& content) {
+                   return layer.content == &content && layer.states.data() == content.states.data() &&
+                          layer.states.size() == content.states.size();
+               });
     }
     void begin(Layer& layer) {
         if (layer.content->states.empty()) return;
@@ -194,27 +205,26 @@ struct Animator::Machine {
                 float share = k == 0 ? left : left * clamp01(playing.faded / playing.fade);
                 left -= share;
                 for (auto [clip, weight] : partsOf(*playing.state))
-                    if (clip) tree.add(*clip, clip->wrapped(playing.time * clip->length), share * weight);
+                    if (clip) tree->add(*clip, clip->wrapped(playing.time * clip->length), share * weight);
             }
-            tree.finishLayer(int(i), layer.weight, layer.content->mask);
+            tree->finishLayer(int(i), layer.weight, layer.content->mask);
         }
-        tree.write();
-    }
-    void callEvents(SceneObject& object) { // events may change the playing states
-        for (auto& [clip, before, after] : std::exchange(due, {})) engine::callEvents(*clip, before, after, object);
+        auto written = tree; // an animated field may change the controller, which destroys this machine
+        written->write();
     }
 
     struct Due {
         Keep<Clip> clip;
         double before, after;
     };
-    std::vector<Due> due; // includes events of states that are left in the same step
-    Keep<AnimatorController> controller;
+    std::vector<Due> due;                // includes events of states that are left in the same step
+    Keep<AnimatorController> controller; // null once a script has destroyed it
+    const AnimatorController& machine;   // the controller of the states; `controller` keeps it in memory
     std::vector<AnimatorParameter> parameters;
     std::vector<Layer> layers;
     std::vector<Notification> notifications;
     std::set<std::string> complaints;
-    AnimatedTree tree;
+    std::shared_ptr<AnimatedTree> tree;
 };
 
 Animator::Animator() = default;
@@ -224,7 +234,7 @@ void Animator::onCreate() { world().part<Players<Animator>>(); }
 Animator::Machine* Animator::machine() {
     if (!controller) {
         playing.reset();
-    } else if (!playing || &playing->controller->machine() != &controller->machine()) {
+    } else if (!playing || !playing->belongsTo(*controller)) {
         bones(); // finds them while they are still in their original pose
         playing = std::make_unique<Machine>(object(), controller);
     } else {
@@ -255,8 +265,9 @@ void Animator::advance(float seconds) {
             else to->onExit(*this, info, layer);
         });
     if (!isAlive() || !(now = machine())) return; // a behaviour may have destroyed the animator or its controller
+    auto due = std::exchange(now->due, {});
     if (!isHidden) now->pose();
-    now->callEvents(object());
+    for (auto& [clip, before, after] : due) callEvents(*clip, before, after, object());
     if (!isAlive() || isHidden) return;
     onIk.raise(0);
     if (isAlive()) reachGoals();

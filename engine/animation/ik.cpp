@@ -133,12 +133,14 @@ void FullBodyIk::placeTorso() {
 // Keeps a foot in place until the body has moved too far away. `feet` contains the poses directly below the body, and
 // receives the actual ones.
 void FullBodyIk::moveFeet(Pose (&feet)[2]) {
-    constexpr float maxTurn = 35, lift = 0.05f; // degrees, metres
+    constexpr float maxTurn = 35, lift = 0.05f, fastest = 12; // degrees, metres, metres per second
     const Clock& clock = world().clock;
     float passed = std::exchange(lastWalkFrame, clock.frame) == clock.frame ? 0 : clock.frameTime;
-    Vector3 root = bones.root->position();
-    if (passed > 0) bodyVelocity = projectOnPlane(root - lastRoot, up) / passed;
-    lastRoot = root;
+    Vector3 root = bones.root->position(), movement = projectOnPlane(root - std::exchange(lastRoot, root), up);
+    // Teleports are faster than any walk. Slow motion doesn't slow down the player's head, so this uses real time.
+    bool hasJumped = length(movement) > std::max(fastest * clock.unscaledFrameTime, 0.1f) * scale;
+    if (hasJumped) bodyVelocity = Vector3(0);
+    else if (passed > 0) bodyVelocity = movement / passed;
     float speed = length(bodyVelocity) / scale, duration = 0.35f / (1 + 0.25f * speed);
     // The distance at which a foot starts its step. It decreases with speed, because the foot falls further behind
     // while it waits for the other one. At rest the feet stand side by side.
@@ -148,7 +150,7 @@ void FullBodyIk::moveFeet(Pose (&feet)[2]) {
         Foot &foot = steps[side], &other = steps[1 - side];
         const Pose wanted = feet[side];
         Vector3 offset = wanted.position - foot.stands.position;
-        if (!foot.isKnown || length(offset) > scale) { // the body has jumped, for example by a teleport
+        if (!foot.isKnown || hasJumped || length(offset) > scale) {
             foot = {wanted, wanted, wanted, 1, true};
             offset = Vector3(0);
         }

@@ -100,7 +100,7 @@ void TimelinePlayer::advance(float seconds) {
     evaluate(); // may hide this player's object, which returns `now` to the start
     callFrom(before, after);
     if (over && played->loops && playing && timeline == played) callFrom(first, now);
-    if (over && !played->loops && playing && timeline == played) {
+    if (over && !played->loops && playing && timeline == played && now == last) { // no call has restarted it
         playing = false;
         isOver = true;
         onStopped.raise(this);

@@ -33,7 +33,7 @@ public:
 // that dance to it.
 class MusicPlayer : public Component {
 public:
-    Keep<MusicTrack> track;
+    Keep<MusicTrack> track; // a change takes effect at the next `play`
     bool playAutomatically = false;
     Event<MusicEvent*> onEvent;
     Event<> onEnd;

@@ -25,7 +25,7 @@ template <class T> class Task {
         std::exception_ptr failure;
         std::string trace;
         std::vector<std::function<void()>> waiters;
-        std::atomic<bool> done{false}, seen{false};
+        std::atomic<bool> done{false}, isAbandoned{false}, seen{false};
 
         ~State() {
             if (failure && !seen) theLog().write(LogLevel::Exception, message(failure) + " (in a task)", trace);
@@ -44,16 +44,21 @@ template <class T> class Task {
             changed.notify_all();
             for (auto& waiter : ready) mainThread().post(std::move(waiter));
         }
-        // Called when no `Source` is left that could finish the task: destroys the waiting callbacks, on the main
-        // thread.
+        // Called when no `Source` is left that could finish the task.
         void abandon() {
             std::lock_guard lock(mutex);
+            isAbandoned = !done;
+            dropWaiters();
+            changed.notify_all();
+        }
+        void dropWaiters() { // destroys the waiting callbacks, on the main thread
             if (!waiters.empty()) mainThread().post([dropped = std::exchange(waiters, {})] {});
         }
         void whenDone(std::function<void()> waiter) {
             std::unique_lock lock(mutex);
             if (!done) {
                 waiters.push_back(std::move(waiter));
+                if (isAbandoned) dropWaiters();
                 return;
             }
             lock.unlock();
@@ -106,15 +111,16 @@ public:
     void then(std::function<void(const Task&)> call) const {
         state->whenDone([task = *this, call = std::move(call)] { call(task); });
     }
-    // Blocks until the task is done. On the main thread, this runs posted functions meanwhile, because the task may
-    // need them.
+    // Blocks until the task is done; throws if it will never finish. On the main thread, this runs posted functions
+    // meanwhile, because the task may need them.
     const Value& wait() const {
         while (!state->done) {
+            if (state->isAbandoned) throw Error("this task was dropped before its end");
             if (mainThread().isHere()) {
                 mainThread().drainWithin(std::chrono::milliseconds(2));
             } else {
                 std::unique_lock lock(state->mutex);
-                state->changed.wait(lock, [this] { return state->done.load(); });
+                state->changed.wait(lock, [this] { return state->done || state->isAbandoned; });
             }
         }
         return result();

@@ -168,9 +168,11 @@ public:
             std::lock_guard lock(mutex);
             jobs.push_back(std::move(job));
             ++submissions;
+            ++unfinished;
         }
         changed.notify_one();
     }
+    bool isIdle() const { return unfinished == 0; }
 
     void share(const std::shared_ptr<Batches>& batches, size_t helpers) {
         {
@@ -209,6 +211,7 @@ private:
                 lock.unlock();
                 guarded("a pool job", job);
                 job = nullptr; // its captures are destroyed outside the lock
+                --unfinished;
             } else {
                 ++sleepers;
                 changed.wait(lock, stop, [this] { return hasWork(); });
@@ -222,7 +225,7 @@ private:
     std::condition_variable_any changed;
     std::deque<std::function<void()>> jobs;
     std::vector<std::shared_ptr<Batches>> shared;
-    std::atomic<size_t> submissions{0}, sleepers{0};
+    std::atomic<size_t> submissions{0}, sleepers{0}, unfinished{0}; // `unfinished` counts jobs
     std::vector<std::jthread> threads;
 };
 Pool& pool() {
@@ -232,6 +235,7 @@ Pool& pool() {
 }
 
 void runInPool(std::function<void()> job) { pool().post(std::move(job)); }
+bool isPoolIdle() { return pool().isIdle(); }
 void endPool() { pool().end(); }
 
 void parallelFor(size_t count, size_t batch, const std::function<void(size_t, size_t)>& part, size_t helpers) {

@@ -54,6 +54,7 @@ private:
 
 // Runs a short job on one of a few shared threads. The order of the jobs is not defined.
 void runInPool(std::function<void()> job);
+bool isPoolIdle(); // true if all jobs of `runInPool` are done
 // Waits for the running jobs and drops the others. Call it at the program's end, before anything that jobs use is
 // destroyed.
 void endPool();

@@ -40,6 +40,7 @@ template <class Call> void GraphNode::call(Call&& work) {
 }
 
 GraphStatus GraphNode::tick() {
+    if (isDiscarded) return now; // the previous node has stopped the graph
     Keep<GraphNode> self = this; // the node may stop its graph, which destroys the nodes
     bool starts = now != GraphStatus::Running;
     now = GraphStatus::Running;
@@ -63,6 +64,10 @@ void GraphNode::reset() {
     now = GraphStatus::Resting;
     for (auto& child : children) child->reset();
     if (ran && theOwner) guarded("a node's end", [&] { call([&] { onStop(); }); });
+}
+void GraphNode::discard() {
+    isDiscarded = true;
+    for (auto& child : children) child->discard();
 }
 void GraphNode::pause() {
     if (now != GraphStatus::Running) return;
@@ -152,12 +157,8 @@ static AssetReader readsBlackboards(classOf<BlackboardAsset>, {".json"}, [](cons
 void GraphOwner::onStart() {
     if (startsByItself && graph && !running) startGraph();
 }
-void GraphOwner::onEnable() {
-    if (std::exchange(pausedByDisabling, false)) resume();
-}
 void GraphOwner::onDisable() {
-    pausedByDisabling = running && !paused;
-    pause();
+    if (running && !paused) root->pause();
 }
 
 void GraphOwner::startGraph() {
@@ -172,7 +173,7 @@ void GraphOwner::startGraph() {
 void GraphOwner::stopGraph(bool success) {
     if (!std::exchange(running, false)) return;
     paused = false;
-    if (auto old = std::exchange(root, nullptr)) old->reset();
+    if (auto old = std::exchange(root, nullptr)) old->reset(), old->discard();
     onStopped.raise(success);
 }
 void GraphOwner::pause() {

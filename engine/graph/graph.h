@@ -38,6 +38,7 @@ protected:
 private:
     friend class BehaviourGraph;
     friend class GraphOwner;
+    void discard(); // lets no node of the tree run again
     void readBound();
     void writeBound();
     template <class Call> void call(Call&& work);
@@ -50,6 +51,7 @@ private:
     std::vector<Binding> bindings;
     Ref<GraphOwner> theOwner;
     GraphStatus now = GraphStatus::Resting;
+    bool isDiscarded = false;
 };
 
 // The base class for an agent's actions. Override the callbacks, and call `end` when the action is done.
@@ -109,12 +111,11 @@ public:
     void onStart() override;
     void onFrame() override;
     void onDisable() override;
-    void onEnable() override;
     void onDestroy() override { stopGraph(false); }
 
 private:
     Keep<GraphNode> root;
-    bool running = false, paused = false, pausedByDisabling = false;
+    bool running = false, paused = false;
 };
 
 }

@@ -56,9 +56,10 @@ GraphStatus GuardNode::onTick() {
     return children[0]->tick();
 }
 
-void WaitNode::onStart() { due = agent().world().clock.time + seconds; }
+void WaitNode::onStart() { remaining = seconds + agent().world().clock.frameTime; } // the first tick subtracts it
 GraphStatus WaitNode::onTick() {
-    return agent().world().clock.time >= due ? GraphStatus::Success : GraphStatus::Running;
+    remaining -= agent().world().clock.frameTime;
+    return remaining <= 0 ? GraphStatus::Success : GraphStatus::Running;
 }
 
 void WaitForEventNode::onStart() {
@@ -101,6 +102,9 @@ GraphStatus SendEventNode::onTick() {
     GraphOwner* receiver = to ? to->get<GraphOwner>() : &owner();
     if (receiver) receiver->sendEvent(event, value, &owner());
     return asStatus(receiver);
+}
+void SubGraphNode::onStart() {
+    if (std::exchange(built, graph) != graph) children.clear();
 }
 GraphStatus SubGraphNode::onTick() {
     static int depth = 0; // number of nested graphs, to detect graphs that contain themselves

@@ -50,14 +50,14 @@ private:
     GraphStatus onTick() override;
 };
 
-class WaitNode : public GraphNode { // waits for some seconds of game time
+class WaitNode : public GraphNode { // waits for some seconds of game time, without those while the graph is paused
 public:
     float seconds = 1;
 
 private:
     void onStart() override;
     GraphStatus onTick() override;
-    double due = 0;
+    double remaining = 0; // seconds
 };
 class WaitForEventNode : public GraphNode { // waits until the graph receives an event
 public:
@@ -116,7 +116,9 @@ public:
     Keep<BehaviourGraph> graph;
 
 private:
+    void onStart() override;
     GraphStatus onTick() override;
+    Keep<BehaviourGraph> built; // the graph of `children`; `graph` may be bound to a variable
 };
 
 }

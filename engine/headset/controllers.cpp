@@ -219,12 +219,15 @@ std::optional<Vector2> Controllers::value(const Hand& hand, Control control, XrA
     return {};
 }
 
-void Controllers::readButtons(Hand& hand, XrTime time) {
+// Some runtimes still report the profile of a controller that is off. Its device is then replaced by one without
+// buttons, because a device whose values all become 0 seems to be released by the player.
+void Controllers::readButtons(Hand& hand, Input& input, XrTime time) {
     std::map<Control, Vector2> values;
     for (auto& [control, action] : controls)
         if (auto now = value(hand, control, action)) values[control] = *now;
     if (!values.empty()) hand.silentFrom.reset();
     else if (!isLost(hand.silentFrom, time)) return;
+    else if (hand.device->has(Control::Grip)) return input.disconnect(*hand.device);
     for (auto& [control, action] : controls)
         if (auto now = values.find(control); now != values.end()) hand.device->set(control, now->second);
         else if (hand.device->has(control)) hand.device->set(control, Vector2(0));
@@ -239,7 +242,8 @@ void Controllers::read(Input& input, XrSpace floor, XrTime time) {
     updateDevices(input, time);
     for (Hand& hand : hands) {
         if (!hand.device) continue;
-        readButtons(hand, time);
+        readButtons(hand, input, time);
+        if (!hand.device) continue;
         XrSpaceLocation place{XR_TYPE_SPACE_LOCATION};
         XR(xrLocateSpace, hand.grip, floor, time, &place);
         if (isPoseValid(place)) hand.device->set(poseOf(place.pose) * hand.handPose);

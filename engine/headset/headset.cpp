@@ -152,15 +152,16 @@ struct Headset::State {
         takeOff();
     }
     // Ends the session after a failure. Tries again later if that may help: the player may still connect the headset,
-    // or start or update its runtime.
+    // end another program that uses it, or start or update its runtime.
     void handleFailure(const Error& failure) {
         auto* answer = dynamic_cast<const xr::Failure*>(&failure);
-        bool isAway =
-            answer && (answer->result == XR_ERROR_SESSION_LOST || answer->result == XR_ERROR_FORM_FACTOR_UNAVAILABLE);
-        bool isInstalled = answer && !runtime && answer->result != XR_ERROR_RUNTIME_UNAVAILABLE;
+        auto isAny = [&](auto... results) { return answer && ((answer->result == results) || ...); };
+        bool isAway = isAny(XR_ERROR_SESSION_LOST, XR_ERROR_FORM_FACTOR_UNAVAILABLE, XR_ERROR_LIMIT_REACHED);
+        bool hasEnded = isAny(XR_ERROR_INSTANCE_LOST, XR_ERROR_RUNTIME_FAILURE);
+        bool isInstalled = answer && (!runtime || hasEnded) && answer->result != XR_ERROR_RUNTIME_UNAVAILABLE;
         SilencedErrors silenced; // a lost runtime prints an error for each call during the cleanup
         leave();
-        if (!isAway) {
+        if (!isAway || !controllers) {
             controllers.reset();
             runtime.reset();
         }

@@ -11,6 +11,7 @@ std::string explain(const char* call, XrResult result) {
     case XR_ERROR_RUNTIME_FAILURE: return "the OpenXR runtime fails; has it been started?";
     case XR_ERROR_FORM_FACTOR_UNSUPPORTED:
     case XR_ERROR_FORM_FACTOR_UNAVAILABLE: return "the OpenXR runtime finds none";
+    case XR_ERROR_LIMIT_REACHED: return "another program uses it";
     case XR_ERROR_INSTANCE_LOST:
     case XR_ERROR_SESSION_LOST: return "the OpenXR runtime has disconnected it";
     default: return format("{0} answers {1}", call, int(result));

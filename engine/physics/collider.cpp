@@ -78,12 +78,13 @@ void Collider::changeShape() {
 void Collider::setTrigger(bool value) {
     if (trigger == value) return;
     trigger = value;
+    auto& physics = world().part<Physics>().inside();
+    if (state->isEnabled) physics.endTouches(*state); // listeners may disable the collider or call this again
+    if (state->isTrigger == trigger) return;
     if (!state->isEnabled) {
         state->isTrigger = value;
         return;
     }
-    auto& physics = world().part<Physics>().inside();
-    physics.endTouches(*state);
     physics.wakeAround(*state);
     state->isTrigger = value;
     physics.triggerCount += value ? 1 : -1;
@@ -216,6 +217,7 @@ void CapsuleCollider::setDirection(int direction) {
 
 void MeshCollider::setMesh(const Keep<Surface>& mesh) {
     theMesh = mesh;
+    state->pendingMesh = nullptr; // replaces a mesh whose shape another thread still builds
     state->hasCurrentHull = false;
     changeShape();
 }

@@ -178,6 +178,7 @@ struct Physics::Inside {
     void remove(ColliderState& collider, bool isDestroyed);
     void attach(ColliderState& collider); // to the next active body above it
     void attachBelow(SceneObject& object);
+    template <class Call> void eachCollider(const SceneObject& object, const Call& call);
     void recreateProxy(ColliderState& collider); // in the broad phase, for example when the collider becomes a trigger
     void reshape(ColliderState& collider);
     void place(ColliderState& collider, const Pose& pose, bool alsoFrom = false);

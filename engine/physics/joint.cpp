@@ -160,7 +160,7 @@ template <class Settings> static bool take(Settings& current, Settings& lastVali
 }
 
 void Joint::State::applySettings() {
-    if (!attachedTo[0] || (!attachedTo[1] && joint.connected)) { // a body was enabled again
+    if (attachedTo[0] != own() || attachedTo[1] != other()) { // a body was enabled again
         attachToBodies();
         if (!hasFrames) captureFrames(), updateConnectedAnchor(); // a body was disabled when the joint began
     }

@@ -199,24 +199,31 @@ private:
         btScalar reach = manifold->getContactBreakingThreshold();
         Gap gap = gapBetween(shapeA, a.getWorldTransform(), shapeB, b.getWorldTransform(), reach);
         if (gap.distance > reach || isInnerEdge(a, b, gap)) return;
-        result.addContactPoint(gap.normal, gap.point, gap.distance);
         if (shapeA.getShapeType() == CAPSULE_SHAPE_PROXYTYPE)
             addEnds(shapeA, a.getWorldTransform(), shapeB, b.getWorldTransform(), gap, false, result);
         else if (shapeB.getShapeType() == CAPSULE_SHAPE_PROXYTYPE)
             addEnds(shapeB, b.getWorldTransform(), shapeA, a.getWorldTransform(), gap, true, result);
+        result.addContactPoint(gap.normal, gap.point, gap.distance); // last, because stickers stick to the last point
     }
-    // A capsule that lies on something gets a contact at each end.
-    static void addEnds(const btConvexShape& capsule, const btTransform& transform, const btConvexShape& other,
-                        const btTransform& otherTransform, const Gap& nearest, bool swapped, btManifoldResult& result) {
+    // A capsule that lies on something gets two contacts: at its ends or, where the other shape is shorter, at that
+    // one's ends. With a single contact, a small box on a thick limb would rock from edge to edge.
+    void addEnds(const btConvexShape& capsule, const btTransform& transform, const btConvexShape& other,
+                 const btTransform& otherTransform, const Gap& nearest, bool swapped, btManifoldResult& result) {
         auto& shape = static_cast<const btCapsuleShape&>(capsule);
         btSphereShape endSphere(shape.getRadius());
         for (btScalar side : {-1, 1}) {
+            btVector3 outwards = transform.getBasis().getColumn(shape.getUpAxis()) * side;
+            btVector3 otherEnd =
+                otherTransform * other.localGetSupportingVertexWithoutMargin(outwards * otherTransform.getBasis());
             btVector3 middle(0, 0, 0);
-            middle[shape.getUpAxis()] = side * shape.getHalfHeight();
+            middle[shape.getUpAxis()] = side * std::clamp(outwards.dot(otherEnd - transform.getOrigin()),
+                                                          -shape.getHalfHeight(), shape.getHalfHeight());
             btTransform endTransform(transform.getBasis(), transform * middle);
             Gap gap = swapped ? gapBetween(other, otherTransform, endSphere, endTransform)
                               : gapBetween(endSphere, endTransform, other, otherTransform);
-            if (gap.normal.dot(nearest.normal) > 0.9f) result.addContactPoint(gap.normal, gap.point, gap.distance);
+            bool isSame = gap.point.distance(nearest.point) < manifold->getContactBreakingThreshold();
+            if (!isSame && gap.normal.dot(nearest.normal) > 0.9f)
+                result.addContactPoint(gap.normal, gap.point, gap.distance);
         }
     }
 };

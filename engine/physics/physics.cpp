@@ -173,11 +173,18 @@ void Physics::Inside::attach(ColliderState& c) {
     else if (c.shape && otherKind) recreateProxy(c);
 }
 
+// Calls back for each collider on the object. The callback may raise contact and trigger events, whose listeners may
+// destroy colliders.
+template <class Call> void Physics::Inside::eachCollider(const SceneObject& object, const Call& call) {
+    for (size_t i = 0;; ++i) {
+        auto found = objectParts.find(&object);
+        if (found == objectParts.end() || i >= found->second.colliders.size()) return;
+        call(*found->second.colliders[i]);
+    }
+}
+
 void Physics::Inside::attachBelow(SceneObject& object) {
-    object.visit([&](SceneObject& o) {
-        if (auto found = objectParts.find(&o); found != objectParts.end())
-            for (ColliderState* c : found->second.colliders) attach(*c);
-    });
+    object.visit([&](SceneObject& o) { eachCollider(o, [&](ColliderState& c) { attach(c); }); });
 }
 
 void Physics::Inside::recreateProxy(ColliderState& c) {
@@ -256,15 +263,16 @@ void Physics::Inside::wakeAround(const ColliderState& c) {
 void Physics::Inside::takeTransforms() {
     if (!world.hasMoved() || isStepping) return;
     sortBodies();
-    world.takeChangedObjects(moved);
-    for (SceneObject* object : moved) // bodies first, because colliders depend on them
+    std::vector<SceneObject*> objects = std::exchange(moved, {}); // listeners may call this function again
+    world.takeChangedObjects(objects);
+    for (SceneObject* object : objects) // bodies first, because colliders depend on them
         if (auto found = objectParts.find(object);
             found != objectParts.end() && object->isAlive() && found->second.body)
             takeBody(*object, *found->second.body);
-    for (SceneObject* object : moved)
-        if (auto found = objectParts.find(object); found != objectParts.end() && object->isAlive())
-            for (size_t i = 0; i < found->second.colliders.size(); ++i)
-                guarded("a moved collider", [&] { takeCollider(*found->second.colliders[i]); });
+    for (SceneObject* object : objects)
+        if (object->isAlive())
+            eachCollider(*object, [&](ColliderState& c) { guarded("a moved collider", [&] { takeCollider(c); }); });
+    moved = std::move(objects); // keeps the memory
 }
 
 static bool equal(const Pose& a, const Pose& b) { return a.position == b.position && a.rotation == b.rotation; }

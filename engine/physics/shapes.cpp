@@ -208,9 +208,9 @@ void buildShape(ColliderState& c) {
 
 static void take(MeshCollider& collider, ColliderState& c, std::optional<BuiltMesh> made) {
     c.isBuilding = false;
-    Keep<Surface> wanted = c.pendingMesh;
+    Keep<Surface> wanted = std::exchange(c.pendingMesh, nullptr);
+    if (!wanted) return; // the collider has another mesh since
     if (c.isStale) return setMeshAsync(collider, wanted);
-    c.pendingMesh = nullptr;
     c.builtMesh = std::move(made);
     collider.setMesh(wanted);
     c.builtMesh = std::nullopt;

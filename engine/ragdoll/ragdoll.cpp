@@ -92,18 +92,26 @@ void RagdollController::onStart() {
     swapPoses();
 }
 
+// Sets the muscles' indices and parents.
+void RagdollController::findParents() {
+    for (size_t i = 0; i < muscles.size(); ++i) {
+        muscles[i]->index = int(i);
+        int& parent = muscles[i]->parent = -1;
+        SceneObject* bone = muscles[i]->transform;
+        for (SceneObject* o = bone ? bone->parent() : nullptr; o && parent < 0; o = o->parent())
+            for (size_t k = 0; k < i; ++k)
+                if (muscles[k]->transform == o) parent = int(k);
+    }
+}
+
 void RagdollController::initialise() {
     lastRootPose = object().pose();
     character.reset(targetRoot ? targetRoot->pose() : lastRootPose);
-    for (size_t i = 0; i < muscles.size(); ++i) {
-        Muscle& muscle = *muscles[i];
-        muscle.index = int(i);
+    findParents();
+    for (auto& one : muscles) {
+        Muscle& muscle = *one;
         if (!muscle.transform) throw Error("the muscle {0} of {1} has no body", muscle.name, object().name());
         muscle.body = muscle.transform->getOrAdd<Body>();
-        muscle.parent = -1;
-        for (SceneObject* o = muscle.transform->parent(); o && muscle.parent < 0; o = o->parent())
-            for (size_t k = 0; k < i; ++k)
-                if (muscles[k]->transform == o) muscle.parent = int(k);
         muscle.animated = muscle.target ? muscle.target->pose() : muscle.transform->pose();
         muscle.track.reset(character.latest().inverse() * muscle.animated);
         muscle.offset = muscle.animated.inverse() * muscle.transform->pose();
@@ -269,6 +277,10 @@ void RagdollController::teleport(const Vector3& position, const Quaternion& rota
     restoreAnimatedPose();
     if (targetRoot) targetRoot->setPose(position, rotation);
     character.reset({position, rotation});
+    if (seat && !isAtSeat(position)) {
+        leaveSeat();
+        thePosture = Posture::Standing;
+    }
     if (thePosture == Posture::Fallen) thePosture = Posture::Standing;
     readTargets();
     placeBodies();

@@ -149,6 +149,7 @@ public:
 private:
     DESCRIBED;
     void initialise();
+    void findParents();
     std::vector<std::pair<Ref<SceneObject>, Pose>> restPoses; // of the animated bones, before any animation
     void resetJoints();
     void followRoot();
@@ -181,6 +182,7 @@ private:
     void crawl();
     void keepBalance();
     void reportPosture();
+    bool isAtSeat(const Vector3& position) const;
     void leaveSeat();
     void moveOnSeat();
     void slideOffSeat();

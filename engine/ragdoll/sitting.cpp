@@ -7,14 +7,18 @@
 
 namespace engine {
 
+bool RagdollController::isAtSeat(const Vector3& position) const {
+    Vector3 offset = position - seat->position();
+    return std::hypot(offset.x, offset.z) < legRoom / 2;
+}
+
 void RagdollController::sit(SceneObject& on) {
     if (thePosture != Posture::Standing || !targetRoot) return;
     seat = on;
     auto own = object().allInChildren<Collider>(), others = on.allInChildren<Collider>();
     // The body sinks into the seat, so the two don't collide.
     bodyAndSeat = {{own.begin(), own.end()}, {others.begin(), others.end()}};
-    Vector3 offset = targetRoot->position() - on.position();
-    bool isThere = std::hypot(offset.x, offset.z) < legRoom / 2;
+    bool isThere = isAtSeat(targetRoot->position());
     if (Animator* animated = animator()) {
         animated->setBool("sits", true);
         if (isThere) animated->play("Sit");

@@ -83,7 +83,7 @@ void SceneObject::notifySizeChange() {
 }
 
 void SceneObject::setParent(SceneObject* parent, bool keepWorldPose) {
-    if (parent == theParent) return;
+    if (parent == theParent || !isAlive()) return; // a destroyed object stays out of the tree
     if (parent && parent->isBelow(*this)) throw Error("{0} cannot be moved below itself", theName);
     if (parent && !parent->isAlive()) throw Error("{0} cannot be moved below a destroyed object", theName);
     Vector3 position = this->position(), size = worldScale();
@@ -116,7 +116,7 @@ int SceneObject::siblingIndex() const {
     return int(std::find(siblings.begin(), siblings.end(), this) - siblings.begin());
 }
 void SceneObject::setSiblingIndex(int index) {
-    if (index == siblingIndex()) return;
+    if (!isAlive() || index == siblingIndex()) return;
     auto& siblings = theParent ? theParent->theChildren : theWorld.theRoots;
     std::erase(siblings, this);
     siblings.insert(siblings.begin() + std::clamp(index, 0, int(siblings.size())), this);

@@ -41,15 +41,14 @@ void RunningRoutine::resume() {
     if (!body.done() && !stopRequested) return;
     done = true;
     std::exchange(body, nullptr).destroy();
-    if (failure && followers.empty()) {
-        try {
-            std::rethrow_exception(failure);
-        } catch (...) {
-            logException("a routine");
-        }
-    }
     for (auto& follower : std::exchange(followers, {}))
         if (follower) follower->resume();
+    if (!failure) return; // null too once a waiting routine has rethrown it
+    try {
+        std::rethrow_exception(failure);
+    } catch (...) {
+        logException("a routine");
+    }
 }
 
 void RunningRoutine::stop() {

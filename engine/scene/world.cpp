@@ -328,6 +328,7 @@ SceneObject& World::create(std::string name, SceneObject* parent) {
 }
 
 void World::index(SceneObject& object, bool add) {
+    if (!object.isAlive()) return; // searches must not find a destroyed object
     if (PrebuiltObjects* prebuilt = PrebuiltObjects::current) {
         if (add) prebuilt->objects.push_back(&object);
         else eraseFromBack(prebuilt->objects, &object);

@@ -446,14 +446,26 @@ static int placeLength(lua_State* L) {
     return 1;
 }
 
+static bool hasKey(PlaceBox& box, const Value& key) {
+    const Type& type = box.place->type;
+    void* at = box.place->at();
+    if (type.list) return size_t(key.whole()) <= type.list->length(at);
+    if (!type.map) return true;
+    auto keys = type.map->keys(at);
+    return std::find(keys.begin(), keys.end(), key) != keys.end();
+}
 static int nextPart(lua_State* L) { // upvalues: a table of the keys, and the number of keys already visited
-    lua_Integer index = lua_tointeger(L, lua_upvalueindex(2)) + 1;
-    lua_pushinteger(L, index);
-    lua_replace(L, lua_upvalueindex(2));
-    if (lua_rawgeti(L, lua_upvalueindex(1), index) == LUA_TNIL) return 1;
-    lua_pushvalue(L, -1);
-    lua_gettable(L, 1);
-    return 2;
+    for (;;) {
+        lua_Integer index = lua_tointeger(L, lua_upvalueindex(2)) + 1;
+        lua_pushinteger(L, index);
+        lua_replace(L, lua_upvalueindex(2));
+        if (lua_rawgeti(L, lua_upvalueindex(1), index) == LUA_TNIL) return 1;
+        lua_pushvalue(L, -1);
+        lua_gettable(L, 1);
+        // As in a table, the loop skips entries that it has removed.
+        if (!lua_isnil(L, -1) || hasKey(placeAt(L, 1), Binding::get(L, -2))) return 2;
+        lua_pop(L, 2);
+    }
 }
 
 static int pairsOfPlace(lua_State* L) {

@@ -1,3 +1,4 @@
+#include "engine/animation/tween.h"
 #include "engine/content/preload.h"
 #include "engine/reflect/help.h"
 #include "engine/scene/prebuild.h"
@@ -57,6 +58,7 @@ struct Functions {
     static void BuildAhead(std::vector<std::string> templates) { prebuild(World::current(), std::move(templates)); }
     static void Destroy(Object* what, float seconds) {
         if (auto* object = dynamic_cast<SceneObject*>(what)) object->destroyAfter(seconds);
+        else if (seconds > 0) tweens::call(seconds, [alive = Ref<Object>(what)] { Destroy(alive, 0); });
         else if (auto* component = dynamic_cast<Component*>(what)) SceneObject::destroy(*component);
         else if (auto* asset = dynamic_cast<Counted*>(what)) asset->destroy();
     }

@@ -162,7 +162,8 @@ void InputModule::handlePointerExitAndEnter(PointerEvent& data, SceneObject* now
 
 // --- the screen's pointers
 
-static void readDevices(World& world, std::vector<ScreenPointer>& pointers) {
+// `isFocusLost`: the mouse buttons read as released in this frame, although the player may still hold them.
+static void readDevices(World& world, std::vector<ScreenPointer>& pointers, bool isFocusLost) {
     Input& input = world.part<Input>();
     const auto& touches = input.allTouches();
     if (input.hasMouse && !(input.mouseTouches && !touches.empty())) {
@@ -170,6 +171,7 @@ static void readDevices(World& world, std::vector<ScreenPointer>& pointers) {
         // A locked cursor points at the centre of the screen.
         mouse.position = input.locksCursor ? screenSize() * 0.5f : input.mousePosition;
         mouse.scroll = input.scroll;
+        mouse.isCanceled = isFocusLost;
         static constexpr std::pair<MouseButton, PointerButton> buttons[] = {
             {MouseButton::Left, PointerButton::Left},
             {MouseButton::Right, PointerButton::Right},
@@ -210,8 +212,9 @@ PointerEvent& ScreenInput::eventOf(int id) {
 
 void ScreenInput::Process() {
     pointers.clear();
+    bool isFocusLost = std::exchange(wasFocused, world().isFocused) && !wasFocused;
     if (readPointers) readPointers(pointers);
-    else readDevices(world(), pointers);
+    else readDevices(world(), pointers, isFocusLost);
     for (const ScreenPointer& pointer : pointers) {
         process(pointer, PointerButton::Left);
         if (pointer.id >= 0) continue;
@@ -254,7 +257,7 @@ void ScreenInput::process(const ScreenPointer& pointer, PointerButton button) {
 void ScreenInput::press(PointerEvent& data) {
     SceneObject* over = data.pointerCurrentRaycast.gameObject;
     data.eligibleForClick = true;
-    data.dragging = false;
+    data.dragging = data.isCanceled = false;
     data.useDragThreshold = true;
     data.pressPosition = data.position;
     data.delta = Vector2(0);
@@ -301,6 +304,7 @@ void ScreenInput::drag(PointerEvent& data) {
 
 void ScreenInput::release(PointerEvent& data, bool canceled) {
     SceneObject* over = data.pointerCurrentRaycast.gameObject;
+    data.isCanceled = canceled;
     Ref<SceneObject> clicked = canceled ? nullptr : handlerAbove<PointerClickHandler>(over);
     send<PointerUpHandler>(data.pointerPress, data);
     if (clicked && data.eligibleForClick && data.pointerClick == clicked) send<PointerClickHandler>(clicked, data);

@@ -75,7 +75,7 @@ struct ScreenPointer {
     Vector2 scroll{0};                  // notches of the wheel
     uint32_t held = 0;                  // one bit per PointerButton
     uint32_t pressed = 0, released = 0; // in this frame; a quick tap has both
-    bool isCanceled = false;            // the touch was interrupted and is no click
+    bool isCanceled = false;            // the press was interrupted and is no click
     bool isGone = false;                // the finger left the screen
 };
 
@@ -104,6 +104,7 @@ private:
     std::vector<PointerHit> hits;
     std::vector<ScreenPointer> pointers;
     MoveDirection heldKey = MoveDirection::None;
+    bool wasFocused = true; // whether the game had the focus in the previous frame
     double nextMove = 0;
 };
 

@@ -37,6 +37,7 @@ public:
     Ref<SceneObject> pointerEnter, pointerPress, rawPointerPress, lastPress, pointerClick, pointerDrag;
     std::vector<Ref<SceneObject>> hovered; // the objects under the pointer, innermost first
     bool eligibleForClick = false, dragging = false, useDragThreshold = true;
+    bool isCanceled = false; // the press was interrupted, for example because the window has lost the focus
     int clickCount = 0;
     double clickTime = 0; // in unscaled time
     int displayIndex = 0;

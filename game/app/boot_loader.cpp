@@ -99,8 +99,12 @@ Routine BootLoader::Boot() {
     co_await InitAddressable();
     co_await DownloadMissing();
     if (!scene.empty()) {
-        enter(scene); // the scene's own boot loader continues
-        object().destroy();
+        try {
+            enter(scene); // the scene's own boot loader continues
+            object().destroy();
+        } catch (const std::exception& error) {
+            giveUp(error.what());
+        }
         co_return;
     }
     *sharedStart = {}; // a restart of the game starts the service again
@@ -190,7 +194,8 @@ void BootLoader::OnBootPrefabLoaded(Loading& handle) {
 
 void BootLoader::giveUp(const std::string& why) {
     isLoading = false;
-    Logger::LogError("the boot object {0} could not be loaded: {1}", bootPrefabAddress, why);
+    Logger::LogError("the boot {0} could not be loaded: {1}",
+                     scene.empty() ? "object " + bootPrefabAddress : "scene " + scene, why);
     StartMessage::giveUp(world(), "The game's content could not be loaded.\n游戏内容加载失败。");
 }
 

@@ -161,15 +161,18 @@ Routine GameLaunch::ShowLogo() {
     co_await seconds(0.5);
     if (startLogo && startLogoParent) {
         if (auto* panels = componentAt<UIController>(world(), "Boot/UIRoot")) panels->ForceFrontCenter();
-        shownLogo = startLogo->instantiate(world(), startLogoParent);
-        shownLogo->setLocalPose(startLogoPos, noRotation);
-        shownLogo->setLocalScale(Vector3(1));
+        guarded("showing the logo", [this] {
+            shownLogo = startLogo->instantiate(world(), startLogoParent);
+            shownLogo->setLocalPose(startLogoPos, noRotation);
+            shownLogo->setLocalScale(Vector3(1));
+        });
     }
     co_await seconds(startGameAnimTime);
     if (shownLogo) shownLogo->destroy();
-    if (uiSafeMessage)
-        shownNotice = uiSafeMessage->instantiate(world(), startLogoParent); // the notice calls `BeginEnterGame`
-    else BeginEnterGame();
+    bool isNoticeShown = uiSafeMessage && guarded("showing the notice", [this] {
+                             shownNotice = uiSafeMessage->instantiate(world(), startLogoParent);
+                         });
+    if (!isNoticeShown) BeginEnterGame(); // otherwise the notice calls it
 }
 
 void GameLaunch::BeginEnterGame() {
@@ -214,7 +217,9 @@ bool GameLaunch::HandleApplicationQuit() {
 }
 
 Routine GameLaunch::quitSoon() {
-    co_await realSeconds(0.1); // game time may be paused
+    // The world's clocks stand still while another window has the focus, so `realSeconds` would never end.
+    std::function<bool()> isDue = [this, due = world().realTime() + 0.1] { return world().realTime() >= due; };
+    co_await until(isDue);
     world().quit();
 }
 

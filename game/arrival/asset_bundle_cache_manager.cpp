@@ -196,13 +196,13 @@ void AssetBundleCacheManager::UpdateCacheInfo(const std::string& url, const std:
 
 void AssetBundleCacheManager::replaceWith(const Path& other) {
     writer.finish();
-    cacheInfo.clear();
     fs::create_directories(other);
     Path former = folder().string() + ".old";
     fs::remove_all(former);
     if (fs::exists(folder())) fs::rename(folder(), former);
     fs::rename(other, folder());
     fs::remove_all(former, none);
+    cacheInfo.clear();
     LoadFromJson(CacheInfoPath());
 }
 

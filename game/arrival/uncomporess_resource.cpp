@@ -100,6 +100,10 @@ void UncomporessResource::ClearPersistentDataPath() {
 
 // --- the first package
 
+void UncomporessResource::beginDownload() {
+    if (!installation || !installation->isRunning()) installation = start(DownloadAndExtract());
+}
+
 Routine UncomporessResource::DownloadAndExtract() {
     Logger::Log("Starting download of initial resources.");
     savePath = world().dataFolder / FileName;
@@ -123,9 +127,10 @@ Routine UncomporessResource::DownloadAndExtract() {
     if (failure.empty()) {
         Logger::Log("File successfully downloaded and saved to " + savePath.string());
         onDownloadSuccess.raise();
-        start(ExtractZipFile(savePath, extractPath));
+        installation = start(ExtractZipFile(savePath, extractPath));
     } else {
         Logger::LogError("Download failed: " + failure);
+        installation = nullptr; // a listener may start the next attempt
         onDownloadFail.raise(failure);
     }
 }
@@ -165,6 +170,7 @@ Routine UncomporessResource::ExtractZipFile(fs::path archivePath, fs::path outPa
     if (!failure.empty()) {
         fs::remove_all(newFolder, none);
         Logger::LogError("Extraction failed: " + failure);
+        installation = nullptr;
         onDownloadFail.raise(failure);
         co_return;
     }

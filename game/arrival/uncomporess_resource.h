@@ -28,6 +28,9 @@ public:
     void ClearPersistentDataPath();
     engine::Routine DownloadAndExtract();
     engine::Routine ExtractZipFile(std::filesystem::path archivePath, std::filesystem::path outPath);
-    void beginDownload() { start(DownloadAndExtract()); }
+    void beginDownload(); // has no effect while the package is being downloaded or unpacked
     const VersionInfo& GetVersionInfo() const { return versionInfo; }
+
+private:
+    engine::RoutineHandle installation; // the running download or extraction
 };

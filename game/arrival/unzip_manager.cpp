@@ -48,13 +48,13 @@ void UnzipManager::Startup() {
 }
 
 void UnzipManager::CoUnZip(const std::string&, const Path& zipPath, const Path& saveRoadDir) {
+    // The game's own content folder is replaced once everything is unpacked. Other folders keep their files.
+    bool isContent = saveRoadDir == AssetBundleCacheManager::folder();
+    if (isContent && std::exchange(isUnpackingContent, true)) return; // `Startup` may be called twice
     if (!worker) worker = std::make_unique<Worker>("unzip");
-    Path contentFolder = AssetBundleCacheManager::folder();
-    worker->post([zipPath, saveRoadDir, contentFolder, self = Ref<UnzipManager>(this)](std::stop_token stop) {
+    worker->post([zipPath, saveRoadDir, isContent, self = Ref<UnzipManager>(this)](std::stop_token stop) {
         std::string failure, stamp = stampOf(zipPath);
         std::error_code none;
-        // The game's own content folder is replaced once everything is unpacked. Other folders keep their files.
-        bool isContent = saveRoadDir == contentFolder;
         fs::path target = isContent ? fs::path(saveRoadDir.string() + ".new") : fs::path(saveRoadDir);
         try {
             if (isContent) fs::remove_all(target);
@@ -63,17 +63,20 @@ void UnzipManager::CoUnZip(const std::string&, const Path& zipPath, const Path& 
             failure = error.what();
             if (isContent) fs::remove_all(target, none);
         }
-        mainThread().post([self, failure, stamp, target, zipPath, isContent] {
+        mainThread().post([self, failure, stamp, target, zipPath, isContent]() mutable {
             if (!self) return;
+            if (isContent) self->isUnpackingContent = false;
+            if (isContent && failure.empty()) try {
+                    AssetBundleCacheManager::Instance()->replaceWith(target);
+                    self->world().settings->set(unpacked, stamp);
+                } catch (const std::exception& error) {
+                    failure = error.what();
+                }
             if (!failure.empty()) {
                 self->startupFailure = failure;
                 return Logger::LogError("解压资源循环成功:失败" + failure);
             }
             std::error_code none;
-            if (isContent) {
-                AssetBundleCacheManager::Instance()->replaceWith(target);
-                self->world().settings->set(unpacked, stamp);
-            }
             fs::remove(zipPath, none);
             self->initState = Varnholt::Framework::InitState::Inited;
         });

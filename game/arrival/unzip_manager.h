@@ -36,4 +36,5 @@ public:
 
 private:
     std::unique_ptr<engine::Worker> worker;
+    bool isUnpackingContent = false; // true while an archive for the game's own content folder is being unpacked
 };

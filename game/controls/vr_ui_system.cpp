@@ -2,6 +2,7 @@
 
 #include "engine/ui/canvas.h"
 #include "engine/ui/scroll_view.h"
+#include "game/controls/controller_changes.h"
 #include "game/controls/input_bridge.h"
 #include "game/controls/ui_pointer.h"
 
@@ -15,6 +16,9 @@ VRUISystem& VRUISystem::Instance() {
 }
 
 void VRUISystem::onCreate() {
+    world().part<ControllerChanges>().onChange.add(*this, [this](ControllerHand hand) {
+        if (hand == SelectedHand) cancelPress();
+    });
     if (!becomeInstance())
         callAfter(0.1f, [this] {
             if (!becomeInstance()) object().destroy(); // another instance serves the panels
@@ -311,9 +315,11 @@ void VRUISystem::cancelPress() {
     Ref<SceneObject> pressed = eventData->pointerPress, down = std::exchange(heldDown, nullptr),
                      dragged = eventData->pointerDrag;
     ClearAll();
+    eventData->isCanceled = true;
     send<PointerUpHandler>(pressed, *eventData);
     if (down != pressed) send<PointerUpHandler>(down, *eventData);
     send<EndDragHandler>(dragged, *eventData);
+    eventData->isCanceled = false;
 }
 
 void VRUISystem::ClearAll() {

@@ -36,7 +36,7 @@ void DebugConsole::RemoveOptionContainer(DebugOptionContainer& container) {
     refresh();
 }
 void DebugConsole::refresh() {
-    if (panelRoot && panelRoot->isActive()) fill();
+    if (panelRoot && panelRoot->isActiveSelf()) fill(); // its parent may be hidden
 }
 
 std::vector<Keep<DebugOption>> DebugConsole::options() const {

@@ -232,6 +232,7 @@ public:
     bool CheckCanbePulledOff();
     void SubscribeRigidGrabEvents(Grabber* grabbedBy);
     void UnsubscribeRigidGrabEvents();
+    bool pullsLimb() const; // true while a hand holds this item and thereby moves the limb that it is attached to
     void OnEquip(RigidGrab* rigidGrab) { OnEquipEvent.raise(rigidGrab); }
     void SwitchToDrag();
     void SwitchToOrigin();

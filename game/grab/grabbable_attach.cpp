@@ -65,10 +65,12 @@ void Grabbable::alignFixPoint(Grabbable& target) {
 void Grabbable::UnsubscribeRigidGrabEvents() {
     if (!attachToGrabbable) return;
     std::erase(attachToGrabbable->attachedGrabbables, this);
-    if (auto* limb = attachToGrabbable->object().get<RigidGrab>()) {
-        limb->targetTransform = nullptr;
-        limb->OnReleaseEvent(false);
-    }
+    if (auto* limb = attachToGrabbable->object().get<RigidGrab>()) limb->releaseFrom(GetPrimaryGrabber(), false);
+}
+
+bool Grabbable::pullsLimb() const {
+    Grabber* hand = attachToGrabbable && !forbidSubscribeRigidGrab ? GetPrimaryGrabber() : nullptr;
+    return hand && !hand->IsFakeHand() && hand->RigidGrabPoint;
 }
 
 void Grabbable::SubscribeRigidGrabEvents(Grabber* grabbedBy) {

@@ -44,7 +44,7 @@ void Grabbable::take(Grabber& grabbedBy, bool forceEnable, GrabPoint* specifiedP
     bool wasHeld = GetPrimaryGrabber();
     if (!wasHeld) OldParent = object().parent();
     BeingHeld = true;
-    if (grabbedBy.IsProp && !IsSnapZoneProxy) BeingHeldByProp = true;
+    if (!wasHeld && grabbedBy.IsProp && !IsSnapZoneProxy) BeingHeldByProp = true;
     LastGrabTime = world().clock.time;
     if (!wasHeld) {
         ++grabCount;
@@ -104,6 +104,11 @@ bool Grabbable::needsNewHold() const { return !attachToGrabbable && heldAs != st
 
 void Grabbable::continueWith(Grabber& next) {
     if (carriedBy != &next) primaryGrabOffset = std::exchange(secondaryGrabOffset, nullptr);
+    bool isHeldByProp = next.IsProp && !IsSnapZoneProxy;
+    if (std::exchange(BeingHeldByProp, isHeldByProp) != isHeldByProp) {
+        if (carriedBy && object().parent() == &carriedBy->GrabbableParent()) object().setParent(originalParent);
+        heldAs.reset();
+    }
     detachFromHand();
     if (needsNewHold()) {
         if (object().parent() == &next.GrabbableParent()) object().setParent(originalParent);
@@ -114,7 +119,6 @@ void Grabbable::continueWith(Grabber& next) {
             rigid->setUsesGravity(usedGravity);
         }
     }
-    BeingHeldByProp = next.IsProp && !IsSnapZoneProxy;
     carryBy(next);
     setupGrab(next);
     checkParentHands(&next);
@@ -276,14 +280,9 @@ void Grabbable::releasePrimary(Grabber& by, bool resetVelocity, bool resetParent
     if (!isAlive() || !heldByGrabbers.empty()) return; // grabbed again
     useHandPoseOf(nullptr);
     if (resetVelocity && hand) throwFrom(*hand);
-    auto releaseLimb = [](SceneObject& of, bool switched) {
-        if (auto* limb = of.get<RigidGrab>()) {
-            limb->targetTransform = nullptr;
-            limb->OnReleaseEvent(switched);
-        }
-    };
-    releaseLimb(object(), switchHand);
-    if (attachToGrabbable) releaseLimb(attachToGrabbable->object(), false);
+    if (auto* limb = object().get<RigidGrab>()) limb->releaseFrom(hand, switchHand);
+    if (auto* limb = attachToGrabbable ? attachToGrabbable->object().get<RigidGrab>() : nullptr)
+        limb->releaseFrom(hand, false);
 }
 
 void Grabbable::removeGrabber(Grabber* grabber) {

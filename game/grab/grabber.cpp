@@ -2,6 +2,7 @@
 
 #include "engine/input/input.h"
 #include "engine/physics/body.h"
+#include "game/controls/controller_changes.h"
 #include "game/controls/input_bridge.h"
 #include "game/grab/grabbable.h"
 #include "game/grab/hand_body.h"
@@ -12,6 +13,11 @@
 using namespace engine;
 
 namespace Hestan {
+
+static InputDevice* controllerOf(const Grabber& hand) {
+    bool isRight = hand.HandSide == ControllerHand::Right;
+    return hand.world().part<Input>().device(isRight ? InputDevice::RightHand : InputDevice::LeftHand);
+}
 
 void Grabber::onStart() {
     origin = {object().localPosition(), object().localRotation()};
@@ -49,6 +55,9 @@ void Grabber::onStart() {
     springController = object().inChildren<SpringController>();
     if (!RigidGrabPoint && springController) RigidGrabPoint = springController->object();
     if (EquipGrabbableOnStart) GrabGrabbable(EquipGrabbableOnStart, false, nullptr);
+    world().part<ControllerChanges>().onChange.add(*this, [this](ControllerHand hand) {
+        if (hand == HandSide && !controllerOf(*this)) controllerLostFor = 0;
+    });
 }
 
 SpringController* Grabber::GetSpringController() {
@@ -89,12 +98,11 @@ void Grabber::onDisable() {
 // --- input
 
 // True while a controller is briefly disconnected, and in the first frame after that: its input would look like an open
-// hand and then like a new grip.
+// hand and then like a new grip. An item is therefore released only when the hand has come to rest, and isn't thrown.
 bool Grabber::isControllerLost() {
     constexpr float grace = 0.3f; // seconds
     if (HandSide == ControllerHand::None) return false;
-    InputDevice* controller = world().part<Input>().device(HandSide == ControllerHand::Right ? InputDevice::RightHand
-                                                                                             : InputDevice::LeftHand);
+    InputDevice* controller = controllerOf(*this);
     bool isConnected = controller && controller->has(Control::Grip);
     float wasLostFor = std::exchange(controllerLostFor, isConnected ? 0 : controllerLostFor + world().clock.frameTime);
     return wasLostFor < grace && (!isConnected || wasLostFor > 0);

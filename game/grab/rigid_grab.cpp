@@ -97,6 +97,25 @@ void RigidGrab::OnReleaseEvent(bool switchHand) {
     if (!switchHand) releaseMuscle(unPin, forceVector()); // otherwise the other hand takes over
 }
 
+SceneObject* RigidGrab::remainingGrabPoint() const {
+    if (!grabbable) return nullptr;
+    if (Grabber* holder = grabbable->GetPrimaryGrabber(); holder && holder->RigidGrabPoint)
+        return holder->RigidGrabPoint;
+    for (auto& item : grabbable->attachedGrabbables)
+        if (item && item->pullsLimb()) return item->GetPrimaryGrabber()->RigidGrabPoint;
+    return nullptr;
+}
+
+void RigidGrab::releaseFrom(Grabber* hand, bool switchHand) {
+    if (heldGrabber && heldGrabber != hand) return; // another hand has taken the limb since
+    targetTransform = nullptr;
+    SceneObject* next = onGrab && !switchHand ? remainingGrabPoint() : nullptr;
+    OnReleaseEvent(switchHand || next);
+    if (!next) return;
+    targetTransform = next;
+    OnGrabEvent(next, true);
+}
+
 void RigidGrab::onDisable() {
     if (world().isQuitting()) return;
     targetTransform = nullptr;

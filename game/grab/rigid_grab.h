@@ -29,6 +29,9 @@ public:
 
     void OnGrabEvent(engine::SceneObject* grabber, bool switchHand);
     void OnReleaseEvent(bool switchHand);
+    // Called when a hand has released the limb or an item attached to it. Another hand that still holds one of them
+    // keeps the limb or takes it over.
+    void releaseFrom(Hestan::Grabber* hand, bool switchHand);
     void DoHit(float unPinValue, const engine::Vector3& forceDir);
     void EquipGrabbable(engine::SceneObject* grabbableObject);
     void UnequipGrabbable(engine::SceneObject* grabbableObject);
@@ -45,6 +48,7 @@ public:
 private:
     DESCRIBED;
     void OnHitEvent(engine::Vector3 hitForce, engine::Vector3 hitPoint, bool isDead, bool isHit);
+    engine::SceneObject* remainingGrabPoint() const;
     void loseEquipment(Hestan::Grabber* holder);
     void releaseMuscle(float unPinValue, const engine::Vector3& force);
 

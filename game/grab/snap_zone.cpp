@@ -72,7 +72,8 @@ void SnapZone::onStart() {
 
 void SnapZone::onDestroy() {
     if (UpdateHelper) UpdateHelper->UnregisterSnapZone(this);
-    if (HeldItem && !object().isBeingDestroyed()) ReleaseAll(); // otherwise the item would stay disabled
+    // Otherwise an item that isn't destroyed together with the zone, such as a rope's end, would stay disabled.
+    if (HeldItem && !HeldItem->isBeingDestroyed() && !world().isQuitting()) ReleaseAll();
 }
 void SnapZone::onFrame() {
     bool isUpdated = UpdateHelper && UpdateHelper->object().isActive(); // a hidden patient doesn't update the zones

@@ -85,7 +85,10 @@ void HandPhysics::watchHeldItem() {
     Ref<Grabbable> held = ThisGrabber ? ThisGrabber->HeldGrabbable : nullptr;
     if (held && held != previousGrabbable) OnGrabbedObject(held);
     else if (!held && previousGrabbable.identityOrNull()) OnReleasedObject(previousGrabbable);
-    if (held && grabbableColRoot) grabbableColRoot->setPose(targetPoseOf(*held, ThisGrabber));
+    if (held && grabbableColRoot) {
+        grabbableColRoot->setPose(targetPoseOf(*held, ThisGrabber));
+        grabbableColRoot->setActive(held->object().isActive()); // a hidden item doesn't collide
+    }
     previousGrabbable = held;
 }
 
@@ -183,6 +186,11 @@ struct HeldMaterial : PhysicsMaterial {
     Keep<PhysicsMaterial> original;
 };
 
+static Keep<PhysicsMaterial> originalMaterial(const Collider& part) {
+    auto* held = dynamic_cast<HeldMaterial*>(part.material().get());
+    return held ? held->original : part.material();
+}
+
 // Changes the materials of an item and its collider copies while a hand holds it. Nothing bounces; otherwise a rubber
 // ball would drum on a wall that it is pressed against. With `slide(true)` there is no friction, so that an item that
 // is caught on an obstacle comes free, such as a pen below a desk.
@@ -206,13 +214,9 @@ private:
         Ref<Collider> collider;
         Keep<PhysicsMaterial> original, held, smooth;
     };
-    static HeldMaterial* heldMaterial(const Collider& part) {
-        return dynamic_cast<HeldMaterial*>(part.material().get());
-    }
     void add(SceneObject& item) {
         for (Collider* part : item.allInChildren<Collider>()) {
-            auto* current = heldMaterial(*part);
-            Keep<PhysicsMaterial> original = current ? current->original : part->material(), held = original;
+            Keep<PhysicsMaterial> original = originalMaterial(*part), held = original;
             if (original && original->bounciness > 0) (held = make<HeldMaterial>(this, original))->bounciness = 0;
             auto smooth = make<HeldMaterial>(this, original);
             smooth->friction = smooth->staticFriction = smooth->bounciness = 0;
@@ -222,7 +226,7 @@ private:
     }
     void apply(const Part& part, const Keep<PhysicsMaterial>& material) {
         if (!part.collider || part.collider->material() == material) return;
-        auto* current = heldMaterial(*part.collider);
+        auto* current = dynamic_cast<HeldMaterial*>(part.collider->material().get());
         if (!current || current->owner == this) part.collider->setMaterial(material);
     }
     std::vector<Part> parts;
@@ -258,12 +262,15 @@ Routine HandPhysics::whileInHand(Ref<Grabbable> item) {
 // --- copies of the held item's colliders
 
 void HandPhysics::OnAfterGrabEvent(Grabbable* item) {
+    removeColliderCopies(); // of an item that a listener has replaced during its release
     if (item && !item->IsSnapZoneProxy && !item->ParentHandModel && item->autoCombineColliders)
         CombineGrabbableColliders(item);
     if (item && item->CanBeMoved()) start(whileInHand(item));
 }
 
-void HandPhysics::OnReleaseEvent(Grabbable*) { removeColliderCopies(); }
+void HandPhysics::OnReleaseEvent(Grabbable*) {
+    if (!HoldingObject()) removeColliderCopies(); // another listener may have made the hand grab the next item
+}
 
 void HandPhysics::removeColliderCopies() {
     if (auto root = std::exchange(grabbableColRoot, nullptr)) {
@@ -334,7 +341,7 @@ void HandPhysics::copyCollider(Collider& original, Grabbable& item, SceneObject&
         made = &twin;
     }
     if (!made) return copy.destroyNow();
-    made->setMaterial(original.material());
+    made->setMaterial(originalMaterial(original)); // the other hand may still hold the item
 }
 
 }

@@ -259,6 +259,7 @@ void HandPhysics::followByVelocity() {
     float step = world().clock.step;
     Grabbable* jointed = itemOnJoint(ThisGrabber);
     bool itemTouches = jointed && jointed->RecentlyCollided(); // a blocked item also stops the hand
+    bool isAtLimb = !jointed && touchesLimb(collisions);
     Vector3 offset = goal.position - object().position();
     float gap = length(offset);
     if (gap > 1) {
@@ -270,7 +271,11 @@ void HandPhysics::followByVelocity() {
         else if (!collisions.empty() || itemTouches)
             approach = offset * (clamp(maxMoveThreshold / std::max(gap, 1e-6f), 0.1f, 1) * step * 1500);
         Vector3 wanted = clampLength(approach, smoothPositionSpeed);
-        rigid->setVelocity(moveTowards(rigid->velocity(), wanted, 5));
+        Vector3 next = moveTowards(rigid->velocity(), wanted, 5);
+        // Limbs are simulated in substeps. A force presses the hand on in all of them; a new velocity would be stopped
+        // in the first one, and the hand would slide along the limb in the others.
+        if (isAtLimb) rigid->addForce((next - rigid->velocity()) / step, ForceMode::Acceleration);
+        else rigid->setVelocity(next);
     }
     float degrees;
     Vector3 axis;
@@ -280,7 +285,7 @@ void HandPhysics::followByVelocity() {
         rigid->setAngularVelocity(
             moveTowards(rigid->angularVelocity(), axis * (degrees * smoothRotationSpeed * step), 60));
     if (jointed) matchHandVelocity(*rigid, *jointed, itemTouches ? 1 : unlimited);
-    else if (HoldingObject() && touchesLimb(collisions))
+    else if (HoldingObject() && isAtLimb)
         setMinInertiaRadius(*rigid, 0.1f); // otherwise held tweezers would rock on the patient from edge to edge
     lastFixedTime = world().clock.time;
     // Smoothed, because the target moves unevenly from step to step.

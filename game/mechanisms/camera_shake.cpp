@@ -30,6 +30,7 @@ void CameraShake::onBeforeRender() {
     if (!isShaking) return;
     if (timer >= seconds) return stop();
     undoOffset();
+    if (world().clock.frameTime <= 0) return; // otherwise the view would shake for as long as the game is paused
     timer += world().clock.frameTime;
     offset = chance().insideSphere() * quake;
     shakenPosition = object().localPosition() + offset;

@@ -13,7 +13,8 @@ void ReturnToSnapZone::onStart() {
 }
 
 void ReturnToSnapZone::onFrame() {
-    if (!grab || !ReturnTo || ReturnTo->HeldItem || grab->BeingHeld) {
+    bool isFree = grab && !grab->BeingHeld && !grab->attachToGrabbable && !grab->isInZone();
+    if (!isFree || !ReturnTo || ReturnTo->HeldItem) {
         currentDelay = 0;
         return stopGliding();
     }

@@ -21,6 +21,7 @@ void HandJet::OnTrigger(float triggerValue) {
     if (!isFromPrimaryHand()) return;
     if (triggerValue > 0.25f) doJet(triggerValue);
     else stopJet();
+    if (DisableGravityWhileHeld) ChangeGravity(false); // a jet that was hidden in the hand has turned it on
     GrabbableEvents::OnTrigger(triggerValue);
 }
 

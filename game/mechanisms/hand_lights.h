@@ -23,6 +23,7 @@ public:
     bool Colliding = false;
 
     void OnTrigger(float triggerValue) override;
+    void OnRelease() override { BladeEnabled = false; }
     void onStart() override;
     void onFrame() override;
 
@@ -38,6 +39,7 @@ public:
     engine::Ref<engine::SceneObject> LightSwitch;
     void OnTrigger(float triggerValue) override;
     void OnTriggerUp() override;
+    void OnRelease() override { shine(false, 1); }
     void onStart() override;
 
 private:

@@ -1,6 +1,7 @@
 #include "game/mechanisms/marker.h"
 
 #include "engine/physics/physics.h"
+#include "game/grab/grabbable.h"
 
 #include <cmath>
 
@@ -11,6 +12,9 @@ namespace Hestan {
 void Marker::OnGrab(Grabber* grabber) {
     GrabbableEvents::OnGrab(grabber);
     if (!drawRoutine) drawRoutine = start(WriteRoutine());
+}
+void Marker::onEnable() { // a hand keeps a marker that is hidden for a while
+    if (grab && grab->BeingHeld && !drawRoutine) drawRoutine = start(WriteRoutine());
 }
 void Marker::OnRelease() {
     stopWriting();

@@ -24,6 +24,7 @@ public:
                   const engine::Color& lineColor);
     engine::Vector3 DrawPoint(const engine::Vector3& lastDrawPoint, const engine::Vector3& endPosition, float lineWidth,
                               const engine::Color& lineColor, const engine::Quaternion& rotation);
+    void onEnable() override;
     void onDisable() override;
 
 private:

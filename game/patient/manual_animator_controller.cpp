@@ -64,13 +64,15 @@ void ManualAnimatorController::onFrame() {
 }
 
 void ManualAnimatorController::step() {
-    if (!animator || !animator->isEnabled()) return;
-    struct Moving { // stops the animator even if its update throws
-        Ref<Animator> animator;
+    if (!animator || !animator->isEnabled() || isStepping) return; // callbacks of the animator may call this again
+    struct Moving { // stops the animator even if its update throws, but not if a callback has ended the manual control
+        explicit Moving(ManualAnimatorController& of) : of(of) { of.isStepping = true; }
         ~Moving() {
-            if (animator) animator->speed = 0;
+            of.isStepping = false;
+            if (of.isAlive() && of.useManualControl && of.animator) of.animator->speed = 0;
         }
-    } moving{animator};
+        ManualAnimatorController& of;
+    } moving(*this);
     animator->speed = 1;
     animator->advance(accumulatedDeltaTime);
     debug("手动更新动画: deltaTime={0:F4}, frame={1}", accumulatedDeltaTime, frameCounter);

@@ -50,6 +50,7 @@ private:
     float accumulatedDeltaTime = 0; // real seconds since the last step
     engine::RoutineHandle performanceTimerRoutine;
     bool isPaused = false; // true while the timer pauses the animator
+    bool isStepping = false;
     engine::Animator::UpdateMode originalUpdateMode{};
     engine::Animator::CullingMode originalCullingMode{};
     float originalSpeed = 1;

@@ -40,8 +40,9 @@ void PlayerGravity::onStart() {
 }
 
 void PlayerGravity::ToggleGravity(bool gravityOn) {
-    GravityEnabled = gravityOn;
-    Gravity = gravityOn ? initialGravity : Vector3(0);
+    stops = std::max(stops + (gravityOn ? -1 : 1), 0);
+    GravityEnabled = !stops;
+    Gravity = GravityEnabled ? initialGravity : Vector3(0);
     StopFalling();
 }
 

@@ -30,6 +30,7 @@ public:
     bool GravityEnabled = true;
     engine::Vector3 Gravity{0}; // metres per second squared
 
+    // Climbing and tools turn gravity off and later on again. It returns once all of them have turned it on.
     void ToggleGravity(bool gravityOn);
     void StopFalling() { verticalSpeed = 0; }
 
@@ -46,6 +47,7 @@ private:
     float groundDrop();
     float verticalSpeed = 0; // metres per second
     bool isStanding = false;
+    int stops = 0; // number of callers that have turned gravity off
     engine::Vector3 lastPosition{0};
     engine::Vector3 initialGravity{0};
 };

@@ -2,6 +2,7 @@
 
 #include "engine/physics/teleport.h"
 #include "engine/scene/scripted_routine.h"
+#include "game/controls/controller_changes.h"
 #include "game/controls/input_bridge.h"
 #include "game/controls/player_movement.h"
 #include "game/grab/grabbable.h"
@@ -45,6 +46,9 @@ void PlayerTeleport::setupVariables() {
 
 void PlayerTeleport::onStart() {
     setupVariables();
+    world().part<ControllerChanges>().onChange.add(*this, [this](ControllerHand hand) {
+        if (hand == HandSide) validTeleport = false; // the player doesn't teleport
+    });
     if (vRUISystem) return;
     if (SceneObject* manager = world().find("Boot/EventSystemManager")) vRUISystem = manager->get<VRUISystem>();
 }

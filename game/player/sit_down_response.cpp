@@ -55,6 +55,7 @@ void SitDownResponse::sit(SceneObject& target) {
     target.setPosition(target.position() + sitPositionOffset + ahead * sitRadiusOffset);
     trackingSpace = target.child("CameraRig/TrackingSpace");
     lift(trackingYOffset);
+    seatedHeight = trackingSpace ? trackingSpace->localPosition().y : 0;
     setPose(animatorParameterValue);
 }
 
@@ -81,7 +82,9 @@ void SitDownResponse::setColliders(bool on) {
 void SitDownResponse::standUp() {
     if (std::exchange(isStand, true)) return;
     setColliders(true);
-    lift(-trackingYOffset);
+    // A headset that was taken off and put on again in the meantime has already restored the height.
+    bool isLifted = trackingSpace && std::abs(trackingSpace->localPosition().y - seatedHeight) < 0.001f;
+    if (isLifted) lift(-trackingYOffset);
     setPose(-1);
     seated = trackingSpace = nullptr;
 }

@@ -11,8 +11,15 @@ void TrackedPose::onCreate() {
     initialLocalRotation = currentLocalRotation = object().localRotation();
 }
 void TrackedPose::onFrame() {
+    previous = {object().localPosition(), object().localRotation()};
     RefreshDeviceStatus();
     UpdateDevice();
+}
+
+void TrackedPose::swapPoses() {
+    Pose current{object().localPosition(), object().localRotation()};
+    object().setLocalPose(previous.position, previous.rotation);
+    previous = current;
 }
 
 void TrackedPose::apply(const Vector3& position, const Quaternion& rotation) {

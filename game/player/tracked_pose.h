@@ -17,6 +17,7 @@ public:
     virtual void RefreshDeviceStatus() {}
     virtual void UpdateDevice() = 0;
     virtual void OnBeforeRender() { UpdateDevice(); }
+    void swapPoses(); // exchanges the object's pose with that of the previous frame
 
     void onCreate() override;
     void onFrame() override;
@@ -26,6 +27,9 @@ public:
 protected:
     void apply(const engine::Vector3& position, const engine::Quaternion& rotation);
     engine::Ref<engine::InputDevice> device;
+
+private:
+    engine::Pose previous; // local pose in the previous frame
 };
 
 // Reads the pose directly from the input device.

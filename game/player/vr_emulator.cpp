@@ -106,36 +106,43 @@ void VREmulator::onFrame() {
     UpdateControllerPositions();
 }
 
-// Gives control to a device once it is tracked. This is permanent, because head and hands keep their last pose
-// when tracking is lost for a moment.
-void VREmulator::detectDevices() {
-    auto startsTracking = [&](uint32_t traits, bool& isReal) {
-        InputDevice* device = isReal ? nullptr : world().part<Input>().device(traits);
-        return device && (isReal = device->isTracked());
-    };
-    if (startsTracking(InputDevice::LeftHand, isLeftReal)) place(leftController, Vector3(0));
-    if (startsTracking(InputDevice::RightHand, isRightReal)) place(rightController, Vector3(0));
-    if (isHeadReal) {
-        // After the headset was unplugged, the first key or click switches to desktop control.
-        const Input& input = world().part<Input>();
-        if (input.keys.any() || input.mouse.any()) switchToDesktop();
-        return;
-    }
-    if (!startsTracking(InputDevice::Head, isHeadReal)) return;
-    if (player) player->ElevateCameraIfNoHMDPresent = false;
-    if (!std::exchange(isHeadEmulated, false)) return;
-    Vector3 previous = trackingSpace->position(); // of the emulated head
-    place(trackingSpace, trackingSpaceRest);
-    moveEyes(previous);
-    mouseRotationY = 0;
-    if (playerTeleport) playerTeleport->ForceStraightArrow = priorStraightSetting;
+static bool isPadUsed(const Input& input) {
+    const InputDevice* pad = input.device(InputDevice::GameController);
+    for (int control = 0; pad && control < int(Control::Count); ++control)
+        if (length(pad->axis(Control(control))) > 0.5f) return true;
+    return false;
 }
 
-// Moves the rig horizontally, so that the eyes are above or below the position.
-void VREmulator::moveEyes(const Vector3& position) {
-    if (!cameraRig || !eyes) return;
-    Vector3 offset = position - eyes->position();
-    cameraRig->move({offset.x, 0, offset.z}, true);
+// Gives control of head and hands to their devices once these are tracked. This is permanent, because head and hands
+// keep their last pose when tracking is lost for a moment.
+void VREmulator::detectDevices() {
+    const Input& input = world().part<Input>();
+    auto isFound = [&](uint32_t traits, bool isReal) {
+        InputDevice* device = isReal ? nullptr : input.device(traits);
+        return device && device->isTracked();
+    };
+    bool isLeftFound = isFound(InputDevice::LeftHand, isLeftReal),
+         isRightFound = isFound(InputDevice::RightHand, isRightReal),
+         isHeadFound = isFound(InputDevice::Head, headset); // also when it was taken off and is put on again
+    if (isLeftFound || isRightFound || isHeadFound)
+        changeDevices([&] {
+            if (isLeftFound) place(leftController, Vector3(0));
+            if (isRightFound) place(rightController, Vector3(0));
+            isLeftReal |= isLeftFound, isRightReal |= isRightFound;
+            if (isHeadFound) putOnHeadset(*input.device(InputDevice::Head));
+        });
+    // After the headset was unplugged, the first key, click or button of a game controller switches to desktop control.
+    else if (isHeadReal && (input.keys.any() || input.mouse.any() || isPadUsed(input))) switchToDesktop();
+}
+
+void VREmulator::putOnHeadset(InputDevice& found) {
+    headset = found;
+    isHeadReal = true;
+    if (player) player->ElevateCameraIfNoHMDPresent = false;
+    if (!std::exchange(isHeadEmulated, false)) return;
+    place(trackingSpace, trackingSpaceRest);
+    mouseRotationY = 0;
+    if (playerTeleport) playerTeleport->ForceStraightArrow = priorStraightSetting;
 }
 
 void VREmulator::switchToDesktop() {
@@ -145,18 +152,45 @@ void VREmulator::switchToDesktop() {
         if (auto* driver = part ? part->inParents<TrackedPose>() : nullptr)
             driver->object().setLocalPose(driver->initialLocalPosition, driver->initialLocalRotation);
     };
-    PlayerMovement::beforeTeleport->raise(); // handled as a teleport, so that the moving hands don't hit a patient
-    Vector3 previous = eyes ? eyes->position() : Vector3(0);
-    isHeadReal = false;
-    rest(eyes);
-    if (trackingSpace) trackingSpace->setLocalPosition(trackingSpaceRest); // it drifts while the player walks and turns
-    moveEyes(previous);
-    if (!input.device(InputDevice::LeftHand) && std::exchange(isLeftReal, false)) rest(leftController);
-    if (!input.device(InputDevice::RightHand) && std::exchange(isRightReal, false)) rest(rightController);
+    changeDevices([&] {
+        isHeadReal = false;
+        rest(eyes);
+        if (trackingSpace)
+            trackingSpace->setLocalPosition(trackingSpaceRest); // it drifts while the player walks and turns
+        if (!input.device(InputDevice::LeftHand) && std::exchange(isLeftReal, false)) rest(leftController);
+        if (!input.device(InputDevice::RightHand) && std::exchange(isRightReal, false)) rest(rightController);
+    });
+}
+
+// Calls `change`, which changes the devices that control head and hands. The player stays where they are and looks in
+// the same direction, even if they put on the headset at another place or turned round. Hands and held items move with
+// their controllers as in a teleport; on their way through the room they would hit a patient.
+void VREmulator::changeDevices(const std::function<void()>& change) {
+    auto drivers = object().allInChildren<TrackedPose>();
+    auto swapPoses = [&] {
+        for (TrackedPose* driver : drivers) driver->swapPoses();
+    };
+    bool wasHeadReal = isHeadReal;
+    swapPoses(); // the drivers already follow the new devices
+    PlayerMovement::beforeTeleport->raise();
+    Pose view = eyes ? eyes->pose() : Pose{};
+    swapPoses();
+    change();
+    keepView(view);
     placeHead();
     UpdateControllerPositions();
-    stepBack();
+    if (wasHeadReal && !isHeadReal) stepBack();
     PlayerMovement::afterTeleport->raise();
+}
+
+// Turns and moves the rig, so that the eyes are above or below their previous position and face the same way.
+void VREmulator::keepView(const Pose& previous) {
+    if (!cameraRig || !trackingSpace || !eyes) return;
+    // The head's right side shows where it faces, even when it looks straight down.
+    auto side = [](const Quaternion& rotation) { return projectOnPlane(rotation * right, up); };
+    trackingSpace->turnAround(eyes->position(), up, signedAngle(side(eyes->rotation()), side(previous.rotation), up));
+    Vector3 offset = previous.position - eyes->position();
+    cameraRig->move({offset.x, 0, offset.z}, true);
 }
 
 // Moves the player back while the emulated hands are inside a patient, because they would knock the patient over.

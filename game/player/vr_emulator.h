@@ -78,7 +78,9 @@ private:
 
     void findRig();
     void detectDevices();
-    void moveEyes(const engine::Vector3& position);
+    void putOnHeadset(engine::InputDevice& found);
+    void changeDevices(const std::function<void()>& change);
+    void keepView(const engine::Pose& previous);
     void stepBack();
     void controlHead();
     void controlPlayer();
@@ -99,6 +101,7 @@ private:
     float originalHeight = 1.8f;                         // metres, of the camera
     bool priorStraightSetting = false, isHeadEmulated = false;
     bool isHeadReal = false, isLeftReal = false, isRightReal = false; // tracked by a real device at least once
+    engine::Ref<engine::InputDevice> headset;                         // null while the headset is taken off
     engine::Vector3 trackingSpaceRest{0};
     int dragFinger = -1;                      // the finger that turns the player; -1: none
     engine::Vector2 targetDelta{0}, speed{0}; // pixels per frame

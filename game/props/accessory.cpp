@@ -77,6 +77,10 @@ void AccessoryController::OnPutOn(SnapZone* snapZone) {
 void AccessoryController::OnPullOff(Hestan::Grabbable*) {
     body.comeOff(*item);
     handAndPatient.end();
+    freePoint();
+}
+
+void AccessoryController::freePoint() {
     if (auto place = std::exchange(detectPoint, nullptr)) place->ShowRingHelper(true);
 }
 

@@ -55,9 +55,11 @@ public:
     void onCreate() override;
     void onStart() override;
     void onFrame() override { body.update(); }
+    void onDestroy() override { freePoint(); }
 
 private:
     DESCRIBED;
+    void freePoint();
     engine::Ref<Hestan::Grabbable> item;
     engine::Ref<Hestan::GrabbableRelayEvents> grabbableEvents;
     Hestan::ControllerHand handSide = Hestan::ControllerHand::Left;

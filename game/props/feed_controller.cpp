@@ -85,6 +85,7 @@ void FeedController::closeMouth() {
 }
 
 void FeedController::onFrame() {
+    if (world().clock.frameTime <= 0) return; // the hand also moves while the game is paused
     if (BGrabing()) watchMouth();
     else if (!isFlying) closeMouth(); // each frame, because nothing reports the release of a skewer
 }

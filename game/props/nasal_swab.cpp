@@ -26,6 +26,7 @@ void NasalSwabController::onDestroy() {
 }
 
 void NasalSwabController::onFrame() {
+    if (world().clock.frameTime <= 0) return; // the hand also moves while the game is paused
     if (isInserted && thisGrabbable && (nose.slipsOut(*thisGrabbable) || isTornOut())) OnFixJointBreak();
     if (!isEntered && passing.areApart()) passing.end();
 }

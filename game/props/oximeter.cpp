@@ -123,7 +123,7 @@ Routine OximeterController::startUp() {
 void OximeterController::ShutDown(bool isImmediate) {
     stopSequences();
     currentState = OximeterState::Closing;
-    if (isImmediate) goDark();
+    if (isImmediate || !object().isActive()) goDark(); // an inactive object runs no routines
     else shuttingDown = start(shutDown());
 }
 
@@ -191,7 +191,7 @@ void OximeterController::onFrame() {
 
 void OximeterController::readValue() {
     Value answer = callIfSet(LuaGetOximeterData, LuaObject, toValue(lastReading));
-    if (!isAlive()) return;
+    if (!isAlive() || currentState != OximeterState::Running) return; // the scripts may have switched it off
     Keep<Table> reading = answer.table();
     if (!reading) return logError("获取血氧数据失败");
     auto number = [&](const char* key) { return float(reading->get(key).number()); };

@@ -11,7 +11,9 @@ void TipPainter::onFrame() {
     constexpr float usualLength = 0.01f; // metres
     Vector3 start = from ? from->position() : object().position(),
             end = to ? to->position() : start + object().forward() * usualLength;
-    Hit hit = physics().line(start, end, layers, Triggers::Ignore);
+    Hit hit;
+    if (world().clock.frameTime > 0) // the hand also moves while the game is paused
+        hit = physics().line(start, end, layers, Triggers::Ignore);
     if (!hit) {
         painted = nullptr;
         return onNotHit.raise();

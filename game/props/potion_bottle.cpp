@@ -36,7 +36,8 @@ void FluidFillController::RecoverLiquid(bool immediately) {
 }
 
 void FluidFillController::onFrame() {
-    if (!liquidRenderer || nearlyEqual(liquidRenderer->level, finalLevel)) return;
+    bool isPaused = world().clock.frameTime <= 0;
+    if (isPaused || !liquidRenderer || nearlyEqual(liquidRenderer->level, finalLevel)) return;
     float level = liquidRenderer->level;
     direction = level > finalLevel ? -1 : 1;
     // Stop exactly at the level; otherwise the liquid would oscillate around it.

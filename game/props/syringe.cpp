@@ -29,12 +29,14 @@ void SyringeControll::onStart() {
 bool SyringeControll::CheckGrabbableIsPotion(Grabbable* item) { return item && item->object().get<PotionBottle>(); }
 void SyringeControll::AttachBottle(Grabbable* item) {
     bottle = item ? item->object().get<PotionBottle>() : nullptr;
+    isBottleIn = bool(bottle);
     if (!bottle) return;
     OnAttachedAmmo();
     bottle->OnAttachSyringe(this);
 }
 
 void SyringeControll::DetachBottle(Grabbable*) {
+    isBottleIn = false;
     OnDetachedAmmo();
     if (bottle) bottle->OnDetachSyringe(this);
 }
@@ -63,6 +65,7 @@ void SyringeControll::Shoot() {
 }
 
 void SyringeControll::inject() {
+    if (isBottleIn && !bottle) DetachBottle(nullptr); // the zone doesn't report that the bottle was destroyed
     if (bEmptyAmmo) {
         if (isActive()) start(ShowEmptyTip());
         return void(callIfSet(luaOnShootNoPlug, luaObject));
@@ -152,14 +155,14 @@ void SyringeNeedle::onStart() {
 
 void SyringeNeedle::onTriggerEnter(Collider& collider) {
     if (!isLimb(collider)) return;
-    triggerCollider = collider;
+    touchedLimbs.emplace_back(collider);
     ++triggerTimes;
 }
 
 void SyringeNeedle::onTriggerExit(Collider& collider) {
     if (!isLimb(collider)) return;
     --triggerTimes;
-    if (triggerCollider == &collider && !isFixed) triggerCollider = nullptr;
+    std::erase(touchedLimbs, &collider);
 }
 
 void SyringeNeedle::setFree(bool free) {
@@ -169,8 +172,9 @@ void SyringeNeedle::setFree(bool free) {
 }
 
 void SyringeNeedle::FixJoinTheTrigger() {
-    if (!triggerCollider || !syringGrab) return;
-    SceneObject &limb = triggerCollider->object(), &syringe = syringGrab->object();
+    std::erase(touchedLimbs, nullptr);
+    if (touchedLimbs.empty() || !syringGrab) return;
+    SceneObject &limb = touchedLimbs.back()->object(), &syringe = syringGrab->object();
     syringe.setParent(&limb);
     syringGrab->AttachToGrabbable(&limb, Hestan::ControllerHand::None, 1, true, nullptr, PunctureType::Npc);
     syringGrab->UpdateOriginalParent(&limb);
@@ -179,7 +183,7 @@ void SyringeNeedle::FixJoinTheTrigger() {
 }
 
 void SyringeNeedle::ReleaseFixJoinTheTrigger() {
-    triggerCollider = nullptr;
+    touchedLimbs.clear();
     // Detach the syringe; otherwise its joint would keep it on the limb.
     if (syringGrab && isFixed) syringGrab->DetachFromGrabbable(true);
     if (!isAlive()) return;

@@ -64,6 +64,7 @@ private:
     engine::Routine ShowEmptyTip();
 
     engine::Ref<PotionBottle> bottle;
+    bool isBottleIn = false; // stays true if the bottle is destroyed in its zone
     bool bPlayEmptyTipIng = false;
 };
 
@@ -89,7 +90,9 @@ private:
     void setFree(bool free);
 
     bool isFixed = false;
-    engine::Ref<engine::Collider> triggerCollider;
+    // Limbs that the needle touches, latest last. A release clears the list, so that a script doesn't fix the syringe
+    // to the same limb again before the needle has left it.
+    std::vector<engine::Ref<engine::Collider>> touchedLimbs;
     engine::Ref<Hestan::Grabbable> syringGrab;
 };
 

@@ -69,7 +69,8 @@ Routine TweezerPullableController::vibrate() {
 }
 
 void TweezerPullableController::onFrame() {
-    if (!_isPulling) return;
+    bool isPaused = world().clock.frameTime <= 0; // the hand moves even then
+    if (!_isPulling || isPaused) return;
     if (!_tweezersController) return void(_isPulling = false);
     callIfSet(LuaOnPulling, LuaObject);
     constexpr float slack = 0.025f; // metres that the hand can move before the object comes out

@@ -33,7 +33,9 @@ public:
     void onStart() override;
     void onFrame() override;
     void onAfterFrame() override;
-    void onDisable() override { ReleasePull(); }
+    void onDisable() override {
+        if (_isPulling) ReleasePull(); // the tweezers may be pulling another object by now
+    }
 
 private:
     DESCRIBED;

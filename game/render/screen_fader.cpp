@@ -82,7 +82,7 @@ Routine ScreenFader::fade(float from, float to) {
     if (to < 0.98f) co_return;
     if (auto tell = std::exchange(luaOnFadeInCmp, nullptr)) // an error must not leave the view covered
         guarded("the callback of a fade-in", [&] { tell->call(); });
-    if (std::exchange(bAutoFadeToWhite, false)) uncovering = start(uncover(0));
+    if (std::exchange(bAutoFadeToWhite, false) && !uncovering) uncovering = start(uncover(0));
 }
 
 Routine ScreenFader::uncover(float wait) {
@@ -96,6 +96,8 @@ void ScreenFader::OnSceneLoaded(SceneObject&) {
     initialize();
     if (!FadeOnSceneLoaded || !fadeObject) return logWarning("FadeOnSceneLoaded is false or fadeObject is null");
     updateImageAlpha(FadeColor.a);
+    if (fadeRoutine) fadeTo(FadeColor.a); // a fade in progress would show the new scene too early
+    if (uncovering) uncovering->stop();   // the previous scene's delay ends earlier
     uncovering = start(uncover(SceneFadeInDelay));
 }
 

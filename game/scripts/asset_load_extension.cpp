@@ -138,16 +138,32 @@ void AssetLoadExtension::LoadSceneAsync(const std::string& address, int mode, Ac
     Varnholt::LuaManager::Instance().start(FadeThenLoadScene(address, mode, std::move(action), throughAB));
 }
 
+namespace {
+// Restores the view if the routine ends during the fade, because its object is destroyed.
+struct FadeGuard {
+    ~FadeGuard() {
+        if (fader) fader->DoFadeOut();
+    }
+    Ref<Hestan::ScreenFader> fader;
+};
+}
+
 Routine AssetLoadExtension::FadeThenLoadScene(std::string address, int mode, Action action, bool throughAB) {
     if (!*sf) sf = Ref<Hestan::ScreenFader>(World::current().first<Hestan::ScreenFader>());
     std::string name = sceneNameIn(address),
                 prefix = throughAB ? "[AssetLoad][AB] LoadSceneAsync " : "[AssetLoad] LoadSceneAsync ";
+    static PerWorld<unsigned> lastReplacement; // number of the newest request that replaces the loaded scenes
+    bool isReplacement = mode == 0 || !throughAB;
+    unsigned request = isReplacement ? ++*lastReplacement : 0;
     if (*UseSceenFader) {
         if (auto& fader = *sf) fader->DoFadeIn();
         prepare(throughAB ? address : "scenes/" + name);
         if (*ScreenFadeTime > 0) {
+            FadeGuard guard{*sf};
             co_await seconds(*ScreenFadeTime);
             co_await until([] { return isReadyToEnter(World::current()); });
+            guard.fader = nullptr;
+            if (isReplacement && request != *lastReplacement) co_return; // the newer request loads its scene
         }
     } else if (auto& fader = *sf) {
         fader->SetSceneAlpha(1, false);

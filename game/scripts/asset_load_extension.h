@@ -26,7 +26,8 @@ public:
     // Loads a scene. Mode 0 replaces the loaded scenes, mode 1 adds to them.
     static bool LoadSceneSync(const std::string& address, int mode);
     // The next two functions cover the view before they load the scene. If `throughAB` is false, they use only the file
-    // name in the address: they load "scenes/NAME", and always replace the loaded scenes.
+    // name in the address: they load "scenes/NAME", and always replace the loaded scenes. If another scene is chosen
+    // while the view fades out, for example by a second press of a button, only that one is loaded.
     static void LoadSceneAsync(const std::string& address, int mode, Action action, bool throughAB);
     static engine::Routine FadeThenLoadScene(std::string address, int mode, Action action, bool throughAB);
 

@@ -299,6 +299,11 @@ bool Plastrel_Thread::isQueued(const Plastrel_Model& model) {
         queued, [&](const Work& work) { return work.stroke->modelInput.identityOrNull() == model.life(); });
 }
 
+bool Plastrel_Thread::isBusy() {
+    std::lock_guard guard(lock);
+    return workingThread.joinable() && (next() || !threadDone);
+}
+
 void Plastrel_Thread::forget(Plastrel_Model& model) {
     if (Plastrel_Thread* worker = Instance()) {
         std::lock_guard guard(worker->lock);

@@ -44,6 +44,7 @@ public:
     void Kd_PassData(SculptingInputData* sid);         // updates a held stroke; each pass displays its own result
     void enqueue(SculptingInputData& sid, int passes); // queues a stroke with a fixed number of passes
     bool isQueued(const Plastrel_Model& model);
+    bool isBusy(); // true while the worker has a pass to make
     static void enqueueHealing(SculptingInputData& sid); // queues a single healing pass
     // Continues a held stroke with another data object.
     void follow(const SculptingInputData& former, SculptingInputData& sid);

@@ -403,17 +403,13 @@ void AudioManager::showMarker(Ref<SceneObject> source, const Vector3& position) 
     if (visualizerPool.size() != size_t(visualizerCount)) {
         for (auto& old : visualizerPool)
             if (old) old->destroy();
-        visualizerPool.clear();
-        Pose origin;
-        for (int i = 0; i < visualizerCount; ++i) {
-            visualizerPool.push_back(audioVisualizer->instantiate(world(), nullptr, &origin));
-            visualizerPool.back()->setActive(false);
-        }
+        visualizerPool.assign(size_t(visualizerCount), nullptr);
         visualizerIndex = 0;
     }
-    Ref<SceneObject> marker = visualizerPool[size_t(visualizerIndex)];
+    Ref<SceneObject>& marker = visualizerPool[size_t(visualizerIndex)];
     visualizerIndex = (visualizerIndex + 1) % visualizerCount;
-    if (!marker) return; // destroyed with its scene
+    Pose origin;
+    if (!marker) marker = audioVisualizer->instantiate(world(), nullptr, &origin); // the last one's scene may be gone
     marker->setActive(true);
     marker->setPosition(position);
     marker->setLocalScale(Vector3(0));

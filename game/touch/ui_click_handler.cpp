@@ -84,7 +84,7 @@ void UIClickHandler::OnPointerUp(PointerEvent& eventData) {
     bool wasLong = std::exchange(isLongPressed, false), wasDrag = std::exchange(isDragging, false);
     if (wasLong) OnLongPressEnd.raise();
     if (wasDrag && isAlive()) OnDragEnd.raise(eventData.position);
-    if (!wasLong && !wasDrag) tap();
+    if (!wasLong && !wasDrag && !eventData.isCanceled) tap();
 }
 
 void UIClickHandler::tap() {

@@ -2,6 +2,7 @@
 
 #include "engine/content/content.h"
 #include "engine/scene/template.h"
+#include "game/controls/controller_changes.h"
 #include "game/controls/input_bridge.h"
 #include "game/grab/grabber.h"
 #include "game/grab/hand_body.h"
@@ -15,6 +16,11 @@ namespace Hestan {
 void Bow::onStart() {
     if (ArrowKnock) initialKnockPosition = ArrowKnock->localPosition();
     audioSource = object().get<AudioSource>();
+    world().part<ControllerChanges>().onChange.add(*this, [this](ControllerHand hand) {
+        Grabber* holder = grab ? grab->GetPrimaryGrabber() : nullptr;
+        bool isUsed = (arrowGrabber && arrowGrabber->HandSide == hand) || (holder && holder->HandSide == hand);
+        if (GrabbedArrow && isUsed) dropArrow();
+    });
     drawDefs = {{30, 0.1f, 0.1f}, {40, 0.1f, 0.1f}, {50, 0.1f, 0.1f}, {60, 0.1f, 0.1f},
                 {70, 0.1f, 0.1f}, {80, 0.1f, 0.1f}, {90, 0.1f, 0.9f}, {100, 0.1f, 1}};
 }
@@ -120,6 +126,16 @@ void Bow::ReleaseArrow() {
     }
     if (arrow) arrow->ShootArrow(arrow->object().forward() * speed);
     if (hand) hand->ResetHandGraphics();
+}
+
+void Bow::dropArrow() { // instead of shooting it
+    Ref<Arrow> arrow = GrabbedArrow;
+    if (arrow->ShaftCollider) // otherwise it would push the bow away
+        for (Collider* part : object().allInChildren<Collider>()) arrow->ShaftCollider->ignore(*part);
+    StringDistance = 0;
+    CanGrabArrow = false; // until a hand comes to the string again
+    ReleaseArrow();
+    if (arrow) arrow->Flying = false;
 }
 
 // --- the string

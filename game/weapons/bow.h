@@ -58,6 +58,7 @@ private:
     void setKnockPosition();
     void resetStringPosition();
     void ReleaseArrow();
+    void dropArrow();
 
     engine::Ref<Grabbable> arrowGrabbable;
     engine::Ref<Grabber> arrowGrabber;

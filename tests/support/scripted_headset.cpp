@@ -122,8 +122,8 @@ XrResult destroySession(XrSession) {
     return XR_SUCCESS;
 }
 XrResult beginSession(XrSession, const XrSessionBeginInfo*) {
-    for (auto state : {XR_SESSION_STATE_SYNCHRONIZED, XR_SESSION_STATE_VISIBLE, XR_SESSION_STATE_FOCUSED})
-        headset->report(state);
+    headset->report(XR_SESSION_STATE_SYNCHRONIZED);
+    if (!headset->isLaidDown) headset->report(XR_SESSION_STATE_VISIBLE), headset->report(XR_SESSION_STATE_FOCUSED);
     return headset->session;
 }
 XrResult endSession(XrSession) { return headset->session; }
@@ -234,7 +234,7 @@ XrResult attach(XrSession, const XrSessionActionSetsAttachInfo*) { return headse
 XrResult sync(XrSession, const XrActionsSyncInfo*) { return headset->session; }
 XrResult profileOf(XrSession, XrPath, XrInteractionProfileState* state) {
     state->interactionProfile = XR_NULL_PATH;
-    if (!headset->profile.empty() && !headset->areControllersOff)
+    if (!headset->profile.empty() && (!headset->areControllersOff || headset->keepsProfile))
         toPath({}, headset->profile.c_str(), &state->interactionProfile);
     return headset->session;
 }

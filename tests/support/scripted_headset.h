@@ -20,7 +20,9 @@ struct ScriptedHeadset {
     XrResult session = XR_SUCCESS; // returned by all calls of the session, for example XR_ERROR_SESSION_LOST
     bool isPluggedIn = true, isTracked = true;
     bool areControllersOff = false; // asleep or without power
+    bool keepsProfile = false;      // the runtime still reports the profile of controllers that are off
     bool isBusy = false;            // another program uses the headset
+    bool isLaidDown = false;        // not worn, so the game isn't shown
     std::vector<const char*> extensions = {XR_KHR_OPENGL_ES_ENABLE_EXTENSION_NAME, XR_MNDX_EGL_ENABLE_EXTENSION_NAME};
     void report(XrSessionState state);
     void recenter(const engine::Pose& to);

@@ -49,19 +49,24 @@ end
 function aim:delay_grips()
     if self.is_paused then return end
     local input = Hestan.InputBridge.Instance
-    for side, hand in pairs(self.hands) do
-        if input[side .. "GripDown"] and hand.FreshGrip then hand.FreshGrip, self.waiting[hand] = false, true end
+    for _, side in ipairs(self.sides) do
+        local hand = self.hands[side]
+        if hand and input[side .. "GripDown"] and hand.FreshGrip then
+            hand.FreshGrip = false
+            table.insert(self.waiting, hand)
+        end
     end
 end
 function aim:resume_grips()
     local item = self.on.thing and self.on.thing:GetComponent(Hestan.Grabbable)
-    for hand in pairs(self.waiting) do
+    for _, hand in ipairs(self.waiting) do
         local reach = hand.GrabsInTrigger
         reach.ClosestRemoteGrabbable = item -- otherwise it is updated only every second frame
-        hand.FreshGrip, self.waiting[hand] = self.on.button == nil, nil
+        hand.FreshGrip = self.on.button == nil
         -- The hand in front of the camera may touch something else, such as a patient. It still takes the item under the dot.
         if item and reach.ClosestGrabbable ~= item then hand:RemoteGrabGrabbable(item) end
     end
+    self.waiting = {}
 end
 
 -- The dot follows the mouse pointer. It starts in the middle of the screen, and returns there when the view turns, until the
@@ -177,12 +182,12 @@ local function is_in_hand(owners)
     end
     return false
 end
--- Returns the owners of the first collider exactly under the dot, or in the direction `ahead`, and the hit. Items in the player's
--- hands are ignored.
+-- Returns the owners of the first collider exactly under the dot, or in the direction `ahead`, and the hit. The player's hands and
+-- the items in them are ignored.
 function aim:under_dot(ahead)
     for _, hit in ipairs(engine.Space.RayAll(self.eye, ahead or self.ahead, FAR, SOLID, engine.Triggers.Ignore)) do -- nearest first
         local owners = self:owners_of(hit.collider)
-        if not is_in_hand(owners) then return owners, hit end
+        if not is_in_hand(owners) and not self:is_own(hit.collider) then return owners, hit end
     end
 end
 -- Whether a collider belongs to one of the player's hands, which may be in front of the target.
@@ -392,19 +397,28 @@ function aim:stop_if_back(item)
     local still = engine.Vector3(0, 0, 0)
     if engine.Time.time - (self.last_away[item] or -BACK) < BACK then item:Release(still, still) end
 end
+-- Notes that an item is in a hand ("held") or on its way there ("flying"). `held` lists these items, and maps each to this word.
+function aim:track(item, how)
+    if not self.held[item] then table.insert(self.held, item) end
+    self.held[item] = how
+end
 -- Puts released items where the dot is, and returns whether a hand holds an item over a place for it. After a short tap on the
 -- key, this includes an item that was still flying to the hand.
 function aim:put_on()
-    local held, is_over = {}, false
+    local former, is_over = self.held, false
+    self.held = {}
     for _, side in ipairs(self.sides) do
         local hand = self.hands[side]
         local item, flying = hand and hand.HeldGrabbable, hand and hand.RemoteGrabbingGrabbable
         if item and item.attachToGrabbable then self.last_away[item] = engine.Time.time end
-        if item and not item.attachToGrabbable then held[item], is_over = "held", is_over or self:place_for(item) ~= nil end
-        if flying and not item then held[flying] = "flying" end
+        if item and not item.attachToGrabbable then
+            self:track(item, "held")
+            is_over = is_over or self:place_for(item) ~= nil
+        end
+        if flying and not item then self:track(flying, "flying") end
     end
-    for item, how in pairs(self.held) do
-        local place = engine.IsAlive(item) and not held[item] and not item.BeingHeld and not item.attachToGrabbable and self:place_for(item)
+    for _, item in ipairs(former) do
+        local place = engine.IsAlive(item) and not self.held[item] and not item.BeingHeld and not item.attachToGrabbable and self:place_for(item)
         local oximeter = place and item.object:GetComponent(OximeterController)
         if oximeter then
             oximeter:OnPutOnPhone(place:GetComponent("Hestan.SnapZone"))
@@ -412,10 +426,9 @@ function aim:put_on()
             place:GetComponent("Hestan.SnapZone"):GrabGrabbable(item, true)
         elseif place == nil then -- released, but no place accepts it
             self:stop_if_back(item)
-            lying.lay(self, item, how == "flying")
+            lying.lay(self, item, former[item] == "flying")
         end
     end
-    self.held = held
     return is_over
 end
 
@@ -452,7 +465,7 @@ end
 -- An item that was released in order to click in the menu returns to where it lay.
 function aim:resume()
     self.is_paused = false
-    for item in pairs(self.held) do
+    for _, item in ipairs(self.held) do
         if engine.IsAlive(item) and not item.BeingHeld then lying.put_back(self, item) end
     end
     self.held = {}

@@ -38,7 +38,10 @@ function archery:return_hands()
 end
 
 function archery:update(seconds)
-    if not aim.mark then return end
+    if not aim.mark then -- the headset is on
+        if self.drawn then self:return_hands() end
+        return
+    end
     local bow, side = held_bow()
     local input = Hestan.InputBridge.Instance
     if bow and (self.drawn or is_free(OTHER[side])) then -- the trigger of the hand with the bow also draws it

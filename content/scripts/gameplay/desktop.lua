@@ -8,6 +8,7 @@ local desktop = { used = {} }
 local READING, GLANCE = 16, 8 -- seconds that the cards are shown: the most important keys, and a new task
 local STEP = 0.3   -- metres: a player who has moved less hasn't walked yet
 local USES = { Right = "F", Left = "Z" } -- the keys that use the item in each hand
+local PAD_USES = { Right = "RT", Left = "LT" } -- the same on a game controller
 local DOWN = 25    -- degrees that the player looks down at first, because everything important is below eye level
 
 local device
@@ -33,8 +34,12 @@ function desktop.place_player()
     app:put_player(start.position, turn)
     desktop.first_place = start.position
 end
--- Moves a player who puts on a headset and hasn't walked yet to `PlayerStart`, because a headset shows everything from there.
+-- Moves a player who puts on a headset and hasn't walked yet to `PlayerStart`, because a headset shows everything from there. A patient
+-- whose hand the player holds would be pulled along.
 local function leave_first_place()
+    for _, hand in ipairs(engine.FindComponents(Hestan.Grabber)) do
+        if hand.HoldingItem and not hand.IsProp then return end
+    end
     local offset = desktop.first_place and engine.FindComponent(Hestan.HestanPlayerController).object.position - desktop.first_place
     if offset and engine.Vector3(offset.x, 0, offset.z).length < STEP then app:place_player() end
 end
@@ -52,7 +57,7 @@ function desktop:begin()
         label.text = label.text:gsub("%f[%w]%u%f[%W]", engine.Keyboard.Label)
     end
     self:show_task("First", READING)
-    self.key = engine.Load("input/keys", engine.InputAction)
+    self.key, self.pad = engine.Load("input/keys", engine.InputAction), engine.Load("input/gamepad", engine.InputAction)
     -- A controller's stick either walks or teleports. A keyboard has keys for both: the emulator handles those for walking, so the
     -- locomotion only has to teleport.
     local movement = engine.FindComponent(Hestan.LocomotionManager)
@@ -84,7 +89,9 @@ function desktop:show_task(card, time)
     self.task = app.room and app.room.task
     local title, lines = self.keys:Find(card .. "/Title"):GetComponent("engine.Label"), { self.task }
     if card == "Task" and self.side_to_use then
-        lines[#lines + 1] = "<color=#1A858C>" .. engine.Keyboard.Label(USES[self.side_to_use]) .. "</color>  use what the hand holds"
+        local key = engine.Keyboard.Label(USES[self.side_to_use])
+        if self.has_pad then key = key .. ", " .. PAD_USES[self.side_to_use] end
+        lines[#lines + 1] = "<color=#1A858C>" .. key .. "</color>  use what the hand holds"
     end
     if #lines > 0 then title.text = table.concat(lines, "\n") end
     self:show(card)
@@ -117,6 +124,13 @@ function desktop:watch_use()
     if self.side_to_use and (not self.shown or (self.side_to_use ~= before and self.shown == "Task")) then self:show_task("Task") end
     if before and not self.side_to_use and self.shown == "Task" then self:remind() end -- the player may not have read the task yet
 end
+-- Shows the buttons of a game controller when the player uses one for the first time.
+function desktop:watch_pad()
+    if self.has_pad or not self.pad:WasPerformed() then return end
+    self.has_pad = true
+    self:show("Pad")
+    self.hide_timer = app.timers:after(READING, function() self:remind() end)
+end
 function desktop:remind()
     if self.task then self:show_task("Task", GLANCE) else self:show() end
 end
@@ -147,6 +161,7 @@ function desktop:update()
     local task = app.room and app.room.task
     if task and task ~= self.task and self.shown ~= "All" then self:show_task("Task", not self.side_to_use and GLANCE) end
     self:watch_use()
+    self:watch_pad()
     -- The cards are hidden while the menu, the quit dialog or an ad is open, because they would cover its buttons.
     local is_in_the_way = engine.IsAlive(pause.menu) or engine.IsAlive(pause.quit_dialog) or engine.FindComponent(engine.AdPanel) ~= nil
     if not is_in_the_way and self.key:WasPerformed() then
@@ -159,7 +174,7 @@ end
 function desktop:show(card)
     app.timers:cancel(self.hide_timer)
     self.shown = card
-    for _, name in ipairs({ "First", "Task", "All" }) do self.keys:Find(name):SetActive(name == card) end
+    for _, name in ipairs({ "First", "Task", "All", "Pad" }) do self.keys:Find(name):SetActive(name == card) end
 end
 
 function desktop:dispose()

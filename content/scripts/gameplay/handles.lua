@@ -186,7 +186,9 @@ end
 
 function handles:update(seconds)
     if not aim.mark then -- the headset is on
-        for side in pairs(self.reaching) do self:let_go(side) end
+        for _, side in ipairs(aim.sides) do
+            if self.reaching[side] then self:let_go(side) end
+        end
         return
     end
     local input = Hestan.InputBridge.Instance

@@ -184,7 +184,7 @@ local function join(tool, seat, bottle)
     if not hand then return end
     tool.object.position = hand.object.position
     hand:GrabGrabbable(tool)
-    if aim.mark then aim.held[tool] = "held" end -- so that the syringe is put down even if the hand opens immediately
+    if aim.mark then aim:track(tool, "held") end -- so that the syringe is put down even if the hand opens immediately
 end
 -- Puts a released syringe onto a bottle, unless the player has just taken the bottle off it. When the needle goes into or
 -- out of something, the hand takes the syringe again within the same frame, which doesn't count as a release.

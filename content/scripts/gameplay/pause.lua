@@ -5,6 +5,8 @@ local keep_visible = require("gameplay.keep_visible")
 local rooms = require("gameplay.rooms")
 local settings = require("gameplay.settings")
 
+local function is_screen() return engine.FindComponent(Hestan.HestanPlayerController).ElevateCameraIfNoHMDPresent end
+
 -- While the view is faded out, such as on the way to another room, the menu would be hidden. It opens once the view is visible.
 local PATIENCE = 3 -- maximum seconds to wait, because a room can also keep the view faded out on purpose
 local function is_covered()
@@ -14,7 +16,9 @@ end
 
 function pause:update()
     self.key = self.key or engine.Load("input/pause", engine.InputAction)
-    if engine.IsAlive(self.menu) and engine.Camera.main.aspect ~= self.aspect then self:place() end -- the phone was rotated
+    local is_open = engine.IsAlive(self.menu) or engine.IsAlive(self.quit_dialog)
+    -- The phone was rotated, or the headset was put on or taken off.
+    if is_open and (engine.Camera.main.aspect ~= self.aspect or is_screen() ~= self.is_screen) then self:place() end
     local input = Hestan.InputBridge.Instance
     if input.StartButtonDown or input.BackButtonDown or self.key:WasPerformed() then self.wait_left = self.wait_left or PATIENCE end
     if not self.wait_left then return end
@@ -45,7 +49,7 @@ local WIDE, HIGH = 0.95, { Desktop = 0.75, Handheld = 0.95 }
 local function place_before(front)
     front:ForceFrontCenter()
     local head, menu, distance = front.followTarget, front.object, front.defautDistance
-    if engine.FindComponent(Hestan.HestanPlayerController).ElevateCameraIfNoHMDPresent then
+    if is_screen() then
         local eyes, high = engine.Camera.main, HIGH[Varnholt.Framework.GraphSetting.Instance:GetDeviceType()] or WIDE
         distance = math.max(WIDTH / WIDE / eyes.aspect, HEIGHT / high) / 2 / math.tan(math.rad(eyes.fieldOfView / 2))
         menu.rotation = head.rotation
@@ -57,9 +61,9 @@ local function place_before(front)
 end
 
 function pause:place()
-    self.aspect = engine.Camera.main.aspect
-    place_before(self.menu:GetComponentInParent("UIController"))
-    for _, panel in pairs({ self.menu, settings.panel, rooms.panel }) do
+    self.aspect, self.is_screen = engine.Camera.main.aspect, is_screen()
+    place_before(engine.Find("Boot/UIRoot"):GetComponent("UIController"))
+    for _, panel in pairs({ self.menu, settings.panel, rooms.panel, self.quit_dialog }) do
         if engine.IsAlive(panel) then keep_visible(panel) end
     end
 end

@@ -27,6 +27,7 @@ end
 
 function phone:enter()
     if not is_phone() then return end
+    self:hide_controls(false) -- the menu may be open, and would later show the controls of the previous scene again
     if not Palmvane.MobileInputManager.Instance then self.own = engine.Instantiate("player/fingers") end -- scenes can have their own
     if not self.controls then
         self:show_controls()
@@ -125,8 +126,6 @@ function phone:set_up_player()
     local emulator = engine.FindComponent(Hestan.VREmulator)
     emulator.LeftControllerPosition = engine.Vector3(-HAND.x, HAND.y, HAND.z)
     emulator.RightControllerPosition = engine.Vector3(HAND.x, HAND.y, HAND.z)
-    -- Relative to the screen's size, because on a high-resolution screen the same movement has more pixels.
-    self.turn = TURN / thumb.shorter_side()
 end
 
 function phone:place_player()
@@ -140,6 +139,9 @@ end
 -- at 120.
 function phone:keep_pace(seconds)
     local emulator, frames = engine.FindComponent(Hestan.VREmulator), seconds * 72
+    -- Relative to the screen's size, because on a high-resolution screen the same movement has more pixels. A folding phone changes
+    -- its size.
+    self.turn = TURN / thumb.shorter_side()
     local turn = self.hidden and 0 or self.turn -- otherwise a finger beside the menu would turn the view away from it
     emulator.MobileCameraSensitivityX, emulator.MobileCameraSensitivityY = turn, turn
     emulator.MaxRotationSpeedPerFrame = FASTEST * seconds / self.turn

@@ -13,11 +13,14 @@ function task:enter()
 end
 function task:update()
     if prepare:is_leaving() then return self:close() end
+    if engine.FindComponent(Hestan.HestanPlayerController).ElevateCameraIfNoHMDPresent then
+        if engine.IsAlive(self.card) then self:close() end -- the headset was taken off
+        return
+    end
     local text = app.room and not app.room.board and app.room.task
     if not text or text == self.told then return end
     self.told = text
-    local is_headset = not engine.FindComponent(Hestan.HestanPlayerController).ElevateCameraIfNoHMDPresent
-    if is_headset then self:show(text) end
+    self:show(text)
 end
 
 function task:show(text)

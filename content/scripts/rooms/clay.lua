@@ -41,10 +41,10 @@ function clay:update()
     if aim.mark then self.aim_pose.position, self.aim_pose.rotation = aim.eye, engine.Quaternion.LookRotation(aim.ahead) end
     self.is_busy = self.tool.sid.KeepRefreshing
     if self.input.inputState then return end -- the other hand is sculpting
-    for side, hand in pairs(self.hands) do
+    for _, side in ipairs(aim.sides) do
         for _, control in ipairs({ "Trigger", aim.mark and "Grip" }) do
             if Hestan.InputBridge.Instance[side .. control .. "Down"] then
-                self.hand, self.input.inputButton = hand, Hestan.ControllerBinding[side .. control]
+                self.hand, self.input.inputButton = self.hands[side], Hestan.ControllerBinding[side .. control]
             end
         end
     end

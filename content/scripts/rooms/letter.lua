@@ -8,11 +8,13 @@ local CLOSE = 0.35 -- distance on a phone, where the keyboard is in front of the
 local KEYS, ABOVE_HANDLE = { width = 0.53, height = 0.34 }, 0.165
 local GAP = 0.08 -- fraction of a phone's height between the middle of the selected field and the keyboard
 
+local function is_phone() return Varnholt.Framework.GraphSetting.Instance:GetDeviceType() == "Handheld" end
+
 function letter:enter()
     self.card = engine.Find("Letter(Clone)/Card")
     self.board = engine.Instantiate("ui/keyboard")
     self.keyboard = self.board:GetComponentInChildren("Hestan.RichVRKeyboard")
-    self.place, self.tilt = self.board:Find("Handle").localPosition, self.board:Find("Handle").localRotation
+    self.handle_place, self.tilt = self.board:Find("Handle").localPosition, self.board:Find("Handle").localRotation
     self.board:SetActive(false)
     self:prepare_field("NameField", RichInputFieldType.common, 40)
     self:prepare_field("NumberField", RichInputFieldType.num, 4)
@@ -27,24 +29,28 @@ function letter:prepare_field(name, kind, max_length)
         self.keyboard.inputFieldType, self.keyboard.num = kind, max_length
         self.keyboard:AttachToInputField(field)
         self:tip("")
-        local is_phone = Varnholt.Framework.GraphSetting.Instance:GetDeviceType() == "Handheld"
-        if self.board.active and not is_phone then return end -- on a phone it is placed again, because it may be out of sight
-        local handle = self.board:Find("Handle") -- the player may have dragged it away
-        handle.localPosition, handle.localRotation = self.place, self.tilt
-        local front = self.board:GetComponent("UIController")
-        local eyes = engine.Camera.main
-        front.followTarget = eyes.object
-        -- At a comfortable distance for hands, or farther away if a narrow screen wouldn't show all keys.
-        front.defautDistance = math.max(NEAR, WIDTH / 2 / (math.tan(math.rad(eyes.fieldOfView / 2)) * eyes.aspect))
-        front:ForceFrontCenter()
-        if is_phone then self:fill_screen(eyes, field.object) end
-        self.board:SetActive(true)
+        self.field = field.object
+        if not self.board.active or is_phone() then self:place() end -- on a phone the keyboard may be out of sight
     end)
 end
 
+function letter:place()
+    local handle = self.board:Find("Handle") -- the player may have dragged it away
+    handle.localPosition, handle.localRotation = self.handle_place, self.tilt
+    local front = self.board:GetComponent("UIController")
+    local eyes = engine.Camera.main
+    self.aspect = eyes.aspect
+    front.followTarget = eyes.object
+    -- At a comfortable distance for hands, or farther away if a narrow screen wouldn't show all keys.
+    front.defautDistance = math.max(NEAR, WIDTH / 2 / (math.tan(math.rad(eyes.fieldOfView / 2)) * eyes.aspect))
+    front:ForceFrontCenter()
+    if is_phone() then self:fill_screen(eyes) end
+    self.board:SetActive(true)
+end
+
 -- On a phone, makes the keyboard as large as possible for thumbs, below or above the field.
-function letter:fill_screen(eyes, field)
-    local at = eyes:WorldToViewportPoint(field.position).y
+function letter:fill_screen(eyes)
+    local at = eyes:WorldToViewportPoint(self.field.position).y
     local is_below = at > 0.5
     local space = (is_below and at or 1 - at) - GAP
     local view = 2 * CLOSE * math.tan(math.rad(eyes.fieldOfView / 2)) -- metres: height of the view at this distance
@@ -67,6 +73,8 @@ function letter:update()
         engine.EventSystem.current:SetSelectedGameObject(nil) -- so that selecting the same field opens the keyboard again
         self.board:SetActive(false)
     end
+    local is_resized = self.board.active and engine.Camera.main.aspect ~= self.aspect -- for example, the phone was rotated
+    if is_resized then self:place() end
 end
 
 function letter:leave() GameUtility.Destroy(self.board) end

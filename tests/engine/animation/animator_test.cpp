@@ -10,8 +10,18 @@ namespace {
 struct Bell : Component { // clips call its methods and animate its field
     std::string rung;
     float loudness = 0;
+    float thePitch = 0;
     int changes = 0;
-    void onAnimated() override { ++changes; }
+    std::function<void()> atChange;
+    void onAnimated() override {
+        ++changes;
+        if (atChange) std::exchange(atChange, nullptr)();
+    }
+    float pitch() const { return thePitch; }
+    void setPitch(float pitch) {
+        thePitch = pitch;
+        if (atChange) std::exchange(atChange, nullptr)();
+    }
     void Ring(const std::string& how) { rung += how; }
     void Stop() { rung += "."; }
 };
@@ -59,6 +69,7 @@ const char* walker = R"({
 }
 DESCRIBE(Bell, Component) {
     FIELDS(loudness);
+    property<&Self::pitch, &Self::setPitch>("pitch");
     METHODS(Ring, Stop);
 }
 DESCRIBE(StateLogger, StateBehaviour) { field<&StateLogger::id>("id"); }
@@ -181,6 +192,72 @@ TEST(Animator, OverriddenClipsContinueAtTheSameTime) {
     EXPECT_EQ(third->pairs()[1].base->name, "walk");
     EXPECT_EQ(third->pairs()[1].replacement, dance);
     EXPECT_FALSE(third->pairs()[2].replacement);
+}
+
+// The preset `sanitizers` reports accesses to parts that were moved while they were written.
+TEST(ClipPlayer, AnimatedFieldMayPlayAnotherClip) {
+    Figure f;
+    auto sing = make<Clip>(), dance = moves("dance", 10);
+    sing->length = 1;
+    sing->channels = {
+        {.kind = Channel::Kind::Field, .component = "Bell", .field = "pitch", .times = {0, 1}, .values = {0, 1}}};
+    for (int i = 0; i < 9; ++i) {
+        std::string leg = "Leg" + std::to_string(i);
+        f.world.create(leg, &f.body);
+        dance->channels.push_back({.path = leg, .times = {0, 1}, .values = {0, 0, 0, 5, 0, 0}});
+    }
+    ClipPlayer& player = f.body.add<ClipPlayer>();
+    player.addClip(*sing, "sing");
+    player.addClip(*dance, "dance");
+    f.body.add<Bell>().atChange = [&] {
+        player.play("dance");
+        player.advance(0.5f);
+    };
+    player.play("sing");
+    f.world.frames(6);
+    EXPECT_NEAR(f.armAt(), 6, 0.5f);
+    EXPECT_NEAR(f.body.child("Leg8")->localPosition().x, 3, 0.25f);
+}
+
+TEST(Animator, AnimatedFieldMayChangeTheController) {
+    Figure f;
+    moves("idle", 0), moves("walk", 10), moves("wave", 1);
+    moves("idle", 0)->channels.push_back(
+        {.kind = Channel::Kind::Field, .component = "Bell", .field = "loudness", .times = {0, 1}, .values = {0, 1}});
+    f.animator.controller = AnimatorController::parse(walker, "walker");
+    f.body.add<Bell>().atChange = [&] {
+        f.animator.controller = AnimatorController::parse(walker, "walker 2");
+        f.animator.play("Walk");
+    };
+    f.world.frames(11);
+    EXPECT_TRUE(f.animator.currentState().isName("Walk"));
+    EXPECT_NEAR(f.armAt(), 1.6f, 0.5f);
+}
+
+// A script may replace the controller, destroy the previous one, or change its states, while they are playing.
+TEST(Animator, ContinuesWhenScriptsChangeItsController) {
+    Figure f;
+    moves("idle", 0), moves("walk", 10), moves("wave", 1), moves("dance", -10);
+    auto base = AnimatorController::parse(walker, "walker");
+    Vm vm;
+    vm.setGlobal("animator", Value(f.animator));
+    auto first = make<OverrideController>(*base), second = make<OverrideController>(*base);
+    f.animator.controller = first;
+    f.animator.setBool("walks", true);
+    f.animator.play("Walk");
+    f.world.frames(25);
+    vm.setGlobal("second", Value(second));
+    vm.run("local first = animator.controller animator.controller = second engine.Destroy(first)");
+    f.world.frames(5);
+    EXPECT_NEAR(f.armAt(), 6, 0.01);
+
+    vm.setGlobal("base", Value(base));
+    vm.run(R"(local states = base.layers[1].states
+              for i = 1, 20 do states:add({name = "Dance" .. i, clip = engine.Load("clips/dance", engine.Clip)}) end
+              animator:Play("Dance20"))");
+    f.world.frames(10);
+    EXPECT_NEAR(f.armAt(), -2, 0.01);
+    EXPECT_TRUE(f.animator.currentState().isName("Dance20"));
 }
 
 TEST(Animator, ClipsCallMethodsAndAnimateFields) {
@@ -440,4 +517,20 @@ TEST(Timeline, CallsNothingAgainWhenItHidesItsOwnPlayer) {
     f.world.run(2);
     EXPECT_FALSE(f.body.isActive());
     EXPECT_EQ(bell.rung, "a");
+}
+
+TEST(Timeline, LastCallMayRestartIt) {
+    TestWorld world;
+    SceneObject& clock = world.create("Clock");
+    Bell& bell = clock.add<Bell>();
+    TimelinePlayer& player = clock.add<TimelinePlayer>();
+    player.timeline = make<Timeline>();
+    player.timeline->items = {{.start = 0.2f, .call = "Ring", .value = "a"}, {.start = 0.5f, .call = "Play"}};
+    int stops = 0;
+    player.onStopped.add([&](TimelinePlayer*) { ++stops; });
+    player.play();
+    world.run(1.3);
+    EXPECT_EQ(bell.rung, "aaa");
+    EXPECT_TRUE(player.isPlaying());
+    EXPECT_EQ(stops, 0);
 }

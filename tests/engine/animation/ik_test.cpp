@@ -135,7 +135,8 @@ TEST(FullBodyIk, BodyFollowsItsHead) {
 TEST(FullBodyIk, FeetStandBelowTheBodyAfterATeleport) {
     Person person;
     person.body.add<FullBodyIk>().headTarget = person.target({0, 1.55f, 0});
-    for (Vector3 jump : {Vector3(0), Vector3(3, 0, 4)}) { // the first frame is like a teleport, too
+    for (Vector3 jump :
+         {Vector3(0), Vector3(3, 0, 4), Vector3(0.5f, 0, 0)}) { // the first frame is like a teleport, too
         person.body.move(jump, true);
         person.body.get<FullBodyIk>()->headTarget->move(jump, true);
         for (int frame = 0; frame < 10; ++frame) {

@@ -20,3 +20,18 @@ TEST(Tasks, ReleaseTheirWaitersWhenTheSourceIsDestroyed) {
         EXPECT_EQ(outer.isDone(), answers);
     }
 }
+
+TEST(Tasks, ThatNeverFinishCannotBeWaitedFor) {
+    std::optional<Task<void>::Source> source(std::in_place);
+    Task<void> lost = source->task();
+    std::thread waiting([&] { EXPECT_THROW(lost.wait(), Error); });
+    std::this_thread::sleep_for(std::chrono::milliseconds(20));
+    source.reset();
+    waiting.join();
+    EXPECT_THROW(lost.wait(), Error);
+    auto held = std::make_shared<int>();
+    lost.then([lost, held](auto&) {});
+    waitFor(lost, held);
+    mainThread().drain();
+    EXPECT_EQ(held.use_count(), 1);
+}

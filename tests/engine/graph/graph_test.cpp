@@ -105,6 +105,35 @@ TEST(Graph, TasksReadTheirVariablesAndWriteThemBack) {
     EXPECT_EQ(CountTask::lines, "<=><=>");
 }
 
+TEST(Graph, StaysPausedWhenItsObjectIsHidden) {
+    Patient p;
+    p.board.add("goal", 50);
+    p.board.add("progress", VariableKind::Int);
+    p.think(R"({"type": "CountTask", "goal": {"variable": "goal"}, "reached": {"variable": "progress"}})");
+    p.world.frames(2);
+    p.body.setActive(false);
+    p.owner.pause();
+    p.body.setActive(true);
+    p.world.frames(5);
+    EXPECT_EQ(p.board.get<int>("progress"), 2);
+    p.owner.resume();
+    p.world.frames(1);
+    EXPECT_EQ(p.board.get<int>("progress"), 3);
+}
+
+TEST(Graph, DoesNotWaitWhilePaused) {
+    Patient p;
+    p.think(R"({"type": "WaitNode", "seconds": 0.5})");
+    p.world.run(0.2);
+    p.owner.pause();
+    p.world.run(1);
+    p.owner.resume();
+    p.world.run(0.2);
+    EXPECT_TRUE(p.owner.isRunning());
+    p.world.run(0.2);
+    EXPECT_FALSE(p.owner.isRunning());
+}
+
 TEST(Graph, NodesDeriveTheirResultFromTheirChildren) {
     Patient p;
     auto Success = GraphStatus::Success, Failure = GraphStatus::Failure, Running = GraphStatus::Running;
@@ -137,6 +166,10 @@ TEST(Graph, NodesDeriveTheirResultFromTheirChildren) {
         {Success, R"({"type": "WaitNode", "seconds": 0.2})", ""},
         {Running, R"({"type": "WaitNode", "seconds": 0.5})", ""},
         {Failure, R"({"type": "BrokenTask"})", ""},
+        // Nothing runs after a node has stopped the graph.
+        {Success,
+         R"({"type": "SequenceNode", "children": [{"type": "ParallelNode", "children": [{"type": "CallNode", "call": "StopBehaviour"}, {"type": "CallNode", "call": "Say", "arguments": ["a"]}]}, {"type": "CallNode", "call": "Say", "arguments": ["b"]}]})",
+         ""},
     };
     for (auto& c : cases) {
         p.visitor.said.clear();
@@ -158,6 +191,19 @@ TEST(Graph, NestedGraphsShareVariables) {
     *endless = *inner;
     EXPECT_EQ(p.outcome(R"({"type": "SubGraphNode", "graph": {"asset": "graphs/endless"}})"), GraphStatus::Failure);
     EXPECT_EQ(p.world.logged("contain each other"), 1u);
+}
+
+TEST(Graph, NestedGraphCanComeFromAVariable) {
+    Patient p;
+    p.think(R"({"type": "SubGraphNode", "graph": {"variable": "plan"}})");
+    p.owner.repeats = true;
+    for (const char* word : {"a", "b"}) {
+        auto plan =
+            BehaviourGraph::parse(format(R"({"type": "CallNode", "call": "Say", "arguments": ["{0}"]})", word), word);
+        p.board.set("plan", Value(plan));
+        p.world.frames(2);
+    }
+    EXPECT_EQ(p.visitor.said, "aabb");
 }
 
 TEST(Graph, ErrorsInContentNameTheirLocation) {

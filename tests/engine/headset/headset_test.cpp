@@ -99,9 +99,17 @@ TEST_F(WornHeadset, ControllersLostForAMomentKeepTheirGrip) {
     player.areControllersOff = false;
     frames(5);
     EXPECT_FLOAT_EQ(bridge.RightGrip, 1);
-    player.areControllersOff = true; // the controllers stay off, which ends the grip
-    frames(40);
-    EXPECT_FLOAT_EQ(bridge.RightGrip, 0);
+    for (bool keepsProfile : {true, false}) {
+        player.areControllersOff = false;
+        frames(5);
+        EXPECT_FLOAT_EQ(bridge.RightGrip, 1);
+        player.areControllersOff = true; // the controllers stay off, which ends the grip
+        player.keepsProfile = keepsProfile;
+        Ref<InputDevice> hand = input.device(InputDevice::RightHand);
+        frames(40);
+        EXPECT_FLOAT_EQ(bridge.RightGrip, 0);
+        EXPECT_FALSE(hand) << "the player seems to have released the buttons";
+    }
     EXPECT_FALSE(input.device(InputDevice::RightHand));
 }
 
@@ -192,6 +200,17 @@ TEST_F(WornHeadset, TheDesktopIsStillDrawnWhileAnotherProgramUsesTheHeadset) {
     player.isBusy = true;
     EXPECT_FALSE(frames(20, [&] { return headset.isWorn(); }));
     EXPECT_NO_THROW(display.draw());
+    player.isBusy = false;
+    EXPECT_TRUE(frames(300, [&] { return headset.isWorn(); }));
+}
+
+TEST_F(WornHeadset, IsFoundWhenItsRuntimeWasRestartedBeforeItWasWorn) {
+    player.isLaidDown = true;
+    ASSERT_TRUE(frames(20, [&] { return player.sessions == 1; }));
+    player.session = XR_ERROR_INSTANCE_LOST;
+    frames(2);
+    player.isLaidDown = false;
+    EXPECT_TRUE(frames(300, [&] { return headset.isWorn(); }));
 }
 
 TEST_F(WornHeadset, GameTimeFollowsTheDisplayedFrames) {

@@ -254,3 +254,59 @@ TEST(Contacts, EachColliderUsesItsLayerAndMaterial) {
     EXPECT_LT(distance(stays.position(), start), 2e-3f);
     EXPECT_LT(falls.position().y, -4);
 }
+
+namespace {
+struct ReactingLogger : ContactLogger { // reacts when something leaves
+    std::function<void(Collider& other)> react;
+    void onTriggerExit(Collider& other) override {
+        ContactLogger::onTriggerExit(other);
+        react(other);
+    }
+};
+}
+DESCRIBE(ReactingLogger, ContactLogger) {}
+
+TEST(Contacts, TriggersKeepWorkingAfterOneIsDisabledWhileItBecomesSolid) {
+    PhysicsWorld world;
+    SceneObject &gate = world.box({1, 1, 1}, {0, 0, 0}, 0, "Gate"), &zone = world.box({1, 1, 1}, {0, 0, 0}, 0, "Zone");
+    for (SceneObject* one : {&gate, &zone}) one->get<Collider>()->setTrigger(true);
+    gate.add<ReactingLogger>().react = [&](Collider&) { gate.get<Collider>()->setEnabled(false); };
+    ContactLogger& ear = zone.add<ContactLogger>();
+    SceneObject& ball = world.ball(0.1f, {0, 0, 0}, 1, "Ball");
+    bodyOf(ball).setKinematic(true);
+    world.frames(2);
+    gate.get<Collider>()->setTrigger(false);
+    ball.setPosition({3, 0, 0});
+    world.frames(2);
+    ear.takeLines();
+    ball.setPosition({0, 0, 0});
+    world.frames(2);
+    EXPECT_EQ(ear.takeLines(), Lines{"enters Ball"});
+}
+
+// An object that is scaled to zero leaves the trigger while all written transforms are passed on to the simulation.
+TEST(Contacts, ListenersMayMoveAndDestroyObjectsWhenAnObjectShrinksAway) {
+    PhysicsWorld world;
+    SceneObject& zone = world.box({1, 1, 1}, {0, 0, 0}, 0, "Zone");
+    zone.get<Collider>()->setTrigger(true);
+    std::vector<SceneObject*> others;
+    for (int i = 0; i < 8; ++i) others.push_back(&world.box({0.1f, 0.1f, 0.1f}, {float(i), 5, 0}, 0, "Other"));
+    ReactingLogger& ear = zone.add<ReactingLogger>();
+    ear.react = [&](Collider& leaving) {
+        for (float z : {1.0f, 2.0f}) {
+            for (SceneObject* other : others) other->setPosition({other->position().x, 5, z});
+            world.physics.takeTransforms();
+        }
+        for (SceneObject* other : others) other->setPosition({other->position().x, 5, 3});
+        leaving.object().destroyNow();
+    };
+    SceneObject& ball = world.ball(0.1f, {0, 0, 0}, 1, "Ball");
+    bodyOf(ball).setKinematic(true);
+    SceneObject& wall = world.box({1, 1, 1}, {10, 0, 0}, 0, "Wall");
+    world.frames(2);
+    ball.setLocalScale(Vector3(0));
+    wall.setPosition({20, 0, 0});
+    EXPECT_FALSE(world.physics.ray({10, 0, -5}, forward)) << "the wall was moved away";
+    EXPECT_EQ(world.physics.ray({20, 0, -5}, forward).object(), &wall);
+    EXPECT_EQ(ear.takeLines(), (Lines{"enters Ball", "leaves Ball"}));
+}

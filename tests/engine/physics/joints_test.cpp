@@ -440,3 +440,21 @@ TEST(Joints, ToolsCanBePressedAgainstTheFloor) {
     EXPECT_GT(tip.position().y, 0);
     EXPECT_LT(most, 20000) << "newtons";
 }
+
+TEST(Joints, BodiesSleepWhileTheirOtherBodyIsSwitchedOff) {
+    PhysicsWorld world;
+    world.floor();
+    SceneObject &crate = world.box({0.2f, 0.2f, 0.2f}, {0, 0.1f, 0}), &lamp = world.ball(0.1f, {1, 0.1f, 0});
+    auto& spring = crate.add<SpringJoint>();
+    spring.spring = 0;
+    spring.setAutomaticAnchor(false);
+    spring.setConnectedBody(&bodyOf(lamp));
+    world.frames(2);
+    lamp.setActive(false);
+    world.run(4);
+    EXPECT_TRUE(bodyOf(crate).isSleeping());
+    lamp.setActive(true); // connects them again
+    spring.spring = 100;
+    world.run(2);
+    EXPECT_LT(distance(crate.position(), lamp.position()), 0.7f);
+}

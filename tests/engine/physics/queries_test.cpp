@@ -1,3 +1,5 @@
+#include "engine/core/thread.h"
+#include "engine/physics/async_shapes.h"
 #include "tests/engine/physics/scenes.h"
 #include "tests/support/allocations.h"
 
@@ -143,4 +145,24 @@ TEST(Queries, MeshesOnDynamicBodiesUseTheirConvexHull) {
     mesh.setMesh(taller);
     world.run(2);
     EXPECT_NEAR(object.position().y, 0.04f, 1.2e-3f);
+}
+
+// A sculpture may be hidden, and its mesh replaced, while another thread still builds the shape of an earlier mesh.
+TEST(Queries, SeeTheLatestMeshWhenAnEarlierOneIsFinishedAfterwards) {
+    PhysicsWorld world;
+    auto& collider = world.at({0, 0, 0}, "Sculpture").add<MeshCollider>();
+    auto width = [&] { return 20 - 2 * world.physics.ray({-10, 0.1f, 0.2f}, right).distance; };
+    auto waitForOtherThreads = [&] {
+        for (int i = 0; i < 20; ++i) mainThread().drainWithin(std::chrono::milliseconds(10));
+    };
+    setMeshAsync(collider, cube(1));
+    collider.setEnabled(false);
+    setMeshAsync(collider, cube(2));
+    collider.setEnabled(true);
+    waitForOtherThreads();
+    EXPECT_NEAR(width(), 2, 0.01f);
+    setMeshAsync(collider, cube(3)); // the next ones arrive as usual
+    setMeshAsync(collider, cube(4));
+    waitForOtherThreads();
+    EXPECT_NEAR(width(), 4, 0.01f);
 }

@@ -27,8 +27,12 @@ struct HookComponent : Component {
         if (atTriggerExit) atTriggerExit(*this);
     }
 };
+struct Duplicate : Component {
+    void onCreate() override { object().destroyNow(); }
+};
 }
 DESCRIBE(HookComponent, Component) {}
+DESCRIBE(Duplicate, Component) {}
 
 // For example, destroying a held pill releases it, and a released pill destroys itself.
 TEST(Destruction, ObjectMayDestroyItselfInOnDestroy) {
@@ -43,6 +47,21 @@ TEST(Destruction, ObjectMayDestroyItselfInOnDestroy) {
         world.frames(1);
         EXPECT_EQ(world.objectCount(), 0u);
     }
+}
+
+// For example, the second instance of a service destroys itself, and the code that created it names and moves it.
+TEST(Destruction, ObjectMayDestroyItselfInOnCreate) {
+    TestWorld world;
+    SceneObject& room = world.create("Room");
+    SceneObject& made = Template::parse(R"({"components": [{"type": "Duplicate"}]})", "service")->instantiate(world);
+    made.setName("Second");
+    made.setTag("Service");
+    made.setSiblingIndex(0);
+    made.setParent(&room);
+    EXPECT_TRUE(room.children().empty());
+    EXPECT_EQ(world.roots().size(), 1u);
+    EXPECT_FALSE(world.find("Second"));
+    EXPECT_FALSE(world.findByTag("Service"));
 }
 
 TEST(Destruction, TriggerMayDestroyTheObjectThatLeavesIt) {

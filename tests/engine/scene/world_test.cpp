@@ -275,6 +275,7 @@ struct Bell : Component {
         rung += std::to_string(answer);
         throw Error("the clapper fell off");
     }
+    Routine Visit() { co_await Alarm(); }
 };
 }
 DESCRIBE(Bell, Component) {}
@@ -296,6 +297,20 @@ TEST(Routine, WaitsForTimeOtherRoutinesAndThreads) {
     EXPECT_EQ(bell.rung, "ding ding dong stop 42");
     EXPECT_EQ(world.logged("the clapper fell off"), 1u);
     EXPECT_FALSE(bell.lampOn);
+}
+
+TEST(Routine, ErrorIsLoggedAfterTheWaitingRoutineWasStopped) {
+    TestWorld world;
+    Bell& bell = world.create("Bell").add<Bell>();
+    RoutineHandle visitor = bell.start(bell.Visit());
+    visitor->stop();
+    world.run(0.3);
+    bell.rung = "stop ";
+    for (int i = 0; i < 2000 && bell.lampOn; ++i) {
+        world.frames(1);
+        std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    }
+    EXPECT_EQ(world.logged("the clapper fell off"), 1u);
 }
 
 TEST(Routine, EndsWithItsObjectAndRunsDestructors) {

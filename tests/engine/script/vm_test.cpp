@@ -116,6 +116,24 @@ TEST_F(ScriptTest, ScriptsReachEverythingDescribed) {
         check(text);
 }
 
+TEST_F(ScriptTest, ListsAndMapsMayChangeWhileALoopVisitsThem) {
+    check("tool.history = {1, 2, 3} local seen = 0 "
+          "for i, v in pairs(tool.history) do seen = seen * 10 + v tool.history:remove(i) end "
+          "return seen == 13 and #tool.history == 1");
+    check("tool.limits = {a = 1, b = 2, c = 3} local seen = 0 "
+          "for k, v in pairs(tool.limits) do seen = seen + v tool.limits:clear() end return seen == 1");
+}
+
+TEST_F(ScriptTest, DestroyWaitsForItsDelay) {
+    Keep<Mesh> mesh = make<Mesh>();
+    vm.setGlobal("mesh", Value(mesh));
+    vm.run("engine.Destroy(tool, 0.5) engine.Destroy(mesh, 0.5) engine.Destroy(engine.Create('Cup'), 0.5)");
+    world.run(0.4);
+    check("return engine.IsAlive(tool) and engine.IsAlive(mesh) and engine.Find('Cup') ~= nil");
+    world.run(0.2);
+    check("return not engine.IsAlive(tool) and not engine.IsAlive(mesh) and engine.Find('Cup') == nil");
+}
+
 TEST_F(ScriptTest, MisuseRaisesAHelpfulError) {
     world.create("Gone").add<Oximeter>();
     vm.setGlobal("gone", Value(world.find("Gone")->get<Oximeter>()));

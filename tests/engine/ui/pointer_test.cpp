@@ -115,6 +115,17 @@ TEST_F(PointerTest, TwoFingersAndTheMouseWorkIndependently) {
     EXPECT_TRUE(EventSystem::require().IsPointerOverGameObject(-1));
 }
 
+TEST_F(PointerTest, PressIsNoClickWhenTheWindowLosesTheFocus) {
+    world.moveMouse({100, 100});
+    world.pressMouse();
+    world.input.releaseAll();
+    world.setFocus(false);
+    world.frames(2);
+    EXPECT_EQ(takeEvents(), "a.enter a.down a.up ");
+    for (bool isDown : {true, false}) world.pressMouse(isDown); // a recording also plays without the focus
+    EXPECT_EQ(takeEvents(), "a.down a.up a.click ");
+}
+
 TEST_F(PointerTest, ButtonThatTurnsTheViewDoesNotClick) {
     for (bool turnsView : {false, true}) {
         world.moveMouse({100, 100});

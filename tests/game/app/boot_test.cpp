@@ -140,6 +140,13 @@ TEST_F(BootTest, ShowsAMessageWhenTheBootObjectIsDamaged) {
     ASSERT_TRUE(wait([&] { return world.first<StartMessage>() != nullptr; }));
     EXPECT_EQ(world.logged("the boot object settings/damaged could not be loaded"), 1u);
 }
+TEST_F(BootTest, ShowsAMessageWhenTheBootSceneIsMissing) {
+    deployment().set("plainHttpHost", host);
+    boot().scene = "scenes/gone";
+    ASSERT_TRUE(wait([&] { return world.first<StartMessage>() != nullptr; }));
+    EXPECT_EQ(world.logged("the boot scene scenes/gone could not be loaded"), 1u);
+    EXPECT_FALSE(BootLoader::isLoadingContent(world));
+}
 
 TEST_F(BootTest, NewerApplicationSetsTheContentVersion) {
     VersionExtends::SaveVersionInfo("1.0.0", "9", false);

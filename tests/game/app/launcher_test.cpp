@@ -113,6 +113,12 @@ TEST_F(LauncherTest, AppStartsElevenSecondsAfterTheHeadsetIsOn) {
     EXPECT_EQ(world.logged("event\t45002\tfalse"), 1u);
 }
 
+TEST_F(LauncherTest, StartsTheAppEvenIfLogoAndNoticeAreDamaged) {
+    launcher->startLogo = launcher->uiSafeMessage =
+        Template::parse(R"({"children": [{"template": "models/gone"}]})", "damaged");
+    EXPECT_GT(whenLogged("the app starts"), 0);
+}
+
 TEST_F(LauncherTest, StartsServicesInOrderAndWaitsForASlowOne) {
     launcher->InitGameLauncher();
     launcher->InitGameLauncher(); // called by the boot loader and again by the launcher itself
@@ -158,6 +164,15 @@ TEST_F(LauncherTest, OpensOneQuitPanelAndDisposesServicesInOrder) {
     world.run(0.05);
     EXPECT_FALSE(world.isOver());
     world.run(0.1);
+    EXPECT_TRUE(world.isOver());
+}
+
+TEST_F(LauncherTest, QuitsWhileAnotherWindowHasTheFocus) {
+    whenLogged("the app starts");
+    double now = 0;
+    world.realTime = [&now] { return now; };
+    launcher->OnExitGame();
+    for (; now < 0.2; now += 0.02) world.frame(0); // time stops behind another window
     EXPECT_TRUE(world.isOver());
 }
 

@@ -33,6 +33,15 @@ public:
     void OnExitGame() override {}
 };
 
+// Runs frames in real time, for network requests and other threads.
+template <class Condition> bool waitFor(TestWorld& world, const Condition& condition) {
+    for (int i = 0; i < 8000 && !condition(); ++i) {
+        world.frame(0.001f);
+        std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    }
+    return condition();
+}
+
 // One run of the program. Its folders are kept for the next one.
 struct Session {
     TestWorld world;
@@ -56,13 +65,7 @@ struct Session {
         content().clear();
         world.dataFolder = temporary;
     }
-    template <class Condition> bool wait(Condition condition) { // in real time, for network requests
-        for (int i = 0; i < 8000 && !condition(); ++i) {
-            world.frame(0.001f);
-            std::this_thread::sleep_for(std::chrono::milliseconds(1));
-        }
-        return condition();
-    }
+    template <class Condition> bool wait(const Condition& condition) { return waitFor(world, condition); }
     Updater& update(const std::string& host, const std::string& version) {
         UncomporessResource::Instance().versionInfo = {"1.0.0", version, "http://" + host + "/game"};
         Updater::Instance().SetAddress();
@@ -527,7 +530,9 @@ TEST_F(Arrival, TheFirstPackageInstallsItsBundles) {
     package.onUncompressProgress.add([&](float share) { progress = share; });
     package.onDownloadFail.add([&](std::string text) { why = text; });
     package.beginDownload();
+    package.beginDownload(); // a second installation would replace the first one's folder
     ASSERT_TRUE(session.wait([&] { return package.IsInitialized(); }));
+    session.world.frames(50);
     EXPECT_GT(progress, 1); // the ratio of the unpacked bytes to the archive's size
     EXPECT_FALSE(fs::exists(folder / "data/escaped.txt"));
     EXPECT_FALSE(fs::exists(folder / "data/RemoteRes.zip"));
@@ -535,8 +540,12 @@ TEST_F(Arrival, TheFirstPackageInstallsItsBundles) {
     EXPECT_EQ(session.read("rules/first"), "old");
 
     archive.resize(archive.size() / 2);
+    int attempts = 1;
+    package.onDownloadFail.add([&](std::string) {
+        if (++attempts < 3) package.beginDownload();
+    });
     package.beginDownload();
-    EXPECT_TRUE(session.wait([&] { return !why.empty(); }));
+    EXPECT_TRUE(session.wait([&] { return attempts == 3; })) << why;
 }
 
 TEST_F(Arrival, OutdatedOrDamagedInstalledBundlesAreDownloadedAgain) {
@@ -593,11 +602,7 @@ TEST(Unzip, RestoresPackedFoldersAndDeletesFailedArchives) {
     world.packagedFolder = shipped;
     auto& unzip = UnzipManager::Instance();
     unzip.Startup();
-    for (int i = 0; i < 3000 && !unzip.IsInitialized(); ++i) {
-        world.frame(0.001f);
-        std::this_thread::sleep_for(std::chrono::milliseconds(1));
-    }
-    EXPECT_TRUE(unzip.IsInitialized());
+    EXPECT_TRUE(waitFor(world, [&] { return unzip.IsInitialized(); }));
     EXPECT_EQ(files::readText(world.dataFolder / "ab/bundles/deep/b.bundle"), "second");
     EXPECT_FALSE(fs::exists(world.dataFolder / "ab/bundles/deep/c.tmp"));
     EXPECT_FALSE(fs::exists(shipped / "RemoteRes.zip"));
@@ -605,10 +610,45 @@ TEST(Unzip, RestoresPackedFoldersAndDeletesFailedArchives) {
     files::write(source / "mine.txt", std::string_view("kept"));
     EXPECT_TRUE(UnzipManager::Zip({(source / "a.bundle").string()}, (shipped / "more.zip").string()));
     unzip.CoUnZip("", shipped / "more.zip", source); // into a folder whose other files are kept
-    for (int i = 0; i < 3000 && fs::exists(shipped / "more.zip"); ++i) {
-        world.frame(0.001f);
-        std::this_thread::sleep_for(std::chrono::milliseconds(1));
-    }
+    EXPECT_TRUE(waitFor(world, [&] { return !fs::exists(shipped / "more.zip"); }));
     EXPECT_EQ(files::readText(source / "mine.txt"), "kept");
     EXPECT_TRUE(fs::exists(world.dataFolder / "ab/bundles/deep/b.bundle"));
+}
+
+// Packages a single bundle with the application.
+static UnzipManager& shipPackage(TestWorld& world) {
+    world.packagedFolder = world.dataFolder / "shipped";
+    fs::create_directories(world.packagedFolder);
+    files::write(world.dataFolder / "a.bundle", std::string_view("first"));
+    EXPECT_TRUE(UnzipManager::Zip({(world.dataFolder / "a.bundle").string()},
+                                  (world.packagedFolder / "RemoteRes.zip").string()));
+    return UnzipManager::Instance();
+}
+
+TEST(Unzip, CanBeRepeatedWhenTheContentFolderWasNotReplaced) {
+    TestWorld world;
+    UnzipManager& unzip = shipPackage(world);
+    auto start = [&] {
+        unzip.startupFailure.clear();
+        unzip.Startup();
+        return waitFor(world, [&] { return unzip.IsInitialized() || !unzip.startupFailure.empty(); });
+    };
+    fs::create_directory_symlink("a disk that was removed", world.dataFolder / "ab");
+    EXPECT_TRUE(start());
+    EXPECT_FALSE(unzip.IsInitialized());
+    fs::remove(world.dataFolder / "ab");
+    EXPECT_TRUE(start());
+    EXPECT_TRUE(unzip.IsInitialized());
+    EXPECT_EQ(files::tryReadText(world.dataFolder / "ab/a.bundle"), "first");
+}
+
+TEST(Unzip, ASecondStartKeepsTheContent) {
+    TestWorld world;
+    UnzipManager& unzip = shipPackage(world);
+    unzip.Startup();                                             // by a script
+    unzip.Startup();                                             // by the launcher
+    std::this_thread::sleep_for(std::chrono::milliseconds(300)); // a slow frame
+    EXPECT_TRUE(waitFor(world, [&] { return unzip.IsInitialized(); }));
+    world.frames(3);
+    EXPECT_EQ(files::tryReadText(world.dataFolder / "ab/a.bundle"), "first");
 }

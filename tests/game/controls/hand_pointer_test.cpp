@@ -17,7 +17,7 @@ struct EventLogger : Component {
 };
 struct PressLogger : EventLogger, PointerDownHandler, PointerUpHandler, PointerClickHandler {
     void OnPointerDown(PointerEvent&) override { note("down"); }
-    void OnPointerUp(PointerEvent&) override { note("up"); }
+    void OnPointerUp(PointerEvent& event) override { note(event.isCanceled ? "cancelled" : "up"); }
     void OnPointerClick(PointerEvent&) override { note("click"); }
 };
 struct DragLogger : EventLogger, BeginDragHandler, DragHandler, EndDragHandler {
@@ -143,7 +143,7 @@ TEST_F(HandPointerTest, InterruptedPressesDoNotClick) {
         setTrigger(true, 2);
         c.allow(false);
         world.frames(1);
-        EXPECT_EQ(takeEvents(), "button down\nbutton up\n") << c.what;
+        EXPECT_EQ(takeEvents(), "button down\nbutton cancelled\n") << c.what;
         setTrigger(false);
         c.allow(true);
         world.frames(2);
@@ -255,7 +255,7 @@ TEST_F(HandPointerTest, DragsEndWhenTheOtherHandPresses) {
     takeEvents();
     world.input->LeftTrigger = 1;
     world.frames(3);
-    EXPECT_EQ(takeEvents(), "knob drag\nknob up\nknob end\nlist down\n");
+    EXPECT_EQ(takeEvents(), "knob drag\nknob cancelled\nknob end\nlist down\n");
     world.input->LeftTrigger = 0;
     world.frames(3);
     EXPECT_EQ(takeEvents(), "list click\nlist up\n")

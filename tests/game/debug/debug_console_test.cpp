@@ -88,6 +88,24 @@ TEST(DebugConsole, ItsPanelRespondsToTheMouse) {
     EXPECT_NEAR(distance(corners[0], corners[3]), 1.024f, 0.001f);
 }
 
+TEST(DebugConsole, DropsRemovedOptionsEvenWhileItsParentIsHidden) {
+    PanelWorld world;
+    auto& manager = DebugConsoleManager::Instance();
+    auto container = manager.CreateContainer();
+    container->AddOption(*DebugConsoleManager::CreateOptionFromMethod("Ring", "Ward", 1, [] {}));
+    DebugConsole& console = DebugConsole::Instance();
+    SceneObject& interface = world.create("UIRoot");
+    console.EnableWorldSpace().setParent(&interface, false);
+    console.ShowPanel(true);
+    world.frames(2);
+    ASSERT_TRUE(world.find("View/List/Ring"));
+    interface.setActive(false);
+    manager.RemoveContainer(*container); // together with the component that its functions use
+    interface.setActive(true);
+    world.frames(2);
+    EXPECT_FALSE(world.find("View/List/Ring"));
+}
+
 TEST(ShowFPS, ShowsLowRatesInRedAndMeasuresDuringPauses) {
     TestWorld world;
     auto& fps = world.create("FPS").add<ShowFPS>();

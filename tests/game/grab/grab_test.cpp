@@ -199,6 +199,33 @@ TEST_F(Grab, TwoHandsShareAnItemAndHandItOver) {
     }
 }
 
+// The left hand's tool, such as tweezers, holds the item together with the right hand.
+TEST_F(Grab, ItemFollowsTheHandAfterAToolHasReleasedIt) {
+    left.grabber->IsProp = true;
+    left.target.setPosition({0.5f, 1, 0});
+    for (bool toolFirst : {false, true}) {
+        SCOPED_TRACE(toolFirst);
+        Grabbable& tray = addItem();
+        tray.SecondaryGrabBehavior = OtherGrabBehavior::DualGrab;
+        tray.TwoHandedDropBehavior = TwoHandedDropMechanic::None;
+        world.frames(3);
+        left.squeeze(0.7f), right.squeeze(0.7f); // neither grabs nor releases
+        for (TestHand* hand : {toolFirst ? &left : &right, toolFirst ? &right : &left}) {
+            hand->grabber->GrabGrabbable(&tray, false, nullptr);
+            world.run(0.2);
+        }
+        left.grabber->TryRelease();
+        ASSERT_EQ(right.grabber->HeldGrabbable, &tray);
+        Vector3 before = tray.object().position();
+        right.moveTo({0, 1.5f, 0}, 0.5);
+        world.run(0.3);
+        EXPECT_NEAR(tray.object().position().y, before.y + 0.5f, 0.02f);
+        tray.object().destroyNow();
+        right.target.setPosition({0, 1, 0});
+        world.frames(2);
+    }
+}
+
 TEST_F(Grab, ListenersMayDropDestroyOrRegrabTheItem) {
     for (int action = 0; action < 5; ++action) {
         Grabbable& cup = addItem();
@@ -1025,6 +1052,19 @@ TEST(HeldItem, CollidesWithTheHandAgainAfterEitherWasHidden) {
         hidden.setActive(true);
         world.run(0.3);
         EXPECT_FALSE(hand.hand->object().get<SphereCollider>()->ignores(*cup.object().get<Collider>())) << isHand;
+    }
+}
+
+TEST(HeldItem, CollidesOnlyWhileItIsVisible) {
+    GameWorld world;
+    TestHand hand(world, ControllerHand::Right, {0, 1, 0}, true);
+    Grabbable& cup = world.item("Cup", {0.03f, 1, 0}, Vector3(0.06f));
+    cup.ParentHandModel = false; // so the hand gets copies of the item's colliders
+    hand.grab();
+    for (bool isVisible : {true, false, true}) {
+        cup.object().setActive(isVisible);
+        world.run(0.2);
+        EXPECT_EQ(physics().checkSphere(cup.object().position(), 0.01f, allLayers, Triggers::Ignore), isVisible);
     }
 }
 

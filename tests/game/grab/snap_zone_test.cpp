@@ -198,3 +198,16 @@ TEST_F(SnapZones, TakeItemsOutOfHandsButNotOutOfOtherZones) {
     world.run(1);
     expectFree(item);
 }
+
+TEST_F(SnapZones, ReleaseTheEndOfARopeWhenTheyAreDestroyed) {
+    Grabbable& end = addClip();
+    end.LinkToRope(world.item("Other end", {1, 1, 0}).object().get<Body>(), 2);
+    SnapZone& zone = addZone("Stand", {0, 1, 0.2f});
+    world.frames(3);
+    zone.GrabGrabbable(&end, true);
+    world.run(0.5);
+    expectIn(zone, end);
+    zone.object().destroy();
+    world.run(2);
+    expectFree(end);
+}

@@ -124,6 +124,35 @@ TEST(SolidGround, ItemsPickedUpBelowADeskReachTheController) {
             }
 }
 
+// The left hand passes a bouncing pen to the right one, which lifts it against the desk from below.
+TEST(SolidGround, PassedItemsSlideOutFromBelowADesk) {
+    FullHands w(72);
+    w.world.box("Top", {0.1f, 0.74f, 0.9f}, {1.2f, 0.03f, 0.6f});
+    w.sides[0].rest.position = {0.25f, 0.1f, 1};
+    w.sides[1].rest.position = {0.45f, 0.1f, 1};
+    w.moveHands(0.7f, [](auto& s, float) { return s.rest; });
+    Pose place = w.sides[0].anchor->pose();
+    Grabbable& pen = *content().load<Template>("props/pen")->instantiate(w.world, nullptr, &place).get<Grabbable>();
+    auto rubber = make<PhysicsMaterial>();
+    rubber->bounciness = 0.5f;
+    for (Collider* part : pen.object().allInChildren<Collider>()) part->setMaterial(rubber);
+    pen.ParentHandModel = false; // the hands get copies of its colliders
+    HandPhysics& right = *w.sides[1].hand;
+    for (auto& side : w.sides) {
+        side.hand->ThisGrabber->GrabGrabbable(&pen, false, nullptr);
+        w.run(0.4);
+    }
+    ASSERT_TRUE(right.GrabbableColRoot());
+    float friction = 1;
+    w.moveHands(2, [&](auto& s, float t) {
+        for (Collider* copy : right.GrabbableColRoot()->template allInChildren<Collider>())
+            friction = std::min(friction, copy->material()->friction);
+        return Pose{s.isRight ? lerp(s.rest.position, Vector3(0.25f, 1.1f, 0.5f), std::min(t / 0.6f, 1.0f))
+                              : s.rest.position};
+    });
+    EXPECT_EQ(friction, 0);
+}
+
 // While the controller itself is inside the cupboard, the item stays behind the cupboard.
 TEST(SolidGround, ItemsStuckBehindACupboardReturnToTheVisibleHand) {
     for (const char* prop : {"pen", "plaster"})

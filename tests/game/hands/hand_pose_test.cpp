@@ -505,6 +505,37 @@ TEST_F(Fingers, HoldItemsThatCollideWithOthersAndRestoreTheirColliders) {
     }
 }
 
+// A script puts the next item into the hand as soon as the first one is released, also after the hand was hidden.
+TEST_F(Fingers, HoldAnItemThatReplacesTheReleasedOne) {
+    GameWorld world;
+    physics().gravity = Vector3(0);
+    Hand hand(world, "right", {0, 1, 0});
+    Grabbable* items[2];
+    for (int i : {0, 1}) {
+        items[i] = &world.item(i ? "Next" : "First", {-0.03f, 1 + 0.2f * float(i), 0.05f}, Vector3(0.06f));
+        items[i]->ParentHandModel = false;
+    }
+    world.frames(3);
+    world.input->RightGrip = 0.7f; // neither grabs nor releases
+    hand.grabber.onReleaseEvent.add([&](Grabbable* item) {
+        if (item == items[0]) hand.grabber.GrabGrabbable(items[1], false, nullptr);
+    });
+    hand.anchor.setActive(false);
+    world.frames(3);
+    hand.anchor.setActive(true);
+    world.frames(3);
+    hand.grabber.GrabGrabbable(items[0], false, nullptr);
+    world.run(0.2);
+    EXPECT_TRUE(world.find("First_RuntimeCopy"));
+    items[0]->DropItem(&hand.grabber);
+    world.run(0.2);
+    ASSERT_EQ(hand.grabber.HeldGrabbable, items[1]);
+    EXPECT_TRUE(world.find("Next_RuntimeCopy"));
+    EXPECT_FALSE(world.find("First_RuntimeCopy"));
+    EXPECT_TRUE(items[0]->object().get<Collider>()->isEnabled());
+    EXPECT_FALSE(items[1]->object().get<Collider>()->isEnabled());
+}
+
 TEST_F(Fingers, RestWhenTwoHandsPressAgainstEachOther) {
     GameWorld world;
     Hand left(world, "left", {-0.3f, 1, 0}), right(world, "right", {0.3f, 1, 0});

@@ -282,6 +282,13 @@ TEST_F(Mechanisms, ItemsReturnToTheirSnapZoneUnlessItIsOccupied) {
     world.run(0.06);
     EXPECT_TRUE(cup.object().get<Body>()->usesGravity()) << "the item waits before it returns, as after a release";
     EXPECT_TRUE(world.runUntil([&] { return zone.HeldItem == &cup; }, 2));
+
+    SceneObject& shelf = world.create("Shelf");
+    shelf.setPosition({1, 1, 1});
+    zone.ReleaseAll();
+    shelf.add<SnapZone>().GrabGrabbable(&cup, false);
+    world.run(1);
+    EXPECT_LT(distance(cup.object().position(), shelf.position()), 0.001f) << "the item stays where the player put it";
 }
 
 TEST_F(Mechanisms, GrabActionsHappenAtMostOnceInAFifthOfASecond) {
@@ -388,6 +395,12 @@ TEST_F(Mechanisms, CameraShakeRestoresCameraAndPlayer) {
     EXPECT_TRUE(isBack());
     shake.ShakeFor(0.5f, 0.1f);
     world.frames(3);
+    for (int i = 0; i < 5; ++i) {
+        world.frame(0);
+        EXPECT_LT(distance(eye.localPosition(), {0, 1.6f, 0}), 1e-5f) << "the view is still while the game is paused";
+    }
+    world.frames(3);
+    EXPECT_FALSE(isBack());
     eye.setActive(false);
     EXPECT_TRUE(isBack()) << "a camera that is disabled during a shake is restored";
     shake.ShakeFor(0.5f, 0.1f);

@@ -10,6 +10,7 @@
 #include "game/player/moving_platform.h"
 #include "game/player/player_teleport.h"
 #include "tests/game/mechanisms/range.h"
+#include "tests/support/full_hands.h"
 
 using namespace engine;
 using namespace Hestan;
@@ -264,6 +265,57 @@ TEST_F(Flight, JetsLiftThePlayerAndRestoreGravityAfterwards) {
     EXPECT_NEAR(player->position().y, ground, 0.05f);
 }
 
+// The player hangs from a rung with one hand and holds a jet in the other, or has a jet in each hand.
+TEST(Jets, KeepThePlayerAfloatTogetherWithOtherToolsAndHolds) {
+    for (bool isRung : {false, true}) {
+        SCOPED_TRACE(isRung ? "rung" : "jet");
+        FullHands w(72);
+        auto take = [&](FullHands::Side& side, SceneObject& object) {
+            side.item = object.get<Grabbable>();
+            side.item->BreakDistance = 0;
+            side.hand->ThisGrabber->GrabGrabbable(side.item, false, nullptr);
+            w.run(0.2);
+        };
+        auto addJet = [&](FullHands::Side& side) -> SceneObject& {
+            SceneObject& jet = w.world.box("Jet", side.anchor->position(), Vector3(0.05f), 0.3f);
+            jet.add<HandJet>();
+            jet.add<Grabbable>();
+            w.run(0.02);
+            return jet;
+        };
+        auto drop = [&](FullHands::Side& side) {
+            side.grip = 0;
+            w.run(0.2);
+            side.grip = 0.7f;
+            w.run(0.1);
+        };
+        auto& gravity = *w.player->inChildren<PlayerGravity>(true);
+        FullHands::Side &left = w.sides[0], &right = w.sides[1];
+        SceneObject& jet = addJet(right);
+        SceneObject* rung = nullptr;
+        if (isRung) {
+            Pose place{left.anchor->position()};
+            rung = &content().load<Template>("props/rung")->instantiate(w.world, nullptr, &place);
+            w.run(0.02);
+        }
+        take(left, isRung ? *rung : addJet(left));
+        for (FullHands::Side* first : {&right, &left}) {
+            take(right, jet);
+            EXPECT_FALSE(gravity.GravityEnabled);
+            jet.setActive(false);
+            w.run(0.1);
+            jet.setActive(true);
+            w.run(0.1);
+            EXPECT_FALSE(gravity.GravityEnabled) << "the jet was hidden for a moment";
+            drop(*first);
+            EXPECT_FALSE(gravity.GravityEnabled) << "one hand still holds on";
+        }
+        drop(right);
+        w.run(1);
+        EXPECT_TRUE(gravity.GravityEnabled);
+    }
+}
+
 // --- lights, liquid, reach
 
 TEST_F(Range, BladesEndAtWallsAndTorchesShineWhileTheTriggerIsPulled) {
@@ -285,7 +337,12 @@ TEST_F(Range, BladesEndAtWallsAndTorchesShineWhileTheTriggerIsPulled) {
     world.input->RightTrigger = 0;
     run(2);
     EXPECT_FALSE(laser.BladeTransform->isActiveSelf());
-    hand.release();
+    world.input->RightTrigger = 1;
+    run(1);
+    EXPECT_TRUE(laser.BladeTransform->isActiveSelf());
+    hand.release(); // with the trigger still pulled
+    run(2);
+    EXPECT_FALSE(laser.BladeTransform->isActiveSelf());
 
     SceneObject& torch = put("workshop/torch", {0, 1, -1});
     auto& light = *torch.get<Flashlight>()->SpotLight;
@@ -295,6 +352,11 @@ TEST_F(Range, BladesEndAtWallsAndTorchesShineWhileTheTriggerIsPulled) {
         world.frames(2, frame);
         EXPECT_EQ(light.isEnabled(), pulled > 0.2f) << pulled;
     }
+    world.input->RightTrigger = 0.8f;
+    world.frames(2, frame);
+    EXPECT_TRUE(light.isEnabled());
+    hand.release();
+    EXPECT_FALSE(light.isEnabled()) << "a dropped torch goes out, even if the finger leaves its trigger later";
 }
 TEST_F(Range, LiquidsComeToRestEvenAfterAPause) {
     SceneObject& bottle = world.create("Bottle");

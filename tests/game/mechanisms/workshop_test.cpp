@@ -474,6 +474,13 @@ TEST_F(Workshop, MarkersDrawJoinedLinesOfOneWidth) {
     auto more = world.all<LineRenderer>();
     EXPECT_EQ(more.size(), lines.size() + 1) << "the marker starts a new line after being lifted";
     EXPECT_EQ(more.back()->positions[0], more.back()->positions[1]);
+
+    pen.setActive(false); // hidden in the hand for a moment
+    world.run(0.1, frame);
+    pen.setActive(true);
+    touch(1, 0.015f);
+    world.run(0.1, frame);
+    EXPECT_EQ(world.all<LineRenderer>().size(), more.size() + 1);
 }
 
 TEST_F(Workshop, HandlesWithTheirOwnBodyReturnToTheirPlace) {

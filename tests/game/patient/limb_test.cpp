@@ -206,6 +206,36 @@ TEST_F(Limbs, FollowAnItemThatIsPinnedToThem) {
     EXPECT_EQ(scene.helper.hasCustomTarget, 0);
 }
 
+// One hand holds the patient's hand, the other one a cuff on it. Either may grab first and let go first.
+TEST_F(Limbs, FollowTheHandThatStillHoldsThemOrTheirItem) {
+    Grabbable& limb = *leftHand.transform->get<Grabbable>();
+    Grabbable& cuff = world.item("Cuff", leftHand.transform->toWorld({-0.1f, 0.16f, 0}), Vector3(0.05f));
+    cuff.AttachToGrabbable(&limb, ControllerHand::None, 5, true, leftHand.transform, PunctureType::Npc);
+    left.squeeze(0.7f), right.squeeze(0.7f); // neither grabs nor releases
+    auto take = [&](CaringHand& hand, Grabbable& item) {
+        hand.moveTo(item.object().position(), 0.5);
+        hand.grabber->GrabGrabbable(&item, false, nullptr);
+        world.run(0.2);
+        ASSERT_EQ(leftHand.customTarget, &hand.point);
+    };
+    for (bool limbFirst : {true, false})
+        for (bool dropsLimb : {true, false}) {
+            SCOPED_TRACE(format("{0} {1}", limbFirst, dropsLimb));
+            limbFirst ? take(left, limb) : take(right, cuff);
+            limbFirst ? take(right, cuff) : take(left, limb);
+            counter.hits.clear();
+            CaringHand &first = dropsLimb ? left : right, &last = dropsLimb ? right : left;
+            first.grabber->TryRelease();
+            world.run(0.2);
+            EXPECT_EQ(leftHand.customTarget, &last.point);
+            EXPECT_TRUE(counter.hits.empty()) << "the patient isn't jolted";
+            last.grabber->TryRelease();
+            world.run(0.2);
+            EXPECT_FALSE(leftHand.customTarget);
+            EXPECT_EQ(scene.helper.hasCustomTarget, 0);
+        }
+}
+
 TEST_F(Limbs, StayInTheHandWhenThePatientFalls) {
     ASSERT_TRUE(right.take(*leftHand.transform));
     right.target.move({-0.15f, 0.2f, 0.15f}, true);

@@ -340,6 +340,30 @@ TEST_F(Living, ManuallyAdvancedAnimatorsKeepTheirSpeed) {
     EXPECT_EQ(animator.updateMode, Animator::UpdateMode::Normal);
 }
 
+// Callbacks during a manual step may set parameters, which requests another step, or end the manual control.
+TEST_F(Living, CallbacksCanControlTheAnimatorThatTheyBelongTo) {
+    SceneObject& figure = create("Figure", {});
+    auto& animator = figure.add<Animator>();
+    animator.controller = loopingController(R"({"name": "sick", "kind": "Bool"})", "");
+    auto& control = figure.add<ManualAnimatorController>();
+    world.frames(1);
+    int calls = 0;
+    auto sets = animator.onIk.add([&](int) {
+        if (++calls < 100) control.SetAnimationParameter("sick", true);
+    });
+    world.frames(3);
+    EXPECT_LT(calls, 10);
+    EXPECT_TRUE(animator.getBool("sick"));
+    animator.onIk.removeKey(sets);
+    animator.onIk.add([&](int) {
+        bool isStep = animator.speed > 0;
+        if (isStep) control.SetManualControl(false);
+    });
+    world.frames(3);
+    EXPECT_FALSE(control.useManualControl);
+    EXPECT_EQ(animator.speed, 1);
+}
+
 TEST_F(Living, FrozenPatientsHopAlongTheirPath) {
     SceneObject& patient = create("Patient", {});
     auto& path = create("Path", {}).add<SplineContainer>();

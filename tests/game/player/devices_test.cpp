@@ -103,6 +103,40 @@ TEST_F(Devices, PlayersWhoWalkedAroundStayThereWhileTheyTakeTheHeadsetOff) {
     EXPECT_LT(distance(part("CenterEyeAnchor").position(), seen), 0.05f);
 }
 
+TEST_F(Devices, PlayersWhoPutTheHeadsetOnElsewhereStayWhereTheyWereAndLookTheSameWay) {
+    SceneObject& eye = part("CenterEyeAnchor");
+    auto putOn = [&](Vector3 at, Vector3 turn) -> InputDevice& {
+        InputDevice& headset = input.connect(InputDevice::Head, "device");
+        headset.set(Pose{at, euler(turn)});
+        run(0.1);
+        return headset;
+    };
+    Ref<InputDevice> headset = putOn({0.3f, 1.6f, 0.2f}, {20, 70, 0});
+    InputDevice& pad = input.connect(InputDevice::GameController, "pad");
+    const std::function<void(bool)> uses[] = {{},
+                                              [&](bool isDown) { input.report(Key::H, isDown); },
+                                              [&](bool isDown) {
+                                                  pad.set(Control::RightShoulder, isDown ? 1.0f : 0.0f);
+                                              }}; // nothing, a key, a game controller
+    for (auto& press : uses) {
+        Vector3 seen = eye.position(), ahead = eye.right();
+        input.disconnect(*headset);
+        run(0.5);
+        if (press) {
+            press(true);
+            run(0.1);
+            press(false);
+            EXPECT_NEAR(eyeHeight(), 1.65f, 0.001f);
+            EXPECT_LT(distance(eye.position() * Vector3(1, 0, 1), seen * Vector3(1, 0, 1)), 0.01f);
+            EXPECT_LT(angle(eye.right(), ahead), 1);
+        }
+        headset = putOn({-1.1f, 1.5f, 0.9f}, {0, 250, 0});
+        EXPECT_LT(distance(eye.position() * Vector3(1, 0, 1), seen * Vector3(1, 0, 1)), 0.01f);
+        EXPECT_LT(angle(eye.right(), ahead), 1);
+        EXPECT_NEAR(eyeHeight(), 1.5f, 0.001f);
+    }
+}
+
 TEST_F(Devices, HandsKeepTheirItemThroughAShortLossOfTracking) {
     connect(InputDevice::Head, {0, 1.6f, 0});
     InputDevice& device = connect(InputDevice::RightHand, {0.2f, 1.2f, 0.4f});
@@ -228,6 +262,39 @@ TEST_F(Devices, RigsDisabledDuringAFadeReturnWithAClearView) {
         EXPECT_EQ(darkness(), 0) << c.what;
     }
     EXPECT_EQ(fader.FadeInSpeed, usual);
+}
+
+TEST_F(Devices, ItemIsNotThrownWhenTheWindowLosesTheFocus) {
+    Grabber& grabber = *rig->inChildren<HestanPlayerController>()->rightHandPhysics->ThisGrabber;
+    Grabbable& item = world.item("Item", part("RightControllerAnchor").toWorld({0, 0, 0.05f}), Vector3(0.04f));
+    input.report(Key::E, true);
+    ASSERT_TRUE(world.runUntil([&] { return grabber.HoldingItem(); }, 0.5));
+    input.report(MouseButton::Right, true); // turns the view
+    for (int i = 0; i < 20; ++i) {
+        input.moveMouse({0, 0}, {40, 0});
+        world.frame(1 / 72.0f);
+    }
+    Vector3 start = item.object().position();
+    input.releaseAll();
+    world.setFocus(false);
+    run(1);
+    EXPECT_FALSE(grabber.HoldingItem());
+    EXPECT_LT(distance(item.object().position() * Vector3(1, 0, 1), start * Vector3(1, 0, 1)), 0.3f);
+}
+
+TEST_F(Devices, PlayersTeleportWhenTheyReleaseTheKeyButNotWhenTheWindowLosesTheFocus) {
+    rig->inChildren<LocomotionManager>(true)->ChangeLocomotion(LocomotionType::Teleport, false);
+    SceneObject& player = rig->inChildren<HestanPlayerController>()->object();
+    for (bool isFocused : {false, true}) {
+        Vector3 start = player.position();
+        input.report(Key::T, true);
+        run(0.5);
+        input.releaseAll();
+        world.setFocus(isFocused);
+        run(1);
+        EXPECT_EQ(distance(player.position(), start) > 0.5f, isFocused);
+        world.setFocus(true);
+    }
 }
 
 TEST_F(Devices, PlayersStayActiveWhenTheirLiftIsHidden) {

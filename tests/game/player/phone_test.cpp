@@ -1,12 +1,14 @@
 #include "game/player/center_raycast_interaction.h"
 #include "game/touch/virtual_joystick.h"
 
+#include "engine/graphics/camera.h"
 #include "engine/input/input.h"
 #include "engine/script/vm.h"
 #include "engine/ui/event_system.h"
 #include "engine/ui/image.h"
 #include "game/controls/screen_centre.h"
-#include "tests/support/test_world.h"
+#include "game/scripts/lua_manager.h"
+#include "tests/support/visit.h"
 
 using namespace engine;
 using Palmvane::Interaction::CenterRaycastInteraction;
@@ -142,4 +144,39 @@ TEST_F(CenterRaycastTest, ScriptsChooseTheTargetAmongTheHits) {
     EXPECT_FALSE(center.LastHitObject());
     EXPECT_EQ(events, "+far-far+near-near");
     for (auto& hit : center.raycastHits) EXPECT_FALSE(hit); // scripts must not see stale hits
+}
+
+TEST(Phone, PanelsStayInViewWhenThePhoneIsTurned) {
+    struct {
+        const char *visit, *opened, *open;
+        std::vector<const char*> corners;
+    } cases[] = {{"letter_phone", "Keyboard(Clone)/enter", "", {"1", "0", "caps", "enter"}},
+                 {"phone",
+                  "Phone(Clone)",
+                  "require('gameplay.pause'):open()\n"
+                  "engine.Find('Pause(Clone)/Quit'):GetComponent('engine.Button'):Press()",
+                  {"Quit(Clone)"}}};
+    for (auto& c : cases) {
+        PlayedVisit visit(c.visit);
+        visit.frameLength = 1 / 30.0f;
+        auto turn = [&](int width, int height) {
+            setScreenSize(width, height);
+            for (int i = 0; i < 5; ++i) visit.frame();
+        };
+        ASSERT_TRUE(visit.playUntil([&] { return Visit::Find(c.opened) != nullptr; }, 15)) << c.visit;
+        turn(2340, 1080);
+        Varnholt::LuaManager::Instance().SafeDoString(c.open);
+        for (auto [width, height] : {std::pair(1080, 2340), {2340, 1080}}) {
+            turn(width, height);
+            for (const char* name : c.corners) {
+                SceneObject& corner = *Visit::Find(name);
+                Vector2 size = corner.get<engine::Rectangle>() ? corner.get<engine::Rectangle>()->size() : Vector2(0);
+                for (float side : {-0.5f, 0.5f}) {
+                    Vector3 place = Camera::main()->worldToScreenPoint(corner.toWorld({size * side, 0}));
+                    EXPECT_TRUE((Rect{0, 0, float(width), float(height)}.contains(Vector2(place))))
+                        << name << " on " << width << 'x' << height;
+                }
+            }
+        }
+    }
 }

@@ -532,6 +532,8 @@ TEST_F(Rig, WalksAndJumpsAsARigidBody) {
         EXPECT_NEAR(top, 0.4f, 0.1f) << "the player jumps once, however long the button is held";
 
         InputDevice& headset = world.part<Input>().connect(InputDevice::Head, "headset");
+        headset.set(Pose{{0, 1.7f, 0}});
+        world.run(0.1, frame);
         headset.set(Pose{{0, 1.7f, 0}, euler(0, 90, 0)});
         world.run(0.5, frame);
         Vector3 start = place();

@@ -248,6 +248,8 @@ TEST_F(Examination, AnAttachPointHoldsOneAccessory) {
     EXPECT_TRUE(point.ShowRingHelper());
     snapZone("glasses_virtual").GrabGrabbable(second.get<Grabbable>(), true);
     EXPECT_TRUE(second.get<Grabbable>()->BAttachToGrabbable());
+    second.destroyNow();
+    EXPECT_TRUE(point.ShowRingHelper());
 
     int layer = point.object().layer();
     point.EnableRaycastHit(true);
@@ -344,6 +346,28 @@ TEST_F(Examination, AStethoscopePlaysTheSoundOfTheTouchedPart) {
     patient->destroyNow();
     world.run(0.2);
     EXPECT_TRUE(audio.playingCount() == 0) << "the sound continues without a patient";
+}
+
+// The player presses the chest piece 14 cm into a seated patient.
+TEST(PressedStethoscope, LiesStillInAGloveThatDoesNotTremble) {
+    PlayedVisit visit("regressions/patient_holds_still_under_a_stethoscope");
+    ASSERT_TRUE(visit.playUntil([&] { return visit.world.clock.time > 14.2; }, 20));
+    SceneObject* hand = visit.world.find("rightphysichand");
+    SceneObject* piece = visit.world.find("stethoscope_head");
+    ASSERT_TRUE(hand && piece && piece->get<Grabbable>()->BeingHeld);
+    SceneObject& glove = *hand->get<HandPhysics>()->HandModelOffset;
+    std::vector<Vector3> path;
+    Vector3 start = piece->position();
+    float tremble = 0, drift = 0; // metres
+    while (visit.world.clock.time < 15.8) {
+        visit.frame();
+        path.push_back(glove.position());
+        if (size_t n = path.size(); n > 2)
+            tremble = std::max(tremble, distance(path[n - 2], (path[n - 3] + path[n - 1]) * 0.5f));
+        drift = std::max(drift, distance(piece->position(), start));
+    }
+    EXPECT_LT(tremble, 0.0003f);
+    EXPECT_LT(drift, 0.004f) << "it may only move with the patient's breath";
 }
 
 TEST_F(Examination, TheTubeStaysInOnePiece) {

@@ -495,6 +495,36 @@ TEST_F(Needle, ScriptsAttachTheSyringeToALimbAndFreeIt) {
         }
 }
 
+// A needle between two limbs touches both.
+TEST_F(Needle, IsFixedToTheLimbThatItStillTouches) {
+    SceneObject& sensor = world.create("Sensor");
+    sensor.add<SphereCollider>().setTrigger(true);
+    sensor.get<SphereCollider>()->setRadius(0.01f);
+    sensor.add<Body>().setKinematic(true);
+    auto& pin = sensor.add<SyringeNeedle>();
+    pin.syringeControll = shots;
+    std::vector<SceneObject*> limbs;
+    for (const char* name : {"Upper arm", "Forearm"}) {
+        limbs.push_back(&world.box(name, Vector3(0), Vector3(0.02f), 3));
+        limbs.back()->setLayer(Layers::number("Ragdoll"));
+        limbs.back()->get<Body>()->setKinematic(true);
+        limbs.back()->add<Grabbable>();
+        world.frames(3, frame);
+    }
+    for (SceneObject* left : {limbs[1], limbs[0]}) {
+        SceneObject* touched = left == limbs[0] ? limbs[1] : limbs[0];
+        left->setPosition({1, 0, 0});
+        world.frames(3, frame);
+        EXPECT_TRUE(pin.bCanPluginNpc());
+        pin.FixJoinTheTrigger();
+        EXPECT_TRUE(pin.bPluginNpc());
+        EXPECT_EQ(tool.attachToGrabbable, touched->get<Grabbable>());
+        pin.ReleaseFixJoinTheTrigger();
+        left->setPosition(Vector3(0));
+        world.frames(3, frame);
+    }
+}
+
 // --- injections
 
 // The patient moves before the trigger is read, but the needle follows only at the end of the frame.
@@ -583,6 +613,10 @@ TEST_F(Needle, AnInjectionEmptiesTheInsertedBottle) {
     world.run(1, frame);
     EXPECT_EQ(liquid.liquidRenderer->level, 1) << "a removed bottle keeps its liquid";
     EXPECT_EQ(shots.HeldBottle(), bottle.get<PotionBottle>());
+    seat.GrabGrabbable(bottle.get<Grabbable>(), true);
+    EXPECT_EQ(said(), "a");
+    bottle.destroyNow();
+    EXPECT_EQ(press(), "1n") << "the bottle has disappeared from the syringe";
     shots.MustChamberRounds = true, shots.BulletInChamber = false;
     EXPECT_EQ(press(), "2");
 }
@@ -597,6 +631,8 @@ TEST(FluidFillController, StopsAtItsTargetLevel) {
     fill.OnFinishEvent.add([&] { ++finished; });
     fill.ClearLiquid();
     EXPECT_EQ(cleared, 1);
+    world.frames(100, 0);
+    EXPECT_EQ(glass.get<Liquid>()->level, 0.755f) << "the game is paused";
     world.frames(100);
     EXPECT_EQ(finished, 1);
     fill.RecoverLiquid(false);

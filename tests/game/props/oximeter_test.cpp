@@ -174,6 +174,22 @@ TEST_F(Ward, TheOximeterShutsDownWheneverItIsPulledOff) {
     tool->setActive(true);
     world.run(3.2);
     EXPECT_EQ(oximeter->State(), State::Running) << "it is still on the finger";
+    tool->setActive(false); // scripts put it away while it is on
+    item->DetachFromGrabbable(true);
+    tool->setParent(nullptr);
+    tool->setActive(true);
+    EXPECT_TRUE(isDark());
+    left->GrabGrabbable(item, true);
+    world.run(3.2);
+    EXPECT_EQ(oximeter->State(), State::Running);
+}
+
+TEST_F(Ward, ScriptsCanSwitchTheOximeterOffInsteadOfReading) {
+    vm.run("tool.LuaGetOximeterData = function() tool:ShutDown(true) return reading end");
+    left->GrabGrabbable(item, true);
+    world.run(3.5);
+    EXPECT_EQ(oximeter->State(), State::Shutdown);
+    EXPECT_TRUE(isDark());
 }
 
 TEST_F(Ward, ScriptsCanRefuseAFingerAndAreAskedOncePerDrop) {

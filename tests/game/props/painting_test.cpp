@@ -76,6 +76,13 @@ TEST(Painting, APenIsHeardOnlyWhileItWrites) {
         moveTipTo({-0.05f, 0.805f, 0}, 0.3);
         moveTipTo({0.05f, 0.805f, 0}, 0.3);
         EXPECT_TRUE(isHeard() && hasWritten() && helper.AlreadySigned());
+        world.run(1, 1 / rate);
+        hasWritten();
+        world.clock.scale = 0; // the hand moves on, for example to point at a menu
+        moveTipTo({0.05f, 0.805f, -0.05f}, 0.3);
+        EXPECT_FALSE(isHeard());
+        EXPECT_FALSE(hasWritten());
+        world.clock.scale = 1;
         moveTipTo({0.05f, 0.9f, 0}, 0.3);
         hasWritten();
         moveTipTo({-0.05f, 0.9f, 0.05f}, 0.3);

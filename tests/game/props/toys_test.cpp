@@ -55,6 +55,13 @@ TEST_F(Toys, TheMouthOpensForFoodChewsOnceAndClosesWhenItIsReleased) {
     EXPECT_EQ(events, "open close ");
     EXPECT_FALSE(own.ignores(skull));
     hand.grab();
+    ASSERT_TRUE(item.BeingHeld);
+    hand.moveTo({0, 0, -1}, 0.5);
+    events = "open close ";
+    world.clock.scale = 0;
+    hand.moveTo({0, 0, 0}, 0.5);
+    EXPECT_EQ(events, "open close ") << "the game is paused";
+    world.clock.scale = 1;
     hand.moveTo({0, 0, 0}, 0.5);
     world.run(0.3);
     EXPECT_EQ(events, "open close open chew ");

@@ -66,6 +66,12 @@ TEST_F(Surgery, AStuckItemComesOutWhenTheHandHasPulledFarEnough) {
         tweezers.clampRaycaster->TryPullOut(); // a second call has no effect
         EXPECT_TRUE(pullable._isPulling);
         player.run(0.05);
+        player.world.clock.scale = 0; // the hand points at a menu while the game is paused
+        moveBy({0, 0.1f, 0}, 0.3f);
+        moveBy({0, -0.1f, 0}, 0.3f);
+        player.world.clock.scale = 1;
+        EXPECT_TRUE(pullable._isPulling) << name;
+        player.run(0.05);
         Vector3 at = tool.object().position() - item.position();
         item.parent()->setPosition({0, 0, -0.3f}); // the patient moves
         moveBy({0, 0.02f, 0}, 0.3f);
@@ -92,6 +98,25 @@ TEST_F(Surgery, AStuckItemComesOutWhenTheHandHasPulledFarEnough) {
         tweezers.UpdateClampingValue(0);
         moveBy({-0.1f, -0.14f, 0}, 0.5f);
     }
+}
+
+// Scripts tidy up an item that was pulled out earlier.
+TEST_F(Surgery, AnItemOnTheFloorDoesNotCloseTheArmsWhenItDisappears) {
+    Ref<SceneObject> first = stuck("splinter").object();
+    tweezers.clampRaycaster->TryPullOut();
+    moveBy({0, 0.04f, 0}, 0.3f);
+    tweezers.TryReleaseByGrabber();
+    player.run(0.7);
+    stuck("splinter");
+    tweezers.clampRaycaster->TryPullOut();
+    tweezers.UpdateClampingValue(1);
+    player.run(0.1);
+    ASSERT_TRUE(tweezers.KeepMouseOpen);
+    float opening = arm("tweezers_left");
+    first->destroyNow();
+    player.run(0.1);
+    EXPECT_TRUE(tweezers.KeepMouseOpen);
+    EXPECT_NEAR(arm("tweezers_left"), opening, 0.01f);
 }
 
 TEST_F(Surgery, WalkingOrTurningAwayPullsToo) {
@@ -327,8 +352,14 @@ TEST(NasalSwab, GoesInSlidesAndComesOutTwice) {
         EXPECT_EQ(vm.global("times"), Value(round));
         EXPECT_TRUE(item.BeingHeld);
         EXPECT_TRUE(passesThrough());
-        Vector3 at = bone->toLocal(object.position());
-        hand.moveTo(hand.target.position() + Vector3(0, 0.1f, 0), 0.2);
+        Vector3 at = bone->toLocal(object.position()), place = hand.target.position();
+        world.run(1);
+        world.clock.scale = 0; // the hand points at a menu while the game is paused
+        hand.moveTo(place - Vector3(0, 0.5f, 0), 0.3);
+        hand.moveTo(place, 0.3);
+        world.clock.scale = 1;
+        ASSERT_TRUE(swab.wasInsert()) << round;
+        hand.moveTo(place + Vector3(0, 0.1f, 0), 0.2);
         world.run(3);
         EXPECT_NEAR(length(bone->toLocal(object.position()) - at), 0.03f, 0.004f) << "the maximum depth";
         hand.moveTo(hand.target.position() - Vector3(0, 0.35f, 0), 0.3);

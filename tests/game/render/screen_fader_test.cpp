@@ -78,3 +78,26 @@ TEST_F(FaderTest, UncoversTheViewInANewScene) {
     world.run(0.75);
     EXPECT_EQ(level(), 0);
 }
+
+// Two scene changes in quick succession, and a scene that arrives in the middle of a fade.
+TEST_F(FaderTest, CoversEveryNewSceneForTheWholeDelay) {
+    auto load = [&] { world.onSceneLoaded.raise(world.create("Scene")); };
+    for (float pause : {0.6f, 1.2f}) { // the previous scene is still covered, or just appearing
+        load();
+        world.run(pause);
+        load();
+        world.run(0.9);
+        EXPECT_EQ(level(), 1) << pause;
+        world.run(0.75);
+        EXPECT_EQ(level(), 0);
+    }
+    listen();
+    fader.DoFadeIn();
+    world.run(0.5);
+    load();
+    world.run(0.1);
+    EXPECT_EQ(level(), 1);
+    EXPECT_EQ(calls(), 1);
+    world.run(1.5);
+    EXPECT_EQ(level(), 0);
+}

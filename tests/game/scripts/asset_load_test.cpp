@@ -71,6 +71,45 @@ TEST_F(AssetLoad, ChangingTheSceneCoversTheViewAndCallsBackOnce) {
     EXPECT_TRUE(world.find("Bed"));
 }
 
+// A player presses two buttons quickly, or the same one twice.
+TEST_F(AssetLoad, OnlyTheLastChosenSceneIsLoaded) {
+    content().put("scenes/Hall", Template::parse(R"({"roots": [{"name": "Door"}]})", "scenes/Hall"));
+    AssetLoadExtension::UseSceenFader = true;
+    world.create("Boot").survivesScenes = true;
+    std::string loaded;
+    for (std::string scene : {"Ward", "Hall", "Hall"}) {
+        AssetLoadExtension::LoadSceneAsync(
+            "scenes/" + scene, 0, [&loaded, scene] { loaded += scene; }, true);
+        world.run(0.2);
+    }
+    AssetLoadExtension::LoadSceneAsync(
+        "scenes/Ward", 1, [&] { loaded += " and Ward"; }, true);
+    world.run(1);
+    EXPECT_EQ(loaded, "Hall and Ward");
+    EXPECT_TRUE(world.find("Door") && world.find("Bed"));
+}
+
+// A menu starts the change of scenes, and closes before the view is covered.
+TEST_F(AssetLoad, TheViewClearsIfTheChangeIsInterrupted) {
+    SceneObject& eye = world.create("Eye");
+    eye.add<Camera>();
+    eye.add<Hestan::ScreenFader>();
+    Vm vm;
+    world.create("Menu").add<DontDestroyObject>();
+    vm.run(R"(
+        AssetLoadExtension.UseSceenFader = true
+        engine.Find("Menu"):GetComponent("DontDestroyObject"):StartRoutine(
+            AssetLoadExtension.FadeThenLoadScene("scenes/Ward", 0, nil, true))
+    )");
+    world.run(0.3);
+    EXPECT_TRUE(eye.child("ScreenFader")->isActive());
+    world.find("Menu")->destroyNow();
+    world.run(1);
+    EXPECT_FALSE(eye.child("ScreenFader")->isActive());
+    AssetLoadExtension::LoadSceneAsync("scenes/Ward", 0, nullptr, true);
+    world.run(0.2); // and the player closes the game
+}
+
 TEST_F(AssetLoad, ScriptsLoadAndReleaseAssets) {
     Vm vm;
     vm.run(R"(

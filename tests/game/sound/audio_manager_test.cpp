@@ -291,3 +291,20 @@ TEST(LipSyncAudioBridge, TheMouthFollowsTheVoice) {
     EXPECT_TRUE(world.audio.master().effects.empty());
     EXPECT_FALSE(lips.analysis);
 }
+
+TEST(AudioManager, ShowsMarkersInTheNextSceneToo) {
+    Clinic world;
+    AudioManager& manager = AudioManager::Instance();
+    manager.showVisualizer = true;
+    manager.audioVisualizer = Template::parse("{}", "Marker");
+    manager.visualizerCount = 1;
+    for (int scene = 0; scene < 2; ++scene) {
+        manager.ShowPosition(Vector3(1, 2, 3));
+        SceneObject* marker = world.find("Marker(Clone)");
+        ASSERT_TRUE(marker) << scene;
+        EXPECT_EQ(marker->position(), Vector3(1, 2, 3));
+        world.run(0.5);
+        EXPECT_TRUE(marker->isActive());
+        marker->destroyNow(); // together with its scene
+    }
+}

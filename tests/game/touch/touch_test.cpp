@@ -67,6 +67,11 @@ TEST_F(TouchTest, EveryStartEventHasItsEndEvent) {
              down(0, {100, 100}), world.run(0.4), lift(0);
          },
          "began 0 world ended 0"},
+        {"interrupted, for example by an incoming call",
+         [&] {
+             down(0, {100, 100}), world.run(0.2), input.releaseAll();
+         },
+         "began 0 world ended 0"},
         {"held still",
          [&] {
              down(0, {100, 100}), world.run(0.6), lift(0);

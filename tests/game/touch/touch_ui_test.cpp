@@ -32,15 +32,16 @@ struct TouchUi : testing::Test {
             {&handler.OnDragStart, "drag "}, {&handler.OnDragUpdate, "move "}, {&handler.OnDragEnd, "drop "}};
         for (auto& [event, name] : placed) event->add([this, name = std::string(name)](Vector2) { events += name; });
     }
-    // Plays actions and returns the events: d finger down, u up, b begins a drag after 40 pixels, c after 10 pixels, m
-    // drags further; a digit waits for that many tenths of a second.
+    // Plays actions and returns the events: d finger down, u up, x interrupted, b begins a drag after 40 pixels, c
+    // after 10 pixels, m drags further; a digit waits for that many tenths of a second.
     std::string play(UIClickHandler& handler, const char* actions) {
         events.clear();
         finger.position = {100, 100};
         for (const char* s = actions; *s; ++s) {
             if (*s >= '0' && *s <= '9') world.run((*s - '0') * 0.1, 0.01f);
             if (*s == 'd') handler.OnPointerDown(finger);
-            if (*s == 'u') handler.OnPointerUp(finger), handler.OnEndDrag(finger);
+            finger.isCanceled = *s == 'x';
+            if (*s == 'u' || *s == 'x') handler.OnPointerUp(finger), handler.OnEndDrag(finger);
             if (*s == 'b' || *s == 'c') finger.position.x += *s == 'b' ? 40 : 10, handler.OnBeginDrag(finger);
             if (*s == 'm') finger.position.x += 40, handler.OnDrag(finger);
         }
@@ -59,6 +60,7 @@ TEST_F(TouchUi, ButtonsDistinguishTapsLongPressesAndDrags) {
             const char *actions, *expected;
         } cases[] = {{"d1u2", ""},
                      {"d1u4", "click "},
+                     {"d1x5", ""},
                      {"d1u1d1u5", "double "},
                      {"d1u1d0u0d0u5", "double click "},
                      {"d9", "long "},

@@ -282,6 +282,11 @@ TEST_F(Lists, AFingerTurnsThePagesOfTheAchievements) {
     world.run(0.5);
     EXPECT_EQ(pages.CurrentIndex, 1);
     EXPECT_NEAR(content.get<engine::Rectangle>()->anchoredPosition().x, 295, 0.1f) << "it stops between two pages";
+    tip.setPosition({0, 0, 0});
+    world.run(0.1);
+    content.destroyNow(); // the player leaves the room during a stroke
+    box.setEnabled(false);
+    EXPECT_EQ(world.logged("is missing"), 0u);
 }
 
 TEST_F(Lists, LongTextsScrollToTheirEnd) {
