@@ -12,7 +12,7 @@ void FingerScroll::onStart() {
 }
 
 void FingerScroll::onDisable() { // a disabled component isn't notified when the finger leaves
-    touchingFinger = nullptr;
+    leave();
     scrollVelocity = Vector2(0);
 }
 
@@ -60,9 +60,13 @@ void FingerScroll::follow(Vector3 point) {
 }
 
 void FingerScroll::onTriggerExit(Collider& other) {
-    if (!touchingFinger || &other.object() != &touchingFinger->object()) return;
-    touchingFinger = nullptr;
-    if (isActive() && ScrollContent) end(); // the content is gone when the player leaves the room
+    if (touchingFinger && &other.object() == &touchingFinger->object()) leave();
+}
+
+// Also called when the panel is closed, otherwise it would later appear between two pages.
+void FingerScroll::leave() {
+    bool wasTouched = std::exchange(touchingFinger, nullptr);
+    if (wasTouched && ScrollContent && !object().isBeingDestroyed()) end();
 }
 
 // --- the content

@@ -40,6 +40,7 @@ protected:
 
 private:
     void touch(engine::Collider& other);
+    void leave();
     void follow(engine::Vector3 point);
     void coast(); // continues scrolling after the finger has left, with decreasing speed
     const int axis;

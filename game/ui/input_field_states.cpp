@@ -12,7 +12,11 @@ void HidePlaceholder::onStart() {
 void HidePlaceholder::OnPointerClick(PointerEvent&) {
     if (placeholderText) placeholderText->setText("");
 }
-void HidePlaceholder::OnDeselect(UiEvent&) {
+void HidePlaceholder::OnDeselect(UiEvent&) { show(); }
+void HidePlaceholder::onDisable() { // a closed panel isn't notified when the field loses the selection
+    if (placeholderText && placeholderText->text().empty()) show();
+}
+void HidePlaceholder::show() {
     if (placeholderText && input && input->text().empty()) placeholderText->setText(text);
 }
 

@@ -14,6 +14,10 @@ public:
     void OnPointerClick(engine::PointerEvent&) override;
     void OnDeselect(engine::UiEvent&) override;
     void onStart() override;
+    void onDisable() override;
+
+private:
+    void show();
 };
 
 // Sets the text colour of an input field: at rest, under a pointer, and while the player types, also on a keyboard in

@@ -49,7 +49,7 @@ function app:enter(scene)
     if engine.IsAlive(former) then GameUtility.Destroy(former) end -- immediately, otherwise the modules would find its objects
     self:place_player()
     self:load_room(scene:match("[^/]+$"))
-    self:tell("enter", scene)
+    self:tell_while(function() return self.scene == made end, "enter", scene) -- a module may enter another scene
 end
 
 function app:place_player()
@@ -84,9 +84,13 @@ function app:leave_room()
 end
 
 -- Calls the function `what` of the shared modules and of the room, if they have it.
-function app:tell(what, ...)
-    for _, part in ipairs(self.parts) do self:call(part, what, ...) end
-    if self.room then self:call(self.room, what, ...) end
+function app:tell(what, ...) self:tell_while(function() return true end, what, ...) end
+-- Ends as soon as `goes_on()` returns false, because one of the modules may change the scene for the others.
+function app:tell_while(goes_on, what, ...)
+    for _, part in ipairs(self.parts) do
+        if goes_on() then self:call(part, what, ...) end
+    end
+    if self.room and goes_on() then self:call(self.room, what, ...) end
 end
 -- Logs errors, so that the other modules are still called.
 function app:call(part, what, ...)
@@ -95,13 +99,9 @@ function app:call(part, what, ...)
     if not done then Varnholt.Logger.LogError(what .. ": " .. tostring(why)) end -- an error can be any value
 end
 
--- Like `tell`, but only while the scene is running: its objects start in the frame after `enter`, and are destroyed when the
--- scripts end. An update may itself enter a scene or end the scripts, so this is checked before each call.
+-- Only while the scene is running: its objects start in the frame after `enter`, and are destroyed when the scripts end.
 function app:update_modules(what, seconds)
-    for _, part in ipairs(self.parts) do
-        if self.is_running then self:call(part, what, seconds) end
-    end
-    if self.is_running and self.room then self:call(self.room, what, seconds) end
+    self:tell_while(function() return self.is_running end, what, seconds)
 end
 function app:update(seconds)
     self.timers:update(seconds)

@@ -21,10 +21,7 @@ function food:serve(name, colour, eaten)
     local thing = engine.Find(name)
     local meal, original, grabbable = thing:GetComponent("FeedController"), thing:GetComponent("RecordGrabbablepos"), thing:GetComponent("Hestan.Grabbable")
     meal:InitCallBack(function() self.wanted[name] = true end, function() self.wanted[name] = nil end, function()
-        self.wanted[name], self.chewing, self.bites = nil, CHEWING, self.bites + 1
-        AudioManager.Instance:Play("event:/gameplay/bite", self.room.mouth, AudioManager.PlayMode.Single)
-        self.crumbs:GetComponent("engine.ParticleEffect").startColor = colour
-        self.crumbs:SetActive(true)
+        self.wanted[name] = nil
         local holder = grabbable:GetPrimaryGrabber()
         if holder then grabbable:DropItem(holder) end
         thing:SetActive(false)
@@ -33,6 +30,11 @@ function food:serve(name, colour, eaten)
             meal:Recover()
             original:OnReset()
         end)
+        if not engine.IsAlive(self.crumbs) then return end -- the patient was replaced while the food flew to their mouth
+        self.chewing, self.bites = CHEWING, self.bites + 1
+        AudioManager.Instance:Play("event:/gameplay/bite", self.room.mouth, AudioManager.PlayMode.Single)
+        self.crumbs:GetComponent("engine.ParticleEffect").startColor = colour
+        self.crumbs:SetActive(true)
         eaten()
     end)
     grabbable.OnReleaseEvent:add(function()

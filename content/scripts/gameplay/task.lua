@@ -37,7 +37,14 @@ function task:close()
     app.timers:cancel(self.hide_timer)
     if engine.IsAlive(self.card) then GameUtility.Destroy(self.card) end
 end
-task.pause = task.close
+-- The menu hides a card that the player may not have read yet, so it is shown again afterwards.
+function task:pause()
+    self.is_unread = engine.IsAlive(self.card)
+    self:close()
+end
+function task:resume()
+    if self.is_unread then self.told = nil end
+end
 task.dispose = task.close
 
 return task

@@ -54,6 +54,11 @@ TEST(Sample, LeavingASceneRemovesAllItsObjects) {
     host.SafeDoString("came_back = not pcall(app.enter, app, 'scenes/damaged') and app.room.patient ~= nil");
     EXPECT_TRUE(host.LuaEnv()->global("came_back").flag());
     EXPECT_EQ(rootNames(), before);
+    // A module that all scenes share, for example one that leads new players to another room.
+    host.SafeDoString(R"(
+        table.insert(app.parts, 1, { enter = function(_, scene) if scene == 'scenes/letter' then app:enter('scenes/clinic') end end })
+        app:enter('scenes/letter'))");
+    EXPECT_EQ(rootNames(), before);
     host.Restart();
     EXPECT_EQ(rootNames(), before);
 

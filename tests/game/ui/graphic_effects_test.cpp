@@ -199,4 +199,9 @@ TEST_F(Effects, AnInputFieldShowsItsState) {
     other.Select();
     world.frames(1);
     EXPECT_EQ(name.textComponent->color(), state.normalTextColor);
+
+    world.click({400, 500});
+    name.object().setActive(false); // the panel is closed while the field is selected
+    name.object().setActive(true);
+    EXPECT_EQ(hint.text(), "your name");
 }

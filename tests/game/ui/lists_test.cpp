@@ -270,6 +270,18 @@ TEST_F(Lists, AFingerTurnsThePagesOfTheAchievements) {
     stroke(-0.1f, 0.1f);
     EXPECT_EQ(pages.CurrentIndex, 2);
     EXPECT_TRUE(controller.IsViewingAchievements());
+    for (int i = 0; i <= 4; ++i) {
+        tip.setPosition({-0.02f * float(i), 0, 0});
+        world.frames(1, 0.02f);
+    }
+    EXPECT_GT(content.get<engine::Rectangle>()->anchoredPosition().x, 20);
+    panel.setActive(false); // while the finger is on the board
+    tip.setPosition({0, 0, 1});
+    world.run(0.1);
+    panel.setActive(true);
+    world.run(0.5);
+    EXPECT_EQ(pages.CurrentIndex, 1);
+    EXPECT_NEAR(content.get<engine::Rectangle>()->anchoredPosition().x, 295, 0.1f) << "it stops between two pages";
     tip.setPosition({0, 0, 0});
     world.run(0.1);
     content.destroyNow(); // the player leaves the room during a stroke

@@ -49,7 +49,7 @@ function pen:wash()
 end
 
 function pen:write(touched)
-    if touched.tag == "SignArea" then
+    if touched == self.form then
         self.time_since_stroke = 0
     elseif touched.layer == LIMB and not self.room:is_frozen() then
         self:scribble(touched)
@@ -120,6 +120,7 @@ function pen:update(seconds)
     if self.time_since_stroke < LIFTED then return end
     self.time_since_stroke, self.signed = nil, self.signed + 1
     self.form:GetComponent("PaperHelper"):Disappear()
+    self.form = nil -- the pen may still write on it meanwhile
     self.room:feel("smile", 2)
     AudioManager.Instance:Play("event:/ui/common/coin", nil, AudioManager.PlayMode.Single)
     self.next = app.timers:after(1.5, function() self:lay_form() end)
