@@ -176,7 +176,7 @@ void Physics::Inside::attach(ColliderState& c) {
 void Physics::Inside::attachBelow(SceneObject& object) {
     object.visit([&](SceneObject& o) {
         if (auto found = objectParts.find(&o); found != objectParts.end())
-            for (ColliderState* c : found->second.colliders) attach(*c);
+            for (ColliderState* c : std::vector(found->second.colliders)) attach(*c); // listeners may change the list
     });
 }
 
