@@ -274,6 +274,13 @@ TEST_F(Mechanisms, ItemsReturnToTheirSnapZoneUnlessItIsOccupied) {
     right.release();
     world.run(0.3);
     EXPECT_FALSE(cup.object().get<Body>()->usesGravity()) << "the item floats on its way back";
+    right.grabber->GrabGrabbable(&cup, false, nullptr); // caught on its way
+    right.squeeze(0.7f);
+    world.frames(3);
+    EXPECT_FALSE(cup.object().get<Body>()->usesGravity()) << "the hand carries the item's weight";
+    right.release();
+    EXPECT_TRUE(cup.object().get<Body>()->usesGravity());
+    world.run(0.3);
     zone.GrabGrabbable(&other, false);
     world.frames(2);
     EXPECT_TRUE(cup.object().get<Body>()->usesGravity()) << "the item must not float permanently";
