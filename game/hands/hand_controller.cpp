@@ -81,7 +81,7 @@ void HandController::OnGrabChange(SceneObject* newlyHeldObject) {
             DisablePoseBlender();
             if (!handPoser) break;
             handPoser->CurrentPose = item->SelectedHandPose;
-            handPoser->OnPoseChanged(); // the poser itself doesn't notice when the same pose returns
+            handPoser->OnPoseChanged(); // the poser ignores a pose with the previous one's name
             break;
         case HandPoseType::AutoPoseOnce: EnableAutoPoser(false); break;
         case HandPoseType::AutoPoseContinuous: EnableAutoPoser(true); break;

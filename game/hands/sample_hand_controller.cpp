@@ -95,7 +95,7 @@ void SampleHandController::DoHeldItemPose() { // only once after each grab
     if (autoPoser) autoPoser->setEnabled(automatic);
     if (handPoser) {
         handPoser->CurrentPose = automatic ? nullptr : HeldObject->EquipHandPose;
-        handPoser->OnPoseChanged(); // the poser itself doesn't notice when the same pose returns
+        handPoser->OnPoseChanged(); // the poser ignores a pose with the previous one's name
     }
     if (!automatic) return;
     autoPoser->UpdateContinuously = true;

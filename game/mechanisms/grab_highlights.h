@@ -30,7 +30,7 @@ private:
     enum class Reach { Near, Remote };
     void becomeCandidate(Reach reach, ControllerHand hand);
     void endCandidacy(Reach reach, ControllerHand hand);
-    std::set<std::pair<Reach, ControllerHand>> candidateFor; // the highlight ends when the last hand has left
+    std::set<std::pair<Reach, ControllerHand>> candidateFor; // hands; the highlight ends with the last one
 };
 
 class GrabbableHighlight : public HighlightListener {
