@@ -184,7 +184,10 @@ template <class Call> void Physics::Inside::eachCollider(const SceneObject& obje
 }
 
 void Physics::Inside::attachBelow(SceneObject& object) {
-    object.visit([&](SceneObject& o) { eachCollider(o, [&](ColliderState& c) { attach(c); }); });
+    object.visit([&](SceneObject& o) {
+        if (auto found = objectParts.find(&o); found != objectParts.end())
+            for (ColliderState* c : std::vector(found->second.colliders)) attach(*c); // listeners may change the list
+    });
 }
 
 void Physics::Inside::recreateProxy(ColliderState& c) {

@@ -44,7 +44,7 @@ void Grabbable::take(Grabber& grabbedBy, bool forceEnable, GrabPoint* specifiedP
     bool wasHeld = GetPrimaryGrabber();
     if (!wasHeld) OldParent = object().parent();
     BeingHeld = true;
-    if (!wasHeld && grabbedBy.IsProp && !IsSnapZoneProxy) BeingHeldByProp = true;
+    if (!wasHeld) BeingHeldByProp = grabbedBy.IsProp && !IsSnapZoneProxy;
     LastGrabTime = world().clock.time;
     if (!wasHeld) {
         ++grabCount;

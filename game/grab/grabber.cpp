@@ -284,7 +284,8 @@ bool Grabber::startRemoteGrab(Grabbable& item) {
 }
 
 void Grabber::resetFlyingGrabbable() {
-    if (Ref<Grabbable> flying = std::exchange(flyingGrabbable, nullptr); flying && !flying->BeingHeld)
+    // The other hand may have pulled the item to itself since.
+    if (Ref<Grabbable> flying = std::exchange(flyingGrabbable, nullptr); flying && flying->FlyingToGrabber() == this)
         flying->ResetGrabbing();
     flyingTime = 0;
 }

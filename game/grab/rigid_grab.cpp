@@ -59,6 +59,7 @@ void RigidGrab::OnGrabEvent(SceneObject* point, bool switchHand) {
     if (!heldGrabber && grabbable) heldGrabber = grabbable->GetPrimaryGrabber();
     Ref<SceneObject> former = std::exchange(grabPoint, Ref<SceneObject>(point));
     logInfo("{0}, Grab point is in '{1}'", object().name(), point->name());
+    point->survivesScenes = point->root().survivesScenes; // otherwise a change of scenes would destroy the hand's point
     point->setParent(nullptr);
     SceneObject* from = switchHand && former ? former.get() : place;
     if (from) point->setPose(from->pose());

@@ -79,7 +79,9 @@ void HandController::OnGrabChange(SceneObject* newlyHeldObject) {
             if (!item->SelectedHandPose) break;
             EnableHandPoser();
             DisablePoseBlender();
-            if (handPoser) handPoser->CurrentPose = item->SelectedHandPose;
+            if (!handPoser) break;
+            handPoser->CurrentPose = item->SelectedHandPose;
+            handPoser->OnPoseChanged(); // the poser ignores a pose with the previous one's name
             break;
         case HandPoseType::AutoPoseOnce: EnableAutoPoser(false); break;
         case HandPoseType::AutoPoseContinuous: EnableAutoPoser(true); break;

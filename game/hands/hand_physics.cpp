@@ -70,8 +70,7 @@ void HandPhysics::onStart() {
         for (auto& theirs : other->handColliders)
             for (auto& own : handColliders)
                 if (other != this && theirs) own->ignore(*theirs);
-    priorParent = object().parent();
-    if (priorParent) priorParent->add<HandTether>().hand = this;
+    if (SceneObject* controller = object().parent()) controller->add<HandTether>().hand = this;
     object().survivesScenes = object().root().survivesScenes;
     object().setParent(nullptr); // from now on only physics moves the hand
     lastPosition = object().position();
@@ -103,6 +102,10 @@ void HandPhysics::onEnable() {
 }
 
 void HandPhysics::onDisable() {
+    if (rigid) { // otherwise the hand would drift away
+        rigid->setVelocity(Vector3(0));
+        rigid->setAngularVelocity(Vector3(0));
+    }
     removeColliderCopies(); // another hand may take over the held item
     if (ThisGrabber) {
         ThisGrabber->onAfterGrabEvent.remove(*this, &HandPhysics::OnAfterGrabEvent);

@@ -93,7 +93,10 @@ void SampleHandController::DoHeldItemPose() { // only once after each grab
     if (HeldObject->poseType != PoseType::HandPose && !(automatic && autoPoser)) return;
     if (handAnimator) handAnimator->setEnabled(false);
     if (autoPoser) autoPoser->setEnabled(automatic);
-    if (handPoser) handPoser->CurrentPose = automatic ? nullptr : HeldObject->EquipHandPose;
+    if (handPoser) {
+        handPoser->CurrentPose = automatic ? nullptr : HeldObject->EquipHandPose;
+        handPoser->OnPoseChanged(); // the poser ignores a pose with the previous one's name
+    }
     if (!automatic) return;
     autoPoser->UpdateContinuously = true;
     cancelCalls("DisableContinousAutoPose");

@@ -77,7 +77,9 @@ void Damageable::respawn() {
     Health = startingHealth;
     showBroken(false);
     if (!isAlive()) return;
-    if (rigid) rigid->setKinematic(initialWasKinematic);
+    auto* item = object().get<Grabbable>();
+    bool isFixed = item && (item->isInZone() || item->attachToGrabbable); // otherwise the item would fall out
+    if (rigid) rigid->setKinematic(initialWasKinematic || isFixed);
     onRespawn.raise();
     if (isAlive() && OnRespawn) guarded("a respawn listener", OnRespawn);
     if (isAlive() && spawned) spawned->destroyAfter(3);

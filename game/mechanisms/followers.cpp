@@ -129,14 +129,14 @@ void GrabbableBezierLine::OnGrab(Grabber* grabber) {
 void GrabbableBezierLine::OnBecomesClosestGrabbable(Grabber* grabber) {
     if (HighlightOnGrabbable) show(grabber);
 }
-void GrabbableBezierLine::OnNoLongerClosestGrabbable(Grabber*) {
-    if (HighlightOnGrabbable) show(nullptr);
+void GrabbableBezierLine::OnNoLongerClosestGrabbable(Grabber* grabber) {
+    if (HighlightOnGrabbable && lineToGrabber == grabber) show(nullptr);
 }
 void GrabbableBezierLine::OnBecomesClosestRemoteGrabbable(Grabber* grabber) {
     if (HighlightOnRemoteGrabbable) show(grabber);
 }
-void GrabbableBezierLine::OnNoLongerClosestRemoteGrabbable(Grabber*) {
-    if (HighlightOnRemoteGrabbable) show(nullptr);
+void GrabbableBezierLine::OnNoLongerClosestRemoteGrabbable(Grabber* grabber) {
+    if (HighlightOnRemoteGrabbable && lineToGrabber == grabber) show(nullptr);
 }
 
 void GrabbableBezierLine::onAfterFrame() {

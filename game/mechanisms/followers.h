@@ -113,9 +113,9 @@ public:
     using GrabbableEvents::OnNoLongerClosestRemoteGrabbable;
     void OnGrab(Grabber* grabber) override;
     void OnBecomesClosestGrabbable(Grabber* grabber) override;
-    void OnNoLongerClosestGrabbable(Grabber*) override;
+    void OnNoLongerClosestGrabbable(Grabber* grabber) override;
     void OnBecomesClosestRemoteGrabbable(Grabber* grabber) override;
-    void OnNoLongerClosestRemoteGrabbable(Grabber*) override;
+    void OnNoLongerClosestRemoteGrabbable(Grabber* grabber) override;
     void onStart() override;
     void onAfterFrame() override;
 

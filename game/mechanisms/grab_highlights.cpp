@@ -6,17 +6,30 @@ using namespace engine;
 
 namespace Hestan {
 
-void HighlightListener::OnBecomesClosestGrabbable(ControllerHand) {
-    if (HighlightOnGrabbable) HighlightItem();
+void HighlightListener::OnGrab(Grabber*) {
+    candidateFor.clear();
+    UnhighlightItem();
 }
-void HighlightListener::OnNoLongerClosestGrabbable(ControllerHand) {
-    if (HighlightOnGrabbable) UnhighlightItem();
+void HighlightListener::becomeCandidate(Reach reach, ControllerHand hand) {
+    candidateFor.emplace(reach, hand);
+    HighlightItem();
 }
-void HighlightListener::OnBecomesClosestRemoteGrabbable(ControllerHand) {
-    if (HighlightOnRemoteGrabbable) HighlightItem();
+void HighlightListener::endCandidacy(Reach reach, ControllerHand hand) {
+    candidateFor.erase({reach, hand});
+    if (candidateFor.empty()) UnhighlightItem();
 }
-void HighlightListener::OnNoLongerClosestRemoteGrabbable(ControllerHand) {
-    if (HighlightOnRemoteGrabbable) UnhighlightItem();
+
+void HighlightListener::OnBecomesClosestGrabbable(ControllerHand hand) {
+    if (HighlightOnGrabbable) becomeCandidate(Reach::Near, hand);
+}
+void HighlightListener::OnNoLongerClosestGrabbable(ControllerHand hand) {
+    if (HighlightOnGrabbable) endCandidacy(Reach::Near, hand);
+}
+void HighlightListener::OnBecomesClosestRemoteGrabbable(ControllerHand hand) {
+    if (HighlightOnRemoteGrabbable) becomeCandidate(Reach::Remote, hand);
+}
+void HighlightListener::OnNoLongerClosestRemoteGrabbable(ControllerHand hand) {
+    if (HighlightOnRemoteGrabbable) endCandidacy(Reach::Remote, hand);
 }
 
 void GrabbableHighlight::setOutline(bool shown) {

@@ -4,6 +4,8 @@
 #include "game/mechanisms/player_hands.h"
 #include "game/render/outline.h"
 
+#include <set>
+
 namespace Hestan {
 
 // Highlights an item while a hand is near it. Subclasses define the highlight.
@@ -18,11 +20,17 @@ public:
     using GrabbableEvents::OnBecomesClosestRemoteGrabbable;
     using GrabbableEvents::OnNoLongerClosestGrabbable;
     using GrabbableEvents::OnNoLongerClosestRemoteGrabbable;
-    void OnGrab(Grabber*) override { UnhighlightItem(); }
-    void OnBecomesClosestGrabbable(ControllerHand) override;
-    void OnNoLongerClosestGrabbable(ControllerHand) override;
-    void OnBecomesClosestRemoteGrabbable(ControllerHand) override;
-    void OnNoLongerClosestRemoteGrabbable(ControllerHand) override;
+    void OnGrab(Grabber*) override;
+    void OnBecomesClosestGrabbable(ControllerHand hand) override;
+    void OnNoLongerClosestGrabbable(ControllerHand hand) override;
+    void OnBecomesClosestRemoteGrabbable(ControllerHand hand) override;
+    void OnNoLongerClosestRemoteGrabbable(ControllerHand hand) override;
+
+private:
+    enum class Reach { Near, Remote };
+    void becomeCandidate(Reach reach, ControllerHand hand);
+    void endCandidacy(Reach reach, ControllerHand hand);
+    std::set<std::pair<Reach, ControllerHand>> candidateFor; // hands; the highlight ends with the last one
 };
 
 class GrabbableHighlight : public HighlightListener {

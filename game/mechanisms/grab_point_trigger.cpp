@@ -14,6 +14,7 @@ void GrabPointTrigger::onStart() {
     dummy.GrabMechanic = GrabType::Snap;
     dummy.ParentHandModel = dummy.CanBeDropped = dummy.autoCombineColliders = false;
     dummy.updateGrabbable = false; // the dummy is a child of the item and must not move it
+    dummy.setEnabled(false);       // it would drop itself, and thereby lose its pose, because no grab has set it up
     if (!GrabObject) return;
     dummy.GrabButton = GrabObject->GrabButton;
     dummy.Grabtype = GrabObject->Grabtype;

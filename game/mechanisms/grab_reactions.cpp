@@ -34,7 +34,8 @@ void ReturnToSnapZone::glide() {
 
 // Restores gravity, so that the item falls if another one has taken the snap zone.
 void ReturnToSnapZone::stopGliding() {
-    if (std::exchange(isGliding, false) && rigid) rigid->setUsesGravity(useGravityInitial);
+    bool isCarried = grab && grab->BeingHeld && grab->GrabPhysics != GrabPhysics::None; // its release restores gravity
+    if (std::exchange(isGliding, false) && rigid && !isCarried) rigid->setUsesGravity(useGravityInitial);
 }
 
 void GrabAction::OnGrab(Grabber* grabber) {

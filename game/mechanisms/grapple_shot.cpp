@@ -92,6 +92,7 @@ void GrappleShot::shootGrapple() {
 void GrappleShot::reelInGrapple(float triggerValue) {
     if (!validTargetFound) return;
     if (!grappleTargetCollider || !grappleTargetCollider->isActive()) return onReleaseGrapple(); // the target is gone
+    if (isDynamic && isTargetTaken()) return onReleaseGrapple();
     if (currentGrappleDistance <= MinReelDistance) return arrive();
     if (isDynamic) pullTarget();
     else if (!climbing) pullPlayer(triggerValue);
@@ -136,14 +137,27 @@ void GrappleShot::arrive() {
 
 // --- release
 
-void GrappleShot::onReleaseGrapple() {
-    changeGravity(true);
-    if (isDynamic && grappleTargetRigid) {
+// True if a hand, a snap zone or another item has taken the loose target, and now controls its body.
+bool GrappleShot::isTargetTaken() const {
+    auto* item = grappleTargetRigid ? grappleTargetRigid->object().get<Grabbable>() : nullptr;
+    return item && (item->BeingHeld || item->attachToGrabbable || item->isInZone());
+}
+
+void GrappleShot::releaseTarget() {
+    SceneObject& target = grappleTargetRigid->object();
+    if (!isTargetTaken()) {
         grappleTargetRigid->setUsesGravity(true);
         grappleTargetRigid->setKinematic(false);
-        grappleTargetRigid->object().setParent(grappleTargetParent);
-        if (auto* item = grappleTargetRigid->object().get<Grabbable>()) item->ResetParent();
+    } else if (target.parent() != &object()) {
+        return;
     }
+    target.setParent(grappleTargetParent);
+    if (auto* item = target.get<Grabbable>()) item->ResetParent();
+}
+
+void GrappleShot::onReleaseGrapple() {
+    changeGravity(true);
+    if (isDynamic && grappleTargetRigid) releaseTarget();
     if (ClimbHelper) ClimbHelper->object().setLocalPosition(Vector3(0));
     if (climbing && player.playerClimbing && thisGrabber) player.playerClimbing->RemoveClimber(thisGrabber);
     climbing = false;

@@ -46,6 +46,8 @@ private:
     void pullTarget();
     void pullPlayer(float triggerValue);
     void arrive();
+    bool isTargetTaken() const;
+    void releaseTarget();
     void onReleaseGrapple();
 
     PlayerMover player;

@@ -97,6 +97,27 @@ struct RemovingLogger : ContactLogger { // removes everything that enters
 }
 DESCRIBE(RemovingLogger, ContactLogger) {}
 
+namespace {
+struct StrippingLogger : ContactLogger { // removes the collider that leaves
+    void onTriggerExit(Collider& c) override { SceneObject::destroyNow(c); }
+};
+}
+DESCRIBE(StrippingLogger, ContactLogger) {}
+
+TEST(Contacts, NewBodiesHaveAllCollidersEvenIfAListenerRemovesOne) {
+    PhysicsWorld world;
+    SceneObject &region = world.create("Region"), &crate = world.create("Crate");
+    region.add<BoxCollider>().setTrigger(true);
+    region.add<StrippingLogger>();
+    crate.setPosition({0, 0.4f, 0});
+    crate.add<BoxCollider>().setSize(Vector3(0.4f)); // only this one is in the region
+    BoxCollider* others[] = {&crate.add<BoxCollider>(), &crate.add<BoxCollider>()};
+    for (BoxCollider* other : others) other->setCenter({0, 2, 0});
+    world.frames(2);
+    Body& body = crate.add<Body>();
+    for (BoxCollider* other : others) EXPECT_EQ(other->body(), &body);
+}
+
 TEST(Contacts, ExitsAreOnlyReportedAfterEntries) {
     for (auto remove : {+[](SceneObject& ball) { ball.setActive(false); },
                         +[](SceneObject& ball) { ball.get<Collider>()->setEnabled(false); },

@@ -45,6 +45,7 @@ struct AnyOrder {
             zone->OnSnapEvent.add([this](Grabbable*) { actAtRandom(); });
             zone->OnDetachEvent.add([this](Grabbable*) { actAtRandom(); });
         }
+        left.grabber->IsProp = seed % 3 == 2; // a tool, such as tweezers
         for (TestHand* hand : hands) {
             hand->squeeze(0.7f);
             hand->grabber->onGrabEvent.add([this](Grabbable*) { actAtRandom(); });

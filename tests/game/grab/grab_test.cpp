@@ -226,6 +226,19 @@ TEST_F(Grab, ItemFollowsTheHandAfterAToolHasReleasedIt) {
     }
 }
 
+// A script's listener takes the item from the tool that releases it.
+TEST_F(Grab, ItemsAreHeldAsUsualWhenAReleasingToolPassesThemOn) {
+    left.grabber->IsProp = true;
+    Grabbable& pill = addItem();
+    world.frames(2);
+    right.squeeze(0.7f);
+    left.grabber->GrabGrabbable(&pill, false, nullptr);
+    left.grabber->onReleaseEvent.add([&](Grabbable*) { right.grabber->GrabGrabbable(&pill, false, nullptr); });
+    left.grabber->TryRelease();
+    ASSERT_EQ(right.grabber->HeldGrabbable, &pill);
+    EXPECT_FALSE(pill.object().get<Body>()->isKinematic()) << "the item would pass through walls";
+}
+
 TEST_F(Grab, ListenersMayDropDestroyOrRegrabTheItem) {
     for (int action = 0; action < 5; ++action) {
         Grabbable& cup = addItem();
@@ -373,6 +386,19 @@ TEST_F(Grab, RemotelyGrabbedItemsFlyToTheHandAndFallWhenLetGo) {
     EXPECT_FALSE(cup.RemoteGrabbing() || cup.object().get<Body>()->isKinematic())
         << "the item hovers at a hand that already holds another one";
     EXPECT_NEAR(cup.GetVelocityToHitTargetByTime({0, 0, 0}, {0, 0, 2}, {0, -9.81f, 0}, 1).y, 4.905f, 1e-3f);
+}
+
+TEST_F(Grab, RemotelyGrabbedItemsFlyOnWhenTheOtherHandGivesUp) {
+    Grabbable& cup = addItem({0, 1, 2});
+    cup.RemoteGrabbable = true;
+    world.frames(2);
+    left.squeeze(1), right.squeeze(1);
+    left.grabber->RemoteGrabGrabbable(&cup);
+    world.frames(2);
+    right.grabber->RemoteGrabGrabbable(&cup);
+    world.frames(2);
+    left.release();
+    EXPECT_TRUE(world.runUntil([&] { return right.grabber->HeldGrabbable == &cup; }, 3));
 }
 
 TEST_F(Grab, TeleportedHandReturnsWhenTheItemIsTakenOrDropped) {

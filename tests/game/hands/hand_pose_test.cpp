@@ -1,4 +1,5 @@
 #include "engine/script/vm.h"
+#include "game/controls/player_movement.h"
 #include "game/gestica/config_manager.h"
 #include "game/gestica/test_panels.h"
 #include "game/hands/finger_mapping.h"
@@ -7,6 +8,7 @@
 #include "game/hands/hand_tracking_poser.h"
 #include "game/hands/interaction_finger.h"
 #include "game/hands/sample_hand_controller.h"
+#include "game/mechanisms/grab_point_trigger.h"
 #include "tests/support/player.h"
 
 using namespace engine;
@@ -472,6 +474,71 @@ TEST_F(Fingers, FollowTheControllerAndUseThePoseOfTheHeldItem) {
     hand.SetCurrentlyHeldObject(&item.object());
     world.frames(1);
     EXPECT_EQ(poser.CurrentPose, item.EquipHandPose);
+}
+
+TEST_F(Fingers, TakeTheSamePoseEachTime) {
+    GameWorld world;
+    physics().gravity = Vector3(0);
+    // At a grab point, to which a hand is attached when it comes near.
+    Hand hand(world, "right", {0, 1, 0});
+    SceneObject &handle = world.create("Handle"), &grip = world.create("Grip", &handle);
+    handle.setPosition({0, 1, 0.9f});
+    grip.add<GrabPoint>().SelectedHandPose = poseNamed("fist");
+    handle.add<SphereCollider>().setTrigger(true);
+    handle.get<SphereCollider>()->setRadius(0.1f);
+    handle.add<GrabPointTrigger>().GrabPoints = {*grip.get<GrabPoint>()};
+    for (int visit : {1, 2}) {
+        hand.anchor.setPosition(handle.position());
+        world.run(3);
+        EXPECT_LT(hand.differenceTo("fist"), 2) << visit;
+        hand.anchor.setPosition({0, 1, 0});
+        world.run(3);
+        EXPECT_LT(hand.differenceTo("relaxed"), 2) << visit;
+    }
+    // With an item of a simple scene.
+    Hand simple(world, "left", {1, 1, 0});
+    simple.controller.setEnabled(false);
+    auto& sample = simple.object.add<SampleHandController>();
+    auto& item = world.create("Item").add<PoseableObject>();
+    item.EquipHandPose = poseNamed("fist");
+    world.frames(1);
+    sample.poseBlender->Pose1 = sample.poseBlender->Pose2 = poseNamed("relaxed");
+    for (int hold : {1, 2}) {
+        sample.SetCurrentlyHeldObject(&item.object());
+        world.run(3);
+        EXPECT_LT(simple.differenceTo("fist"), 2) << hold;
+        sample.ClearCurrentlyHeldObject();
+        world.run(3);
+        EXPECT_LT(simple.differenceTo("relaxed"), 2) << hold;
+    }
+}
+
+TEST(PhysicalHand, StaysWhereItIsDisabledAndFollowsAgainAfterwards) {
+    for (GrabPhysics kind :
+         {GrabPhysics::Velocity, GrabPhysics::Kinematic, GrabPhysics::PhysicsJoint, GrabPhysics::FixedJoint}) {
+        SCOPED_TRACE(int(kind));
+        GameWorld world;
+        TestHand hand{world, ControllerHand::Right, {0, 1, 0}, true};
+        world.frames(5);
+        Grabbable& cup = world.item("Cup", {0, 1, 0});
+        cup.GrabPhysics = kind;
+        hand.squeeze(0.7f);
+        hand.grabber->GrabGrabbable(&cup, false, nullptr);
+        world.run(0.2);
+        hand.moveTo({0.5f, 1, 0}, 0.2);
+        hand.hand->setEnabled(false);
+        Vector3 place = hand.hand->object().position();
+        world.run(2);
+        EXPECT_LT(distance(hand.hand->object().position(), place), 0.1f);
+        EXPECT_LT(distance(cup.object().position(), place), 0.1f);
+
+        PlayerMovement::beforeTeleport->raise();
+        hand.hand->setEnabled(true);
+        PlayerMovement::afterTeleport->raise();
+        world.run(0.5);
+        EXPECT_LT(distance(hand.hand->object().position(), hand.target.position()), 0.01f);
+        EXPECT_FALSE(hand.hand->object().parent()) << "as a part of the controller, the hand would pass through walls";
+    }
 }
 
 TEST_F(Fingers, HoldItemsThatCollideWithOthersAndRestoreTheirColliders) {

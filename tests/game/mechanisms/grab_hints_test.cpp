@@ -104,6 +104,27 @@ TEST_F(GrabHints, EachHandHighlightsOneItem) {
     EXPECT_FALSE(isHighlighted(cup)) << "the player is too far away";
 }
 
+TEST_F(GrabHints, StayWhileOneOfTwoHandsIsNear) {
+    Grabbable &cup = addItemWith<GrabbableHighlight>({0, 1, 0}), &jar = addItemWith<GrabbableBezierLine>({0, 1, 0.5f});
+    auto& line = *jar.object().get<GrabbableBezierLine>();
+    for (TestHand* first : {&left, &right}) {
+        TestHand* last = first == &left ? &right : &left;
+        SCOPED_TRACE(first->right);
+        for (Grabbable* item : {&cup, &jar}) {
+            first->target.setPosition(item->object().position());
+            world.frames(5);
+            last->target.setPosition(item->object().position());
+            world.frames(5);
+            first->target.setPosition({-1, 1, 0});
+            world.frames(5);
+            EXPECT_TRUE(item == &cup ? isHighlighted(cup) : line.lineToGrabber == last->grabber);
+            last->target.setPosition({1, 1, 0});
+            world.frames(5);
+            EXPECT_FALSE(item == &cup ? isHighlighted(cup) : bool(line.lineToGrabber));
+        }
+    }
+}
+
 TEST_F(GrabHints, ItemsInASnapZoneAreHighlightedWhileRemovable) {
     Grabbable& tool = addItem({2, 1, 0});
     SceneObject& place = world.create("Place", &tool.object());

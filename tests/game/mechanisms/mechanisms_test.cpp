@@ -93,6 +93,23 @@ TEST_F(Mechanisms, DestroyedItemsLeaveTheHandAndRespawn) {
     EXPECT_TRUE(events == "hit hit dead back") << events;
 }
 
+TEST_F(Mechanisms, DestroyedItemsRespawnInTheSnapZoneThatHoldsThem) {
+    Grabbable& vase = world.item("Vase", {0, 1, 0}, Vector3(0.05f));
+    auto& damageable = vase.object().add<Damageable>();
+    damageable.DestroyOnDeath = false;
+    damageable.Respawn = true;
+    damageable.RespawnTime = 0.5f;
+    SceneObject& shelf = world.create("Shelf");
+    shelf.setPosition({1, 1, 1});
+    auto& zone = shelf.add<SnapZone>();
+    world.frames(2);
+    damageable.DealDamage(1000);
+    zone.GrabGrabbable(&vase, false);
+    world.run(1.5);
+    ASSERT_FALSE(damageable.destroyed);
+    EXPECT_LT(distance(vase.object().position(), shelf.position()), 0.001f);
+}
+
 TEST_F(Mechanisms, ItemsThatDeactivateThemselvesOnDeathRespawn) {
     SceneObject& shelf = world.create("Shelf");
     for (bool withParent : {false, true}) {
@@ -274,6 +291,13 @@ TEST_F(Mechanisms, ItemsReturnToTheirSnapZoneUnlessItIsOccupied) {
     right.release();
     world.run(0.3);
     EXPECT_FALSE(cup.object().get<Body>()->usesGravity()) << "the item floats on its way back";
+    right.grabber->GrabGrabbable(&cup, false, nullptr); // caught on its way
+    right.squeeze(0.7f);
+    world.frames(3);
+    EXPECT_FALSE(cup.object().get<Body>()->usesGravity()) << "the hand carries the item's weight";
+    right.release();
+    EXPECT_TRUE(cup.object().get<Body>()->usesGravity());
+    world.run(0.3);
     zone.GrabGrabbable(&other, false);
     world.frames(2);
     EXPECT_TRUE(cup.object().get<Body>()->usesGravity()) << "the item must not float permanently";

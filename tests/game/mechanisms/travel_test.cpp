@@ -151,6 +151,32 @@ TEST_F(Flight, GrapplePullsLooseObjectsEquallyFastAtAnyFrameRate) {
         run(0.2);
     }
 }
+TEST_F(Flight, GrappleLeavesItsTargetToAHandThatCatchesIt) {
+    SceneObject& gun = hold("workshop/grapple");
+    Vector3 muzzle = gun.get<GrappleShot>()->MuzzleTransform->position();
+    other.grabber->CanDropRelease = false;
+    for (float caughtAt : {1.0f, 0.0f}) { // in flight, or out of the gun that already carries it
+        SCOPED_TRACE(caughtAt);
+        Grabbable& ball = world.item("Ball", muzzle + Vector3(0, 0, 2), Vector3(0.1f));
+        world.frames(2, frame);
+        device->set(Control::Trigger, 1);
+        world.runUntil([&] { return distance(ball.object().position(), muzzle) < caughtAt; }, 3, frame);
+        other.target.setPosition(ball.object().position());
+        other.grabber->GrabGrabbable(&ball, false, nullptr);
+        run(0.3);
+        other.moveTo(muzzle + Vector3(-0.1f, 0, 0.1f), 0.5); // close to the gun
+        run(0.2);
+        other.moveTo(muzzle + Vector3(-0.6f, 0, 0.2f), 0.5);
+        run(0.2);
+        EXPECT_LT(distance(ball.object().position(), other.target.position()), 0.02f);
+        device->set(Control::Trigger, 0);
+        run(0.2);
+        EXPECT_FALSE(ball.object().get<Body>()->usesGravity()) << "the hand carries its weight";
+        EXPECT_LT(distance(ball.object().position(), other.target.position()), 0.02f);
+        ball.object().destroyNow();
+        run(0.2);
+    }
+}
 TEST_F(Flight, PlatformsCarryThePlayerWithoutShaking) {
     for (float rate : {30.0f, 72.0f, 120.0f})
         for (Vector3 path : {Vector3(0, 2, 0), Vector3(3, 0, 1), Vector3(-1, 1, 2)}) {

@@ -236,6 +236,17 @@ TEST_F(Limbs, FollowTheHandThatStillHoldsThemOrTheirItem) {
         }
 }
 
+// The player survives a change of scenes, for example with their hand on the patient's arm.
+TEST_F(Limbs, CanStillBeHeldByTheHandAfterAChangeOfScenes) {
+    right.target.survivesScenes = right.hand->object().survivesScenes = true;
+    ASSERT_TRUE(right.take(*leftHand.transform));
+    Ref<SceneObject> point = right.point;
+    Template::parse(R"({"roots": [{"name": "Room"}]})", "room")->load(world, "room", true);
+    world.frames(2);
+    ASSERT_TRUE(point) << "the hand has lost its grab point with the patient";
+    EXPECT_EQ(point->parent(), &right.grabber->object());
+}
+
 TEST_F(Limbs, StayInTheHandWhenThePatientFalls) {
     ASSERT_TRUE(right.take(*leftHand.transform));
     right.target.move({-0.15f, 0.2f, 0.15f}, true);
