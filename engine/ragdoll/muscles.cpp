@@ -52,9 +52,7 @@ static float pinStrength(const Muscle& muscle) {
 
 void RagdollController::onStep() {
     float step = world().clock.step;
-    std::erase_if(muscles, [](auto& muscle) { return !muscle; });
-    if (!muscles.empty() && muscles.back()->index + 1 != int(muscles.size()))
-        findParents(); // a script has removed some
+    updateIndices();
     followRoot();
     if (std::exchange(mustResetJoints, false)) resetJoints();
     simulatedTime += double(step);

@@ -92,26 +92,32 @@ void RagdollController::onStart() {
     swapPoses();
 }
 
-// Sets the muscles' indices and parents.
-void RagdollController::findParents() {
-    for (size_t i = 0; i < muscles.size(); ++i) {
-        muscles[i]->index = int(i);
-        int& parent = muscles[i]->parent = -1;
-        SceneObject* bone = muscles[i]->transform;
-        for (SceneObject* o = bone ? bone->parent() : nullptr; o && parent < 0; o = o->parent())
-            for (size_t k = 0; k < i; ++k)
-                if (muscles[k]->transform == o) parent = int(k);
+// Scripts may have destroyed muscles, or removed them from the list. A destroyed one is replaced with an empty one,
+// because other components store the indices.
+void RagdollController::updateIndices() {
+    for (size_t i = 0; i < muscles.size(); ++i)
+        if (!muscles[i]) (muscles[i] = make<Muscle>())->index = int(i);
+    if (muscles.empty() || muscles.back()->index + 1 == int(muscles.size())) return;
+    std::vector<int> parents;
+    for (auto& muscle : muscles) {
+        auto parent = std::ranges::find(muscles, muscle->parent, [](auto& other) { return other->index; });
+        parents.push_back(parent == muscles.end() ? -1 : int(parent - muscles.begin()));
     }
+    for (size_t i = 0; i < muscles.size(); ++i) muscles[i]->index = int(i), muscles[i]->parent = parents[i];
 }
 
 void RagdollController::initialise() {
     lastRootPose = object().pose();
     character.reset(targetRoot ? targetRoot->pose() : lastRootPose);
-    findParents();
-    for (auto& one : muscles) {
-        Muscle& muscle = *one;
+    for (size_t i = 0; i < muscles.size(); ++i) {
+        Muscle& muscle = *muscles[i];
+        muscle.index = int(i);
         if (!muscle.transform) throw Error("the muscle {0} of {1} has no body", muscle.name, object().name());
         muscle.body = muscle.transform->getOrAdd<Body>();
+        muscle.parent = -1;
+        for (SceneObject* o = muscle.transform->parent(); o && muscle.parent < 0; o = o->parent())
+            for (size_t k = 0; k < i; ++k)
+                if (muscles[k]->transform == o) muscle.parent = int(k);
         muscle.animated = muscle.target ? muscle.target->pose() : muscle.transform->pose();
         muscle.track.reset(character.latest().inverse() * muscle.animated);
         muscle.offset = muscle.animated.inverse() * muscle.transform->pose();
@@ -138,7 +144,8 @@ void RagdollController::resetJoints() {
     std::vector<Pose> present;
     for (auto& muscle : muscles) present.push_back(muscle->exists() ? muscle->transform->pose() : Pose());
     for (auto& muscle : muscles) {
-        if (!muscle->exists() || !muscle->joint || !muscles[size_t(muscle->parent)]->exists()) continue;
+        if (!muscle->exists() || !muscle->joint || muscle->parent < 0 || !muscles[size_t(muscle->parent)]->exists())
+            continue;
         muscle->transform->setPose(muscles[size_t(muscle->parent)]->transform->pose() * muscle->restPose);
         muscle->joint->reset();
     }
@@ -200,6 +207,7 @@ void RagdollController::readTargets() {
 void RagdollController::onAfterFrame() {
     const Clock& clock = world().clock;
     simulatedTime = clock.time - clock.blend * double(clock.step);
+    updateIndices();
     followRoot();
     readTargets();
     if (!restPoses.empty()) { // the bodies begin at the first animated pose
@@ -277,7 +285,7 @@ void RagdollController::teleport(const Vector3& position, const Quaternion& rota
     restoreAnimatedPose();
     if (targetRoot) targetRoot->setPose(position, rotation);
     character.reset({position, rotation});
-    if (seat && !isAtSeat(position)) {
+    if (seat.identityOrNull() && !(seat && isAtSeat(position))) { // the seat may just have been destroyed
         leaveSeat();
         thePosture = Posture::Standing;
     }

@@ -51,7 +51,7 @@ public:
     Vector3 accumulatedForce{0};   // newtons, applied in the next step
     Vector3 pull{0};               // newton seconds; impulse that the holder exerts in 20 ms
 
-    // False after its bone was destroyed; the other muscles keep their indices.
+    // False after it or its bone was destroyed; the other muscles keep their indices.
     bool exists() const { return transform && body; }
     // The pose in the animation, which may differ from the displayed one.
     const Pose& animatedPose() const { return animated; }
@@ -149,7 +149,7 @@ public:
 private:
     DESCRIBED;
     void initialise();
-    void findParents();
+    void updateIndices();
     std::vector<std::pair<Ref<SceneObject>, Pose>> restPoses; // of the animated bones, before any animation
     void resetJoints();
     void followRoot();

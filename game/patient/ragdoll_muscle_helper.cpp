@@ -143,7 +143,7 @@ void RagdollMuscleHelper::setHandPassable(const Muscle& muscle, bool passable) {
 void RagdollMuscleHelper::OnGrabbedEvent(Muscle* muscle, SceneObject* grabberPoint) {
     if (!muscle || !body) return;
     setHandPassable(*muscle, true);
-    if (!muscle->customTarget) {
+    if (std::find(muscleStack.begin(), muscleStack.end(), muscle) == muscleStack.end()) {
         ++hasCustomTarget;
         muscleStack.push_back(muscle);
     }

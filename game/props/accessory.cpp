@@ -59,8 +59,8 @@ void AccessoryController::OnPutOn(SnapZone* snapZone) {
     // An accessory that isn't attached must not stay a child of the point; otherwise the point would count as occupied.
     auto refuse = [&] { object().setParent(nullptr); };
 
-    detectPoint = place.inParents<AccessoryDetectPoint>();
-    std::string bone = detectPoint ? detectPoint->_attachObjectName : "";
+    auto* point = place.inParents<AccessoryDetectPoint>();
+    std::string bone = point ? point->_attachObjectName : "";
     SceneObject* found = bone.empty() ? nullptr : OnBody::boneOf(patientRoot(place), bone);
     if (!found) return refuse(), logError("Attach object '{0}' not found in RagdollRoot.", bone);
     auto* bridge = behaviourTreeOf(place);
@@ -68,7 +68,8 @@ void AccessoryController::OnPutOn(SnapZone* snapZone) {
 
     if (!body.putOn(*item, place, bone)) return refuse();
     item->UpdateOriginalParent(found);
-    detectPoint->ShowRingHelper(false);
+    detectPoint = point;
+    point->ShowRingHelper(false);
     Hestan::InputBridge::Instance().VibrateController(0.3f, 0.3f, 0.25f, handSide);
     item->RemoteGrabbable = false;
     OnAttachToNpc.raise(bridge->luaObject, detectPoint.get());

@@ -52,10 +52,10 @@ void ConeTool::onFrame() {
     if (!grabing) return;
     detectionItems.clear();
     if (vertex) detect();
+    if (useing) noise.follow(object());
+    if (world().clock.frameTime <= 0) return; // while the game is paused, the trigger operates a menu
     followFinger();
-    if (!useing) return;
-    noise.follow(object());
-    if (world().clock.frameTime > 0) affect();
+    if (useing) affect();
 }
 
 void ConeTool::followFinger() {

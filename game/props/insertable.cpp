@@ -35,6 +35,7 @@ void Insertable::StartInsert(Insertor* insertor) {
 
 void Insertable::onFrame() {
     if (isLockedToSocket && attachPoint) object().setLocalPose(Vector3(0), noRotation);
+    if (isAttached && !attachPoint) return DetachTarget(); // the socket was destroyed while a hand took the item out
     if (!targetInsertor || !attachPoint || (isAttached ? !isRemoving : !isInserting)) return;
     callIfSet(isAttached ? LuaOnRemovalProgress : LuaOnInsertProgress);
     if (!isAlive() || !attachPoint) return;

@@ -27,6 +27,7 @@ Hestan::ControllerHand MjolnirHelper::holder() const {
 }
 
 void MjolnirHelper::onFrame() {
+    if (world().clock.frameTime <= 0) return; // the hand also moves while the game is paused
     if (isPowerful()) {
         powerLeft -= world().clock.frameTime;
         if (powerLeft <= 0) {

@@ -186,7 +186,8 @@ void OximeterController::onFrame() {
         sinceReading = 0;
         readValue();
     }
-    if (isOnFinger && item && item->BeingHeld) vibrate(0.1f);
+    bool isPaused = world().clock.frameTime <= 0;
+    if (isOnFinger && item && item->BeingHeld && !isPaused) vibrate(0.1f);
 }
 
 void OximeterController::readValue() {

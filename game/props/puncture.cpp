@@ -89,8 +89,9 @@ void PunctureController::onCreate() {
 void PunctureController::onFrame() {
     // End the puncture if the patient has left while the needle was still in.
     if (isPunctured && puncturedItem.identityOrNull() && !puncturedItem) OnFixJointBreak();
-    if (isPunctured && punctureType == PunctureType::Item) followItem();
-    if (isPunctured && punctureType == PunctureType::Npc) followHand();
+    bool isPaused = world().clock.frameTime <= 0; // the hand moves even then
+    if (isPunctured && !isPaused && punctureType == PunctureType::Item) followItem();
+    if (isPunctured && !isPaused && punctureType == PunctureType::Npc) followHand();
     if (!isPunctured && passing.areApart()) passing.end();
 }
 

@@ -46,6 +46,7 @@ void SyringeControll::DetachBottle(Grabbable*) {
 void SyringeControll::playAudio(Sound sound) { callIfSet(luaFunctionPlayerAudio, luaObject, int(sound)); }
 
 void SyringeControll::Shoot() {
+    if (isBottleIn && !bottle) DetachBottle(nullptr); // the zone doesn't report that the bottle was destroyed
     if (!BulletInChamber && MustChamberRounds) {
         playedEmptySound = true;
         return playAudio(Sound::Empty);
@@ -65,7 +66,6 @@ void SyringeControll::Shoot() {
 }
 
 void SyringeControll::inject() {
-    if (isBottleIn && !bottle) DetachBottle(nullptr); // the zone doesn't report that the bottle was destroyed
     if (bEmptyAmmo) {
         if (isActive()) start(ShowEmptyTip());
         return void(callIfSet(luaOnShootNoPlug, luaObject));

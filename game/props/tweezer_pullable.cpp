@@ -107,14 +107,15 @@ void TweezerPullableController::comeOut() {
 
 void TweezerPullableController::endPull() {
     _isPulling = false;
-    if (!_tweezersController) return;
-    _tweezersController->KeepMouseOpen = false;
-    _tweezersController->letArmsClose();
+    auto tweezers = std::exchange(_tweezersController, nullptr);
+    if (!tweezers) return;
+    tweezers->KeepMouseOpen = false;
+    tweezers->letArmsClose();
 }
 
 void TweezerPullableController::OnPullOut(bool isHit) {
-    endPull();
     if (_tweezersController) _tweezersController->IsRaycasterClamping = false;
+    endPull();
     RestoreCollisions();
     _isPulledOut = true;
     callIfSet(LuaPullOutCallback, LuaObject, isHit);
@@ -128,7 +129,7 @@ void TweezerPullableController::ForcePullOut(TweezersController* tweezers) {
 }
 
 void TweezerPullableController::ForceDrop(bool isHit) {
-    endPull();
+    _isPulling = false;
     object().setParent(nullptr);
     OnFroceDropCallback();
     if (isAlive()) OnPullOut(isHit);
@@ -197,6 +198,7 @@ void Clampable::HitNpc() {
 }
 
 void Clampable::onDestroy() {
+    if (ClampedByGrabbable) ClampedByGrabbable->updateGrabbable = true;
     for (auto* ref : {&JudgeRef, &MoveRef})
         if (*ref) (*ref)->destroy();
 }

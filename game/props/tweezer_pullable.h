@@ -33,9 +33,7 @@ public:
     void onStart() override;
     void onFrame() override;
     void onAfterFrame() override;
-    void onDisable() override {
-        if (_isPulling) ReleasePull(); // the tweezers may be pulling another object by now
-    }
+    void onDisable() override { ReleasePull(); }
 
 private:
     DESCRIBED;
@@ -48,7 +46,7 @@ private:
     void passThroughPatient(bool passes);
     engine::Vector3 handPosition() const; // in world space, so that walking or turning away pulls, too
 
-    engine::Ref<TweezersController> _tweezersController;
+    engine::Ref<TweezersController> _tweezersController; // null unless they pull this object
     engine::Ref<Transform> patient, leftPhysicalHand, rightPhysicalHand, leftModelHand, rightModelHand;
     engine::Vector3 startOfPull{0};
     bool isLocked = false;

@@ -75,6 +75,7 @@ local function pull(tweezers)
     end
 end
 function instruments:update()
+    if engine.Time.frameTime == 0 then return end -- the hands also move while the game is paused
     for _, monitor in ipairs(self.monitors) do watch_monitor(monitor) end
     for thermometer, rest in pairs(self.thermometers) do point(thermometer, rest) end
     for _, tweezers in ipairs(self.tweezers) do pull(tweezers) end

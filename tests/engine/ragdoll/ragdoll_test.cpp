@@ -93,35 +93,44 @@ TEST(Ragdoll, FollowsTheAnimationAndAHandThatHoldsIt) {
 }
 
 TEST(Ragdoll, LeavesItsSeatWhenItIsTeleported) {
-    PhysicsWorld world;
-    Figure figure(world);
-    world.frames(3);
-    SceneObject& seat = world.at({0, 0.5f, 0}, "Seat");
-    figure.controller->sit(seat);
-    world.run(1);
-    figure.controller->teleport({0, 1, 0.1f}, noRotation); // still on the seat
-    EXPECT_EQ(figure.controller->posture(), RagdollController::Posture::Sitting);
-    figure.controller->teleport({3, 1, 0}, noRotation);
-    figure.controller->standUp();
-    world.run(1);
-    EXPECT_EQ(figure.controller->posture(), RagdollController::Posture::Standing);
-    EXPECT_NEAR(figure.bones->position().x, 3, 0.01f);
+    for (bool seatRemains : {true, false}) {
+        PhysicsWorld world;
+        Figure figure(world);
+        world.frames(3);
+        SceneObject& seat = world.at({0, 0.5f, 0}, "Seat");
+        figure.controller->sit(seat);
+        world.run(1);
+        figure.controller->teleport({0, 1, 0.1f}, noRotation); // still on the seat
+        EXPECT_EQ(figure.controller->posture(), RagdollController::Posture::Sitting);
+        if (!seatRemains) seat.destroyNow(); // together with the room that the figure leaves
+        figure.controller->teleport({3, 1, 0}, noRotation);
+        figure.controller->standUp();
+        world.run(1);
+        EXPECT_EQ(figure.controller->posture(), RagdollController::Posture::Standing) << seatRemains;
+        EXPECT_NEAR(figure.bones->position().x, 3, 0.01f);
+    }
 }
 
-TEST(Ragdoll, LimbsStayConnectedWhenScriptsDestroyAMuscle) {
-    PhysicsWorld world;
-    Figure figure(world);
-    world.frames(3);
-    figure.controller->muscles[0]->destroy();
-    world.frames(1);
-    Muscle &chest = *figure.controller->find("Chest"), &hand = *figure.controller->find("Hand");
-    EXPECT_EQ(chest.parent, -1);
-    EXPECT_EQ(figure.controller->muscles[size_t(hand.parent)]->name, "Arm");
-    figure.controller->state = RagdollController::State::Dead;
-    SceneObject& grip = world.at({0, 2.2f, 0}, "Grip");
-    hand.customTarget = grip;
-    world.run(2);
-    EXPECT_LT(distance(hand.transform->position(), grip.position()), 0.1f);
+TEST(Ragdoll, LimbsStayConnectedWhenScriptsRemoveAMuscle) {
+    for (bool isDestroyed : {true, false}) {
+        PhysicsWorld world;
+        Figure figure(world);
+        world.frames(3);
+        auto& muscles = figure.controller->muscles;
+        if (isDestroyed) muscles[0]->destroy();
+        else muscles.erase(muscles.begin());
+        world.frames(1);
+        Muscle& hand = *figure.controller->find("Hand");
+        EXPECT_EQ(muscles[size_t(hand.parent)]->name, "Arm");
+        EXPECT_EQ(hand.index, isDestroyed ? 3 : 2) << "other components store the indices of the remaining muscles";
+        figure.doll->setActive(false);
+        figure.doll->setActive(true);
+        figure.controller->state = RagdollController::State::Dead;
+        SceneObject& grip = world.at({0, 2.2f, 0}, "Grip");
+        hand.customTarget = grip;
+        world.run(2);
+        EXPECT_LT(distance(hand.transform->position(), grip.position()), 0.1f);
+    }
 }
 
 TEST(Ragdoll, FallsWhenDeadAndFollowsExactlyWhileKinematic) {

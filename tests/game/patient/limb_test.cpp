@@ -80,6 +80,12 @@ TEST_F(Limbs, AreLooseWhileOthersAreHeld) {
     scene.helper.OnReleaseEvent(&leftHand);
     expectHeld({}, spine, "both hands released");
     EXPECT_EQ(events, "+Bip001 L Hand+Bip001 R Hand-Bip001 R Hand-Bip001 L Hand");
+    scene.helper.OnGrabbedEvent(&leftHand, &a);
+    a.destroyNow();
+    scene.helper.OnGrabbedEvent(&leftHand, &b);
+    expectHeld({&leftHand}, 0.06f, "pinned again after the first point has disappeared");
+    scene.helper.OnReleaseEvent(&leftHand);
+    expectHeld({}, spine, "released");
 }
 
 TEST_F(Limbs, CanOnlyBeGrabbedByAHandThatTouchesThem) {
@@ -258,6 +264,18 @@ TEST_F(Limbs, StayInTheHandWhenThePatientFalls) {
     right.release();
     world.run(8);
     EXPECT_EQ(scene.body.posture(), RagdollController::Posture::Standing);
+}
+
+TEST_F(Limbs, FollowTheirHandAfterScriptsDestroyedAnotherMuscle) {
+    Muscle& head = limb("Head");
+    ASSERT_LT(head.index, rightHand.index);
+    float mass = rightHand.body->mass();
+    head.destroy();
+    world.frames(2);
+    ASSERT_TRUE(left.take(*rightHand.transform));
+    EXPECT_EQ(rightHand.customTarget, &left.point);
+    EXPECT_EQ(scene.helper.hasCustomTarget, 1);
+    EXPECT_NEAR(rightHand.body->mass(), mass, 1e-4f);
 }
 
 TEST_F(Limbs, CanBeConfiguredByScripts) {

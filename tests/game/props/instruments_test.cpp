@@ -238,7 +238,14 @@ TEST_F(Examination, AnAttachPointHoldsOneAccessory) {
         EXPECT_EQ(Value(who), vm.global("person"));
         EXPECT_EQ(where, &point);
     });
+    auto& bridge = *patient->inChildren<ExtensionsBehaviourTree>();
+    SceneObject& early = tool("eye_mask"); // refused, because the patient has no scripts yet
+    Keep<Table> scripts = std::exchange(bridge.luaObject, nullptr);
+    snapZone("glasses_virtual").GrabGrabbable(early.get<Grabbable>(), true);
+    EXPECT_FALSE(early.get<Grabbable>()->BAttachToGrabbable());
+    bridge.luaObject = scripts;
     snapZone("glasses_virtual").GrabGrabbable(first.get<Grabbable>(), true);
+    early.destroyNow();
     EXPECT_EQ(told, 1);
     EXPECT_FALSE(point.ShowRingHelper());
     snapZone("glasses_virtual").GrabGrabbable(second.get<Grabbable>(), true);

@@ -251,6 +251,14 @@ TEST(NeedleInTheArm, StaysOnItsAxisOrFollowsTheHand) {
          [](FullHands& w) {
              w.player->inChildren<PlayerTeleport>()->TeleportPlayer({3, 0, 3}, euler(0, 90, 0));
          }},
+        {"points at a menu while the game is paused",
+         [](FullHands& w) {
+             w.world.clock.scale = 0;
+             w.moveHands(0.3f, [](auto& s, float t) { return Pose{s.rest.position + Vector3(2 * t, t, 0)}; });
+             w.moveHands(0.1f, [](auto& s, float) { return s.rest; });
+             w.world.clock.scale = 1;
+             EXPECT_TRUE(w.sides[1].item->object().get<PunctureController>()->IsPunctured());
+         }},
         {"takes it with the other hand",
          [](FullHands& w) {
              w.sides[0].hand->ThisGrabber->GrabGrabbable(w.sides[1].item, false, nullptr), w.run(0.5);
@@ -569,7 +577,7 @@ TEST_F(Needle, AnInjectionEmptiesTheInsertedBottle) {
     vm.setGlobal("bottle", Value(*bottle.get<PotionBottle>()));
     vm.run(R"(said = ''
         syringe.luaObject = {}
-        syringe.luaFunctionPlayerAudio = function(t, code) assert(t == syringe.luaObject) said = said .. code end
+        syringe.luaFunctionPlayerAudio = function(t, code) assert(t == syringe.luaObject) said = said .. code sounds_empty = syringe.bEmptyAmmo end
         syringe.luaFunctionOnRaycastHit = function(_, hit) said = said .. 'h' assert(hit.distance < 0.06 and hit.collider.object.name == 'Arm') end
         syringe.luaOnShootNoPlug = function() said = said .. 'n' end
         bottle.luaObject = {}
@@ -617,6 +625,7 @@ TEST_F(Needle, AnInjectionEmptiesTheInsertedBottle) {
     EXPECT_EQ(said(), "a");
     bottle.destroyNow();
     EXPECT_EQ(press(), "1n") << "the bottle has disappeared from the syringe";
+    EXPECT_TRUE(vm.global("sounds_empty").flag());
     shots.MustChamberRounds = true, shots.BulletInChamber = false;
     EXPECT_EQ(press(), "2");
 }
@@ -689,4 +698,27 @@ TEST(Insertable, StaysInItsSocketUntilItIsPulledOut) {
     world.frames(2);
     EXPECT_LT(distance(plug.object().position(), at), 0.1f);
     EXPECT_TRUE(plug.isEnabled());
+
+    // The socket disappears while a hand, to which the plug is parented, takes the plug out.
+    plug.GrabPhysics = GrabPhysics::Kinematic;
+    plug.ParentToHands = true;
+    auto grab = [&] {
+        hand.squeeze(1);
+        hand.grabber->GrabGrabbable(&plug, false, nullptr);
+    };
+    socket.setPosition({0, 1, 0});
+    hand.target.setPosition({0, 1, 0.03f});
+    world.run(0.3);
+    plug.object().setPosition({0, 1, 0.03f}); // only now; otherwise the hand would push it away
+    grab();
+    insertable.StartInsert(&insertor);
+    world.frames(2);
+    ASSERT_TRUE(insertable.IsAttached());
+    grab();
+    ASSERT_TRUE(insertable.InRemovalProgress());
+    socket.destroyNow();
+    world.frames(2);
+    hand.release();
+    EXPECT_FALSE(insertable.IsAttached());
+    EXPECT_TRUE(plug.object().get<Collider>()->isEnabled()) << "the plug would fall through the floor";
 }

@@ -192,6 +192,22 @@ TEST_F(Ward, ScriptsCanSwitchTheOximeterOffInsteadOfReading) {
     EXPECT_TRUE(isDark());
 }
 
+TEST_F(Ward, AnOximeterThatIsOnVibratesInTheHandExceptDuringAPause) {
+    left->GrabGrabbable(item, true);
+    world.run(3.5);
+    TestHand hand(world, ControllerHand::Right, tool->position());
+    hand.squeeze(1);
+    hand.grabber->GrabGrabbable(item, false, nullptr);
+    int vibrations = 0;
+    world.input->onVibrationRequested.add([&](float, float, float, ControllerHand) { ++vibrations; });
+    world.frames(3);
+    ASSERT_TRUE(item->BeingHeld && oximeter->IsAttachFinger());
+    EXPECT_EQ(vibrations, 3);
+    world.clock.scale = 0;
+    world.frames(3);
+    EXPECT_EQ(vibrations, 3);
+}
+
 TEST_F(Ward, ScriptsCanRefuseAFingerAndAreAskedOncePerDrop) {
     TestHand hand(world, ControllerHand::Right, {0, 1, -1});
     vm.run("allows = false");

@@ -147,6 +147,11 @@ TEST_F(SmallParts, AHammerChargesAboveTheHeadAndStrikesAPatientOnce) {
     hammer.onTriggerEnter(part);
     hammer.onTriggerEnter(part);
     EXPECT_EQ(vm.global("struck").whole(), 1);
+    world.clock.scale = 0; // the hand points at a menu while the game is paused
+    hand.moveTo({0, 1.5f, 0}, 0.1);
+    hand.moveTo({0, 2, 0}, 0.1);
+    world.clock.scale = 1;
+    EXPECT_EQ(vm.global("off").whole(), 0);
     lift(1.5f, 0.1); // away from the patient
     EXPECT_EQ(vm.global("off").whole(), 1);
     lift(2, 0.1);

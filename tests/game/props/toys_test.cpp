@@ -75,6 +75,9 @@ TEST_F(Toys, ASprayFindsThePropsInItsCone) {
     SceneObject& nozzle = world.create("Nozzle", &can.object());
     spray.vertex = nozzle;
     spray.detectionTypes = {PropType::Foxtail};
+    SceneObject& trigger = world.create("Trigger", &can.object());
+    spray.triggerTransform = trigger;
+    spray.maxAngle = {30, 0, 0};
     world.create("effect", &can.object()).setActive(false);
     struct {
         Vector3 at;
@@ -97,6 +100,13 @@ TEST_F(Toys, ASprayFindsThePropsInItsCone) {
     for (size_t i = 0; i < props.size(); ++i)
         EXPECT_EQ(std::find(found.begin(), found.end(), props[i]) != found.end(), cases[i].isFound) << i;
     EXPECT_TRUE(can.object().child("effect")->isActive());
+    world.clock.scale = 0; // the trigger operates a menu
+    world.input->RightTrigger = 1;
+    world.frames(2);
+    EXPECT_LT(angle(trigger.localRotation(), noRotation), 0.1f);
+    world.clock.scale = 1;
+    world.frames(2);
+    EXPECT_NEAR(angle(trigger.localRotation(), noRotation), 30, 0.1f);
     hand.release();
     found.clear();
     world.frames(2);

@@ -100,9 +100,9 @@ TEST_F(Surgery, AStuckItemComesOutWhenTheHandHasPulledFarEnough) {
     }
 }
 
-// Scripts tidy up an item that was pulled out earlier.
-TEST_F(Surgery, AnItemOnTheFloorDoesNotCloseTheArmsWhenItDisappears) {
-    Ref<SceneObject> first = stuck("splinter").object();
+// Scripts drop or tidy up an item that the tweezers pulled earlier.
+TEST_F(Surgery, AnItemThatTheyReleasedDoesNotCloseTheArms) {
+    auto& first = stuck("splinter");
     tweezers.clampRaycaster->TryPullOut();
     moveBy({0, 0.04f, 0}, 0.3f);
     tweezers.TryReleaseByGrabber();
@@ -113,10 +113,13 @@ TEST_F(Surgery, AnItemOnTheFloorDoesNotCloseTheArmsWhenItDisappears) {
     player.run(0.1);
     ASSERT_TRUE(tweezers.KeepMouseOpen);
     float opening = arm("tweezers_left");
-    first->destroyNow();
-    player.run(0.1);
-    EXPECT_TRUE(tweezers.KeepMouseOpen);
-    EXPECT_NEAR(arm("tweezers_left"), opening, 0.01f);
+    for (bool isDestroyed : {false, true}) {
+        if (isDestroyed) first.object().destroyNow();
+        else first.ForceDrop(true);
+        player.run(0.1);
+        EXPECT_TRUE(tweezers.KeepMouseOpen) << isDestroyed;
+        EXPECT_NEAR(arm("tweezers_left"), opening, 0.01f);
+    }
 }
 
 TEST_F(Surgery, WalkingOrTurningAwayPullsToo) {
@@ -302,6 +305,12 @@ TEST_F(Surgery, APartOfThePatientFollowsSmoothly) {
     tool.DropItem(right.hand->ThisGrabber); // while the tweezers hold the wart
     player.run(0.1);
     EXPECT_FALSE(part.BeingClamped());
+    right.hand->ThisGrabber->GrabGrabbable(&tool, false, nullptr);
+    part.ClampItem(&tweezers);
+    ASSERT_TRUE(part.BeingClamped());
+    tool.updateGrabbable = false; // scripts let only the wart move the tweezers
+    wart.destroyNow();
+    EXPECT_TRUE(tool.updateGrabbable);
 }
 
 TEST(NasalSwab, GoesInSlidesAndComesOutTwice) {

@@ -1,3 +1,4 @@
+#include "engine/input/input.h"
 #include "engine/ui/button.h"
 #include "engine/ui/label.h"
 #include "game/scripts/lua_manager.h"
@@ -135,6 +136,26 @@ TEST_F(ClinicTest, AHeldCuffStaysInTheHandWhenTheNextPatientIsCalled) {
     run("hand.ForceGrab = true hand:TeleportGrab(cuff) on_arm = cuff.BAttachToGrabbable app.room:change_patient()");
     play(2);
     EXPECT_TRUE(is("on_arm and cuff.BeingHeld and (cuff.object.position - palm.position).length < 0.2"));
+}
+
+TEST_F(ClinicTest, ACuffStaysOnTheArmWhileItsHandOperatesThePauseMenu) {
+    run(R"(cuff = engine.Find("blood_pressure_monitor"):GetComponent("Hestan.Grabbable")
+        hand = engine.Find("rightphysichand"):GetComponentInChildren("Hestan.Grabber")
+        app.room.patient:FindDeep("bpmonitor_node_l"):GetComponent("Hestan.SnapZone"):GrabGrabbable(cuff))");
+    play(0.5);
+    run("hand.ForceGrab = true hand:TeleportGrab(cuff)");
+    play(0.5);
+    run("GameUtility.PauseGame()");
+    world.at(
+        Stage::Input,
+        [this] {
+            world.part<Input>().device(InputDevice::RightHand)->set(Pose{{0.3f, 1.5f, 0.6f}});
+        },
+        -1);
+    for (int i = 0; i < 20; ++i) visit.frame();
+    EXPECT_TRUE(is("(hand.object.position - cuff.object.position).length > 0.2"));
+    EXPECT_TRUE(is("cuff.BAttachToGrabbable and cuff.BeingHeld"));
+    run("GameUtility.ResumeGame()");
 }
 
 TEST_F(ClinicTest, AStethoscopeStaysAroundTheNeckWhenTheNextPatientIsCalled) {
