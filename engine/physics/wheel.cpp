@@ -1,5 +1,7 @@
 #include "engine/physics/wheel.h"
 
+#include "engine/physics/inside.h"
+
 #include <algorithm>
 #include <cmath>
 
@@ -33,6 +35,16 @@ Vector3 WheelCollider::creepOffset(const Hit& ground, const Vector3& speed, cons
     return off;
 }
 
+// Returns the mass, in kilograms, that each of four wheels has to move along `direction` when they lift the vehicle or
+// tilt it about one of its axes, whichever is easiest.
+static float tiltedMass(const Body& body, const Vector3& wheel, const Vector3& direction) {
+    btVector3 torque = bt(cross(wheel - body.worldCenterOfMass(), direction)); // of 1 newton
+    const btRigidBody& rigid = body.inside().rigid;
+    torque = torque * rigid.getWorldTransform().getBasis(); // about the vehicle's own axes
+    btVector3 mobility = torque * torque * rigid.getInvInertiaDiagLocal();
+    return 0.25f / std::max({1 / body.mass(), mobility.x(), mobility.y(), mobility.z()});
+}
+
 void WheelCollider::onStep() {
     Body* body = object().inParents<Body>();
     float step = world().clock.delta();
@@ -57,11 +69,13 @@ void WheelCollider::onStep() {
         Vector3 sideways = cross(normal, heading), speed = body->velocityAt(ground.point);
         if (ground.body()) speed -= ground.body()->velocityAt(ground.point);
         // The suspension carries nothing at full extension, and more the further it is compressed. Stiff springs are
-        // softened as far as the length of the step requires.
-        float compression = suspensionDistance - extension - dot(speed, object().up()) * step;
-        float softening = (suspensionSpring * step + suspensionDamper) * step / std::max(body->mass() / 4, 0.001f);
-        float load = std::max(0.0f, (suspensionSpring * compression - suspensionDamper * dot(speed, object().up())) /
-                                        (1 + softening));
+        // softened as far as the length of the step requires. Strong dampers may only take a part of the vehicle's
+        // tilting speed in this step, because friction slows it, too; otherwise a narrow vehicle would keep shaking.
+        float damper = suspensionSpring * step + suspensionDamper;
+        float softening = damper * step / std::max(body->mass() / 4, 0.001f);
+        damper = std::min(damper / (1 + softening), 0.7f * tiltedMass(*body, ground.point, object().up()) / step);
+        float spring = suspensionSpring / (1 + softening);
+        float load = std::max(0.0f, spring * (suspensionDistance - extension) - damper * dot(speed, object().up()));
         // Friction that would stop the tyre's slip within this step, limited by the load. It acts low on the vehicle,
         // which tilts more easily than it slides, so only a third of the mass has to be stopped.
         float supportedMass = 0.3f * load / std::max(engine::length(world().part<Physics>().gravity), 0.1f);
