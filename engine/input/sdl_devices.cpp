@@ -90,6 +90,7 @@ struct SdlDevices::State {
         if (!SDL_WasInit(SDL_INIT_VIDEO)) SDL_PumpEvents(); // otherwise the window does this
         SDL_Event event;                                    // the window reads its own events
         while (SDL_PeepEvents(&event, 1, SDL_GETEVENT, SDL_KEYDOWN, SDL_MULTIGESTURE) > 0) handle(event);
+        if (SDL_WasInit(SDL_INIT_VIDEO)) reportMissingPresses();
     }
 
     std::function<void()> takeOver;
@@ -138,7 +139,7 @@ private:
                             Vector2(event.motion.xrel, -event.motion.yrel));
             return;
         case SDL_MOUSEBUTTONDOWN:
-        case SDL_MOUSEBUTTONUP: input.report(buttonOf(event.button.button), event.type == SDL_MOUSEBUTTONDOWN); return;
+        case SDL_MOUSEBUTTONUP: click(event.button); return;
         case SDL_MOUSEWHEEL: input.turnWheel({event.wheel.preciseX, event.wheel.preciseY}); return;
         case SDL_FINGERDOWN: touch(event.tfinger, TouchPhase::Began); return;
         case SDL_FINGERMOTION: touch(event.tfinger, TouchPhase::Moved); return;
@@ -150,6 +151,29 @@ private:
         case SDL_CONTROLLERAXISMOTION: tilt(event.caxis.which); return;
         default: return;
         }
+    }
+
+    // SDL misses the release of a mouse button in another window, and then reports no press when the player uses this
+    // button again, only its release. As usual, the click that brings the focus back is ignored.
+    void reportMissingPresses() {
+        bool wasFocused = std::exchange(isFocused, SDL_GetKeyboardFocus() != nullptr);
+        if (isFocused && !missedReleases) return;
+        uint32_t held = SDL_GetGlobalMouseState(nullptr, nullptr);
+        for (int button = SDL_BUTTON_LEFT; isFocused && wasFocused && button <= SDL_BUTTON_X2; ++button)
+            if (missedReleases & held & SDL_BUTTON(button)) input.report(buttonOf(uint8_t(button)), true);
+        if (!isFocused) {
+            SDL_PumpEvents(); // a release in this window may just have arrived
+            missedReleases = SDL_GetMouseState(nullptr, nullptr);
+        }
+        missedReleases &= ~held;
+    }
+
+    void click(const SDL_MouseButtonEvent& event) {
+        MouseButton button = buttonOf(event.button);
+        bool isPressMissing = isFocused && missedReleases & SDL_BUTTON(event.button);
+        missedReleases &= ~SDL_BUTTON(event.button);
+        if (isPressMissing) input.report(button, true); // a click within one frame
+        input.report(button, event.type == SDL_MOUSEBUTTONDOWN);
     }
 
     void press(const SDL_Keysym& key, bool isDown) {
@@ -213,6 +237,8 @@ private:
     Input& input;
     std::map<SDL_JoystickID, Pad> pads;
     std::array<Key, SDL_NUM_SCANCODES> keys{};
+    uint32_t missedReleases = 0; // mouse buttons that SDL still regards as held
+    bool isFocused = false;      // in the latest frame
 };
 
 // The player's keyboard, for scripts.

@@ -1,5 +1,6 @@
 #include "engine/graphics/gl/display.h"
 #include "engine/input/input.h"
+#include "engine/input/sdl_devices.h"
 #include "engine/platform/platform.h"
 #include "engine/platform/window.h"
 #include "tests/support/test_world.h"
@@ -69,4 +70,42 @@ TEST(Platform, WindowFollowsTheGame) {
         world.frames(2);
         EXPECT_FALSE(world.isOver());
     }
+}
+
+// A player holds an item with the mouse, switches to another window, releases the button there and returns.
+TEST(Platform, MouseButtonWorksAfterItsReleaseInAnotherWindow) {
+    if (!Window::isPossible()) GTEST_SKIP() << "there is no display";
+    if (std::system("command -v xdotool > /dev/null")) GTEST_SKIP() << "xdotool is not installed";
+    TestWorld world;
+    Window window(world, "varnholt mouse test", 320, 200);
+    SdlDevices devices(world);
+    const Input& input = world.part<Input>();
+    auto happens = [&](auto&& condition) {
+        for (int i = 0; i < 1000 && !condition(); ++i) {
+            std::this_thread::sleep_for(std::chrono::milliseconds(5));
+            world.frames(1);
+        }
+        return condition();
+    };
+    auto run = [](const std::string& actions) {
+        ASSERT_EQ(std::system(("xdotool search --sync --name '^varnholt mouse test$' " + actions).c_str()), 0);
+    };
+    auto isHeld = [&] { return input.mouse.isHeld(MouseButton::Left); };
+    world.frames(2);
+    run("windowraise windowfocus mousemove --window %1 50 50");
+    ASSERT_TRUE(happens([&] { return input.mousePosition == Vector2(50, 150); }));
+    run("mousedown 1");
+    ASSERT_TRUE(happens(isHeld));
+    run("windowunmap");
+    ASSERT_TRUE(happens([&] { return !world.isFocused && !isHeld(); }));
+    run("mouseup 1");
+    world.frames(2);
+    run("windowmap --sync windowfocus");
+    ASSERT_TRUE(happens([&] { return world.isFocused; }));
+    world.frames(2);
+    EXPECT_FALSE(isHeld());
+    run("mousemove --window %1 60 50 mousedown 1");
+    EXPECT_TRUE(happens(isHeld)) << "the next press counts";
+    run("mouseup 1");
+    EXPECT_TRUE(happens([&] { return !isHeld(); }));
 }
