@@ -100,8 +100,8 @@ void Dropdown::addLine(SceneObject& original, SceneObject& first, int index, flo
     auto* toggle = line.get<Toggle>();
     toggle->SetIsOnWithoutNotify(index == chosen);
     toggle->onValueChanged.add(*this, [this, index](bool) { // clicking the chosen line closes the list, too
+        Hide();                                             // first, because a listener may select another control
         setValue(index);
-        Hide();
     });
     if (index == chosen) toggle->Select();
 }
@@ -123,6 +123,7 @@ void Dropdown::addBlocker(Canvas& canvas) {
 }
 
 void Dropdown::Hide() {
+    if (!list && !blocker) return;
     if (list) list->destroy();
     if (blocker) blocker->destroy();
     list = blocker = nullptr;

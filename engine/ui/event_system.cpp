@@ -95,6 +95,7 @@ void EventSystem::onEnable() { current.take(*this); }
 
 void EventSystem::onDisable() {
     if (*current && *current != this) return;
+    SetSelectedGameObject(nullptr); // otherwise a text field would keep the keys
     current = nullptr;
     world().each<EventSystem>([&](EventSystem& other) {
         if (&other != this && other.isActive() && !other.isBeingDestroyed()) current.take(other);
@@ -313,13 +314,16 @@ void ScreenInput::release(PointerEvent& data, bool canceled) {
     SceneObject* over = data.pointerCurrentRaycast.gameObject;
     data.isCanceled = canceled;
     Ref<SceneObject> clicked = canceled ? nullptr : handlerAbove<PointerClickHandler>(over);
-    send<PointerUpHandler>(data.pointerPress, data);
+    // Null while the events are sent, because a listener may end all presses, which releases this one a second time.
+    Ref<SceneObject> pressed = std::exchange(data.lastPress, nullptr);
+    if (pressed) send<PointerUpHandler>(data.pointerPress, data);
     if (clicked && data.eligibleForClick && data.pointerClick == clicked) send<PointerClickHandler>(clicked, data);
     if (data.dragging && !canceled) sendUpwards<DropHandler>(data.pointerCurrentRaycast.gameObject, data);
     data.eligibleForClick = false;
     data.pointerPress = data.rawPointerPress = data.pointerClick = nullptr;
     if (std::exchange(data.dragging, false)) send<EndDragHandler>(data.pointerDrag, data);
     data.pointerDrag = nullptr;
+    data.lastPress = pressed;
 }
 
 void ScreenInput::releaseAll() {

@@ -236,6 +236,8 @@ void InputField::keepCaretInView() {
 
 void InputField::ActivateInputField() {
     if (!isActive() || !IsInteractable()) return;
+    // Called by a listener of `onSubmit`, for example of a chat that continues after sending its text.
+    if (focused && world().part<Input>().typist != this) return void(start(activateNextFrame()));
     if (selectedObjectIsOther()) {
         // Called by a listener of a field that is losing the focus, which may be this one.
         if ((*EventSystem::current)->isSelecting()) return void(start(activateNextFrame()));
@@ -263,6 +265,7 @@ void InputField::ActivateInputField() {
 
 Routine InputField::activateNextFrame() {
     co_await nextFrame();
+    if (focused) captureKeys(world(), *this);
     ActivateInputField();
 }
 
@@ -394,6 +397,7 @@ void InputField::OnUpdateSelected(UiEvent& data) {
         DeactivateInputField();
     } else if (keys.wentDown(Key::Enter)) {
         if (lineType == LineType::MultiLineNewline) return Insert("\n");
+        releaseKeys(world(), *this); // the field loses the focus even if a listener activates it again
         onSubmit.raise(theText);
         DeactivateInputField();
     }

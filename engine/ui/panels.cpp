@@ -176,6 +176,8 @@ bool CanvasDrawing::isStale() const {
 void CanvasDrawing::update() {
     if (!root) return;
     auto redrawn = std::exchange(this->redrawn, {});
+    for (auto& graphic : redrawn) // a mask's picture also clips other graphics
+        isChanged = isChanged || (graphic && graphic->object().get<Mask>());
     bool fits = !isStale() || gather();
     for (auto& graphic : redrawn) fits = fits && (!graphic || patch(*graphic));
     if (isChanged) gather(); // a redrawn graphic was not among the items
@@ -398,7 +400,7 @@ struct Vertices {
 bool CanvasDrawing::patch(Graphic& graphic) {
     auto item = std::find_if(items.begin(), items.end(), [&](const Item& one) { return one.graphic == &graphic; });
     if (item == items.end()) isChanged = true;
-    if (item == items.end() || !mesh || graphic.object().get<Mask>()) return false;
+    if (item == items.end() || !mesh) return false;
     auto& meshes = graphic.meshes();
     uint32_t next = item->firstPart;
     for (const UiMesh& part : meshes) {

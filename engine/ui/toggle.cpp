@@ -33,8 +33,10 @@ void ToggleGroup::onStart() {
 
 void ToggleGroup::turnedOn(Toggle& chosen, bool tell) {
     auto all = toggles;
-    for (auto& toggle : all)
+    for (auto& toggle : all) {
+        if (!chosen.isOn()) return; // a listener has turned on another toggle
         if (toggle && toggle != &chosen) toggle->set(false, tell);
+    }
 }
 
 // --- toggles

@@ -43,6 +43,7 @@ void AutoFitBackgroundSize::measure() {
 
 void AutoFitBackgroundSize::fit() {
     if (!rectTransform) return;
+    if (parentCanvas) parentCanvas->root().placeOnScreen(); // it follows a changed screen only later in the frame
     Vector2 canvas = parentCanvas ? parentCanvas->rectangle().size() : screenSize();
     Vector2 size =
         fitToScreenHeight ? Vector2(canvas.y * aspectRatio, canvas.y) : Vector2(canvas.x, canvas.x / aspectRatio);

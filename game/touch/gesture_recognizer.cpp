@@ -20,6 +20,7 @@ void GestureRecognizer::onFrame() {
     auto touches = world().part<Input>().touches();
     if (touches.size() == 2) return followTwo(touches[0], touches[1]);
     if (touches.size() > 2) {
+        isTwoFingerGesture = false; // other fingers may remain than those that began it
         if (debugGestures) logInfo("Multi-touch detected: {0} fingers", touches.size());
         return;
     }

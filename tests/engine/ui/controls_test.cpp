@@ -117,6 +117,25 @@ TEST_F(ControlsTest, OneToggleOfAGroupIsOn) {
     EXPECT_EQ(changes, "left+left-right+");
 }
 
+TEST_F(ControlsTest, ListenersMayChooseAnotherToggleOfTheGroup) {
+    auto& group = world.canvas.object().add<ToggleGroup>();
+    for (bool allowSwitchOff : {false, true}) {
+        group.allowSwitchOff = allowSwitchOff;
+        Toggle* toggles[3];
+        for (int i = 0; i < 3; ++i) {
+            toggles[i] = &world.addControl<Toggle>("page", {100 + 100 * float(i), 100}, {30, 30});
+            toggles[i]->setGroup(&group);
+        }
+        toggles[0]->setIsOn(true);
+        toggles[0]->onValueChanged.add([&](bool on) {
+            if (!on) toggles[2]->setIsOn(true);
+        });
+        toggles[1]->setIsOn(true);
+        EXPECT_TRUE(!toggles[0]->isOn() && !toggles[1]->isOn() && toggles[2]->isOn()) << allowSwitchOff;
+        for (Toggle* toggle : toggles) toggle->object().destroyNow();
+    }
+}
+
 TEST_F(ControlsTest, SlidersFollowThePointer) {
     auto& s = slider();
     s.setMaxValue(10);
@@ -553,6 +572,61 @@ TEST_F(InputFieldTest, NextFieldMayFollowWhenItLosesTheFocus) {
     world.click({700, 500});
     EXPECT_FALSE(next.isFocused());
     EXPECT_FALSE(world.input.typist) << "the game receives the keys again";
+}
+
+TEST_F(InputFieldTest, ChatMayContinueAfterSendingItsText) {
+    std::string sent;
+    int ends = 0;
+    field.onSubmit.add([&](std::string text) {
+        sent += text + ";";
+        field.setText("");
+        field.ActivateInputField();
+    });
+    field.onEndEdit.add([&](std::string) { ++ends; });
+    world.click({300, 300});
+    for (const char* text : {"Hi", "Li"}) {
+        world.type(text);
+        world.strike(Key::Enter);
+        EXPECT_TRUE(field.isFocused());
+    }
+    EXPECT_EQ(sent, "Hi;Li;");
+    EXPECT_EQ(ends, 2);
+    world.click({700, 500});
+    EXPECT_FALSE(field.isFocused());
+}
+
+TEST_F(InputFieldTest, LosesTheFocusWithTheEventSystem) {
+    for (bool isReplaced : {false, true}) {
+        EventSystem& system = EventSystem::require();
+        world.click({300, 300});
+        ASSERT_TRUE(field.isFocused());
+        if (isReplaced) system.object().destroyNow(); // as with its scene
+        else system.setEnabled(false);                // a script blocks all input for a while
+        EXPECT_FALSE(field.isFocused());
+        EXPECT_FALSE(world.input.typist) << "the game receives the keys again";
+        if (!isReplaced) system.setEnabled(true);
+    }
+}
+
+TEST_F(InputFieldTest, MayFollowTheChoiceOfADropdown) {
+    auto& dropdown = world.addControl<Dropdown>("reason", {300, 500}, {100, 20});
+    auto& frame = world.add<Image>("Template", {0, -60}, {100, 100}, &dropdown.object());
+    world.addControl<Toggle>("Line", {0, 0}, {100, 20}, &frame.object());
+    dropdown.listTemplate = frame.rectangle();
+    frame.object().setActive(false);
+    dropdown.AddOptions({"Pain", "Other"});
+    dropdown.onValueChanged.add([&](int) { field.ActivateInputField(); });
+    world.frames(1);
+    world.click({300, 500});
+    world.frames(1);
+    SceneObject* other = world.find("Item 1: Other");
+    ASSERT_TRUE(other);
+    Vector3 at = other->position();
+    world.click({at.x, at.y});
+    world.type("Itch");
+    EXPECT_EQ(field.text(), "Itch");
+    dropdown.Hide(); // it is closed already
+    EXPECT_TRUE(field.isFocused());
 }
 
 TEST_F(InputFieldTest, CopiesAndPastesThroughTheClipboard) {

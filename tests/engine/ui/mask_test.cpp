@@ -65,6 +65,9 @@ TEST_F(MaskTest, CutsToItsShapeAtAnyAngle) {
     render();
     EXPECT_FALSE(shows({302, 348}) || shows({498, 252}));
     EXPECT_TRUE(shows({312, 338}) && shows({302, 300}) && shows({320, 348}));
+    window.setSprite(nullptr);
+    render();
+    EXPECT_TRUE(shows({302, 348}) && shows({498, 252}));
 }
 
 TEST_F(MaskTest, ScriptsCanChangeSettingsAtAnyTime) {

@@ -141,6 +141,16 @@ TEST_F(PointerTest, PressesEndWithTheEventSystem) {
     EXPECT_EQ(takeEvents(), "a.enter ") << "no button is held";
 }
 
+TEST_F(PointerTest, ClickMayDisableTheEventSystem) {
+    EventSystem& system = EventSystem::require();
+    a.object().add<Button>().onClick.add([&] { system.setEnabled(false); });
+    world.moveMouse({100, 100});
+    takeEvents();
+    world.pressMouse();
+    world.pressMouse(false);
+    EXPECT_EQ(takeEvents(), "a.down a.up a.click a.exit ");
+}
+
 TEST_F(PointerTest, BothPressesOfADoubleClickCountInSlowFrames) {
     world.moveMouse({100, 100});
     world.pressMouse();

@@ -249,6 +249,11 @@ TEST_F(TouchTest, SwipesDoubleTapsAndRotationsAreRecognised) {
     input.report(1, TouchPhase::Moved, Vector2(400, 300) + 103.5f * Vector2(std::cos(angle), -std::sin(angle)));
     world.frames(1);
     EXPECT_EQ(takeEvents(), "apart 3 turn 20");
+    down(2, {700, 200});
+    world.frames(1);
+    lift(0); // the gesture goes on with two other fingers
+    world.frames(3);
+    EXPECT_EQ(takeEvents(), "");
 }
 
 TEST_F(TouchTest, ConfiguratorEnablesTouchesAndSetsTheirSensitivity) {

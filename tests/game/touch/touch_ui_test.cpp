@@ -143,6 +143,21 @@ TEST_F(TouchUi, BackgroundsFillTheScreenAndKeepTheirAspectRatio) {
     EXPECT_EQ(innerFit.GetCurrentBackgroundSize().y, 2340);
 }
 
+TEST_F(TouchUi, BackgroundsFollowATurnedPhone) {
+    setScreenSize(1080, 2340);
+    SceneObject& panel = world.create("Canvas");
+    panel.add<Canvas>().renderMode = CanvasMode::Overlay;
+    SceneObject& back = world.create("Background", &panel);
+    back.add<Rectangle>().setSizeDelta({192, 108});
+    auto& fit = back.add<AutoFitBackgroundSize>();
+    world.frames(2);
+    EXPECT_EQ(fit.GetCurrentBackgroundSize(), Vector2(4160, 2340));
+    setScreenSize(2340, 1080);
+    world.frames(2);
+    EXPECT_EQ(fit.GetCurrentBackgroundSize(), Vector2(1920, 1080));
+    setScreenSize(800, 600);
+}
+
 TEST_F(TouchUi, TestObjectsReturnToTheirColourAndPosition) {
     SceneObject& cube = world.create("Cube");
     cube.add<BoxCollider>();
