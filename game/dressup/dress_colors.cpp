@@ -103,7 +103,12 @@ void DressData::PutOnContacts(OverlayDataAsset* overlayDataAsset, int) {
 
 void DressData::ResetContacts() {
     if (eyeTable >= levels[0].tables.size() || levels[0].tables[eyeTable].slotDataAssets.empty()) return;
-    if (auto& own = layersAt(levels[0].tables, eyeTable).at(0); OverlayData::IsValid(own)) putOnLenses(*own->asset);
+    auto& own = layersAt(levels[0].tables, eyeTable).at(0);
+    if (!OverlayData::IsValid(own)) return;
+    putOnLenses(*own->asset);
+    if (!own->asset->material) return;
+    for (auto& channel : own->asset->material->channels) // otherwise the next eyes would get these maps, too
+        eyeSettings.erase(channel.materialPropertyName);
 }
 
 // --- hair

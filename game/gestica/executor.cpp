@@ -57,7 +57,8 @@ void FirstPersonAnimationExecutorBase::Update() {
         OnAnimationUpdate(easedProgress());
         if (config()) config()->OnAnimationProgress.raise();
     }
-    if (currentProgress < 1 || !isPlaying || currentRequest != played) return; // a listener may have stopped it
+    // A listener may have stopped or paused it.
+    if (currentProgress < 1 || !isPlaying || isPaused || currentRequest != played) return;
     if (config() && config()->Loop) {
         lastUpdateTime = now();
         elapsedTime = currentProgress = 0;

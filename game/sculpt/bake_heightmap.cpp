@@ -19,6 +19,7 @@ void Plastrel_BakeHeightmap::onEnable() {
     if (!PreInit()) return;
     if (!heightmap) makeTarget();
     BlitMaterial();
+    if (isRequested) requestBake(); // while the object was inactive
 }
 
 void Plastrel_BakeHeightmap::makeTarget() {
@@ -51,14 +52,19 @@ void Plastrel_BakeHeightmap::requestBake() {
 
 Routine Plastrel_BakeHeightmap::bakeWhileRequested() {
     struct Baking {
-        bool& flag;
-        explicit Baking(bool& flag) : flag(flag) { flag = true; }
-        ~Baking() { flag = false; }
-    } baking(isBaking);
+        Plastrel_BakeHeightmap& owner;
+        bool isDone = false;
+        explicit Baking(Plastrel_BakeHeightmap& owner) : owner(owner) { owner.isBaking = true; }
+        ~Baking() {
+            owner.isBaking = false;
+            if (!isDone) owner.isRequested = true; // deactivated meanwhile
+        }
+    } baking(*this);
     while (std::exchange(isRequested, false)) {
         auto one = start(StartBakeAsync());
         co_await one;
     }
+    baking.isDone = true;
 }
 
 Routine Plastrel_BakeHeightmap::StartBakeAsync() {

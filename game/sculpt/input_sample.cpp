@@ -26,19 +26,29 @@ void Plastrel_InputSample::setPcMainInput(const Value& input) {
     if (isButton) mainButton = TypeOf<MouseButton>::from(input);
 }
 
+void Plastrel_InputSample::sculpt() {
+    isSculpting = true;
+    controller->Kdt_OnProcessSculpting();
+}
+
+void Plastrel_InputSample::stop() {
+    if (std::exchange(isSculpting, false) && controller) controller->Kdt_OnStopSculpting();
+}
+
 void Plastrel_InputSample::onFrame() {
-    if (!sendInputEvents || !controller) return;
+    if (!sendInputEvents) return stop();
+    if (!controller) return;
     Input& input = world().part<Input>();
     if (controller->targetPlatform == Plastrel_Realtime::TargetPlatform::Mobile) {
         if (input.allTouches().empty()) return;
         TouchPhase phase = input.allTouches()[0].phase;
-        if (phase == TouchPhase::Moved || phase == TouchPhase::Stationary) controller->Kdt_OnProcessSculpting();
-        if (phase == TouchPhase::Ended || phase == TouchPhase::Canceled) controller->Kdt_OnStopSculpting();
+        if (phase == TouchPhase::Moved || phase == TouchPhase::Stationary) sculpt();
+        if (phase == TouchPhase::Ended || phase == TouchPhase::Canceled) stop();
     }
     if (controller->targetPlatform != Plastrel_Realtime::TargetPlatform::PC) return;
     bool isKey = mainKey != Key::None;
-    if (isKey ? input.keys.isHeld(mainKey) : input.mouse.isHeld(mainButton)) controller->Kdt_OnProcessSculpting();
-    else if (isKey ? input.keys.wentUp(mainKey) : input.mouse.wentUp(mainButton)) controller->Kdt_OnStopSculpting();
+    if (isKey ? input.keys.isHeld(mainKey) : input.mouse.isHeld(mainButton)) sculpt();
+    else if (isKey ? input.keys.wentUp(mainKey) : input.mouse.wentUp(mainButton)) stop();
     for (PCKeyEvents& key : pcInputKeyEvents) {
         if (input.keys.wentDown(key.eventInput)) key.inputEvents.OnDownEvent.raise();
         else if (input.keys.isHeld(key.eventInput)) key.inputEvents.OnHoldEvent.raise();
@@ -69,6 +79,10 @@ void Plastrel_InputVR_CorvaneR::InputVR_SendInput() {
     if (!pressed && inputState) brush->Kdt_OnStopSculpting();
     inputState = pressed;
     if (pressed) brush->Kdt_OnProcessSculpting();
+}
+
+void Plastrel_InputVR_CorvaneR::onDisable() {
+    if (std::exchange(inputState, false) && brush) brush->Kdt_OnStopSculpting();
 }
 
 void Plastrel_SelectionHelper::GlobalReceiver_SetControlInput(bool pressed) {

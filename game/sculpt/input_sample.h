@@ -28,8 +28,12 @@ public:
     void onCreate() override;
     void onStart() override;
     void onFrame() override;
+    void onDisable() override { stop(); }
 
 private:
+    void sculpt();
+    void stop(); // ends the stroke that this input has begun
+    bool isSculpting = false;
     engine::MouseButton mainButton = engine::MouseButton::Left;
     engine::Key mainKey = engine::Key::None; // replaces the mouse button, if set
 };
@@ -49,6 +53,7 @@ public:
     void onFrame() override {
         if (updateInputEveryFrame) InputVR_SendInput();
     }
+    void onDisable() override; // ends the current stroke
 
 private:
     engine::Ref<Plastrel_Realtime> brush;

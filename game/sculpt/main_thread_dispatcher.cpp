@@ -5,7 +5,7 @@ using namespace engine;
 struct Plastrel_MainThreadDispatcher::Entry {
     std::function<void()> action;
     std::mutex mutex;
-    std::condition_variable_any changed;
+    std::condition_variable changed;
     bool isOver = false, isDone = false;
 
     void end(bool done) {
@@ -38,14 +38,13 @@ void Plastrel_MainThreadDispatcher::Enqueue(std::function<void()> action) {
     put(std::move(entry));
 }
 
-bool Plastrel_MainThreadDispatcher::ask(const std::function<void()>& action, std::stop_token stop) {
+bool Plastrel_MainThreadDispatcher::ask(const std::function<void()>& action) {
     if (mainThread().isHere()) return guarded("an action for the sculpting worker", action);
     auto entry = std::make_shared<Entry>();
     entry->action = action;
     put(entry);
     std::unique_lock guard(entry->mutex);
-    entry->changed.wait(guard, stop, [&] { return entry->isOver; });
-    if (!entry->isOver) entry->action = nullptr; // the waiting thread has stopped, so the action's data may be gone
+    entry->changed.wait(guard, [&] { return entry->isOver; });
     return entry->isDone;
 }
 
@@ -59,10 +58,7 @@ void Plastrel_MainThreadDispatcher::drain() {
             entry = std::move(actions.front());
             actions.pop_front();
         }
-        std::unique_lock guard(entry->mutex); // the waiting thread can't go on before the action has ended
-        bool isDone = entry->action && guarded("an action for the sculpting worker", entry->action);
-        guard.unlock();
-        entry->end(isDone);
+        entry->end(guarded("an action for the sculpting worker", entry->action));
     }
 }
 

@@ -16,7 +16,7 @@ public:
     static void Enqueue(std::function<void()> action); // any thread
 
     // Runs an action on the main thread and waits for its end. Returns false if the action can't run any more.
-    static bool ask(const std::function<void()>& action, std::stop_token stop = {});
+    static bool ask(const std::function<void()>& action);
     static void drain(); // main thread
 
     void onEnable() override;

@@ -35,10 +35,10 @@ Routine Plastrel_Model::startUp() {
 void Plastrel_Model::onStart() { starting = start(startUp()); }
 void Plastrel_Model::onEnable() {
     if (!starting || starting->isRunning()) return;
-    if (!isInitialized) { // disabled during its initialization
+    if (!isInitialized || !workingModelData) { // disabled during its initialization, or reset while it was inactive
         workingModelData = nullptr;
         starting = start(startUp());
-    } else if (workingModelData && !workingModelData->m_seams && !findsSeams()) {
+    } else if (!workingModelData->m_seams && !findsSeams()) {
         RegisterSeams(true); // restarts the search that disabling the model cancelled
     }
 }

@@ -101,7 +101,8 @@ void Plastrel_Thread::Kd_ThreadChecking(bool createSculptThread) {
 }
 
 void Plastrel_Thread::Kd_KillThread() {
-    workingThread = {}; // requests a stop, and waits; each wait of the thread ends at once on such a request
+    SculptingPause pause(world()); // completes the running pass
+    workingThread = {};            // requests a stop, and waits
     threadDone = true;
 }
 
@@ -132,7 +133,12 @@ void Plastrel_Thread::makePass() {
     std::optional<SculptedLook> look;
     bool isQueuedStroke;
     {
-        std::lock_guard alone(pass);
+        std::unique_lock alone(pass, std::defer_lock);
+        // The main thread holds `pass` while it ends this thread.
+        while (!alone.try_lock()) {
+            if (stopping.stop_requested()) return;
+            std::this_thread::sleep_for(std::chrono::microseconds(200));
+        }
         {
             std::lock_guard guard(lock);
             Work* work = next();

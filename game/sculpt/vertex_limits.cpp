@@ -80,14 +80,12 @@ void Plastrel_Thread::Kd_CalculateVerticesLimit(const SculptingInputData& sid, c
         auto rays = Kd_CalculateRays(sid, preVerts, postVerts, true);
         std::vector<std::optional<Vector3>> stops(postVerts.size());
         uint32_t layer = sid.addParams->brushState == BrushState::Lower ? lowerLimitLayer : raiseLimitLayer;
-        bool isKnown = rays && Plastrel_MainThreadDispatcher::ask(
-                                   [&] {
-                                       Collider* limit = limitOf(sid);
-                                       auto hits = RaycastJobSystem::PerformRaycasts(*rays, layer);
-                                       for (size_t k = 0; k < hits.size(); ++k)
-                                           if (limit && hits[k].collider == limit) stops[k] = hits[k].point;
-                                   },
-                                   stopping);
+        bool isKnown = rays && Plastrel_MainThreadDispatcher::ask([&] {
+                           Collider* limit = limitOf(sid);
+                           auto hits = RaycastJobSystem::PerformRaycasts(*rays, layer);
+                           for (size_t k = 0; k < hits.size(); ++k)
+                               if (limit && hits[k].collider == limit) stops[k] = hits[k].point;
+                       });
         for (size_t k = 0; isKnown && k < stops.size(); ++k)
             if (stops[k]) postVerts[k] = Transformations::TransformPointInverse(sid.modelTransformData, *stops[k]);
     }
@@ -127,14 +125,12 @@ std::optional<Vertices> Plastrel_Thread::Kd_ProcessShape(const SculptingInputDat
     Indices bound;
     std::optional<Rays> rays;
     std::vector<Hit> hits;
-    bool isKnown = Plastrel_MainThreadDispatcher::ask(
-        [&] {
-            if (!sid.addParams->goBrush) return;
-            bound = Kd_CalBoundVertices(sid);
-            rays = Kd_CalculateRays(sid, bound, false);
-            if (rays) hits = RaycastJobSystem::PerformRaycasts(*rays, 1u << sid.addParams->goBrush->layer());
-        },
-        stopping);
+    bool isKnown = Plastrel_MainThreadDispatcher::ask([&] {
+        if (!sid.addParams->goBrush) return;
+        bound = Kd_CalBoundVertices(sid);
+        rays = Kd_CalculateRays(sid, bound, false);
+        if (rays) hits = RaycastJobSystem::PerformRaycasts(*rays, 1u << sid.addParams->goBrush->layer());
+    });
     if (!isKnown) return std::nullopt;
     Vertices result = before;
     bool hasMoved = false;

@@ -415,6 +415,31 @@ TEST_F(Wearing, EachAvatarHasItsOwnContactLenses) {
     EXPECT_EQ(eyes.getTexture("_IrisMap"), white.get());
 }
 
+// The avatar takes its lenses out, and later gets other eyes.
+TEST_F(Wearing, NewEyesDoNotGetTheMapsOfTheFormerOnes) {
+    Avatar avatar(world);
+    avatar.data->levels[0].tables.resize(18); // scripts expect the eyes in the next table
+    auto renderer = rendererNamed("eye");
+    Keep<DressMaterial> iris;
+    auto wearEyes = [&](Texture* map) {
+        iris = definition("eye");
+        iris->channels[0].NonShaderTexture = true; // the material's own map is shown
+        iris->material->setTexture("_BaseMap", map);
+        avatar.wear(SlotType::Eye, {dressItem("Eye", *box, SlotType::Eye, *iris, map, *renderer)});
+        avatar.combine();
+    };
+    auto plain = [](const Color& color) { return painted(8, [=](float, float) { return color; }); };
+    auto brown = plain({0.4f, 0.2f, 0, 1}), blue = plain({0, 0.2f, 0.6f, 1});
+    wearEyes(brown);
+    auto shown = [&] { return avatar.data->GetRendererByName("eye", 0)->sharedMaterial()->getTexture("_BaseMap"); };
+    avatar.data->PutOnContacts(layer(*iris, white), 0);
+    EXPECT_EQ(shown(), white.get());
+    avatar.data->ResetContacts();
+    EXPECT_EQ(shown(), brown.get());
+    wearEyes(blue);
+    EXPECT_EQ(shown(), blue.get());
+}
+
 TEST_F(Wearing, ColoursAreAppliedOverSeveralFrames) {
     Avatar avatar(world);
     auto sphere = Mesh::sphere(0.5f, 40);

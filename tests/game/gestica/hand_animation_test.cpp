@@ -249,6 +249,28 @@ TEST(HandAnimation, AnimationsPauseWhileTheyAreDisabled) {
     }
 }
 
+// A script pauses the animation at its end, so that the hand holds the pose.
+TEST(HandAnimation, AListenerCanPauseAnAnimationAtItsEnd) {
+    for (bool returns : {true, false}) {
+        Player p;
+        auto& hammer = p.add("Hammer", Kind::Hammer);
+        hammer.RestoreToInitialPositionOnComplete = returns;
+        hammer.OnAnimationProgress.add([&] {
+            if (p.hands.GetCurrentAnimationProgress(Right) >= 1) p.hands.PausePlay(Right);
+        });
+        int ends = 0;
+        p.hands.PlayAnimation("Hammer", 1, 0.3f, [&] { ++ends; });
+        p.world.run(1);
+        EXPECT_EQ(ends, 0);
+        EXPECT_GT(p.displacement(), 0.1f);
+        p.hands.ResumePlay(Right);
+        p.world.run(1);
+        EXPECT_EQ(ends, 1);
+        EXPECT_EQ(p.isAtRest(), returns);
+        EXPECT_EQ(p.hands.CurrentState(Right), FirstPersonAnimationState::Idle);
+    }
+}
+
 TEST(HandAnimation, StrikesMoveTowardsTheirTarget) {
     struct {
         Kind type;

@@ -121,6 +121,44 @@ TEST(Clay, CanEndDuringAStroke) {
     EXPECT_LT(std::chrono::steady_clock::now() - begun, std::chrono::milliseconds(500));
 }
 
+// The listener disables the worker, whose next pass is due but has to wait for the listener's end.
+TEST(Clay, AListenerCanDisableTheWorker) {
+    Clay world;
+    auto& ball = world.ball();
+    Ref<Plastrel_Thread> worker = Plastrel_Thread::Instance();
+    bool isFirst = true;
+    ball.UpdateVertices.add([&](const Vertices&) {
+        if (!std::exchange(isFirst, false)) return;
+        world.hit(ball, {0, 1, 0});
+        std::this_thread::sleep_for(std::chrono::milliseconds(50));
+        worker->setEnabled(false);
+    });
+    ball.RefreshVertices();
+    EXPECT_FALSE(isFirst);
+    worker->setEnabled(true);
+    ASSERT_TRUE(world.waitFor([&] { return world.isIdle(); }));
+    EXPECT_GT(largestRadius(ball), 1.001f);
+}
+
+// The worker restarts when the player returns to the window, even if a pass waits for its raycasts.
+TEST(Clay, StaysWithinItsLimitsWhenTheWorkerRestarts) {
+    Clay world;
+    auto& ball = world.ball();
+    auto& shell = world.create("Shell").add<SphereCollider>();
+    shell.setRadius(1.02f);
+    shell.object().setLayer(19);
+    ball.raiseLimitCollider = shell;
+    ball.enableRaiseLimit = true;
+    world.frames(2);
+    world.realtime->Kdt_OnCustomSculpting(&ball, {0, 1, 0}, {0, 1, 0}, true, 0.5f, 20, false);
+    std::this_thread::sleep_for(std::chrono::milliseconds(100));
+    Plastrel_Thread::Instance()->Kd_CheckThread(true, 0, true);
+    world.realtime->Kdt_OnStopSculpting();
+    ASSERT_TRUE(world.waitFor([&] { return world.isIdle(); }));
+    EXPECT_GT(largestRadius(ball), 1.01f);
+    EXPECT_LT(largestRadius(ball), 1.03f);
+}
+
 // One second with the brush is as deep at 30 frames per second as at 120, with and without the worker thread.
 TEST(Clay, IsSculptedEquallyDeepAtEachFrameRate) {
     float depth[4];
@@ -144,7 +182,8 @@ TEST(Clay, IsSculptedEquallyDeepAtEachFrameRate) {
     for (float d : depth) EXPECT_NEAR(depth[0], d, depth[0] * 0.05f);
 }
 
-// The model is deactivated during its initialization, and disabled during the search for its seams.
+// The model is deactivated during its initialization, disabled during the search for its seams, and reset while it is
+// inactive.
 TEST(Clay, IsCompleteAfterItWasDisabledMeanwhile) {
     Clay world;
     for (int side : {32, 80}) { // a large model is initialized on another thread
@@ -167,6 +206,10 @@ TEST(Clay, IsCompleteAfterItWasDisabledMeanwhile) {
         ASSERT_TRUE(world.waitFor([&] { return world.isIdle(); }));
         EXPECT_GT(largestRadius(ball), 1.001f);
         EXPECT_EQ(openSeams(ball), 0);
+        object.setActive(false);
+        ball.ManuallyResetComponent();
+        object.setActive(true);
+        EXPECT_TRUE(world.waitFor([&] { return ball.workingModelData && ball.workingModelData->m_seams; }));
         object.destroyNow();
     }
 }
@@ -745,6 +788,19 @@ TEST_F(BakedClay, OffsetsAreBakedIntoATexture) {
     EXPECT_NEAR(rest.g, 0.5f, 0.01f);
     model.bakeHeightmapComp->SaveHeightmap((world.dataFolder / "map.png").string());
     EXPECT_TRUE(std::filesystem::exists(world.dataFolder / "map.png"));
+
+    // The offsets change while the object is hidden, and just before.
+    for (bool isHidden : {true, false}) {
+        float height = isHidden ? 0.03f : 0.04f;
+        plane.object().setActive(!isHidden);
+        model.hairModelData[40] = {0, height, 0};
+        model.BakeDeformation();
+        plane.object().setActive(false);
+        world.frames(2);
+        plane.object().setActive(true);
+        world.frames(5);
+        EXPECT_NEAR(plane.block().getFloat("_MaxDeformation"), height, 1e-6f);
+    }
 }
 
 TEST(Clay, InputStartsHoldsAndStopsAStroke) {
@@ -783,6 +839,19 @@ TEST(Clay, InputStartsHoldsAndStopsAStroke) {
         input.report(Key::Space, held);
         world.frames(2);
         EXPECT_EQ(brush.sid->keepRefreshing, held);
+    }
+
+    // A stroke also ends when a script turns the input off.
+    for (bool isDisabled : {true, false}) {
+        brush.casting = true;
+        input.report(Key::Space, true);
+        world.frames(2);
+        EXPECT_TRUE(brush.sid->keepRefreshing);
+        sample.setEnabled(!isDisabled);
+        sample.sendInputEvents = isDisabled;
+        world.frames(2);
+        EXPECT_FALSE(brush.sid->keepRefreshing) << isDisabled;
+        sample.setEnabled(true);
     }
 }
 
