@@ -75,8 +75,10 @@ void TimelinePlayer::evaluate() {
 
 void TimelinePlayer::callFrom(double before, double after) {
     auto kept = timeline; // a call may replace `timeline`
+    double reached = now;
     bool isBack = after < before;
-    for (size_t i = 0; i < kept->items.size(); ++i) {
+    // When a call stops the timeline or sets its time, the items after it are no longer due.
+    for (size_t i = 0; i < kept->items.size() && now == reached; ++i) {
         const TimelineItem item = kept->items[isBack ? kept->items.size() - 1 - i : i];
         bool isPassed =
             isBack ? item.start <= before && item.start > after : item.start >= before && item.start < after;
@@ -97,14 +99,14 @@ void TimelinePlayer::advance(float seconds) {
     double first = isBack ? end : 0, last = end - first;
     if (over) now = played->loops && end > 0 ? now - std::floor(now / end) * end : last;
     double after = over ? last + (isBack ? -1e-6 : 1e-6) : now;
+    double reached = now;
     evaluate(); // may hide this player's object, which returns `now` to the start
     callFrom(before, after);
-    if (over && played->loops && playing && timeline == played) callFrom(first, now);
-    if (over && !played->loops && playing && timeline == played && now == last) { // no call has restarted it
-        playing = false;
-        isOver = true;
-        onStopped.raise(this);
-    }
+    if (!over || !playing || timeline != played || now != reached) return; // a call may have restarted it
+    if (played->loops) return callFrom(first, now);
+    playing = false;
+    isOver = true;
+    onStopped.raise(this);
 }
 
 static AssetReader readsTimelines(classOf<Timeline>, {".json"}, [](const AssetFile& file) -> Keep<Asset> {

@@ -76,7 +76,7 @@ void Tween::kill(bool completeFirst) {
     ended = true;
 }
 void Tween::complete(bool withCallbacks) {
-    if (ended || isOrphan()) return;
+    if (ended || completed || isOrphan()) return; // a listener of `onUpdate` may call this again
     bool isEndless = loops < 0;
     if (isEndless) loops = shownLoop + 1;
     goTo(delay + double(duration()), withCallbacks);

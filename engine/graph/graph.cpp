@@ -41,6 +41,8 @@ template <class Call> void GraphNode::call(Call&& work) {
 
 GraphStatus GraphNode::tick() {
     if (isDiscarded) return now; // the previous node has stopped the graph
+    // If the previous node has paused the graph or hidden its object, this one runs once the graph continues.
+    if (theOwner->isPaused() || !theOwner->isActive()) return GraphStatus::Running;
     Keep<GraphNode> self = this; // the node may stop its graph, which destroys the nodes
     bool starts = now != GraphStatus::Running;
     now = GraphStatus::Running;

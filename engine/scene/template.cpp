@@ -461,13 +461,15 @@ public:
         to.isStatic = from.isStatic;
         to.activeSelf = from.activeSelf;
         copies[&from] = &to;
+        // Omits components and children that are about to be destroyed, unless all of the original is.
         for (Component* c : from.components()) {
+            if (c->isBeingDestroyed() && !from.isBeingDestroyed()) continue;
             Component& twin = to.add(classOf(*c));
             twin.setEnabled(c->isEnabled());
             copies[c] = &twin;
         }
         for (SceneObject* child : from.children())
-            if (!child->isBeingDestroyed()) copy(*child, &to);
+            if (!child->ending) copy(*child, &to);
         return to;
     }
 

@@ -451,6 +451,7 @@ static bool hasKey(PlaceBox& box, const Value& key) {
     void* at = box.place->at();
     if (type.list) return size_t(key.whole()) <= type.list->length(at);
     if (!type.map) return true;
+    if (key.isNone()) return false; // an object that was destroyed during the loop
     auto keys = type.map->keys(at);
     return std::find(keys.begin(), keys.end(), key) != keys.end();
 }
@@ -480,6 +481,7 @@ static int pairsOfPlace(lua_State* L) {
         }
     } else if (type.map) {
         for (const Value& key : type.map->keys(box.place->at())) {
+            if (key.isNone()) continue; // a destroyed object; nil would end the loop
             Binding::push(L, key);
             lua_rawseti(L, -2, ++count);
         }

@@ -25,6 +25,10 @@ struct Bell : Component { // clips call its methods and animate its field
     void Ring(const std::string& how) { rung += how; }
     void Stop() { rung += "."; }
 };
+struct Caller : Component {
+    std::function<void()> act;
+    void Call() { act(); }
+};
 struct StateLogger : StateBehaviour {
     static inline std::string lines;
     std::string id;
@@ -72,6 +76,7 @@ DESCRIBE(Bell, Component) {
     property<&Self::pitch, &Self::setPitch>("pitch");
     METHODS(Ring, Stop);
 }
+DESCRIBE(Caller, Component) { METHODS(Call); }
 DESCRIBE(StateLogger, StateBehaviour) { field<&StateLogger::id>("id"); }
 
 TEST(Animator, FollowsItsTransitions) {
@@ -533,4 +538,26 @@ TEST(Timeline, LastCallMayRestartIt) {
     EXPECT_EQ(bell.rung, "aaa");
     EXPECT_TRUE(player.isPlaying());
     EXPECT_EQ(stops, 0);
+}
+
+TEST(Timeline, CallMayMoveOrStopIt) {
+    TestWorld world;
+    SceneObject& clock = world.create("Clock");
+    Bell& bell = clock.add<Bell>();
+    Caller& caller = clock.add<Caller>();
+    TimelinePlayer& player = clock.add<TimelinePlayer>();
+    player.timeline = make<Timeline>();
+    player.timeline->loops = true;
+    player.timeline->items = {{.start = 0.2f, .call = "Ring", .value = "a"},
+                              {.start = 0.5f, .call = "Ring", .value = "b"},
+                              {.start = 1, .call = "Call"},
+                              {.start = 1, .call = "Ring", .value = "c"}};
+    caller.act = [&] { player.setTime(0.4f); };
+    player.play();
+    world.run(1.2);
+    EXPECT_EQ(std::exchange(bell.rung, {}), "abb"); // "a" is before the new time
+    caller.act = [&] { player.stop(); };
+    world.run(2);
+    EXPECT_EQ(bell.rung, "");
+    EXPECT_FALSE(player.isPlaying());
 }

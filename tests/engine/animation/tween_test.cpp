@@ -86,6 +86,24 @@ TEST(Tween, CanRestartInItsCompletionEvent) {
     EXPECT_TRUE(flight->isActive());
 }
 
+TEST(Tween, CanCompleteInItsUpdateEvent) {
+    TestWorld world;
+    SceneObject& tray = world.create("Tray");
+    for (float halfway : {0.5f, 1.0f}) {
+        int done = 0;
+        tray.setPosition({0, 0, 0});
+        auto flight = tweens::position(tray, {1, 0, 0}, 0.1f);
+        flight->onUpdate.add([&] {
+            if (tray.position().x >= halfway) flight->complete();
+        });
+        flight->onComplete.add([&] { ++done; });
+        world.run(0.2);
+        EXPECT_FLOAT_EQ(tray.position().x, 1);
+        EXPECT_EQ(done, 1) << halfway;
+        EXPECT_FALSE(flight->isActive());
+    }
+}
+
 TEST(Sequence, CanRestartInOneOfItsCalls) {
     TestWorld world;
     SceneObject& box = world.create("Box");

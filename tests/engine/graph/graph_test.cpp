@@ -121,6 +121,20 @@ TEST(Graph, StaysPausedWhenItsObjectIsHidden) {
     EXPECT_EQ(p.board.get<int>("progress"), 3);
 }
 
+TEST(Graph, NodesAfterAPauseWaitForItsEnd) {
+    Patient p;
+    p.think(R"({"type": "engine.SequenceNode", "children": [
+        {"type": "engine.CallNode", "call": "PauseBehaviour"},
+        {"type": "engine.CallNode", "call": "Say", "arguments": ["on"]}]})");
+    p.owner.startGraph();
+    p.world.frames(5);
+    EXPECT_EQ(p.visitor.said, "");
+    p.owner.resume();
+    p.world.frames(5);
+    EXPECT_EQ(p.visitor.said, "on");
+    EXPECT_FALSE(p.owner.isRunning());
+}
+
 TEST(Graph, DoesNotWaitWhilePaused) {
     Patient p;
     p.think(R"({"type": "WaitNode", "seconds": 0.5})");

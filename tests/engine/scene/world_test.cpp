@@ -196,6 +196,21 @@ TEST(Template, FillsFieldsBeforeOnCreateAndPointsReferencesIntoTheCopy) {
     EXPECT_EQ(second.name(), "Tray(Clone)(Clone)");
 }
 
+TEST(Template, CopiesOmitPartsThatAreBeingDestroyed) {
+    TestWorld world;
+    SceneObject &crate = world.create("Crate"), &bottle = world.create("Bottle", &crate);
+    world.create("Cork", &bottle);
+    bottle.add<Diary>();
+    crate.destroy(); // a broken crate may leave copies of its content
+    SceneObject& whole = Template::of(bottle)->instantiate(world);
+    EXPECT_EQ(whole.childCount(), 1);
+    whole.child("Cork")->destroy();
+    SceneObject::destroy(*whole.get<Diary>());
+    SceneObject& rest = Template::of(whole)->instantiate(world);
+    EXPECT_EQ(rest.childCount(), 0);
+    EXPECT_FALSE(rest.get<Diary>());
+}
+
 // The first component of each type changes the base template's component. Further ones are added, such as capsules.
 TEST(Template, DerivedTemplateCanAddComponentsOfTheSameType) {
     TestWorld world;

@@ -24,6 +24,7 @@ public:
     std::vector<Reading> readings{{97, 0.1f}};
     std::vector<Vector3> places{{0, 0, 0}};
     std::map<std::string, float> limits{{"low", 90}};
+    std::unordered_map<Ref<Oximeter>, int, SameObject<Oximeter>, SameObject<Oximeter>> neighbours;
     Reading last;
     Ref<Oximeter> twin;
     Event<float, Oximeter*> OnRead;
@@ -62,8 +63,8 @@ using namespace Hestan;
 DESCRIBE_ENUM(Hestan::Side, Left, Right);
 DESCRIBE(Hestan::Reading, Record) { FIELDS(value, risk); }
 DESCRIBE(Hestan::Oximeter, Component) {
-    FIELDS(beepVolume, steps, layers, running, label, side, offset, history, readings, places, limits, last, twin,
-           secret, made, LuaObject);
+    FIELDS(beepVolume, steps, layers, running, label, side, offset, history, readings, places, limits, neighbours, last,
+           twin, secret, made, LuaObject);
     EVENTS(OnRead, CheckCan);
     METHODS(PutOn);
     method<Args<int>::of(&Self::ShowList)>("ShowList");
@@ -122,6 +123,20 @@ TEST_F(ScriptTest, ListsAndMapsMayChangeWhileALoopVisitsThem) {
           "return seen == 13 and #tool.history == 1");
     check("tool.limits = {a = 1, b = 2, c = 3} local seen = 0 "
           "for k, v in pairs(tool.limits) do seen = seen + v tool.limits:clear() end return seen == 1");
+}
+
+TEST_F(ScriptTest, LoopsSkipKeysThatAreDestroyed) {
+    for (int number : {1, 2, 4, 8}) tool.neighbours.emplace(world.create("Neighbour").add<Oximeter>(), number);
+    Ref<Oximeter> first = tool.neighbours.begin()->first;
+    int rest = 15 - tool.neighbours.begin()->second;
+    first->object().destroyNow();
+    vm.setGlobal("rest", rest);
+    check("local seen = 0 for other, number in pairs(tool.neighbours) do seen = seen + number end return seen == rest");
+    check("local visits = 0 "
+          "for other, number in pairs(tool.neighbours) do "
+          "    visits = visits + number // number "
+          "    for each in pairs(tool.neighbours) do if each ~= other then each.object:DestroyNow() end end "
+          "end return visits == 1");
 }
 
 TEST_F(ScriptTest, DestroyWaitsForItsDelay) {
