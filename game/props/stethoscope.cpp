@@ -181,28 +181,37 @@ bool StethoscopeController::mayBeInWall() {
     return checkTimeLeft > 0;
 }
 
-// Moves the tube to the displayed positions of its ends, which follow the player's hand and neck in every frame, not
-// only in each physics step.
-void StethoscopeController::onAfterFrame() {
-    if (joints.size() < 2 || joints.size() != piecesAtRest.size() + 1) return;
-    if (resetting && resetting->isRunning()) return; // the whole tube is moving to its initial pose
+// Returns the displayed positions of the ends and of the points between the pieces, or none if a joint is missing. Sets
+// `largestGap` to the largest distance between two neighbouring pieces in metres.
+std::vector<Vector3> StethoscopeController::findBends(float& largestGap) const {
     std::vector<Vector3> bends;
-    float largestGap = 0; // metres between two neighbouring pieces
+    largestGap = 0;
     for (auto& joint : joints) {
-        if (!joint || !joint->connectedBody()) return;
+        if (!joint || !joint->connectedBody()) return {};
         Vector3 before = joint->connectedBody()->object().toWorld(joint->connectedAnchor()),
                 own = joint->object().toWorld(joint->anchor());
         largestGap = std::max(largestGap, distance(before, own));
         bends.push_back(joint == joints.front() ? before : own);
     }
-    if (mayBeInWall() && layTube(false)) return;
-    if (largestGap < 0.0005f) return;
+    return bends;
+}
+
+// Moves the tube to the displayed positions of its ends, which follow the player's hand and neck in every frame, not
+// only in each physics step.
+void StethoscopeController::onAfterFrame() {
+    std::vector<Vector3> previous = std::exchange(previousBends, {});
+    if (joints.size() < 2 || joints.size() != piecesAtRest.size() + 1) return;
+    if (resetting && resetting->isRunning()) return; // the whole tube is moving to its initial pose
+    float largestGap;
+    std::vector<Vector3> bends = findBends(largestGap);
+    if (bends.empty()) return;
     // When the player teleports or snap-turns, the tube moves along at once. Otherwise it would whip after them, or
     // catch on the furniture.
-    bool hasJumped = largestGap > 0.15f;
+    constexpr float jump = 0.15f; // metres
+    if ((mayBeInWall() && layTube(false)) || (largestGap > jump && layTube(true))) bends = findBends(largestGap);
+    bool hasJumped = largestGap > jump;
     float piece = distance(joints[0]->anchor(), joints[1]->connectedAnchor()),
           whole = piece * float(piecesAtRest.size());
-    if (hasJumped && layTube(true)) return;
     if (hasJumped) {
         float far = std::min(distance(bends.front(), bends.back()), whole),
               sag = std::sqrt(whole * whole - far * far) / 2;
@@ -215,26 +224,44 @@ void StethoscopeController::onAfterFrame() {
         if (!hasJumped) return body->object().showAt(place, turned);
         setAtRest(*body, place, turned);
     };
-    // A taut tube pulls the free end along.
-    Vector3 offset = bends.back() - bends.front();
-    if (float over = length(offset) - whole; over > 0 && ropeStartRigidBody && ropeEndRigidBody) {
-        offset *= over / length(offset);
+    bool isGliding = false;
+    if (ropeStartRigidBody && ropeEndRigidBody) {
         bool isStart = !ropeStartRigidBody->isKinematic();
         Body* free = isStart ? ropeStartRigidBody : ropeEndRigidBody;
-        if (!isStart) offset = -offset;
-        if (!free->isKinematic()) {
-            put(free, free->object().position() + offset, free->object().rotation());
-            (isStart ? bends.front() : bends.back()) += offset;
+        Vector3 &end = isStart ? bends.front() : bends.back(), &other = isStart ? bends.back() : bends.front();
+        const Vector3 simulated = end;
+        Quaternion turned = free->object().rotation();
+        // A taut tube pulls the free end along.
+        if (!free->isKinematic() && distance(end, other) > whole) end = moveTowards(other, end, whole);
+        // A tube that is caught on furniture comes free all at once in the simulation. It is displayed gliding after
+        // the hand instead, a little faster than a free end falls.
+        if (onlyHeldEnd() && previous.size() == bends.size()) {
+            constexpr float fastest = 4, fastestTurn = 1000; // metres and degrees per second
+            float time = world().clock.frameTime,
+                  reach = distance(isStart ? previous.back() : previous.front(), other) + fastest * time;
+            for (size_t i = 0; i < bends.size(); ++i) {
+                isGliding |= distance(previous[i], bends[i]) > reach;
+                bends[i] = moveTowards(previous[i], bends[i], reach);
+            }
+            turned = rotateTowards(previousRotations[isStart ? 0 : 1], turned, fastestTurn * time);
+        }
+        if (end != simulated || turned != free->object().rotation()) {
+            Vector3 anchor = isStart ? joints.front()->connectedAnchor() : joints.back()->anchor();
+            put(free, end - turned * anchor, turned);
+        }
+        previousRotations = {ropeStartRigidBody->object().rotation(), ropeEndRigidBody->object().rotation()};
+    }
+    if (largestGap >= 0.0005f || isGliding) {
+        relax(bends, piece);
+        for (size_t i = 0; i < piecesAtRest.size(); ++i) {
+            SceneObject& part = joints[i]->object();
+            Vector3 start = joints[i]->anchor();
+            Quaternion turned = part.rotation();
+            turned = fromTo(turned * (joints[i + 1]->connectedAnchor() - start), bends[i + 1] - bends[i]) * turned;
+            put(joints[i]->body(), bends[i] - turned * start, turned);
         }
     }
-    relax(bends, piece);
-    for (size_t i = 0; i < piecesAtRest.size(); ++i) {
-        SceneObject& part = joints[i]->object();
-        Vector3 start = joints[i]->anchor();
-        Quaternion turned = part.rotation();
-        turned = fromTo(turned * (joints[i + 1]->connectedAnchor() - start), bends[i + 1] - bends[i]) * turned;
-        put(joints[i]->body(), bends[i] - turned * start, turned);
-    }
+    previousBends = std::move(bends);
 }
 
 void StethoscopeController::OnTriggerOver(Collider* collider, bool enter, bool isRightHand) {

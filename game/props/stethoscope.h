@@ -6,6 +6,8 @@
 #include "game/patient/extensions_behaviour_tree.h"
 #include "game/props/body_sound.h"
 
+#include <array>
+
 class StethoscopeController;
 
 // On each end of the tube: reports what touches it.
@@ -77,15 +79,18 @@ private:
     bool layTube(bool moveAll);
     bool mayBeInWall();
     engine::Body* onlyHeldEnd() const;
+    std::vector<engine::Vector3> findBends(float& largestGap) const;
 
     engine::Ref<Hestan::HandPhysics> leftHand, rightHand;
     engine::Ref<Transform> player;
     engine::Pose ropeStartAtRest, ropeEndAtRest; // local
     // Joints between each piece of the tube and the previous one, and between the end and the last piece.
     std::vector<engine::Ref<engine::Joint>> joints;
-    std::vector<engine::Pose> piecesAtRest; // local
-    engine::Vector3 previousHand{0};        // position of the holding hand in the previous frame
-    engine::Vector3 checkedHand{0};         // position of the holding hand at the latest search for walls
+    std::vector<engine::Pose> piecesAtRest;              // local
+    std::vector<engine::Vector3> previousBends;          // displayed in the previous frame
+    std::array<engine::Quaternion, 2> previousRotations; // of the start and the end, displayed in the previous frame
+    engine::Vector3 previousHand{0};                     // position of the holding hand in the previous frame
+    engine::Vector3 checkedHand{0};                      // position of the holding hand at the latest search for walls
     float checkTimeLeft = 0; // seconds left in which each frame checks whether the tube goes through a wall
     engine::IgnoredCollisions ropeAndPlayer;
     std::vector<engine::IgnoredCollisions> startAndHand, endAndHand; // pieces near a held end don't collide with it
