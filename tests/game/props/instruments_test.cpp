@@ -358,7 +358,7 @@ TEST_F(Examination, AStethoscopePlaysTheSoundOfTheTouchedPart) {
 // The player presses the chest piece 14 cm into a seated patient.
 TEST(PressedStethoscope, LiesStillInAGloveThatDoesNotTremble) {
     PlayedVisit visit("regressions/patient_holds_still_under_a_stethoscope");
-    ASSERT_TRUE(visit.playUntil([&] { return visit.world.clock.time > 14.2; }, 20));
+    ASSERT_TRUE(visit.playUntil([&] { return visit.world.clock.time > 15.2; }, 20));
     SceneObject* hand = visit.world.find("rightphysichand");
     SceneObject* piece = visit.world.find("stethoscope_head");
     ASSERT_TRUE(hand && piece && piece->get<Grabbable>()->BeingHeld);
@@ -366,7 +366,7 @@ TEST(PressedStethoscope, LiesStillInAGloveThatDoesNotTremble) {
     std::vector<Vector3> path;
     Vector3 start = piece->position();
     float tremble = 0, drift = 0; // metres
-    while (visit.world.clock.time < 15.8) {
+    while (visit.world.clock.time < 16.8) {
         visit.frame();
         path.push_back(glove.position());
         if (size_t n = path.size(); n > 2)
