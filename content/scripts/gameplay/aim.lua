@@ -147,11 +147,12 @@ local function are_where_they_were(owners)
     return true
 end
 -- Returns the list of grabbables that a collider belongs to, the innermost first, because an item can be attached to another item.
--- If the collider belongs to a button, the list's field `push` presses it. For most colliders the list is empty.
+-- If the collider belongs to a button, the list's field `push` presses it. The field `stethoscope` is the controller of the
+-- stethoscope that the collider belongs to, or nil. For most colliders the list is empty.
 function aim:owners_of(collider)
     local owners = self.owners[collider]
     if owners and are_where_they_were(owners) then return owners end
-    owners = { parents = {} }
+    owners = { parents = {}, stethoscope = collider.object:GetComponentInParent(StethoscopeController) }
     for _, entry in ipairs(PUSHES) do
         local button = collider.object:GetComponentInParent(entry[1])
         if button then owners.push = function() return entry[2](button) end end
@@ -182,13 +183,23 @@ local function is_in_hand(owners)
     end
     return false
 end
+-- Whether the collider belongs to a stethoscope that a hand holds by one end. Its tube and other end swing freely.
+local function hangs_from_hand(owners)
+    local whole = owners.stethoscope
+    return whole and (whole.ropeStartGrabbable.BeingHeld or whole.ropeEndGrabbable.BeingHeld)
+end
 -- Returns the owners of the first collider exactly under the dot, or in the direction `ahead`, and the hit. The player's hands and
--- the items in them are ignored.
+-- the items in them are ignored. The third result is the first hit behind everything that hangs from a hand.
 function aim:under_dot(ahead)
+    local first_owners, first_hit
     for _, hit in ipairs(engine.Space.RayAll(self.eye, ahead or self.ahead, FAR, SOLID, engine.Triggers.Ignore)) do -- nearest first
         local owners = self:owners_of(hit.collider)
-        if not is_in_hand(owners) and not self:is_own(hit.collider) then return owners, hit end
+        if not is_in_hand(owners) and not self:is_own(hit.collider) then
+            first_owners, first_hit = first_owners or owners, first_hit or hit
+            if not hangs_from_hand(owners) then return first_owners, first_hit, hit end
+        end
     end
+    return first_owners, first_hit
 end
 -- Whether a collider belongs to one of the player's hands, which may be in front of the target.
 function aim:is_own(collider)
@@ -212,11 +223,11 @@ end
 -- it; `thing`, an item that would come to the hand; `limb` of a patient; `handle` of an object that stays in its place. `at` is
 -- the position. An object exactly under the dot wins, then the one nearest to it. While a held item is over a place for it
 -- (`is_over_place`), handles are ignored. `aim.spot` is the point where the line of sight hits anything, and `aim.face` the surface
--- normal at this point.
+-- normal at this point. Both ignore what hangs from a hand, otherwise a swinging tube would draw a touching hand towards it.
 function aim:look(is_over_place)
     local on, on_angle, palm, palm_angle, button, button_angle = {}, NEAR, nil, SLIM, nil, NEAR
-    local owners, hit = self:under_dot()
-    self.spot, self.face = hit and hit.point or self.eye + self.ahead * FAR, hit and hit.normal
+    local owners, hit, surface = self:under_dot()
+    self.spot, self.face = surface and surface.point or self.eye + self.ahead * FAR, surface and surface.normal
     if owners then
         local use, owner = first_use(owners)
         if use == "thing" then return { thing = owner, at = hit.point } end
