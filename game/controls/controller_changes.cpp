@@ -15,10 +15,10 @@ void ControllerChanges::beginFrame(const Input& input) {
     hadGamepad = bool(gamepad);
     wasFocused = input.world.isFocused;
     for (Hand& hand : hands) {
-        InputDevice* present = input.device(hand.traits);
-        bool isSame = present ? hand.controller == present : !hand.wasConnected;
-        hand.controller = present;
-        hand.wasConnected = present;
+        InputDevice* current = input.device(hand.traits);
+        bool isSame = current ? hand.controller == current : !hand.wasConnected;
+        hand.controller = current;
+        hand.wasConnected = current;
         if (!isSame || isInterrupted) onChange.raise(hand.side);
     }
 }
