@@ -103,6 +103,19 @@ void BodyState::applyConstraints() {
     rigid.setLinearFactor(btVector3(free(2), free(4), free(8))); // Bullet multiplies the inverse mass by this too
 }
 
+btMatrix3x3 BodyState::inverseInertia() const {
+    btMatrix3x3 inverse = rigid.getInvInertiaTensorWorld();
+    for (int axis = 0; axis < 3; ++axis) {
+        if (rigid.getAngularFactor()[axis] != 0) continue;
+        // Subtracts the response to the torque that keeps the body from rotating about this axis. If that rotation were
+        // only ignored, contacts and joints would add energy.
+        btVector3 response = inverse.getColumn(axis);
+        for (int i = 0; i < 3 && response[axis] > 0; ++i) inverse[i] -= response * (response[i] / response[axis]);
+        for (int i = 0; i < 3; ++i) inverse[i][axis] = inverse[axis][i] = 0;
+    }
+    return inverse;
+}
+
 // A short chain link under strong tension would swing faster than the time steps can resolve, and tear the chain apart.
 // This increases its inertia just enough to keep it stable. Links under little force are unaffected.
 void BodyState::stabilise(float length) {
@@ -249,7 +262,7 @@ void Body::setMaxAngularVelocity(float maximum) {
 void Body::setConstraints(Freeze constraints) {
     if (theConstraints == constraints) return;
     theConstraints = constraints;
-    state->massChanged = true;
+    state->applyConstraints();
     state->wake();
     auto keep = [&](btVector3 v, int first) {
         for (int i = 0; i < 3; ++i)
@@ -323,7 +336,7 @@ void Body::applyForce(const Vector3& linear, const Vector3& turning, ForceMode m
     state->wake();
     btRigidBody& rigid = state->rigid;
     bool ignoresMass = mode == ForceMode::VelocityChange || mode == ForceMode::Acceleration;
-    btVector3 force = bt(linear * (ignoresMass ? theMass : 1)), torque = bt(turning);
+    btVector3 force = bt(linear * (ignoresMass ? theMass : 1)), torque = bt(turning) * rigid.getAngularFactor();
     if (ignoresMass) {
         // VelocityChange and Acceleration don't depend on the inertia either, so this cancels it out.
         const btMatrix3x3& inverseInertia = rigid.getInvInertiaTensorWorld();
@@ -334,7 +347,7 @@ void Body::applyForce(const Vector3& linear, const Vector3& turning, ForceMode m
         rigid.applyTorque(torque);
     } else {
         rigid.applyCentralImpulse(force);
-        rigid.applyTorqueImpulse(torque);
+        rigid.setAngularVelocity(rigid.getAngularVelocity() + state->inverseInertia() * torque);
     }
 }
 void Body::addForce(const Vector3& force, ForceMode mode) { applyForce(force, Vector3(0), mode); }

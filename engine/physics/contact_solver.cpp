@@ -141,6 +141,9 @@ void IslandSolver::addContact(const ContactManifold& contact, ContactBatch& batc
         batch.inverseInertiaA[i].set(lane, one.inverseInertia[i]),
             batch.inverseInertiaB[i].set(lane, other.inverseInertia[i]);
 
+    auto inverseMass = [](const SolverBody& body) { return body.body ? float(body.body->rigid.getInvMass()) : 0; };
+    batch.minInverseMass[lane] = 1e-3f * (inverseMass(one) + inverseMass(other));
+
     float friction =
         combine(contact.a->friction, contact.b->friction, contact.a->frictionCombine, contact.b->frictionCombine);
     float staticFriction = combine(contact.a->staticFriction, contact.b->staticFriction, contact.a->frictionCombine,
@@ -204,7 +207,8 @@ void IslandSolver::prepare(ContactBatch& batch) {
             inverseEffectiveMass +=
                 dot(turnB, {dot(batch.inverseInertiaB[0], turnB), dot(batch.inverseInertiaB[1], turnB),
                             dot(batch.inverseInertiaB[2], turnB)});
-            point.effectiveMass[k] = inverseEffectiveMass > 0 ? 1 / inverseEffectiveMass : splat(0);
+            // Otherwise a frozen body would get huge impulses, and shoot off once it is free.
+            point.effectiveMass[k] = inverseEffectiveMass > batch.minInverseMass ? 1 / inverseEffectiveMass : splat(0);
         }
         Four restitution = point.velocity.target[0], gap = point.position.target[0],
              approach = dot(speed, point.axes[0]);

@@ -84,7 +84,8 @@ struct BodyState {
     void placeColliders(const Pose& pose, bool alsoFrom = false);
     void updateMass();
     void applyConstraints();
-    bool limitAngularVelocity(); // returns true if it was too fast
+    btMatrix3x3 inverseInertia() const; // in the world's axes; zero about frozen ones
+    bool limitAngularVelocity();        // returns true if it was too fast
     void stabilise(float length);
     void wake();
     void fallAsleep();

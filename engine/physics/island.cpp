@@ -75,12 +75,12 @@ void IslandSolver::begin(Island& island) {
         one.body = body;
         one.velocity = {rigid.getLinearVelocity(), rigid.getAngularVelocity()};
         one.inverseMass = rigid.getLinearFactor() * rigid.getInvMass();
-        for (int i = 0; i < 3; ++i)
-            one.inverseInertia[i] = rigid.getInvInertiaTensorWorld()[i] * rigid.getAngularFactor()[i];
+        one.inverseInertia = body->inverseInertia();
         if (body->hasFinishedStep) continue; // its forces were already applied to the whole step
         one.forceVelocity.linear = rigid.getTotalForce() * rigid.getInvMass() * times.step;
-        one.forceVelocity.angular = rigid.getTotalTorque() * rigid.getInvInertiaTensorWorld() * times.step +
-                                    rigid.computeGyroscopicImpulseImplicit_Body(times.step);
+        one.forceVelocity.angular = rigid.getTotalTorque() * one.inverseInertia * times.step;
+        if (rigid.getAngularFactor() == btVector3(1, 1, 1)) // it would also turn the body about frozen axes
+            one.forceVelocity.angular += rigid.computeGyroscopicImpulseImplicit_Body(times.step);
     }
     velocityChanges.assign(bodies.size(), {});
     pushVelocities.assign(bodies.size(), {});

@@ -38,16 +38,16 @@ struct RowBuilder {
         row.angularB = turning ? -axis : -armB.cross(axis);
         if (!turning) row.axis = axis;
         float inverseEffectiveMass = 0;
-        auto addBody = [&](btRigidBody* rigid, const btVector3& along, const btVector3& turn, float scale,
+        auto addBody = [&](btRigidBody* rigid, int body, const btVector3& along, const btVector3& turn, float scale,
                            btVector3& linearResponse, btVector3& angularResponse) {
             linearResponse = angularResponse = btVector3(0, 0, 0);
             if (!rigid || rigid->getInvMass() == 0) return;
             linearResponse = along * rigid->getLinearFactor() * (rigid->getInvMass() * scale);
-            angularResponse = rigid->getInvInertiaTensorWorld() * turn * rigid->getAngularFactor() * scale;
+            angularResponse = solver.bodies[size_t(body)].inverseInertia * turn * scale;
             inverseEffectiveMass += float(linearResponse.dot(along) + angularResponse.dot(turn));
         };
-        addBody(rigidA, row.axis, row.angularA, scaleA, row.linearResponseA, row.angularResponseA);
-        addBody(rigidB, -row.axis, row.angularB, scaleB, row.linearResponseB, row.angularResponseB);
+        addBody(rigidA, a, row.axis, row.angularA, scaleA, row.linearResponseA, row.angularResponseA);
+        addBody(rigidB, b, -row.axis, row.angularB, scaleB, row.linearResponseB, row.angularResponseB);
         if (inverseEffectiveMass < 1e-9f) return nullptr;
         row.effectiveMass = inverseEffectiveMass; // inverted in `finish`
         row.minImpulse = -FLT_MAX;

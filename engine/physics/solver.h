@@ -50,6 +50,7 @@ struct ContactBatch {
     int maxPoints = 0;     // largest number of contact points of any of the pairs
     size_t firstPoint = 0; // index in `IslandSolver::points`
     Wide inverseMassA, inverseMassB, inverseInertiaA[3], inverseInertiaB[3];
+    Four minInverseMass{}; // 1/kg; a pair that a contact moves less is held by frozen axes
 };
 
 // One constraint row of a joint, along or about an axis: the Jacobian is (axis, angularA, -axis, angularB).

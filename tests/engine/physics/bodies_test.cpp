@@ -99,6 +99,26 @@ TEST(Bodies, ThrownBallsBounceWithoutTunnelling) {
     }
 }
 
+TEST(Bodies, RotateOnlyAboutAxesThatAreNotFrozen) {
+    for (int frozen : {16, 32, 64, 16 | 32, 32 | 64, 16 | 64}) {
+        SCOPED_TRACE(frozen);
+        PhysicsWorld world;
+        world.floor();
+        SceneObject& rod = world.box({1, 0.05f, 0.05f}, {0, 1, 0});
+        rod.setRotation(euler(20, 10, 45));
+        Body& body = bodyOf(rod);
+        body.setConstraints(Freeze(frozen));
+        body.setAngularVelocity({3, 3, 3});
+        Vector3 spin = body.angularVelocity();
+        world.frames(5); // in the air
+        EXPECT_LT(distance(body.angularVelocity(), spin), 0.3f);
+        world.run(4);
+        for (int i = 0; i < 3; ++i) EXPECT_TRUE(body.angularVelocity()[i] == 0 || !(frozen & 16 << i));
+        EXPECT_LT(length(body.velocity()), 1);
+        EXPECT_LT(rod.position().y, 0.5f);
+    }
+}
+
 TEST(Bodies, QueriesSeeWrittenPositionsImmediately) {
     PhysicsWorld world;
     SceneObject& cart = world.at({0, 0, 0}, "Cart");
