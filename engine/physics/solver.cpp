@@ -80,11 +80,14 @@ struct RowBuilder {
             finish(*row, 0);
         }
     }
-    // Limits a linear spring's target velocity to 30 m/s, the speed of a fast throw. Otherwise the body would shoot
-    // towards an anchor that was moved far away.
-    static float springPull(float force, float divisor, bool turning) {
-        float limit = turning ? FLT_MAX : 30 * divisor;
-        return std::clamp(-force, -limit, limit);
+    // Limits the force of a linear spring so that it accelerates bodies to 30 m/s at most, the speed of a fast throw.
+    // Otherwise they would shoot towards an anchor that was moved far away.
+    float springPull(const JointRow& row, float force, float divisor, bool turning) const {
+        if (turning) return std::clamp(-force, -FLT_MAX, FLT_MAX);
+        constexpr float maxSpeed = 30;
+        float velocity = relativeVelocity(row), yielding = row.softness / row.effectiveMass; // not inverted yet
+        auto limit = [&](float speed) { return (maxSpeed + std::max(maxSpeed - speed, 0.0f) * yielding) * divisor; };
+        return std::clamp(-force, -limit(-velocity), limit(velocity));
     }
     void soft(const btVector3& axis, bool turning, float error, JointDrive drive, float velocity = 0) {
         // Implicit integration damps springs more in longer steps, and the game's springs are tuned for whole steps.
@@ -100,7 +103,7 @@ struct RowBuilder {
         row->softness = 1 / (h * divisor);
         row->maxImpulse = std::min(drive.maxForce * h, FLT_MAX);
         row->minImpulse = -row->maxImpulse;
-        finish(*row, (drive.damper * velocity + springPull(drive.spring * error, divisor, turning)) / divisor);
+        finish(*row, (drive.damper * velocity + springPull(*row, drive.spring * error, divisor, turning)) / divisor);
     }
     // Keeps a value below an upper limit or, with `isLower`, above a lower one. `excess` is positive beyond the limit.
     void limit(const btVector3& axis, bool turning, float excess, bool isLower, float bounce,
@@ -118,7 +121,7 @@ struct RowBuilder {
         if (spring.spring > 0) {
             float divisor = h * spring.spring + spring.damper;
             row->softness = 1 / (h * divisor);
-            targetVelocity = springPull(spring.spring * excess, divisor, turning) / divisor;
+            targetVelocity = springPull(*row, spring.spring * excess, divisor, turning) / divisor;
         } else if (bounce > 0 && velocity > 0.02f && excess + velocity * h > 0) {
             targetVelocity = -bounce * velocity;
         }

@@ -175,6 +175,18 @@ TEST(Joints, SpringsStretchInRealUnits) {
     EXPECT_NEAR(1 - load.position().y, 2 * 9.81f / 1500, 1e-4f);
 }
 
+TEST(Joints, SoftSpringsHoldHeavyLoads) {
+    for (float step : {0.02f, 0.004f}) { // the second one is that of slow motion
+        PhysicsWorld world;
+        world.clock.step = step;
+        SceneObject& load = world.ball(0.1f, Vector3(0), 70);
+        bodyOf(load).setDamping(1);
+        load.add<SpringJoint>().spring = 300;
+        world.run(15, step);
+        EXPECT_NEAR(load.position().y, -70 * 9.81f / 300, 0.02f) << step;
+    }
+}
+
 TEST(Joints, ComputeTheirAnchorImmediatelyAndEndWithTheirBody) {
     PhysicsWorld world;
     SceneObject& needle = world.box({0.01f, 0.2f, 0.01f}, {1, 2, 3}, 0.1f, "Needle");
