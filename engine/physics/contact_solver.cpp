@@ -211,11 +211,13 @@ void IslandSolver::prepare(ContactBatch& batch) {
             point.effectiveMass[k] = inverseEffectiveMass > batch.minInverseMass ? 1 / inverseEffectiveMass : splat(0);
         }
         Four restitution = point.velocity.target[0], gap = point.position.target[0],
-             approach = dot(speed, point.axes[0]);
-        constexpr float minBounceSpeed = 0.2f; // metres per second
-        Four bounce = approach < -minBounceSpeed ? -approach * restitution : splat(0);
-        point.velocity.target[0] =
-            bounce - approach - dot(forceVelocity, point.axes[0]) - maximum(gap, splat(0)) / times.step;
+             approach = dot(speed, point.axes[0]), forced = dot(forceVelocity, point.axes[0]),
+             reach = maximum(gap, splat(0)) / times.step; // speed that closes the gap in this step
+        constexpr float minBounceSpeed = 0.2f;            // metres per second
+        // Bodies that don't touch yet bounce in the step in which they would. Until then they keep their speed.
+        FourFlags bounces = (approach < -minBounceSpeed) & (restitution > 0) & (approach + forced < -reach);
+        Four bounce = bounces ? -approach * restitution : splat(0);
+        point.velocity.target[0] = bounce - approach - forced - (bounces ? splat(0) : reach);
         point.position.target[0] = -gap * (gap < 0 ? splat(0.2f) : splat(1)) / times.step;
         constexpr float maxSpeed = 0.1f; // metres per second
         for (int k : {1, 2}) {

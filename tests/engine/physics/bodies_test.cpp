@@ -99,6 +99,23 @@ TEST(Bodies, ThrownBallsBounceWithoutTunnelling) {
     }
 }
 
+TEST(Bodies, BounceToTheSameHeightInShortAndLongSteps) {
+    for (float step : {0.02f, 1 / 90.0f, 0.004f}) { // the last one is that of slow motion
+        SCOPED_TRACE(step);
+        PhysicsWorld world;
+        world.clock.step = step;
+        world.floor();
+        SceneObject& ball = world.ball(0.1f, {0, 1.1f, 0});
+        auto rubber = make<PhysicsMaterial>();
+        rubber->bounciness = 0.8f;
+        rubber->bounceCombine = PhysicsMaterial::Combine::Maximum;
+        ball.get<SphereCollider>()->setMaterial(rubber);
+        ASSERT_TRUE(world.runUntil([&] { return bodyOf(ball).velocity().y > 0; }, 10, step));
+        ASSERT_TRUE(world.runUntil([&] { return bodyOf(ball).velocity().y < 0; }, 10, step));
+        EXPECT_NEAR(ball.position().y - 0.1f, 0.8f * 0.8f, 0.02f);
+    }
+}
+
 TEST(Bodies, RotateOnlyAboutAxesThatAreNotFrozen) {
     for (int frozen : {16, 32, 64, 16 | 32, 32 | 64, 16 | 64}) {
         SCOPED_TRACE(frozen);

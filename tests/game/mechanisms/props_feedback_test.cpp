@@ -92,10 +92,10 @@ TEST(Props, MakeSoundsOnlyWhenTheyLand) {
         SceneObject& object = *w.world.find(name);
         size_t before = w.soundCount();
         object.setPose({0, 0.9f, -1}, euler(30, 40, 20));
-        w.run(4);
+        w.run(5); // the rubber ball bounces the longest
         size_t landed = w.soundCount() - before;
         EXPECT_GE(landed, 1u) << name;
-        EXPECT_LE(landed, 12u) << name << " (a rubber ball bounces)";
+        EXPECT_LE(landed, 12u) << name;
         w.run(10);
         EXPECT_EQ(w.soundCount() - before, landed) << name << " is silent while lying on the floor";
     }
