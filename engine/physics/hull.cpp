@@ -83,6 +83,15 @@ static void buildHull(ColliderState& c, std::span<const Vector3> points) {
     }
     btConvexHullComputer hull;
     hull.compute(&scaled[0].x, int(sizeof(Vector3)), int(scaled.size()), 0, 0);
+    if (hull.faces.size() < 4) { // thicken a sheet, because without sides it would touch the ground at one corner only
+        scaled.clear();
+        for (int i = 0; i < hull.vertices.size(); ++i)
+            for (int corner = 0; corner < 8; ++corner)
+                scaled.push_back(of(hull.vertices[i]) +
+                                 smallest * (Vector3(corner & 1, corner >> 1 & 1, corner >> 2) * 2.0f - Vector3(1)));
+        if (scaled.empty()) return;
+        hull.compute(&scaled[0].x, int(sizeof(Vector3)), int(scaled.size()), 0, 0);
+    }
     if (hull.vertices.size() > 64) { // simplify it, because each vertex slows down every test
         btConvexHullShape all(&hull.vertices[0].x(), hull.vertices.size(), sizeof(btVector3));
         btShapeHull fewer(&all);

@@ -136,6 +136,19 @@ TEST(Bodies, RotateOnlyAboutAxesThatAreNotFrozen) {
     }
 }
 
+TEST(Bodies, FlatSheetsLieOnTheFloor) {
+    PhysicsWorld world;
+    world.floor();
+    SceneObject& sheet = world.at({0, 0.2f, 0}, "Sheet");
+    sheet.add<MeshCollider>().setMesh(make<PointSurface>(
+        std::vector<Vector3>{{-0.1f, 0, -0.15f}, {-0.1f, 0, 0.15f}, {0.1f, 0, -0.15f}, {0.1f, 0, 0.15f}},
+        std::vector<uint32_t>{0, 1, 2, 2, 1, 3}));
+    sheet.add<Body>();
+    world.run(2);
+    EXPECT_NEAR(sheet.position().y, 0, 2e-3f);
+    EXPECT_TRUE(bodyOf(sheet).isSleeping());
+}
+
 TEST(Bodies, QueriesSeeWrittenPositionsImmediately) {
     PhysicsWorld world;
     SceneObject& cart = world.at({0, 0, 0}, "Cart");
