@@ -350,7 +350,7 @@ void Physics::Inside::buildIslands() {
         }
     for (Joint::State* joint : joints) {
         BodyState *own = joint->own(), *other = joint->other();
-        if (!own || joint->isDetached() || (!isSimulated(own) && !isSimulated(other))) {
+        if (!own || own == other || joint->isDetached() || (!isSimulated(own) && !isSimulated(other))) {
             joint->clearForces();
             continue;
         }
