@@ -8,6 +8,7 @@
 #include "engine/models/model.h"
 #include "engine/reflect/json.h"
 #include "engine/scene/template_check.h"
+#include "main/pack_files.h"
 #include "main/pack_scripts.h"
 #include "main/pack_texts.h"
 
@@ -64,6 +65,8 @@ static Options readOptions(int count, char** words) {
     if (!fs::is_directory(options.source)) throw Error("there is no folder {0}", folders[0]);
     if (!options.key.empty() && isInside(options.key, options.source))
         throw Error("{0} lies in {1}: players would get the key", options.key.string(), folders[0]);
+    if (isInside(options.root, options.source))
+        throw Error("{0} lies in {1}: the next time, it would be packed too", folders[1], folders[0]);
     return options;
 }
 
@@ -212,13 +215,11 @@ static std::string keyOf(const std::string& name) {
     return isScript ? name.substr(8, name.size() - 12) : name;
 }
 
-static bool isForAuthors(const fs::path& file) { return file.filename() == "README.md"; }
-
 static std::map<std::string, Group> findGroups(const Options& options) {
     std::map<std::string, Group> groups;
     for (auto& path : files::list(options.source)) {
         auto relative = path.lexically_relative(options.source);
-        if (std::next(relative.begin()) == relative.end() || isForAuthors(path)) continue;
+        if (std::next(relative.begin()) == relative.end() || isForAuthors(relative)) continue;
         Group& group = groups[relative.begin()->string()];
         group.files.push_back(path);
         group.stamp += relative.generic_string() +
@@ -389,9 +390,10 @@ static void pack(const Options& options) {
     }
     for (auto& path : files::list(options.source, {}, false)) {
         fs::path installed = options.root / path.filename();
-        if (isForAuthors(path) && hadReadmes)
+        if (isForAuthors(path.filename()) && hadReadmes)
             fs::remove(installed); // an earlier version of this program copied the authors' README for players
-        else if (path.filename() != "version.bytes" && !isForAuthors(path)) writeIfOther(installed, forPlayers(path));
+        else if (path.filename() != "version.bytes" && !isForAuthors(path.filename()))
+            writeIfOther(installed, forPlayers(path));
     }
     // Authors set the application's version in SOURCE/version.bytes.
     Json version = Json::parse(files::tryReadText(options.source / "version.bytes").value_or("{}"), nullptr, false);

@@ -4,6 +4,7 @@
 #include "engine/core/text.h"
 #include "engine/reflect/json.h"
 #include "game/ui/multi_lang_manager.h"
+#include "main/pack_files.h"
 #include "main/pack_scripts.h"
 
 #include <set>
@@ -59,6 +60,7 @@ std::vector<std::string> missingTexts(const fs::path& source) {
     std::vector<std::string> lines;
     for (auto& path : files::list(source)) {
         std::string name = path.filename().string();
+        if (isForAuthors(path.lexically_relative(source))) continue;
         if (path.extension() == ".lua")
             for (auto& text : sentencesIn(files::readText(path))) texts.add(text);
         if (path.extension() != ".json") continue;

@@ -238,6 +238,21 @@ TEST_F(ContentTest, PackerNamesTheLocationOfAMistake) {
     }
 }
 
+TEST_F(ContentTest, PackerLeavesOutHiddenFilesAndItsOwnOutput) {
+    writeSmallGame();
+    for (auto name : {".git/config", ".gitignore", ".vscode/settings.json", "props/pen.json~", "props/README.md"})
+        files::write(source / name, std::string_view("{ // no content"));
+    auto [packed, output] = pack();
+    EXPECT_TRUE(packed) << output;
+    EXPECT_FALSE(std::filesystem::exists(root / "ab/.git.bundle"));
+    EXPECT_FALSE(std::filesystem::exists(root / ".gitignore"));
+    std::string catalog = files::readText(root / "catalog.json");
+    for (auto name : {".vscode", "pen.json~", "README"}) EXPECT_EQ(catalog.find(name), catalog.npos) << name;
+    root = source / "packed";
+    EXPECT_FALSE(pack().first);
+    EXPECT_FALSE(std::filesystem::exists(root));
+}
+
 TEST_F(ContentTest, SecretKeysAreNotPacked) {
     writeSmallGame();
     files::write(
