@@ -398,8 +398,22 @@ void HttpCall::cancel() const {
     httpThread().wake();
 }
 
+// Encodes characters that a URL can't contain, such as the space in the name of a content folder.
+static std::string encoded(std::string_view url) {
+    std::string result;
+    size_t host = url.find("://"), path = host == url.npos ? url.npos : url.find('/', host + 3);
+    for (size_t i = 0; i < url.size(); ++i) {
+        auto c = uint8_t(url[i]);
+        if (i > path && (c == ' ' || c >= 0x80))
+            result += {'%', "0123456789ABCDEF"[c >> 4], "0123456789ABCDEF"[c & 15]};
+        else result += url[i];
+    }
+    return result;
+}
+
 HttpCall http::send(HttpRequest request) {
     auto& thread = httpThread();
+    request.url = encoded(request.url);
     CURLU* parts = curl_url();
     CURLUcode fault = curl_url_set(parts, CURLUPART_URL, request.url.c_str(), 0);
     char* scheme = nullptr;

@@ -104,6 +104,10 @@ TEST(Http, ReturnsAnswersAndDescribesFailures) {
             .wait();
     EXPECT_TRUE(echo.isGood());
     EXPECT_EQ(echo.text(), "hileft");
+    server.Get("/my props/钟", [](auto& request, auto& response) {
+        response.set_content(request.get_param_value("for"), "text/plain");
+    });
+    EXPECT_EQ(http::send({.url = server.at("/my props/钟?for=Ann Lee")}).wait().text(), "Ann Lee");
     struct Case {
         HttpRequest request;
         HttpResult result;
