@@ -96,6 +96,7 @@ void WheelCollider::onStep() {
     spin /= 1 + damping * step;
     float brake = (brakeTorque + resistance) / inertia * step;
     spin = std::abs(spin) <= brake ? 0 : spin - std::copysign(brake, spin);
+    if (!isFinite(spin)) spin = 0; // otherwise one infinite torque would disable the wheel permanently
     angle = std::remainder(angle + spin * step, 2 * pi);
 }
 

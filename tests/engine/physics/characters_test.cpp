@@ -267,6 +267,8 @@ TEST(Wheels, CarryDriveAndBrakeACart) {
     wheels[2]->steerAngle = wheels[3]->steerAngle = 15;
     world.run(0.5);
     EXPECT_GT(bodyOf(cart).angularVelocity().y, 0.1f); // the cart turns to the right
+    for (auto* wheel : wheels) wheel->motorTorque = std::numeric_limits<float>::infinity(); // such as power / speed
+    world.frames(1);
     for (auto* wheel : wheels) wheel->motorTorque = 0, wheel->brakeTorque = 200;
     world.run(3);
     EXPECT_LT(length(bodyOf(cart).velocity()), 0.05f);
