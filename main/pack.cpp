@@ -374,11 +374,15 @@ static void pack(const Options& options) {
     for (auto& [name, old] : before.items())
         if (!groups.contains(name)) fs::remove(options.root / "ab" / (name + ".bundle"));
 
-    bool hadReadmes =
-        files::tryReadText(options.root / "catalog.json").value_or("").find("/README.md\"") != std::string::npos;
+    std::string former = files::tryReadText(options.root / "catalog.json").value_or("{}");
+    bool hadReadmes = former.find("/README.md\"") != std::string::npos;
     std::string remoteCatalog = options.remote + "/catalog_" + options.version;
     if (!options.remote.empty()) catalog["remote"] = remoteCatalog;
-    if (!options.key.empty()) catalog["signedAt"] = unixTime();
+    if (!options.key.empty()) {
+        // Players refuse a catalog that was signed before theirs, even if only this machine's clock was ahead.
+        Json last = Json::parse(former, nullptr, false);
+        catalog["signedAt"] = std::max(unixTime(), last.is_object() ? last.value("signedAt", int64_t(0)) + 1 : 0);
+    }
     writeIfOther(options.root / "catalog.json", catalog.dump());
     writeIfOther(options.root / "ab/AssetCacheInfo.json", Json{{"keys", keys}, {"values", hashes}}.dump(4));
     if (!options.remote.empty()) {

@@ -601,8 +601,8 @@ TEST_F(ContentTest, ServerCannotBringBackAnOlderRelease) {
     httplib::Server server;
     server.set_keep_alive_timeout(1);
     int port = server.bind_to_any_port("127.0.0.1");
-    auto [packed, output] =
-        pack("--remote http://127.0.0.1:" + std::to_string(port) + "/cdn --version 7 --sign " + key);
+    std::string release = "--remote http://127.0.0.1:" + std::to_string(port) + "/cdn --version 7 --sign " + key;
+    auto [packed, output] = pack(release);
     ASSERT_TRUE(packed) << output;
     server.set_mount_point("/cdn", (root / "ab").string());
     std::thread thread([&] { server.listen_after_bind(); });
@@ -619,6 +619,12 @@ TEST_F(ContentTest, ServerCannotBringBackAnOlderRelease) {
         content().update(content().findUpdates().wait()).wait();
         EXPECT_EQ(content().newest()[0]->hash, later > 0 ? hash : present);
     }
+    // A release is newer than the one before, even if the clock was an hour ahead at that time.
+    Json former = parseJson(files::readText(root / "catalog.json"), "catalog.json");
+    former["signedAt"] = unixTime() + 3600;
+    files::write(root / "catalog.json", former.dump());
+    EXPECT_TRUE(pack(release).first);
+    EXPECT_GT(parseJson(files::readText(root / "catalog.json"), "catalog.json")["signedAt"], former["signedAt"]);
     deployment().set("catalogKey", "");
     server.stop();
     thread.join();
