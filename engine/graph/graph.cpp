@@ -73,6 +73,7 @@ void GraphNode::discard() {
 }
 void GraphNode::pause() {
     if (now != GraphStatus::Running) return;
+    Keep<GraphNode> self = this; // as in `tick`
     guarded("a node's pause", [&] { call([&] { onPause(); }); });
     for (auto& child : children) child->pause();
 }

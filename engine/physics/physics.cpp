@@ -155,6 +155,11 @@ void Physics::Inside::attach(ColliderState& c) {
             found != objectParts.end() && found->second.body && found->second.body->isEnabled)
             nearest = found->second.body;
     if (nearest == c.body) return;
+    // Components on the body's object are only notified while it has the collider. Their listeners may attach it again.
+    if (std::ranges::any_of(c.touches, [](TouchingPair* touch) { return touch->isReported; })) {
+        endTouches(c);
+        return attach(c);
+    }
     if (c.body) {
         std::erase(c.body->colliders, &c);
         c.body->massChanged = true;

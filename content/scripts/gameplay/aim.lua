@@ -58,15 +58,15 @@ function aim:delay_grips()
     end
 end
 function aim:resume_grips()
-    local item = self.on.thing and self.on.thing:GetComponent(Hestan.Grabbable)
-    for _, hand in ipairs(self.waiting) do
+    local item, waiting = self.on.thing and self.on.thing:GetComponent(Hestan.Grabbable), self.waiting
+    self.waiting = {} -- first, otherwise an error would return in each frame
+    for _, hand in ipairs(waiting) do
         local reach = hand.GrabsInTrigger
         reach.ClosestRemoteGrabbable = item -- otherwise it is updated only every second frame
         hand.FreshGrip = self.on.button == nil
         -- The hand in front of the camera may touch something else, such as a patient. It still takes the item under the dot.
         if item and reach.ClosestGrabbable ~= item then hand:RemoteGrabGrabbable(item) end
     end
-    self.waiting = {}
 end
 
 -- The dot follows the mouse pointer. It starts in the middle of the screen, and returns there when the view turns, until the

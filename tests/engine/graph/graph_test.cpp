@@ -27,6 +27,13 @@ struct CountTask : GraphTask {
 struct BrokenTask : GraphTask {
     void onTaskUpdate() override { throw Error("out of ideas"); }
 };
+struct QuittingTask : GraphTask { // stops its graph when it is paused
+    void onPause() override {
+        Ref<GraphNode> self = this;
+        owner().stopGraph();
+        EXPECT_TRUE(self) << "destroyed in its own function";
+    }
+};
 
 struct Patient {
     TestWorld world;
@@ -55,6 +62,7 @@ struct Patient {
 DESCRIBE(Visitor, Component) { method<&Visitor::Say>("Say"); }
 DESCRIBE(CountTask, GraphTask) { FIELDS(goal, reached); }
 DESCRIBE(BrokenTask, GraphTask) {}
+DESCRIBE(QuittingTask, GraphTask) {}
 
 TEST(Graph, WaitsForItsEventThenActs) {
     Patient p;
@@ -132,6 +140,14 @@ TEST(Graph, NodesAfterAPauseWaitForItsEnd) {
     p.owner.resume();
     p.world.frames(5);
     EXPECT_EQ(p.visitor.said, "on");
+    EXPECT_FALSE(p.owner.isRunning());
+}
+
+TEST(Graph, PauseMayStopIt) {
+    Patient p;
+    p.think(R"({"type": "QuittingTask"})");
+    p.world.frames(2);
+    p.owner.pause();
     EXPECT_FALSE(p.owner.isRunning());
 }
 

@@ -118,6 +118,27 @@ TEST(Contacts, NewBodiesHaveAllCollidersEvenIfAListenerRemovesOne) {
     for (BoxCollider* other : others) EXPECT_EQ(other->body(), &body);
 }
 
+// Components on a body's object also receive the triggers of the colliders below it.
+TEST(Contacts, EndForABodyThatLosesItsCollider) {
+    for (auto lose : {+[](SceneObject& syringe) { syringe.setActive(false); },
+                      +[](SceneObject& syringe) { bodyOf(syringe).setEnabled(false); },
+                      +[](SceneObject& syringe) { SceneObject::destroyNow(bodyOf(syringe)); },
+                      +[](SceneObject& syringe) { syringe.child("Tip")->setParent(syringe.world().find("Hand")); }}) {
+        PhysicsWorld world;
+        world.box({1, 1, 1}, {0, 0, 0}, 0, "Arm");
+        SceneObject &syringe = world.at({0, 0, 0}, "Syringe"), &hand = world.at({0, 0, 0}, "Hand");
+        for (SceneObject* one : {&syringe, &hand}) one->add<Body>().setKinematic(true);
+        ContactLogger &ear = syringe.add<ContactLogger>(), &other = hand.add<ContactLogger>();
+        SceneObject& tip = world.at({0, 0, 0}, "Tip", &syringe);
+        tip.add<SphereCollider>().setTrigger(true);
+        world.frames(2);
+        lose(syringe);
+        EXPECT_EQ(ear.takeLines(), (Lines{"enters Arm", "leaves Arm"}));
+        world.frames(2);
+        EXPECT_EQ(other.takeLines(), tip.parent() == &hand ? Lines{"enters Arm"} : Lines{});
+    }
+}
+
 TEST(Contacts, ExitsAreOnlyReportedAfterEntries) {
     for (auto remove : {+[](SceneObject& ball) { ball.setActive(false); },
                         +[](SceneObject& ball) { ball.get<Collider>()->setEnabled(false); },
