@@ -463,10 +463,12 @@ void Grabbable::callEvents(Grabber& grabber) {
     setInputGrabber(by);
     notifyListeners(events, [&](GrabbableEvents& listener) {
         Ref<GrabbableEvents> alive(listener);
-        listener.OnGrip(grip);
-        if (alive && isRunning) alive->OnTrigger(trigger);
+        // A listener may release the item. The next ones have then been notified, and must not start the tool again.
+        auto isNotified = [&] { return alive && by && isHeldBy(*by); };
+        if (isNotified()) alive->OnGrip(grip);
+        if (isNotified() && isRunning) alive->OnTrigger(trigger);
         for (auto& [isSet, hook] : hooks)
-            if (isSet && alive) (alive.get()->*hook)();
+            if (isSet && isNotified()) (alive.get()->*hook)();
     });
     setInputGrabber(nullptr);
 }

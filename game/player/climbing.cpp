@@ -105,7 +105,7 @@ void PlayerClimbing::checkClimbing() {
     if (hand) rise = 0;
     else if (wasGrippingClimbable && rise <= 0) rise = riseToGround();
     GrippingClimbable = GrippingAtLeastOneClimbable();
-    if (GrippingClimbable != wasGrippingClimbable) setClimbing(GrippingClimbable);
+    if (std::exchange(wasGrippingClimbable, GrippingClimbable) != GrippingClimbable) setClimbing(GrippingClimbable);
     if (hand && IsRigidbodyPlayer()) {
         DoPhysicalClimbing();
     } else if (hand) {
@@ -117,7 +117,6 @@ void PlayerClimbing::checkClimbing() {
     }
     for (auto& grabber : climbers)
         if (isGripping(grabber)) grabber->PreviousPosition = gripOf(*grabber);
-    wasGrippingClimbable = GrippingClimbable;
 }
 
 void PlayerClimbing::setClimbing(bool gripping) {

@@ -291,6 +291,23 @@ TEST_F(Flight, JetsLiftThePlayerAndRestoreGravityAfterwards) {
     EXPECT_NEAR(player->position().y, ground, 0.05f);
 }
 
+TEST_F(Flight, JetIsOffOnceAnotherListenerOfItsTriggerHasDroppedIt) {
+    SceneObject& tool = world.box("Jet", grabber->object().position(), Vector3(0.05f), 0.3f);
+    auto& relay = tool.add<GrabbableRelayEvents>();
+    tool.add<HandJet>();
+    auto& item = tool.add<Grabbable>();
+    device->set(Control::Grip, 1);
+    run(0.2);
+    grabber->GrabGrabbable(&item, false, nullptr);
+    run(0.2);
+    ASSERT_TRUE(grabber->HoldingItem());
+    relay.onTriggerDown.add([&] { item.DropItem(grabber); });
+    device->set(Control::Trigger, 1);
+    run(0.1);
+    ASSERT_FALSE(grabber->HoldingItem());
+    EXPECT_TRUE(falls());
+}
+
 // The player hangs from a rung with one hand and holds a jet in the other, or has a jet in each hand.
 TEST(Jets, KeepThePlayerAfloatTogetherWithOtherToolsAndHolds) {
     for (bool isRung : {false, true}) {

@@ -1,6 +1,7 @@
 #include "engine/graphics/camera.h"
 #include "engine/graphics/volume.h"
 #include "engine/scene/template.h"
+#include "engine/script/vm.h"
 #include "game/grab/grab_point.h"
 #include "game/player/avatar_body.h"
 #include "game/player/calibrate_player_height.h"
@@ -153,6 +154,23 @@ TEST_F(PlayerBody, FallsFromTheHeightAtWhichTheHandLetsGo) {
     ASSERT_TRUE(world.runUntil([&] { return part<PlayerGravity>().GravityEnabled; }, 0.5, frame));
     world.frames(2, frame);
     EXPECT_NEAR(place().y, high, 0.03f) << "the player starts to fall from that height";
+}
+
+TEST_F(PlayerBody, FallsAfterAClimbDuringWhichAScriptFailed) {
+    world.box("Bar", {0.2f, 1.2f, 0.2f}, {0.3f, 0.04f, 0.04f}).add<Climbable>();
+    world.run(0.2, frame);
+    Vm vm;
+    vm.run("hotfix(Hestan.SmoothLocomotion, 'MoveCharacter', function() error('a mistake') end)");
+    squeeze(1, 1);
+    for (int i = 1; i <= 30; ++i) {
+        hands[1]->set(Pose{{0.2f, 1.2f - 0.01f * float(i), 0.2f}});
+        world.frame(frame);
+    }
+    EXPECT_TRUE(grabber(1).HoldingItem());
+    vm.run("hotfix(Hestan.SmoothLocomotion, 'MoveCharacter', nil)");
+    squeeze(1, 0);
+    world.run(1.5, frame);
+    EXPECT_TRUE(isSteady());
 }
 
 TEST_F(PlayerBody, HeadStopsAtWallsAndTheViewDarkensInsideObjects) {
