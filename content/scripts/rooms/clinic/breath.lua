@@ -7,9 +7,16 @@ local breath = {
     oxygen = 88, warmth = 37.9,
 }
 
+-- Percent of oxygen at which the patient is well even if the player has taken the oximeter off. An oximeter on the finger reads a
+-- good value before.
+local RECOVERED = 97.5
+
 function breath:oxygen_read(is_fine)
     self:found()
     if is_fine then self:cured() end
+end
+function breath:update()
+    if self.is_found and self.room.oxygen > RECOVERED then self:cured() end
 end
 
 return breath
