@@ -103,7 +103,9 @@ end
 
 -- --- callbacks of the instruments, and of the swelling when it bursts
 
-function surgery:inject(bottle, hit) self.injected = self.injected + 1 end
+function surgery:inject(bottle, hit)
+    if hit.collider.object:IsBelow(self.patient) then self.injected = self.injected + 1 end
+end
 function surgery:swab() self.swabbed = self.swabbed + 1 end
 function surgery:play_grabbed_effect(where)
     self.out[where.name] = true
