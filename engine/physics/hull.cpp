@@ -112,7 +112,7 @@ static void buildHull(ColliderState& c, std::span<const Vector3> points) {
     c.outerRadius = length(high - low) / 2;
     c.innerRadius = c.outerRadius;
     for (auto& plane : c.planes) c.innerRadius = std::min(c.innerRadius, plane.w() - plane.dot(bt(middle)));
-    c.innerRadius = std::max(c.innerRadius, smallest);
+    c.innerRadius = std::max(c.innerRadius, minRadius);
     // Bullet adds a margin around the hull, so it is shrunk by that first.
     btAlignedObjectArray<btVector3> corners = hull.vertices;
     float margin = float(hull.compute(&corners[0].x(), int(sizeof(btVector3)), corners.size(), thinMargin, 0.2f));
