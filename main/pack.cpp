@@ -212,13 +212,17 @@ static std::string keyOf(const std::string& name) {
     return isScript ? name.substr(8, name.size() - 12) : name;
 }
 
-static bool isForAuthors(const fs::path& file) { return file.filename() == "README.md"; }
+// Releases contain no READMEs and no hidden files, because a `.git`, for example, contains the authors' old files, too.
+static bool isForAuthors(const fs::path& file) {
+    return file.filename() == "README.md" ||
+           std::ranges::any_of(file, [](const fs::path& part) { return part.string().starts_with('.'); });
+}
 
 static std::map<std::string, Group> findGroups(const Options& options) {
     std::map<std::string, Group> groups;
     for (auto& path : files::list(options.source)) {
         auto relative = path.lexically_relative(options.source);
-        if (std::next(relative.begin()) == relative.end() || isForAuthors(path)) continue;
+        if (std::next(relative.begin()) == relative.end() || isForAuthors(relative)) continue;
         Group& group = groups[relative.begin()->string()];
         group.files.push_back(path);
         group.stamp += relative.generic_string() +
@@ -388,10 +392,10 @@ static void pack(const Options& options) {
         writeIfOther(options.root / "ab" / ("catalog_" + options.version + ".hash"), bundleHash(viewOf(text)));
     }
     for (auto& path : files::list(options.source, {}, false)) {
-        fs::path installed = options.root / path.filename();
-        if (isForAuthors(path) && hadReadmes)
+        fs::path name = path.filename(), installed = options.root / name;
+        if (isForAuthors(name) && hadReadmes)
             fs::remove(installed); // an earlier version of this program copied the authors' README for players
-        else if (path.filename() != "version.bytes" && !isForAuthors(path)) writeIfOther(installed, forPlayers(path));
+        else if (name != "version.bytes" && !isForAuthors(name)) writeIfOther(installed, forPlayers(path));
     }
     // Authors set the application's version in SOURCE/version.bytes.
     Json version = Json::parse(files::tryReadText(options.source / "version.bytes").value_or("{}"), nullptr, false);

@@ -252,16 +252,20 @@ TEST_F(ContentTest, SecretKeysAreNotPacked) {
     EXPECT_NE(pack().second.find("settings/voice.json: players would get"), std::string::npos);
 }
 
-TEST_F(ContentTest, ReadmesAreNotPacked) {
+TEST_F(ContentTest, ReadmesAndHiddenFilesAreNotPacked) {
     writeSmallGame();
     for (auto name : {"README.md", "notes/README.md"}) files::write(source / name, std::string_view("how it is made"));
     files::write(root / "README.md", std::string_view("how it was made"));
     files::write(
+    for (auto name : {".git/config", "notes/.git/config", "notes/.secret.txt", ".secret"})
+        files::write(source / name, std::string_view("token = ours"));
         root / "catalog.json",
         std::string_view(R"({"assets": [{"key": "notes/README.md"}]})")); // an older release contained this README
     ASSERT_TRUE(pack().first);
     EXPECT_FALSE(std::filesystem::exists(root / "README.md"));
-    EXPECT_EQ(files::readText(root / "catalog.json").find("README"), std::string::npos);
+    std::string catalog = files::readText(root / "catalog.json");
+    for (auto name : {"README", ".git", ".secret"}) EXPECT_EQ(catalog.find(name), std::string::npos) << name;
+    EXPECT_FALSE(std::filesystem::exists(root / ".secret"));
     files::write(root / "README.md", std::string_view("how it is played"));
     ASSERT_TRUE(pack().first);
     EXPECT_TRUE(std::filesystem::exists(root / "README.md"));
