@@ -15,6 +15,7 @@
 #include <cstring>
 #include <map>
 #include <set>
+#include <sstream>
 
 // Makes a content root from a folder like content/: one bundle for each folder in it, and a catalog.
 //
@@ -74,6 +75,22 @@ using Mistakes = std::vector<std::string>;
 static void checkReferences(const Json& json, const std::string& place, const std::string& file, Mistakes& mistakes) {
     if (json.is_object()) {
         for (const char* name : {"asset", "template"}) {
+// Reports names that an object has twice, such as two lists of "components": the parser keeps only the last one.
+static void checkNames(const std::string& text, const std::string& file, Mistakes& mistakes) {
+    std::istringstream stream(text);
+    std::vector<std::set<std::string>> open; // names of the objects around the current position
+    auto check = [&](int, Json::parse_event_t event, Json& parsed) {
+        if (event == Json::parse_event_t::object_start) open.emplace_back();
+        if (event == Json::parse_event_t::object_end) open.pop_back();
+        if (event != Json::parse_event_t::key || open.back().insert(parsed.get<std::string>()).second) return true;
+        auto line = 1 + std::count(text.begin(), text.begin() + ptrdiff_t(stream.tellg()), '\n');
+        mistakes.push_back(
+            format("{0}, line {1}: this object has \"{2}\" twice", file, line, parsed.get<std::string>()));
+        return true;
+    };
+    std::ignore = Json::parse(stream, check, true, true);
+}
+
             auto found = json.find(name);
             if (found != json.end() && found->is_string() && !content().has(found->get<std::string>()))
                 mistakes.push_back(
@@ -173,7 +190,9 @@ static void check(const fs::path& source, const std::string& name, Mistakes& mis
                 content().load<Model>(name)->makeParts(); // otherwise the model's parts would only be read when shown
             return;
         }
-        Json json = parseJson(files::readText(source / name), name);
+        std::string text = files::readText(source / name);
+        Json json = parseJson(text, name);
+        checkNames(text, name, mistakes);
         if (name.starts_with("bank/") && json.is_object() && !json.contains("type") && !isTree(json))
             return checkBank(json, name, source / "bank", mistakes);
         checkJson(json, name, mistakes);

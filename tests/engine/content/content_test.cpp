@@ -225,10 +225,13 @@ TEST_F(ContentTest, FoldersCanBePackedEncrypted) {
 }
 
 TEST_F(ContentTest, PackerNamesTheLocationOfAMistake) {
-    for (auto [name, text, place] : {std::tuple{"scripts/a.lua", "x = 1\ny = = 2", "scripts/a.lua:2"},
-                                     {"props/a.json", "{\n\"name\": \n}", "props/a.json, line 3"},
-                                     {"props/b.json", R"({"children": [{"template": "props/gone"}]})",
-                                      "props/b.json, children/0/template: there is no content at props/gone"}}) {
+    for (auto [name, text, place] :
+         {std::tuple{"scripts/a.lua", "x = 1\ny = = 2", "scripts/a.lua:2"},
+          {"props/a.json", "{\n\"name\": \n}", "props/a.json, line 3"},
+          {"props/a.json", "{\"name\": \"A\", \"children\": [{}, {\"name\": \"B\"}],\n\"children\": []}",
+           "props/a.json, line 2: this object has \"children\" twice"},
+          {"props/b.json", R"({"children": [{"template": "props/gone"}]})",
+           "props/b.json, children/0/template: there is no content at props/gone"}}) {
         std::filesystem::remove_all(source);
         writeSmallGame();
         files::write(source / name, std::string_view(text));
