@@ -60,6 +60,9 @@ static Options readOptions(int count, char** words) {
         else throw Error("there is no option {0}\n{1}", word, help);
     }
     if (folders.size() != 2) throw Error("a source folder and a root are needed\n{0}", help);
+    // An installed game with an incomplete address could never be updated, not even to correct the address.
+    if (!options.remote.empty() && !Location::isRemote(options.remote))
+        throw Error("--remote needs a complete address that begins with https://, not {0}", options.remote);
     options.source = folders[0];
     options.root = folders[1];
     if (!fs::is_directory(options.source)) throw Error("there is no folder {0}", folders[0]);
@@ -72,9 +75,6 @@ static Options readOptions(int count, char** words) {
 
 using Mistakes = std::vector<std::string>;
 
-static void checkReferences(const Json& json, const std::string& place, const std::string& file, Mistakes& mistakes) {
-    if (json.is_object()) {
-        for (const char* name : {"asset", "template"}) {
 // Reports names that an object has twice, such as two lists of "components": the parser keeps only the last one.
 static void checkNames(const std::string& text, const std::string& file, Mistakes& mistakes) {
     std::istringstream stream(text);
@@ -91,6 +91,9 @@ static void checkNames(const std::string& text, const std::string& file, Mistake
     std::ignore = Json::parse(stream, check, true, true);
 }
 
+static void checkReferences(const Json& json, const std::string& place, const std::string& file, Mistakes& mistakes) {
+    if (json.is_object()) {
+        for (const char* name : {"asset", "template"}) {
             auto found = json.find(name);
             if (found != json.end() && found->is_string() && !content().has(found->get<std::string>()))
                 mistakes.push_back(
@@ -311,7 +314,11 @@ static std::string signedCatalog(const Options& options, std::string catalog) {
     if (!options.key.empty()) catalog = Catalog::sign(catalog, options.key);
     else if (!deployment().text("catalogKey").empty())
         throw Error("deployment.json has a \"catalogKey\", but this is not signed: add --sign KEY.pem");
-    Catalog::verify(catalog, id); // throws if players' games would reject it
+    try {
+        Catalog::verify(catalog, id); // players' games would reject it, too
+    } catch (const Error& error) {
+        throw Error("{0}. Does {1} match the \"catalogKey\" in deployment.json?", error.what(), options.key.string());
+    }
     return catalog;
 }
 

@@ -257,11 +257,11 @@ TEST_F(ContentTest, SecretKeysAreNotPacked) {
 
 TEST_F(ContentTest, ReadmesAndHiddenFilesAreNotPacked) {
     writeSmallGame();
+    for (auto name : {".git/config", "notes/.git/config", "notes/.secret.txt", ".secret"})
+        files::write(source / name, std::string_view("token = ours"));
     for (auto name : {"README.md", "notes/README.md"}) files::write(source / name, std::string_view("how it is made"));
     files::write(root / "README.md", std::string_view("how it was made"));
     files::write(
-    for (auto name : {".git/config", "notes/.git/config", "notes/.secret.txt", ".secret"})
-        files::write(source / name, std::string_view("token = ours"));
         root / "catalog.json",
         std::string_view(R"({"assets": [{"key": "notes/README.md"}]})")); // an older release contained this README
     ASSERT_TRUE(pack().first);
@@ -424,6 +424,7 @@ TEST_F(ContentTest, OnlySignedCatalogsAreAcceptedOnceAKeyIsSet) {
     std::string key = files::readText(folder / "ours.txt"), theirs = (folder / "theirs.pem").string();
     files::write(source / "deployment.json",
                  Json{{"scriptKey", "0123456789abcdef0123456789abcdef"}, {"catalogKey", key}}.dump());
+    EXPECT_NE(pack("--remote 127.0.0.1/cdn").second.find("begins with https://, not 127.0.0.1/cdn"), std::string::npos);
     std::string remote = "--remote https://127.0.0.1/cdn --version 7";
     EXPECT_NE(pack(remote).second.find("is not signed"), std::string::npos); // players would refuse the catalog
     EXPECT_NE(pack(remote + " --sign " + theirs).second.find("signed by somebody else"), std::string::npos);
