@@ -88,7 +88,7 @@ static void buildHull(ColliderState& c, std::span<const Vector3> points) {
         for (int i = 0; i < hull.vertices.size(); ++i)
             for (int corner = 0; corner < 8; ++corner)
                 scaled.push_back(of(hull.vertices[i]) +
-                                 smallest * (Vector3(corner & 1, corner >> 1 & 1, corner >> 2) * 2.0f - Vector3(1)));
+                                 minRadius * (Vector3(corner & 1, corner >> 1 & 1, corner >> 2) * 2.0f - Vector3(1)));
         if (scaled.empty()) return;
         hull.compute(&scaled[0].x, int(sizeof(Vector3)), int(scaled.size()), 0, 0);
     }
