@@ -4,6 +4,7 @@
 #include "engine/physics/character.h"
 #include "game/grab/grabbable.h"
 #include "game/grab/grabber.h"
+#include "game/grab/in_hands.h"
 #include "game/grab/sweep.h"
 #include "game/hands/hand_physics.h"
 
@@ -45,11 +46,7 @@ void moveOutOfWall(HandPhysics& hand) {
     object.setPosition(sweptPosition(object, position));
 }
 
-static bool isOfPlayer(const Collider& part) {
-    const SceneObject& object = part.object();
-    auto* item = object.inParents<Grabbable>();
-    return object.inParents<HandPhysics>() || object.inParents<CharacterCapsule>() || (item && item->BeingHeld);
-}
+static bool isOfPlayer(const Collider& part) { return isInHands(part) || part.object().inParents<CharacterCapsule>(); }
 
 bool returnToController(HandPhysics& hand) {
     Camera* eyes = Camera::main();

@@ -106,6 +106,39 @@ TEST(HeldStill, EmptyHandsFollowEvenlyAndNeverStepBack) {
     }
 }
 
+TEST(HeldStill, ItemsDoNotRattleBetweenBothHands) {
+    const struct {
+        const char *left, *right; // items; null: an empty hand
+        Vector3 leftTurn, rightTurn;
+    } cases[] = {
+        {"pen", "sweet", {0, 0, 0}, {0, 0, 0}},
+        {"thermometer", "reflex_hammer", {0, 60, 0}, {0, -60, 0}},
+        {"blood_pressure_monitor", "rubber_ball", {0, 60, 0}, {0, -60, 0}},
+        {nullptr, "rubber_ball", {0, 0, 90}, {0, -60, 0}},
+    };
+    for (float rate : {30.0f, 72.0f, 120.0f})
+        for (auto& [left, right, leftTurn, rightTurn] : cases) {
+            SCOPED_TRACE(format("{0} on {1}, {2} frames a second", right, left ? left : "a hand", rate));
+            FullHands w(rate);
+            if (left) w.take(w.sides[0], left);
+            w.take(w.sides[1], right);
+            w.run(0.5);
+            w.moveHands(1.5f, [&](const FullHands::Side& s, float t) {
+                Vector3 turn = s.isRight ? rightTurn : leftTurn;
+                return Pose{{(s.isRight ? 1 : -1) * std::max(0.15f - 0.3f * t, 0.03f), 1.2f, 0.4f}, euler(turn)};
+            });
+            float shift = 0, turn = 0;
+            for (float t = 0; t < 0.5f; t += w.frame) {
+                Pose before = w.sides[1].item->object().pose();
+                w.world.frame(w.frame);
+                Pose after = w.sides[1].item->object().pose();
+                shift += distance(before.position, after.position), turn += angle(before.rotation, after.rotation);
+            }
+            EXPECT_LT(shift, 0.01f);
+            EXPECT_LT(turn, 10);
+        }
+}
+
 // Frames and physics steps differ in length, but the item must follow the hand evenly.
 TEST(HeldStill, ItemsThatAreLiftedFastDoNotShakeAtAnyFrameRate) {
     for (float rate : {15.0f, 20.0f, 24.0f, 30.0f, 45.0f, 72.0f, 90.0f, 120.0f}) {
