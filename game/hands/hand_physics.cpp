@@ -328,6 +328,10 @@ void HandPhysics::onAfterFrame() {
     else if (lastFixedTime >= 0 && ratio < 1.5f && !*PlayerMovement::isMovedByStick) predict(ratio);
     if (HoldingObject()) ThisGrabber->HeldGrabbable->showInHand();
     showItemAtColliders(*this);
+    // Otherwise the hand and its item would jump back when the game continues, and a released item immediately. A hand
+    // that holds a lever or a limb stays there.
+    bool isFree = !HoldingObject() || ThisGrabber->HeldGrabbable->CanBeMoved();
+    if (isPaused && isFree) returnToController(*this);
 }
 
 void HandPhysics::predict(float ratio) {

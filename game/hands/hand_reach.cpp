@@ -24,7 +24,9 @@ void moveHeldItem(const Grabber* grabber, const Vector3& offset) {
     Vector3 position =
         body->object().position() + held->grabTransform().position() + offset - held->object().position();
     body->object().setPosition(position);
-    body->moveTo(position); // replaces any other movement in this step
+    // Replaces any other movement in this step. In a pause there is no step; the movement would take place when the
+    // game continues, even if the item has been released and put elsewhere.
+    if (body->world().clock.frameTime > 0) body->moveTo(position);
 }
 
 void moveOutOfWall(HandPhysics& hand) {

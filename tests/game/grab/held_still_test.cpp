@@ -287,9 +287,33 @@ TEST(HeldStill, HandsStillMoveWhileTheGameIsPaused) {
         EXPECT_LT(distance(w.sides[0].item->GetGrabPoint()->position(), w.sides[0].anchor->position()), 0.001f)
             << int(kind);
         w.world.clock.scale = 1;
-        w.run(1);
+        for (float t = 0; t < 1; t += w.frame) {
+            w.world.frame(w.frame);
+            ASSERT_LT(distance(w.sides[1].hand->object().position(), w.sides[1].anchor->position()), 0.01f) << t;
+            ASSERT_LT(distance(w.sides[0].item->GetGrabPoint()->position(), w.sides[0].anchor->position()), 0.01f)
+                << int(kind) << " after " << t;
+        }
         EXPECT_LT(distance(w.sides[0].item->GetGrabPoint()->position(), w.sides[0].anchor->position()), 0.001f)
             << int(kind);
+    }
+}
+
+TEST(HeldStill, ItemsReleasedInaPauseStayWhereTheyAre) {
+    for (GrabPhysics kind : kinds) {
+        FullHands w(72);
+        Grabbable& bottle = w.take(w.sides[0], "bottle", kind);
+        w.run(0.7);
+        w.world.clock.scale = 0;
+        w.moveHands(0.5f, [](auto& s, float t) { return Pose{s.rest.position + Vector3(0, 0.8f * t, 0)}; });
+        Vector3 place = bottle.object().position();
+        w.sides[0].grip = 0;
+        w.run(0.1);
+        EXPECT_FALSE(bottle.BeingHeld);
+        EXPECT_LT(distance(bottle.object().position(), place), 0.001f) << int(kind);
+        bottle.object().setPosition({2, 1, 0}); // like a script that puts it back on its table
+        w.world.clock.scale = 1;
+        w.run(0.1);
+        EXPECT_LT(distance(bottle.object().position(), {2, 1, 0}), 0.1f) << int(kind);
     }
 }
 
