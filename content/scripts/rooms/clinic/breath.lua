@@ -16,7 +16,9 @@ function breath:oxygen_read(is_fine)
     if is_fine then self:cured() end
 end
 function breath:update()
-    if self.is_found and self.room.oxygen > RECOVERED then self:cured() end
+    if not self.is_found or self.room.oxygen < RECOVERED then return end
+    self.room:show_oxygen(nil) -- the board still shows the last reading
+    self:cured()
 end
 
 return breath
