@@ -136,6 +136,11 @@ local function skin_ahead(direction)
     local hit = engine.Space.Ray(aim.eye, direction.normalized, NEEDLE, LIMBS, engine.Triggers.Ignore)
     return hit and hit.collider and hit
 end
+-- Without a headset: returns the hit on the patient under the dot, or nil.
+local function skin_at_dot()
+    local limb = aim.on.limb
+    return skin_ahead(aim.ahead) or limb and skin_ahead(limb.position - aim.eye) or nil -- the dot may be slightly beside the limb
+end
 -- Without a headset: whether a released item belongs onto `target`, which is in the other hand or under the dot. `origin` is where
 -- the released item lay before. If the dot is nearer to that place, the player only puts the item back.
 local function is_meant(target, origin)
@@ -157,15 +162,14 @@ function instruments:ready_syringe(syringe)
     syringe.luaFunctionPlayerAudio = function()
         AudioManager.Instance:Play(syringe.bEmptyAmmo and "event:/gameplay/syringe_empty" or "event:/gameplay/syringe", syringe.object, AudioManager.PlayMode.Single)
     end
-    syringe.luaFunctionOnRaycastHit = function(_, hit)
-        if self.room and self.room.inject then self.room:inject(syringe.HeldBottle, hit) end
+    -- `hit` is nil when the needle is in the air.
+    local function inject(hit)
+        -- A needle that isn't in anything may still be close to furniture, for example when the player crouches.
+        if aim.mark and not (hit and syringe.bPlug) then hit = skin_at_dot() or hit end
+        if hit and self.room and self.room.inject then self.room:inject(syringe.HeldBottle, hit) end
     end
-    syringe.luaOnShootNoPlug = function()
-        if not aim.mark or syringe.bEmptyAmmo then return end
-        local hit, limb = skin_ahead(aim.ahead), aim.on.limb
-        if not hit and limb then hit = skin_ahead(limb.position - aim.eye) end -- the dot is slightly beside the limb
-        if hit then syringe.luaFunctionOnRaycastHit(nil, hit) end
-    end
+    syringe.luaFunctionOnRaycastHit = function(_, hit) inject(hit) end
+    syringe.luaOnShootNoPlug = function() if not syringe.bEmptyAmmo then inject() end end
     -- Without a headset, a released bottle goes onto the syringe that is in the other hand or under the dot. With a headset, the
     -- syringe's snap zone takes it.
     local tool = syringe.object:GetComponent("Hestan.Grabbable")
