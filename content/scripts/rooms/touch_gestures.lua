@@ -13,7 +13,7 @@ function gestures:enter()
         OnDragEnd = function() self:say("dragged") end,
         OnPinch = function(scale)
             self.ball.localScale = self.usual * scale
-            self:say(string.format("%.1f times as far apart", scale))
+            self:say(string.format("<b>%.1f</b> times as far apart", scale))
         end,
     }
     for event, listener in pairs(self.listeners) do Fingers[event]:add(listener) end
