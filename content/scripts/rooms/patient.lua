@@ -1,4 +1,5 @@
 -- A patient who looks around, flinches, can be turned and pushed over, and sticks out their tongue.
+local aim = require "gameplay.aim"
 local face = require "gameplay.face"
 local gaze = require "gameplay.gaze"
 local follower = require "gameplay.follower"
@@ -176,10 +177,11 @@ function room:wet_eyes()
     end
 end
 
--- Puts a coloured lens onto the eye at which it is released.
+-- Puts a coloured lens onto the eye at which it is released. Without a headset, this is the eye under the dot.
 function room:put_on(lens)
+    local place = aim.mark and aim.spot or lens.position
     for side, eye in pairs(self.eyes) do
-        if engine.IsAlive(eye) and (eye.position - lens.position).length < 0.05 then
+        if engine.IsAlive(eye) and (eye.position - place).length < 0.05 then
             local picture = engine.Load("pictures/eye_green", engine.Texture)
             if side == "left" then self.eye_colours:SetLeftEyeTexture(picture) else self.eye_colours:SetRightEyeTexture(picture) end
             lens:SetActive(false)
