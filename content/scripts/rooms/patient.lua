@@ -15,7 +15,7 @@ local PEOPLE = 8          -- the patients' layer
 local FLINCH = 0.5        -- seconds that a blow shows in the face
 local NEAR_MOUTH = 0.25   -- metres between a hand and the mouth at which the patient opens it
 local TONGUE = 0.022      -- metres that the tongue comes out by itself
-local JET, WET = 1, 0.03  -- metres: range of the water jet, and distance from an eye's centre at which it hits the eye
+local JET, WET = 10, 0.03 -- metres: range of the water jet, and distance from an eye's centre at which it hits the eye
 local GLIDE = 0.3         -- seconds until a pulled tongue is back in the mouth
 local NEAR = 0.7          -- metres to a hand, within which the patient isn't alone
 local PATIENCE, GLANCE = 8, 2 -- seconds until a patient who is alone looks at an item, and duration of this look
@@ -124,7 +124,9 @@ function room:update(seconds)
     self.glide_time = self.glide_time - seconds
     local wants_open = self.tongue_grabbable.BeingHeld or self.glide_time > 0
     for _, hand in ipairs(self.hands) do
-        wants_open = wants_open or (hand.position - self.mouth.position).length < NEAR_MOUTH
+        -- Without a headset, the hand's model is shown where it holds the patient, but the hand itself stays in front of the camera.
+        local shown = hand:GetComponentInChildren("Hestan.Grabber").HandsGraphics
+        wants_open = wants_open or (shown.position - self.mouth.position).length < NEAR_MOUTH
     end
     self.face:open_mouth(wants_open and 1 or 0, seconds / 0.4)
     self.face:shape("pain", 100 * math.max(0, self.flinch) / FLINCH)
