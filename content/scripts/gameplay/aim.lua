@@ -14,6 +14,7 @@ local FAR = 2.5
 aim.REACH, aim.FAR = REACH, FAR
 local NEAR = 5  -- degrees between the dot and an item within which the dot selects it
 local SLIM = 3  -- degrees between the dot and a patient's hand within which the hand wins over the knee that it rests on
+local INSIDE = 0.05 -- metres behind the face at which a tongue under the dot wins over the head
 local SUNK = 0.03 -- metres that an item may sink into the surface below it
 local SOLID = ~(1 << 2) & 0xFFFFFFFF -- all layers except "Ignore Raycast"
 local SPREAD = FAR * math.tan(math.rad(NEAR))
@@ -229,7 +230,7 @@ end
 -- (`is_over_place`), handles are ignored. `aim.spot` is the point where the line of sight hits anything, and `aim.face` the surface
 -- normal at this point. Both ignore what hangs from a hand, otherwise a swinging tube would draw a touching hand towards it.
 function aim:look(is_over_place)
-    local on, on_angle, palm, palm_angle, button, button_angle = {}, NEAR, nil, SLIM, nil, NEAR
+    local on, on_angle, palm, palm_angle, button, button_angle, tongue = {}, NEAR, nil, SLIM, nil, NEAR, nil
     local owners, hit, surface = self:under_dot()
     self.spot, self.face = surface and surface.point or self.eye + self.ahead * FAR, surface and surface.normal
     if owners then
@@ -250,12 +251,13 @@ function aim:look(is_over_place)
             if use == "limb" and is_near and angle < palm_angle and owner.name:find("Hand") then
                 palm, palm_angle = { limb = owner, at = place }, angle
             end
+            if use == "handle" and on.limb and angle == 0 and distance < hit.distance + INSIDE then tongue = { handle = owner, at = place } end
             if use ~= "button" and is_near and exact_angle < on_angle and not (self:hides(place) and self:hides(owner.position)) then
                 on, on_angle = { [use] = owner, at = place }, exact_angle
             end
         end
     end
-    return button or on.limb and palm or on -- an item next to a button isn't taken
+    return button or on.limb and (tongue or palm) or on -- an item next to a button isn't taken
 end
 
 -- Returns the angle between the dot and a point in degrees (0 below one degree, because thumbs wobble), the distance to the

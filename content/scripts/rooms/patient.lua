@@ -124,9 +124,7 @@ function room:update(seconds)
     self.glide_time = self.glide_time - seconds
     local wants_open = self.tongue_grabbable.BeingHeld or self.glide_time > 0
     for _, hand in ipairs(self.hands) do
-        -- Without a headset, the hand's model is shown where it holds the patient, but the hand itself stays in front of the camera.
-        local shown = hand:GetComponentInChildren("Hestan.Grabber").HandsGraphics
-        wants_open = wants_open or (shown.position - self.mouth.position).length < NEAR_MOUTH
+        wants_open = wants_open or (hand.position - self.mouth.position).length < NEAR_MOUTH
     end
     self.face:open_mouth(wants_open and 1 or 0, seconds / 0.4)
     self.face:shape("pain", 100 * math.max(0, self.flinch) / FLINCH)
