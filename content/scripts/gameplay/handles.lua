@@ -21,7 +21,8 @@ local OVER = 0.3    -- metres that the hand moves behind the player at the top o
 
 -- Classes that react to the trigger without `GrabbableRelayEvents`.
 local USED = {
-    Hestan.RaycastWeapon, Hestan.Bow, Hestan.GrappleShot, Hestan.HandJet, Hestan.Zipline, Hestan.SteeringWheel, WaterGun,
+    Hestan.RaycastWeapon, Hestan.Bow, Hestan.GrappleShot, Hestan.HandJet, Hestan.Flashlight, Hestan.LaserSword, Hestan.Zipline,
+    Hestan.SteeringWheel, WaterGun,
 }
 -- Whether the trigger does something with the item.
 function handles.can_use(item)
