@@ -1,4 +1,4 @@
--- Without a headset, the hand can't aim, so shots, water, sprays and flames go to the place under the aiming dot.
+-- Without a headset, the hand can't aim, so shots, hooks, water, sprays and flames go to the place under the aiming dot.
 local aim = require "gameplay.aim"
 local sights = { rotations = {} }
 
@@ -23,9 +23,12 @@ function sights:update()
         local item = hand.HeldGrabbable
         local thing = item and item.object
         local weapon = thing and thing:GetComponent(Hestan.RaycastWeapon)
+        local hook = thing and thing:GetComponent(Hestan.GrappleShot)
         local water, cone = thing and thing:GetComponent(WaterGunV2), thing and thing:GetComponent(ConeTool)
         if weapon and weapon.MaxRange > NEAREST then -- excludes needles, whose range is shorter
             self:turn(weapon.MuzzlePointTransform, aim:point(weapon.MaxRange, weapon.ValidLayers, NEAREST))
+        elseif hook then
+            self:turn(hook.MuzzleTransform, aim:point(hook.MaxRange, hook.GrappleLayers, NEAREST))
         elseif water then
             self:turn(water.waterPointTransform, aim.spot)
         elseif cone then
