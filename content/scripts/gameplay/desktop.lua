@@ -8,7 +8,7 @@ local desktop = { used = {} }
 local READING, GLANCE = 16, 8 -- seconds that the cards are shown: the most important keys, and a new task
 local STEP = 0.3   -- metres: a player who has moved less hasn't walked yet
 local PAD_USES = { Right = "RT", Left = "LT" } -- the buttons of a game controller that use the item in each hand
-local DOWN = 25    -- degrees that the player looks down at first, because everything important is below eye level
+local DOWN = 25    -- degrees that the player looks down at first, because in most rooms everything important is below eye level
 
 local device
 local function is_desktop()
@@ -30,6 +30,9 @@ local function keys_of(action)
     return ""
 end
 
+-- Returns the degrees that the player looks down at first. A room can have its own in `looks_down`.
+function desktop.tilt() return app.room and app.room.looks_down or DOWN end
+
 -- A screen has a narrower field of view than a headset. The player therefore starts at the scene's object `PhoneStart`, from where
 -- the patient and the instruments are visible. Without this object, they start at `PlayerStart` and face the patient.
 function desktop.place_player()
@@ -41,7 +44,7 @@ function desktop.place_player()
         turn = offset and engine.Quaternion.LookRotation(engine.Vector3(offset.x, 0, offset.z))
     end
     local view = engine.FindComponent(Hestan.VREmulator)
-    if start or view.mouseRotationY ~= 0 then view.mouseRotationY = DOWN end -- the view may still be tilted from the previous room
+    if start or view.mouseRotationY ~= 0 then view.mouseRotationY = desktop.tilt() end -- the view may still be tilted from the previous room
     if not start then return end
     app:put_player(start.position, turn)
     desktop.first_place = start.position

@@ -10,7 +10,6 @@ local phone = { empty = { Left = 0, Right = 0 }, had = {}, held = {}, done = {} 
 
 local TURN = 110    -- degrees that the view turns when a finger crosses the screen's shorter side
 local FASTEST = 500 -- degrees per second: fastest turn of the view
-local DOWN = 25     -- degrees that the player looks down at first, because everything important is below eye level
 local WOBBLE = 0.04 -- movement of a thumb on a button, as a fraction of the screen's shorter side
 local DOT = engine.Vector2(900, 450) -- units of the dot's canvas per screen; fewer than on a desktop, so that the dot looks larger
 local HAND = { x = 0.17, y = -0.3, z = 0.55 } -- metres from the eyes: both hands are fully visible in portrait and landscape format
@@ -132,7 +131,7 @@ function phone:place_player()
     self.is_placed = true
     if engine.IsAlive(self.own) then thumb.tune(self.own) end
     desktop.place_player()
-    engine.FindComponent(Hestan.VREmulator).mouseRotationY = DOWN
+    engine.FindComponent(Hestan.VREmulator).mouseRotationY = desktop.tilt()
 end
 
 -- Adapts the emulator, which smooths per frame, so that a finger turns the view as far and as softly at 15 frames per second as
