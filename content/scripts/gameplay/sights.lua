@@ -3,6 +3,14 @@ local aim = require "gameplay.aim"
 local sights = { rotations = {} }
 
 local NEAREST = 0.6 -- metres from the eyes; nearer objects aren't targets, because the hand is there
+local LIMBS = 1 << 27 -- layer mask of the patients' limbs
+
+-- Returns the origin of the patient's limb under the dot, also if ice surrounds the patient, or nil. Flames and sprays only affect limbs
+-- whose origin is within their narrow cone.
+local function limb_under_dot()
+    local hit = engine.Space.Ray(aim.eye, aim.ahead, aim.FAR, LIMBS, engine.Triggers.Ignore)
+    return hit and hit.collider and hit.collider.object.position
+end
 
 function sights:turn(nozzle, place)
     self.rotations[nozzle] = nozzle.localRotation
@@ -32,7 +40,9 @@ function sights:update()
         elseif water then
             self:turn(water.waterPointTransform, aim.spot)
         elseif cone then
-            self:turn(cone.vertex, aim.spot)
+            self:turn(cone.vertex, limb_under_dot() or aim.spot)
+            local marks = thing:GetComponentInChildren(PropDecal)
+            if marks then self:turn(marks.object, marks.object.position * 2 - aim.spot) end -- its back faces the target
             self:turn(thing:Find("effect"), aim.spot) -- the visible cloud
         end
     end
