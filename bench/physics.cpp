@@ -86,8 +86,8 @@ void sleepingCrates(benchmark::State& state) {
     for (auto _ : state) scene.step();
 }
 
-// Measures fixed boxes in a row, like walls and shelves. The second argument selects whether they are created,
-// including the first steps after it, or destroyed in the order of their creation.
+// Measures fixed boxes in a row, like walls and shelves. With `ending` 0, how long it takes to create them and to
+// simulate the next steps; with 1, to destroy them in the order of their creation.
 void fixedBoxes(benchmark::State& state) {
     for (auto _ : state) {
         state.PauseTiming();

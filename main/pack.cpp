@@ -16,6 +16,7 @@
 #include <cstring>
 #include <map>
 #include <set>
+#include <sstream>
 
 // Makes a content root from a folder like content/: one bundle for each folder in it, and a catalog.
 //
@@ -60,6 +61,9 @@ static Options readOptions(int count, char** words) {
         else throw Error("there is no option {0}\n{1}", word, help);
     }
     if (folders.size() != 2) throw Error("a source folder and a root are needed\n{0}", help);
+    // An installed game with an incomplete address could never be updated, not even to correct the address.
+    if (!options.remote.empty() && !Location::isRemote(options.remote))
+        throw Error("--remote needs a complete address that begins with https://, not {0}", options.remote);
     options.source = folders[0];
     options.root = folders[1];
     if (!fs::is_directory(options.source)) throw Error("there is no folder {0}", folders[0]);
@@ -73,6 +77,22 @@ static Options readOptions(int count, char** words) {
 // --- the authors' mistakes, which are all reported at once
 
 using Mistakes = std::vector<std::string>;
+
+// Reports names that an object has twice, such as two lists of "components": the parser keeps only the last one.
+static void checkNames(const std::string& text, const std::string& file, Mistakes& mistakes) {
+    std::istringstream stream(text);
+    std::vector<std::set<std::string>> open; // names of the objects around the current position
+    auto check = [&](int, Json::parse_event_t event, Json& parsed) {
+        if (event == Json::parse_event_t::object_start) open.emplace_back();
+        if (event == Json::parse_event_t::object_end) open.pop_back();
+        if (event != Json::parse_event_t::key || open.back().insert(parsed.get<std::string>()).second) return true;
+        auto line = 1 + std::count(text.begin(), text.begin() + ptrdiff_t(stream.tellg()), '\n');
+        mistakes.push_back(
+            format("{0}, line {1}: this object has \"{2}\" twice", file, line, parsed.get<std::string>()));
+        return true;
+    };
+    std::ignore = Json::parse(stream, check, true, true);
+}
 
 static void checkReferences(const Json& json, const std::string& place, const std::string& file, Mistakes& mistakes) {
     if (json.is_object()) {
@@ -176,7 +196,9 @@ static void check(const fs::path& source, const std::string& name, Mistakes& mis
                 content().load<Model>(name)->makeParts(); // otherwise the model's parts would only be read when shown
             return;
         }
-        Json json = parseJson(files::readText(source / name), name);
+        std::string text = files::readText(source / name);
+        Json json = parseJson(text, name);
+        checkNames(text, name, mistakes);
         if (name.starts_with("bank/") && json.is_object() && !json.contains("type") && !isTree(json))
             return checkBank(json, name, source / "bank", mistakes);
         checkJson(json, name, mistakes);
@@ -289,7 +311,11 @@ static std::string signedCatalog(const Options& options, std::string catalog) {
     if (!options.key.empty()) catalog = Catalog::sign(catalog, options.key);
     else if (!deployment().text("catalogKey").empty())
         throw Error("deployment.json has a \"catalogKey\", but this is not signed: add --sign KEY.pem");
-    Catalog::verify(catalog, id); // throws if players' games would reject it
+    try {
+        Catalog::verify(catalog, id); // players' games would reject it, too
+    } catch (const Error& error) {
+        throw Error("{0}. Does {1} match the \"catalogKey\" in deployment.json?", error.what(), options.key.string());
+    }
     return catalog;
 }
 
@@ -393,11 +419,10 @@ static void pack(const Options& options) {
         writeIfOther(options.root / "ab" / ("catalog_" + options.version + ".hash"), bundleHash(viewOf(text)));
     }
     for (auto& path : files::list(options.source, {}, false)) {
-        fs::path installed = options.root / path.filename();
-        if (isForAuthors(path.filename()) && hadReadmes)
+        fs::path name = path.filename(), installed = options.root / name;
+        if (isForAuthors(name) && hadReadmes)
             fs::remove(installed); // an earlier version of this program copied the authors' README for players
-        else if (path.filename() != "version.bytes" && !isForAuthors(path.filename()))
-            writeIfOther(installed, forPlayers(path));
+        else if (name != "version.bytes" && !isForAuthors(name)) writeIfOther(installed, forPlayers(path));
     }
     // Authors set the application's version in SOURCE/version.bytes.
     Json version = Json::parse(files::tryReadText(options.source / "version.bytes").value_or("{}"), nullptr, false);

@@ -356,20 +356,25 @@ void Content::storeSources(const Catalog& catalog) const {
     });
 }
 
-Task<std::string> Content::fetchCatalog(std::string remote, std::string ending, double timeout) {
+static Location catalogFile(const std::string& address) {
     Location location;
-    location.address = location.key = remote + ending;
+    location.address = location.key = address;
     location.type = "catalog";
+    return location;
+}
+static Task<std::string> fetchText(std::string url, double timeout) {
     HttpRequest request;
-    request.url = resolved(location);
+    request.url = url;
     request.timeout = float(std::max(0.1, timeout));
     request.maxBytes = 64 << 20;
     request.headers = {{"Cache-Control", "no-cache"}};
-    std::string url = request.url;
     HttpCall call = http::send(std::move(request));
     auto response = co_await call.task();
     if (!response.isGood()) throw Error("{0} cannot be read: {1}", url, response.error);
     co_return response.text();
+}
+Task<std::string> Content::fetchCatalog(std::string remote, std::string ending, double timeout) {
+    return fetchText(resolved(catalogFile(remote + ending)), timeout);
 }
 
 static int64_t signedAt(const Catalog& catalog) {
@@ -382,15 +387,18 @@ Task<std::shared_ptr<Catalog>> Content::newer(std::shared_ptr<Catalog> present, 
     std::string hash = co_await asked;
     hash = trimmed(hash);
     if (hash == present->hash) co_return nullptr;
-    Task<std::string> sent = fetchCatalog(present->remote, ".json", timeout - secondsSince(begun));
+    std::string url =
+        resolved(catalogFile(present->remote + ".json")); // for errors, too: the installed catalog is fine
+    Task<std::string> sent = fetchText(url, timeout - secondsSince(begun));
     std::string text = co_await sent;
-    Catalog::verify(text, present->id);
-    auto catalog = Catalog::parse(std::move(text), present->id);
-    if (catalog->hash != hash) throw Error("the catalog {0} is damaged: its digest differs", present->id);
+    Catalog::verify(text, url);
+    auto catalog = Catalog::parse(std::move(text), url);
+    catalog->id = present->id;
+    if (catalog->hash != hash) throw Error("the catalog {0} is damaged: its digest differs", url);
     // Catalogs of older releases have valid signatures too. Refuse them, because an attacker on the server could use
     // them to bring back old faults.
     if (!deployment().text("catalogKey").empty() && signedAt(*catalog) < signedAt(*present)) {
-        logWarning("{0} has a catalog that was signed before the present one, which stays in use", present->remote);
+        logWarning("the catalog {0} was signed before the present one, which stays in use", url);
         co_return nullptr;
     }
     if (catalog->remote.empty()) catalog->remote = present->remote;

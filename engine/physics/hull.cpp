@@ -88,7 +88,7 @@ static void buildHull(ColliderState& c, std::span<const Vector3> points) {
         for (int i = 0; i < hull.vertices.size(); ++i)
             for (int corner = 0; corner < 8; ++corner)
                 scaled.push_back(of(hull.vertices[i]) +
-                                 smallest * (Vector3(corner & 1, corner >> 1 & 1, corner >> 2) * 2.0f - Vector3(1)));
+                                 minRadius * (Vector3(corner & 1, corner >> 1 & 1, corner >> 2) * 2.0f - Vector3(1)));
         if (scaled.empty()) return;
         hull.compute(&scaled[0].x, int(sizeof(Vector3)), int(scaled.size()), 0, 0);
     }
@@ -112,7 +112,7 @@ static void buildHull(ColliderState& c, std::span<const Vector3> points) {
     c.outerRadius = length(high - low) / 2;
     c.innerRadius = c.outerRadius;
     for (auto& plane : c.planes) c.innerRadius = std::min(c.innerRadius, plane.w() - plane.dot(bt(middle)));
-    c.innerRadius = std::max(c.innerRadius, smallest);
+    c.innerRadius = std::max(c.innerRadius, minRadius);
     // Bullet adds a margin around the hull, so it is shrunk by that first.
     btAlignedObjectArray<btVector3> corners = hull.vertices;
     float margin = float(hull.compute(&corners[0].x(), int(sizeof(btVector3)), corners.size(), thinMargin, 0.2f));

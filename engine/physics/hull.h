@@ -21,7 +21,7 @@ public:
     std::vector<btVector3> outermost; // the farthest vertex along each face normal
 };
 
-constexpr float smallest = 0.0005f; // metres; minimum thickness of a shape
+constexpr float minRadius = 0.0005f; // metres; for boxes, the minimum of half their thickness
 glm::mat3 boxInertia(const Vector3& size);
 
 // Sets the collider's shape to the convex hull of these points. Colliders with the same points share one hull.

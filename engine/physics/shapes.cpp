@@ -21,7 +21,7 @@ namespace engine {
 // --- building shapes
 
 static void buildBox(ColliderState& c, const Vector3& size) {
-    Vector3 half = glm::max(glm::abs(size * c.scale) * 0.5f, Vector3(smallest));
+    Vector3 half = glm::max(glm::abs(size * c.scale) * 0.5f, Vector3(minRadius));
     auto box = std::make_unique<btBoxShape>(bt(half));
     c.innerRadius = std::min({half.x, half.y, half.z});
     c.outerRadius = length(half);
@@ -33,7 +33,7 @@ static void buildBox(ColliderState& c, const Vector3& size) {
 }
 
 static void buildSphere(ColliderState& c, float radius) {
-    float r = std::max(smallest, std::abs(radius) * std::max({c.scale.x, c.scale.y, c.scale.z}));
+    float r = std::max(minRadius, std::abs(radius) * std::max({c.scale.x, c.scale.y, c.scale.z}));
     c.shape = std::make_unique<btSphereShape>(r);
     c.kind = ColliderState::Kind::Sphere;
     c.innerRadius = c.outerRadius = r;
@@ -43,7 +43,7 @@ static void buildSphere(ColliderState& c, float radius) {
 
 static void buildCapsule(ColliderState& c, float radius, float height, int axis) {
     int one = (axis + 1) % 3, two = (axis + 2) % 3;
-    float r = std::max(smallest, std::abs(radius) * std::max(c.scale[one], c.scale[two]));
+    float r = std::max(minRadius, std::abs(radius) * std::max(c.scale[one], c.scale[two]));
     float straight = std::max(0.0f, std::abs(height) * c.scale[axis] - 2 * r);
     if (axis == 0) c.shape = std::make_unique<btCapsuleShapeX>(r, straight);
     else if (axis == 1) c.shape = std::make_unique<btCapsuleShape>(r, straight);

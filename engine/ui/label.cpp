@@ -19,7 +19,6 @@ struct Look { // the formatting at a letter, as set by tags
     float size = 0, rise = 0;
     Color color;
     bool isBold = false, isItalic = false, underlined = false, struck = false, isUnbroken = false;
-    int link = -1;
     std::optional<float> align;
 };
 struct Letter {
@@ -52,8 +51,7 @@ bool isSpace(char32_t c) { return c == ' ' || c == '\t' || c == 0x3000; }
 // Splits a text into letters and applies its tags.
 class TagReader {
 public:
-    TagReader(std::vector<Letter>& letters, std::vector<Label::Link>& links, Look look, float size)
-        : letters(letters), links(links), look(look), fontSize(size) {}
+    TagReader(std::vector<Letter>& letters, Look look, float size) : letters(letters), look(look), fontSize(size) {}
 
     void read(const std::vector<char32_t>& text, bool rich) {
         for (size_t i = 0; i < text.size(); ++i) {
@@ -70,7 +68,6 @@ public:
             }
             if (text[i] != '\r') letters.push_back({text[i], i, look});
         }
-        closeLink();
     }
 
 private:
@@ -112,11 +109,7 @@ private:
         } else if (name == "align") {
             if (value != "left" && value != "center" && value != "right") return false;
             next.align = value == "left" ? 0 : value == "center" ? 0.5f : 1;
-        } else if (name == "link" || name == "a") {
-            closeLink();
-            next.link = int(links.size());
-            links.push_back({value, {}, letters.size(), 0});
-        } else {
+        } else if (name != "link" && name != "a") {
             return false;
         }
         open.emplace_back(name, std::exchange(look, next));
@@ -139,22 +132,13 @@ private:
             else if (name == "nobr") look.isUnbroken = before.isUnbroken;
             else if (name == "color" || name == "alpha") look.color = before.color;
             else if (name == "align") look.align = before.align;
-            else if (name == "link" || name == "a") closeLink(), look.link = before.link;
-            else look.size = before.size, look.rise = before.rise;
+            else if (name != "link" && name != "a") look.size = before.size, look.rise = before.rise;
             break;
         }
         return true; // closing tags without an opening one are hidden, too
     }
 
-    void closeLink() {
-        if (links.empty() || links.back().count) return;
-        Label::Link& link = links.back();
-        link.count = letters.size() - link.first;
-        for (size_t i = link.first; i < letters.size(); ++i) link.text += fromCodePoints(&letters[i].letter, 1);
-    }
-
     std::vector<Letter>& letters;
-    std::vector<Label::Link>& links;
     Look look;
     float fontSize;
     std::vector<std::pair<std::string, Look>> open;
@@ -167,7 +151,6 @@ struct Label::Layout {
     std::vector<Letter> letters;
     std::vector<Character> characters;
     std::vector<Line> lines;
-    std::vector<Link> links;
     std::vector<Keep<Font>> fonts; // keeps the letters' fonts alive, because a fallback may be removed from its list
     std::optional<Letter> dots;    // the ellipsis after the last visible letter
     size_t lineOfDots = 0;
@@ -276,7 +259,7 @@ Label::Layout Label::computeLayout(const std::string& text, Vector2 room, float 
     look.isItalic = int(theStyle) & 2;
     size_t end = std::min(text.size(), maxBytes);
     while (end < text.size() && (text[end] & 0xC0) == 0x80) --end; // don't cut a letter in its middle
-    TagReader(result.letters, result.links, look, size).read(codePoints(std::string_view(text).substr(0, end)), rich);
+    TagReader(result.letters, look, size).read(codePoints(std::string_view(text).substr(0, end)), rich);
 
     auto& letters = result.letters;
     for (Letter& l : letters) {
@@ -428,7 +411,6 @@ const Label::Layout& Label::layout() {
             c.letter = letter.letter;
             c.textIndex = letter.index;
             c.line = int(n);
-            c.link = letter.look.link;
             c.left = line.left + letter.x;
             c.right = c.left + advance;
             c.baseline = line.baseline + letter.look.rise;
@@ -515,7 +497,6 @@ LayoutSize Label::layoutSize(int axis) { return {0, axis == 0 ? preferredWidth()
 
 const std::vector<Label::Character>& Label::characters() { return layout().characters; }
 const std::vector<Label::Line>& Label::lines() { return layout().lines; }
-const std::vector<Label::Link>& Label::links() { return layout().links; }
 
 void Label::moveCharacter(int index, Vector3 by) {
     meshes();
@@ -545,12 +526,6 @@ int Label::caretAt(Vector2 point) {
     for (size_t i = rows[row].first; i < end; ++i)
         if (all[i].letter == '\n' || point.x < (all[i].left + all[i].right) / 2) return int(i);
     return int(end);
-}
-
-const Label::Link* Label::linkAt(Vector2 point) {
-    int index = characterAt(point);
-    int link = index < 0 ? -1 : characters()[size_t(index)].link;
-    return link < 0 ? nullptr : &links()[size_t(link)];
 }
 
 }

@@ -7,7 +7,8 @@
 namespace engine {
 
 // Shows text. With `richText` these tags apply: <color=#FF8800>, <color=red>, <size=24>, <size=50%>, <b>, <i>, <u>,
-// <s>, <alpha=#80>, <sup>, <sub>, <align=center>, <link="id">, <br>, <nobr>, <noparse>. Unknown tags are shown as text.
+// <s>, <alpha=#80>, <sup>, <sub>, <align=center>, <br>, <nobr>, <noparse>. <a> and <link> are hidden, and unknown tags
+// are shown as text.
 class Label : public Graphic, public LayoutSource {
 public:
     enum class Overflow { Overflow, Ellipsis, Truncate };
@@ -59,20 +60,14 @@ public:
         // `vertexIndex` is the first of four vertices: lower left, upper left, upper right, lower right.
         int line = 0, mesh = 0, vertexIndex = 0;
         float left = 0, right = 0, baseline = 0, top = 0, bottom = 0; // in the rectangle's space
-        int link = -1;
     };
     struct Line {
         size_t first = 0, count = 0;
         float left = 0, right = 0, top = 0, bottom = 0, baseline = 0;
     };
-    struct Link {
-        std::string id, text;
-        size_t first = 0, count = 0;
-    };
     void ForceMeshUpdate(); // updates `characters` and the meshes immediately
     const std::vector<Character>& characters();
     const std::vector<Line>& lines();
-    const std::vector<Link>& links();
     int characterCount() { return int(characters().size()); }
     int lineCount() { return int(lines().size()); }
     // Moves a letter by an offset from its place in the layout, until the next layout.
@@ -80,7 +75,6 @@ public:
     // Index of the letter at a point in the rectangle's space, or -1.
     int characterAt(Vector2 point);
     int caretAt(Vector2 point); // the nearest caret position
-    const Link* linkAt(Vector2 point);
 
     void build(std::vector<UiMesh>& meshes) override;
     LayoutSize layoutSize(int axis) override;

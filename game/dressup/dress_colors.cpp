@@ -54,30 +54,36 @@ void DressData::SetEyeLashColor(const Color& color) {
 
 // --- eyes
 
-void DressData::eachEye(const EyeSetting& call) {
-    for (int l = 0; l < 4; ++l)
-        if (SkinnedMeshRenderer* eye = GetRendererByName("eye", l)) levels[l].eyes = eye->material();
+// Changes the avatar's own copy of each eye material. After a combine, the eyes show the original again; unless it
+// belongs to other eyes, the new copy continues with the settings of the former one.
+template <class Call> void DressData::eachEye(Call&& call) {
+    for (int l = 0; l < 4; ++l) {
+        SkinnedMeshRenderer* eye = GetRendererByName("eye", l);
+        Keep<Material> shown = eye ? eye->sharedMaterial() : nullptr, own = eye ? eye->material() : nullptr;
+        if (!own) continue;
+        Level& at = levels[l];
+        if (own != shown) {
+            if (at.originalEyes == shown) own->copyFrom(*at.eyes);
+            at.originalEyes = shown;
+        }
+        at.eyes = own;
+    }
     for (Level& at : levels)
         if (at.eyes) call(*at.eyes);
-}
-
-void DressData::setEyes(const std::string& property, EyeSetting setting) {
-    eachEye(setting);
-    eyeSettings[property] = std::move(setting);
 }
 
 void DressData::SetEyeColor(const Color& color, const std::string& colorName) {
     eyeColor = Color(color);
     eyeColorName = std::string(colorName);
-    setEyes(eyeColorName, [name = eyeColorName, color = eyeColor](Material& eye) { eye.setColor(name, color); });
+    eyeColors[eyeColorName] = eyeColor;
+    eachEye([&](Material& eye) { eye.setColor(eyeColorName, eyeColor); });
 }
 
 void DressData::SetEyeMap(Texture* texture, const std::string& textureName) {
-    setEyes(textureName,
-            [name = textureName, map = Keep<Texture>(texture)](Material& eye) { eye.setTexture(name, map); });
+    eachEye([&](Material& eye) { eye.setTexture(textureName, texture); });
 }
 void DressData::setEyes(const std::string& property, float value) {
-    setEyes(property, [=](Material& eye) { eye.setFloat(property, value); });
+    eachEye([&](Material& eye) { eye.setFloat(property, value); });
 }
 
 void DressData::putOnLenses(OverlayDataAsset& lenses) {
@@ -103,12 +109,7 @@ void DressData::PutOnContacts(OverlayDataAsset* overlayDataAsset, int) {
 
 void DressData::ResetContacts() {
     if (eyeTable >= levels[0].tables.size() || levels[0].tables[eyeTable].slotDataAssets.empty()) return;
-    auto& own = layersAt(levels[0].tables, eyeTable).at(0);
-    if (!OverlayData::IsValid(own)) return;
-    putOnLenses(*own->asset);
-    if (!own->asset->material) return;
-    for (auto& channel : own->asset->material->channels) // otherwise the next eyes would get these maps, too
-        eyeSettings.erase(channel.materialPropertyName);
+    if (auto& own = layersAt(levels[0].tables, eyeTable).at(0); OverlayData::IsValid(own)) putOnLenses(*own->asset);
 }
 
 // --- hair
@@ -223,9 +224,9 @@ void DressData::PutOffTattoo(int) {
 
 void DressData::ComebineMeshComplete(int) {
     SetSkinColor(skinColor);
-    SetEyeColor(eyeColor, eyeColorName);
+    eyeColors[eyeColorName] = eyeColor;
     eachEye([&](Material& eye) {
-        for (auto& [property, set] : eyeSettings) set(eye);
+        for (auto& [name, color] : eyeColors) eye.setColor(name, color);
     });
     SetEyeLashColor(eyeLashColor);
     if (wornTattoo) PutOnTattoo(wornTattoo, 0);

@@ -151,7 +151,7 @@ public:
         Tables tables;
         MakeupTables makeup;
         DressToggleButtonNames toggle = DressToggleButtonNames::DressSlot;
-        engine::Keep<engine::Material> eyes; // the eye material that was found last
+        engine::Keep<engine::Material> eyes, originalEyes; // the eye material that was found last, and its original
     };
     Level levels[4];
     template <int l> Tables& tables() { return levels[l].tables; }
@@ -175,9 +175,7 @@ private:
     void putOnMakeup(Level& level, DressSlotData* face, DressSlotData* body);
     void paint(MakeupType type, const engine::Color& color);
     void paintLevel(int lod, MakeupType type, const engine::Color& color);
-    using EyeSetting = std::function<void(engine::Material& eye)>;
-    void eachEye(const EyeSetting& call);
-    void setEyes(const std::string& property, EyeSetting setting);
+    template <class Call> void eachEye(Call&& call);
     void setEyes(const std::string& property, float value);
     void putOnLenses(OverlayDataAsset& lenses);
     template <class Call> void eachBody(int lod, Call&& call);
@@ -187,8 +185,8 @@ private:
                                    std::function<void()> finished);
 
     engine::Keep<OverlayDataAsset> wornTattoo;
-    std::map<std::string, EyeSetting> eyeSettings; // by shader property; a combine resets the eyes' materials
-    std::string eyeColorName = "_EyeColor";        // shader property of `eyeColor`
+    std::map<std::string, engine::Color> eyeColors; // by shader property
+    std::string eyeColorName = "_EyeColor";         // shader property of `eyeColor`
     engine::Ref<engine::LodGroup> lodGroup;
     bool ownsLodGroup = false;
 };

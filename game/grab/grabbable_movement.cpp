@@ -6,6 +6,7 @@
 #include "game/grab/grabbable.h"
 #include "game/grab/grabber.h"
 #include "game/grab/hand_body.h"
+#include "game/grab/in_hands.h"
 
 #include <cmath>
 
@@ -62,8 +63,12 @@ void Grabbable::FixedUpdate() {
     if (!BeingHeld) return;
     if (linkType != RopeLinkType::None) return MoveWithRope();
     if (!updateGrabbable) return;
-    bool touchesLimb = std::any_of(collisions.begin(), collisions.end(),
-                                   [](auto& part) { return part && part->object().layer() == layers::ragdoll; });
+    auto touches = [this](auto&& is) {
+        return std::any_of(collisions.begin(), collisions.end(), [&](auto& part) { return part && is(*part); });
+    };
+    bool touchesLimb = touches([](const Collider& part) { return part.object().layer() == layers::ragdoll; });
+    // Otherwise an item would rock from edge to edge while it is pressed on the other hand, or on the item in it.
+    if (rigid && GrabPhysics == Hestan::GrabPhysics::Velocity && touches(isInHands)) setMinInertiaRadius(*rigid, 0.3f);
     sinceLimbContact = touchesLimb ? 0 : sinceLimbContact + world().clock.step;
     collisions.clear(); // filled again by the contacts of this step
     if (!movesItem()) return;

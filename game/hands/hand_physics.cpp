@@ -10,6 +10,7 @@
 #include "game/controls/vr_ui_system.h"
 #include "game/grab/grabbable.h"
 #include "game/grab/grabber.h"
+#include "game/grab/in_hands.h"
 #include "game/grab/player_rig.h"
 #include "game/grab/sweep.h"
 #include "game/hands/hand_reach.h"
@@ -214,6 +215,10 @@ static bool touchesLimb(const std::vector<Ref<Collider>>& collisions) {
                        [](auto& part) { return part && part->object().layer() == layers::ragdoll; });
 }
 
+static bool touchesHand(const std::vector<Ref<Collider>>& collisions) {
+    return std::any_of(collisions.begin(), collisions.end(), [](auto& part) { return part && isInHands(*part); });
+}
+
 static Grabbable* itemOnJoint(const Grabber* hand) {
     Grabbable* held = hand ? hand->HeldGrabbable.get() : nullptr;
     bool isJointed =
@@ -288,8 +293,8 @@ void HandPhysics::followByVelocity() {
         rigid->setAngularVelocity(
             moveTowards(rigid->angularVelocity(), axis * (degrees * smoothRotationSpeed * gain), 60 * pace));
     if (jointed) matchHandVelocity(*rigid, *jointed, itemTouches ? 1 : unlimited);
-    else if (HoldingObject() && isAtLimb)
-        setMinInertiaRadius(*rigid, 0.1f); // otherwise held tweezers would rock on the patient from edge to edge
+    else if (HoldingObject() && (isAtLimb || touchesHand(collisions)))
+        setMinInertiaRadius(*rigid, 0.1f); // otherwise held tweezers would rock on the obstacle from edge to edge
     lastFixedTime = world().clock.time;
     // Smoothed, because the target moves unevenly from step to step.
     targetSpeed = lerp(targetSpeed, distance(goal.position, targetAtStep) / step, 0.3f);
@@ -323,6 +328,10 @@ void HandPhysics::onAfterFrame() {
     else if (lastFixedTime >= 0 && ratio < 1.5f && !*PlayerMovement::isMovedByStick) predict(ratio);
     if (HoldingObject()) ThisGrabber->HeldGrabbable->showInHand();
     showItemAtColliders(*this);
+    // Otherwise the hand and its item would jump back when the game continues, and a released item immediately. A hand
+    // that holds a lever or a limb stays there.
+    bool isFree = !HoldingObject() || ThisGrabber->HeldGrabbable->CanBeMoved();
+    if (isPaused && isFree) returnToController(*this);
 }
 
 void HandPhysics::predict(float ratio) {

@@ -4,6 +4,7 @@
 #include "engine/physics/character.h"
 #include "game/grab/grabbable.h"
 #include "game/grab/grabber.h"
+#include "game/grab/in_hands.h"
 #include "game/grab/sweep.h"
 #include "game/hands/hand_physics.h"
 
@@ -23,7 +24,9 @@ void moveHeldItem(const Grabber* grabber, const Vector3& offset) {
     Vector3 position =
         body->object().position() + held->grabTransform().position() + offset - held->object().position();
     body->object().setPosition(position);
-    body->moveTo(position); // replaces any other movement in this step
+    // Replaces any other movement in this step. In a pause there is no step; the movement would take place when the
+    // game continues, even if the item has been released and put elsewhere.
+    if (body->world().clock.frameTime > 0) body->moveTo(position);
 }
 
 void moveOutOfWall(HandPhysics& hand) {
@@ -45,11 +48,7 @@ void moveOutOfWall(HandPhysics& hand) {
     object.setPosition(sweptPosition(object, position));
 }
 
-static bool isOfPlayer(const Collider& part) {
-    const SceneObject& object = part.object();
-    auto* item = object.inParents<Grabbable>();
-    return object.inParents<HandPhysics>() || object.inParents<CharacterCapsule>() || (item && item->BeingHeld);
-}
+static bool isOfPlayer(const Collider& part) { return isInHands(part) || part.object().inParents<CharacterCapsule>(); }
 
 bool returnToController(HandPhysics& hand) {
     Camera* eyes = Camera::main();

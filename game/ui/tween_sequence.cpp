@@ -39,8 +39,8 @@ Sequence* TweenSequence::play(bool reverse) {
                                        step.Target ? classOf(*step.Target).name : "null");
             continue;
         }
-        auto* numbers = dynamic_cast<ValueTween*>(tween.get());
-        starts.emplace_back(&step, numbers->from.value_or(*step.value()));
+        auto* valueTween = dynamic_cast<ValueTween*>(tween.get());
+        starts.emplace_back(&step, valueTween->from.value_or(*step.value()));
         if (step.AddType == AddType::Join) m_Tween->join(tween);
         else m_Tween->append(tween);
     }

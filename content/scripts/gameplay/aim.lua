@@ -65,7 +65,11 @@ function aim:resume_grips()
         reach.ClosestRemoteGrabbable = item -- otherwise it is updated only every second frame
         hand.FreshGrip = self.on.button == nil
         -- The hand in front of the camera may touch something else, such as a patient. It still takes the item under the dot.
-        if item and reach.ClosestGrabbable ~= item then hand:RemoteGrabGrabbable(item) end
+        if item and reach.ClosestGrabbable ~= item then
+            hand:RemoteGrabGrabbable(item)
+            -- Tracked now, because after a quick click the hand opens before the next update.
+            if hand.RemoteGrabbingGrabbable == item then self:track(item, "flying") end
+        end
     end
 end
 
@@ -457,7 +461,6 @@ function aim:update()
     self:take_off()
     local is_over_place = self:put_on()
     self.on = self:look(is_over_place)
-    self:resume_grips()
     local on = self.on
     self.centre.enabled = on.thing ~= nil -- saves a raycast per frame
     if on.thing then
@@ -465,6 +468,7 @@ function aim:update()
         local item = on.thing:GetComponent(Hestan.Grabbable)
         if not self.held[item] then lying.remember(item, on.at) end
     end
+    self:resume_grips()
     if on.button then self:push() elseif on.limb then self:hold() end
     self.ring:SetActive(self.centre.LastHitObject ~= nil or is_over_place or (on.button or on.limb or on.handle) ~= nil)
 end

@@ -7,8 +7,7 @@ local desktop = { used = {} }
 
 local READING, GLANCE = 16, 8 -- seconds that the cards are shown: the most important keys, and a new task
 local STEP = 0.3   -- metres: a player who has moved less hasn't walked yet
-local USES = { Right = "F", Left = "Z" } -- the keys that use the item in each hand
-local PAD_USES = { Right = "RT", Left = "LT" } -- the same on a game controller
+local PAD_USES = { Right = "RT", Left = "LT" } -- the buttons of a game controller that use the item in each hand
 local DOWN = 25    -- degrees that the player looks down at first, because everything important is below eye level
 
 local device
@@ -16,6 +15,19 @@ local function is_desktop()
     if not engine.FindComponent(Hestan.HestanPlayerController).ElevateCameraIfNoHMDPresent then return false end
     device = device or Varnholt.Framework.GraphSetting.Instance:GetDeviceType() -- cached, because it never changes
     return device == "Desktop"
+end
+
+-- Returns the keys of an action as they are printed on the player's keyboard: "F" for rightTrigger, "W A S D" for move.
+local function keys_of(action)
+    for _, binding in ipairs(engine.Load("input/" .. action, engine.InputAction).bindings) do
+        local keys = {}
+        for _, path in ipairs({ binding.path, binding.up, binding.left, binding.down, binding.right }) do
+            local key = path:match("^<Keyboard>/(.+)")
+            if key then keys[#keys + 1] = engine.Keyboard.Label((key:gsub("^%l", string.upper))) end
+        end
+        if #keys > 0 then return table.concat(keys, " ") end
+    end
+    return ""
 end
 
 -- A screen has a narrower field of view than a headset. The player therefore starts at the scene's object `PhoneStart`, from where
@@ -52,9 +64,9 @@ end
 function desktop:begin()
     let_mouse_point(true)
     self.keys = engine.Instantiate("ui/keys")
-    for _, card in ipairs({ "First", "All" }) do -- shows the letters of the player's keyboard layout
+    for _, card in ipairs({ "First", "All" }) do -- replaces the names of actions, such as <jump>, by their keys
         local label = self.keys:Find(card .. "/Key"):GetComponent("engine.Label")
-        label.text = label.text:gsub("%f[%w]%u%f[%W]", engine.Keyboard.Label)
+        label.text = label.text:gsub("<(%w+)>", keys_of)
     end
     self:show_task("First", READING)
     self.key, self.pad = engine.Load("input/keys", engine.InputAction), engine.Load("input/gamepad", engine.InputAction)
@@ -89,7 +101,7 @@ function desktop:show_task(card, time)
     self.task = app.room and app.room.task
     local title, lines = self.keys:Find(card .. "/Title"):GetComponent("engine.Label"), { self.task }
     if card == "Task" and self.side_to_use then
-        local key = engine.Keyboard.Label(USES[self.side_to_use])
+        local key = keys_of(self.side_to_use:lower() .. "Trigger")
         if self.has_pad then key = key .. ", " .. PAD_USES[self.side_to_use] end
         lines[#lines + 1] = "<color=#1A858C>" .. key .. "</color>  use what the hand holds"
     end

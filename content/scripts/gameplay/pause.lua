@@ -42,20 +42,20 @@ end
 
 -- Places a menu in front of the player's eyes. With a headset it is nearly upright, so players who bend over a patient look up a
 -- little to read it.
-local LOWEST = 20 -- degrees: maximum tilt with a headset
+local MAX_TILT = 20 -- degrees: maximum tilt with a headset
 local WIDTH, HEIGHT = 0.77, 0.72 -- metres: size of the largest of these panels
 -- Maximum fractions of the screen's width and height that a panel covers; more on phones, because fingers are broad.
 local WIDE, HIGH = 0.95, { Desktop = 0.75, Handheld = 0.95 }
-local function place_before(front)
-    front:ForceFrontCenter()
-    local head, menu, distance = front.followTarget, front.object, front.defautDistance
+local function place_before(controller)
+    controller:ForceFrontCenter()
+    local head, menu, distance = controller.followTarget, controller.object, controller.defautDistance
     if is_screen() then
         local eyes, high = engine.Camera.main, HIGH[Varnholt.Framework.GraphSetting.Instance:GetDeviceType()] or WIDE
         distance = math.max(WIDTH / WIDE / eyes.aspect, HEIGHT / high) / 2 / math.tan(math.rad(eyes.fieldOfView / 2))
         menu.rotation = head.rotation
     else
         local down = (head.eulerAngles.x + 180) % 360 - 180
-        menu.rotation = engine.Quaternion.Euler(math.max(-LOWEST, math.min(down, LOWEST)), menu.eulerAngles.y, 0)
+        menu.rotation = engine.Quaternion.Euler(math.max(-MAX_TILT, math.min(down, MAX_TILT)), menu.eulerAngles.y, 0)
     end
     menu.position = head.position + menu.forward * distance
 end

@@ -1,6 +1,6 @@
 -- The settings panel. The controls of `ui/settings` are bound to the fields and functions of this table. A button that raises
 -- event 18002 opens the panel, such as the one in the pause menu. To add a setting, add a field here and its effect to APPLY. Then
--- make the panel higher, and add a control that is bound to the field.
+-- make the panel higher, also in HEIGHT of gameplay/pause.lua, and add a control that is bound to the field.
 local settings = { sound = 1, music = 1, silence = false, comfort = 1, picture = 1, teleport = false }
 
 local keep_visible = require("gameplay.keep_visible")

@@ -34,12 +34,16 @@ local function unload_scripts()
     end
 end
 
-function HotfixMain.start()
-    if not app then unload_scripts() end
-    require("gameplay.prepare"):start(engine.WantedScene() or require("gameplay.rules").scene)
+local function start_update()
     local updater = Updater.Instance
     if UpdateTip.Instance or not updater.VersionURL:find("^https?://") then return end
     engine.Instantiate("ui/update", engine.Find("Boot/UIRoot/RootOffset"))
     updater:StartRoutine(coroutine.create(update))
+end
+
+function HotfixMain.start()
+    start_update() -- first: after an error in this release's scripts, players still get the next release
+    if not app then unload_scripts() end
+    require("gameplay.prepare"):start(engine.WantedScene() or require("gameplay.rules").scene)
 end
 function HotfixMain.stop() end

@@ -225,10 +225,13 @@ TEST_F(ContentTest, FoldersCanBePackedEncrypted) {
 }
 
 TEST_F(ContentTest, PackerNamesTheLocationOfAMistake) {
-    for (auto [name, text, place] : {std::tuple{"scripts/a.lua", "x = 1\ny = = 2", "scripts/a.lua:2"},
-                                     {"props/a.json", "{\n\"name\": \n}", "props/a.json, line 3"},
-                                     {"props/b.json", R"({"children": [{"template": "props/gone"}]})",
-                                      "props/b.json, children/0/template: there is no content at props/gone"}}) {
+    for (auto [name, text, place] :
+         {std::tuple{"scripts/a.lua", "x = 1\ny = = 2", "scripts/a.lua:2"},
+          {"props/a.json", "{\n\"name\": \n}", "props/a.json, line 3"},
+          {"props/a.json", "{\"name\": \"A\", \"children\": [{}, {\"name\": \"B\"}],\n\"children\": []}",
+           "props/a.json, line 2: this object has \"children\" twice"},
+          {"props/b.json", R"({"children": [{"template": "props/gone"}]})",
+           "props/b.json, children/0/template: there is no content at props/gone"}}) {
         std::filesystem::remove_all(source);
         writeSmallGame();
         files::write(source / name, std::string_view(text));
@@ -238,16 +241,8 @@ TEST_F(ContentTest, PackerNamesTheLocationOfAMistake) {
     }
 }
 
-TEST_F(ContentTest, PackerLeavesOutHiddenFilesAndItsOwnOutput) {
+TEST_F(ContentTest, PackerRefusesToPackItsOwnOutput) {
     writeSmallGame();
-    for (auto name : {".git/config", ".gitignore", ".vscode/settings.json", "props/pen.json~", "props/README.md"})
-        files::write(source / name, std::string_view("{ // no content"));
-    auto [packed, output] = pack();
-    EXPECT_TRUE(packed) << output;
-    EXPECT_FALSE(std::filesystem::exists(root / "ab/.git.bundle"));
-    EXPECT_FALSE(std::filesystem::exists(root / ".gitignore"));
-    std::string catalog = files::readText(root / "catalog.json");
-    for (auto name : {".vscode", "pen.json~", "README"}) EXPECT_EQ(catalog.find(name), catalog.npos) << name;
     root = source / "packed";
     EXPECT_FALSE(pack().first);
     EXPECT_FALSE(std::filesystem::exists(root));
@@ -267,8 +262,10 @@ TEST_F(ContentTest, SecretKeysAreNotPacked) {
     EXPECT_NE(pack().second.find("settings/voice.json: players would get"), std::string::npos);
 }
 
-TEST_F(ContentTest, ReadmesAreNotPacked) {
+TEST_F(ContentTest, ReadmesAndHiddenFilesAreNotPacked) {
     writeSmallGame();
+    for (auto name : {".git/config", ".vscode/settings.json", "notes/.git/config", "notes/pen.json~", ".secret"})
+        files::write(source / name, std::string_view("{ // no content"));
     for (auto name : {"README.md", "notes/README.md"}) files::write(source / name, std::string_view("how it is made"));
     files::write(root / "README.md", std::string_view("how it was made"));
     files::write(
@@ -276,7 +273,10 @@ TEST_F(ContentTest, ReadmesAreNotPacked) {
         std::string_view(R"({"assets": [{"key": "notes/README.md"}]})")); // an older release contained this README
     ASSERT_TRUE(pack().first);
     EXPECT_FALSE(std::filesystem::exists(root / "README.md"));
-    EXPECT_EQ(files::readText(root / "catalog.json").find("README"), std::string::npos);
+    std::string catalog = files::readText(root / "catalog.json");
+    for (auto name : {"README", ".git", ".vscode", "pen.json~", ".secret"})
+        EXPECT_EQ(catalog.find(name), std::string::npos) << name;
+    EXPECT_FALSE(std::filesystem::exists(root / ".secret"));
     files::write(root / "README.md", std::string_view("how it is played"));
     ASSERT_TRUE(pack().first);
     EXPECT_TRUE(std::filesystem::exists(root / "README.md"));
@@ -432,6 +432,7 @@ TEST_F(ContentTest, OnlySignedCatalogsAreAcceptedOnceAKeyIsSet) {
     std::string key = files::readText(folder / "ours.txt"), theirs = (folder / "theirs.pem").string();
     files::write(source / "deployment.json",
                  Json{{"scriptKey", "0123456789abcdef0123456789abcdef"}, {"catalogKey", key}}.dump());
+    EXPECT_NE(pack("--remote 127.0.0.1/cdn").second.find("begins with https://, not 127.0.0.1/cdn"), std::string::npos);
     std::string remote = "--remote https://127.0.0.1/cdn --version 7";
     EXPECT_NE(pack(remote).second.find("is not signed"), std::string::npos); // players would refuse the catalog
     EXPECT_NE(pack(remote + " --sign " + theirs).second.find("signed by somebody else"), std::string::npos);

@@ -58,6 +58,20 @@ struct Rope {
         for (SceneObject* link : links) most = std::max(most, engine::length(bodyOf(*link).velocity()));
         return most;
     }
+    // Swings the hand for five seconds, and expects the rope to hold together. `gap`: limit of the gaps between links,
+    // metres.
+    void swing(PhysicsWorld& world, float frame, float gap) {
+        for (SceneObject* link : links) bodyOf(*link).setDamping(2.5f), bodyOf(*link).setAngularDamping(10);
+        float most = 0, seen = 0;
+        for (float t = 0; t < 5; t += frame) {
+            hand->setPosition(Vector3(0.25f * std::sin(t * 2 * pi), 2, 0));
+            world.frames(1, frame);
+            most = std::max(most, stretch());
+            seen = std::max(seen, widestGapSeen());
+        }
+        EXPECT_LT(most, 0.01f);
+        EXPECT_LT(seen, gap);
+    }
     float length;
     SceneObject* hand;
     std::vector<SceneObject*> links;
@@ -69,16 +83,7 @@ TEST(Ropes, HoldTogetherWhileTheHandSwingsThem) {
         SCOPED_TRACE(frame);
         PhysicsWorld world;
         Rope rope(world, {0, 2, 0}, -up, 10, 0.02f);
-        for (SceneObject* link : rope.links) bodyOf(*link).setDamping(2.5f), bodyOf(*link).setAngularDamping(10);
-        float most = 0, seen = 0;
-        for (float t = 0; t < 5; t += frame) {
-            rope.hand->setPosition(Vector3(0.25f * std::sin(t * 2 * pi), 2, 0));
-            world.frames(1, frame);
-            most = std::max(most, rope.stretch());
-            seen = std::max(seen, rope.widestGapSeen());
-        }
-        EXPECT_LT(most, 0.01f);
-        EXPECT_LT(seen, 0.005f);
+        rope.swing(world, frame, 0.005f);
         world.run(3, frame);
         EXPECT_LT(rope.fastest(), 0.05f); // the swinging fades out
     }
@@ -91,16 +96,7 @@ TEST(Ropes, HoldTogetherOverTheEdgeOfATable) {
         // The table's edge is 5 cm beside the centre of the hand's path.
         world.box({0.6f, 0.04f, 0.6f}, {0.35f, 1.75f, 0}, 0, "Table");
         Rope rope(world, {0, 2, 0}, -up, 10, 0.02f);
-        for (SceneObject* link : rope.links) bodyOf(*link).setDamping(2.5f), bodyOf(*link).setAngularDamping(10);
-        float most = 0, seen = 0;
-        for (float t = 0; t < 5; t += frame) {
-            rope.hand->setPosition(Vector3(0.25f * std::sin(t * 2 * pi), 2, 0));
-            world.frames(1, frame);
-            most = std::max(most, rope.stretch());
-            seen = std::max(seen, rope.widestGapSeen());
-        }
-        EXPECT_LT(most, 0.01f);
-        EXPECT_LT(seen, 0.006f); // links that slip over the edge rotate far between two steps
+        rope.swing(world, frame, 0.006f); // links that slip over the edge rotate far between two steps
     }
 }
 

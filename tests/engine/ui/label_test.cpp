@@ -64,6 +64,7 @@ TEST_F(LabelTest, TagsFormatLettersAndUnknownTagsAreShown) {
         {"</b>a", "a"},
         {"<#00FF00>a", "a"},
         {"<size=", "<size="},
+        {"<link=\"cure\">a</link>b", "ab"},
     };
     for (auto& c : cases) {
         label.setFontSize(12);
@@ -89,10 +90,6 @@ TEST_F(LabelTest, TagsFormatLettersAndUnknownTagsAreShown) {
     EXPECT_NEAR(color(1).a, 0.5f, 0.01f);
     EXPECT_NEAR(width(2), 2 * width(1), 0.01f);
     EXPECT_EQ(color(7), (Color{1, 1, 1, 1}));
-    const auto& c = label.characters()[4];
-    ASSERT_TRUE(label.linkAt({(c.left + c.right) / 2, c.baseline}));
-    EXPECT_EQ(label.linkAt({(c.left + c.right) / 2, c.baseline})->id, "cure");
-    EXPECT_EQ(label.links()[0].text, "cure");
 }
 
 TEST_F(LabelTest, SetColorChangesLettersWithoutAColourTag) {

@@ -1,8 +1,6 @@
 #include "engine/script/vm.h"
-#include "engine/ui/controls.h"
-#include "game/controls/ui_pointer.h"
 #include "game/player/ui_button_collider.h"
-#include "tests/support/player.h"
+#include "tests/support/hand_panel.h"
 #include "tests/support/script_bus.h"
 
 using namespace engine;
@@ -29,45 +27,8 @@ struct DragLogger : EventLogger, BeginDragHandler, DragHandler, EndDragHandler {
 DESCRIBE(PressLogger, Component) {}
 DESCRIBE(DragLogger, Component) {}
 
-// A panel 2 m in front of two hands with pointers. One panel unit is 1 cm.
-struct HandPointerTest : testing::Test {
-    GameWorld world;
-    Ref<VRUISystem> ui = VRUISystem::Instance();
-    Canvas& canvas = world.create("Panel").add<Canvas>();
-    SceneObject& left = world.create("LeftPointer");
-    SceneObject& right = world.create("RightPointer");
-
-    HandPointerTest() {
-        events.clear();
-        canvas.object().setPosition({0, 1.5f, 2});
-        canvas.object().setLocalScale(Vector3(0.01f));
-        canvas.rectangle().setSizeDelta({300, 200});
-        canvas.object().add<GraphicRaycaster>();
-        canvas.object().add<VRCanvas>();
-        left.setPosition({-0.3f, 1.5f, 0});
-        right.setPosition({0.3f, 1.5f, 0});
-        SceneObject& dot = world.create("UICursor");
-        dot.add<Canvas>();
-        for (SceneObject* hand : {&left, &right}) {
-            hand->add<LineRenderer>();
-            hand->add(classOf<UIPointer>(), [&](Component& c) {
-                static_cast<UIPointer&>(c).ControllerSide =
-                    hand == &right ? ControllerHand::Right : ControllerHand::Left;
-                static_cast<UIPointer&>(c).cursor = Template::of(dot);
-            });
-        }
-        world.frames(2);
-    }
-    SceneObject& element(const std::string& name, Vector2 place, Vector2 size, SceneObject* parent = nullptr) {
-        SceneObject& object = world.create(name, parent ? parent : &canvas.object());
-        object.setLocalPose(Vector3(0), noRotation);
-        object.setLocalScale(Vector3(1));
-        auto& rectangle = object.add<Rectangle>();
-        rectangle.setSizeDelta(size);
-        rectangle.setAnchoredPosition(place);
-        object.add<Image>();
-        return object;
-    }
+struct HandPointerTest : HandPanel {
+    HandPointerTest() { events.clear(); }
     void aim(Vector2 at, int frames = 1) {
         for (SceneObject* hand : {&left, &right}) hand->lookAt(canvas.object().toWorld({at, 0}));
         world.frames(frames);

@@ -415,28 +415,31 @@ TEST_F(Wearing, EachAvatarHasItsOwnContactLenses) {
     EXPECT_EQ(eyes.getTexture("_IrisMap"), white.get());
 }
 
-// The avatar takes its lenses out, and later gets other eyes.
-TEST_F(Wearing, NewEyesDoNotGetTheMapsOfTheFormerOnes) {
+// The avatar takes its lenses out, puts other clothes on, and later gets other eyes.
+TEST_F(Wearing, EyesShowTheirOwnMapsAfterContactLenses) {
     Avatar avatar(world);
     avatar.data->levels[0].tables.resize(18); // scripts expect the eyes in the next table
     auto renderer = rendererNamed("eye");
     Keep<DressMaterial> iris;
-    auto wearEyes = [&](Texture* map) {
+    auto wearEyes = [&](Texture* map, Texture* mapOfMaterial) {
         iris = definition("eye");
-        iris->channels[0].NonShaderTexture = true; // the material's own map is shown
-        iris->material->setTexture("_BaseMap", map);
+        iris->channels[0].NonShaderTexture = true; // the material's own map is shown until a script changes it
+        iris->material->setTexture("_BaseMap", mapOfMaterial);
         avatar.wear(SlotType::Eye, {dressItem("Eye", *box, SlotType::Eye, *iris, map, *renderer)});
         avatar.combine();
     };
     auto plain = [](const Color& color) { return painted(8, [=](float, float) { return color; }); };
     auto brown = plain({0.4f, 0.2f, 0, 1}), blue = plain({0, 0.2f, 0.6f, 1});
-    wearEyes(brown);
+    wearEyes(brown, nullptr);
     auto shown = [&] { return avatar.data->GetRendererByName("eye", 0)->sharedMaterial()->getTexture("_BaseMap"); };
     avatar.data->PutOnContacts(layer(*iris, white), 0);
     EXPECT_EQ(shown(), white.get());
     avatar.data->ResetContacts();
-    EXPECT_EQ(shown(), brown.get());
-    wearEyes(blue);
+    for (int change = 0; change < 3; ++change) {
+        EXPECT_EQ(shown(), brown.get()) << change;
+        avatar.combine(); // to change other clothes
+    }
+    wearEyes(blue, blue);
     EXPECT_EQ(shown(), blue.get());
 }
 

@@ -106,6 +106,39 @@ TEST(HeldStill, EmptyHandsFollowEvenlyAndNeverStepBack) {
     }
 }
 
+TEST(HeldStill, ItemsDoNotRattleBetweenBothHands) {
+    const struct {
+        const char *left, *right; // items; null: an empty hand
+        Vector3 leftTurn, rightTurn;
+    } cases[] = {
+        {"pen", "sweet", {0, 0, 0}, {0, 0, 0}},
+        {"thermometer", "reflex_hammer", {0, 60, 0}, {0, -60, 0}},
+        {"blood_pressure_monitor", "rubber_ball", {0, 60, 0}, {0, -60, 0}},
+        {nullptr, "rubber_ball", {0, 0, 90}, {0, -60, 0}},
+    };
+    for (float rate : {30.0f, 72.0f, 120.0f})
+        for (auto& [left, right, leftTurn, rightTurn] : cases) {
+            SCOPED_TRACE(format("{0} on {1}, {2} frames a second", right, left ? left : "a hand", rate));
+            FullHands w(rate);
+            if (left) w.take(w.sides[0], left);
+            w.take(w.sides[1], right);
+            w.run(0.5);
+            w.moveHands(1.5f, [&](const FullHands::Side& s, float t) {
+                Vector3 turn = s.isRight ? rightTurn : leftTurn;
+                return Pose{{(s.isRight ? 1 : -1) * std::max(0.15f - 0.3f * t, 0.03f), 1.2f, 0.4f}, euler(turn)};
+            });
+            float shift = 0, turn = 0;
+            for (float t = 0; t < 0.5f; t += w.frame) {
+                Pose before = w.sides[1].item->object().pose();
+                w.world.frame(w.frame);
+                Pose after = w.sides[1].item->object().pose();
+                shift += distance(before.position, after.position), turn += angle(before.rotation, after.rotation);
+            }
+            EXPECT_LT(shift, 0.01f);
+            EXPECT_LT(turn, 10);
+        }
+}
+
 // Frames and physics steps differ in length, but the item must follow the hand evenly.
 TEST(HeldStill, ItemsThatAreLiftedFastDoNotShakeAtAnyFrameRate) {
     for (float rate : {15.0f, 20.0f, 24.0f, 30.0f, 45.0f, 72.0f, 90.0f, 120.0f}) {
@@ -254,7 +287,12 @@ TEST(HeldStill, HandsStillMoveWhileTheGameIsPaused) {
         EXPECT_LT(distance(w.sides[0].item->GetGrabPoint()->position(), w.sides[0].anchor->position()), 0.001f)
             << int(kind);
         w.world.clock.scale = 1;
-        w.run(1);
+        for (float t = 0; t < 1; t += w.frame) {
+            w.world.frame(w.frame);
+            ASSERT_LT(distance(w.sides[1].hand->object().position(), w.sides[1].anchor->position()), 0.01f) << t;
+            ASSERT_LT(distance(w.sides[0].item->GetGrabPoint()->position(), w.sides[0].anchor->position()), 0.01f)
+                << int(kind) << " after " << t;
+        }
         EXPECT_LT(distance(w.sides[0].item->GetGrabPoint()->position(), w.sides[0].anchor->position()), 0.001f)
             << int(kind);
     }
@@ -278,6 +316,25 @@ TEST(HeldStill, HandsFollowAsCloselyInSlowMotion) {
                 return Pose{s.rest.position + forward * t, euler(0, 0, 90 * t)};
             });
         }
+}
+
+TEST(HeldStill, ItemsReleasedInaPauseStayWhereTheyAre) {
+    for (GrabPhysics kind : kinds) {
+        FullHands w(72);
+        Grabbable& bottle = w.take(w.sides[0], "bottle", kind);
+        w.run(0.7);
+        w.world.clock.scale = 0;
+        w.moveHands(0.5f, [](auto& s, float t) { return Pose{s.rest.position + Vector3(0, 0.8f * t, 0)}; });
+        Vector3 place = bottle.object().position();
+        w.sides[0].grip = 0;
+        w.run(0.1);
+        EXPECT_FALSE(bottle.BeingHeld);
+        EXPECT_LT(distance(bottle.object().position(), place), 0.001f) << int(kind);
+        bottle.object().setPosition({2, 1, 0}); // like a script that puts it back on its table
+        w.world.clock.scale = 1;
+        w.run(0.1);
+        EXPECT_LT(distance(bottle.object().position(), {2, 1, 0}), 0.1f) << int(kind);
+    }
 }
 
 TEST(HeldStill, HandsSlideSmoothlyOverATable) {

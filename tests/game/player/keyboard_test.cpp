@@ -1,52 +1,19 @@
 #include "engine/input/input.h"
 #include "game/controls/pointer_events.h"
-#include "game/controls/ui_pointer.h"
 #include "game/player/rich_vr_keyboard.h"
 #include "game/player/vr_keyboard.h"
 #include "game/ui/country_flags.h"
-#include "tests/support/player.h"
+#include "tests/support/hand_panel.h"
 
 using namespace engine;
 using namespace Hestan;
 
 namespace {
-// An input field on a panel in front of the right hand's pointer. One panel unit is 1 cm.
-struct Keyboards : testing::Test {
-    GameWorld world;
-    Ref<VRUISystem> ui = VRUISystem::Instance();
-    Canvas& canvas = world.create("Panel").add<Canvas>();
-    SceneObject& hand = world.create("RightPointer");
+struct Keyboards : HandPanel {
     InputField& field = makeField("Name", {0, 80});
 
-    Keyboards() {
-        canvas.object().setPosition({0, 1.5f, 2});
-        canvas.object().setLocalScale(Vector3(0.01f));
-        canvas.rectangle().setSizeDelta({300, 200});
-        canvas.object().add<GraphicRaycaster>();
-        canvas.object().add<VRCanvas>();
-        hand.setPosition({0, 1.5f, 0});
-        SceneObject& other = world.create("LeftPointer");
-        for (SceneObject* one : {&hand, &other}) {
-            one->add<LineRenderer>();
-            one->add(classOf<UIPointer>(), [&](Component& c) {
-                static_cast<UIPointer&>(c).ControllerSide = one == &hand ? ControllerHand::Right : ControllerHand::Left;
-                static_cast<UIPointer&>(c).cursor = Template::of(world.create("UICursor"));
-            });
-        }
-        world.frames(2);
-    }
-    SceneObject& element(const std::string& name, Vector2 place, Vector2 size, SceneObject* parent) {
-        SceneObject& object = world.create(name, parent);
-        object.setLocalPose(Vector3(0), noRotation);
-        object.setLocalScale(Vector3(1));
-        auto& rectangle = object.add<Rectangle>();
-        rectangle.setSizeDelta(size);
-        rectangle.setAnchoredPosition(place);
-        object.add<Image>();
-        return object;
-    }
     InputField& makeField(const char* name, Vector2 place) {
-        SceneObject& object = element(name, place, {200, 20}, &canvas.object());
+        SceneObject& object = element(name, place, {200, 20});
         SceneObject& text = element("Text", {0, 0}, {200, 20}, &object);
         SceneObject::destroyNow(*text.get<Image>());
         auto& made = object.add<InputField>();
@@ -54,7 +21,7 @@ struct Keyboards : testing::Test {
         return made;
     }
     void press(SceneObject& key) {
-        hand.lookAt(key.position());
+        right.lookAt(key.position());
         world.frames(1);
         world.input->RightTrigger = 1;
         world.frames(2);
@@ -65,7 +32,7 @@ struct Keyboards : testing::Test {
 }
 
 TEST_F(Keyboards, KeysTypeAtTheCaret) {
-    SceneObject& board = element("Keyboard", {0, 0}, {200, 60}, &canvas.object());
+    SceneObject& board = element("Keyboard", {0, 0}, {200, 60});
     board.add<KeepsSelection>();
     auto& keyboard = board.add<VRKeyboard>();
     std::map<std::string, SceneObject*> keys;
@@ -111,7 +78,7 @@ TEST_F(Keyboards, KeysTypeAtTheCaret) {
 }
 
 TEST_F(Keyboards, RichKeyboardRefusesInputThatTheFieldDoesNotAllow) {
-    SceneObject& board = element("Rich", {0, 0}, {250, 60}, &canvas.object());
+    SceneObject& board = element("Rich", {0, 0}, {250, 60});
     SceneObject& row = element("Row", {0, 0}, {250, 30}, &board);
     std::map<std::string, SceneObject*> keys;
     float x = -110;
@@ -129,7 +96,7 @@ TEST_F(Keyboards, RichKeyboardRefusesInputThatTheFieldDoesNotAllow) {
     keyboard.OnInputEventTip2.add([&] { refused += "digits "; });
     world.frames(2);
     auto type = [&](const std::string& name) { // calls the keyboard as the panel's pointer events do
-        hand.lookAt(keys[name]->position());
+        right.lookAt(keys[name]->position());
         world.frames(1);
         keyboard.OnEnterKeyBorder();
         keyboard.OnPressDownKeyBorder();
@@ -213,7 +180,7 @@ TEST_F(Keyboards, MousePressesKeysWhereverTheHandPoints) {
     Input& input = world.part<Input>();
     input.hasMouse = true;
 
-    SceneObject& board = element("Rich", {0, 20}, {250, 30}, &canvas.object());
+    SceneObject& board = element("Rich", {0, 20}, {250, 30});
     SceneObject& row = element("Row", {0, 0}, {250, 30}, &board);
     SceneObject &a = element("a", {-40, 0}, {28, 28}, &row), &caps = element("⇧", {40, 0}, {28, 28}, &row);
     Label& sign = world.create("Sign", &caps).add<Label>();
@@ -226,7 +193,7 @@ TEST_F(Keyboards, MousePressesKeysWhereverTheHandPoints) {
     auto& keyboard = board.add<RichVRKeyboard>();
     keyboard.AttachToInputField(&field);
 
-    SceneObject& flags = element("Flags", {0, -40}, {250, 30}, &canvas.object());
+    SceneObject& flags = element("Flags", {0, -40}, {250, 30});
     SceneObject& line = element("Line", {0, 0}, {250, 30}, &flags);
     SceneObject &ireland = element("IE", {-40, 0}, {28, 28}, &line), &romania = element("RO", {40, 0}, {28, 28}, &line);
     for (SceneObject* flag : {&ireland, &romania})
@@ -257,13 +224,13 @@ TEST_F(Keyboards, MousePressesKeysWhereverTheHandPoints) {
             world.frames(1);
         }
     };
-    hand.lookAt(caps.position());
+    right.lookAt(caps.position());
     click(a);
     click(caps);
     click(a);
     EXPECT_EQ(field.text(), "aA");
     EXPECT_EQ(sign.text(), "⇧") << "caps must not change the caption of keys without capitals";
-    hand.lookAt(romania.position());
+    right.lookAt(romania.position());
     click(ireland);
     press(romania);
     click(ireland);

@@ -138,7 +138,7 @@ TEST_F(VREmulatorTest, ReturnsToDeskPoseAfterTheHeadsetWasTakenOff) {
     world.frames(2);
     float height = eye.position().y;
     Vector3 before = hand.position() - eye.position();
-    for (bool callsGoToDesk : {false, false, true}) {
+    for (bool callsSwitch : {false, false, true}) {
         InputDevice &headset = input.connect(InputDevice::Head, "headset"),
                     &controller = input.connect(InputDevice::RightHand, "right");
         headset.set(Pose{{0.5f, 1.5f, 0}});
@@ -151,8 +151,8 @@ TEST_F(VREmulatorTest, ReturnsToDeskPoseAfterTheHeadsetWasTakenOff) {
         input.disconnect(controller);
         world.frames(3);
         EXPECT_LT(distance(eye.position(), seen), 1e-4f) << "the view waits, because the headset may come back";
-        if (callsGoToDesk) emulator->switchToDesktop(); // as after a recording with a headset
-        else input.report(Key::H, true);                // the first key has the same effect
+        if (callsSwitch) emulator->switchToDesktop(); // as after a recording with a headset
+        else input.report(Key::H, true);              // the first key has the same effect
         world.frames(2);
         input.report(Key::H, false);
         EXPECT_LT(distance(eye.position(), {seen.x, height, seen.z}), 1e-3f)

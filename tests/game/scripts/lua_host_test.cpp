@@ -115,6 +115,18 @@ TEST_F(LuaHostTest, AllModulesAreOfTheSameVersionAfterAnUpdate) {
     EXPECT_EQ(world.logged("newer app"), 1u);
 }
 
+// Otherwise, players who have a release with such an error could never get the next one.
+TEST_F(LuaHostTest, UpdatesStartDespiteAnErrorInTheRules) {
+    script("hotfix/hotfixmain", files::readText(SOURCE_FOLDER "/content/scripts/hotfix/hotfixmain.lua"));
+    script("gameplay/prepare", "return { start = function() end }");
+    script("gameplay/rules", "error('a typing error')");
+    content().put("ui/update", Template::parse(R"({"name": "Update"})", "ui/update"));
+    deployment().set("versionUrl", "https://127.0.0.1/version");
+    host().Startup();
+    deployment().set("versionUrl", "");
+    EXPECT_TRUE(world.find("Update(Clone)"));
+}
+
 TEST_F(LuaHostTest, ScriptsCanRestartWhileTheyEnterARoom) {
     content().put("scenes/ward", Template::parse(R"({"name": "Ward"})", "scenes/ward"));
     script("gameplay/app", R"(app = { init_app = function(self) self.scene = engine.Create("Hall") end }
