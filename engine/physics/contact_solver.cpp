@@ -341,6 +341,14 @@ bool IslandSolver::solveActiveSet() {
         cost += 3 * 36 * double(int(i) - firstCoupled[i] + 1) * double(int(i) - firstCoupled[i] + 1);
     if (cost > maxCost) return false;
 
+    // Heavy bodies would sink into much lighter ones if the damping only depended on the touching bodies.
+    float heaviest = 0;
+    for (size_t i = 1; i <= count; ++i) heaviest = std::max(heaviest, bodies[i].body->body.mass());
+    auto dampingOf = [&](const BatchPoint& point, int k) {
+        Four mass = point.effectiveMass[k];
+        return 1000 * (mass > 0 ? maximum(mass, splat(heaviest / 50)) : splat(0));
+    };
+
     JointBlock& block = contactBlock;
     size_t width = 6 * count;
     block.reset(width);
@@ -376,7 +384,7 @@ bool IslandSolver::solveActiveSet() {
                                         -axis.x, -axis.y, -axis.z, -turnB.x, -turnB.y, -turnB.z};
                 // A flat face rests on four corners, which constrain the same motion with slightly different results.
                 // Finite damping tolerates that.
-                Four damping = 1000 * point.effectiveMass[k] * (k ? activePoints[i].sticks : activePoints[i].presses),
+                Four damping = dampingOf(point, k) * (k ? activePoints[i].sticks : activePoints[i].presses),
                      error = point.velocity.target[k] - dot(motion, axis);
                 for (int row = 0; row < 12; ++row) {
                     jacobian[rowCount][row] = axisRow[row];
@@ -428,8 +436,7 @@ bool IslandSolver::solveActiveSet() {
         for (size_t i = batch.firstPoint; i < batch.firstPoint + size_t(batch.maxPoints); ++i) {
             Wide motion = current.at(points[i]) + change.at(points[i]);
             for (int k : {0, 1, 2}) {
-                Four damping =
-                    1000 * points[i].effectiveMass[k] * (k ? activePoints[i].sticks : activePoints[i].presses);
+                Four damping = dampingOf(points[i], k) * (k ? activePoints[i].sticks : activePoints[i].presses);
                 activePoints[i].change[k] = damping * (points[i].velocity.target[k] - dot(motion, points[i].axes[k]));
             }
         }

@@ -308,6 +308,16 @@ TEST(Ground, StacksStandWhileTheyAreKeptAwake) {
         }
 }
 
+TEST(Ground, LightBoxesCarryHeavyOnes) {
+    PhysicsWorld world;
+    world.floor();
+    std::vector<SceneObject*> boxes;
+    for (int i = 0; i < 4; ++i)
+        boxes.push_back(&world.box(Vector3(0.2f), {0, 0.1f + 0.2f * float(i), 0}, i % 2 ? 100 : 0.1f));
+    world.run(4);
+    for (int i = 0; i < 4; ++i) EXPECT_NEAR(boxes[size_t(i)]->position().y, 0.1f + 0.2f * float(i), 2e-3f) << i;
+}
+
 TEST(Ground, StacksAreNotAffectedByDistantBodies) {
     std::vector<Vector3> tops;
     for (bool busy : {false, true}) {
