@@ -40,8 +40,11 @@ void Physics::Inside::step(float length) {
         destroyedColliders.clear();
     }
 
-    if (isFinite(physics.gravity)) gravity = physics.gravity;
-    else logError("gravity must be finite; the old value is kept"), physics.gravity = gravity;
+    if (!isFinite(physics.gravity))
+        logError("gravity must be finite; the old value is kept"), physics.gravity = gravity;
+    if (physics.gravity != gravity)
+        for (BodyState* body : bodies) body->wake();
+    gravity = physics.gravity;
     for (Joint::State* joint : joints) {
         joint->applySettings();
         BodyState *a = joint->attachedTo[0], *b = joint->attachedTo[1];

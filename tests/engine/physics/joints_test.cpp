@@ -173,6 +173,9 @@ TEST(Joints, SpringsStretchInRealUnits) {
     spring.spring = 1500;
     world.run(4);
     EXPECT_NEAR(1 - load.position().y, 2 * 9.81f / 1500, 1e-4f);
+    bodyOf(load).setMass(5);
+    world.run(4);
+    EXPECT_NEAR(1 - load.position().y, 5 * 9.81f / 1500, 1e-4f);
 }
 
 TEST(Joints, SoftSpringsHoldHeavyLoads) {
