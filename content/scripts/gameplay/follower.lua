@@ -17,6 +17,7 @@ local BENT, STUMBLES = 0.75, 0.4 -- metres: minimum height of the head; seconds 
 local STRIDE = 0.6               -- metres that a leg can be pulled until the patient falls
 local ALONE = 3                  -- seconds until a patient who is left alone returns to the seat
 local GIVES_UP, RESTS = 2, 4     -- seconds until a blocked patient gives up; additional seconds until they try again
+local PATIENCE = 1               -- seconds that a patient waits for a player in their way before they try another path
 local Posture = engine.RagdollController.Posture
 
 -- With a `seat`, the patient sits down on it, and later returns to it and to their current rotation. `known_paths` is the field
@@ -96,7 +97,7 @@ end
 -- Returns the offset to the next point on the path around the furniture, or nil.
 function follower:offset_to(goal, into_furniture)
     local here = horizontal(self.figure.position)
-    self.paths:avoid(into_furniture and horizontal(engine.Camera.main.object.position))
+    self.paths:avoid(into_furniture and not self.walks_past and horizontal(engine.Camera.main.object.position))
     local next = self.paths:next(here, horizontal(goal), into_furniture)
     return next and next - here
 end
@@ -144,6 +145,9 @@ function follower:return_to_seat(seconds)
     local offset = self:offset_to(goal, true) or goal - horizontal(self.figure.position)
     if offset.length > 0.02 then
         local waits = self:is_at_player(offset, 45) -- until the player steps aside
+        self.waited = waits and (self.waited or 0) + seconds or 0
+        -- The path around the player may be blocked by the player, too, while there is room to walk closely past them.
+        if self.waited > PATIENCE then self.walks_past, self.waited = not self.walks_past, 0 end
         self.stuck = (self:go(offset, not waits, seconds) or waits) and 0 or self.stuck + seconds
         if self.stuck > GIVES_UP then
             self.stuck, self.alone = 0, -RESTS
