@@ -26,11 +26,11 @@ function follower.of(patient, seat, known_paths)
     local figure = patient:Find("b_00001_1")
     local self = setmetatable({
         figure = figure, animator = figure:GetComponent("engine.Animator"), limbs = figure:GetComponent("RagdollMuscleHelper"),
-        body = patient:GetComponentInChildren("PatientRagdoll"), is_walking = false, bent = 0, speed = 0,
+        body = patient:GetComponentInChildren("PatientRagdoll"), is_walking = false, bent = 0, speed = 0, alone = 0, stuck = 0,
         paths = known_paths or paths.new(),
     }, follower)
     if seat then
-        self.seat, self.seat_rotation, self.alone, self.stuck = seat, figure.rotation, 0, 0
+        self.seat, self.seat_rotation = seat, figure.rotation
         self.body:Sit(seat)
     end
     return self
@@ -80,6 +80,11 @@ function follower:update(seconds)
     self.paths:look_around(self.figure.position)
     self:keep_balance(seconds)
     if engine.IsAlive(self.seat) and self:is_busy_with_seat(seconds) then return false end
+    if self.goal and self:is_held() then self.goal = nil end
+    if self.goal and self.body.posture == Posture.Standing then
+        if self:walk_to(self.goal, self.goal_rotation, seconds) then self.goal = nil end
+        return self.is_walking
+    end
     local hand, nearer = self:lead()
     local distance = hand and horizontal(hand - self.figure.position).length + nearer or 0
     local offset = distance > (self.is_walking and NEAR or ARM) and self:offset_to(hand)
@@ -142,6 +147,15 @@ end
 
 function follower:return_to_seat(seconds)
     local goal = horizontal(self.seat.position) + self.seat_rotation * engine.Vector3(0, 0, self.body.legRoom)
+    if self:walk_to(goal, self.seat_rotation, seconds) then self.body:Sit(self.seat) end
+    return true
+end
+
+-- Makes a patient without a seat walk to a place, unless somebody holds them.
+function follower:go_to(place, rotation) self.goal, self.goal_rotation = place, rotation end
+
+-- Returns whether the patient has arrived.
+function follower:walk_to(goal, rotation, seconds)
     local offset = self:offset_to(goal, true) or goal - horizontal(self.figure.position)
     if offset.length > 0.02 then
         local waits = self:is_at_player(offset, 45) -- until the player steps aside
@@ -155,13 +169,12 @@ function follower:return_to_seat(seconds)
             if self.was_stuck then self.body:Fall() end -- to get out from between the furniture
             self.was_stuck = not self.was_stuck
         end
-        return true
+        return false
     end
     self:go(offset, false, seconds)
-    self.figure.rotation = engine.Quaternion.RotateTowards(self.figure.rotation, self.seat_rotation, TURN * seconds)
-    if engine.Quaternion.Angle(self.figure.rotation, self.seat_rotation) > 1 then return true end
+    self.figure.rotation = engine.Quaternion.RotateTowards(self.figure.rotation, rotation, TURN * seconds)
+    if engine.Quaternion.Angle(self.figure.rotation, rotation) > 1 then return false end
     self.was_stuck = false
-    self.body:Sit(self.seat)
     return true
 end
 
