@@ -23,6 +23,10 @@ public:
 
 private:
     SkinPatch& patchOn(SkinnedMeshRenderer& skin);
+    bool attach(std::span<SkinnedMeshRenderer* const> skins); // false if it is attached to none of them
+    Ref<SceneObject> limb;
+    Matrix boxInLimb{0}; // the box for which `restBox` was found
+    RestBox restBox;
     std::vector<SkinPatch> patches;                // one for each skin seen so far
     std::vector<SkinPatch::Cutting> pieces;        // for each skin, the part that the decal covers
     std::vector<SkinPatch::Cutting> visiblePieces; // `pieces` without the triangles that other skins hide
