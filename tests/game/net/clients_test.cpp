@@ -335,7 +335,7 @@ TEST(TruskKcpNetwork, DeliversMessagesOnceAndInOrderOverABadNetwork) {
         EXPECT_EQ(player.heard[size_t(i) + 1], std::to_string(i) + " " + std::string(200, 'k'));
 }
 
-TEST(TruskKcpNetwork, DeliversAMessageThatFillsTheWindow) {
+TEST(TruskKcpNetwork, DeliversMessagesThatFillTheWindow) {
     Network world;
     GameServer server;
     Player<KcpClient> player(server.ports.kcp, 65536);
@@ -344,6 +344,10 @@ TEST(TruskKcpNetwork, DeliversAMessageThatFillsTheWindow) {
     std::string progress(43000, 'p'); // 32 segments
     player.client->SendMessage(toServer(1, progress, false));
     EXPECT_TRUE(player.hears("1 " + progress));
+    player.client->AdjustWindowSize(32, 32);
+    std::string longest(65533, 'l'); // the format allows no longer message
+    player.client->SendMessage(toServer(2, longest, false));
+    EXPECT_TRUE(player.hears("2 " + longest));
 }
 
 TEST(TruskKcpNetwork, ReceivesRawDatagramsAndIgnoresDamagedOnes) {
