@@ -145,6 +145,17 @@ static void disableDelay(int number) { // small messages are sent immediately
     ::setsockopt(number, IPPROTO_TCP, TCP_NODELAY, &on, sizeof on);
 }
 
+// Ends a connection whose other end hasn't answered for a minute, for example because this device has moved to another
+// network. By default the system waits 15 minutes, and indefinitely while nothing is sent.
+static void detectLoss(int number) {
+    int on = 1, idle = 30, interval = 10; // seconds
+    unsigned timeout = 60000;             // ms
+    ::setsockopt(number, SOL_SOCKET, SO_KEEPALIVE, &on, sizeof on);
+    ::setsockopt(number, IPPROTO_TCP, TCP_KEEPIDLE, &idle, sizeof idle);
+    ::setsockopt(number, IPPROTO_TCP, TCP_KEEPINTVL, &interval, sizeof interval);
+    ::setsockopt(number, IPPROTO_TCP, TCP_USER_TIMEOUT, &timeout, sizeof timeout);
+}
+
 // Waits in short steps if `stop` can be requested meanwhile.
 static bool waitForConnection(const Socket& socket, Steady::time_point end, const std::stop_token& stop) {
     constexpr float step = 0.05f;
@@ -172,6 +183,7 @@ TcpSocket TcpSocket::connect(const std::string& host, int port, float seconds, s
             if (why) continue;
         }
         disableDelay(socket.number);
+        detectLoss(socket.number);
         return socket;
     }
     throw SocketError("no connection to {0}, port {1}: {2}", host, port, std::strerror(why));
