@@ -110,6 +110,19 @@ Socket::Received Socket::receive(std::span<uint8_t> into) const {
     }
 }
 
+// Moves IPv4 addresses to the front, because a host with both kinds may answer over IPv4 only.
+static addrinfo* preferIpv4(addrinfo* all) {
+    addrinfo *first = nullptr, *others = nullptr, **endOfFirst = &first, **endOfOthers = &others;
+    for (; all; all = all->ai_next) {
+        auto& end = all->ai_family == AF_INET ? endOfFirst : endOfOthers;
+        *end = all;
+        end = &all->ai_next;
+    }
+    *endOfOthers = nullptr;
+    *endOfFirst = others;
+    return first;
+}
+
 using Addresses = std::unique_ptr<addrinfo, decltype(&::freeaddrinfo)>;
 static Addresses resolve(const std::string& host, int port, int kind, int flags = 0) {
     if (port < 0 || port > 65535) throw Error("there is no port {0}", port);
@@ -119,7 +132,7 @@ static Addresses resolve(const std::string& host, int port, int kind, int flags 
     addrinfo* found = nullptr;
     int fault = ::getaddrinfo(host.c_str(), std::to_string(port).c_str(), &wanted, &found);
     if (fault) throw SocketError("{0} cannot be found: {1}", host, ::gai_strerror(fault));
-    return {found, ::freeaddrinfo};
+    return {preferIpv4(found), ::freeaddrinfo};
 }
 bool isAddress(const std::string& host) {
     uint8_t parts[sizeof(in6_addr)];
