@@ -235,6 +235,9 @@ UdpSocket UdpSocket::connect(const std::string& host, int port) {
     Addresses all = resolve(host, port, SOCK_DGRAM);
     for (addrinfo* at = all.get(); at; at = at->ai_next) {
         UdpSocket socket{Socket(open(*at))};
+        // Routers may split long datagrams. By default they reject those, and the socket then reports an error.
+        int discovery = IP_PMTUDISC_DONT;
+        ::setsockopt(socket.number, IPPROTO_IP, IP_MTU_DISCOVER, &discovery, sizeof discovery);
         if (socket.isOpen() && ::connect(socket.number, at->ai_addr, at->ai_addrlen) == 0) return socket;
     }
     throw SocketError("cannot reach {0}: {1}", host, std::strerror(errno));
