@@ -12,8 +12,8 @@ namespace Varnholt::Framework {
 constexpr uint8_t mark = 0x55;
 constexpr size_t markSize = 1, headSize = markSize + checkSize;
 constexpr float updateInterval = 0.01f; // seconds
-// In segments. The longest message has to fit, also from a server with short segments; otherwise the server would repeat
-// it indefinitely, and no later message would arrive.
+// In segments. The longest message has to fit, also from a server with short segments; otherwise the server would
+// repeat it indefinitely, and no later message would arrive.
 constexpr int minReceiveWindow = 128;
 
 TruskKcpNetwork::TruskKcpNetwork(int maxBytesOnceSent, int maxReceiveBuffer, bool writeDelay, bool ackNoDelay)
