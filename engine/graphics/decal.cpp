@@ -30,8 +30,8 @@ static bool isSame(const Matrix& a, const Matrix& b) {
     return true;
 }
 
-// Finds the place on the body when the decal was put there or has moved on its limb. It stays the same when the body
-// moves, is out of view, changes clothes, or is shown at another level of detail.
+// Finds the decal's place on the body if the decal is new or has moved on its limb. The place stays the same when the
+// body moves, changes clothes, or is shown at another level of detail.
 bool DecalProjector::attach(std::span<SkinnedMeshRenderer* const> skins) {
     SkinnedMeshRenderer* body = nullptr; // the most detailed skin
     for (SkinnedMeshRenderer* skin : skins)

@@ -336,7 +336,7 @@ TEST(Stickers, LieWhereTheyTouchABentBody) {
         Hit hit = physics().ray(place.from, place.direction, 2, 1u << 27);
         ASSERT_TRUE(hit) << place.name;
         SceneObject& mark = scene.world.create("Mark");
-        mark.setPose(hit.point, lookRotation(place.direction, place.direction.y != 0 ? forward : up));
+        mark.setPose(hit.point, lookRotation(place.direction, up));
         auto& sticker = mark.add<DecalProjector>();
         sticker.pivot = Vector3(0), sticker.size = {0.06f, 0.06f, 0.3f};
         mark.setParent(hit.object());
