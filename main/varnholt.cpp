@@ -252,7 +252,8 @@ static void tellPlayer(const std::exception& failure) {
     Window::showMessage(
         "Varnholt",
         "The game cannot start: " + why.substr(0, why.find('\n')) +
-            "\nIf files of it are missing or damaged, unpack it once more.\n\n游戏无法启动。如果文件缺失或损坏，请重新解压。");
+            "\nStart it once more, because an update may correct this. If files of it are missing or damaged, unpack it "
+            "again.\n\n游戏无法启动。请再次启动，更新可能会解决问题。如果文件缺失或损坏，请重新解压。");
 }
 
 int main(int count, char** words) {

@@ -180,14 +180,14 @@ void ValueTween::show(float, float after, float offset, bool) {
 
 // --- sequences
 
-void Sequence::add(float at, Keep<Tween> tween) {
+void Sequence::add(double at, Keep<Tween> tween) {
     if (!tween || tween == this) throw Error("a sequence can only contain other tweens");
     tween->owned = true;
     if (tween->loops < 0) tween->loops = 1; // the tweens after an endless one would never start
     lastAt = at;
     length = std::max(length, at + tween->delay + tween->duration());
     auto place =
-        std::upper_bound(parts.begin(), parts.end(), at, [](float time, const Part& part) { return time < part.at; });
+        std::upper_bound(parts.begin(), parts.end(), at, [](double time, const Part& part) { return time < part.at; });
     parts.insert(place, {at, std::move(tween), nullptr});
 }
 Sequence& Sequence::append(Keep<Tween> tween) { return add(length, std::move(tween)), *this; }
@@ -198,12 +198,12 @@ Sequence& Sequence::appendInterval(float seconds) {
     length += std::max(0.0f, seconds);
     return *this;
 }
-Sequence& Sequence::appendCall(std::function<void()> call) { return insertCall(length, std::move(call)); }
+Sequence& Sequence::appendCall(std::function<void()> call) { return insertCall(float(length), std::move(call)); }
 Sequence& Sequence::insertCall(float at, std::function<void()> call) {
     at = std::max(0.0f, at);
-    length = std::max(length, at);
+    length = std::max(length, double(at));
     auto place =
-        std::upper_bound(parts.begin(), parts.end(), at, [](float time, const Part& part) { return time < part.at; });
+        std::upper_bound(parts.begin(), parts.end(), at, [](double time, const Part& part) { return time < part.at; });
     parts.insert(place, {at, nullptr, std::move(call)});
     return *this;
 }
@@ -221,7 +221,8 @@ bool Sequence::isOrphan() const {
 }
 
 void Sequence::show(float before, float after, float offset, bool callbacks) {
-    float now = clamp01(after) * length;
+    // In double precision, because the last tween of a long sequence would otherwise miss its end.
+    double now = clamp01(after) * length;
     auto visit = [&, mine = restarts](Part& part) {
         if (ended || restarts != mine) return;
         if (part.call) {
@@ -237,7 +238,7 @@ void Sequence::show(float before, float after, float offset, bool callbacks) {
             now < part.at ? tween.playedTime <= 0 : tween.completed && now >= part.at + tween.delay + tween.duration();
         if (rests || tween.ended || tween.isOrphan()) return;
         tween.sequenceOffset = offset;
-        tween.goTo(std::max(0.0f, now - part.at), callbacks);
+        tween.goTo(std::max(0.0, now - part.at), callbacks);
     };
     if (after >= before) {
         for (size_t i = 0; i < parts.size(); ++i) visit(parts[i]);

@@ -118,7 +118,7 @@ public:
     Sequence& appendCall(std::function<void()> call);
     Sequence& insertCall(float at, std::function<void()> call);
 
-    float loopLength() override { return length; }
+    float loopLength() override { return float(length); }
 
 protected:
     void show(float before, float after, float offset, bool callbacks) override;
@@ -126,14 +126,14 @@ protected:
 
 private:
     struct Part {
-        float at = 0;
+        double at = 0;
         Keep<Tween> tween;
         std::function<void()> call;
         bool passed = false;
     };
-    void add(float at, Keep<Tween> tween);
+    void add(double at, Keep<Tween> tween);
     std::vector<Part> parts; // sorted by time
-    float length = 0, lastAt = 0;
+    double length = 0, lastAt = 0;
 };
 
 // These functions create tweens, which start in the next tween stage.

@@ -24,11 +24,10 @@ struct CurrentContext {
 // Long clips are streamed. Otherwise OpenAL would copy all of a clip in the frame in which it starts.
 bool isLong(const AudioClip& clip) { return clip.file || clip.samples.size() > 32768; }
 
-// Renders sounds that go through the same effects. There is one for the master group, and one for each group with
-// effects.
-struct GroupRenderer {
-    GroupRenderer(SoundGroup& group, std::mutex& mutex) : group(group), mutex(mutex) {
-        device = alcLoopbackOpenDeviceSOFT(nullptr);
+// Renders sounds to memory. Those with a position are binaural, because most players wear headphones or a headset; the
+// others keep their tone and their channels.
+struct SoundOutput {
+    explicit SoundOutput(bool isBinaural) : device(alcLoopbackOpenDeviceSOFT(nullptr)) {
         const ALCint form[] = {ALC_FORMAT_CHANNELS_SOFT,
                                ALC_STEREO_SOFT,
                                ALC_FORMAT_TYPE_SOFT,
@@ -36,7 +35,7 @@ struct GroupRenderer {
                                ALC_FREQUENCY,
                                Audio::rate,
                                ALC_HRTF_SOFT,
-                               ALC_TRUE, // binaural, because most players wear headphones or a headset
+                               isBinaural ? ALC_TRUE : ALC_FALSE,
                                0};
         context = device ? alcCreateContext(device, form) : nullptr;
         if (!context) {
@@ -47,7 +46,7 @@ struct GroupRenderer {
         alDistanceModel(AL_NONE); // `distanceGain` replaces it
     }
 
-    ~GroupRenderer() {
+    ~SoundOutput() {
         {
             CurrentContext current(context);
             for (auto& [clip, buffer] : buffers) alDeleteBuffers(1, &buffer);
@@ -76,22 +75,50 @@ struct GroupRenderer {
         });
     }
 
-    Ref<SoundGroup> group;
-    std::mutex& mutex; // the mixer's; protects `streams`
+    void render(std::vector<float>& into, size_t frames) {
+        if (!streams.empty()) {
+            CurrentContext current(context);
+            for (SoundStream* stream : streams) stream->feed(frames);
+        }
+        into.resize(frames * 2);
+        alcRenderSamplesSOFT(device, into.data(), ALCsizei(frames));
+    }
+
     std::vector<SoundStream*> streams;
-    GroupRenderer* into = nullptr; // receives this renderer's samples; null for the master's
-    std::vector<Keep<SoundEffect>> effects;
-    std::vector<float> samples;
     ALCdevice* device = nullptr;
     ALCcontext* context = nullptr;
     std::unordered_map<Ref<AudioClip>, ALuint, SameObject<AudioClip>, SameObject<AudioClip>> buffers;
 };
 
+// Renders sounds that go through the same effects. There is one for the master group, and one for each group with
+// effects.
+struct GroupRenderer {
+    GroupRenderer(SoundGroup& group, std::mutex& mutex) : group(group), mutex(mutex) {}
+    SoundOutput& outputFor(bool isPlaced) {
+        if (isPlaced) return placed;
+        if (!plain) {
+            auto made = std::make_unique<SoundOutput>(false);
+            std::lock_guard lock(mutex);
+            plain = std::move(made);
+        }
+        return *plain;
+    }
+
+    Ref<SoundGroup> group;
+    std::mutex& mutex;             // the mixer's; protects the outputs' streams
+    GroupRenderer* into = nullptr; // receives this renderer's samples; null for the master's
+    std::vector<Keep<SoundEffect>> effects;
+    std::vector<float> samples, plainSamples;
+    SoundOutput placed{true};
+    std::unique_ptr<SoundOutput> plain; // for sounds without a position; created for the first one
+};
+
 }
 
 struct SoundChannel::Voice {
-    Voice(GroupRenderer& renderer, const Keep<AudioClip>& clip) : renderer(renderer) {
-        CurrentContext current(renderer.context);
+    Voice(GroupRenderer& renderer, SoundOutput& output, const Keep<AudioClip>& clip)
+        : renderer(renderer), output(output) {
+        CurrentContext current(output.context);
         alGetError();
         alGenSources(1, &source);
         if (alGetError() != AL_NO_ERROR) {
@@ -101,21 +128,21 @@ struct SoundChannel::Voice {
         alSourcef(source, AL_ROLLOFF_FACTOR, 0);
         alSourcef(source, AL_MAX_GAIN, 16);
         if (!isLong(*clip)) {
-            alSourcei(source, AL_BUFFER, ALint(renderer.bufferOf(clip)));
+            alSourcei(source, AL_BUFFER, ALint(output.bufferOf(clip)));
             return;
         }
         stream = std::make_unique<SoundStream>(clip, source);
         std::lock_guard lock(renderer.mutex);
-        renderer.streams.push_back(stream.get());
+        output.streams.push_back(stream.get());
     }
 
     ~Voice() {
         if (!source) return;
         if (stream) {
             std::lock_guard lock(renderer.mutex);
-            std::erase(renderer.streams, stream.get());
+            std::erase(output.streams, stream.get());
         }
-        CurrentContext current(renderer.context);
+        CurrentContext current(output.context);
         stream.reset();
         alDeleteSources(1, &source);
     }
@@ -125,6 +152,7 @@ struct SoundChannel::Voice {
         return call(*stream);
     }
     GroupRenderer& renderer;
+    SoundOutput& output; // of the renderer
     ALuint source = 0;
     std::unique_ptr<SoundStream> stream;
 };
@@ -145,7 +173,7 @@ struct Audio::Mixer {
     bool isFading = false;
     void fadeOut(std::unique_ptr<SoundChannel::Voice> voice) {
         if (!voice) return;
-        CurrentContext current(voice->renderer.context);
+        CurrentContext current(voice->output.context);
         alSourcef(voice->source, AL_GAIN, 0);
         fadingVoices.push_back(std::move(voice));
     }
@@ -177,12 +205,11 @@ struct Audio::Mixer {
     }
 
     void render(GroupRenderer& renderer, size_t frames) {
-        if (!renderer.streams.empty()) {
-            CurrentContext current(renderer.context);
-            for (SoundStream* stream : renderer.streams) stream->feed(frames);
+        renderer.placed.render(renderer.samples, frames);
+        if (renderer.plain) {
+            renderer.plain->render(renderer.plainSamples, frames);
+            for (size_t i = 0; i < frames * 2; ++i) renderer.samples[i] += renderer.plainSamples[i];
         }
-        renderer.samples.resize(frames * 2);
-        alcRenderSamplesSOFT(renderer.device, renderer.samples.data(), ALCsizei(frames));
         for (auto& below : renderers) {
             if (below->into != &renderer) continue;
             render(*below, frames);
@@ -360,7 +387,7 @@ void Audio::apply() {
     silent.clear();
 
     for (auto& r : mixer->renderers) {
-        CurrentContext current(r->context);
+        CurrentContext current(r->placed.context);
         Vector3 ahead = pose.rotation * forward, above = pose.rotation * up;
         const float axes[] = {ahead.x, ahead.y, -ahead.z, above.x, above.y, -above.z};
         alListener3f(AL_POSITION, pose.position.x, pose.position.y, -pose.position.z);
@@ -373,7 +400,7 @@ void Audio::apply() {
     for (auto& c : channels)
         if (c->voice && c->end < 1e9)
             ends.push_back(
-                {uint64_t(std::round(std::max(c->end, 0.0) * rate)), c->voice->renderer.context, c->voice->source});
+                {uint64_t(std::round(std::max(c->end, 0.0) * rate)), c->voice->output.context, c->voice->source});
     std::lock_guard lock(mixer->mutex);
     mixer->ends = std::move(ends);
     mixer->isFading = !mixer->fadingVoices.empty();
@@ -414,10 +441,12 @@ void Audio::apply(SoundChannel& c, const Vector3& listener) {
         return mixer->fadeOut(std::move(c.voice));
     }
     GroupRenderer& renderer = mixer->rendererOf(c.group ? c.group.get() : theMaster.get());
-    if (!c.voice || &c.voice->renderer != &renderer) {
+    bool placed = c.spatialBlend > 0 && isFinite(c.position) && isFinite(c.velocity);
+    SoundOutput& output = renderer.outputFor(placed);
+    if (!c.voice || &c.voice->output != &output) {
         // The new voice starts at the sound's current time.
         c.moved |= c.voice != nullptr || c.theTime > 0 || isLong(*c.clip);
-        c.voice = std::make_unique<SoundChannel::Voice>(renderer, c.clip);
+        c.voice = std::make_unique<SoundChannel::Voice>(renderer, output, c.clip);
     }
     ALuint source = c.voice->source;
     if (!source) { // OpenAL has no source left: the sound continues inaudibly
@@ -425,12 +454,11 @@ void Audio::apply(SoundChannel& c, const Vector3& listener) {
         return c.voice.reset();
     }
     SoundStream* stream = c.voice->stream.get();
-    CurrentContext current(renderer.context);
+    CurrentContext current(output.context);
     alSourcef(source, AL_GAIN, std::clamp(c.level, 0.0f, 16.0f));
     alSourcef(source, AL_PITCH, std::clamp(c.speed, 0.001f, 100.0f));
     if (stream) c.voice->withStream([&](SoundStream& s) { s.setLoops(c.loop); });
     else alSourcei(source, AL_LOOPING, c.loop);
-    bool placed = c.spatialBlend > 0 && isFinite(c.position) && isFinite(c.velocity);
     alSourcei(source, AL_SOURCE_RELATIVE, !placed);
     alSourcei(source, AL_SOURCE_SPATIALIZE_SOFT, placed ? AL_TRUE : AL_AUTO_SOFT);
     set(source, AL_POSITION, placed ? c.position : Vector3(0));
@@ -463,7 +491,7 @@ void Audio::readBack() {
             advanceInaudible(c, passed);
             continue;
         }
-        CurrentContext current(c.voice->renderer.context);
+        CurrentContext current(c.voice->output.context);
         ALint state = AL_STOPPED;
         alGetSourcei(c.voice->source, AL_SOURCE_STATE, &state);
         if (state == AL_STOPPED && !c.begun) {
@@ -530,7 +558,10 @@ void Audio::update() {
         return true;
     });
     mixer->dropUnused();
-    for (auto& r : mixer->renderers) r->forgetUnused();
+    for (auto& r : mixer->renderers) {
+        r->placed.forgetUnused();
+        if (r->plain) r->plain->forgetUnused();
+    }
 }
 
 float Audio::loudness(double from, double to, Side side) const {

@@ -225,7 +225,7 @@ void toAngleAxis(const Quaternion& rotation, float& degrees, Vector3& axis) {
 Quaternion lookRotation(const Vector3& direction, const Vector3& upwards) {
     Vector3 z = normalized(direction);
     if (z == Vector3{0}) return noRotation;
-    Vector3 x = normalized(cross(upwards, z));
+    Vector3 x = normalized(cross(normalized(upwards), z));
     if (x == Vector3{0}) return fromTo(forward, z);
     return normalized(glm::quat_cast(glm::mat3(x, cross(z, x), z)));
 }

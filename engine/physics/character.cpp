@@ -164,9 +164,9 @@ struct Walk {
                 motion.y = -(normal.x * motion.x + normal.z * motion.z) / normal.y;
                 if (normal.y < minNormalY) motion.y = std::min(motion.y, std::max(block.point.y - feet(), 0.0f) + skin);
             } else {
-                motion = projectOnPlane(motion, normal) +
-                         normal * (length(motion) * 1e-4f); // keeps rounding errors from pushing it into the wall
+                motion = projectOnPlane(motion, normal);
             }
+            motion += normal * (length(motion) * 1e-4f); // keeps rounding errors from pushing it into the obstacle
             walls[count++] = normal;
             for (int k = 0; k + 1 < count; ++k)
                 if (dot(motion, walls[k]) < 0) { // in a corner it can only move along both walls

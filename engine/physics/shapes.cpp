@@ -376,9 +376,10 @@ bool touches(const btConvexShape& shape, const btTransform& transform, const Col
 
 namespace {
 
+// Computes the distance of the ray from the centre first. The usual quadratic formula subtracts the squares of long
+// distances, so that rays would miss small objects that are far away.
 float rayToSphere(const btVector3& origin, const btVector3& direction, btScalar radius) {
-    btScalar b = origin.dot(direction), c = origin.length2() - radius * radius;
-    btScalar root = b * b - c;
+    btScalar b = origin.dot(direction), root = radius * radius - (origin - direction * b).length2();
     return root < 0 || b > 0 ? -1 : float(-b - std::sqrt(root));
 }
 
@@ -412,9 +413,10 @@ float rayToCapsule(const btConvexShape& shape, const btVector3& origin, const bt
     if (btScalar size = half.length(); size > 0) {
         btVector3 axis = half / size;
         btVector3 o = origin - axis * axis.dot(origin), d = direction - axis * axis.dot(direction);
-        btScalar a = d.length2(), b = o.dot(d), c = o.length2() - radius * radius, root = b * b - a * c;
+        btScalar a = d.length2(), b = a > 1e-12f ? o.dot(d) / a : 0;
+        btScalar root = radius * radius - (o - d * b).length2(); // as in `rayToSphere`
         if (a > 1e-12f && root >= 0) {
-            btScalar along = (-b - std::sqrt(root)) / a;
+            btScalar along = -b - std::sqrt(root / a);
             if (std::abs(axis.dot(origin + direction * along)) <= size) consider(along);
         }
     }

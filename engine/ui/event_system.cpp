@@ -72,13 +72,18 @@ void EventSystem::RaycastAll(PointerEvent& data, std::vector<PointerHit>& hits) 
     world().each<Raycaster>([&](Raycaster& caster) {
         if (caster.isActive()) caster.raycast(data, hits);
     });
-    std::stable_sort(hits.begin(), hits.end(), [](const PointerHit& a, const PointerHit& b) {
+    auto drawingNumber = [&](const PointerHit& hit) { // canvases on the screen cover those with lower numbers
+        const CanvasDrawing* drawing = world().part<Panels>().drawingOf(hit.module->object());
+        return drawing ? drawing->number : 0;
+    };
+    std::stable_sort(hits.begin(), hits.end(), [&](const PointerHit& a, const PointerHit& b) {
         if (a.module != b.module) {
             if (int x = a.module->sortOrder(), y = b.module->sortOrder(); x != y) return x > y;
         }
         if (a.sortingOrder != b.sortingOrder) return a.sortingOrder > b.sortingOrder;
-        if (a.module == b.module && a.depth != b.depth) return a.depth > b.depth;
-        return a.distance < b.distance;
+        uint64_t x = drawingNumber(a), y = drawingNumber(b);
+        if (x == y && a.depth != b.depth) return a.depth > b.depth;
+        return a.distance != b.distance ? a.distance < b.distance : x > y;
     });
 }
 

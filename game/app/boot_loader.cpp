@@ -8,6 +8,7 @@
 #include "game/app/start_progress.h"
 #include "game/arrival/asset_bundle_cache_manager.h"
 #include "game/arrival/content_location_ext.h"
+#include "game/arrival/uncomporess_resource.h"
 #include "game/base/logger.h"
 #include "game/base/url_setting.h"
 #include "game/base/version_extends.h"
@@ -48,7 +49,31 @@ static Task<void> startContent(const std::string& root) {
     return sharedStart->task;
 }
 
+// A file that exists from the start of the game until `finishStart`.
+static std::filesystem::path unfinishedStartPath() { return World::current().dataFolder / "starting"; }
+static PerWorld<bool> hasLastStartFailed;
+
+// True if the scripts have begun an update, or tried to while the server was unreachable.
+static bool haveScriptsLookedForUpdates() {
+    if (!UncomporessResource::Exists() || !Updater::Exists()) return false;
+    return UncomporessResource::Instance().isServerUnreachable || !Updater::Instance().versionInfo.resversion.empty();
+}
+
+void BootLoader::finishStart() {
+    if (*StartMessage::isBlockingStart) return;
+    std::error_code none;
+    if (deployment().text("versionUrl").empty() || haveScriptsLookedForUpdates())
+        std::filesystem::remove(unfinishedStartPath(), none);
+}
+
+bool BootLoader::hasUpdateServer() { return !defaultContentRoot().empty() || !deployment().text("versionUrl").empty(); }
+
 void BootLoader::chooseContent() {
+    std::error_code none;
+    if (hasUpdateServer()) {
+        *hasLastStartFailed = std::filesystem::exists(unfinishedStartPath(), none);
+        guarded("noting the start", [] { files::write(unfinishedStartPath(), std::string_view()); });
+    }
     guarded("looking for content", [] { startContent(setContentRoot(defaultContentRoot())); });
 }
 
@@ -65,7 +90,7 @@ static std::vector<std::string> missingKeys() {
 
 void BootLoader::enter(const std::string& scene) {
     World& world = World::current();
-    if (!missingKeys().empty()) {
+    if (*hasLastStartFailed || !missingKeys().empty()) {
         world.create("BootLoader").add<BootLoader>().scene = scene;
         return;
     }
@@ -97,6 +122,7 @@ Routine BootLoader::Boot() {
         co_return;
     }
     co_await InitAddressable();
+    if (std::exchange(*hasLastStartFailed, false)) co_await InstallUpdates();
     co_await DownloadMissing();
     if (!scene.empty()) {
         try {
@@ -109,7 +135,7 @@ Routine BootLoader::Boot() {
     }
     *sharedStart = {}; // a restart of the game starts the service again
     if (!remoteurl.empty() && deployment().text("versionUrl").empty())
-        start(DownloadNewer()); // with a "versionUrl", `Updater` downloads newer content
+        start(DownloadNewer("", false)); // with a "versionUrl", `Updater` downloads newer content
     object().survivesScenes = true;
     if (SceneObject* former = world().find("Boot")) former->destroyNow();
     Keep<Loading> handle = content().begin<Template>(bootPrefabAddress);
@@ -135,17 +161,9 @@ Routine BootLoader::InitAddressable() {
 // during the game would freeze the picture.
 Routine BootLoader::DownloadMissing() {
     for (auto keys = missingKeys(); !keys.empty(); keys = missingKeys()) {
-        constexpr double megabyte = 1 << 20;
-        double size = double(content().downloadSize(keys)) / megabyte;
+        double bytes = double(content().downloadSize(keys));
         Keep<Loading> loading = content().download(keys);
-        auto& shown = world().create("StartProgress").add<StartProgress>();
-        while (!loading->isDone()) {
-            shown.progress = loading->progress();
-            shown.text = format("The game is being downloaded.\n正在下载游戏内容\n{0:F1} / {1:F1} MB",
-                                size * shown.progress, size);
-            co_await nextFrame();
-        }
-        shown.object().destroyNow();
+        co_await ShowDownload(loading, bytes);
         if (loading->status == LoadStatus::Succeeded) co_return;
         Logger::LogError("the game's content could not be downloaded: {0}", loading->failure);
         retryRequested = isLoading = false;
@@ -159,18 +177,60 @@ Routine BootLoader::DownloadMissing() {
     }
 }
 
-// Downloads newer content in the background. It takes effect once it is complete.
-Routine BootLoader::DownloadNewer() {
+static StartProgress& shownProgress(World& world) {
+    auto* shown = world.first<StartProgress>();
+    return shown ? *shown : world.create("StartProgress").add<StartProgress>();
+}
+
+// Shows the download's progress until it ends.
+Routine BootLoader::ShowDownload(Keep<Loading> loading, double bytes) {
+    constexpr double megabyte = 1 << 20;
+    double size = bytes / megabyte;
+    StartProgress& shown = shownProgress(world());
+    while (!loading->isDone()) {
+        shown.progress = loading->progress();
+        shown.text =
+            format("The game is being downloaded.\n正在下载游戏内容\n{0:F1} / {1:F1} MB", size * shown.progress, size);
+        co_await nextFrame();
+    }
+    shown.object().destroyNow();
+}
+
+// Installs updates before the game uses any content. Without any, or without the server, the game continues with its
+// present content.
+Routine BootLoader::InstallUpdates() {
+    logWarning("the last start of the game failed, so updates are installed first");
+    shownProgress(world()).text = "Looking for updates.\n正在检查更新";
+    try {
+        std::string version;
+        if (!deployment().text("versionUrl").empty()) {
+            auto& package = UncomporessResource::Instance();
+            co_await package.CheckVersionInfo();
+            if (package.isServerUnreachable) throw Error("the server's current version is unknown");
+            package.versionInfo.useRoot();
+            version = VersionExtends::text(package.versionInfo.appversion, package.versionInfo.resversion);
+        }
+        co_await DownloadNewer(version, true);
+    } catch (const std::exception& error) {
+        logWarning("no updates are installed: {0}", error.what());
+    }
+    shownProgress(world()).object().destroyNow();
+}
+
+// Downloads newer content. It takes effect once it is complete.
+Routine BootLoader::DownloadNewer(std::string version, bool isShown) {
     try {
         Task<std::vector<std::string>> looking = content().findUpdates();
         std::vector<std::string> changed = co_await looking, keys;
         Task<void> updating = content().update(changed);
         co_await updating;
         for (auto& catalog : content().newest()) keys.insert(keys.end(), catalog->keys.begin(), catalog->keys.end());
+        double bytes = double(content().downloadSize(keys));
         Keep<Loading> download = content().download(keys);
-        co_await download->task();
+        if (isShown) co_await ShowDownload(download, bytes);
+        else co_await download->task();
         if (download->status != LoadStatus::Succeeded) throw Error("{0}", download->failure);
-        AssetBundleCacheManager::Instance()->switchToNewest();
+        AssetBundleCacheManager::Instance()->switchToNewest(version);
     } catch (const std::exception& error) {
         logWarning("newer content could not be downloaded: {0}", error.what());
     }

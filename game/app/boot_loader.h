@@ -17,6 +17,10 @@ public:
     // Call it before anything is loaded.
     static void chooseContent();
     static void enter(const std::string& scene); // loads the first scene, after downloading missing content
+    // Notes that the game runs, if its scripts have also looked for updates. After a start that didn't get this far,
+    // the next one installs updates before it uses any content, because the current release may be the cause.
+    static void finishStart();
+    static bool hasUpdateServer(); // the deployment names a server with updates
     // True while content is loading. A world that runs faster than real time has to stop its clock during this time.
     static bool isLoadingContent(const engine::World& world);
 
@@ -26,8 +30,10 @@ public:
 private:
     engine::Routine Boot();
     engine::Routine InitAddressable();
+    engine::Routine InstallUpdates();
     engine::Routine DownloadMissing();
-    engine::Routine DownloadNewer();
+    engine::Routine DownloadNewer(std::string version, bool isShown);
+    engine::Routine ShowDownload(engine::Keep<engine::Loading> loading, double bytes);
     void OnBootPrefabLoaded(engine::Loading& handle);
     void giveUp(const std::string& why);
     bool isLoading = false, retryRequested = false;

@@ -6,6 +6,7 @@
 #include "engine/scene/scripted_routine.h"
 #include "engine/ui/rectangle.h"
 #include "game/ads/ads_manager2.h"
+#include "game/app/boot_loader.h"
 #include "game/app/start_message.h"
 #include "game/arrival/http_client_wrapper.h"
 #include "game/arrival/update_tip.h"
@@ -95,6 +96,8 @@ Routine GameLaunch::EnterGame() {
     if (UpdateTip* overlay = *UpdateTip::Instance; overlay && hasUpdate) overlay->EndIniting();
     co_await until([this] { return startApp; });
     enterApp();
+    co_await seconds(10); // the first scene can still end the program
+    BootLoader::finishStart();
 }
 
 Routine GameLaunch::startService(Ref<ServiceBase> service) {
@@ -210,6 +213,7 @@ bool GameLaunch::HandleApplicationQuit() {
     HOTFIX(bool, HandleApplicationQuit);
     if (isQuitting) return true;
     isQuitting = true;
+    BootLoader::finishStart();
     if (entering) entering->stop(); // otherwise services could start after their shutdown
     start(quitSoon());              // first, so that the game quits even when a service fails to shut down
     BeforeApplicationQuit();

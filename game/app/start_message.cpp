@@ -3,6 +3,7 @@
 #include "engine/graphics/camera.h"
 #include "engine/input/input.h"
 #include "engine/ui/on_screen.h"
+#include "game/app/boot_loader.h"
 
 using namespace engine;
 
@@ -16,7 +17,8 @@ StartMessage& StartMessage::show(World& world, std::string text, std::string but
 }
 
 void StartMessage::giveUp(World& world, const std::string& text) {
-    show(world, text, "Quit 退出", [] {
+    std::string advice = "\nStart the game again to get an update.\n请重新启动游戏以获取更新。";
+    show(world, BootLoader::hasUpdateServer() ? text + advice : text, "Quit 退出", [] {
         *isBlockingStart = true;
         World::current().quit();
     });

@@ -62,6 +62,7 @@ Routine UncomporessResource::CheckVersionInfo() {
     } catch (const std::exception& error) {
         failure = error.what();
     }
+    isServerUnreachable = !failure.empty();
     if (failure.empty()) {
         Logger::Log("Online version info: " + versionInfo.appversion + " " + versionInfo.resversion + " " +
                     versionInfo.remoteurl);

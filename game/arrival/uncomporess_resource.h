@@ -17,6 +17,7 @@ public:
     std::string _url; // address of the first package; by default on the deployment's "firstPackageHost"
     std::filesystem::path savePath, extractPath;
     VersionInfo versionInfo;
+    bool isServerUnreachable = false; // the last request for the version has failed
 
     void Init() override;
     void Startup() override { start(CheckVersionInfo()); }

@@ -32,16 +32,21 @@ void Updater::Dispose() {
 
 Reachability Updater::reachability() const { return world().part<Platform>().reachability(); }
 
+void VersionInfo::useRoot() const {
+    std::string root = remoteurl;
+    while (root.ends_with('/')) root.pop_back();
+    if (root.empty() || resversion.empty()) throw Error("no version is known");
+    ContentLocationExt::SetCustomAddress(root + "/" + resversion + "/", resversion);
+}
+
 void Updater::SetAddress() {
     recordStartupStep(13);
     versionInfo = UncomporessResource::Instance().GetVersionInfo();
     auto& [appversion, resversion, remoteurl] = versionInfo;
     Logger::Log("version info :" + appversion + " " + resversion + " " + remoteurl);
-    std::string root = remoteurl, local;
-    while (root.ends_with('/')) root.pop_back();
+    std::string local;
     try {
-        if (root.empty() || resversion.empty()) throw Error("no version is known");
-        ContentLocationExt::SetCustomAddress(root + "/" + resversion + "/", resversion);
+        versionInfo.useRoot();
         local = VersionExtends::member(VersionExtends::GetVersionInfo(), "resversion");
     } catch (const std::exception& failure) {
         Logger::LogError("Check for updates failed: " + std::string(failure.what()));

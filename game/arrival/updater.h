@@ -7,6 +7,7 @@
 // The current version, as reported by the server.
 struct VersionInfo {
     std::string appversion, resversion, remoteurl;
+    void useRoot() const; // sets the remote content root to this version's folder; throws if that is unknown or unsafe
 };
 
 void recordStartupStep(int step); // reports the step to the launcher

@@ -362,7 +362,8 @@ float Grabbable::maxApproachSpeed(float offset, float change, float step) {
 
 void Grabbable::moveWithVelocity() {
     if (!rigid || rigid->isKinematic()) return;
-    float change = followStrength(), step = world().clock.step; // metres per second, in each step
+    float pace = handPace(world().clock), step = world().clock.step;
+    float change = followStrength() * pace; // metres per second, in each step
     Vector3 offset = GetGrabbersAveragedPosition() - object().position();
     Grabber* by = GetPrimaryGrabber();
     Body* hand = by && by->handPhysics ? by->handPhysics->rigid.get() : nullptr;
@@ -371,11 +372,11 @@ void Grabbable::moveWithVelocity() {
     Vector3 along = hand ? hand->velocityAt(held) : Vector3(0);
     if (length(offset) > 0.002f) {
         float fastest = maxApproachSpeed(length(offset), change, step);
-        Vector3 wanted = along + clampLength(offset * (MoveVelocityForce * step), fastest);
+        Vector3 wanted = along + clampLength(offset * (MoveVelocityForce * step * pace * pace), fastest);
         Vector3 speed = rigid->velocityAt(held);
         // Removes excess speed at once in two cases: an item whose colliders are copied to the hand stops together with
         // the hand, and an item at a limb is pulled too softly to brake in time and would oscillate.
-        bool stopsAtOnce = (!ParentHandModel && autoCombineColliders) || change < 1;
+        bool stopsAtOnce = (!ParentHandModel && autoCombineColliders) || followStrength() < 1;
         Vector3 from = speed, ahead = speed - along;
         if (stopsAtOnce) from = along + (dot(ahead, offset) > 0 ? clampLength(ahead, fastest) : Vector3(0));
         rigid->setVelocity(rigid->velocity() + moveTowards(from, wanted, change) - speed);
@@ -401,9 +402,9 @@ void Grabbable::rotateWithVelocity() {
     if (angle > 180) angle -= 360;
     if (angle == 0) return rigid->setAngularVelocity(Vector3(0));
     // Limited so that the item doesn't turn past the target within one step, which would make it shake.
-    float pace = followStrength() * std::min(MoveAngularVelocityForce * step, toRadians / step);
-    angularTarget = axis * (angle * pace);
-    angularMovement = moveTowards(rigid->angularVelocity(), angularTarget, MoveAngularVelocityForce);
+    float pace = handPace(world().clock), force = MoveAngularVelocityForce * pace;
+    angularTarget = axis * (angle * (followStrength() * std::min(force * pace * step, toRadians / step)));
+    angularMovement = moveTowards(rigid->angularVelocity(), angularTarget, force);
     if (length(angularMovement) > 0.05f) rigid->setAngularVelocity(angularMovement);
     if (std::abs(angle) < 1 && !RecentlyCollided()) { // otherwise the item would rotate into an obstacle
         turnTo(target);

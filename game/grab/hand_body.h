@@ -3,8 +3,19 @@
 #include "engine/physics/body.h"
 #include "engine/physics/collider.h"
 #include "engine/physics/ignored_collisions.h"
+#include "engine/scene/world.h"
+
+#include <algorithm>
 
 namespace Hestan {
+
+// How much faster the player's real hands move than the game: above 1 in slow motion. Hands and held items then follow
+// the controllers at a speed higher by this factor. It is limited when a script slows time without shortening the
+// physics steps, because such long steps can't follow faster.
+inline float handPace(const engine::Clock& clock) {
+    constexpr float usualStep = 0.02f; // seconds
+    return std::max(1.0f, std::min(1 / clock.scale, usualStep / clock.step));
+}
 
 // Interface of the physical hand that a grabber belongs to.
 class HandBody : public engine::Component {

@@ -264,7 +264,7 @@ Pose HandPhysics::targetPoseInStep() {
 void HandPhysics::followByVelocity() {
     Pose goal = targetPoseInStep();
     goal.position.y += riseAboveFurniture(*this, goal);
-    float step = world().clock.step;
+    float step = world().clock.step, pace = handPace(world().clock), gain = step * pace * pace;
     Grabbable* jointed = itemOnJoint(ThisGrabber);
     bool itemTouches = jointed && jointed->RecentlyCollided(); // a blocked item also stops the hand
     bool isAtLimb = !jointed && touchesLimb(collisions);
@@ -274,12 +274,12 @@ void HandPhysics::followByVelocity() {
         moveHeldItem(ThisGrabber, offset);
         rigid->moveTo(goal.position);
     } else {
-        Vector3 approach = offset * (step * 1200);
+        Vector3 approach = offset * (gain * 1200);
         if (isSlowedByContact()) approach *= 0.1f;
         else if (!collisions.empty() || itemTouches)
-            approach = offset * (clamp(maxMoveThreshold / std::max(gap, 1e-6f), 0.1f, 1) * step * 1500);
-        Vector3 wanted = clampLength(approach, smoothPositionSpeed);
-        Vector3 next = moveTowards(rigid->velocity(), wanted, 5);
+            approach = offset * (clamp(maxMoveThreshold / std::max(gap, 1e-6f), 0.1f, 1) * gain * 1500);
+        Vector3 wanted = clampLength(approach, smoothPositionSpeed * pace);
+        Vector3 next = moveTowards(rigid->velocity(), wanted, 5 * pace);
         // Limbs are simulated in substeps. A force presses the hand on in all of them; a new velocity would be stopped
         // in the first one, and the hand would slide along the limb in the others.
         if (isAtLimb) rigid->addForce((next - rigid->velocity()) / step, ForceMode::Acceleration);
@@ -291,7 +291,7 @@ void HandPhysics::followByVelocity() {
     if (degrees > 180) degrees -= 360;
     if (degrees != 0)
         rigid->setAngularVelocity(
-            moveTowards(rigid->angularVelocity(), axis * (degrees * smoothRotationSpeed * step), 60));
+            moveTowards(rigid->angularVelocity(), axis * (degrees * smoothRotationSpeed * gain), 60 * pace));
     if (jointed) matchHandVelocity(*rigid, *jointed, itemTouches ? 1 : unlimited);
     else if (HoldingObject() && (isAtLimb || touchesHand(collisions)))
         setMinInertiaRadius(*rigid, 0.1f); // otherwise held tweezers would rock on the obstacle from edge to edge
@@ -349,7 +349,9 @@ void HandPhysics::predict(float ratio) {
 
     Vector3 acceleration{0};
     Vector3 offsetAtStep = targetAtStep - body.position;
-    if (gap >= 0.001f) acceleration = (clampLength(offsetAtStep * (step * 1200), smoothPositionSpeed) - speed) / step;
+    float quicker = handPace(world().clock); // as in `followByVelocity`
+    Vector3 wanted = clampLength(offsetAtStep * (step * quicker * quicker * 1200), smoothPositionSpeed * quicker);
+    if (gap >= 0.001f) acceleration = (wanted - speed) / step;
     Vector3 byPhysics = body.position + speed * time + acceleration * (0.5f * time * time);
 
     Vector3 byTarget = body.position;

@@ -28,6 +28,9 @@ function mirror:show_room(address, without)
     room.localPosition = engine.Vector3(0, 0, -self.place.z)
     for _, name in ipairs(without) do room:Find(name):SetActive(false) end
     for _, collider in ipairs(room:GetComponentsInChildren("engine.Collider")) do collider.enabled = false end
+    for _, renderer in ipairs(room:GetComponentsInChildren("engine.Renderer")) do
+        renderer.shadowCastingMode = engine.ShadowMode.Off -- otherwise its walls would darken the real room
+    end
     return room
 end
 
@@ -87,10 +90,11 @@ end
 -- Call this after the frame's update, when all bones are in place. Players who stand beside the glass can't see themselves in it;
 -- their reflection is hidden, because its belly would stick out of the wall.
 local BESIDE = 1.2 -- metres from the mirror's centre within which the player's hands can be visible
+local CORNER = 1.3 -- metres from the centre of the glass to its corners, which can be in view when the centre isn't
 function mirror:late_update()
     local eye = engine.Camera.main.object
     local offset = self.place - eye.position
-    local is_seen = offset.length < 8 and engine.Vector3.Dot(offset, eye.forward) > 0.1 * offset.length
+    local is_seen = offset.length < 8 and engine.Vector3.Dot(offset, eye.forward) > 0.1 * offset.length - CORNER
     if is_seen ~= self.root.active then self.root:SetActive(is_seen) end
     if not is_seen then return end
     self.beyond:SetActive(math.abs(offset.x) < BESIDE)

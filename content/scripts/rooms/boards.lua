@@ -16,7 +16,7 @@ local FRONT = engine.Vector3(0, 0.07, -0.2) -- offset from the cabinet to the de
 local ASIDE = 0.05 -- maximum offset to the side in metres, so that several items don't stand on top of each other
 local LEVELS = { 0, 500, 2000 } -- reputation that each of the cabinet's levels requires
 local THANKS = 20 -- coins for rating the game
-local ACHIEVEMENTS = { { "First bill <size=14>{1}", "patient paid" }, { "First tool <size=14>{1}", "cabinet" } }
+local ACHIEVEMENTS = { { "First bill <size=14>{1}", "patient paid" }, { "First toy <size=14>{1}", "cabinet" } }
 
 function boards:enter(scene)
     self.room = engine.Find("Boards(Clone)")

@@ -2,8 +2,8 @@
 local follower = require "gameplay.follower"
 local face = require "gameplay.face"
 local gaze = require "gameplay.gaze"
+local lost = require "gameplay.lost"
 local people = require "gameplay.people"
-local tidy = require "gameplay.tidy"
 local room = { task = "Feed, paint, wash or freeze the patient" }
 
 local HOME, AHEAD = engine.Vector3(0, 0, 1.2), engine.Quaternion.Euler(0, 180, 0)
@@ -23,7 +23,7 @@ local OF_MOUTH = {pain = true, smile = true, mouth_o = true} -- shapes that get 
 
 function room:enter()
     self:call_patient()
-    engine.Find("push_button_cap"):GetComponent("Hestan.Button").onButtonDown:add(tidy("Things"))
+    engine.Find("push_button_cap"):GetComponent("Hestan.Button").onButtonDown:add(function() lost.bring_back() end)
     self.remaining, self.toys = {}, {}
     for _, module in ipairs(TOYS) do
         local toy, name = setmetatable({room = self}, {__index = require(module)}), module:match("[^.]+$")

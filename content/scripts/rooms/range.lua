@@ -3,7 +3,8 @@ local tidy = require "gameplay.tidy"
 
 -- Without a headset, players can't insert a magazine, so an empty pistol in the hand loads itself.
 local function loads_itself() return engine.FindComponent(Hestan.HestanPlayerController).ElevateCameraIfNoHMDPresent end
-local range = { task = loads_itself() and "Hit the tins with the pistol" or "Load the pistol and hit the tins" }
+local function current_task() return loads_itself() and "Hit the tins with the pistol" or "Load the pistol and hit the tins" end
+local range = { task = current_task() }
 
 local RELOADING = 1 -- seconds to reload without a headset
 
@@ -31,6 +32,7 @@ function range:change_hands()
 end
 
 function range:update()
+    self.task = current_task() -- the player may have put the headset on or taken it off
     if not engine.IsAlive(self.pistol) then return end
     self:change_hands()
     self:reload()

@@ -4,7 +4,8 @@ local follower = require "gameplay.follower"
 local gaze = require "gameplay.gaze"
 local instruments = require "gameplay.instruments"
 local people = require "gameplay.people"
-local surgery = { task = "Put the bottle on the syringe" }
+local FIRST_TASK = "Put the bottle on the syringe"
+local surgery = { task = FIRST_TASK }
 
 -- The position of each trouble: a node of the patient's body, and the offset from it in metres.
 local TROUBLES = {
@@ -32,7 +33,7 @@ function surgery:next_task()
     for _, task in ipairs(TASKS) do
         if not self.out[task[1]] then
             if self.injected > 0 or next(self.out) or not engine.IsAlive(self.syringe) then return task[2] end
-            return self.syringe.PotionSnapZone.HeldItem and "Give the patient an injection for the pain" or surgery.task
+            return self.syringe.PotionSnapZone.HeldItem and "Give the patient an injection for the pain" or FIRST_TASK
         end
     end
     return "Everything is out, and the patient is well again!"
@@ -102,7 +103,9 @@ end
 
 -- --- callbacks of the instruments, and of the swelling when it bursts
 
-function surgery:inject(bottle, hit) self.injected = self.injected + 1 end
+function surgery:inject(bottle, hit)
+    if hit.collider.object:IsBelow(self.patient) then self.injected = self.injected + 1 end
+end
 function surgery:swab() self.swabbed = self.swabbed + 1 end
 function surgery:play_grabbed_effect(where)
     self.out[where.name] = true

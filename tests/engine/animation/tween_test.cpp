@@ -282,6 +282,22 @@ TEST(Sequence, StartsEachLoopFromTheBeginning) {
     EXPECT_FALSE(goesBack->isActive());
 }
 
+TEST(Sequence, CompletesItsLastTweenAfterALongTime) {
+    TestWorld world;
+    for (float wait : {35.1f, 100.1f, 300.3f, 1000.7f}) {
+        float value = 0;
+        int completed = 0;
+        auto last = tweens::value([&] { return value; }, [&](float v) { value = v; }, 1, 0.7f);
+        last->onComplete.add([&] { ++completed; });
+        auto sequence = tweens::sequence();
+        sequence->appendInterval(wait).append(last);
+        sequence->advance(wait);
+        sequence->advance(1);
+        EXPECT_EQ(value, 1) << wait;
+        EXPECT_EQ(completed, 1) << wait;
+    }
+}
+
 TEST(Sequence, HopsAlongAPath) {
     TestWorld world;
     SceneObject& frog = world.create("Frog");

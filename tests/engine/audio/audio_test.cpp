@@ -61,6 +61,28 @@ TEST(Audio, SoundsComeFromTheirSideAndFadeWithDistance) {
     EXPECT_EQ(audio.startedSounds[2].position, Vector3(10, 0, 6));
 }
 
+// Music and the clicks of panels sound as recorded, not as if they came from the front.
+TEST(Audio, SoundsWithoutAPositionKeepTheirToneAndChannels) {
+    TestWorld world;
+    Audio& audio = world.part<Audio>();
+    audio.record();
+    float loudness[2];
+    for (int i : {0, 1}) {
+        auto mono = tone(0.3f, i ? 8000 : 1000);
+        std::vector<float> samples;
+        for (float sample : mono->samples) samples.insert(samples.end(), {sample, 0});
+        double now = audio.clock();
+        audio.playAt(*mono, {}, 1, 0);
+        world.run(0.4);
+        loudness[i] = audio.loudness(now + 0.1, now + 0.3);
+        audio.playAt(*AudioClip::make("left", samples, 2, Audio::rate), {}, 1, 0);
+        world.run(0.4);
+        EXPECT_NEAR(audio.loudness(now + 0.5, now + 0.7, Side::Left), 0.3535f, 0.01f);
+        EXPECT_LT(audio.loudness(now + 0.5, now + 0.7, Side::Right), 0.001f);
+    }
+    EXPECT_NEAR(loudness[0], loudness[1], 0.01f);
+}
+
 TEST(Audio, ChannelsPauseSeekLoopAndEndOnTime) {
     TestWorld world;
     Audio& audio = world.part<Audio>();

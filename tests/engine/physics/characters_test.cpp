@@ -45,6 +45,25 @@ TEST(Characters, ClimbLowStepsAndGentleSlopesOnly) {
     }
 }
 
+// At high frame rates, players who walked slowly or at an angle were stuck on the edge of a step.
+TEST(Characters, ClimbStairsAtAnySpeedAndFrameRate) {
+    for (float rate : {15.0f, 90.0f, 144.0f})
+        for (float speed : {0.3f, 1.4f})
+            for (float aside : {0.0f, 2.0f}) {
+                SCOPED_TRACE(format("{0} frames a second, {1} m/s, {2} m aside per metre", rate, speed, aside));
+                PhysicsWorld world;
+                world.floor();
+                for (int i = 1; i <= 3; ++i) world.box({20, 0.09f * i, 2}, {0, 0.045f * i, 1 + 0.3f * i}, 0);
+                CharacterCapsule& capsule = person(world, {0, 0.01f, 0});
+                for (float way = 0; way < 1.3f; way += speed / rate) {
+                    capsule.move(Vector3(aside, 0, 1) * (speed / rate));
+                    capsule.move({0, -0.05f, 0});
+                }
+                EXPECT_NEAR(capsule.object().position().y, 0.27f, 0.01f);
+                EXPECT_NEAR(capsule.object().position().z, 1.3f, 0.1f);
+            }
+}
+
 // A player who grazes a table leg slides past it at any frame rate.
 TEST(Characters, SlidePastObstaclesThatTheyGraze) {
     for (float rate : {15.0f, 60.0f, 144.0f})

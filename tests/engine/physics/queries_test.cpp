@@ -40,6 +40,9 @@ TEST(Queries, HitEachShapeFromOutsideOnly) {
         EXPECT_FALSE(physics.ray({1, 2, 0}, forward, 2.8f));
         EXPECT_FALSE(physics.ray({1, 2, 3.02f}, forward)); // from inside
         EXPECT_FALSE(physics.ray({1, 2.7f, 0}, forward));
+        EXPECT_NEAR(physics.ray({1, 2, -200}, forward).distance, 202.9f, 1e-3f);
+        EXPECT_TRUE(physics.ray({1.09f, 2, -200}, forward));
+        EXPECT_FALSE(physics.ray({1.11f, 2, -200}, forward));
         Hit swept = physics.sphereCast({1, 2, 0}, 0.05f, forward);
         ASSERT_TRUE(swept);
         EXPECT_NEAR(swept.distance, 2.85f, 5e-4f);

@@ -214,6 +214,41 @@ TEST_F(PointerTest, FrontmostObjectReceivesTheClick) {
     EXPECT_EQ(takeEvents(), "");
 }
 
+// Canvases with the same sorting order cover each other in the order in which they are drawn.
+TEST_F(PointerTest, UppermostCanvasReceivesTheClick) {
+    auto click = [&] {
+        world.moveMouse({700, 500});
+        takeEvents();
+        world.click({100, 100});
+        return takeEvents();
+    };
+    auto addTo = [&](SceneObject& canvas, const std::string& name) {
+        auto& image = world.add<Image>(name, {100, 100}, {50, 50}, &canvas);
+        image.rectangle().setAnchors({0, 0}, {0, 0});
+        image.object().add<Witness>();
+        return Ref<SceneObject>(image.object());
+    };
+    auto& window = world.create("Window").add<Canvas>();
+    window.renderMode = CanvasMode::Overlay;
+    window.object().add<GraphicRaycaster>();
+    addTo(window.object(), "window");
+    world.frames(1);
+    EXPECT_EQ(click(), "window.enter window.down window.up window.click ");
+
+    auto& inner = world.create("Inner", &window.object()); // part of the window's drawing
+    inner.add<Canvas>();
+    inner.add<GraphicRaycaster>();
+    inner.get<Rectangle>()->fillParent();
+    addTo(inner, "inner");
+    world.frames(1);
+    EXPECT_EQ(click(), "inner.enter inner.down inner.up inner.click ");
+    inner.setSiblingIndex(0);
+    world.frames(1);
+    EXPECT_EQ(click(), "window.enter window.down window.up window.click ");
+    world.canvas.sortingOrder = 1;
+    EXPECT_EQ(click(), "a.enter a.down a.up a.click ");
+}
+
 // Lets rays pass through the left half of its object.
 class HalfHole : public Component, public RaycastFilter {
 public:

@@ -1,4 +1,7 @@
+#include "engine/reflect/json.h"
 #include "tests/support/test_world.h"
+
+#include <httplib.h>
 
 using namespace engine;
 
@@ -75,6 +78,50 @@ TEST_F(ProgramTest, TheClinicGameReachesItsScene) {
     EXPECT_EQ(log.find("could not start"), std::string::npos) << log;
     EXPECT_GT(std::filesystem::file_size(folder / "visit_001.0.png"), 500u);
     EXPECT_GT(std::filesystem::file_size(folder / "visit.png"), 20000u); // a blank picture would be smaller
+}
+
+// The scripts of a broken release may never look for the next one, which corrects them.
+TEST_F(ProgramTest, PlayersGetTheCorrectionOfABrokenRelease) {
+    httplib::Server server;
+    server.set_keep_alive_timeout(1);
+    std::string host = "127.0.0.1:" + std::to_string(server.bind_to_any_port("127.0.0.1")), site = "http://" + host;
+    server.Get("/version", [&](auto&, auto& response) {
+        response.set_content(Json{{"appversion", "1.0.0"}, {"resversion", "2"}, {"remoteurl", site}}.dump(), "text");
+    });
+    std::thread thread([&] { server.listen_after_bind(); });
+    auto release = [&](const std::string& root, const std::string& version) {
+        ASSERT_EQ(run(BUILD_FOLDER "/varnholt-pack " + (folder / "source").string() + " " + (folder / root).string() +
+                      " --version " + version + " --remote " + site + "/" + version),
+                  0);
+    };
+    packGame("HotfixMain = { start = function() end }", "app = { init_app = function() print('corrected') end }");
+    release("next", "2");
+    server.set_mount_point("/2", (folder / "next/ab").string());
+    write("scripts/gameplay/app.lua", "app = { init_app = function() end }");
+    struct Mistake {
+        const char* file;
+        std::string_view text; // empty: the file is missing
+    };
+    for (auto [file, text] : {Mistake{"scripts/hotfix/hotfixmain.lua", "local nothing; print(nothing.name)"},
+                              Mistake{"settings/boot.json", ""}, Mistake{"scenes/boot.json", ""}}) {
+        SCOPED_TRACE(file);
+        std::string correct = files::readText(folder / "source" / file);
+        if (text.empty()) std::filesystem::remove(folder / "source" / file);
+        else write(file, text);
+        std::filesystem::remove_all(folder / "data");
+        release("root", "1");
+        files::write(folder / "root/deployment.json", Json{{"scriptKey", "0123456789abcdef0123456789abcdef"},
+                                                           {"versionUrl", site + "/version"},
+                                                           {"plainHttpHost", host}}
+                                                          .dump());
+        play("--seconds 14");
+        EXPECT_NE(run("grep -qr corrected " + (folder / "data").string()), 0);
+        EXPECT_EQ(play("--seconds 14"), 0);
+        EXPECT_EQ(run("grep -q corrected " + (folder / "data").string() + "/log_*"), 0);
+        write(file, correct);
+    }
+    server.stop();
+    thread.join();
 }
 
 TEST_F(ProgramTest, PlaysTheContentInItsOwnFolder) {

@@ -298,6 +298,26 @@ TEST(HeldStill, HandsStillMoveWhileTheGameIsPaused) {
     }
 }
 
+// Slow motion doesn't slow down the player's real hands.
+TEST(HeldStill, HandsFollowAsCloselyInSlowMotion) {
+    for (float rate : {30.0f, 90.0f, 144.0f})
+        for (float scale : {1.0f, 0.5f, 0.3f}) {
+            SCOPED_TRACE(format("{0} frames a second, time scale {1}", rate, scale));
+            FullHands w(rate);
+            w.take(w.sides[1], "reflex_hammer");
+            w.run(0.6);
+            w.world.clock.scale = scale;
+            w.world.clock.step *= scale;
+            w.moveHands(0.5f, [&](auto& s, float t) {
+                EXPECT_LT(distance(s.hand->object().position(), s.anchor->position()), 0.03f) << t;
+                if (s.item) {
+                    EXPECT_LT(distance(s.item->GetGrabPoint()->position(), s.anchor->position()), 0.08f) << t;
+                }
+                return Pose{s.rest.position + forward * t, euler(0, 0, 90 * t)};
+            });
+        }
+}
+
 TEST(HeldStill, ItemsReleasedInaPauseStayWhereTheyAre) {
     for (GrabPhysics kind : kinds) {
         FullHands w(72);

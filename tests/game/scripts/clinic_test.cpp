@@ -114,6 +114,9 @@ TEST_F(ClinicTest, APatientPaysOnceAndTheMirrorShowsTheirInjury) {
     run("app.room.chart.illnesses[1].spot:SetParent(nil)");
     play(0.1);
     EXPECT_FALSE(is("mirrored.active"));
+    run("engine.FindComponent(Hestan.PlayerTeleport):TeleportPlayerNoAuto(engine.Vector3(-0.75, 0, -2.6), engine.Quaternion.Euler(0, 90, 0))");
+    play(0.5);
+    EXPECT_TRUE(is("app.room.mirror.root.active")) << "a player who looks along the wall still sees the mirror's edge";
 }
 
 TEST_F(ClinicTest, TheReceptionBoardKnowsAchievementsFromEarlierSessions) {

@@ -7,9 +7,18 @@ local breath = {
     oxygen = 88, warmth = 37.9,
 }
 
+-- Percent of oxygen at which the patient is well even if the player has taken the oximeter off. An oximeter on the finger reads a
+-- good value before.
+local RECOVERED = 97.5
+
 function breath:oxygen_read(is_fine)
     self:found()
     if is_fine then self:cured() end
+end
+function breath:update()
+    if not self.is_found or self.room.oxygen < RECOVERED then return end
+    self.room:show_oxygen(nil) -- the board still shows the last reading
+    self:cured()
 end
 
 return breath

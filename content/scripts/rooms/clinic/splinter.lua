@@ -17,6 +17,7 @@ function splinter:begin()
     local pullable = self.spot:GetComponent("TweezerPullableController")
     pullable.LuaObject = {}
     pullable.LuaPullOutCallback = function()
+        if self.is_cured then return end -- the tweezers have picked it up again
         self.sore:GetComponent("DecalProjectorHelper"):StartFadeout()
         self:cured()
         app.timers:after(LIES, function()

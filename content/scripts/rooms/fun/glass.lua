@@ -1,4 +1,5 @@
 -- A bottle that breaks, and is soon replaced.
+local lost = require "gameplay.lost"
 local glass = {}
 
 local LATER = 6 -- seconds until a broken bottle is replaced
@@ -16,6 +17,7 @@ function glass:watch(bottle)
             GameUtility.Destroy(bottle)
             local another = engine.Instantiate("props/glass_bottle", self.shelf)
             another.position, another.rotation = self.position, self.rotation
+            lost:keep(another, self.position)
             self:watch(another)
         end)
     end)

@@ -1,4 +1,5 @@
 -- A pen that writes on the patient, and signs a form. A signed form pays coins and is replaced with a new one.
+local purse = require "gameplay.purse"
 local pen = {}
 
 local LIMB = 27                                  -- layer of the patient's limbs
@@ -121,6 +122,7 @@ function pen:update(seconds)
     self.time_since_stroke, self.signed = nil, self.signed + 1
     self.form:GetComponent("PaperHelper"):Disappear()
     self.form = nil -- the pen may still write on it meanwhile
+    purse:earn(COINS, 0)
     self.room:feel("smile", 2)
     AudioManager.Instance:Play("event:/ui/common/coin", nil, AudioManager.PlayMode.Single)
     self.next = app.timers:after(1.5, function() self:lay_form() end)
