@@ -209,6 +209,7 @@ void Body::setMass(float kilograms) {
     if (kilograms == theMass) return;
     theMass = kilograms;
     state->massChanged = true;
+    state->wake();
 }
 
 void Body::setKinematic(bool value) {

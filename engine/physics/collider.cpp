@@ -95,6 +95,7 @@ void Collider::setTrigger(bool value) {
 }
 
 void Collider::setMaterial(const Keep<PhysicsMaterial>& material) {
+    if (state->isEnabled && material != theMaterial) world().part<Physics>().inside().wakeAround(*state);
     theMaterial = material;
     PhysicsMaterial usual;
     const PhysicsMaterial& m = material ? *material : usual;

@@ -131,6 +131,8 @@ static float combine(float a, float b, PhysicsMaterial::Combine one, PhysicsMate
     return a;
 }
 
+static constexpr float slipCorrection = 0.2f; // fraction of a sticking contact's offset that one step removes
+
 void IslandSolver::addContact(const ContactManifold& contact, ContactBatch& batch, int lane) {
     int a = batch.a[lane], b = batch.b[lane];
     applyRollingFriction(contact, a, b);
@@ -155,6 +157,13 @@ void IslandSolver::addContact(const ContactManifold& contact, ContactBatch& batc
                           other.velocity.angular.cross(armB);
         constexpr float still = 0.01f; // metres per second
         return (speed - normal * normal.dot(speed)).length2() >= still * still;
+    };
+    // A turntable moves its points along arcs, but the friction only carries an object along the tangent. Returns the
+    // difference during this step.
+    auto arcOffset = [&](const SolverBody& body, const btVector3& arm) {
+        const btVector3& turning = body.velocity.angular;
+        if (body.body || turning.isZero()) return btVector3(0, 0, 0);
+        return turning.cross(turning.cross(arm)) * (times.step * times.step / 2);
     };
     float warmStart = warmStartFactor(a, b);
     // Rolling moves the contact point, so it has no friction anchor.
@@ -184,7 +193,8 @@ void IslandSolver::addContact(const ContactManifold& contact, ContactBatch& batc
         lanes.velocity.target[0][lane] = restitution;
         lanes.position.target[0][lane] = point.getDistance();
         if (isRolling) continue;
-        btVector3 slip = frictionSlip(contact, point);
+        btVector3 slip =
+            frictionSlip(contact, point) + (arcOffset(one, armA) - arcOffset(other, armB)) / slipCorrection;
         lanes.maxPositionFriction[lane] = lanes.friction[lane] * lanes.velocity.impulse[0][lane];
         for (int k : {0, 1}) lanes.position.target[1 + k][lane] = -slip.dot(tangents[k]);
     }
@@ -222,8 +232,8 @@ void IslandSolver::prepare(ContactBatch& batch) {
         constexpr float maxSpeed = 0.1f; // metres per second
         for (int k : {1, 2}) {
             point.velocity.target[k] = -dot(speed + forceVelocity, point.axes[k]);
-            point.position.target[k] =
-                minimum(maximum(point.position.target[k] * 0.2f / times.step, splat(-maxSpeed)), splat(maxSpeed));
+            point.position.target[k] = minimum(
+                maximum(point.position.target[k] * slipCorrection / times.step, splat(-maxSpeed)), splat(maxSpeed));
         }
         changed.applyImpulse(point, point.axes[0] * point.velocity.impulse[0] +
                                         point.axes[1] * point.velocity.impulse[1] +
@@ -341,6 +351,14 @@ bool IslandSolver::solveActiveSet() {
         cost += 3 * 36 * double(int(i) - firstCoupled[i] + 1) * double(int(i) - firstCoupled[i] + 1);
     if (cost > maxCost) return false;
 
+    // Heavy bodies would sink into much lighter ones if the damping only depended on the touching bodies.
+    float heaviest = 0;
+    for (size_t i = 1; i <= count; ++i) heaviest = std::max(heaviest, bodies[i].body->body.mass());
+    auto dampingOf = [&](const BatchPoint& point, int k) {
+        Four mass = point.effectiveMass[k];
+        return 1000 * (mass > 0 ? maximum(mass, splat(heaviest / 50)) : splat(0));
+    };
+
     JointBlock& block = contactBlock;
     size_t width = 6 * count;
     block.reset(width);
@@ -376,7 +394,7 @@ bool IslandSolver::solveActiveSet() {
                                         -axis.x, -axis.y, -axis.z, -turnB.x, -turnB.y, -turnB.z};
                 // A flat face rests on four corners, which constrain the same motion with slightly different results.
                 // Finite damping tolerates that.
-                Four damping = 1000 * point.effectiveMass[k] * (k ? activePoints[i].sticks : activePoints[i].presses),
+                Four damping = dampingOf(point, k) * (k ? activePoints[i].sticks : activePoints[i].presses),
                      error = point.velocity.target[k] - dot(motion, axis);
                 for (int row = 0; row < 12; ++row) {
                     jacobian[rowCount][row] = axisRow[row];
@@ -428,8 +446,7 @@ bool IslandSolver::solveActiveSet() {
         for (size_t i = batch.firstPoint; i < batch.firstPoint + size_t(batch.maxPoints); ++i) {
             Wide motion = current.at(points[i]) + change.at(points[i]);
             for (int k : {0, 1, 2}) {
-                Four damping =
-                    1000 * points[i].effectiveMass[k] * (k ? activePoints[i].sticks : activePoints[i].presses);
+                Four damping = dampingOf(points[i], k) * (k ? activePoints[i].sticks : activePoints[i].presses);
                 activePoints[i].change[k] = damping * (points[i].velocity.target[k] - dot(motion, points[i].axes[k]));
             }
         }

@@ -275,7 +275,7 @@ struct Physics::Inside {
     std::vector<PairAction> pairActions; // for each pair of the broad phase
     size_t updateCount = 0;              // pairs with `PairAction::Update` in the last search
     std::vector<btBroadphasePair*> createdPairs;
-    Vector3 gravity{0}; // the last valid value
+    Vector3 gravity = physics.gravity; // of the last step
     uint64_t stepCount = 1;
     int triggerCount = 0; // number of active triggers
     bool areBodiesSorted = true, isStepping = false;

@@ -119,7 +119,6 @@ void Physics::Inside::add(ColliderState& c) {
     c.layer = object.layer();
     attach(c);
     reshape(c);
-    wakeAround(c);
 }
 
 void Physics::Inside::remove(ColliderState& c, bool isDestroyed) {
@@ -207,6 +206,7 @@ void Physics::Inside::recreateProxy(ColliderState& c) {
 
 void Physics::Inside::reshape(ColliderState& c) {
     if (!c.isEnabled) return;
+    wakeAround(c); // bodies that lie on it may lose their support
     // Destroys the contact algorithms first, because they refer to the old shape.
     if (auto* proxy = c.object.getBroadphaseHandle()) pairs.cleanProxyFromPairs(proxy, &dispatcher);
     auto former = c.kind;
@@ -225,6 +225,7 @@ void Physics::Inside::reshape(ColliderState& c) {
     }
     if (!c.shape || former == ColliderState::Kind::None || !c.object.getBroadphaseHandle()) recreateProxy(c);
     else place(c, c.body ? c.body->now * c.local : c.collider.object().pose());
+    wakeAround(c);
 }
 
 // Returns the distance in metres below which the solver gets a contact.

@@ -45,6 +45,13 @@ struct RowBuilder {
             linearResponse = along * rigid->getLinearFactor() * (rigid->getInvMass() * scale);
             angularResponse = solver.bodies[size_t(body)].inverseInertia * turn * scale;
             inverseEffectiveMass += float(linearResponse.dot(along) + angularResponse.dot(turn));
+            if (rigid->getLinearFactor() == btVector3(1, 1, 1) && rigid->getAngularFactor() == btVector3(1, 1, 1))
+                return;
+            // A little softness, relative to the free body. Otherwise a body that can hardly follow the joint because
+            // of its frozen axes would rotate very fast.
+            row.softness +=
+                1e-2f * scale *
+                float(along.length2() * rigid->getInvMass() + turn.dot(rigid->getInvInertiaTensorWorld() * turn));
         };
         addBody(rigidA, a, row.axis, row.angularA, scaleA, row.linearResponseA, row.angularResponseA);
         addBody(rigidB, b, -row.axis, row.angularB, scaleB, row.linearResponseB, row.angularResponseB);
@@ -439,7 +446,18 @@ float coupling(const JointRow& row, const JointRow& other) {
     return sum(sums);
 }
 
-bool IslandSolver::factorize(JointBlock& block) const {
+bool IslandSolver::factorize(JointBlock& block) {
+    double smallestPivot = factorizeOnce(block);
+    if (smallestPivot > 1e-5) return true;
+    // Joints that constrain the same motion can contradict each other, for example when a hand moves an item with
+    // frozen axes. A little softness keeps their forces finite. Otherwise the forces would grow from step to step, and
+    // hurl the item away once it is released.
+    for (int i : block.rows)
+        if (JointRow& row = rows[size_t(i)]; row.softness == 0) row.softness = 1e-3f / row.effectiveMass;
+    return factorizeOnce(block) > 0;
+}
+
+double IslandSolver::factorizeOnce(JointBlock& block) const {
     size_t count = block.rows.size();
     block.reset(count);
     auto rowAt = [&](int i) -> const JointRow& { return rows[size_t(block.rows[size_t(i)])]; };
@@ -488,7 +506,10 @@ using Two = double __attribute__((vector_size(16), may_alias, aligned(8)));
 }
 
 // Replaces the matrix by its Cholesky factor, in place. The diagonal is stored inverted, because divisions are slow.
-bool JointBlock::factorize() {
+// Returns the smallest pivot, relative to its value in the matrix: near 0 if rows depend on each other, and 0 if the
+// matrix isn't positive definite.
+double JointBlock::factorize() {
+    double smallestPivot = 1;
     // Rows that are computed together: their values don't depend on each other, so the processor can overlap them.
     constexpr size_t batch = 6;
     size_t count = firstNonZero.size();
@@ -508,11 +529,12 @@ bool JointBlock::factorize() {
             for (size_t k = std::max(size_t(firstNonZero[i]), begin); k < i; ++k)
                 lower[i * count + k] = reduced(i, k) * lower[k * count + k];
             double diagonal = reduced(i, i);
-            if (!(diagonal > 0)) return false;
+            if (!(diagonal > 0)) return 0;
+            smallestPivot = std::min(smallestPivot, diagonal / lower[i * count + i]);
             lower[i * count + i] = 1 / std::sqrt(diagonal);
         }
     }
-    return true;
+    return smallestPivot;
 }
 
 // Replaces the right-hand side in `solution` by the solution.

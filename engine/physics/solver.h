@@ -113,7 +113,7 @@ struct Joint::State {
 // were solved one after another, chains would stretch and held tools would lag.
 struct JointBlock {
     void reset(size_t count);
-    bool factorize();
+    double factorize();
     void solve();
     std::vector<int> rows;
     std::vector<int> jointStarts; // index of each joint's first row in `rows`, then the end
@@ -179,7 +179,8 @@ private:
     float residual(const JointRow& row) const; // change of velocity that is still missing
     void applyImpulse(JointRow& row, float change);
     void buildBlocks();
-    bool factorize(JointBlock& block) const;
+    bool factorize(JointBlock& block);
+    double factorizeOnce(JointBlock& block) const;
     template <class Missing> void solve(JointBlock& block, const Missing& missing);
     bool solveContactsDirectly(); // all contacts at once; true when exact
     bool solveActiveSet(), applyActiveSet();

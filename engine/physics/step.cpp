@@ -40,8 +40,11 @@ void Physics::Inside::step(float length) {
         destroyedColliders.clear();
     }
 
-    if (isFinite(physics.gravity)) gravity = physics.gravity;
-    else logError("gravity must be finite; the old value is kept"), physics.gravity = gravity;
+    if (!isFinite(physics.gravity))
+        logError("gravity must be finite; the old value is kept"), physics.gravity = gravity;
+    if (physics.gravity != gravity)
+        for (BodyState* body : bodies) body->wake();
+    gravity = physics.gravity;
     for (Joint::State* joint : joints) {
         joint->applySettings();
         BodyState *a = joint->attachedTo[0], *b = joint->attachedTo[1];
@@ -575,10 +578,11 @@ float Physics::Inside::freeFraction(BodyState& body) {
         Obstacle obstacle = firstObstacle(body);
         if (obstacle.fraction > 0.02f || tries == 3 || !body.joints.empty()) return obstacle.fraction;
         // The body already touches the obstacle, but can't rotate away fast enough because of its maximum angular
-        // velocity. So it loses its velocity towards the obstacle.
+        // velocity. So it loses its velocity towards the obstacle, but not more, or a spinning arrow would shoot away.
         btVector3 speed =
             rigid.getVelocityInLocalPoint(obstacle.point - rigid.getWorldTransform().getOrigin()) - obstacle.speed;
-        btScalar approach = -speed.dot(obstacle.normal);
+        btScalar approach =
+            -std::max(speed.dot(obstacle.normal), (rigid.getLinearVelocity() - obstacle.speed).dot(obstacle.normal));
         if (approach <= 0) return obstacle.fraction;
         rigid.setLinearVelocity(rigid.getLinearVelocity() + obstacle.normal * approach * rigid.getLinearFactor());
     }

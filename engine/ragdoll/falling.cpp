@@ -137,7 +137,7 @@ bool RagdollController::moveCharacterToBody() {
     if (!targetRoot || muscle->target == targetRoot) return true;
     Vector3 away = muscle->transform->position() - (muscle->animated * muscle->offset).position;
     away.y = 0;
-    constexpr float near = 0.08f, pace = 1; // metres, and metres per second
+    constexpr float near = 0.03f, pace = 1; // metres, and metres per second
     if (length(away) < near) return true;
     targetRoot->move(clampLength(away, pace * world().clock.frameTime), true);
     return false;

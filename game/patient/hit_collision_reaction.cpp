@@ -31,17 +31,28 @@ void HitCollisionReaction::onFrame() {
 Vector3 HitCollisionReaction::velocity() const {
     Hestan::Grabber* hand = BeingHeld() ? grab->GetPrimaryGrabber() : nullptr;
     if (hand) return hand->GetGrabberAveragedVelocity();
-    return velocityTracker ? velocityTracker->GetWeightedVelocity() : velocityBeforeStep;
+    if (velocityTracker) return velocityTracker->GetWeightedVelocity();
+    // An item that a walking patient kicks gets its speed from them; it may then hit the patient's other foot.
+    constexpr float kickTime = 1; // seconds
+    return grab && world().clock.time - lastTouch < kickTime ? Vector3(0) : velocityBeforeStep;
 }
 
 bool HitCollisionReaction::isPatient(const Contact& contact) const {
     return contact.object && ragdollLayer >> contact.object->layer() & 1;
 }
 
-void HitCollisionReaction::onContactStay(const Contact& contact) { isPressed |= isPatient(contact); }
+void HitCollisionReaction::onContactStay(const Contact& contact) {
+    if (!isPatient(contact)) return;
+    isPressed = true;
+    if (!BeingHeld()) lastTouch = world().clock.time;
+}
+
 void HitCollisionReaction::onContactBegin(const Contact& contact) {
-    if (!body || !isPatient(contact) || cooling > 0) return;
-    relativeVelocity = velocity();
+    if (!body || !isPatient(contact)) return;
+    Vector3 measured = velocity(); // before this contact counts as a touch
+    if (!BeingHeld()) lastTouch = world().clock.time;
+    if (cooling > 0) return;
+    relativeVelocity = measured;
     if (!findConfig()) return;
     float speed = length(relativeVelocity);
     if (speed < config->soundVelocityThread) return;

@@ -2,6 +2,7 @@
 
 #include "engine/animation/animator.h"
 #include "engine/scene/world.h"
+#include "game/controls/player_movement.h"
 
 using namespace engine;
 
@@ -51,10 +52,12 @@ void SitDownResponse::sit(SceneObject& target) {
     seated = target;
     setColliders(false);
     Vector3 ahead = facing(target.position());
+    PlayerMovement::beforeTurn->raise(); // hands and held items turn with the player
     target.setRotation(lookRotation(ahead));
     target.setPosition(target.position() + sitPositionOffset + ahead * sitRadiusOffset);
     trackingSpace = target.child("CameraRig/TrackingSpace");
     lift(trackingYOffset);
+    PlayerMovement::afterTurn->raise();
     seatedHeight = trackingSpace ? trackingSpace->localPosition().y : 0;
     setPose(animatorParameterValue);
 }
@@ -84,7 +87,7 @@ void SitDownResponse::standUp() {
     setColliders(true);
     // A headset that was taken off and put on again in the meantime has already restored the height.
     bool isLifted = trackingSpace && std::abs(trackingSpace->localPosition().y - seatedHeight) < 0.001f;
-    if (isLifted) lift(-trackingYOffset);
+    if (isLifted) PlayerMovement::withHands([this] { lift(-trackingYOffset); });
     setPose(-1);
     seated = trackingSpace = nullptr;
 }

@@ -17,6 +17,7 @@ local BENT, STUMBLES = 0.75, 0.4 -- metres: minimum height of the head; seconds 
 local STRIDE = 0.6               -- metres that a leg can be pulled until the patient falls
 local ALONE = 3                  -- seconds until a patient who is left alone returns to the seat
 local GIVES_UP, RESTS = 2, 4     -- seconds until a blocked patient gives up; additional seconds until they try again
+local PATIENCE = 1               -- seconds that a patient waits for a player in their way before they try another path
 local Posture = engine.RagdollController.Posture
 
 -- With a `seat`, the patient sits down on it, and later returns to it and to their current rotation. `known_paths` is the field
@@ -25,11 +26,11 @@ function follower.of(patient, seat, known_paths)
     local figure = patient:Find("b_00001_1")
     local self = setmetatable({
         figure = figure, animator = figure:GetComponent("engine.Animator"), limbs = figure:GetComponent("RagdollMuscleHelper"),
-        body = patient:GetComponentInChildren("PatientRagdoll"), is_walking = false, bent = 0, speed = 0,
+        body = patient:GetComponentInChildren("PatientRagdoll"), is_walking = false, bent = 0, speed = 0, alone = 0, stuck = 0,
         paths = known_paths or paths.new(),
     }, follower)
     if seat then
-        self.seat, self.seat_rotation, self.alone, self.stuck = seat, figure.rotation, 0, 0
+        self.seat, self.seat_rotation = seat, figure.rotation
         self.body:Sit(seat)
     end
     return self
@@ -79,6 +80,11 @@ function follower:update(seconds)
     self.paths:look_around(self.figure.position)
     self:keep_balance(seconds)
     if engine.IsAlive(self.seat) and self:is_busy_with_seat(seconds) then return false end
+    if self.goal and self:is_held() then self.goal = nil end
+    if self.goal and self.body.posture == Posture.Standing then
+        if self:walk_to(self.goal, self.goal_rotation, seconds) then self.goal = nil end
+        return self.is_walking
+    end
     local hand, nearer = self:lead()
     local distance = hand and horizontal(hand - self.figure.position).length + nearer or 0
     local offset = distance > (self.is_walking and NEAR or ARM) and self:offset_to(hand)
@@ -96,7 +102,7 @@ end
 -- Returns the offset to the next point on the path around the furniture, or nil.
 function follower:offset_to(goal, into_furniture)
     local here = horizontal(self.figure.position)
-    self.paths:avoid(into_furniture and horizontal(engine.Camera.main.object.position))
+    self.paths:avoid(into_furniture and not self.walks_past and horizontal(engine.Camera.main.object.position))
     local next = self.paths:next(here, horizontal(goal), into_furniture)
     return next and next - here
 end
@@ -141,9 +147,21 @@ end
 
 function follower:return_to_seat(seconds)
     local goal = horizontal(self.seat.position) + self.seat_rotation * engine.Vector3(0, 0, self.body.legRoom)
+    if self:walk_to(goal, self.seat_rotation, seconds) then self.body:Sit(self.seat) end
+    return true
+end
+
+-- Makes a patient without a seat walk to a place, unless somebody holds them.
+function follower:go_to(place, rotation) self.goal, self.goal_rotation = place, rotation end
+
+-- Returns whether the patient has arrived.
+function follower:walk_to(goal, rotation, seconds)
     local offset = self:offset_to(goal, true) or goal - horizontal(self.figure.position)
     if offset.length > 0.02 then
         local waits = self:is_at_player(offset, 45) -- until the player steps aside
+        self.waited = waits and (self.waited or 0) + seconds or 0
+        -- The path around the player may be blocked by the player, too, while there is room to walk closely past them.
+        if self.waited > PATIENCE then self.walks_past, self.waited = not self.walks_past, 0 end
         self.stuck = (self:go(offset, not waits, seconds) or waits) and 0 or self.stuck + seconds
         if self.stuck > GIVES_UP then
             self.stuck, self.alone = 0, -RESTS
@@ -151,13 +169,12 @@ function follower:return_to_seat(seconds)
             if self.was_stuck then self.body:Fall() end -- to get out from between the furniture
             self.was_stuck = not self.was_stuck
         end
-        return true
+        return false
     end
     self:go(offset, false, seconds)
-    self.figure.rotation = engine.Quaternion.RotateTowards(self.figure.rotation, self.seat_rotation, TURN * seconds)
-    if engine.Quaternion.Angle(self.figure.rotation, self.seat_rotation) > 1 then return true end
+    self.figure.rotation = engine.Quaternion.RotateTowards(self.figure.rotation, rotation, TURN * seconds)
+    if engine.Quaternion.Angle(self.figure.rotation, rotation) > 1 then return false end
     self.was_stuck = false
-    self.body:Sit(self.seat)
     return true
 end
 

@@ -49,7 +49,7 @@ function room:call_patient()
     self.body = self.patient:GetComponentInChildren("PatientRagdoll")
     self.body.onPosture:add(function(posture)
         -- Patients get up where they have fallen, which may be far from the toys.
-        if posture == engine.RagdollController.Posture.Standing then self.body:Teleport(HOME, AHEAD) end
+        if posture == engine.RagdollController.Posture.Standing then self.follower:go_to(HOME, AHEAD) end
     end)
     self.mouth = self.figure:FindDeep("kouqiang_virtual")
 end

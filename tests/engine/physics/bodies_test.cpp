@@ -50,6 +50,44 @@ TEST(Bodies, SleepingBodyFallsWhenItsKinematicSupportIsMoved) {
     EXPECT_NEAR(crate.position().y, 0.1f, 2e-3f);
 }
 
+TEST(Bodies, WakeWhenTheirSurroundingsChange) {
+    struct {
+        const char* what;
+        std::function<void(PhysicsWorld&, SceneObject& shelf)> change;
+        float height; // of the crate on the shelf, two seconds later
+    } cases[] = {
+        {"gravity",
+         [](PhysicsWorld& world, SceneObject&) {
+             world.physics.gravity = {0, 2, 0};
+         },
+         5.1f},
+        {"smaller collider",
+         [](PhysicsWorld&, SceneObject& shelf) { shelf.get<BoxCollider>()->setSize(Vector3(0.1f)); }, 0.1f},
+        {"smaller scale",
+         [](PhysicsWorld&, SceneObject& shelf) {
+             shelf.setLocalScale({0.1f, 1, 0.1f});
+         },
+         0.1f},
+        {"thicker collider",
+         [](PhysicsWorld&, SceneObject& shelf) {
+             shelf.get<BoxCollider>()->setSize({1, 0.3f, 1});
+         },
+         1.2f},
+    };
+    for (auto& c : cases) {
+        SCOPED_TRACE(c.what);
+        PhysicsWorld world;
+        world.floor();
+        SceneObject &shelf = world.box({1, 0.1f, 1}, {0, 0.95f, 0}, 0, "Shelf"),
+                    &crate = world.box(Vector3(0.2f), {0.3f, 1.1f, 0});
+        world.run(3);
+        ASSERT_TRUE(bodyOf(crate).isSleeping());
+        c.change(world, shelf);
+        world.run(2);
+        EXPECT_NEAR(crate.position().y, c.height, 0.05f);
+    }
+}
+
 TEST(Bodies, PassingBodiesNeitherPushNorCarryOthers) {
     PhysicsWorld world;
     world.floor();

@@ -308,6 +308,40 @@ TEST(Ground, StacksStandWhileTheyAreKeptAwake) {
         }
 }
 
+TEST(Ground, LightBoxesCarryHeavyOnes) {
+    PhysicsWorld world;
+    world.floor();
+    std::vector<SceneObject*> boxes;
+    for (int i = 0; i < 4; ++i)
+        boxes.push_back(&world.box(Vector3(0.2f), {0, 0.1f + 0.2f * float(i), 0}, i % 2 ? 100 : 0.1f));
+    world.run(4);
+    for (int i = 0; i < 4; ++i) EXPECT_NEAR(boxes[size_t(i)]->position().y, 0.1f + 0.2f * float(i), 2e-3f) << i;
+}
+
+namespace {
+struct Turntable : Component {
+    float speed = 0, angle = 0; // radians a second, radians
+    void onStep() override {
+        speed = std::min(speed + 1.5f * world().clock.step, 4.2f);
+        object().get<Body>()->turnTo(euler(0, (angle += speed * world().clock.step) * toDegrees, 0));
+    }
+};
+}
+DESCRIBE(Turntable, Component) {}
+
+TEST(Ground, TurntablesCarryObjectsWithTheirFriction) {
+    PhysicsWorld world;
+    SceneObject& table = world.box({1.4f, 0.1f, 1.4f}, {0, -0.05f, 0}, 5, "Table");
+    bodyOf(table).setKinematic(true);
+    table.add<Turntable>();
+    // At 4.2 radians a second, friction can hold what is less than 0.33 m from the centre.
+    SceneObject &inner = world.box({0.08f, 0.04f, 0.08f}, {0.3f, 0.02f, 0}),
+                &outer = world.box({0.08f, 0.04f, 0.08f}, {-0.4f, 0.02f, 0});
+    world.run(12);
+    EXPECT_LT(distance(inverse(table.rotation()) * inner.position(), {0.3f, 0.02f, 0}), 0.03f);
+    EXPECT_LT(outer.position().y, -0.1f);
+}
+
 TEST(Ground, StacksAreNotAffectedByDistantBodies) {
     std::vector<Vector3> tops;
     for (bool busy : {false, true}) {

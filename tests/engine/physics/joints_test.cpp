@@ -173,6 +173,9 @@ TEST(Joints, SpringsStretchInRealUnits) {
     spring.spring = 1500;
     world.run(4);
     EXPECT_NEAR(1 - load.position().y, 2 * 9.81f / 1500, 1e-4f);
+    bodyOf(load).setMass(5);
+    world.run(4);
+    EXPECT_NEAR(1 - load.position().y, 5 * 9.81f / 1500, 1e-4f);
 }
 
 TEST(Joints, SoftSpringsHoldHeavyLoads) {
@@ -289,6 +292,45 @@ TEST(Joints, HeldItemsStopAtWallsAndReturnToTheHand) {
         EXPECT_LT(deepest, 0.01f);
         EXPECT_LT(fastest, 6);
         EXPECT_LT(distance(bodyOf(item).simulatedPose().position, hand.position()), 0.015f);
+    }
+}
+
+// A hand that moves an item against its frozen axes, or against another joint, must not hurl it around.
+TEST(Joints, StayGentleWhenTheyContradictEachOther) {
+    struct Case {
+        const char* what;
+        Freeze frozen;
+        bool isHinged; // to the world
+    };
+    for (auto& c : std::vector<Case>{{"slides along x", Freeze::PositionY | Freeze::PositionZ, false},
+                                     {"slides on a plane", Freeze::PositionY, false},
+                                     {"rotates on the spot", Freeze::Position, false},
+                                     {"rotates about one axis", Freeze::RotationX | Freeze::RotationZ, false},
+                                     {"on a hinge", Freeze::None, true}}) {
+        SCOPED_TRACE(c.what);
+        PhysicsWorld world;
+        world.physics.gravity = Vector3(0);
+        SceneObject &hand = world.addBody(world.at({0, 1, 0}, "Hand"), 1),
+                    &item = world.box({0.1f, 0.05f, 0.3f}, {0, 1, 0.1f}, 0.5f, "Item");
+        bodyOf(hand).setKinematic(true);
+        bodyOf(item).setConstraints(c.frozen);
+        if (c.isHinged) item.add<HingeJoint>().setAxis(up);
+        auto& grip = hand.add<FixedJoint>();
+        grip.setConnectedBody(&bodyOf(item));
+        float fastest = 0;
+        auto run = [&](int steps) {
+            for (int i = 0; i < steps; ++i) {
+                float t = float(i) * 0.02f;
+                hand.setPosition({0.3f * std::sin(t * 3), 1 + 0.2f * std::sin(t * 2), 0.2f * std::sin(t * 4)});
+                hand.setRotation(euler(40 * std::sin(t * 3), 60 * std::sin(t * 2), 30 * std::sin(t * 5)));
+                world.frames(1);
+                fastest = std::max({fastest, length(bodyOf(item).velocity()), length(bodyOf(item).angularVelocity())});
+            }
+        };
+        run(200);
+        grip.setEnabled(false);
+        run(10);
+        EXPECT_LT(fastest, 8);
     }
 }
 

@@ -94,6 +94,34 @@ TEST_F(Living, SlidingAlongThePatientIsNoBlow) {
     EXPECT_EQ(calls, 0);
 }
 
+// A walking patient kicks a hammer that lies on the floor, and it slides into their other foot.
+TEST_F(Living, ItemsKickedByThePatientGiveNoBlow) {
+    SceneObject &foot = world.box("Foot", {-0.4f, 1, 0}, {0.1f, 0.1f, 0.1f}, 30),
+                &otherFoot = world.box("OtherFoot", {0.4f, 1, 0}, {0.1f, 0.1f, 0.1f}, 30),
+                &hammer = world.box("Hammer", {0, 1, 0}, {0.1f, 0.1f, 0.1f}, 0.12f);
+    for (auto* part : {&foot, &otherFoot, &hammer}) part->get<Body>()->setUsesGravity(false);
+    foot.setLayer(9), otherFoot.setLayer(9);
+    hammer.add<Hestan::Grabbable>();
+    auto& reaction = hammer.add<HitCollisionReaction>();
+    reaction.ragdollLayer = 1 << 9;
+    int calls = 0;
+    reaction.onHitReactionCallback.add([&](float, Collider*, Vector3, Vector3, bool) { ++calls; });
+    world.frames(2);
+    foot.get<Body>()->setVelocity({2, 0, 0});
+    world.run(0.2);
+    foot.get<Body>()->setVelocity(Vector3(0));
+    world.run(0.3);
+    EXPECT_GT(otherFoot.get<Body>()->velocity().x, 0); // the hammer has hit it
+    EXPECT_EQ(calls, 0);
+    hammer.setPosition({0, 1, -1});
+    otherFoot.setPosition({0, 1, 0});
+    world.run(1);
+    otherFoot.get<Body>()->setVelocity(Vector3(0));
+    hammer.get<Body>()->setVelocity((otherFoot.position() - hammer.position()) * 3.0f); // thrown
+    world.run(0.5);
+    EXPECT_EQ(calls, 1);
+}
+
 TEST_F(Living, EyesLookAtHandsThatHoldAnItem) {
     SceneObject& patient = create("Patient", {});
     auto& eyes = patient.add<EyeModule>();
