@@ -23,6 +23,7 @@
 #include "game/sculpt/main_thread_dispatcher.h"
 #include "game/sculpt/plastrel_thread.h"
 
+#include <atomic>
 #include <csignal>
 #include <cstdio>
 #include <cstdlib>
@@ -33,14 +34,14 @@
 
 using namespace engine;
 
-static volatile std::sig_atomic_t quitRequested = 0; // set by signals such as Ctrl+C, and when the time is up
+// Set by signals such as Ctrl+C, which any thread may receive, and when the time is up.
+static std::atomic<bool> quitRequested = false;
 
 static void requestQuit(int signal) {
-    static volatile std::sig_atomic_t wasRequested = 0;
+    static std::atomic<bool> wasRequested = false;
     // A second Ctrl+C ends the program at once. Other signals don't, because a logout sends several.
-    if (wasRequested && signal == SIGINT) std::_Exit(130);
-    wasRequested = 1;
-    quitRequested = 1;
+    if (wasRequested.exchange(true) && signal == SIGINT) std::_Exit(130);
+    quitRequested = true;
 }
 
 static std::filesystem::path defaultDataFolder() {
@@ -224,14 +225,13 @@ static bool play(Options options) {
                 std::fprintf(stderr, "%s\n", unmet.what());
                 watch.reset();
                 isAsExpected = false;
-                if (!player.window) quitRequested = 1;
+                if (!player.window) quitRequested = true;
             }
         if (player.window && visit && world.clock.unscaledTime >= visit->seconds) player.takeOver();
         bool isTimeUp = options.seconds > 0 && world.clock.unscaledTime >= options.seconds;
         bool isUnanswered = *StartMessage::isBlockingStart && !player.window; // nobody can press the message's button
-        if ((isTimeUp || isUnanswered) && !std::exchange(hasRequestedQuit, true)) quitRequested = 1;
-        if (!quitRequested) continue;
-        quitRequested = 0;
+        if ((isTimeUp || isUnanswered) && !std::exchange(hasRequestedQuit, true)) quitRequested = true;
+        if (!quitRequested.exchange(false)) continue;
         watch.reset();
         pictures.takeLast(); // before the scene is gone
         world.quit();        // the game may delay this to shut down its services

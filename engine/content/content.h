@@ -92,7 +92,7 @@ public:
     // `switchToNewest`.
     Task<void> update(std::vector<std::string> catalogIds);
     // Switches to the newer catalogs, now or at the next start. Does nothing and returns false while one of their
-    // bundles is missing.
+    // bundles is missing. Assets in use stay loaded, because scripts look up those that the game's objects use.
     bool switchToNewest(bool now);
     const std::vector<std::shared_ptr<Catalog>>& catalogs() const { return theCatalogs; } // the catalogs in use
     std::vector<std::shared_ptr<Catalog>> newest() const; // newest known versions of the catalogs in use

@@ -493,7 +493,6 @@ bool Content::switchToNewest(bool now) {
     for (auto& catalog : std::exchange(coming, {})) {
         bool isPlayed = std::find(theCatalogs.begin(), theCatalogs.end(), catalog) != theCatalogs.end();
         if (!isPlayed) addOrReplace(now ? theCatalogs : fromNextStart, catalog);
-        if (!isPlayed && now) loaded.clear(); // from now on, addresses refer to the new content
         if (store && !catalogFolder.empty()) store->keepCatalog(catalogFolder / (catalog->id + ".json"), *catalog);
     }
     return true;

@@ -23,19 +23,38 @@ SkinPatch& DecalProjector::patchOn(SkinnedMeshRenderer& skin) {
     return patches.emplace_back(skin, holder);
 }
 
+static bool isSame(const Matrix& a, const Matrix& b) {
+    for (int i = 0; i < 4; ++i)
+        for (int k = 0; k < 4; ++k)
+            if (std::abs(a[i][k] - b[i][k]) > 5e-4f) return false;
+    return true;
+}
+
+// Finds the decal's place on the body if the decal is new or has moved on its limb. The place stays the same when the
+// body moves, changes clothes, or is shown at another level of detail.
+bool DecalProjector::attach(std::span<SkinnedMeshRenderer* const> skins) {
+    SkinnedMeshRenderer* body = nullptr; // the most detailed skin
+    for (SkinnedMeshRenderer* skin : skins)
+        if (patchOn(*skin).isOnSkin() &&
+            (!body || skin->sharedMesh->vertices.size() > body->sharedMesh->vertices.size()))
+            body = skin;
+    if (!body) return false;
+    SkinPatch& patch = patchOn(*body);
+    Matrix box = boxMatrix(), inLimb = patch.attachedLimb()->inverseMatrix() * box;
+    if (limb != patch.attachedLimb() || !isSame(inLimb, boxInLimb)) {
+        limb = patch.attachedLimb(), boxInLimb = inLimb;
+        restBox = patch.toRest(box, object().position());
+    }
+    return true;
+}
+
 const std::vector<SkinPatch::Cutting>& DecalProjector::coverOn(std::span<SkinnedMeshRenderer* const> skins) {
     static const std::vector<SkinPatch::Cutting> none;
     static thread_local std::vector<SkinPatch::Cutting> found;
     found.assign(skins.size(), nullptr);
-    bool isOnSkin = false;
-    Matrix box = boxMatrix();
-    for (size_t i = 0; i < skins.size(); ++i) {
-        SkinPatch& patch = patchOn(*skins[i]);
-        if (!patch.isOnSkin()) continue;
-        isOnSkin = true;
-        found[i] = patch.cover(box, object().position());
-    }
-    if (!isOnSkin) return none;
+    if (!attach(skins)) return none;
+    for (size_t i = 0; i < skins.size(); ++i)
+        if (SkinPatch& patch = patchOn(*skins[i]); patch.isOnSkin()) found[i] = patch.cover(restBox);
     if (found != pieces) pieces = found, visiblePieces = removeHidden(pieces, size.z);
     return visiblePieces;
 }

@@ -23,6 +23,10 @@ public:
 
 private:
     SkinPatch& patchOn(SkinnedMeshRenderer& skin);
+    bool attach(std::span<SkinnedMeshRenderer* const> skins); // false if the decal is on none of them
+    RestBox restBox;                                          // the decal's place on the body
+    Ref<SceneObject> limb;
+    Matrix boxInLimb{0};                           // the decal's box on `limb` when `restBox` was found
     std::vector<SkinPatch> patches;                // one for each skin seen so far
     std::vector<SkinPatch::Cutting> pieces;        // for each skin, the part that the decal covers
     std::vector<SkinPatch::Cutting> visiblePieces; // `pieces` without the triangles that other skins hide

@@ -1,5 +1,7 @@
 #include "engine/graphics/skin_patch.h"
 
+#include "engine/graphics/skin_point.h"
+
 #include <algorithm>
 #include <unordered_map>
 
@@ -10,32 +12,52 @@ SkinPatch::SkinPatch(SkinnedMeshRenderer& skin, SceneObject* holder)
     : skin(skin), mesh(skin.sharedMesh), holder(holder) {
     constexpr float nearby = 0.5f; // metres; excludes other patients, whose bones have the same names
     for (SceneObject* part = holder; part && !limb; part = part->parent())
-        for (size_t i = 0; i < skin.bones.size(); ++i) {
-            const auto& shown = skin.bones[i];
-            if (!shown || shown->name() != part->name() || distance(shown->position(), part->position()) > nearby)
-                continue;
-            limb = part, bone = i;
-            break;
-        }
+        for (const auto& shown : skin.bones)
+            if (shown && shown->name() == part->name() && distance(shown->position(), part->position()) <= nearby) {
+                limb = part;
+                break;
+            }
 }
 
-static bool isSame(const Matrix& a, const Matrix& b) {
-    for (int i = 0; i < 4; ++i)
-        for (int k = 0; k < 4; ++k)
-            if (std::abs(a[i][k] - b[i][k]) > 5e-4f) return false;
-    return true;
+// Finds the place nearest to `point` where the line through it meets skin that faces against `along`.
+static SkinPoint skinUnder(const Mesh& shown, const Vector3& point, const Vector3& along) {
+    SkinPoint best;
+    best.distance = 0.15f; // metres; farther skin belongs to another part of the body
+    auto triangles = shown.triangles();
+    for (size_t t = 0; t + 2 < triangles.size(); t += 3) {
+        Vector3 a = shown.vertices[triangles[t]] - point, b = shown.vertices[triangles[t + 1]] - point,
+                c = shown.vertices[triangles[t + 2]] - point;
+        Vector3 shares(dot(along, cross(c, b)), dot(along, cross(a, c)), dot(along, cross(b, a)));
+        float sum = shares.x + shares.y + shares.z;
+        if (shares.x < 0 || shares.y < 0 || shares.z < 0 || sum <= 0) continue;
+        shares /= sum;
+        float away = length(a * shares.x + b * shares.y + c * shares.z);
+        if (away < best.distance) best.triangle = int(t / 3), best.shares = shares, best.distance = away;
+    }
+    return best;
 }
 
-const SkinPatch::Cutting& SkinPatch::cover(const Matrix& box, const Vector3& point) {
+// Near a joint, several bones move the skin, so the limb's own bone alone would lead to another place.
+RestBox SkinPatch::toRest(const Matrix& box, const Vector3& point) const {
+    Matrix toLimb = limb->inverseMatrix(), toVisible = visibleMatrix(*skin, *limb) * toLimb;
+    const Mesh& shown = *skin->shownMesh();
+    Vector3 along = normalized(Vector3((toVisible * box)[2]));
+    if (skin->isMirrored()) along = -along; // its triangles are wound the other way
+    SkinPoint place = skinUnder(shown, transformPoint(toVisible, point), along);
+    if (place.triangle < 0) place = nearestSkinPoint(*skin, *limb, transformPoint(toLimb, point));
+    if (place.triangle < 0) return {};
+    Matrix toRest = glm::inverse(deformationAt(*skin, place)) * toVisible;
+    return {toRest * box, transformPoint(toRest, point)};
+}
+
+const SkinPatch::Cutting& SkinPatch::cover(const RestBox& mark) {
     static const Cutting none;
-    if (!skin || !limb || !skin->sharedMesh || bone >= skin->sharedMesh->bindPoses.size()) return none;
+    if (!skin || !limb || !skin->sharedMesh) return none;
     const Mesh& rest = *skin->sharedMesh;
-    Matrix toLimb = limb->inverseMatrix(), inLimb = toLimb * box;
     uint32_t newForm = rest.indices().version + rest.bonesPerVertex.version;
-    if (meshVersion != newForm || !isSame(inLimb, cutBox)) {
-        meshVersion = newForm, cutBox = inLimb;
-        Matrix toRest = glm::inverse(rest.bindPoses[bone]);
-        findCovered(toRest * inLimb, transformPoint(toRest * toLimb, point));
+    if (meshVersion != newForm || mark != covered) {
+        meshVersion = newForm, covered = mark;
+        findCovered(mark.box, mark.point);
     }
     return cutting;
 }

@@ -18,6 +18,13 @@ struct SkinCutting {
     Bounds bounds; // in the rest pose
 };
 
+// A mark's box and position in the rest pose, which all skins of a body share.
+struct RestBox {
+    Matrix box{0};
+    Vector3 point{0};
+    bool operator==(const RestBox&) const = default;
+};
+
 // Finds the part of a skin under a mark. It is determined once, in the rest pose, so that the mark keeps its place
 // however the body moves, and never shows on the belly behind a marked hand.
 class SkinPatch {
@@ -30,9 +37,12 @@ public:
     bool isOutdated(const SceneObject* currentHolder) const { return !skin || !matches(*skin, currentHolder); }
     bool isOnSkin() const { return limb; } // attached to one of the skin's bones
 
-    // Returns the part under the mark, or null if it lies beside the skin. `box` transforms a unit cube to world space;
+    SceneObject* attachedLimb() const { return limb; }
+    // Returns where the mark is in the rest pose, given the current pose. `box` transforms a unit cube to world space;
     // `point` is the mark's position.
-    const Cutting& cover(const Matrix& box, const Vector3& point);
+    RestBox toRest(const Matrix& box, const Vector3& point) const;
+    // Returns the part under the mark, or null if it lies beside the skin.
+    const Cutting& cover(const RestBox& mark);
 
 private:
     struct Corner {
@@ -47,8 +57,7 @@ private:
     Ref<SkinnedMeshRenderer> skin;
     Ref<Mesh> mesh; // other clothes replace the skin's mesh and bones
     Ref<SceneObject> holder, limb;
-    size_t bone = 0;
-    Matrix cutBox{0}; // the box for which `cutting` was made, in the limb's space
+    RestBox covered; // for which `cutting` was made
     uint32_t meshVersion = 0;
     Cutting cutting;
 };

@@ -265,20 +265,32 @@ struct DeformedSkin {
     }
     Vector3 normal(uint32_t vertex) const { return bend(vertex, Vector4(mesh.normals[vertex], 0)); }
 
+    Matrix matrix(uint32_t vertex) const { // from mesh to world space
+        if (!hasBones(vertex)) return pose[0];
+        Matrix sum(0);
+        eachBone(vertex, [&](const Matrix& bone, float weight) { sum += bone * weight; });
+        return sum;
+    }
+
 private:
     static std::vector<Matrix>& poses() {
         static thread_local std::vector<Matrix> list; // reused, so that a touch allocates no memory
         return list;
     }
-    Vector3 bend(uint32_t vertex, const Vector4& rest) const {
-        if (mesh.bonesPerVertex.size() != mesh.vertices.size() || !mesh.bonesPerVertex[vertex] ||
-            mesh.bindPoses.empty())
-            return Vector3(pose[0] * rest);
-        Vector4 sum(0);
+    bool hasBones(uint32_t vertex) const {
+        return mesh.bonesPerVertex.size() == mesh.vertices.size() && mesh.bonesPerVertex[vertex] &&
+               !mesh.bindPoses.empty();
+    }
+    template <class Add> void eachBone(uint32_t vertex, const Add& add) const {
         for (uint32_t k = 0; k < mesh.bonesPerVertex[vertex]; ++k) {
             const BoneWeight& weight = mesh.boneWeights[map.firstWeights[vertex] + k];
-            if (size_t(weight.bone) < pose.size()) sum += pose[size_t(weight.bone)] * rest * weight.weight;
+            if (size_t(weight.bone) < pose.size()) add(pose[size_t(weight.bone)], weight.weight);
         }
+    }
+    Vector3 bend(uint32_t vertex, const Vector4& rest) const {
+        if (!hasBones(vertex)) return Vector3(pose[0] * rest);
+        Vector4 sum(0);
+        eachBone(vertex, [&](const Matrix& bone, float weight) { sum += bone * rest * weight; });
         return Vector3(sum);
     }
 };
@@ -329,6 +341,22 @@ SkinPoint currentPlace(SkinnedMeshRenderer& skin, const SkinPoint& place) {
     return placeOn(DeformedSkin(skin), place.triangle, place.shares);
 }
 
+Matrix deformationAt(SkinnedMeshRenderer& skin, const SkinPoint& place) {
+    DeformedSkin deformed(skin);
+    auto triangles = deformed.mesh.triangles();
+    Matrix sum(0);
+    for (int i = 0; i < 3; ++i)
+        sum += deformed.matrix(triangles[size_t(place.triangle) * 3 + size_t(i)]) * place.shares[i];
+    return sum;
+}
+
+Matrix visibleMatrix(const SkinnedMeshRenderer& skin, const SceneObject& limb) {
+    auto own = std::ranges::find_if(skin.bones, [&](auto& bone) { return bone && bone->name() == limb.name(); });
+    if (own == skin.bones.end() || own->get() == &limb) return limb.matrix();
+    // A character's build scales the bones, but not the limbs.
+    return placement((*own)->position(), (*own)->rotation(), limb.worldScale());
+}
+
 static bool isAmong(const std::vector<bool>& mine, int bone) {
     return bone < 0 || size_t(bone) >= mine.size() || mine[size_t(bone)];
 }
@@ -365,9 +393,7 @@ SkinPoint nearestSkinPoint(SkinnedMeshRenderer& renderer, SceneObject& limb, con
     const SkinMap& map = skin.map;
     const std::vector<bool>& mine = bonesOf(renderer, limb);
     auto isMine = [&](const SkinMap::Triangle& triangle) { return isAmong(mine, triangle.owner); };
-    auto own = std::ranges::find_if(renderer.bones, [&](auto& bone) { return bone && bone->name() == limb.name(); });
-    // Use the visible bone if there is one, because the physics' limb may be ahead of it.
-    Vector3 wanted = own != renderer.bones.end() ? (*own)->toWorld(point) : limb.toWorld(point);
+    Vector3 wanted = transformPoint(visibleMatrix(renderer, limb), point);
 
     SkinPoint best;
     best.distance = std::numeric_limits<float>::infinity();

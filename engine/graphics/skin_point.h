@@ -18,6 +18,10 @@ struct SkinPoint {
 SkinPoint nearestSkinPoint(SkinnedMeshRenderer& skin, SceneObject& limb, const Vector3& point);
 // Returns the place with the point and normal for the body's current pose.
 SkinPoint currentPlace(SkinnedMeshRenderer& skin, const SkinPoint& place);
+// Returns the matrix that the body's current pose applies to the skin around a place, from mesh to world space.
+Matrix deformationAt(SkinnedMeshRenderer& skin, const SkinPoint& place);
+// Returns the limb's matrix at its visible bone, because the physics' limb may be ahead of it.
+Matrix visibleMatrix(const SkinnedMeshRenderer& skin, const SceneObject& limb);
 
 // The first search on a skin has to index the whole mesh, which takes milliseconds. Any thread can do that in advance
 // with `indexSkin`, while nothing writes to the mesh. The main thread then stores the index with `keepMap`.

@@ -110,6 +110,19 @@ Socket::Received Socket::receive(std::span<uint8_t> into) const {
     }
 }
 
+// Moves IPv4 addresses to the front, because a host with both kinds may answer over IPv4 only.
+static addrinfo* preferIpv4(addrinfo* all) {
+    addrinfo *first = nullptr, *others = nullptr, **endOfFirst = &first, **endOfOthers = &others;
+    for (; all; all = all->ai_next) {
+        auto& end = all->ai_family == AF_INET ? endOfFirst : endOfOthers;
+        *end = all;
+        end = &all->ai_next;
+    }
+    *endOfOthers = nullptr;
+    *endOfFirst = others;
+    return first;
+}
+
 using Addresses = std::unique_ptr<addrinfo, decltype(&::freeaddrinfo)>;
 static Addresses resolve(const std::string& host, int port, int kind, int flags = 0) {
     if (port < 0 || port > 65535) throw Error("there is no port {0}", port);
@@ -119,7 +132,7 @@ static Addresses resolve(const std::string& host, int port, int kind, int flags 
     addrinfo* found = nullptr;
     int fault = ::getaddrinfo(host.c_str(), std::to_string(port).c_str(), &wanted, &found);
     if (fault) throw SocketError("{0} cannot be found: {1}", host, ::gai_strerror(fault));
-    return {found, ::freeaddrinfo};
+    return {preferIpv4(found), ::freeaddrinfo};
 }
 bool isAddress(const std::string& host) {
     uint8_t parts[sizeof(in6_addr)];
@@ -143,6 +156,17 @@ static int bindTo(const std::string& host, int port, int kind) {
 static void disableDelay(int number) { // small messages are sent immediately
     int on = 1;
     ::setsockopt(number, IPPROTO_TCP, TCP_NODELAY, &on, sizeof on);
+}
+
+// Ends a connection whose other end hasn't answered for a minute, for example because this device has moved to another
+// network. By default the system waits 15 minutes, and indefinitely while nothing is sent.
+static void detectLoss(int number) {
+    int on = 1, idle = 30, interval = 10; // seconds
+    unsigned timeout = 60000;             // ms
+    ::setsockopt(number, SOL_SOCKET, SO_KEEPALIVE, &on, sizeof on);
+    ::setsockopt(number, IPPROTO_TCP, TCP_KEEPIDLE, &idle, sizeof idle);
+    ::setsockopt(number, IPPROTO_TCP, TCP_KEEPINTVL, &interval, sizeof interval);
+    ::setsockopt(number, IPPROTO_TCP, TCP_USER_TIMEOUT, &timeout, sizeof timeout);
 }
 
 // Waits in short steps if `stop` can be requested meanwhile.
@@ -172,6 +196,7 @@ TcpSocket TcpSocket::connect(const std::string& host, int port, float seconds, s
             if (why) continue;
         }
         disableDelay(socket.number);
+        detectLoss(socket.number);
         return socket;
     }
     throw SocketError("no connection to {0}, port {1}: {2}", host, port, std::strerror(why));
@@ -210,6 +235,9 @@ UdpSocket UdpSocket::connect(const std::string& host, int port) {
     Addresses all = resolve(host, port, SOCK_DGRAM);
     for (addrinfo* at = all.get(); at; at = at->ai_next) {
         UdpSocket socket{Socket(open(*at))};
+        // Routers may split long datagrams. By default they reject those, and the socket then reports an error.
+        int discovery = IP_PMTUDISC_DONT;
+        ::setsockopt(socket.number, IPPROTO_IP, IP_MTU_DISCOVER, &discovery, sizeof discovery);
         if (socket.isOpen() && ::connect(socket.number, at->ai_addr, at->ai_addrlen) == 0) return socket;
     }
     throw SocketError("cannot reach {0}: {1}", host, std::strerror(errno));

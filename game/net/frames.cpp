@@ -17,4 +17,15 @@ void splitFrames(CustomDataStruct::StreamBuffer& stream, int& length, IMessageQu
     length = int(bytes.size());
 }
 
+bool areWholeFrames(ByteView bytes) {
+    while (bytes.size() >= lengthSize + checkSize) {
+        size_t body = read16(bytes);
+        uint16_t check = read16(bytes.subspan(lengthSize));
+        bytes = bytes.subspan(lengthSize + checkSize);
+        if (!body || body > bytes.size() || (check && check != crc16(bytes.first(body)))) return false;
+        bytes = bytes.subspan(body);
+    }
+    return bytes.empty();
+}
+
 }

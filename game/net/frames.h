@@ -19,4 +19,7 @@ inline void write16(std::span<uint8_t> to, size_t value) {
 // length. The remaining bytes move to the front.
 void splitFrames(CustomDataStruct::StreamBuffer& stream, int& length, IMessageQueue& into);
 
+// True if the bytes are complete, undamaged messages and nothing else.
+bool areWholeFrames(engine::ByteView bytes);
+
 }

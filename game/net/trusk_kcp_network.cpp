@@ -12,6 +12,9 @@ namespace Varnholt::Framework {
 constexpr uint8_t mark = 0x55;
 constexpr size_t markSize = 1, headSize = markSize + checkSize;
 constexpr float updateInterval = 0.01f; // seconds
+// In segments. The longest message has to fit, also from a server with short segments; otherwise the server would
+// repeat it indefinitely, and no later message would arrive.
+constexpr int minReceiveWindow = 128;
 
 TruskKcpNetwork::TruskKcpNetwork(int maxBytesOnceSent, int maxReceiveBuffer, bool writeDelay, bool ackNoDelay)
     : TruskClient(maxBytesOnceSent, maxReceiveBuffer), WriteDelay(writeDelay), AckNoDelay(ackNoDelay) {
@@ -34,6 +37,7 @@ void TruskKcpNetwork::DoConnect() {
         mKCP =
             std::make_unique<Kcp>(uint32_t(chance().range(1, INT32_MAX)), [this](ByteView output) { RawSend(output); });
         mKCP->setNoDelay(true, 20, 2, true);
+        mKCP->setWindows(0, minReceiveWindow);
     }
     auto connect = [host = mIp, port = mPort](std::stop_token) {
         return std::make_shared<UdpSocket>(UdpSocket::connect(host, port));
@@ -45,7 +49,7 @@ void TruskKcpNetwork::DoConnect() {
 
 void TruskKcpNetwork::AdjustWindowSize(int sndWnd, int rcvWnd) {
     HOTFIX(void, AdjustWindowSize, sndWnd, rcvWnd);
-    if (mKCP) mKCP->setWindows(sndWnd, rcvWnd);
+    if (mKCP) mKCP->setWindows(sndWnd, rcvWnd > 0 ? std::max(rcvWnd, minReceiveWindow) : 0);
 }
 
 // --- sending

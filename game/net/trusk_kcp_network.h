@@ -19,7 +19,7 @@ public:
 
     void Connect();
     void DoConnect() override;
-    void AdjustWindowSize(int sndWnd, int rcvWnd); // in segments of 1376 bytes
+    void AdjustWindowSize(int sndWnd, int rcvWnd); // in segments of 1376 bytes; receives at least 128
     void DoReceive(CustomDataStruct::StreamBuffer&, int&) override {}
     void ReceiveThread() override;
 

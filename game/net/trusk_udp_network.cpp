@@ -36,6 +36,8 @@ void TruskUdpNetwork::ReceiveThread() {
         for (int length = 0; mReceiveWork;) {
             size_t got = read(datagram);
             if (!got) continue; // timeout, or an empty datagram
+            // Whole messages don't continue an incomplete one: its rest was lost. Drop it, so that these are read.
+            if (length && areWholeFrames(ByteView(datagram).first(got))) length = 0;
             // After a wrong length, the buffer would fill up with a message that never ends.
             if (got > size_t(stream->size() - length))
                 throw Error("Receive from sever no enough buff size:{0}", size_t(length) + got);

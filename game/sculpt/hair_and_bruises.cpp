@@ -23,9 +23,9 @@ void Plastrel_Model::showOffsets() {
 }
 
 void Plastrel_Model::FreshFiredHairLength(float hairLength) {
+    SculptingPause pause(world());
     if (!ValidateAndInitializeDataArrays())
         return logError("FreshFiredHairLength: Failed to validate and initialize data arrays");
-    SculptingPause pause(world());
     takeDeformation();
     for (Vector3& hair : hairModelData) hair = hair.y > minHair ? Vector3(0, hairLength, 0) : Vector3(0);
     ApplyDeformationAndHair();

@@ -163,6 +163,7 @@ void Plastrel_Model::UpdateBakeVertices() {
     if (!skinnedMeshRenderer || !workingModelData) return;
     auto posed = make<Mesh>();
     skinnedMeshRenderer->bake(*posed, true); // with the scale, because a stroke's transform includes it
+    SculptingPause pause(world());
     bakeVertices.assign(workingModelData->m_vertices.size(), Vector3(0));
     bakeNormals.assign(workingModelData->m_normals.size(), Vector3(0));
     for (size_t i = 0; i < std::min(bakeVertices.size(), posed->vertices.size()); ++i)
@@ -305,7 +306,9 @@ DESCRIBE(Plastrel_Model, Component) {
     readInPlace<&Self::backupHairModelData>(field<&Self::backupHairModelData>("backupHairModelData"));
     FIELDS(storedModelData, initialModelData, bakeOriVerticesData, bakeModelNormalData, bakeHeightmapComp,
            raiseLimitCollider, lowerLimitCollider, enableRaiseLimit, enableLowerLimit, is_sculpting, highMap,
-           highMapScale, maskTex, channelMask, maskArea, subMeshes, sculptingWeights, subMeshList, subMeshMask);
+           highMapScale, maskTex, channelMask, maskArea, subMeshes);
+    field<&Self::sculptingWeights>("sculptingWeights").type = &synchronizedList<std::vector<float>>();
+    FIELDS(subMeshList, subMeshMask);
     field<&Self::verticesMask>("verticesMask").type = &synchronizedList<std::vector<bool>>();
     FIELDS(limitLower, pivot);
     field<&Self::historyRecords>("historyRecords").isStored = false;

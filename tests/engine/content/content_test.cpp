@@ -530,8 +530,10 @@ TEST_F(ContentTest, RemoteContentIsCheckedStoredAndUpdated) {
     EXPECT_FALSE(content().switchToNewest(true)); // the new release's bundles aren't downloaded yet
     EXPECT_EQ(content().load<TextAsset>("notes/pen")->text, "a pen");
     EXPECT_EQ(content().download(content().newest()[0]->keys)->wait().status, LoadStatus::Succeeded);
+    Keep<Template> inUse = content().load<Template>("props/pen");
     EXPECT_TRUE(content().switchToNewest(true));
     EXPECT_EQ(content().load<TextAsset>("notes/pen")->text, "a blue pen");
+    EXPECT_EQ(content().load<Template>("props/pen"), inUse) << "scripts find the asset that the game uses";
 
     files::write(source / "notes/pen.txt", std::string_view("a bad pen"));
     ASSERT_TRUE(pack(remote).first);

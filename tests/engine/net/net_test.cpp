@@ -260,7 +260,7 @@ TEST(Socket, SendsAndReceivesWithoutBlocking) {
     EXPECT_THROW(TcpSocket::connect("127.0.0.1", port, 1), Error);
 
     UdpSocket receiver(0, "127.0.0.1");
-    UdpSocket sender = UdpSocket::connect("127.0.0.1", receiver.port());
+    UdpSocket sender = UdpSocket::connect("localhost", receiver.port()); // often has an IPv6 address, too
     EXPECT_TRUE(sender.send(viewOf("dot")));
     ASSERT_TRUE(receiver.waitToReceive(2));
     EXPECT_EQ(receiver.receive(buffer).count, 3u);

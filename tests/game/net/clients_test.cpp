@@ -284,7 +284,7 @@ TEST(TruskTcpNetwork, StopsReadingWhenTooManyMessagesWait) {
     EXPECT_TRUE(player.until([&] { return heard == sent / frame.size(); })) << heard; // no message is lost
 }
 
-TEST(TruskUdpNetwork, JoinsSplitMessagesAndReportsAWrongLength) {
+TEST(TruskUdpNetwork, JoinsSplitMessagesAndSurvivesALostPiece) {
     Network world;
     TestPort server;
     Player<Udp> player(server.port, 2000);
@@ -299,10 +299,16 @@ TEST(TruskUdpNetwork, JoinsSplitMessagesAndReportsAWrongLength) {
     server.answer(ByteView(both).subspan(10));
     ASSERT_TRUE(player.until([&] { return player.heard.size() == 5; }));
     EXPECT_EQ(player.heard, (std::vector<std::string>{"0", "1 one", "2 two", "1 one", "2 two"}));
+    server.answer(ByteView(both).first(one.size() + 3)); // the rest is lost
+    server.answer(two);
+    server.answer(ByteView(both).subspan(one.size() + 3)); // arrives too late
+    server.answer(both);
+    ASSERT_TRUE(player.until([&] { return player.heard.size() == 9; }));
+    EXPECT_EQ(player.heard[5] + player.heard[6] + player.heard[7] + player.heard[8], "1 one2 two1 one2 two");
     server.answer(Bytes{0xff, 0xff, 0, 0});
-    for (int i = 0; i < 300; ++i) server.answer(one);
+    for (int i = 0; i < 300; ++i) server.answer(ByteView(one).first(8));
     ASSERT_TRUE(player.hears("-2")); // the error is reported
-    EXPECT_EQ(player.heard.size(), 6u);
+    EXPECT_EQ(player.heard.size(), 10u);
 
     player.client->SetHostPort("localhost", server.port); // host names are not resolved
     player.client->Connect();
@@ -335,7 +341,7 @@ TEST(TruskKcpNetwork, DeliversMessagesOnceAndInOrderOverABadNetwork) {
         EXPECT_EQ(player.heard[size_t(i) + 1], std::to_string(i) + " " + std::string(200, 'k'));
 }
 
-TEST(TruskKcpNetwork, DeliversAMessageThatFillsTheWindow) {
+TEST(TruskKcpNetwork, DeliversMessagesThatFillTheWindow) {
     Network world;
     GameServer server;
     Player<KcpClient> player(server.ports.kcp, 65536);
@@ -344,6 +350,10 @@ TEST(TruskKcpNetwork, DeliversAMessageThatFillsTheWindow) {
     std::string progress(43000, 'p'); // 32 segments
     player.client->SendMessage(toServer(1, progress, false));
     EXPECT_TRUE(player.hears("1 " + progress));
+    player.client->AdjustWindowSize(32, 32);
+    std::string longest(65533, 'l'); // the format allows no longer message
+    player.client->SendMessage(toServer(2, longest, false));
+    EXPECT_TRUE(player.hears("2 " + longest));
 }
 
 TEST(TruskKcpNetwork, ReceivesRawDatagramsAndIgnoresDamagedOnes) {

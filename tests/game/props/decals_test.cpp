@@ -1,3 +1,4 @@
+#include "engine/animation/animator.h"
 #include "engine/graphics/decal.h"
 #include "engine/graphics/skin_point.h"
 #include "engine/physics/physics.h"
@@ -8,7 +9,7 @@
 #include "game/props/prop_decal.h"
 #include "game/props/water_gun_v2.h"
 #include "game/render/decal_projector_helper.h"
-#include "tests/support/player.h"
+#include "tests/game/patient/patient.h"
 #include "tests/support/studio.h"
 
 using namespace engine;
@@ -313,4 +314,45 @@ TEST_F(Studio, AMarkOnSkinCoversItsSpotOnly) {
     };
     EXPECT_GT(redFrom(place.normal), 25);
     EXPECT_EQ(redFrom(-place.normal), 0);
+}
+
+// A sticker lies where it touched a seated patient, also on a knee or a broad belly. It stays on that spot of the skin
+// when the patient stands up.
+TEST(Stickers, LieWhereTheyTouchABentBody) {
+    PatientScene scene;
+    SceneObject& figure = *scene.patient.descendant("b_00001_1");
+    auto& skin = *figure.descendant("body")->get<SkinnedMeshRenderer>();
+    figure.descendant("Bip001 Spine")->setLocalScale({1, 1.35f, 1.2f});
+    struct {
+        const char* name;
+        Vector3 from, direction;
+    } places[] = {{"left knee", {-0.1f, 0.45f, 1}, {0, 0, -1}},
+                  {"right knee", {0.12f, 0.49f, 1}, {0, 0, -1}},
+                  {"belly", {0.09f, 0.8f, 1}, {0, 0, -1}},
+                  {"side", {1, 0.7f, 0}, {-1, 0, 0}}};
+    for (auto& place : places) {
+        scene.patient.inChildren<Animator>()->setBool("sits", true);
+        scene.world.run(2);
+        Hit hit = physics().ray(place.from, place.direction, 2, 1u << 27);
+        ASSERT_TRUE(hit) << place.name;
+        SceneObject& mark = scene.world.create("Mark");
+        mark.setPose(hit.point, lookRotation(place.direction, up));
+        auto& sticker = mark.add<DecalProjector>();
+        sticker.pivot = Vector3(0), sticker.size = {0.06f, 0.06f, 0.3f};
+        mark.setParent(hit.object());
+        auto covered = sticker.coverOn(std::array{&skin}).at(0);
+        ASSERT_TRUE(covered) << place.name;
+        MarkSheet sheet;
+        sheet.add(covered);
+        sheet.bend(*skin.shownMesh());
+        auto& at = sheet.mesh->uv[0];
+        size_t middle = size_t(std::ranges::min_element(at, {}, [](auto& at) { return length(at); }) - at.begin());
+        Vector3 offset = sheet.mesh->vertices[middle] - hit.point;
+        Vector2 aside(dot(offset, mark.right()), dot(offset, mark.up()));
+        EXPECT_LT(distance(aside, at[middle] * 0.06f), 0.01f) << place.name << " " << hit.object()->name();
+
+        scene.patient.inChildren<Animator>()->setBool("sits", false);
+        scene.world.run(2);
+        EXPECT_EQ(sticker.coverOn(std::array{&skin}).at(0)->at, covered->at) << place.name;
+    }
 }
