@@ -66,11 +66,13 @@ void PlayerGravity::onAfterFrame() {
     if (isStanding && !rises) StopFalling();
 }
 
-// Returns how far the player may drop in this frame to stay on a slope; otherwise they would hop down in small falls.
+// Returns how far a standing player drops in this frame to stay on the ground: on a slope they would otherwise hop down
+// in small falls, and in short frames, gravity alone wouldn't reach the floor of a lift.
 float PlayerGravity::groundDrop() {
     Vector3 here = object().position(), offset = here - std::exchange(lastPosition, here);
     if (!isStanding || Gravity.y >= 0 || (smoothLocomotion && smoothLocomotion->IsJumping())) return 0;
-    return std::min(length(Vector3(offset.x, 0, offset.z)), characterController->stepOffset);
+    constexpr float least = 0.001f; // metres
+    return std::min(std::max(length(Vector3(offset.x, 0, offset.z)), least), characterController->stepOffset);
 }
 
 void PlayerGravity::onStep() {
