@@ -46,7 +46,7 @@ int AnimatedTree::partFor(const Channel& channel) {
         if (part.shape < 0) return -1;
         part.component = face;
     }
-    part.initial = read(part);
+    part.initial = part.pose = read(part); // a layer above the first may be the only one that animates it
     parts.push_back(std::move(part));
     return byName[name] = int(parts.size()) - 1;
 }

@@ -49,9 +49,11 @@ void PlayerGravity::ToggleGravity(bool gravityOn) {
 void PlayerGravity::onAfterFrame() {
     if (!GravityEnabled) isStanding = false; // without gravity, the player may be lifted off the ground
     if (!GravityEnabled || !characterController || !characterController->isEnabled()) return;
-    float duration = world().clock.frameTime;
+    float duration = world().clock.frameTime, speedBefore = verticalSpeed;
     verticalSpeed += Gravity.y * duration;
-    Vector3 motion(0, std::min(verticalSpeed * duration, -groundDrop()), 0);
+    // The mean speed of the frame, so that jumps are equally high at any frame rate.
+    float fall = (speedBefore + verticalSpeed) / 2 * duration;
+    Vector3 motion(0, std::min(fall, -groundDrop()), 0);
     if (smoothLocomotion) smoothLocomotion->MoveCharacter(motion);
     else characterController->move(motion);
     bool hasStood = std::exchange(isStanding, characterController->isGrounded()),
@@ -59,14 +61,18 @@ void PlayerGravity::onAfterFrame() {
     // A descending lift drops away below the player's feet in each frame. Without `StandStill`, the player would hop
     // all the way down.
     if (platform && (isStanding || hasStood) && !jumps && platform->StandStill()) isStanding = true;
-    if (isStanding) StopFalling();
+    // A ledge that the player grazes on the way up must not end the fall; otherwise the jump would start again there.
+    bool rises = smoothLocomotion && smoothLocomotion->JumpSpeed() + verticalSpeed > 0;
+    if (isStanding && !rises) StopFalling();
 }
 
-// Returns how far the player may drop in this frame to stay on a slope; otherwise they would hop down in small falls.
+// Returns how far a standing player drops in this frame to stay on the ground: on a slope they would otherwise hop down
+// in small falls, and in short frames, gravity alone wouldn't reach the floor of a lift.
 float PlayerGravity::groundDrop() {
     Vector3 here = object().position(), offset = here - std::exchange(lastPosition, here);
     if (!isStanding || Gravity.y >= 0 || (smoothLocomotion && smoothLocomotion->IsJumping())) return 0;
-    return std::min(length(Vector3(offset.x, 0, offset.z)), characterController->stepOffset);
+    constexpr float least = 0.001f; // metres
+    return std::min(std::max(length(Vector3(offset.x, 0, offset.z)), least), characterController->stepOffset);
 }
 
 void PlayerGravity::onStep() {

@@ -85,7 +85,8 @@ public:
     virtual void EnableMovement();
     virtual void DisableMovement();
     bool IsJumping() const { return verticalSpeed > 0; }
-    bool IfInputMovement(); // true while there is no input
+    float JumpSpeed() const { return verticalSpeed; } // metres per second upwards, without the effect of gravity
+    bool IfInputMovement();                           // true while there is no input
 
     void onFrame() override { Update(); }
     void onStep() override { FixedUpdate(); }

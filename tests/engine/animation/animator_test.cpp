@@ -168,9 +168,12 @@ TEST(Animator, LayersOnlyMoveTheBonesInTheirMask) {
     f.animator.setFloat("Flex", 0.5f);
     f.animator.setLayerWeight(1, 0.25f);
     f.animator.setLayerWeight(0, 0); // the base layer ignores its weight
+    f.hand.setLocalPosition({-2, 0, 0});
+    f.world.frames(1, 0.02f);
+    EXPECT_NEAR(f.hand.localPosition().x, -2 + 0.25f * 2.04f, 1e-3) << "in the first frame";
     f.world.run(1.1);
     EXPECT_NEAR(f.armAt(), 2, 1e-3);
-    EXPECT_NEAR(f.hand.localPosition().x, 0.5f, 1e-3);
+    EXPECT_NEAR(f.hand.localPosition().x, -1, 1e-3);
     EXPECT_EQ(f.animator.layerIndex("Point"), 1);
     EXPECT_EQ(f.animator.layerWeight(7), 0);
 }

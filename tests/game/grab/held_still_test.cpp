@@ -214,7 +214,7 @@ TEST(HeldStill, LiftsCarryEyesHandsAndItems) {
     for (auto method : {MovingPlatformMethod::ParentToPlatform, MovingPlatformMethod::PositionDifference})
         for (bool isBody : {false, true})
             for (GrabPhysics kind : kinds)
-                for (float rate : rates) {
+                for (float rate : {30.0f, 72.0f, 120.0f, 144.0f, 240.0f}) {
                     FullHands w(rate);
                     w.take(w.sides[0], "bottle", kind);
                     w.take(w.sides[1], "pen", kind);

@@ -95,6 +95,31 @@ TEST_F(Rig, ClimbsAStepJumpsAndFalls) {
     EXPECT_NEAR(place().y, 0, 0.03f);
 }
 
+TEST_F(Rig, JumpsEquallyHighAtAnyFrameRateAlsoOntoALedge) {
+    world.box("Ledge", {0, 0.175f, 3}, {2, 0.35f, 2});
+    auto& locomotion = part<SmoothLocomotion>();
+    locomotion.JumpInput = {ControllerBinding::AButton};
+    bool jumps = false;
+    InputBridge::OnInputsUpdated->add([&] { InputBridge::Instance().AButton = std::exchange(jumps, false); });
+    for (float rate : {15.0f, 30.0f, 72.0f, 144.0f})
+        for (float start : {-5.0f, 1.65f, 1.75f}) { // far from the ledge, and close to it
+            frame = 1 / rate;
+            body->setPosition({0, 0, start});
+            world.run(0.3, frame);
+            float ground = place().y, top = 0;
+            jumps = true;
+            left = {0, 1};
+            for (float t = 0; t < 0.8f; t += frame) {
+                world.frame(frame);
+                top = std::max(top, place().y - ground);
+            }
+            left = Vector2(0);
+            EXPECT_NEAR(top, locomotion.JumpForce * locomotion.JumpForce / (2 * 9.81f), start > 0 ? 0.05f : 0.01f)
+                << rate << " " << start;
+            EXPECT_NEAR(place().y - ground, start > 0 ? 0.35f : 0, 0.01f) << rate << " " << start;
+        }
+}
+
 TEST_F(Rig, StaysOnTheGroundWhenWalkingDownASlope) {
     SceneObject& ramp = world.box("Ramp", {0, 0, 5}, {4, 0.2f, 8});
     ramp.setEulerAngles({20, 0, 0});
