@@ -230,7 +230,7 @@ end
 -- (`is_over_place`), handles are ignored. `aim.spot` is the point where the line of sight hits anything, and `aim.face` the surface
 -- normal at this point. Both ignore what hangs from a hand, otherwise a swinging tube would draw a touching hand towards it.
 function aim:look(is_over_place)
-    local on, on_angle, palm, palm_angle, button, button_angle, tongue = {}, NEAR, nil, SLIM, nil, NEAR, nil
+    local on, on_angle, palm, palm_angle, button, button_angle, tongue, tongue_angle = {}, NEAR, nil, SLIM, nil, NEAR, nil, NEAR
     local owners, hit, surface = self:under_dot()
     self.spot, self.face = surface and surface.point or self.eye + self.ahead * FAR, surface and surface.normal
     if owners then
@@ -251,7 +251,9 @@ function aim:look(is_over_place)
             if use == "limb" and is_near and angle < palm_angle and owner.name:find("Hand") then
                 palm, palm_angle = { limb = owner, at = place }, angle
             end
-            if use == "handle" and on.limb and angle == 0 and distance < hit.distance + INSIDE then tongue = { handle = owner, at = place } end
+            if use == "handle" and on.limb and angle == 0 and exact_angle < tongue_angle and distance < hit.distance + INSIDE then
+                tongue, tongue_angle = { handle = owner, at = place }, exact_angle -- snivel can hang in front of the mouth
+            end
             if use ~= "button" and is_near and exact_angle < on_angle and not (self:hides(place) and self:hides(owner.position)) then
                 on, on_angle = { [use] = owner, at = place }, exact_angle
             end
