@@ -46,7 +46,8 @@ function sleep:update(seconds)
     if self.snivel.active then self:stretch() end
     self.bored_time = self.bored_time + seconds
     if self.sleep_time and self:is_clicked() then self:pop() end
-    if self.hands[1].HeldGrabbable or self.hands[2].HeldGrabbable or self.room:is_frozen() then self:wake() end
+    local is_busy = self.room:is_frozen() or not self.room.body.isBalanced
+    if is_busy or self.hands[1].HeldGrabbable or self.hands[2].HeldGrabbable then self:wake() end
     if self.bored_time > WATCHES and not self.watches then
         self.watches = true
         self.lids:ForceSetTarget(self.car)
