@@ -3,7 +3,7 @@
 --     purse:earn(10, 0)
 -- Earnings that can't be saved, for example because the disk is full, count all the same, and are saved as soon as possible.
 -- Until the saved player has been loaded, `Coin` and `Reputation` contain only the new earnings.
-local purse = { Coin = 0, Reputation = 0, is_saved = true, show = function() end }
+local purse = { Coin = 0, Reputation = 0, new_coins = 0, new_reputation = 0, is_saved = true, show = function() end }
 
 local RETRY = 5    -- seconds until the next attempt to save
 local READING = 12 -- seconds that the warning is shown
@@ -20,42 +20,46 @@ function purse:open(show)
 end
 
 function purse:earn(coins, reputation)
-    self.Coin, self.Reputation, self.is_saved = self.Coin + coins, self.Reputation + reputation, false
+    self.new_coins, self.new_reputation, self.is_saved = self.new_coins + coins, self.new_reputation + reputation, false
+    self.Coin, self.Reputation = self.Coin + coins, self.Reputation + reputation
     self:settle()
     self.show()
 end
 
+-- Loads the saved player and adds the new earnings. The player is loaded again each time, because other scripts may have saved it.
 function purse:settle()
     app.timers:cancel(self.retry_timer)
-    if self.player and not self.is_saved then self:save() elseif not self.is_searching then self:find() end
-end
-
--- Loads the saved player, to which new earnings are added, before anything is written. This is repeated in each room, because
--- other scripts may have saved the player.
-function purse:find()
-    local coins, reputation = 0, 0 -- the previous totals, which the loaded ones replace
-    if self.player then coins, reputation = self.Coin, self.Reputation end
+    if self.is_searching then return end
     self.is_searching = true
     look_up(function(player)
         self.is_searching = false
         if not player then return self:warn() end
-        self.player, self.Coin, self.Reputation = player, self.Coin + player.Coin - coins, self.Reputation + player.Reputation - reputation
-        if not self.is_saved then self:save() end
+        local has_failed = self.written and not self:confirm(player)
+        self.player, self.written = player, nil
+        self.Coin, self.Reputation = player.Coin + self.new_coins, player.Reputation + self.new_reputation
         self.show()
+        if has_failed then return self:warn() end
+        if not self.is_saved then return self:save() end
+        self.is_read = false
+        self:close()
     end)
 end
 
 function purse:save()
-    local coins, reputation = self.Coin, self.Reputation
-    self.player.Coin, self.player.Reputation = coins, reputation
-    DataManager.SaveMainPlayerInfoAsync(self.player)
-    look_up(function(kept)
-        if self.Coin ~= coins or self.Reputation ~= reputation then return end -- the player has earned more, which is saved separately
-        self.is_saved = kept ~= nil and kept.Coin == coins and kept.Reputation == reputation
-        if not self.is_saved then return self:warn() end
-        self.is_read = false
-        self:close()
-    end)
+    local player = self.player
+    player.Coin, player.Reputation = self.Coin, self.Reputation
+    self.written = { player = player, coins = self.new_coins, reputation = self.new_reputation }
+    DataManager.SaveMainPlayerInfoAsync(player)
+    self:settle() -- checks whether this has succeeded
+end
+
+-- Returns whether the loaded player contains the earnings that were written last. They are then no longer new.
+function purse:confirm(player)
+    local written = self.written
+    if player.Coin ~= written.player.Coin or player.Reputation ~= written.player.Reputation then return false end
+    self.new_coins, self.new_reputation = self.new_coins - written.coins, self.new_reputation - written.reputation
+    self.is_saved = self.new_coins == 0 and self.new_reputation == 0
+    return true
 end
 
 function purse:warn()

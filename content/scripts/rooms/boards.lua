@@ -63,6 +63,7 @@ function boards:achieve(id)
     engine.Settings.Set("achieved." .. id, last + 1)
     self:show_achievement(id, "new")
     self.achievements:SetNewtag()
+    engine.Settings.Save() -- the earned coins are saved too, so a killed game must not lose the achievement
 end
 
 -- --- the cabinet: a button under each cell, and buttons for levels that require a reputation
@@ -107,7 +108,7 @@ function boards:buy(number)
     AudioManager.Instance:Play("event:/items/water_bottel/break", self.cabinet.object, AudioManager.PlayMode.Single)
     self:hand_over(number, true)
     self:achieve(2)
-    engine.Settings.Save() -- the spent coins are already saved, so a killed game must not lose the bought item
+    engine.Settings.Save() -- the spent coins are saved too, so a killed game must not lose the bought item
 end
 -- Opens the cell of a bought item. In later visits to this room, the newest item of each kind is in its cell, and older ones are
 -- on the desk.

@@ -25,6 +25,10 @@ end
 -- Prepares a text field that accepts at most `max_length` characters of this kind.
 function letter:prepare_field(name, kind, max_length)
     local field = self.card:Find(name):GetComponent("engine.InputField")
+    field.characterLimit = max_length -- also applies to a physical keyboard
+    if kind == RichInputFieldType.num then
+        field.onValidateInput = function(_, _, letter) return utf8.char(letter):match("%d") and letter or 0 end
+    end
     field.onSelect:add(function()
         self.keyboard.inputFieldType, self.keyboard.num = kind, max_length
         self.keyboard:AttachToInputField(field)

@@ -6,6 +6,13 @@
 
 using namespace engine;
 
+// Makes all attempts to save the player fail, as on a full disk, or succeed again.
+static void setFull(const std::filesystem::path& file, bool isFull) {
+    Database(file).execute(
+        isFull ? "create trigger full before update on main_player begin select raise(fail, 'full'); end"
+               : "drop trigger full");
+}
+
 // While the save file can't be used, the player keeps old and new coins and sees a message.
 TEST(Purse, KeepsItsCoinsWhileSavingFailsAndStoresThemLater) {
     PlayedVisit visit("headset_late");
@@ -46,11 +53,11 @@ TEST(Purse, KeepsItsCoinsWhileSavingFailsAndStoresThemLater) {
     EXPECT_TRUE(saves("3 520 12 2"));
 
     ASSERT_TRUE(visit.playUntil([&] { return !isMessageShown(); }, 13));
-    // Makes the file read-only until it is opened again.
-    AwaitableSqlConnMgr::instance().GetAsyncSqlConn().ExecuteAsync("pragma query_only = on").wait();
+    setFull(file, true);
     earn("30, 0");
     EXPECT_TRUE(visit.playUntil(isMessageShown, 5));
     EXPECT_TRUE(shows("550"));
+    setFull(file, false);
     EXPECT_TRUE(saves("3 550 12 2"));
 }
 
@@ -96,13 +103,42 @@ TEST(Purse, LosesNothingWhenThePlayerChangesRoomsOrQuits) {
     // A pending retry might save the next coins, so that no message would appear.
     ASSERT_TRUE(visit.playUntil(isDone, 12));
 
-    AwaitableSqlConnMgr::instance()
-        .GetAsyncSqlConn()
-        .ExecuteAsync("pragma query_only = on")
-        .wait(); // until the file is opened again
+    setFull(file, true);
     run("require('gameplay.purse'):earn(30, 0)");
     ASSERT_TRUE(visit.playUntil([&] { return world.find("Unsaved(Clone)") != nullptr; }, 12));
+    setFull(file, false);
     world.quit();
     ASSERT_TRUE(visit.playUntil([&] { return world.isOver(); }, 20));
     EXPECT_EQ(kept(), 550);
+}
+
+TEST(Purse, KeepsWhatOtherScriptsSaveInTheSameRoom) {
+    PlayedVisit visit("headset_late");
+    TestWorld& world = visit.world;
+    auto run = [](const char* script) { Varnholt::LuaManager::Instance().SafeDoString(script); };
+    auto saves = [&](const char* player) {
+        return visit.playUntil(
+            [&] {
+                try {
+                    SqlValue kept = Database(world.dataFolder / "game.db", Database::readWrite)
+                                        .scalar("select coin || ' ' || donate_count from main_player");
+                    auto* text = std::get_if<std::string>(&kept);
+                    return text && *text == player;
+                } catch (const DatabaseError&) { // the file is just being created
+                    return false;
+                }
+            },
+            5);
+    };
+    ASSERT_TRUE(visit.playUntil([&] { return world.find("Board/Coins/Text") != nullptr; }, 20));
+    run("app.room:earn(500, 0)");
+    ASSERT_TRUE(saves("500 0"));
+    run("DataManager.GetMainPlayerInfoAsync(function(player)"
+        "    player.Coin, player.DonateCount = player.Coin + 10, 1"
+        "    DataManager.SaveMainPlayerInfoAsync(player)"
+        "end)");
+    ASSERT_TRUE(saves("510 1"));
+    run("app.room:earn(20, 0) app.room:earn(-5, 0)");
+    EXPECT_TRUE(saves("525 1"));
+    EXPECT_EQ(world.find("Board/Coins/Text")->get<Label>()->text(), "525");
 }
