@@ -78,14 +78,15 @@ class Model:
         start = view.get("byteOffset", 0) + accessor.get("byteOffset", 0)
         return np.frombuffer(self.bytes, kind, accessor["count"] * width, start).reshape(-1, width)
 
-    def surface(self, step=0.002):
-        """Returns points on the model's surface, about `step` apart."""
+    def surface(self, step=0.002, top=None):
+        """Returns points on the model's surface, about `step` apart; with `top` only on that node and below it, in its own space."""
         found = []
 
         def visit(index, position, rotation):
             node = self.json["nodes"][index]
-            p, q = self.place(node)
-            position, rotation = position + rotated(rotation, p), times(rotation, q)
+            if node["name"] != top:
+                p, q = self.place(node)
+                position, rotation = position + rotated(rotation, p), times(rotation, q)
             if "mesh" in node and not node["name"].endswith("_collider"):
                 for part in self.json["meshes"][node["mesh"]]["primitives"]:
                     points = self.numbers(part["attributes"]["POSITION"]) * np.array([-1, 1, 1])
@@ -94,7 +95,7 @@ class Model:
             for child in node.get("children", ()):
                 visit(child, position, rotation)
 
-        for root in self.json["scenes"][0]["nodes"]:
+        for root in [self.json["nodes"].index(self.nodes[top])] if top else self.json["scenes"][0]["nodes"]:
             visit(root, np.zeros(3), np.array([1.0, 0, 0, 0]))
         found = np.concatenate(found)
         return found[np.unique(np.round(found / step), axis=0, return_index=True)[1]]  # one point in each cell of this size
@@ -301,6 +302,9 @@ def grips():
     yield "magnifier", (0, -0.015, 0.0), UPRIGHT, INWARD, ((0.02, 0.02, 0.0), *round_it)
     yield "otoscope", (0, 0.045, 0.012), ASLANT, INWARD, ((0.02, 0.04, 0.0), *round_it)
     yield "reflex_hammer", (0, 0.045, 0.010), ASLANT, INWARD, ((0.02, 0.03, 0.005), *round_it)
+    yield "bow", (0, 0.045, 0.022), ASLANT, INWARD, ((0.03, 0.03, 0.005), *round_it)
+    yield "torch", (0, 0.025, 0.020), ASLANT, INWARD, ((0.03, 0.03, 0.005), *round_it)
+    yield "grapple_gun", (0, 0.038, 0.024), UPRIGHT, INWARD, ((0.03, 0.02, 0.0), *round_it)
     yield "syringe", (0, 0.004, 0.016), rotation_about((1, 0, 0), -28), INWARD, ((-0.01, 0.10, -0.03), *round_it)
     yield "bottle", (0.01, -0.045, 0.022), UPRIGHT, INWARD, ((0.03, 0.03, 0.0), *round_it)
     yield "bandage_roll", (0.01, 0, 0.020), UPRIGHT, INWARD, ((0.03, 0.03, 0.0), *round_it)
@@ -337,6 +341,7 @@ SECOND = {"syringe": ("syringe_pressed", pressed_syringe), "tweezers": ("tweezer
 
 
 MODEL = {"sweet": ("rubber_ball", 0.5)}  # items with another item's model, and its scale
+WORKSHOP = {"bow": UPRIGHT, "torch": rotation_about((1, 0, 0), -90), "grapple_gun": UPRIGHT}  # parts of workshop.glb, and their rotations in the items
 MIDDLE = {"stethoscope": 0.04}  # x at which the other hand's grip is mirrored
 
 
@@ -356,7 +361,11 @@ def fitted(shape, fingers):
 
 def grip(name, at, rotation, push, fingers):
     model, scale = MODEL.get(name, (name, 1))
-    shape = rotated(rotation, Model(model).surface() * scale) + at
+    if name in WORKSHOP:
+        points = rotated(WORKSHOP[name], Model("workshop").surface(top=name))
+    else:
+        points = Model(model).surface() * scale
+    shape = rotated(rotation, points) + at
     shape = shape[np.linalg.norm(shape, axis=1) < 0.15]
     if push is not None:
         way = to_palm(shape, push)
