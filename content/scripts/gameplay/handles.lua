@@ -18,6 +18,8 @@ local STEP = 0.2    -- metres that the player walks until an inserted needle com
 -- lets the player down when it holds a rung that is lower than FEET.
 local PULLED, LET_DOWN, FEET = -1.1, -0.4, -0.9
 local OVER = 0.3    -- metres that the hand moves behind the player at the top of a ladder, which takes the player over the edge
+local HANGING, ARMS = 0.2, 0.3 -- metres above and in front of the eyes: the hand of a player who hangs on a zipline
+local PRESSED = 0.15 -- metres that the hand presses a door's handle down
 
 -- Classes that react to the trigger without `GrabbableRelayEvents`.
 local USED = {
@@ -85,7 +87,8 @@ function handles:turn(_, reach)
     local turn = engine.Quaternion.AngleAxis(wrist.turned, reach.thing.up)
     wrist.object.position, wrist.object.rotation = reach.thing.position + turn * wrist.arm, turn * wrist.rotation
 end
--- Pulls the player up a ladder, then over the edge at its top. The player can look in any direction meanwhile.
+-- Pulls the player up a ladder, then over the edge at its top, or lets them hang on a zipline. The player can look in any direction
+-- meanwhile.
 function handles:climb(side, reach, seconds)
     local eye = engine.Camera.main.object
     if not reach.arm then
@@ -93,6 +96,10 @@ function handles:climb(side, reach, seconds)
         local height = reach.arm.y < FEET and LET_DOWN or PULLED
         reach.up = engine.Vector3(reach.arm.x, height, reach.arm.z)
         reach.over = engine.Vector3(-reach.arm.x, 0, -reach.arm.z).normalized * OVER + engine.Vector3(0, height, 0)
+        if reach.thing:GetComponent(Hestan.Zipline) then
+            reach.up = engine.Vector3(reach.arm.x, 0, reach.arm.z).normalized * ARMS + engine.Vector3(0, HANGING, 0)
+            reach.over = reach.up
+        end
     end
     if (reach.arm - reach.up).length < 0.01 then reach.up = reach.over end
     reach.arm = engine.Vector3.MoveTowards(reach.arm, reach.up, PULL * seconds)
@@ -128,6 +135,10 @@ function handles:take(side, hand, seconds)
     if reach.left > 0 and not is_there then return end
     reach.grip = reach.thing:GetComponent(Hestan.Grabbable)
     hand:GrabGrabbable(reach.grip)
+    if reach.thing:GetComponentInParent(Hestan.DoorHelper) then
+        reach.place = reach.place - engine.Camera.main.object:InverseTransformDirection(engine.Vector3(0, PRESSED, 0))
+        put(side, reach.place)
+    end
 end
 
 -- Instruments that work by touch have a child `Contact`, for example at a pen's tip. Its z axis points into the touched surface.
