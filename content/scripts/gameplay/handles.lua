@@ -14,6 +14,9 @@ local HASTE = 6     -- added to PULL and TURN for each remaining metre and degre
 local SAME = 0.01   -- metres that the dot may move and still count as being in the same place
 local SWAY = 0.05   -- metres that a touched surface may come nearer or recede from one frame to the next
 local STEP = 0.2    -- metres that the player walks until an inserted needle comes out
+local ROOM = 0.15   -- metres that a hand needs below a touched place
+local GAP = 0.02    -- metres in front of the touched surface where this room is measured
+local SOLID = ~(1 << 2) & 0xFFFFFFFF -- all layers except "Ignore Raycast"
 -- Heights relative to the eyes, in metres: the hand's after it has pulled the player up (PULLED) or let them down (LET_DOWN). It
 -- lets the player down when it holds a rung that is lower than FEET.
 local PULLED, LET_DOWN, FEET = -1.1, -0.4, -0.9
@@ -169,13 +172,24 @@ local function touched_place(reach)
     end
     return aim.eye + aim.ahead * reach.range
 end
+-- Whether furniture leaves no room for a hand below the touched place. Ignored at patients, whose limbs leave enough.
+local function is_low(reach)
+    if aim.on.limb or reach.face.y > 0.5 then return false end
+    local start, down = reach.spot + reach.face * GAP, engine.Vector3(0, -1, 0)
+    for _, hit in ipairs(engine.Space.RayAll(start, down, ROOM, SOLID, engine.Triggers.Ignore)) do
+        if #aim:owners_of(hit.collider) == 0 and not aim:is_own(hit.collider) then return true end
+    end
+    return false
+end
 function handles:press(side, reach, seconds)
     local wrist = reach.wrist.object
     local rotation = wrist.parent.rotation
     local place = wrist.parent.position + rotation * reach.contact
     local touched = touched_place(reach)
     if reach.face then -- halfway between the line of sight and the surface normal, as one holds a pen
-        place, rotation = touched, engine.Quaternion.LookRotation(aim.ahead - reach.face, engine.Camera.main.object.up) * reach.turn
+        local eye = engine.Camera.main.object
+        local up = is_low(reach) and eye.right * (side == "Right" and -1 or 1) - eye.up * 0.4 or eye.up -- a low hand comes from the side
+        place, rotation = touched, engine.Quaternion.LookRotation(aim.ahead - reach.face, up) * reach.turn
     end
     if reach.grip.attachToGrabbable then -- an inserted needle stays in its place, otherwise it would drag the patient off the stool
         local palm, eye = aim.hands[side].handPhysics.object, engine.Camera.main.object.position
