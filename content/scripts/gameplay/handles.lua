@@ -14,10 +14,15 @@ local HASTE = 6     -- added to PULL and TURN for each remaining metre and degre
 local SAME = 0.01   -- metres that the dot may move and still count as being in the same place
 local SWAY = 0.05   -- metres that a touched surface may come nearer or recede from one frame to the next
 local STEP = 0.2    -- metres that the player walks until an inserted needle comes out
+local ROOM = 0.15   -- metres that a hand needs below a touched place
+local GAP = 0.02    -- metres in front of the touched surface where this room is measured
+local SOLID = ~(1 << 2) & 0xFFFFFFFF -- all layers except "Ignore Raycast"
 -- Heights relative to the eyes, in metres: the hand's after it has pulled the player up (PULLED) or let them down (LET_DOWN). It
 -- lets the player down when it holds a rung that is lower than FEET.
 local PULLED, LET_DOWN, FEET = -1.1, -0.4, -0.9
 local OVER = 0.3    -- metres that the hand moves behind the player at the top of a ladder, which takes the player over the edge
+local HANGING, ARMS = 0.2, 0.3 -- metres above and in front of the eyes: the hand of a player who hangs on a zipline
+local PRESSED = 0.15 -- metres that the hand presses a door's handle down
 
 -- Classes that react to the trigger without `GrabbableRelayEvents`.
 local USED = {
@@ -85,7 +90,8 @@ function handles:turn(_, reach)
     local turn = engine.Quaternion.AngleAxis(wrist.turned, reach.thing.up)
     wrist.object.position, wrist.object.rotation = reach.thing.position + turn * wrist.arm, turn * wrist.rotation
 end
--- Pulls the player up a ladder, then over the edge at its top. The player can look in any direction meanwhile.
+-- Pulls the player up a ladder, then over the edge at its top, or lets them hang on a zipline. The player can look in any direction
+-- meanwhile.
 function handles:climb(side, reach, seconds)
     local eye = engine.Camera.main.object
     if not reach.arm then
@@ -93,6 +99,10 @@ function handles:climb(side, reach, seconds)
         local height = reach.arm.y < FEET and LET_DOWN or PULLED
         reach.up = engine.Vector3(reach.arm.x, height, reach.arm.z)
         reach.over = engine.Vector3(-reach.arm.x, 0, -reach.arm.z).normalized * OVER + engine.Vector3(0, height, 0)
+        if reach.thing:GetComponent(Hestan.Zipline) then
+            reach.up = engine.Vector3(reach.arm.x, 0, reach.arm.z).normalized * ARMS + engine.Vector3(0, HANGING, 0)
+            reach.over = reach.up
+        end
     end
     if (reach.arm - reach.up).length < 0.01 then reach.up = reach.over end
     reach.arm = engine.Vector3.MoveTowards(reach.arm, reach.up, PULL * seconds)
@@ -128,6 +138,10 @@ function handles:take(side, hand, seconds)
     if reach.left > 0 and not is_there then return end
     reach.grip = reach.thing:GetComponent(Hestan.Grabbable)
     hand:GrabGrabbable(reach.grip)
+    if reach.thing:GetComponentInParent(Hestan.DoorHelper) then
+        reach.place = reach.place - engine.Camera.main.object:InverseTransformDirection(engine.Vector3(0, PRESSED, 0))
+        put(side, reach.place)
+    end
 end
 
 -- Instruments that work by touch have a child `Contact`, for example at a pen's tip. Its z axis points into the touched surface.
@@ -158,13 +172,24 @@ local function touched_place(reach)
     end
     return aim.eye + aim.ahead * reach.range
 end
+-- Whether furniture leaves no room for a hand below the touched place. Ignored at patients, whose limbs leave enough.
+local function is_low(reach)
+    if aim.on.limb or reach.face.y > 0.5 then return false end
+    local start, down = reach.spot + reach.face * GAP, engine.Vector3(0, -1, 0)
+    for _, hit in ipairs(engine.Space.RayAll(start, down, ROOM, SOLID, engine.Triggers.Ignore)) do
+        if #aim:owners_of(hit.collider) == 0 and not aim:is_own(hit.collider) then return true end
+    end
+    return false
+end
 function handles:press(side, reach, seconds)
     local wrist = reach.wrist.object
     local rotation = wrist.parent.rotation
     local place = wrist.parent.position + rotation * reach.contact
     local touched = touched_place(reach)
     if reach.face then -- halfway between the line of sight and the surface normal, as one holds a pen
-        place, rotation = touched, engine.Quaternion.LookRotation(aim.ahead - reach.face, engine.Camera.main.object.up) * reach.turn
+        local eye = engine.Camera.main.object
+        local up = is_low(reach) and eye.right * (side == "Right" and -1 or 1) - eye.up * 0.4 or eye.up -- a low hand comes from the side
+        place, rotation = touched, engine.Quaternion.LookRotation(aim.ahead - reach.face, up) * reach.turn
     end
     if reach.grip.attachToGrabbable then -- an inserted needle stays in its place, otherwise it would drag the patient off the stool
         local palm, eye = aim.hands[side].handPhysics.object, engine.Camera.main.object.position

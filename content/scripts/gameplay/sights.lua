@@ -1,9 +1,10 @@
--- Without a headset, the hand can't aim, so shots, hooks, water, sprays and flames go to the place under the aiming dot.
+-- Without a headset, the hand can't aim, so shots, hooks, water, sprays, flames and torchlight go to the place under the aiming dot.
 local aim = require "gameplay.aim"
 local sights = { rotations = {} }
 
 local NEAREST = 0.6 -- metres from the eyes; nearer objects aren't targets, because the hand is there
 local LIMBS = 1 << 27 -- layer mask of the patients' limbs
+local SOLID = ~(1 << 2) & 0xFFFFFFFF -- all layers except "Ignore Raycast"
 
 -- Returns the origin of the patient's limb under the dot, also if ice surrounds the patient, or nil. Flames and sprays only affect limbs
 -- whose origin is within their narrow cone.
@@ -33,12 +34,19 @@ function sights:update()
         local weapon = thing and thing:GetComponent(Hestan.RaycastWeapon)
         local hook = thing and thing:GetComponent(Hestan.GrappleShot)
         local water, cone = thing and thing:GetComponent(WaterGunV2), thing and thing:GetComponent(ConeTool)
+        local drops, torch = thing and thing:GetComponent(WaterGun), thing and thing:GetComponent(Hestan.Flashlight)
         if weapon and weapon.MaxRange > NEAREST then -- excludes needles, whose range is shorter
             self:turn(weapon.MuzzlePointTransform, aim:point(weapon.MaxRange, weapon.ValidLayers, NEAREST))
         elseif hook then
             self:turn(hook.MuzzleTransform, aim:point(hook.MaxRange, hook.GrappleLayers, NEAREST))
         elseif water then
             self:turn(water.waterPointTransform, aim.spot)
+        elseif torch then
+            self:turn(torch.SpotLight.object, aim:point(torch.SpotLight.range, SOLID, NEAREST))
+        elseif drops then -- higher than the dot, because the drops fall on their way
+            local place = aim:point(drops.fireForce * drops.maxDropLifeTime, SOLID, NEAREST)
+            local seconds = (place - drops.firePoint.position).length / drops.fireForce
+            self:turn(drops.firePoint, place - engine.Space.gravity * (seconds ^ 2 / 2))
         elseif cone then
             self:turn(cone.vertex, limb_under_dot() or aim.spot)
             local marks = thing:GetComponentInChildren(PropDecal)

@@ -42,10 +42,10 @@ function thumb.press_beside(place)
     end
 end
 
--- Presses the button in the middle of the view, where the dot is.
+-- Presses the panel's button under the dot.
 function thumb.press_ahead()
     local screen = engine.Camera.main.pixelRect
-    press_at(engine.Vector2(screen.width / 2, screen.height / 2))
+    press_at(aim.place or engine.Vector2(screen.width / 2, screen.height / 2))
 end
 
 -- On phones, enlarges a panel whose lines would be too narrow for thumbs, and turns it towards the room's entrance.
