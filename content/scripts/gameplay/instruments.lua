@@ -21,6 +21,7 @@ local NEEDLE, LIMBS = 2, 1 << 27   -- metres: range of an injection at the dot; 
 local AT_BOTTLE = 0.05             -- metres: maximum distance between a released syringe and the bottle that it joins
 local TUBE = 0.88                  -- metres between a stethoscope's ends at which it comes off the neck
 local PICK_UP = 3                  -- seconds until a stethoscope on the floor returns to its place
+local AT_PLACE = 0.35              -- metres between this place and the dot at which a released stethoscope is put back
 
 function instruments:enter(room)
     self.room, self.monitors, self.thermometers, self.tweezers, self.syringes = room, {}, {}, {}, {}
@@ -121,6 +122,18 @@ function instruments:ready_stethoscope(stethoscope)
         self.pick_up = nil
     end
     stethoscope.enc:SetLuaObject(callbacks)
+    -- Without a headset, a released end would fall at the player's feet and pull the rest down.
+    local function put_back()
+        if not engine.IsAlive(stethoscope) or ears.BeingHeld or chest_piece.BeingHeld then return end
+        self:wear(false)
+        stethoscope:ResetChildTransforms()
+    end
+    for _, part in ipairs({ ears, chest_piece }) do
+        part.OnReleaseEvent:add(function()
+            local is_over_place = aim.mark and (aim.spot - stethoscope.object.position).length < AT_PLACE
+            if is_over_place then app.timers:after(0, put_back) end
+        end)
+    end
     self:meet_patient()
 end
 
