@@ -40,7 +40,7 @@ function instruments:leave()
     if self.pick_up then app.timers:cancel(self.pick_up) end
     self:wear(false)
     self.room, self.monitors, self.thermometers, self.tweezers, self.syringes = nil, {}, {}, {}, {}
-    self.stethoscope, self.pick_up = nil, nil
+    self.stethoscope, self.pick_up, lying.release_rope = nil, nil, nil
 end
 
 function instruments:ready_monitor(monitor)
@@ -122,17 +122,13 @@ function instruments:ready_stethoscope(stethoscope)
         self.pick_up = nil
     end
     stethoscope.enc:SetLuaObject(callbacks)
-    -- Without a headset, a released end would fall at the player's feet and pull the rest down.
-    local function put_back()
-        if not engine.IsAlive(stethoscope) or ears.BeingHeld or chest_piece.BeingHeld then return end
+    -- Without a headset, a released end would fall at the player's feet and pull the rest down. `is_flying`: it was released before
+    -- it reached the hand.
+    function lying.release_rope(is_flying)
+        local is_over_place = is_flying or (aim.spot - stethoscope.object.position).length < AT_PLACE
+        if not is_over_place or ears.BeingHeld or chest_piece.BeingHeld then return end
         self:wear(false)
         stethoscope:ResetChildTransforms()
-    end
-    for _, part in ipairs({ ears, chest_piece }) do
-        part.OnReleaseEvent:add(function()
-            local is_over_place = aim.mark and (aim.spot - stethoscope.object.position).length < AT_PLACE
-            if is_over_place then app.timers:after(0, put_back) end
-        end)
     end
     self:meet_patient()
 end
