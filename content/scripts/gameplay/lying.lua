@@ -91,6 +91,28 @@ local function free_place(item, body, base)
     return base.point
 end
 
+local function limb_of(hit) return hit and hit.collider.object:GetComponentInParent(LimbGrabbableCondition) end
+-- Returns the component of a sticker or a plaster, which marks what it touches with its `Contact`, or nil.
+local function marker_of(item)
+    local marker = item.object:GetComponent(DecalBase)
+    return marker and marker.TriggerOnCollision and item.object:FindDeep("Contact") and marker
+end
+local STICKS, FALLS = 0.1, 1 -- seconds that a marker touches the patient, and then falls without marking anything, such as a foot
+local PRESSED = 0.003 -- metres that its contact is pressed in
+-- Presses a marker onto the patient under the dot, and then puts it down at `place`.
+local function stick(item, marker, hit, place)
+    local thing, contact, rotation = item.object, item.object:FindDeep("Contact"), item.object.rotation
+    local turn = engine.Quaternion.LookRotation(hit.normal * -1) * engine.Quaternion.Inverse(contact.rotation) * rotation
+    local offset = engine.Quaternion.Inverse(rotation) * (contact.position - thing.position)
+    rest(item, hit.point - hit.normal * PRESSED - turn * offset, turn)
+    app.timers:after(STICKS, function()
+        if not engine.IsAlive(item) or item.BeingHeld then return end
+        marker.enabled = false
+        rest(item, place, rotation)
+        app.timers:after(FALLS, function() if engine.IsAlive(marker) then marker.enabled = true end end)
+    end)
+end
+
 local function is_at(aim, place)
     local angle, distance = aim:miss_point(place)
     return angle < SAME and distance < aim.FAR
@@ -101,6 +123,8 @@ end
 -- Puts a released item down where the dot is. `is_flying`: it was released before it reached the hand.
 function lying.lay(aim, item, is_flying)
     local body = item.object:GetComponent(engine.Body)
+    -- An end of the stethoscope can't be put down alone.
+    if lying.release_rope and item.object:GetComponent("RopePoint") then return lying.release_rope(is_flying) end
     if hangs(aim, item) or (not is_flying and body.velocity.length > SWING) then return end
     local before = lying.places[item]
     if before and is_at(aim, before.at) then return rest(item, before.position, before.rotation) end
@@ -114,10 +138,12 @@ function lying.lay(aim, item, is_flying)
     if before then item.object.rotation = before.rotation end -- a long item that stands upright would fall over, and off the table
     local place = base and free_place(item, body, base) - DOWN * (extent(item, body, DOWN) + GAP)
     if not place then
-        local is_limb = hit.collider.object:GetComponentInParent(LimbGrabbableCondition)
+        local is_limb = limb_of(hit)
         local direction = is_limb and engine.Vector3(-aim.ahead.x, 0, -aim.ahead.z).normalized or hit.normal
         place = hit.point + direction * (extent(item, body, direction * -1) + (is_limb and APART or GAP))
     end
+    local marker = limb_of(hit) and hit.distance < aim.REACH and marker_of(item)
+    if marker then return stick(item, marker, hit, place) end
     rest(item, place, item.object.rotation)
 end
 -- Remembers the pose of the item under the dot, so that it can be restored when the player releases it there, or only taps.
