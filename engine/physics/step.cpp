@@ -122,6 +122,14 @@ void Physics::Inside::advance(const Substep& substep) {
     moveAll(substep);
 }
 
+// Returns the seconds of motion that a kinematic body makes in this step. At 72 frames per second, a step of 20 ms gets
+// the motion of one frame or of two.
+float Physics::Inside::motionTime(BodyState& body, float length) const {
+    float time = float(body.writtenAt - std::exchange(body.reachedAt, body.writtenAt));
+    bool followsFrames = body.isMoving && !body.isMovedInSteps && world.simulatesByItself;
+    return followsFrames && time > length / 10 ? time : length;
+}
+
 // A kinematic body moves from its last pose to the new one within the step, so that it pushes and carries other bodies.
 // Queries use the new pose as soon as it is written.
 void Physics::Inside::startKinematic(BodyState& body, float length) {
@@ -142,6 +150,7 @@ void Physics::Inside::startKinematic(BodyState& body, float length) {
             ? body.parentBody
             : nullptr;
     bool moves = carrier || !(from.position == to.position && from.rotation == to.rotation);
+    float time = motionTime(body, length);
     if (!moves && !body.isMoving) {
         body.start = body.before = to;
         if (!(body.now.position == to.position && body.now.rotation == to.rotation)) body.place(to);
@@ -157,16 +166,24 @@ void Physics::Inside::startKinematic(BodyState& body, float length) {
         body.rigid.setWorldTransform(bt(from * body.core));
         body.placeColliders(from, true);
     }
+    // A frame's whole motion is made in its first step, and counts for the others too.
+    bool keepsVelocity = !moves && !isFirstStep && !body.isMovedInSteps;
+    if (!keepsVelocity) body.meanVelocity = {linear * (length / time), angular * (length / time)};
+    body.lead = body.isMoving ? body.nextLead : 0;
+    body.nextLead = body.lead + (moves ? time : 0) - length;
     if (carrier) {
         const btRigidBody& carrierRigid = carrier->rigid;
-        linear += carrierRigid.getVelocityInLocalPoint(body.rigid.getWorldTransform().getOrigin() -
-                                                       carrierRigid.getWorldTransform().getOrigin());
+        btVector3 arm = body.rigid.getWorldTransform().getOrigin() - carrierRigid.getWorldTransform().getOrigin();
+        linear += carrierRigid.getVelocityInLocalPoint(arm);
         angular += carrierRigid.getAngularVelocity();
+        Velocity mean = carrier->surfaceVelocity();
+        body.meanVelocity.linear += mean.linear + mean.angular.cross(arm);
+        body.meanVelocity.angular += mean.angular;
     }
     body.rigid.setLinearVelocity(linear);
     body.rigid.setAngularVelocity(angular);
     body.before = isRequested ? from : to; // written poses are displayed without interpolation
-    body.isMoving = moves;
+    body.isMoving = moves || keepsVelocity;
 }
 
 bool Physics::Inside::collide(const ColliderState& a, const ColliderState& b) const {
