@@ -117,6 +117,7 @@ struct BodyState {
     Pose shown, shownLocal;
     // Velocities that correct joint errors in this step only.
     btVector3 correction{0, 0, 0}, angularCorrection{0, 0, 0};
+    btVector3 excessVelocity{0, 0, 0}; // removed after the substep, because an obstacle stops the body earlier
     std::vector<ColliderState*> colliders;
     BodyState* parentBody = nullptr; // the next body above it in the scene
     // The members from here on are also read for sleeping bodies, so they are kept together.

@@ -528,6 +528,8 @@ void Physics::Inside::move(BodyState& body, const Substep& substep) {
     btTransformUtil::integrateTransform(rigid.getWorldTransform(), rigid.getLinearVelocity() + body.correction,
                                         rigid.getAngularVelocity() + body.angularCorrection,
                                         body.step * body.freeFraction, next);
+    rigid.setLinearVelocity(rigid.getLinearVelocity() -
+                            std::exchange(body.excessVelocity, btVector3(0, 0, 0)) * rigid.getLinearFactor());
     body.correction = body.angularCorrection = btVector3(0, 0, 0);
     Pose pose = of(next) * body.core.inverse();
     if (!isFinite(pose.position) || !isFinite(pose.rotation)) {
@@ -593,7 +595,16 @@ float Physics::Inside::freeFraction(BodyState& body) {
     btRigidBody& rigid = body.rigid;
     for (int tries = 0;; ++tries) {
         Obstacle obstacle = firstObstacle(body);
-        if (obstacle.fraction > 0.02f || tries == 3 || !body.joints.empty()) return obstacle.fraction;
+        if (!body.joints.empty()) return obstacle.fraction;
+        if (obstacle.fraction > 0.02f || tries == 3) {
+            // Forces act on the body for the whole step, although it reaches the obstacle earlier. With the speed that
+            // they add afterwards, it would bounce too high.
+            btScalar approach = (obstacle.speed - rigid.getLinearVelocity()).dot(obstacle.normal),
+                     acceleration = -rigid.getTotalForce().dot(obstacle.normal) * rigid.getInvMass(),
+                     excess = acceleration * body.step * (1 - obstacle.fraction);
+            body.excessVelocity = -obstacle.normal * std::clamp(excess, btScalar(0), std::max(approach, btScalar(0)));
+            return obstacle.fraction;
+        }
         // The body already touches the obstacle, but can't rotate away fast enough because of its maximum angular
         // velocity. So it loses its velocity towards the obstacle, but not more, or a spinning arrow would shoot away.
         btVector3 speed =
