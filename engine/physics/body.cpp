@@ -59,6 +59,11 @@ void BodyState::placeColliders(const Pose& pose, bool alsoFrom) {
     for (ColliderState* c : colliders) physics->place(*c, pose * c->local, alsoFrom);
 }
 
+Velocity BodyState::surfaceVelocity() const {
+    if (!isAwake()) return {};
+    return isDynamic() ? Velocity{rigid.getLinearVelocity(), rigid.getAngularVelocity()} : meanVelocity;
+}
+
 bool BodyState::isCarriedBy(const BodyState* other) const {
     if (!body.isKinematic()) return false;
     for (const BodyState* above = parentBody; above; above = above->parentBody)
@@ -393,12 +398,14 @@ void Body::moveTo(const Vector3& position) {
     check(isFinite(position), "a position must be finite");
     state->target.position = position;
     state->movesTo = true;
+    if (state->physics) state->physics->recordWriting(*state);
 }
 
 void Body::turnTo(const Quaternion& rotation) {
     check(isFinite(rotation), "a rotation must be finite");
     state->target.rotation = normalized(rotation);
     state->turnsTo = true;
+    if (state->physics) state->physics->recordWriting(*state);
 }
 
 void Body::wake() { state->wake(); }

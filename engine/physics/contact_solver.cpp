@@ -110,14 +110,15 @@ void IslandSolver::buildBatches(const std::vector<ContactManifold*>& contacts) {
 
 // Friction alone only stops motion, so objects that are pushed apart would slowly creep away, and stacks would lean
 // over. A sticking contact is therefore pulled back to the point where it began to stick. Returns the offset from that
-// point.
-static btVector3 frictionSlip(const ContactManifold& contact, btManifoldPoint& point) {
+// point. `leadA` and `leadB` are the distances by which the surfaces are ahead of their mean motion.
+static btVector3 frictionSlip(const ContactManifold& contact, btManifoldPoint& point, const btVector3& leadA,
+                              const btVector3& leadB) {
     const btTransform &a = contact.a->object.getWorldTransform(), &b = contact.b->object.getWorldTransform();
     if (point.m_contactPointFlags & hasFrictionAnchors)
-        return a * point.m_lateralFrictionDir1 - b * point.m_lateralFrictionDir2;
+        return a * point.m_lateralFrictionDir1 - leadA - b * point.m_lateralFrictionDir2 + leadB;
     point.m_contactPointFlags |= hasFrictionAnchors;
-    point.m_lateralFrictionDir1 = a.invXform(point.getPositionWorldOnA());
-    point.m_lateralFrictionDir2 = b.invXform(point.getPositionWorldOnB());
+    point.m_lateralFrictionDir1 = a.invXform(point.getPositionWorldOnA() + leadA);
+    point.m_lateralFrictionDir2 = b.invXform(point.getPositionWorldOnB() + leadB);
     return {0, 0, 0};
 }
 
@@ -152,19 +153,22 @@ void IslandSolver::addContact(const ContactManifold& contact, ContactBatch& batc
                                    contact.b->frictionCombine);
     float restitution =
         combine(contact.a->bounciness, contact.b->bounciness, contact.a->bounceCombine, contact.b->bounceCombine);
+    auto surfaceOf = [](const ColliderState& c) { return c.body ? c.body->surfaceVelocity() : Velocity{}; };
+    Velocity surfaceA = surfaceOf(*contact.a), surfaceB = surfaceOf(*contact.b);
+    auto velocityAt = [](const Velocity& body, const btVector3& arm) { return body.linear + body.angular.cross(arm); };
     auto slides = [&](const btVector3& normal, const btVector3& armA, const btVector3& armB) {
-        btVector3 speed = one.velocity.linear + one.velocity.angular.cross(armA) - other.velocity.linear -
-                          other.velocity.angular.cross(armB);
+        btVector3 speed = velocityAt(surfaceA, armA) - velocityAt(surfaceB, armB);
         constexpr float still = 0.01f; // metres per second
         return (speed - normal * normal.dot(speed)).length2() >= still * still;
     };
     // A turntable moves its points along arcs, but the friction only carries an object along the tangent. Returns the
     // difference during this step.
-    auto arcOffset = [&](const SolverBody& body, const btVector3& arm) {
-        const btVector3& turning = body.velocity.angular;
+    auto arcOffset = [&](const SolverBody& body, const btVector3& turning, const btVector3& arm) {
         if (body.body || turning.isZero()) return btVector3(0, 0, 0);
         return turning.cross(turning.cross(arm)) * (times.step * times.step / 2);
     };
+    auto leadOf = [](const ColliderState& c) { return c.body && !c.body->isDynamic() ? c.body->lead : 0; };
+    float leadA = leadOf(*contact.a), leadB = leadOf(*contact.b);
     float warmStart = warmStartFactor(a, b);
     // Rolling moves the contact point, so it has no friction anchor.
     bool isRolling = isRound(*contact.a) || isRound(*contact.b);
@@ -192,9 +196,13 @@ void IslandSolver::addContact(const ContactManifold& contact, ContactBatch& batc
         // `prepare` replaces the targets below by velocities.
         lanes.velocity.target[0][lane] = restitution;
         lanes.position.target[0][lane] = point.getDistance();
+        btVector3 speedA = velocityAt(surfaceA, armA), speedB = velocityAt(surfaceB, armB),
+                  uneven = velocityAt(one.velocity, armA) - speedA - (velocityAt(other.velocity, armB) - speedB);
+        for (int k : {0, 1}) lanes.velocity.target[1 + k][lane] = uneven.dot(tangents[k]);
         if (isRolling) continue;
         btVector3 slip =
-            frictionSlip(contact, point) + (arcOffset(one, armA) - arcOffset(other, armB)) / slipCorrection;
+            frictionSlip(contact, point, speedA * leadA, speedB * leadB) +
+            (arcOffset(one, surfaceA.angular, armA) - arcOffset(other, surfaceB.angular, armB)) / slipCorrection;
         lanes.maxPositionFriction[lane] = lanes.friction[lane] * lanes.velocity.impulse[0][lane];
         for (int k : {0, 1}) lanes.position.target[1 + k][lane] = -slip.dot(tangents[k]);
     }
@@ -231,7 +239,7 @@ void IslandSolver::prepare(ContactBatch& batch) {
         point.position.target[0] = -gap * (gap < 0 ? splat(0.2f) : splat(1)) / times.step;
         constexpr float maxSpeed = 0.1f; // metres per second
         for (int k : {1, 2}) {
-            point.velocity.target[k] = -dot(speed + forceVelocity, point.axes[k]);
+            point.velocity.target[k] -= dot(speed + forceVelocity, point.axes[k]);
             point.position.target[k] = minimum(
                 maximum(point.position.target[k] * slipCorrection / times.step, splat(-maxSpeed)), splat(maxSpeed));
         }

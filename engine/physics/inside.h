@@ -94,6 +94,7 @@ struct BodyState {
     bool followsWrittenPoses() const {
         return isEnabled && body.isKinematic() && !wasRequested && (!parentBody || parentBody->followsWrittenPoses());
     }
+    Velocity surfaceVelocity() const;               // the velocity that friction follows
     bool isCarriedBy(const BodyState* other) const; // true while kinematic and below `other` in the scene
     bool ignoresSolids() const { return isPassing || (parentBody && parentBody->ignoresSolids()); }
     void stopHere();     // ends all motion at the current pose
@@ -108,9 +109,15 @@ struct BodyState {
     // For a kinematic body, its poses at the end of the last two steps and of the next one. For a dynamic one, `start`
     // is the pose at which it came to rest.
     Pose previousStart, start, target;
+    // A kinematic body that is moved in frames moves unevenly from step to step, because frames are longer or shorter
+    // than steps. Friction follows its mean velocity instead, otherwise everything on it would slip.
+    Velocity meanVelocity;
+    double writtenAt = 0, reachedAt = 0; // game time when `target` and `start` were written
+    float lead = 0, nextLead = 0;        // seconds by which `start` and `target` are ahead of the mean motion
     Pose shown, shownLocal;
     // Velocities that correct joint errors in this step only.
     btVector3 correction{0, 0, 0}, angularCorrection{0, 0, 0};
+    btVector3 excessVelocity{0, 0, 0}; // removed after the substep, because an obstacle stops the body earlier
     std::vector<ColliderState*> colliders;
     BodyState* parentBody = nullptr; // the next body above it in the scene
     // The members from here on are also read for sleeping bodies, so they are kept together.
@@ -133,6 +140,7 @@ struct BodyState {
     bool movesTo = false, turnsTo = false; // requested by `moveTo` and `turnTo`
     bool isShownAside = false;             // the object is displayed at another pose than `now`
     bool wasRequested = false;             // its last motion came from `moveTo` or `turnTo`
+    bool isMovedInSteps = false;           // its last pose was written by a step callback, not in a frame
     bool isPassing = false;                // passes through solid objects
     Physics::Inside* physics = nullptr;
 };
@@ -189,6 +197,7 @@ struct Physics::Inside {
     // --- transforms
     void takeTransforms();
     void takeBody(SceneObject& object, BodyState& body);
+    void recordWriting(BodyState& body); // when a body gets a new pose
     void takeCollider(ColliderState& collider);
     void restoreSimulatedPoses(); // moves the objects back to their simulated poses
     void show();                  // moves the objects to poses between the last two steps
@@ -208,6 +217,7 @@ struct Physics::Inside {
     };
     void advance(const Substep& substep);
     void startKinematic(BodyState& body, float length);
+    float motionTime(BodyState& body, float length) const;
     enum class PairAction : uint8_t { Skip, Create, Update, UpdateMesh, Remove };
     PairAction actionFor(const btBroadphasePair& pair, bool isFirst) const;
     void findContacts(bool isFirst);
@@ -279,7 +289,9 @@ struct Physics::Inside {
     uint64_t stepCount = 1;
     int triggerCount = 0; // number of active triggers
     bool areBodiesSorted = true, isStepping = false;
-    bool defersProxies = false; // true while bodies move in parallel; the broad phase is updated afterwards
+    bool isFirstStep = true;       // the current step is the first one of its frame
+    bool isWrittenInSteps = false; // new transforms come from step callbacks, not from a frame
+    bool defersProxies = false;    // true while bodies move in parallel; the broad phase is updated afterwards
 };
 
 inline ColliderState& stateOf(const btBroadphaseProxy* proxy) {

@@ -303,12 +303,18 @@ void Physics::Inside::takeBody(SceneObject& object, BodyState& body) {
     if (equal(pose, body.now)) return;
     if (body.body.isKinematic()) {
         for (ColliderState* c : body.colliders) wakeAround(*c); // wake the bodies that rest on it
+        recordWriting(body);
         body.target = pose;
         body.movesTo = body.turnsTo = false;
     }
     body.place(pose);
     body.before = before;
     if (body.isAsleep) body.wake();
+}
+
+void Physics::Inside::recordWriting(BodyState& body) {
+    body.writtenAt = world.clock.time;
+    body.isMovedInSteps = isWrittenInSteps;
 }
 
 void Physics::Inside::takeCollider(ColliderState& c) {
@@ -347,6 +353,7 @@ void Physics::Inside::show(BodyState& body, const Pose& pose) {
 
 void Physics::Inside::restoreSimulatedPoses() {
     takeTransforms();
+    isFirstStep = !std::exchange(isWrittenInSteps, true);
     sortBodies();
     for (BodyState* body : bodies) {
         if (!body->isShownAside && !(body->depth > 0 && body->isDynamic())) continue;
@@ -363,6 +370,7 @@ Pose Physics::Inside::poseBetweenSteps(const BodyState& body) const {
 
 void Physics::Inside::show() {
     takeTransforms();
+    isWrittenInSteps = false;
     sortBodies();
     for (BodyState* body : bodies) {
         if (body->isAsleep && !body->isShownAside && body->depth == 0) continue;

@@ -122,6 +122,14 @@ void Physics::Inside::advance(const Substep& substep) {
     moveAll(substep);
 }
 
+// Returns the seconds of motion that a kinematic body makes in this step. At 72 frames per second, a step of 20 ms gets
+// the motion of one frame or of two.
+float Physics::Inside::motionTime(BodyState& body, float length) const {
+    float time = float(body.writtenAt - std::exchange(body.reachedAt, body.writtenAt));
+    bool followsFrames = body.isMoving && !body.isMovedInSteps && world.simulatesByItself;
+    return followsFrames && time > length / 10 ? time : length;
+}
+
 // A kinematic body moves from its last pose to the new one within the step, so that it pushes and carries other bodies.
 // Queries use the new pose as soon as it is written.
 void Physics::Inside::startKinematic(BodyState& body, float length) {
@@ -142,6 +150,7 @@ void Physics::Inside::startKinematic(BodyState& body, float length) {
             ? body.parentBody
             : nullptr;
     bool moves = carrier || !(from.position == to.position && from.rotation == to.rotation);
+    float time = motionTime(body, length);
     if (!moves && !body.isMoving) {
         body.start = body.before = to;
         if (!(body.now.position == to.position && body.now.rotation == to.rotation)) body.place(to);
@@ -157,16 +166,24 @@ void Physics::Inside::startKinematic(BodyState& body, float length) {
         body.rigid.setWorldTransform(bt(from * body.core));
         body.placeColliders(from, true);
     }
+    // A frame's whole motion is made in its first step, and counts for the others too.
+    bool keepsVelocity = !moves && !isFirstStep && !body.isMovedInSteps;
+    if (!keepsVelocity) body.meanVelocity = {linear * (length / time), angular * (length / time)};
+    body.lead = body.isMoving ? body.nextLead : 0;
+    body.nextLead = body.lead + (moves ? time : 0) - length;
     if (carrier) {
         const btRigidBody& carrierRigid = carrier->rigid;
-        linear += carrierRigid.getVelocityInLocalPoint(body.rigid.getWorldTransform().getOrigin() -
-                                                       carrierRigid.getWorldTransform().getOrigin());
+        btVector3 arm = body.rigid.getWorldTransform().getOrigin() - carrierRigid.getWorldTransform().getOrigin();
+        linear += carrierRigid.getVelocityInLocalPoint(arm);
         angular += carrierRigid.getAngularVelocity();
+        Velocity mean = carrier->surfaceVelocity();
+        body.meanVelocity.linear += mean.linear + mean.angular.cross(arm);
+        body.meanVelocity.angular += mean.angular;
     }
     body.rigid.setLinearVelocity(linear);
     body.rigid.setAngularVelocity(angular);
     body.before = isRequested ? from : to; // written poses are displayed without interpolation
-    body.isMoving = moves;
+    body.isMoving = moves || keepsVelocity;
 }
 
 bool Physics::Inside::collide(const ColliderState& a, const ColliderState& b) const {
@@ -511,6 +528,8 @@ void Physics::Inside::move(BodyState& body, const Substep& substep) {
     btTransformUtil::integrateTransform(rigid.getWorldTransform(), rigid.getLinearVelocity() + body.correction,
                                         rigid.getAngularVelocity() + body.angularCorrection,
                                         body.step * body.freeFraction, next);
+    rigid.setLinearVelocity(rigid.getLinearVelocity() -
+                            std::exchange(body.excessVelocity, btVector3(0, 0, 0)) * rigid.getLinearFactor());
     body.correction = body.angularCorrection = btVector3(0, 0, 0);
     Pose pose = of(next) * body.core.inverse();
     if (!isFinite(pose.position) || !isFinite(pose.rotation)) {
@@ -576,7 +595,16 @@ float Physics::Inside::freeFraction(BodyState& body) {
     btRigidBody& rigid = body.rigid;
     for (int tries = 0;; ++tries) {
         Obstacle obstacle = firstObstacle(body);
-        if (obstacle.fraction > 0.02f || tries == 3 || !body.joints.empty()) return obstacle.fraction;
+        if (!body.joints.empty()) return obstacle.fraction;
+        if (obstacle.fraction > 0.02f || tries == 3) {
+            // Forces act on the body for the whole step, although it reaches the obstacle earlier. With the speed that
+            // they add afterwards, it would bounce too high.
+            btScalar approach = (obstacle.speed - rigid.getLinearVelocity()).dot(obstacle.normal),
+                     acceleration = -rigid.getTotalForce().dot(obstacle.normal) * rigid.getInvMass(),
+                     excess = acceleration * body.step * (1 - obstacle.fraction);
+            body.excessVelocity = -obstacle.normal * std::clamp(excess, btScalar(0), std::max(approach, btScalar(0)));
+            return obstacle.fraction;
+        }
         // The body already touches the obstacle, but can't rotate away fast enough because of its maximum angular
         // velocity. So it loses its velocity towards the obstacle, but not more, or a spinning arrow would shoot away.
         btVector3 speed =

@@ -133,7 +133,7 @@ bool HandPhysics::isReaching() const {
 
 bool HandPhysics::isSmallAndStill(Grabbable& item) const {
     Body* body = item.object().get<Body>();
-    bool isSmall = body && !body->isKinematic() && body->mass() < 0.2f; // kilograms
+    bool isSmall = body && !body->isKinematic() && body->mass() <= 0.2f; // kilograms
     return isSmall && length(body->velocity()) < 0.5f && item.bGrabbable && item.CanBeMoved() &&
            item.IsGrabbable(false);
 }

@@ -138,19 +138,23 @@ TEST(Bodies, ThrownBallsBounceWithoutTunnelling) {
 }
 
 TEST(Bodies, BounceToTheSameHeightInShortAndLongSteps) {
-    for (float step : {0.02f, 1 / 90.0f, 0.004f}) { // the last one is that of slow motion
-        SCOPED_TRACE(step);
+    struct Case {
+        float step, radius;
+    };
+    // Small balls move further than their radius in a step. The last step is that of slow motion.
+    for (auto [step, radius] : {Case{0.02f, 0.1f}, {0.02f, 0.03f}, {1 / 90.0f, 0.1f}, {0.004f, 0.1f}}) {
+        SCOPED_TRACE(std::to_string(step) + " seconds, radius " + std::to_string(radius));
         PhysicsWorld world;
         world.clock.step = step;
         world.floor();
-        SceneObject& ball = world.ball(0.1f, {0, 1.1f, 0});
+        SceneObject& ball = world.ball(radius, {0, 1 + radius, 0});
         auto rubber = make<PhysicsMaterial>();
         rubber->bounciness = 0.8f;
         rubber->bounceCombine = PhysicsMaterial::Combine::Maximum;
         ball.get<SphereCollider>()->setMaterial(rubber);
         ASSERT_TRUE(world.runUntil([&] { return bodyOf(ball).velocity().y > 0; }, 10, step));
         ASSERT_TRUE(world.runUntil([&] { return bodyOf(ball).velocity().y < 0; }, 10, step));
-        EXPECT_NEAR(ball.position().y - 0.1f, 0.8f * 0.8f, 0.02f);
+        EXPECT_NEAR(ball.position().y - radius, 0.8f * 0.8f, 0.02f);
     }
 }
 

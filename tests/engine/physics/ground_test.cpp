@@ -342,6 +342,29 @@ TEST(Ground, TurntablesCarryObjectsWithTheirFriction) {
     EXPECT_LT(outer.position().y, -0.1f);
 }
 
+// Frames and steps have different lengths, so a cart that is moved in frames moves unevenly from step to step.
+TEST(Ground, CartsThatAreMovedInFramesCarryObjects) {
+    for (float rate : {20.0f, 30.0f, 72.0f, 90.0f, 144.0f})
+        for (bool isRequested : {false, true}) {
+            SCOPED_TRACE((isRequested ? "moveTo at " : "setPosition at ") + std::to_string(rate));
+            PhysicsWorld world;
+            SceneObject &cart = world.box({1, 0.1f, 1}, {0, -0.05f, 0}, 5, "Cart"),
+                        &crate = world.box(Vector3(0.1f), {0.3f, 0.05f, 0});
+            bodyOf(cart).setKinematic(true);
+            world.run(1);
+            Vector3 place = cart.position();
+            for (float time = 0, speed = 0; time < 4; time += 1 / rate) {
+                speed = std::min(speed + 1 / rate, 1.0f);
+                place.x += speed / rate;
+                if (isRequested) bodyOf(cart).moveTo(place);
+                else cart.setPosition(place);
+                world.frames(1, 1 / rate);
+            }
+            Vector3 offset = bodyOf(crate).simulatedPose().position - bodyOf(cart).simulatedPose().position;
+            EXPECT_LT(distance(offset, {0.3f, 0.1f, 0}), 0.05f); // a frame's motion at 20 frames per second
+        }
+}
+
 TEST(Ground, StacksAreNotAffectedByDistantBodies) {
     std::vector<Vector3> tops;
     for (bool busy : {false, true}) {
