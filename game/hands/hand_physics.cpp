@@ -127,11 +127,13 @@ void HandPhysics::onDisable() {
 void HandPhysics::onFrame() {
     if (!isReady()) return;
     hitCooldown = std::max(0.0f, hitCooldown - world().clock.frameTime);
+    waitDuringPause();
     storeTrackedPose();
     placeModel();
     watchFlyingItem();
-    if (SnapBackDistance > 0 && distance(AttachTo->position(), object().position()) > SnapBackDistance) {
-        object().setPosition(AttachTo->position());
+    if (Vector3 target = controllerPose().position;
+        SnapBackDistance > 0 && distance(target, object().position()) > SnapBackDistance) {
+        object().setPosition(target);
         moveHeldItem(ThisGrabber, Vector3(0));
     }
     if (!AttachTo->isActive()) return park(); // the controller is hidden
@@ -143,6 +145,21 @@ void HandPhysics::onFrame() {
     Vector3 position = object().position();
     if (world().clock.frameTime > 0) velocity = distance(position, lastPosition) / world().clock.frameTime;
     lastPosition = position;
+}
+
+// False for an end of a rope and for a part of an item in the other hand, because both move with the hands.
+static bool isFixedInRoom(const Grabbable& item) {
+    SceneObject* parent = item.object().parent();
+    Grabbable* whole = parent ? parent->inParents<Grabbable>() : nullptr;
+    bool isCarried = whole && whole->BeingHeld && whole->CanBeMoved();
+    return !isCarried && item.LinkType() == RopeLinkType::None;
+}
+
+void HandPhysics::waitDuringPause() {
+    constexpr float near = 0.1f; // metres
+    if (!holdsImmovableItem(*this) || !isFixedInRoom(*ThisGrabber->HeldGrabbable)) isWaiting = false;
+    else if (world().clock.frameTime <= 0) isWaiting = true;
+    else if (isWaiting) isWaiting = distance(AttachTo->position(), controllerPose().position) > near;
 }
 
 // An empty hand can get stuck, for example below a desk; move it back once the way is clear.
@@ -235,7 +252,10 @@ static void matchHandVelocity(const Body& hand, const Grabbable& held, float max
     item->setAngularVelocity(hand.angularVelocity());
 }
 
-Pose HandPhysics::targetPose() const { return *PlayerMovement::simulatedToDisplayed * AttachTo->pose(); }
+// While the hand waits, the pose that the controller had before the pause.
+Pose HandPhysics::controllerPose() const { return isWaiting ? trackingSpace() * trackedPose : AttachTo->pose(); }
+
+Pose HandPhysics::targetPose() const { return *PlayerMovement::simulatedToDisplayed * controllerPose(); }
 
 // The space in which devices are tracked. It moves with the player.
 Pose HandPhysics::trackingSpace() const {
@@ -244,7 +264,9 @@ Pose HandPhysics::trackingSpace() const {
     return space && AttachTo->isBelow(*space) ? space->pose() : Pose{};
 }
 
-void HandPhysics::storeTrackedPose() { trackedPose = trackingSpace().inverse() * AttachTo->pose(); }
+void HandPhysics::storeTrackedPose() {
+    if (!isWaiting) trackedPose = trackingSpace().inverse() * AttachTo->pose();
+}
 
 // The controller's pose at the time of the current physics step, interpolated between the last two frames. Otherwise
 // the hand would move in jerks that the held item can't follow, because the number of frames between two steps varies.
@@ -324,14 +346,13 @@ void HandPhysics::onAfterFrame() {
     if (isLocked) return object().showAt(lockedPose.position, lockedPose.rotation);
     float ratio = lastFixedTime < 0 ? 0 : float(world().clock.blend);
     bool isPaused = world().clock.frameTime <= 0; // the hand still follows the player, who may point at a menu
+    if (isPaused && isWaiting) return;
     if (isPaused) object().showAt(AttachTo->position(), AttachTo->rotation());
     else if (lastFixedTime >= 0 && ratio < 1.5f && !*PlayerMovement::isMovedByStick) predict(ratio);
     if (HoldingObject()) ThisGrabber->HeldGrabbable->showInHand();
     showItemAtColliders(*this);
-    // Otherwise the hand and its item would jump back when the game continues, and a released item immediately. A hand
-    // that holds a lever or a limb stays there.
-    bool isFree = !HoldingObject() || ThisGrabber->HeldGrabbable->CanBeMoved();
-    if (isPaused && isFree) returnToController(*this);
+    // Otherwise the hand and its item would jump back when the game continues, and a released item immediately.
+    if (isPaused && !holdsImmovableItem(*this)) returnToController(*this);
 }
 
 void HandPhysics::predict(float ratio) {
@@ -343,7 +364,8 @@ void HandPhysics::predict(float ratio) {
     bool isTouching = !collisions.empty() || world().clock.time - lastTouch < contactGrace;
     if (isTouching || (jointed && jointed->RecentlyCollided())) return;
     float step = world().clock.step, time = step * ratio;
-    Vector3 target = AttachTo->position() + up * riseAboveFurniture(*this, AttachTo->pose()), speed = rigid->velocity(),
+    Pose controller = controllerPose();
+    Vector3 target = controller.position + up * riseAboveFurniture(*this, controller), speed = rigid->velocity(),
             offset = target - body.position;
     float gap = length(offset);
 
@@ -369,10 +391,10 @@ void HandPhysics::predict(float ratio) {
     Quaternion rotation;
     if (spin > 0.001f) {
         Quaternion predicted = normalized(angleAxis(time * spin * toDegrees, turning) * body.rotation);
-        float byTurn = std::min(spin / 5, 1.0f) * (1 - 0.5f * clamp01(angle(body.rotation, AttachTo->rotation()) / 45));
-        rotation = slerp(AttachTo->rotation(), predicted, byTurn);
+        float byTurn = std::min(spin / 5, 1.0f) * (1 - 0.5f * clamp01(angle(body.rotation, controller.rotation) / 45));
+        rotation = slerp(controller.rotation, predicted, byTurn);
     } else {
-        rotation = slerp(body.rotation, AttachTo->rotation(), ratio);
+        rotation = slerp(body.rotation, controller.rotation, ratio);
     }
     // Don't show the hand inside an obstacle that will stop it.
     Vector3 ahead = byTarget + (byPhysics - byTarget) * weight - body.position, displayed = object().position();

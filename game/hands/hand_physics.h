@@ -99,10 +99,12 @@ public:
 private:
     DESCRIBED;
     bool isReady() const { return AttachTo && rigid; }
+    engine::Pose controllerPose() const;
     engine::Pose targetPose() const;
     engine::Pose targetPoseInStep();
     engine::Pose trackingSpace() const;
     void storeTrackedPose();
+    void waitDuringPause();
     void followByVelocity();
     void followByForce();
     void placeModel();

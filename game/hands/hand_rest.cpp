@@ -9,12 +9,16 @@ using namespace engine;
 
 namespace Hestan {
 
+bool holdsImmovableItem(const HandPhysics& hand) {
+    Grabbable* held = hand.ThisGrabber ? hand.ThisGrabber->HeldGrabbable.get() : nullptr;
+    return held && (!held->CanBeMoved() || held->GrabPhysics == GrabPhysics::None);
+}
+
 // True while colliders or an immovable item keep the hand from sinking into furniture.
 static bool needsNoSupport(const HandPhysics& hand) {
     Grabber* grabber = hand.ThisGrabber;
     if (!grabber) return true;
-    // An immovable item holds the hand itself.
-    if (Grabbable* held = grabber->HeldGrabbable) return !held->CanBeMoved() || held->GrabPhysics == GrabPhysics::None;
+    if (hand.HoldingObject()) return holdsImmovableItem(hand); // such an item holds the hand itself
     double since = hand.world().clock.time - grabber->LastDropTime;
     // After a release, the colliders support the hand only once they touch the table.
     bool canSupport = since > 0.6 && (since > 2 || !hand.collisions.empty());

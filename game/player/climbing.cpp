@@ -2,6 +2,7 @@
 
 #include "game/controls/player_movement.h"
 #include "game/grab/grabber.h"
+#include "game/grab/hand_body.h"
 #include "game/player/player_gravity.h"
 #include "game/player/smooth_locomotion.h"
 
@@ -131,6 +132,7 @@ Vector3 PlayerClimbing::pullOf(const Grabber& hand) {
     if (!controller) return Vector3(0);
     Vector3 controllerMoveAmount =
         (right ? previousRightControllerPosition : previousLeftControllerPosition) - controller->position();
+    if (hand.handPhysics && hand.handPhysics->isWaiting) controllerMoveAmount = Vector3(0);
     return controllerMoveAmount - (hand.PreviousPosition - gripOf(hand));
 }
 

@@ -149,8 +149,10 @@ void Outline::onFrame() {
 
 void Outline::onBeforeRender() {
     if (needsUpdate) applyProperties(); // the first frame may be drawn before onFrame rebuilds the companions
+    bool isPaused = world().clock.scale <= 0; // the outline would show through the pause menu
     for (OutlineMesh& companion : companions) {
         if (!companion.object) continue;
+        if (companion.renderer) companion.renderer->setEnabled(!isPaused);
         if (companion.hasSource && !companion.source) {
             companion.object->setActive(false);
             continue;

@@ -164,7 +164,8 @@ void MobileInputManager::touchEnded(const Touch& touch) {
         count();
         OnLongPressEnd->raise(touch.position);
         debug("[Palmvane] Long press ended at {0}", touch.position);
-    } else if (touch.phase != TouchPhase::Canceled && now() - data.startTime < tapTimeout) {
+    } else if (touch.phase != TouchPhase::Canceled && now() - data.startTime < tapTimeout &&
+               distance(data.startPosition, touch.position) <= dragThreshold) { // a flick may last a single frame
         count();
         OnSingleTap->raise(touch.position);
         debug("[Palmvane] Single tap at {0} (UI: {1})", touch.position, reported.isOverUI);

@@ -177,11 +177,13 @@ TEST_F(HandPointerTest, ButtonsClickListsScrollAndTheOtherTriggerTakesThePointer
     setTrigger(false);
     EXPECT_NEAR(content.get<Rectangle>()->anchoredPosition().y - top, 100, 15) << "the list follows the ray";
     EXPECT_TRUE(ui->isEnterScrollView() == false) << "a list without clickable rows doesn't count as a target";
-    top = content.get<Rectangle>()->anchoredPosition().y;
-    world.input->RightThumbstickAxis = {0, -1};
-    world.frames(2);
-    world.input->RightThumbstickAxis = {0, 0};
-    EXPECT_NEAR(content.get<Rectangle>()->anchoredPosition().y - top, 40, 1);
+    for (int rate : {20, 70, 140}) { // frames per second
+        top = content.get<Rectangle>()->anchoredPosition().y;
+        world.input->RightThumbstickAxis = {0, -1};
+        world.frames(rate / 10, 1 / float(rate));
+        world.input->RightThumbstickAxis = {0, 0};
+        EXPECT_NEAR(content.get<Rectangle>()->anchoredPosition().y - top, 144, 1) << rate;
+    }
 
     EXPECT_TRUE(right.isActive());
     EXPECT_FALSE(left.isActive());

@@ -711,3 +711,43 @@ TEST(HeldStill, HeldItemsAreNotPushedIntoATable) {
             EXPECT_LT(distance(board.position(), before), 0.005f);
         }
 }
+
+// During a pause, players move their hands to point at the menu.
+TEST(HeldStill, HandsStayAtMechanismsAndRungsUntilTheyAreBackAfterAPause) {
+    for (const char* name : {"workshop/cabinet", "workshop/door", "workshop/lever", "workshop/joystick",
+                             "workshop/steering", "workshop/slider", "workshop/dial", "props/rung"}) {
+        SCOPED_TRACE(name);
+        FullHands w(72);
+        FullHands::Side& side = w.sides[1];
+        auto make = [&](const Pose& place) -> Grabbable& {
+            return *content().load<Template>(name)->instantiate(w.world, nullptr, &place).inChildren<Grabbable>();
+        };
+        Grabbable& sample = make({});
+        Vector3 grip = sample.GetClosestGrabPoint(side.hand->ThisGrabber)->position();
+        sample.object().root().destroyNow();
+        Grabbable& item = make({side.anchor->position() - grip});
+        w.run(0.1);
+        side.hand->ThisGrabber->GrabGrabbable(&item, false, nullptr);
+        w.run(0.5);
+        Vector3 glove = side.hand->HandModelOffset->position(), player = w.player->position();
+        auto expectStill = [&](const char* when) {
+            EXPECT_TRUE(item.BeingHeld) << when;
+            EXPECT_LT(distance(side.hand->HandModelOffset->position(), glove), 0.01f) << when;
+            EXPECT_LT(distance(w.player->position(), player), 0.01f) << when;
+        };
+        const Vector3 toMenu(-0.3f, 0.6f, 0.1f);
+        w.world.clock.scale = 0;
+        w.moveHands(0.5f, [&](auto& s, float t) { return Pose{s.rest.position + toMenu * (t * 2)}; });
+        expectStill("in the pause");
+        w.world.clock.scale = 1;
+        w.run(0.5);
+        expectStill("after the pause");
+        w.moveHands(0.5f, [&](auto& s, float t) { return Pose{s.rest.position + toMenu * (1 - t * 2)}; });
+        w.run(0.2);
+        EXPECT_TRUE(item.BeingHeld);
+        EXPECT_LT(distance(side.hand->object().position(), side.anchor->position()), 0.02f) << "follows again";
+        side.grip = 0;
+        w.run(0.1);
+        EXPECT_FALSE(item.BeingHeld);
+    }
+}

@@ -148,6 +148,12 @@ TEST_F(Outlines, AreHiddenByObjectsInFrontOrShowThroughThem) {
         EXPECT_EQ(at({0.4f, 0, 0}, 4), c.right) << int(c.mode);
         EXPECT_EQ(at({0.2f, 0, 0}, 0), c.hiddenPart) << int(c.mode);
     }
+    outline.OutlineMode(Outline::Mode::OutlineAll);
+    for (float timeScale : {1.0f, 0.0f, 1.0f}) {
+        world.clock.scale = timeScale;
+        render();
+        EXPECT_EQ(at({0.4f, 0, 0}, 4), timeScale > 0) << "shows through the pause menu";
+    }
 }
 
 TEST_F(Outlines, LeaveNoObjectsBehind) {

@@ -156,9 +156,11 @@ TEST_F(ClinicTest, ACuffStaysOnTheArmWhileItsHandOperatesThePauseMenu) {
         },
         -1);
     for (int i = 0; i < 20; ++i) visit.frame();
-    EXPECT_TRUE(is("(hand.object.position - cuff.object.position).length > 0.2"));
+    EXPECT_TRUE(is("(hand.handPhysics.AttachTo.position - cuff.object.position).length > 0.2"));
     EXPECT_TRUE(is("cuff.BAttachToGrabbable and cuff.BeingHeld"));
     run("GameUtility.ResumeGame()");
+    play(0.5);
+    EXPECT_TRUE(is("cuff.BAttachToGrabbable and cuff.BeingHeld")) << "after the pause";
 }
 
 TEST_F(ClinicTest, AStethoscopeStaysAroundTheNeckWhenTheNextPatientIsCalled) {

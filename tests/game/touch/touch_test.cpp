@@ -83,6 +83,11 @@ TEST_F(TouchTest, EveryStartEventHasItsEndEvent) {
                  lift(0);
          },
          "began 0 world dragStart (100,100)(111,100) dragEnd ended 0"},
+        {"flicked within a frame",
+         [&] {
+             down(0, {100, 100}), world.frames(1), move(0, {50, 0}), lift(0);
+         },
+         "began 0 world ended 0"},
         {"held, then dragged",
          [&] {
              down(0, {100, 100}), world.run(0.6), move(0, {0, 20}), world.frames(1), lift(0);
