@@ -148,7 +148,7 @@ void Outline::onFrame() {
 }
 
 void Outline::onBeforeRender() {
-    if (needsUpdate) applyProperties(); // the first frame may be drawn before onFrame rebuilds the companions
+    if (needsUpdate) applyProperties();       // the first frame may be drawn before onFrame rebuilds the companions
     bool isPaused = world().clock.scale <= 0; // the outline would show through the pause menu
     for (OutlineMesh& companion : companions) {
         if (!companion.object) continue;
