@@ -548,6 +548,29 @@ TEST_F(Arrival, TheFirstPackageInstallsItsBundles) {
     EXPECT_TRUE(session.wait([&] { return attempts == 3; })) << why;
 }
 
+TEST_F(Arrival, TheNextAttemptAfterAFailureIsTheOnlyOne) {
+    std::atomic<int> requests = 0;
+    server.Get("/package", [&](auto&, auto&) {
+        ++requests;
+        std::this_thread::sleep_for(std::chrono::milliseconds(300));
+    });
+    Session session(folder, host);
+    auto& package = UncomporessResource::Instance();
+    package._url = "ftp://" + host + "/package"; // fails before anything is sent
+    int failures = 0;
+    package.onDownloadFail.add([&](std::string) {
+        package._url = "http://" + host + "/package";
+        if (++failures == 1) package.beginDownload();
+    });
+    package.beginDownload();
+    ASSERT_TRUE(session.wait([&] { return requests == 1; }));
+    package.beginDownload();
+    ASSERT_TRUE(session.wait([&] { return failures == 2; }));
+    session.world.frames(20);
+    EXPECT_EQ(requests, 1);
+    EXPECT_EQ(failures, 2);
+}
+
 TEST_F(Arrival, OutdatedOrDamagedInstalledBundlesAreDownloadedAgain) {
     for (auto [from, to] : {std::pair{"root2/ab/catalog_2.json", "catalog.json"},
                             {"root2/ab/AssetCacheInfo.json", "ab/AssetCacheInfo.json"},
