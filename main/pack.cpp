@@ -6,6 +6,7 @@
 #include "engine/core/log.h"
 #include "engine/core/settings.h"
 #include "engine/models/model.h"
+#include "engine/net/http.h"
 #include "engine/reflect/json.h"
 #include "engine/scene/template_check.h"
 #include "main/pack_files.h"
@@ -216,7 +217,9 @@ static Mistakes allMistakes(const fs::path& source, const std::vector<std::strin
     ErrorCollector errors;
     std::map<std::string, std::string> scripts;
     for (auto& name : names) {
-        if (name.ends_with(".lua")) scripts[name] = files::readText(source / name);
+        if (name.find('#') != name.npos)
+            mistakes.push_back(name + ": it needs another name, because a # in an address begins the name of a part");
+        else if (name.ends_with(".lua")) scripts[name] = files::readText(source / name);
         else check(source, name, mistakes);
     }
     for (auto& list : {errors.lines, mistakesInScripts(scripts)})
@@ -413,7 +416,7 @@ static void pack(const Options& options) {
     writeIfOther(options.root / "ab/AssetCacheInfo.json", Json{{"keys", keys}, {"values", hashes}}.dump(4));
     if (!options.remote.empty()) {
         for (auto& bundle : catalog["bundles"])
-            bundle["address"] = options.remote + "/" + bundle["key"].get<std::string>();
+            bundle["address"] = options.remote + "/" + http::forUrl(bundle["key"].get<std::string>());
         std::string text = signedCatalog(options, withGameName(catalog.dump()));
         writeIfOther(options.root / "ab" / ("catalog_" + options.version + ".json"), text);
         writeIfOther(options.root / "ab" / ("catalog_" + options.version + ".hash"), bundleHash(viewOf(text)));

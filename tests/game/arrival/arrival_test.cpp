@@ -469,6 +469,15 @@ TEST_F(Arrival, NothingIsStoredOutsideTheCache) {
     EXPECT_TRUE(cache->cacheInfo.empty());
 }
 
+TEST_F(Arrival, NamesOfFoldersMayHaveCharactersWithAMeaningInUrls) {
+    const std::vector<std::string> names = {"50% off", "who?", "a%41"};
+    for (auto& name : names) files::write(folder / "source" / name / "offer.txt", name);
+    pack(1, "old");
+    files::write(folder / "shipped/catalog.json", files::readText(folder / "root1/ab/catalog_1.json"));
+    Session session(folder, host);
+    for (auto& name : names) EXPECT_EQ(session.read(name + "/offer"), name);
+}
+
 // --- the first run
 
 TEST_F(Arrival, CheckingTheVersionKeepsTheInstalledContent) {
