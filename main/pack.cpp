@@ -5,6 +5,7 @@
 #include "engine/core/files.h"
 #include "engine/core/log.h"
 #include "engine/core/settings.h"
+#include "engine/input/action.h"
 #include "engine/models/model.h"
 #include "engine/net/http.h"
 #include "engine/reflect/json.h"
@@ -167,6 +168,8 @@ static void checkJson(const Json& json, const std::string& file, Mistakes& mista
     checkReferences(json, "", file, mistakes);
     const Class* type =
         has("type") && json["type"].is_string() ? Class::find(json["type"].get<std::string>()) : nullptr;
+    if (file.ends_with(".action.json")) type = &classOf<InputAction>();
+    if (file.ends_with(".actions.json")) type = &classOf<InputActionSet>();
     if (type && type->isA(classOf<Asset>()) && mistakes.size() == before) content().load(file, *type);
 }
 
