@@ -50,8 +50,8 @@ template <class Question> auto ask(Question question) {
     return answer;
 }
 
-// Call it before no answer is awaited any more. If a runtime is still busy when the program ends, the program then
-// skips the destructors of global objects, because the runtime's thread uses them.
+// Call it after giving up on an answer. If the runtime is still busy when the program ends, the destructors of global
+// objects are skipped, because the runtime's thread uses them.
 void stopWaiting() {
     if (!unanswered) return;
     ::on_exit(
