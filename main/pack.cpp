@@ -5,7 +5,9 @@
 #include "engine/core/files.h"
 #include "engine/core/log.h"
 #include "engine/core/settings.h"
+#include "engine/input/action.h"
 #include "engine/models/model.h"
+#include "engine/net/http.h"
 #include "engine/reflect/json.h"
 #include "engine/scene/template_check.h"
 #include "main/pack_files.h"
@@ -166,6 +168,8 @@ static void checkJson(const Json& json, const std::string& file, Mistakes& mista
     checkReferences(json, "", file, mistakes);
     const Class* type =
         has("type") && json["type"].is_string() ? Class::find(json["type"].get<std::string>()) : nullptr;
+    if (file.ends_with(".action.json")) type = &classOf<InputAction>();
+    if (file.ends_with(".actions.json")) type = &classOf<InputActionSet>();
     if (type && type->isA(classOf<Asset>()) && mistakes.size() == before) content().load(file, *type);
 }
 
@@ -216,7 +220,9 @@ static Mistakes allMistakes(const fs::path& source, const std::vector<std::strin
     ErrorCollector errors;
     std::map<std::string, std::string> scripts;
     for (auto& name : names) {
-        if (name.ends_with(".lua")) scripts[name] = files::readText(source / name);
+        if (name.find('#') != name.npos)
+            mistakes.push_back(name + ": it needs another name, because a # in an address begins the name of a part");
+        else if (name.ends_with(".lua")) scripts[name] = files::readText(source / name);
         else check(source, name, mistakes);
     }
     for (auto& list : {errors.lines, mistakesInScripts(scripts)})
@@ -413,7 +419,7 @@ static void pack(const Options& options) {
     writeIfOther(options.root / "ab/AssetCacheInfo.json", Json{{"keys", keys}, {"values", hashes}}.dump(4));
     if (!options.remote.empty()) {
         for (auto& bundle : catalog["bundles"])
-            bundle["address"] = options.remote + "/" + bundle["key"].get<std::string>();
+            bundle["address"] = options.remote + "/" + http::forUrl(bundle["key"].get<std::string>());
         std::string text = signedCatalog(options, withGameName(catalog.dump()));
         writeIfOther(options.root / "ab" / ("catalog_" + options.version + ".json"), text);
         writeIfOther(options.root / "ab" / ("catalog_" + options.version + ".hash"), bundleHash(viewOf(text)));

@@ -3,6 +3,8 @@
 #include "engine/headset/session.h"
 #include "engine/platform/platform.h"
 
+#include <cstdio>
+#include <cstdlib>
 #include <fcntl.h>
 #include <future>
 #include <unistd.h>
@@ -33,12 +35,32 @@ private:
     int terminal = fcntl(STDERR_FILENO, F_DUPFD_CLOEXEC, 3);
 };
 
+std::atomic<int> unanswered = 0; // number of threads that ask a runtime
+
 // Asks a runtime on another thread, because it may start programs before it answers, or hang.
 template <class Question> auto ask(Question question) {
     std::packaged_task<std::invoke_result_t<Question>()> task(question);
     auto answer = task.get_future();
-    std::thread(std::move(task)).detach();
+    ++unanswered;
+    std::thread([task = std::move(task)]() mutable {
+        task();
+        task = {}; // nobody may want the answer any more
+        --unanswered;
+    }).detach();
     return answer;
+}
+
+// Call it after giving up on an answer. If the runtime is still busy when the program ends, the destructors of global
+// objects are skipped, because the runtime's thread uses them.
+void stopWaiting() {
+    if (!unanswered) return;
+    ::on_exit(
+        [](int result, void*) {
+            if (!unanswered) return;
+            std::fflush(nullptr);
+            std::_Exit(result);
+        },
+        nullptr);
 }
 
 }
@@ -51,7 +73,10 @@ struct Headset::State {
         answer.wait_for(1s);
         silenced.reset();
     }
-    ~State() { leave(); }
+    ~State() {
+        leave();
+        stopWaiting();
+    }
 
     World& world;
     Input& input;
@@ -189,7 +214,9 @@ bool Headset::wantsGlx() {
     SilencedErrors silenced;
     auto answer = ask([] { return xr::Runtime::supports(xr::Sharing::Glx); });
     try {
-        return answer.wait_for(1s) == std::future_status::ready && answer.get();
+        if (answer.wait_for(1s) == std::future_status::ready) return answer.get();
+        stopWaiting();
+        return false;
     } catch (const Error&) {
         return false; // the log reports it when the game looks for the headset
     }

@@ -199,6 +199,15 @@ class ActionReader : public JsonReader {
         return Value(content().load(json.get<std::string>(), *type.objectClass()));
     }
 };
+// `varnholt-pack` refuses content with logged errors, and the game continues without these controls.
+static void checkControls(const InputAction& action, const std::string& file) {
+    for (const InputBinding& binding : action.bindings)
+        for (auto* path : {&binding.path, &binding.up, &binding.down, &binding.left, &binding.right})
+            if (!path->empty() && parsePath(*path).kind == Reading::None)
+                logError("{0}: there is no control \"{1}\"", file, *path);
+}
+static void checkControls(const InputActionSet&, const std::string&) {}
+
 template <class T> static Keep<Asset> readAction(const AssetFile& file) {
     ActionReader reader;
     reader.file = file.address;
@@ -206,6 +215,7 @@ template <class T> static Keep<Asset> readAction(const AssetFile& file) {
     std::string name = file.address.substr(file.address.rfind('/') + 1);
     made->name = name.substr(0, name.find('.'));
     reader.readFields(classOf<T>(), made.get(), parseJson(file.text(), file.address));
+    checkControls(*made, file.address);
     return made;
 }
 static AssetReader readsActions(classOf<InputAction>, {".action.json"}, readAction<InputAction>);

@@ -398,22 +398,28 @@ void HttpCall::cancel() const {
     httpThread().wake();
 }
 
-// Encodes characters that a URL can't contain, such as the space in the name of a content folder.
-static std::string encoded(std::string_view url) {
+template <class Condition> static std::string encoded(std::string_view text, const Condition& needsCode) {
     std::string result;
-    size_t host = url.find("://"), path = host == url.npos ? url.npos : url.find('/', host + 3);
-    for (size_t i = 0; i < url.size(); ++i) {
-        auto c = uint8_t(url[i]);
-        if (i > path && (c == ' ' || c >= 0x80))
-            result += {'%', "0123456789ABCDEF"[c >> 4], "0123456789ABCDEF"[c & 15]};
-        else result += url[i];
+    for (size_t i = 0; i < text.size(); ++i) {
+        auto c = uint8_t(text[i]);
+        if (needsCode(i, c)) result += {'%', "0123456789ABCDEF"[c >> 4], "0123456789ABCDEF"[c & 15]};
+        else result += text[i];
     }
     return result;
 }
 
+// Encodes characters that a URL can't contain, such as the space in the name of a content folder.
+static std::string completed(const std::string& url) {
+    size_t host = url.find("://"), path = host == url.npos ? url.npos : url.find('/', host + 3);
+    return encoded(url, [path](size_t i, uint8_t c) { return i > path && (c == ' ' || c >= 0x80); });
+}
+std::string http::forUrl(std::string_view name) {
+    return encoded(name, [](size_t, uint8_t c) { return c == '%' || c == '?' || c == '#'; });
+}
+
 HttpCall http::send(HttpRequest request) {
     auto& thread = httpThread();
-    request.url = encoded(request.url);
+    request.url = completed(request.url);
     CURLU* parts = curl_url();
     CURLUcode fault = curl_url_set(parts, CURLUPART_URL, request.url.c_str(), 0);
     char* scheme = nullptr;

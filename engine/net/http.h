@@ -54,6 +54,8 @@ private:
 
 namespace http {
 HttpCall send(HttpRequest request); // throws if the URL is invalid
+// Encodes the characters of a file's name that have another meaning in a URL: "50% off" becomes "50%25 off".
+std::string forUrl(std::string_view name);
 void clearCookies();
 uint64_t freeSpace(const std::filesystem::path& file); // maximum bytes for a download to this file
 }

@@ -71,6 +71,16 @@ bool Kcp::send(ByteView message) {
     return true;
 }
 
+bool Kcp::learnWindow() {
+    std::lock_guard lock(mutex);
+    if (!isWindowKnown) {
+        datagram.clear();
+        write({.command = Command::AskWindow});
+        outputDatagram();
+    }
+    return isWindowKnown;
+}
+
 bool Kcp::dropOldest() {
     std::lock_guard lock(mutex);
     // Keep the rest of a message that is partly sent; otherwise the other end would append the next message to its
@@ -226,6 +236,7 @@ bool Kcp::input(ByteView bytes, bool answersAtOnce) {
         if (!isKnown || length > bytes.size()) return false;
 
         remoteWindow = segment.window;
+        isWindowKnown = true;
         widestRemoteWindow = std::max(widestRemoteWindow, remoteWindow);
         confirmedBefore(segment.expected);
         if (segment.command == Command::Confirm) {

@@ -25,6 +25,9 @@ public:
     void setWindows(int send, int receive); // in segments; 0 keeps the current size
 
     bool send(ByteView message); // false if it is too long for the other end
+    // Returns true once the other end has told its window. Until then, asks for it and returns false; `send` assumes
+    // the protocol's default, which may be too small for a long message.
+    bool learnWindow();
     // Drops the oldest message of which nothing is sent yet, but never the newest one. False if there is none.
     bool dropOldest();
     void flush();  // sends what the windows allow
@@ -99,7 +102,7 @@ private:
     size_t stillToFollow = 0; // unsent segments of a message that is partly sent
     size_t sendWindow = 32, receiveWindow = 32, remoteWindow = 32, widestRemoteWindow = 32;
     uint32_t nextRound = 0;
-    bool hasBegun = false, mustTellWindow = false;
+    bool hasBegun = false, mustTellWindow = false, isWindowKnown = false;
 
     uint32_t interval = 100, minTimeout = 100, timeout = 200; // ms
     int averageTrip = 0, tripVariation = 0;                   // ms; 0 before the first measurement

@@ -18,7 +18,9 @@
 #include <chrono>
 #include <cstring>
 #include <fstream>
+#include <future>
 #include <memory>
+#include <thread>
 #include <utility>
 
 namespace engine {
@@ -138,6 +140,16 @@ bool isAddress(const std::string& host) {
     uint8_t parts[sizeof(in6_addr)];
     return ::inet_pton(AF_INET, host.c_str(), parts) == 1 || ::inet_pton(AF_INET6, host.c_str(), parts) == 1;
 }
+// Looks up a name on a thread of its own, because a lookup can't be cancelled and may take half a minute.
+static Addresses resolveInTime(const std::string& host, int port, Steady::time_point end, const std::stop_token& stop) {
+    if (isAddress(host)) return resolve(host, port, SOCK_STREAM);
+    std::packaged_task<Addresses()> lookup([host, port] { return resolve(host, port, SOCK_STREAM); });
+    auto found = lookup.get_future();
+    std::thread(std::move(lookup)).detach();
+    while (found.wait_for(std::chrono::milliseconds(10)) != std::future_status::ready)
+        if (stop.stop_requested() || Steady::now() >= end) throw SocketError("{0} cannot be found in time", host);
+    return found.get();
+}
 static int open(const addrinfo& at) {
     return ::socket(at.ai_family, at.ai_socktype | SOCK_NONBLOCK | SOCK_CLOEXEC, at.ai_protocol);
 }
@@ -181,7 +193,7 @@ static bool waitForConnection(const Socket& socket, Steady::time_point end, cons
 
 TcpSocket TcpSocket::connect(const std::string& host, int port, float seconds, std::stop_token stop) {
     auto end = after(seconds);
-    Addresses all = resolve(host, port, SOCK_STREAM);
+    Addresses all = resolveInTime(host, port, end, stop);
     int why = ETIMEDOUT;
     for (addrinfo* at = all.get(); at && !stop.stop_requested(); at = at->ai_next) {
         TcpSocket socket(open(*at));

@@ -60,9 +60,11 @@ struct Binding {
     // Calls the function that lies below its arguments on the stack. If it fails, throws a ScriptError with the Lua
     // stack trace.
     static void call(lua_State* L, int arguments, int results);
-    static int withTrace(lua_State* L);          // message handler for `call`: adds the stack trace
-    [[noreturn]] static void fail(lua_State* L); // throws the error on top of the stack as a ScriptError
+    static int withTrace(lua_State* L); // message handler for `call`: adds the stack trace
+    // Throws the error on top of the stack as a ScriptError. `status` is the result of `lua_pcall`.
+    [[noreturn]] static void fail(lua_State* L, int status);
     static void* allocate(void* vm, void* previous, size_t oldSize, size_t size);
+    static void noteGrowth(lua_State* L, lua_Debug*); // a hook that stores where a script uses more memory
 
     // Wraps every C++ function that Lua calls. Exceptions become Lua errors after all destructors have run; Lua's own
     // errors pass through.

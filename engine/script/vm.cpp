@@ -61,7 +61,8 @@ public:
         lua_pushcfunction(L, Binding::withTrace);
         lua_rawgeti(L, LUA_REGISTRYINDEX, reference);
         for (size_t i = 0; i < count; ++i) Binding::push(L, arguments[i]);
-        if (lua_pcall(L, int(count), int(wanted), top.top + 1) != LUA_OK) Binding::fail(L);
+        int status = lua_pcall(L, int(count), int(wanted), top.top + 1);
+        if (status != LUA_OK) Binding::fail(L, status);
         for (size_t i = 0; i < wanted; ++i) results[i] = Binding::get(L, top.top + 2 + int(i));
         return wanted;
     }
@@ -329,10 +330,10 @@ void Binding::call(lua_State* L, int arguments, int results) {
     lua_insert(L, handler);
     int status = lua_pcall(L, arguments, results, handler);
     lua_remove(L, handler);
-    if (status != LUA_OK) fail(L);
+    if (status != LUA_OK) fail(L, status);
 }
 
-void Binding::fail(lua_State* L) {
+void Binding::fail(lua_State* L, int status) {
     std::string text = "a script failed", trace;
     if (lua_istable(L, -1)) {
         lua_rawgeti(L, -1, 1);
@@ -344,6 +345,10 @@ void Binding::fail(lua_State* L) {
         text = t;
     }
     lua_pop(L, 1);
+    if (Vm& vm = vmOf(L); status == LUA_ERRMEM && !vm.grownAt.empty()) {
+        text += " (last large increase at " + vm.grownAt + ")";
+        trace = vm.grownTrace;
+    }
     ScriptError error("{0}", text);
     error.trace = trace;
     throw error;
@@ -359,8 +364,25 @@ void* Binding::allocate(void* of, void* previous, size_t oldSize, size_t size) {
     void* made = reallocateSmall(previous, oldSize, size);
     if (size && !made) return nullptr;
     vm.memory += size - oldSize;
+    if (vm.memory > vm.nextGrowth) {
+        vm.nextGrowth = vm.memory + vm.growthStep();
+        lua_State* L = Running::innermost();
+        if (L && &vmOf(L) == &vm) lua_sethook(L, noteGrowth, LUA_MASKCOUNT, 1); // allowed at any moment
+    }
     return made;
 }
+
+void Binding::noteGrowth(lua_State* L, lua_Debug*) {
+    restoreHook(L);
+    luaL_where(L, 0); // "rooms/shelf:12: "
+    luaL_traceback(L, L, nullptr, 0);
+    Vm& vm = vmOf(L);
+    std::string place = lua_tostring(L, -2);
+    vm.grownAt = place.substr(0, place.rfind(':'));
+    vm.grownTrace = lua_tostring(L, -1);
+    lua_pop(L, 2);
+}
+
 // Handles an error outside protected calls, for example when memory runs out while arguments are pushed.
 static int panic(lua_State* L) {
     const char* why = lua_tostring(L, -1);
@@ -457,6 +479,7 @@ Keep<Table> Vm::newTable() {
 
 void Vm::tick() {
     if (!state) return;
+    nextGrowth = std::min(nextGrowth, memory + growthStep()); // lower after garbage was collected
     std::vector<int> gone;
     {
         std::lock_guard lock(droppedMutex);

@@ -59,7 +59,12 @@ private:
     // The last unknown name that a script used, and the line: "Hestan.SnapZon", "gameplay/app:12".
     std::string missing;
     std::string missingAt;
-    size_t memory = 0;                          // bytes in use
+    size_t memory = 0; // bytes in use
+    // When memory runs out, Lua reports no line. Therefore the script's position is stored whenever much more is in
+    // use.
+    size_t nextGrowth = 0; // value of `memory` at which the position is stored again
+    size_t growthStep() const { return maxMemory / 64; }
+    std::string grownAt, grownTrace;            // "gameplay/app:12", and its stack trace
     std::unordered_map<int, Ref<Counted>> held; // C++ references to Lua values, by the value's number in the registry
     std::vector<int> dropped;                   // numbers of values that C++ no longer references; any thread adds them
     std::mutex droppedMutex;

@@ -114,6 +114,10 @@ Running::Running(lua_State* thread, float longest)
     std::atomic_signal_fence(std::memory_order_seq_cst); // the signal handler must only see complete entries
     Watch::innermost.store(this, memory_order_relaxed);
 }
+lua_State* Running::innermost() {
+    Running* running = Watch::innermost.load(memory_order_relaxed);
+    return running ? running->thread : nullptr;
+}
 Running::~Running() {
     Watch::innermost.store(outer, memory_order_relaxed);
     std::atomic_signal_fence(std::memory_order_seq_cst);

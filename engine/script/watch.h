@@ -17,6 +17,7 @@ public:
     explicit Running(lua_State* thread);       // for a thread that a running one resumes
     ~Running();
     Running(const Running&) = delete;
+    static lua_State* innermost(); // the running Lua thread; null if none
 
 private:
     friend struct Watch;

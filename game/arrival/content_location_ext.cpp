@@ -1,5 +1,6 @@
 #include "game/arrival/content_location_ext.h"
 
+#include "engine/net/http.h"
 #include "game/arrival/asset_bundle_cache_manager.h"
 #include "game/base/logger.h"
 #include "game/base/url_setting.h"
@@ -21,7 +22,7 @@ void ContentLocationExt::SetCustomAddress(const std::string& customRemoteUrl, co
 std::string ContentLocationExt::InternalIdTransformFunc(const Location& location) {
     const std::string& id = location.address;
     const std::string& root = *CustomRemoteUrl;
-    if (location.bundle && !root.empty() && location.isRemote()) return root + location.key;
+    if (location.bundle && !root.empty() && location.isRemote()) return root + http::forUrl(location.key);
     if (id.find("/catalog") == std::string::npos) return id;
     Varnholt::Logger::Log("InternalId:" + id);
     if (!location.isRemote()) return id;

@@ -105,6 +105,14 @@ void UncomporessResource::beginDownload() {
     if (!installation || !installation->isRunning()) installation = start(DownloadAndExtract());
 }
 
+// Waits until `beginDownload` has set `installation`, because a download can fail at once, and a listener may start the
+// next attempt.
+Routine UncomporessResource::reportFailure(std::string why) {
+    co_await nextFrame();
+    installation = nullptr;
+    onDownloadFail.raise(why);
+}
+
 Routine UncomporessResource::DownloadAndExtract() {
     Logger::Log("Starting download of initial resources.");
     savePath = world().dataFolder / FileName;
@@ -128,11 +136,10 @@ Routine UncomporessResource::DownloadAndExtract() {
     if (failure.empty()) {
         Logger::Log("File successfully downloaded and saved to " + savePath.string());
         onDownloadSuccess.raise();
-        installation = start(ExtractZipFile(savePath, extractPath));
+        co_await ExtractZipFile(savePath, extractPath);
     } else {
         Logger::LogError("Download failed: " + failure);
-        installation = nullptr; // a listener may start the next attempt
-        onDownloadFail.raise(failure);
+        co_await reportFailure(failure);
     }
 }
 
@@ -171,8 +178,7 @@ Routine UncomporessResource::ExtractZipFile(fs::path archivePath, fs::path outPa
     if (!failure.empty()) {
         fs::remove_all(newFolder, none);
         Logger::LogError("Extraction failed: " + failure);
-        installation = nullptr;
-        onDownloadFail.raise(failure);
+        co_await reportFailure(failure);
         co_return;
     }
     Logger::Log("Extracted zip file in {0} seconds.", world().realTime() - startTime);

@@ -33,5 +33,6 @@ public:
     const VersionInfo& GetVersionInfo() const { return versionInfo; }
 
 private:
+    engine::Routine reportFailure(std::string why);
     engine::RoutineHandle installation; // the running download or extraction
 };

@@ -23,7 +23,7 @@ public:
     void Add(ByteArray o) override;
     void MoveTo(std::vector<ByteArray>& destination) override;
     bool Empty() const override;
-    bool isFlooded() const; // true: the sender should wait, although more messages are accepted
+    bool isFlooded() const; // true: callers should add no more for now, although more messages are accepted
     void Dispose();         // returns the messages to `StreamBufferPool`; the queue stays usable
 
 private:

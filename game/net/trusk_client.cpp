@@ -24,6 +24,8 @@ void TruskSender::resolveServer() {
 }
 
 void TruskSender::SendMessage(ByteArray msgObj) {
+    if (mStatus != SOCKSTAT::CONNECTED && mSendMsgQueue.isFlooded())
+        return logWarning("a message is dropped, because too many wait for a connection to the server");
     mSendMsgQueue.Add(std::move(msgObj));
     mSendSemaphore.ProduceResource();
 }

@@ -10,7 +10,8 @@ class TruskSender : public TruskNetworkBase {
 public:
     using TruskNetworkBase::TruskNetworkBase;
 
-    void SendMessage(ByteArray msgObj) override; // before the connection is established, messages wait
+    // Before the connection is established, messages wait. Once there are too many, further ones are dropped.
+    void SendMessage(ByteArray msgObj) override;
     void StartAllThread() override;
     void StopAllThread() override;
     void Dispose() override;

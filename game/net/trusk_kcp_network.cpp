@@ -61,7 +61,7 @@ int TruskKcpNetwork::Send(const ByteArray& data, int index, int length) {
         return length;
     }
     if (mKCP->load().isFull()) return 0; // the server hasn't acknowledged anything for a while; the message is lost
-    if (!mKCP->send(message)) {
+    if (!mKCP->send(message) && !(waitForWindow() && mKCP->send(message))) {
         logWarning("a message of {0} bytes is too long for the server", length);
         return 0;
     }
@@ -69,6 +69,16 @@ int TruskKcpNetwork::Send(const ByteArray& data, int index, int length) {
     if (isFull && mDropPackage) mKCP->dropOldest();
     if (isFull || !WriteDelay) mKCP->flush();
     return length;
+}
+
+// Waits until the server has told how long its messages may be. Returns false if it doesn't answer.
+bool TruskKcpNetwork::waitForWindow() {
+    constexpr int attempts = 30; // one every 100 ms
+    for (int i = 0; i < attempts && mSendWork; ++i) {
+        if (mKCP->learnWindow()) return true;
+        for (int ms = 0; ms < 100 && mSendWork; ++ms) std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    }
+    return false;
 }
 
 void TruskKcpNetwork::RawSend(ByteView output) {

@@ -29,6 +29,7 @@ protected:
 private:
     using ByteView = engine::ByteView;
     int Send(const ByteArray& data, int index, int length); // returns the number of bytes sent
+    bool waitForWindow();
     void RawSend(ByteView output);
     void KCPDoReceive(std::span<uint8_t> datagram);
     void queueMessages();

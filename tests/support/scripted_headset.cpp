@@ -6,6 +6,7 @@
 #include <cstring>
 #include <list>
 #include <mutex>
+#include <thread>
 
 using namespace engine;
 
@@ -316,6 +317,8 @@ struct Request { // laid out like the loader's XrNegotiateRuntimeRequest
 }
 
 extern "C" __attribute__((visibility("default"))) int scriptedRuntime(const void*, void* request) {
+    if (headset->hangs)
+        for (;;) std::this_thread::sleep_for(std::chrono::hours(1));
     auto& answer = *static_cast<Request*>(request);
     answer.interfaceVersion = 1, answer.apiVersion = XR_MAKE_VERSION(1, 0, 0), answer.find = find;
     return XR_SUCCESS;

@@ -309,6 +309,9 @@ TEST_F(ContentTest, PackerReportsAllMistakesInOneRun) {
         std::string_view(
             R"({"template": "props/pne", "layer": "Surfaces", "components": [{"type": "engine.Body", "mas": 1}],
         "children": [{"at": "Tip"}, {"template": "props/broken"}]})"));
+    files::write(source / "input/saw.action.json",
+                 std::string_view(R"({"bindings": [{"path": "<Keybord>/g"}, {"up": "<Keyboard>/upArow"}]})"));
+    files::write(source / "no#1/pen.txt", std::string_view("red ink"));
     files::write(source / "props/ink.material", std::string_view(R"({"shader": "Inkk"})"));
     files::write(source / "props/crate.gltf", std::string_view(R"({"images": [{"uri": "planks.png"}]})"));
     files::write(source / "props/box.json",
@@ -331,6 +334,9 @@ TEST_F(ContentTest, PackerReportsAllMistakesInOneRun) {
     for (
         const char* mistake : {
             "props/ink.material, shader: there is no content at shaders/Inkk\n",
+            "input/saw.action.json: there is no control \"<Keybord>/g\"\n",
+            "input/saw.action.json: there is no control \"<Keyboard>/upArow\"\n",
+            "no#1/pen.txt: it needs another name",
             "props/crate.gltf: there is no content at props/planks.png\n",
             "pictures/ink.png is no picture",
             "contains itself, by way of props/lid\n",

@@ -4,8 +4,10 @@
 #include "engine/ui/image.h"
 #include "game/player/tracked_pose.h"
 #include "tests/support/player.h"
+#include "tests/support/program.h"
 #include "tests/support/scripted_headset.h"
 
+#include <sys/wait.h>
 #include <thread>
 
 using namespace engine;
@@ -240,6 +242,25 @@ TEST(Headset, IsFoundWhenPluggedInAfterTheStart) {
         world.frame(headset.waitForFrame().value_or(0.02f));
     }
     EXPECT_TRUE(headset.isWorn());
+}
+
+// Ends while a runtime is busy. Its thread may use global objects, so they must still exist.
+static struct GlobalObject {
+    bool isUsed = false;
+    ~GlobalObject() {
+        if (isUsed) std::_Exit(7);
+    }
+} global;
+static TestProgram waits("waits for a runtime", [](const std::vector<std::string>&) {
+    ScriptedHeadset player;
+    player.hangs = global.isUsed = true;
+    return Headset::wantsGlx() ? 8 : 0;
+});
+TEST(Headset, TheProgramCanEndWhileTheRuntimeIsBusy) {
+    int result = 0;
+    ::waitpid(startProgram("waits for a runtime", {}), &result, 0);
+    EXPECT_TRUE(WIFEXITED(result)) << result;
+    EXPECT_EQ(WEXITSTATUS(result), 0);
 }
 
 TEST(Headset, VulkanOnlyRuntimeIsLoggedAndTheGameStaysOnTheDesktop) {

@@ -5,6 +5,9 @@
 #include <gtest/gtest.h>
 #include <httplib.h>
 
+#include <dlfcn.h>
+#include <netdb.h>
+
 using namespace engine;
 
 namespace {
@@ -18,6 +21,16 @@ struct Server : httplib::Server {
     }
     std::string at(const std::string& path) const { return "http://127.0.0.1:" + std::to_string(port) + path; }
 };
+}
+
+// Replaces the system's lookup in this program. For "nowhere.test" it waits, as if no DNS server answered.
+extern "C" int getaddrinfo(const char* host, const char* port, const addrinfo* wanted, addrinfo** found) {
+    if (host && std::string_view(host) == "nowhere.test") {
+        std::this_thread::sleep_for(std::chrono::seconds(20));
+        return EAI_AGAIN;
+    }
+    static auto system = reinterpret_cast<decltype(&getaddrinfo)>(::dlsym(RTLD_NEXT, "getaddrinfo"));
+    return system(host, port, wanted, found);
 }
 
 static std::string hexOf(const Bytes& bytes) { return hexText(bytes); }
@@ -264,4 +277,16 @@ TEST(Socket, SendsAndReceivesWithoutBlocking) {
     EXPECT_TRUE(sender.send(viewOf("dot")));
     ASSERT_TRUE(receiver.waitToReceive(2));
     EXPECT_EQ(receiver.receive(buffer).count, 3u);
+}
+
+TEST(Socket, StopsWaitingForALookup) {
+    auto begun = std::chrono::steady_clock::now();
+    EXPECT_THROW(TcpSocket::connect("nowhere.test", 80, 0.1f), SocketError);
+    std::stop_source stop;
+    std::jthread connects(
+        [&] { EXPECT_THROW(TcpSocket::connect("nowhere.test", 80, 60, stop.get_token()), SocketError); });
+    std::this_thread::sleep_for(std::chrono::milliseconds(50));
+    stop.request_stop();
+    connects.join();
+    EXPECT_LT(std::chrono::steady_clock::now() - begun, std::chrono::seconds(5));
 }

@@ -411,6 +411,19 @@ TEST_F(ScriptTest, MemoryOfScriptsIsLimited) {
         EXPECT_LT(vm.memoryInUse(), size_t(4 << 20));
     }
     check("return #('x'):rep(1 << 20) == 1 << 20");
+    for (const char* greedy :
+         {"\nlocal t = {}\nwhile true do\nt[#t + 1] = {}\nend", "\nlocal s = 'x'\nwhile true do\ns = s .. s\nend"}) {
+        vm.tick();
+        try {
+            vm.run("local function leak()" + std::string(greedy) + "\nend\n\nleak()", "rooms/leak");
+            ADD_FAILURE();
+        } catch (const ScriptError& error) {
+            EXPECT_NE(std::string(error.what()).find("not enough memory"), std::string::npos) << error.what();
+            EXPECT_NE(std::string(error.what()).find("rooms/leak:4"), std::string::npos) << error.what();
+            EXPECT_NE(error.trace.find("rooms/leak:8"), std::string::npos) << error.trace;
+        }
+        vm.collect();
+    }
     vm.setGlobal("full", toValue(std::function<void()>([this] { // the error's text needs memory, too
                      vm.maxMemory = 0;
                      throw Error("no more");

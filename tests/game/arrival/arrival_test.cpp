@@ -469,6 +469,15 @@ TEST_F(Arrival, NothingIsStoredOutsideTheCache) {
     EXPECT_TRUE(cache->cacheInfo.empty());
 }
 
+TEST_F(Arrival, NamesOfFoldersMayHaveCharactersWithAMeaningInUrls) {
+    const std::vector<std::string> names = {"50% off", "who?", "a%41"};
+    for (auto& name : names) files::write(folder / "source" / name / "offer.txt", name);
+    pack(1, "old");
+    files::write(folder / "shipped/catalog.json", files::readText(folder / "root1/ab/catalog_1.json"));
+    Session session(folder, host);
+    for (auto& name : names) EXPECT_EQ(session.read(name + "/offer"), name);
+}
+
 // --- the first run
 
 TEST_F(Arrival, CheckingTheVersionKeepsTheInstalledContent) {
@@ -546,6 +555,29 @@ TEST_F(Arrival, TheFirstPackageInstallsItsBundles) {
     });
     package.beginDownload();
     EXPECT_TRUE(session.wait([&] { return attempts == 3; })) << why;
+}
+
+TEST_F(Arrival, TheNextAttemptAfterAFailureIsTheOnlyOne) {
+    std::atomic<int> requests = 0;
+    server.Get("/package", [&](auto&, auto&) {
+        ++requests;
+        std::this_thread::sleep_for(std::chrono::milliseconds(300));
+    });
+    Session session(folder, host);
+    auto& package = UncomporessResource::Instance();
+    package._url = "ftp://" + host + "/package"; // fails before anything is sent
+    int failures = 0;
+    package.onDownloadFail.add([&](std::string) {
+        package._url = "http://" + host + "/package";
+        if (++failures == 1) package.beginDownload();
+    });
+    package.beginDownload();
+    ASSERT_TRUE(session.wait([&] { return requests == 1; }));
+    package.beginDownload();
+    ASSERT_TRUE(session.wait([&] { return failures == 2; }));
+    session.world.frames(20);
+    EXPECT_EQ(requests, 1);
+    EXPECT_EQ(failures, 2);
 }
 
 TEST_F(Arrival, OutdatedOrDamagedInstalledBundlesAreDownloadedAgain) {

@@ -284,6 +284,18 @@ TEST(TruskTcpNetwork, StopsReadingWhenTooManyMessagesWait) {
     EXPECT_TRUE(player.until([&] { return heard == sent / frame.size(); })) << heard; // no message is lost
 }
 
+TEST(TruskTcpNetwork, SendsOnlySoManyMessagesThatWaitedForTheConnection) {
+    Network world;
+    GameServer server;
+    Player<Tcp> player(server.ports.tcp, 65536);
+    for (int i = 0; i < 60000; ++i) player.client->SendMessage(toServer(i, "here I am", false));
+    player.client->Connect();
+    EXPECT_TRUE(player.hears("3999 here I am"));
+    player.client->SendMessage(toServer(1, "now"));
+    EXPECT_TRUE(player.hears("1 now"));
+    EXPECT_EQ(server.receivedCount, 4001);
+}
+
 TEST(TruskUdpNetwork, JoinsSplitMessagesAndSurvivesALostPiece) {
     Network world;
     TestPort server;
@@ -354,6 +366,11 @@ TEST(TruskKcpNetwork, DeliversMessagesThatFillTheWindow) {
     std::string longest(65533, 'l'); // the format allows no longer message
     player.client->SendMessage(toServer(2, longest, false));
     EXPECT_TRUE(player.hears("2 " + longest));
+
+    Player<KcpClient> hasty(server.ports.kcp, 65536); // sends it before the server has told its window
+    hasty.client->Connect();
+    hasty.client->SendMessage(toServer(3, longest, false));
+    EXPECT_TRUE(hasty.hears("3 " + longest));
 }
 
 TEST(TruskKcpNetwork, ReceivesRawDatagramsAndIgnoresDamagedOnes) {
