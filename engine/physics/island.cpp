@@ -80,7 +80,8 @@ void IslandSolver::begin(Island& island) {
         if (body->hasFinishedStep) continue; // its forces were already applied to the whole step
         one.forceVelocity.linear = rigid.getTotalForce() * rigid.getInvMass() * times.step;
         one.forceVelocity.angular = rigid.getTotalTorque() * one.inverseInertia * times.step;
-        if (rigid.getAngularFactor() != btVector3(1, 1, 1)) continue; // it would also turn the body about frozen axes
+        // Gyroscopic torque would also turn a body about its frozen axes.
+        if (rigid.getAngularFactor() != btVector3(1, 1, 1)) continue;
         if (isFree) {
             BodyState::FreeRotation free = body->freeRotation(times.step);
             one.forceVelocity.angular += free.end - one.velocity.angular;
