@@ -179,7 +179,8 @@ Vector3 project(const Vector3& v, const Vector3& onto) {
 Vector3 projectOnPlane(const Vector3& v, const Vector3& normal) { return v - project(v, normal); }
 float angle(const Vector3& a, const Vector3& b) {
     float lengths = std::sqrt(lengthSquared(a) * lengthSquared(b));
-    return lengths < 1e-15f ? 0 : std::acos(clamp(dot(a, b) / lengths, -1, 1)) * toDegrees;
+    // `acos` of the dot product would round small angles to multiples of 0.04 degrees.
+    return lengths < 1e-15f ? 0 : std::atan2(length(cross(a, b)), dot(a, b)) * toDegrees;
 }
 float signedAngle(const Vector3& from, const Vector3& to, const Vector3& axis) {
     return dot(axis, cross(from, to)) < 0 ? -angle(from, to) : angle(from, to);
@@ -205,8 +206,10 @@ Vector3 eulerAngles(const Quaternion& q) {
     if (cosX < 1e-4f) { // looking straight up or down: yaw and roll have the same axis, so use only yaw
         angles = {std::copysign(90.0f, sinX), std::atan2(-m[0][2], m[0][0]) * toDegrees, 0};
     } else {
-        angles = {std::atan2(sinX, cosX) * toDegrees, std::atan2(m[2][0], m[2][2]) * toDegrees,
-                  std::atan2(m[0][1], m[1][1]) * toDegrees};
+        // Roll is measured after yaw was removed, because each of them alone is inexact near straight up.
+        float yaw = std::atan2(m[2][0], m[2][2]), cosY = std::cos(yaw), sinY = std::sin(yaw);
+        float roll = std::atan2(sinY * m[1][2] - cosY * m[1][0], cosY * m[0][0] - sinY * m[0][2]);
+        angles = Vector3{std::atan2(sinX, cosX), yaw, roll} * toDegrees;
     }
     for (int i = 0; i < 3; ++i) {
         if (angles[i] < 0) angles[i] += 360;
@@ -217,9 +220,10 @@ Vector3 eulerAngles(const Quaternion& q) {
 
 void toAngleAxis(const Quaternion& rotation, float& degrees, Vector3& axis) {
     Quaternion q = normalized(rotation);
-    degrees = 2 * std::acos(clamp(q.w, -1, 1)) * toDegrees;
-    axis = normalized(Vector3{q.x, q.y, q.z});
-    if (axis == Vector3{0}) axis = right, degrees = 0;
+    Vector3 along{q.x, q.y, q.z}; // the axis, scaled by the sine of half the angle
+    float sine = length(along);
+    degrees = sine > 0 ? 2 * std::atan2(sine, q.w) * toDegrees : 0;
+    axis = sine > 0 ? along / sine : right;
 }
 
 Quaternion lookRotation(const Vector3& direction, const Vector3& upwards) {
@@ -330,7 +334,11 @@ Vector3 Random::onSphere() {
     float z = range(-1.0f, 1.0f), turn = range(0.0f, 2 * pi), ring = std::sqrt(std::max(0.0f, 1 - z * z));
     return {ring * std::cos(turn), ring * std::sin(turn), z};
 }
-Quaternion Random::rotation() { return angleAxis(range(0.0f, 360.0f), onSphere()); }
+Quaternion Random::rotation() { // uniform, like a point on a sphere in four dimensions
+    float share = value(), one = range(0.0f, 2 * pi), other = range(0.0f, 2 * pi);
+    float a = std::sqrt(1 - share), b = std::sqrt(share);
+    return {b * std::cos(one), a * std::sin(other), a * std::cos(other), b * std::sin(one)};
+}
 Random& chance() {
     static Random random;
     return random;

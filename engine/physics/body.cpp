@@ -134,6 +134,33 @@ void BodyState::stabilise(float length) {
     rigid.updateInertiaTensor();
 }
 
+// Solves Euler's equations by the implicit midpoint rule, which conserves the angular momentum and the energy exactly,
+// whatever the length of the step.
+BodyState::FreeRotation BodyState::freeRotation(float step) const {
+    const btVector3& start = rigid.getAngularVelocity();
+    float speed = float(start.length());
+    if (speed * step < 1e-4f) return {start, start};
+    btVector3 inverse = rigid.getInvInertiaDiagLocal();
+    btScalar x = 1 / inverse.x(), y = 1 / inverse.y(), z = 1 / inverse.z();
+    btVector3 ratios((y - z) * inverse.x(), (z - x) * inverse.y(), (x - y) * inverse.z());
+    const btMatrix3x3& axes = rigid.getWorldTransform().getBasis();
+    btVector3 local = start * axes, mean = local;
+    // The rule turns the body by 2 atan(speed * half), so that this makes it turn by speed * step.
+    float half = std::tan(std::min(speed * step / 2, 1.0f)) / speed;
+    for (int round = 0; round < 4; ++round) { // Newton's method
+        btVector3 factors = ratios * half, products(mean.y() * mean.z(), mean.z() * mean.x(), mean.x() * mean.y());
+        btVector3 error = mean - local - factors * products;
+        if (error.length2() < 1e-14f * speed * speed) break;
+        btMatrix3x3 slope(1, -factors.x() * mean.z(), -factors.x() * mean.y(), //
+                          -factors.y() * mean.z(), 1, -factors.y() * mean.x(), //
+                          -factors.z() * mean.y(), -factors.z() * mean.x(), 1);
+        mean -= slope.solve33(error);
+    }
+    btScalar size = mean.length(), turned = 2 * std::atan(size * half);
+    btVector3 axis = axes * mean / size;
+    return {axis * (turned / step), (axes * (2 * mean - local)).rotate(axis, turned)};
+}
+
 bool BodyState::limitAngularVelocity() {
     btVector3 turning = rigid.getAngularVelocity();
     btScalar speed = turning.length();

@@ -85,7 +85,12 @@ struct BodyState {
     void updateMass();
     void applyConstraints();
     btMatrix3x3 inverseInertia() const; // in the world's axes; zero about frozen ones
-    bool limitAngularVelocity();        // returns true if it was too fast
+    // Rotation without torque. Unless a body spins about a principal axis, its angular velocity changes all the time.
+    struct FreeRotation {
+        btVector3 mean, end; // angular velocity during the step, and at its end
+    };
+    FreeRotation freeRotation(float step) const;
+    bool limitAngularVelocity(); // returns true if it was too fast
     void stabilise(float length);
     void wake();
     void fallAsleep();

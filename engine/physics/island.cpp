@@ -68,6 +68,7 @@ void IslandSolver::accelerate(bool isFirst) {
 
 void IslandSolver::begin(Island& island) {
     bodies.assign(1, {});
+    bool isFree = island.contacts.empty() && island.joints.empty();
     for (BodyState* body : island.bodies) {
         const btRigidBody& rigid = body->rigid;
         body->solverIndex = int(bodies.size());
@@ -79,8 +80,15 @@ void IslandSolver::begin(Island& island) {
         if (body->hasFinishedStep) continue; // its forces were already applied to the whole step
         one.forceVelocity.linear = rigid.getTotalForce() * rigid.getInvMass() * times.step;
         one.forceVelocity.angular = rigid.getTotalTorque() * one.inverseInertia * times.step;
-        if (rigid.getAngularFactor() == btVector3(1, 1, 1)) // it would also turn the body about frozen axes
+        // Gyroscopic torque would also turn a body about its frozen axes.
+        if (rigid.getAngularFactor() != btVector3(1, 1, 1)) continue;
+        if (isFree) {
+            BodyState::FreeRotation free = body->freeRotation(times.step);
+            one.forceVelocity.angular += free.end - one.velocity.angular;
+            one.correction.angular = free.mean - free.end;
+        } else { // loses energy, which calms held items and heaps
             one.forceVelocity.angular += rigid.computeGyroscopicImpulseImplicit_Body(times.step);
+        }
     }
     velocityChanges.assign(bodies.size(), {});
     pushVelocities.assign(bodies.size(), {});

@@ -547,7 +547,9 @@ void Sweep::bounds(const btConvexShape& shape, btVector3& low, btVector3& high) 
 // Conservative advancement: moves the shape forward by the remaining gap until there is none.
 static float advance(const btConvexShape& shape, const Sweep& sweep, const btConvexShape& other,
                      const btTransform& otherTransform, btVector3& normal, btVector3& point, bool& startsInside) {
-    constexpr float tolerance = 0.0002f;
+    // Metres. Thin shapes may only sink in a little. If that were within the tolerance, a card that turns about one
+    // corner would swing the others through a table.
+    float tolerance = sweep.allowedDepth > 0 ? std::min(0.0002f, sweep.allowedDepth / 4) : 0.0002f;
     btTransform transform = sweep.from;
     float fraction = 0, allowedDepth = sweep.allowedDepth;
     bool mayStartInside =

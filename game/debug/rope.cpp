@@ -36,14 +36,20 @@ Body& Rope::addLink(const Vector3& position) {
     return body;
 }
 
-// Limits the distance between two links; they can come closer.
+// Keeps a link at this distance from another one, like a rod that can turn at both ends. If the joint only limited the
+// distance, a heavy load would shake the light links to the sides until the rope stretched.
 void Rope::tie(Body& link, Body* to, float distance) {
-    auto& joint = link.object().getOrAdd<ConfigurableJoint>();
-    joint.setAutomaticAnchor(false);
-    joint.setConnectedBody(to);
-    joint.setConnectedAnchor(to ? Vector3(0) : object().position());
-    joint.setMotions(JointMotion::Limited, JointMotion::Free);
-    joint.linearLimit.limit = distance;
+    Vector3 end = to ? to->object().position() : object().position();
+    auto* joint = link.object().get<ConfigurableJoint>();
+    if (!joint) {
+        link.object().setRotation(fromTo(up, end - link.object().position()));
+        joint = &link.object().add<ConfigurableJoint>();
+    }
+    joint->setAutomaticAnchor(false);
+    joint->setConnectedBody(to);
+    joint->setAnchor({0, distance, 0});
+    joint->setConnectedAnchor(to ? Vector3(0) : end);
+    joint->setMotions(JointMotion::Locked, JointMotion::Free);
 }
 
 void Rope::tieFirst() {
@@ -93,9 +99,6 @@ void Rope::onStep() {
             letOut += linkLength;
         }
         letOut = clamp(letOut, 0, linkLength);
-        Vector3 toObject = object().position() - links.front()->object().position();
-        if (speed > 0) links.front()->wake();
-        else if (speed < 0) links.front()->setVelocity(clampLength(toObject / passed, -speed)); // pulls the other links
     }
     tieFirst(); // the object may have moved
 }

@@ -158,6 +158,32 @@ TEST(Bodies, BounceToTheSameHeightInShortAndLongSteps) {
     }
 }
 
+// A body with three different moments of inertia tumbles, but its angular momentum and energy stay the same.
+TEST(Bodies, TumbleWithoutLosingMomentumOrEnergy) {
+    for (float step : {0.02f, 0.004f})
+        for (Vector3 spin : {Vector3(0.3f, 12, 0), Vector3(8, 3, -6)}) {
+            SCOPED_TRACE(std::to_string(step) + " seconds, " + std::to_string(spin.y) + " radians per second");
+            PhysicsWorld world;
+            world.clock.step = step;
+            Vector3 size(0.3f, 0.2f, 0.03f), sides = size * size;
+            Body& book = bodyOf(world.box(size, {0, 0, 0}, 12));
+            book.setUsesGravity(false);
+            book.setAngularDamping(0);
+            book.setAngularVelocity(spin);
+            Vector3 inertia(sides.y + sides.z, sides.x + sides.z, sides.x + sides.y);
+            auto momentum = [&] {
+                Quaternion turn = book.simulatedPose().rotation;
+                return turn * (inertia * (inverse(turn) * book.angularVelocity()));
+            };
+            Vector3 before = momentum();
+            float energy = dot(before, spin);
+            world.run(5, step);
+            EXPECT_LT(distance(momentum(), before), 0.01f * length(before));
+            EXPECT_NEAR(dot(momentum(), book.angularVelocity()), energy, 0.01f * energy);
+            EXPECT_GT(angle(book.object().up(), up), 1);
+        }
+}
+
 TEST(Bodies, RotateOnlyAboutAxesThatAreNotFrozen) {
     for (int frozen : {16, 32, 64, 16 | 32, 32 | 64, 16 | 64}) {
         SCOPED_TRACE(frozen);

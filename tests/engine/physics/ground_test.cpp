@@ -80,6 +80,27 @@ TEST(Ground, PensDoNotFallThroughTables) {
         }
 }
 
+// When one corner of a card touches the table, the card turns about it and swings the others into the table.
+TEST(Ground, CardsDoNotFallThroughTables) {
+    for (float thickness : {0.001f, 0.002f})
+        for (float speed : {0.0f, 8.0f}) {
+            SCOPED_TRACE(std::to_string(thickness) + " m thick, at " + std::to_string(speed) + " m/s");
+            PhysicsWorld world;
+            world.box({14, 0.02f, 14}, {0, 0.99f, 0}, 0, "Top");
+            Chance chance;
+            std::vector<SceneObject*> cards;
+            for (int i = 0; i < 64; ++i) {
+                Vector3 at(float(i % 8) * 1.4f - 5, 1.6f, float(i / 8) * 1.4f - 5);
+                SceneObject& card = *cards.emplace_back(&world.box({0.1f, thickness, 0.15f}, at, 0.02f, "Card"));
+                card.setRotation(euler(chance(0, 360), chance(0, 360), chance(0, 360)));
+                bodyOf(card).setVelocity({0, -speed, 0});
+                bodyOf(card).setAngularVelocity({chance(-9, 9), chance(-9, 9), chance(-9, 9)});
+            }
+            world.run(2);
+            for (SceneObject* card : cards) EXPECT_GT(card->position().y, 1);
+        }
+}
+
 TEST(Ground, ArrowsStopAtThinWalls) {
     for (float speed : {5.0f, 25.0f, 60.0f}) {
         SCOPED_TRACE(speed);

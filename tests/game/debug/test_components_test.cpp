@@ -74,6 +74,25 @@ TEST(TestComponents, KeysLengthenAndShortenARope) {
     EXPECT_FALSE(ring.add<RopeController>().isEnabled());
 }
 
+TEST(TestComponents, ARopeCarriesAHeavySwingingLoad) {
+    TestScene world;
+    SceneObject& hook = world.create("Hook");
+    hook.setPosition({0, 3, 0});
+    auto& rope = hook.add<Rope>();
+    SceneObject& load = world.create("Load");
+    load.setPosition(rope.links.back()->object().position());
+    auto& joint = load.add<ConfigurableJoint>();
+    joint.setMotions(JointMotion::Locked, JointMotion::Free);
+    joint.setConnectedBody(rope.links.back());
+    auto& weight = *load.get<Body>();
+    weight.setMass(10);
+    weight.setVelocity({3, 0, 0});
+    for (int i = 0; i < 200; ++i) {
+        world.frames(1);
+        ASSERT_LT(distance(weight.simulatedPose().position, hook.position()), rope.length() + 0.01f);
+    }
+}
+
 TEST(TestComponents, BallsFlyWhereTheMousePoints) {
     TestScene world;
     auto& shooter = world.create("Shooter").add<RaycastShooter>();
