@@ -1,5 +1,6 @@
 -- A mirror is a window: behind it is a mirrored copy of the room, with a second body that moves like the player's.
 local people = require "gameplay.people"
+local height = require "gameplay.height"
 local mirror = {}
 mirror.__index = mirror
 
@@ -19,7 +20,17 @@ function mirror.hang(place)
     bind:StartBind()
     self.seen = bind:CreateDummyAvatar(V(0, 0, 0), engine.Quaternion.Euler(0, 0, 0), self.beyond).object
     people.dress(self.seen, "doctor")
+    self.solver = self.body:GetComponent("engine.FullBodyIk")
+    self.size, self.eye_level = self.solver.scale, engine.FindComponent(Hestan.HestanPlayerController).playerHeight
     return self
+end
+
+-- Makes the player's body as tall as the player. A smaller one would hang from the head, with its feet above the floor.
+function mirror:fit_body()
+    local size = self.size * (1 + height.stature / self.eye_level)
+    if math.abs(size - self.solver.scale) < 0.001 then return end
+    self.solver.scale, self.body.localScale = size, engine.Vector3(size, size, size)
+    self.seen.localScale = self.body.localScale
 end
 
 -- Mirrors a model that doesn't move. `without` lists its parts on the mirror's own wall.
@@ -97,6 +108,7 @@ function mirror:late_update()
     local is_seen = offset.length < 8 and engine.Vector3.Dot(offset, eye.forward) > 0.1 * offset.length - CORNER
     if is_seen ~= self.root.active then self.root:SetActive(is_seen) end
     if not is_seen then return end
+    self:fit_body()
     self.beyond:SetActive(math.abs(offset.x) < BESIDE)
     self.beyond.localPosition = self.player.position - self.root.position
     self.beyond.localRotation = self.player.rotation
