@@ -28,7 +28,9 @@ function height:update(seconds)
     if self.still < PATIENCE then return end
     if rise < TIPTOE and self.away < AWAY then
         local growth = math.max(rise, 0) - self.stature
-        if growth > -CROUCH or self.still > TIRED then self.stature = self.stature + math.max(-PACE * seconds, math.min(growth, PACE * seconds)) end
+        if growth > -CROUCH or self.still > TIRED then
+            self.stature = self.stature + math.max(-PACE * seconds, math.min(growth, PACE * seconds))
+        end
         return
     end
     local previous_height = player.CenterEyeAnchor.position.y - player.TrackingSpace.position.y - rise

@@ -33,6 +33,14 @@ function mirror:fit_body()
     self.seen.localScale = self.body.localScale
 end
 
+-- Turns the player's body after the head, which can look aside without it.
+local NECK, TURN = 40, 15 -- degrees between head and body, and degrees per second
+function mirror:turn_body()
+    local ahead, towards = self.player.rotation, engine.Quaternion.RotateTowards
+    self.trunk = towards(ahead, towards(self.trunk or ahead, ahead, TURN * engine.Time.frameTime), NECK)
+    self.body.rotation = self.trunk
+end
+
 -- Mirrors a model that doesn't move. `without` lists its parts on the mirror's own wall.
 function mirror:show_room(address, without)
     local room = engine.Instantiate(address, self.root)
@@ -103,12 +111,13 @@ end
 local BESIDE = 1.2 -- metres from the mirror's centre within which the player's hands can be visible
 local CORNER = 1.3 -- metres from the centre of the glass to its corners, which can be in view when the centre isn't
 function mirror:late_update()
+    self:fit_body()
+    self:turn_body()
     local eye = engine.Camera.main.object
     local offset = self.place - eye.position
     local is_seen = offset.length < 8 and engine.Vector3.Dot(offset, eye.forward) > 0.1 * offset.length - CORNER
     if is_seen ~= self.root.active then self.root:SetActive(is_seen) end
     if not is_seen then return end
-    self:fit_body()
     self.beyond:SetActive(math.abs(offset.x) < BESIDE)
     self.beyond.localPosition = self.player.position - self.root.position
     self.beyond.localRotation = self.player.rotation
