@@ -195,8 +195,16 @@ void FullBodyIk::placeArm(int side, SceneObject* target) {
     SceneObject *upper = bones[side ? RightUpperArm : LeftUpperArm], *lower = bones[side ? RightForearm : LeftForearm];
     SceneObject* hand = bones[side ? RightHand : LeftHand];
     if (!target || !upper || !lower || !hand) return;
-    Quaternion body = bones.root->rotation();
-    reach(*upper, *lower, *hand, target->position(), 1, body * Vector3(side ? 0.3f : -0.3f, -1, -0.5f)); // elbows down
+    Vector3 down = bones.root->rotation() * Vector3(side ? 0.3f : -0.3f, -1, -0.5f), shoulder = upper->position();
+    reach(*upper, *lower, *hand, target->position(), 1, down);
+    // Turns the elbow towards its position with a straight wrist. A hanging elbow would be wrong for a hand behind the
+    // head, for example.
+    Vector3 forearm = target->forward() * distance(lower->position(), hand->position());
+    Vector3 along = normalized(hand->position() - shoulder);
+    Vector3 wanted = hand->position() - forearm - shoulder + down * (0.3f * distance(shoulder, lower->position()));
+    turn(*upper, angleAxis(signedAngle(projectOnPlane(lower->position() - shoulder, along),
+                                       projectOnPlane(wanted, along), along),
+                           along));
     hand->setRotation(target->rotation() * axes.hands[side]);
 }
 

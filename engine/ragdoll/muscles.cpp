@@ -33,11 +33,12 @@ Pose PoseTrack::at(double time) const {
             slerpUnclamped(previous.rotation, last.rotation, 1 + fraction)};
 }
 
+// The character moves evenly, but its limbs don't: a foot that lands would overshoot, and slide back over the floor.
 void RagdollController::updateAims(double time, float step) {
     Pose now = character.at(time), before = character.at(time - double(step));
     for (auto& muscle : muscles) {
-        muscle->aim = now * muscle->track.at(time) * muscle->offset;
-        muscle->previousAim = before * muscle->track.at(time - double(step)) * muscle->offset;
+        muscle->aim = now * muscle->track.delayedAt(time) * muscle->offset;
+        muscle->previousAim = before * muscle->track.delayedAt(time - double(step)) * muscle->offset;
     }
 }
 

@@ -18,6 +18,8 @@ public:
     void add(const Pose& pose, double now, float frame); // seconds
     void transformBy(const Pose& change) { last = change * last, previous = change * previous; }
     Pose at(double time) const;
+    // The pose one frame before `time`. It is interpolated, so it doesn't overshoot when the direction changes.
+    Pose delayedAt(double time) const { return at(time - double(interval)); }
     const Pose& latest() const { return last; }
 
 private:

@@ -19,7 +19,7 @@ void moveOutOfWall(HandPhysics& hand);
 // item. Returns false and does nothing if an obstacle is at the controller or hides it from the player.
 bool returnToController(HandPhysics& hand);
 // A hand is stuck when it has been this far from its controller (metres) for this long (seconds).
-inline constexpr float stuckDistance = 0.25f, stuckTime = 1;
+inline constexpr float stuckDistance = 0.25f, stuckTime = 0.5f;
 
 // Displays the held item at the pose of its collider copies.
 void showItemAtColliders(HandPhysics& hand);

@@ -1,5 +1,6 @@
 -- A mirror is a window: behind it is a mirrored copy of the room, with a second body that moves like the player's.
 local people = require "gameplay.people"
+local height = require "gameplay.height"
 local mirror = {}
 mirror.__index = mirror
 
@@ -19,7 +20,25 @@ function mirror.hang(place)
     bind:StartBind()
     self.seen = bind:CreateDummyAvatar(V(0, 0, 0), engine.Quaternion.Euler(0, 0, 0), self.beyond).object
     people.dress(self.seen, "doctor")
+    self.solver = self.body:GetComponent("engine.FullBodyIk")
+    self.size, self.eye_level = self.solver.scale, engine.FindComponent(Hestan.HestanPlayerController).playerHeight
     return self
+end
+
+-- Makes the player's body as tall as the player. A smaller one would hang from the head, with its feet above the floor.
+function mirror:fit_body()
+    local size = self.size * (1 + height.stature / self.eye_level)
+    if math.abs(size - self.solver.scale) < 0.001 then return end
+    self.solver.scale, self.body.localScale = size, engine.Vector3(size, size, size)
+    self.seen.localScale = self.body.localScale
+end
+
+-- Turns the player's body after the head, which can look aside without it.
+local NECK, TURN = 40, 15 -- degrees between head and body, and degrees per second
+function mirror:turn_body()
+    local ahead, towards = self.player.rotation, engine.Quaternion.RotateTowards
+    self.trunk = towards(ahead, towards(self.trunk or ahead, ahead, TURN * engine.Time.frameTime), NECK)
+    self.body.rotation = self.trunk
 end
 
 -- Mirrors a model that doesn't move. `without` lists its parts on the mirror's own wall.
@@ -92,6 +111,8 @@ end
 local BESIDE = 1.2 -- metres from the mirror's centre within which the player's hands can be visible
 local CORNER = 1.3 -- metres from the centre of the glass to its corners, which can be in view when the centre isn't
 function mirror:late_update()
+    self:fit_body()
+    self:turn_body()
     local eye = engine.Camera.main.object
     local offset = self.place - eye.position
     local is_seen = offset.length < 8 and engine.Vector3.Dot(offset, eye.forward) > 0.1 * offset.length - CORNER

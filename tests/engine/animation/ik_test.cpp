@@ -115,6 +115,28 @@ TEST(FullBodyIk, CrouchesWithItsFeetOnTheGround) {
     EXPECT_GT(dot(person.at("L Finger0").position() - person.at("L Hand").position(), person.body.forward()), 0.04f);
 }
 
+TEST(FullBodyIk, ElbowsAreBehindTheHands) {
+    Person person;
+    FullBodyIk& ik = person.body.add<FullBodyIk>();
+    ik.headTarget = person.target({0, 1.55f, 0});
+    struct Case {
+        const char* place;
+        Vector3 hand, fingers; // of the right hand; the left one is its mirror image
+    };
+    for (auto [place, hand, fingers] : {Case{"behind the head", {0.1f, 1.55f, -0.1f}, {-1, 0.1f, -0.2f}},
+                                        {"on the hip", {0.22f, 1.05f, 0.05f}, {-0.7f, -0.6f, 0.5f}},
+                                        {"on the other arm", {-0.1f, 1.2f, 0.25f}, {-1, 0.1f, 0.1f}},
+                                        {"ahead", {0.2f, 1.15f, 0.35f}, {0, 0.1f, 1}}}) {
+        Vector3 mirror(-1, 1, 1);
+        ik.rightArmTarget = person.target(hand, lookRotation(fingers, up));
+        ik.leftArmTarget = person.target(hand * mirror, lookRotation(fingers * mirror, up));
+        person.world.frames(2);
+        Vector3 elbow = person.body.toLocal(person.at("R Forearm").position());
+        EXPECT_LT(angle(hand - elbow, fingers), 35) << place;
+        EXPECT_LT(distance(person.body.toLocal(person.at("L Forearm").position()), elbow * mirror), 0.001f) << place;
+    }
+}
+
 TEST(FullBodyIk, BodyFollowsItsHead) {
     Person person;
     FullBodyIk& ik = person.body.add<FullBodyIk>();
