@@ -146,8 +146,8 @@ void IslandSolver::solveSchurComplement() {
                                  boundedRows[i]->maxImpulse));
         for (size_t i = 0; i < contactRows.size(); i += 3) {
             change(i, std::max(impulses[i] + residuals[i] / diagonal(i), 0.0f));
-            // Both tangents are scaled alike, so that a sliding contact is slowed in the same direction as in a plain
-            // iteration.
+            // Scaling by the masses makes this converge. The plain iterations correct the direction of sliding
+            // contacts.
             float massX = contactRows[i + 1].effectiveMass, massY = contactRows[i + 2].effectiveMass;
             float step = 1 / std::max(massX * diagonal(i + 1), massY * diagonal(i + 2));
             float x = impulses[i + 1] + residuals[i + 1] * massX * step,

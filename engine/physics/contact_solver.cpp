@@ -273,6 +273,25 @@ void IslandSolver::applyRollingFriction(const ContactManifold& contact, int a, i
     velocityChanges[size_t(b)].angular += spinB * impulse;
 }
 
+// Limits the friction impulses along both tangents. Each moves to the nearest point of the friction cone in terms of
+// energy, so it changes less along the tangent with the smaller effective mass. The solution then acts against the
+// direction of sliding; otherwise flat and long objects would drift aside.
+static void limitFriction(Four& one, Four& other, Four massOne, Four massOther, Four limit) {
+    FourFlags slips = one * one + other * other > limit * limit;
+    Four nearOne = one, nearOther = other, pull{}, reach = maximum(limit, splat(1e-15f));
+    for (int round = 0; round < 3; ++round) { // Newton's method
+        Four squaredOne = nearOne * nearOne, squaredOther = nearOther * nearOther, squared = squaredOne + squaredOther;
+        Four slope = squaredOne * massOne / (1 + pull * massOne) + squaredOther * massOther / (1 + pull * massOther);
+        slope = maximum(slope, squared * 1e-6f + 1e-30f); // both masses are 0 for a frozen body
+        pull += squared / slope * (squareRoot(squared) - reach) / reach;
+        nearOne = one / (1 + pull * massOne);
+        nearOther = other / (1 + pull * massOther);
+    }
+    Four scale = limit / squareRoot(maximum(nearOne * nearOne + nearOther * nearOther, splat(1e-30f)));
+    one = slips ? nearOne * scale : one;
+    other = slips ? nearOther * scale : other;
+}
+
 // One iteration, for velocities or for positions. Returns whether all errors were within the tolerance.
 template <bool isSpeed> bool IslandSolver::solveContacts(float tolerance) {
     std::vector<Velocity>& motions = isSpeed ? velocityChanges : pushVelocities;
@@ -296,13 +315,8 @@ template <bool isSpeed> bool IslandSolver::solveContacts(float tolerance) {
             Wide motion = touching.at(*point);
             Four one = rows.impulse[1] + (rows.target[1] - dot(motion, point->axes[1])) * point->effectiveMass[1];
             Four other = rows.impulse[2] + (rows.target[2] - dot(motion, point->axes[2])) * point->effectiveMass[2];
-            Four squaredImpulse = one * one + other * other;
-            if (FourFlags slips = squaredImpulse > maxFriction * maxFriction;
-                any(slips)) { // rare, so the slow square root is seldom needed
-                Four share = slips ? maxFriction / squareRoot(squaredImpulse) : splat(1);
-                one = one * share;
-                other = other * share;
-            }
+            if (any(one * one + other * other > maxFriction * maxFriction)) // rare
+                limitFriction(one, other, point->effectiveMass[1], point->effectiveMass[2], maxFriction);
             one = one - rows.impulse[1];
             other = other - rows.impulse[2];
             rows.impulse[1] += one;

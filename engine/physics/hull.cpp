@@ -9,18 +9,88 @@
 
 #include <algorithm>
 #include <cstring>
+#include <numeric>
 
 namespace engine {
 
-void Hull::findSides() {
-    initializePolyhedralFeatures();
-    const btConvexPolyhedron& sides = *getConvexPolyhedron();
-    for (int i = 0; i < sides.m_faces.size(); ++i) {
-        const btScalar* plane = sides.m_faces[i].m_plane;
-        btScalar best;
-        outermost.push_back(getUnscaledPoints()[std::max(
-            btVector3(plane[0], plane[1], plane[2]).maxDot(getUnscaledPoints(), getNumPoints(), best), 0l)]);
+namespace {
+// Joins neighbouring faces of a computed hull that lie in one plane. Rounding divides flat sides into several faces,
+// and a plate that touches the ground with only one of them would sink in.
+struct SideFinder {
+    using Edge = btConvexHullComputer::Edge;
+    explicit SideFinder(const btConvexHullComputer& hull)
+        : hull(hull), faceOfEdge(size_t(hull.edges.size())), isJoined(size_t(hull.faces.size())) {
+        for (int face = 0; face < hull.faces.size(); ++face) {
+            btVector3 normal(0, 0, 0), origin = hull.vertices[hull.edges[hull.faces[face]].getSourceVertex()];
+            eachEdge(face, [&](const Edge& edge) {
+                faceOfEdge[size_t(&edge - &hull.edges[0])] = face;
+                normal += (hull.vertices[edge.getSourceVertex()] - origin)
+                              .cross(hull.vertices[edge.getTargetVertex()] - origin);
+            });
+            normals.push_back(normal);
+        }
     }
+    template <class Call> void eachEdge(int face, const Call& call) const {
+        const Edge *first = &hull.edges[hull.faces[face]], *edge = first;
+        do call(*edge);
+        while ((edge = edge->getNextEdgeOfFace()) != first);
+    }
+    int faceBehind(const Edge& edge) const { return faceOfEdge[size_t(edge.getReverseEdge() - &hull.edges[0])]; }
+    // Returns the side that contains this face.
+    btFace sideOf(int face) {
+        constexpr btScalar flat = 0.999f; // minimum cosine of the angle between joined faces
+        const btVector3 normal = normals[size_t(face)].normalized();
+        std::vector<int> side{face};
+        auto contains = [&](int other) { return std::find(side.begin(), side.end(), other) != side.end(); };
+        const Edge* border = nullptr;
+        for (size_t i = 0; i < side.size(); ++i) {
+            isJoined[size_t(side[i])] = true;
+            eachEdge(side[i], [&](const Edge& edge) {
+                int next = faceBehind(edge);
+                const btVector3& other = normals[size_t(next)];
+                if (contains(next)) return;
+                if (!isJoined[size_t(next)] && normal.dot(other) >= flat * other.length()) side.push_back(next);
+                else border = &edge;
+            });
+        }
+        btFace polygon;
+        polygon.m_plane[3] = 0;
+        for (int i = 0; i < 3; ++i) polygon.m_plane[i] = normal[i];
+        const Edge* edge = border;
+        do {
+            const btVector3& corner = hull.vertices[edge->getSourceVertex()];
+            polygon.m_plane[3] = std::min(polygon.m_plane[3], -normal.dot(corner));
+            polygon.m_indices.push_back(edge->getSourceVertex());
+            edge = edge->getNextEdgeOfFace();
+            while (contains(faceBehind(*edge))) edge = edge->getReverseEdge()->getNextEdgeOfFace();
+        } while (edge != border);
+        return polygon;
+    }
+    const btConvexHullComputer& hull;
+    std::vector<int> faceOfEdge;
+    std::vector<bool> isJoined;     // for each face
+    std::vector<btVector3> normals; // of each face; as long as twice its area
+};
+}
+
+void Hull::findSides(const btConvexHullComputer& hull) {
+    SideFinder finder(hull);
+    std::vector<int> faces(finder.normals.size());
+    std::iota(faces.begin(), faces.end(), 0);
+    auto sizeOf = [&](int face) { return finder.normals[size_t(face)].length2(); };
+    std::stable_sort(faces.begin(), faces.end(), [&](int a, int b) { return sizeOf(a) > sizeOf(b); });
+    btConvexPolyhedron sides;
+    sides.m_vertices = hull.vertices;
+    for (int face : faces) {
+        if (finder.isJoined[size_t(face)] || !(sizeOf(face) > 0)) continue;
+        const btFace& side = sides.m_faces.expand(finder.sideOf(face));
+        btScalar best;
+        outermost.push_back(getUnscaledPoints()[std::max(btVector3(side.m_plane[0], side.m_plane[1], side.m_plane[2])
+                                                             .maxDot(getUnscaledPoints(), getNumPoints(), best),
+                                                         0l)]);
+    }
+    sides.initialize();
+    setPolyhedralFeatures(sides);
 }
 
 std::unique_ptr<Hull> Hull::copy() const {
@@ -118,7 +188,7 @@ static void buildHull(ColliderState& c, std::span<const Vector3> points) {
     float margin = float(hull.compute(&corners[0].x(), int(sizeof(btVector3)), corners.size(), thinMargin, 0.2f));
     auto shape = std::make_unique<Hull>(&hull.vertices[0], hull.vertices.size());
     shape->setMargin(std::max(margin, 1e-5f));
-    if (hull.faces.size() >= 4 && !c.planes.empty()) shape->findSides();
+    if (hull.faces.size() >= 4 && !c.planes.empty()) shape->findSides(hull);
     c.shape = std::move(shape);
     c.kind = ColliderState::Kind::Hull;
 }

@@ -8,6 +8,8 @@
 #include <span>
 #include <vector>
 
+class btConvexHullComputer;
+
 namespace engine {
 
 struct ColliderState;
@@ -16,7 +18,7 @@ struct ColliderState;
 class Hull : public btConvexHullShape {
 public:
     Hull(const btVector3* corners, int count) : btConvexHullShape(&corners->x(), count, int(sizeof(btVector3))) {}
-    void findSides();
+    void findSides(const btConvexHullComputer& hull); // of the hull that this one was made of
     std::unique_ptr<Hull> copy() const;
     std::vector<btVector3> outermost; // the farthest vertex along each face normal
 };

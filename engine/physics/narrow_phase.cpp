@@ -146,17 +146,40 @@ public:
     using ContactAlgorithm::ContactAlgorithm;
 
 private:
-    struct MarginResult final : btDiscreteCollisionDetectorInterface::Result {
+    struct Clipped final : btDiscreteCollisionDetectorInterface::Result {
+        struct Point {
+            btVector3 place;
+            btScalar distance;
+        };
         void setShapeIdentifiersA(int, int) override {}
         void setShapeIdentifiersB(int, int) override {}
-        void addContactPoint(const btVector3& normal, const btVector3& point, btScalar depth) override {
-            result->addContactPoint(normal, point, depth - margins);
-            any = true;
+        void addContactPoint(const btVector3&, const btVector3& place, btScalar distance) override {
+            points.push_back({place, distance});
         }
-        btManifoldResult* result = nullptr;
-        btScalar margins = 0;
-        bool any = false;
+        std::vector<Point> points;
     };
+    // Reduces the points to four corners with a large area between them. The manifold holds no more, and its own choice
+    // would let tins rock. The same corners are found in each step, so that their friction holds.
+    static void keepCorners(std::vector<Clipped::Point>& points, const btVector3& normal) {
+        if (points.size() <= MANIFOLD_CACHE_SIZE) return;
+        auto select = [&](size_t index, const auto& valueOf) { // swaps the point with the largest value to `index`
+            constexpr btScalar rounding = 1e-4f;               // metres
+            size_t best = index;
+            for (size_t i = index + 1; i < points.size(); ++i)
+                if (valueOf(points[i]) > valueOf(points[best]) + rounding) best = i;
+            std::swap(points[index], points[best]);
+        };
+        btVector3 side, other;
+        btPlaneSpace1(normal, side, other);
+        // The deepest point, or any fixed one while the shape lies flat.
+        select(0, [&](const auto& point) { return side.dot(point.place) - 100 * point.distance; });
+        const btVector3 first = points[0].place;
+        select(1, [&](const auto& point) { return point.place.distance(first); });
+        side = normal.cross(points[1].place - first).normalized();
+        select(2, [&](const auto& point) { return side.dot(point.place - first); });
+        select(3, [&](const auto& point) { return side.dot(first - point.place); });
+        points.resize(MANIFOLD_CACHE_SIZE);
+    }
     void findPoints(const btCollisionObjectWrapper& a, const btCollisionObjectWrapper& b,
                     btManifoldResult& result) override {
         auto &shapeA = *static_cast<const btPolyhedralConvexShape*>(a.getCollisionShape()),
@@ -165,12 +188,13 @@ private:
         btScalar reach = manifold->getContactBreakingThreshold();
         Gap gap = gapBetween(shapeA, transformA, shapeB, transformB, reach);
         if (!(gap.distance <= reach) || isInnerEdge(a, b, gap)) return;
-        MarginResult clipped;
-        clipped.result = &result;
+        static thread_local Clipped clipped; // kept to reuse its memory
+        clipped.points.clear();
+        btScalar margins = 0;
         for (auto* shape : {&shapeA, &shapeB})
-            if (shape->getShapeType() == CONVEX_HULL_SHAPE_PROXYTYPE) clipped.margins += shape->getMargin();
+            if (shape->getShapeType() == CONVEX_HULL_SHAPE_PROXYTYPE) margins += shape->getMargin();
         const btConvexPolyhedron *sidesA = shapeA.getConvexPolyhedron(), *sidesB = shapeB.getConvexPolyhedron();
-        btScalar minDistance = -1, maxDistance = reach + clipped.margins; // metres
+        btScalar minDistance = -1, maxDistance = reach + margins; // metres
         if (sidesA && shapeB.getShapeType() == TRIANGLE_SHAPE_PROXYTYPE) {
             corners.resize(0);
             for (int i = 0; i < 3; ++i)
@@ -181,7 +205,9 @@ private:
             btPolyhedralContactClipping::clipHullAgainstHull(gap.normal, *sidesA, *sidesB, transformA, transformB,
                                                              minDistance, maxDistance, corners, spare, clipped);
         }
-        if (!clipped.any) result.addContactPoint(gap.normal, gap.point, gap.distance); // two edges that cross
+        keepCorners(clipped.points, gap.normal);
+        for (auto& point : clipped.points) result.addContactPoint(gap.normal, point.place, point.distance - margins);
+        if (clipped.points.empty()) result.addContactPoint(gap.normal, gap.point, gap.distance); // two edges that cross
     }
     static inline thread_local btVertexArray corners, spare; // kept to reuse their memory
 };

@@ -115,6 +115,22 @@ TEST(Bodies, PassingBodiesNeitherPushNorCarryOthers) {
     EXPECT_GT(distance(inTheWay.position(), {0, 0.1f, 1}), 0.3f);
 }
 
+TEST(Bodies, SlideStraightInAnyDirection) {
+    for (float direction : {0.0f, 20.0f, 45.0f, 70.0f}) {
+        SCOPED_TRACE(direction);
+        PhysicsWorld world;
+        world.floor();
+        SceneObject& book = world.box({0.3f, 0.02f, 0.1f}, {0, 0.01f, 0});
+        world.frames(5);
+        Quaternion turn = euler(0, direction, 0);
+        bodyOf(book).setVelocity(turn * Vector3(0, 0, 4));
+        world.run(2);
+        Vector3 path = inverse(turn) * book.position();
+        EXPECT_NEAR(path.z, 4 * 4 / (2 * 0.6f * 9.81f), 0.05f);
+        EXPECT_NEAR(path.x, 0, 0.01f);
+    }
+}
+
 TEST(Bodies, ThrownBallsBounceWithoutTunnelling) {
     for (float speed : {3.0f, 15.0f, 60.0f}) {
         SCOPED_TRACE(speed);

@@ -339,6 +339,37 @@ TEST(Ground, LightBoxesCarryHeavyOnes) {
     for (int i = 0; i < 4; ++i) EXPECT_NEAR(boxes[size_t(i)]->position().y, 0.1f + 0.2f * float(i), 2e-3f) << i;
 }
 
+TEST(Ground, PlatesAndTinsLieStillOnASlope) {
+    PhysicsWorld world;
+    world.floor();
+    std::vector<SceneObject*> round;
+    for (float radius : {0.02f, 0.05f, 0.15f})
+        for (float thickness : {0.2f, 1.0f})
+            for (int sides : {8, 12, 24, 32}) {
+                auto mesh = make<PointSurface>();
+                for (int i = 0; i < 2 * sides; ++i) {
+                    float angle = float(i / 2) * 2 * pi / float(sides);
+                    mesh->corners.push_back(radius * Vector3(std::cos(angle), i % 2 ? thickness : 0, std::sin(angle)));
+                    mesh->indices.push_back(uint32_t(i));
+                }
+                mesh->indices.resize(size_t(sides / 3 * 6));
+                Vector3 place(float(round.size() % 6) - 3, 0, float(round.size() / 6) - 2);
+                round.push_back(&world.at(place, std::to_string(sides) + " sides, radius " + std::to_string(radius)));
+                round.back()->add<MeshCollider>().setMesh(mesh);
+                world.addBody(*round.back(), 0.1f);
+            }
+    std::vector<Vector3> places;
+    for (SceneObject* object : round) places.push_back(object->position());
+    constexpr float slope = 20 * toRadians;
+    world.physics.gravity = 9.81f * Vector3(std::sin(slope), -std::cos(slope), 0);
+    for (int i = 0; i < 100; ++i) {
+        for (SceneObject* object : round) bodyOf(*object).wake();
+        world.frames(1);
+    }
+    for (size_t i = 0; i < round.size(); ++i)
+        EXPECT_LT(distance(round[i]->position(), places[i]), 1e-4f) << round[i]->name();
+}
+
 namespace {
 struct Turntable : Component {
     float speed = 0, angle = 0; // radians a second, radians

@@ -516,16 +516,20 @@ TEST(Stethoscope, DoesNotPassThroughShelfBoards) {
                 for (size_t i = 0; i < pieces.size(); ++i) {
                     SceneObject* piece = pieces[byHead ? pieces.size() - 1 - i : i];
                     if (!piece->get<Body>()) continue;
-                    for (float height : {1.0f, 1.5f}) {
-                        float share = (height - last.y) / (piece->position().y - last.y);
-                        Vector3 offset = glm::abs(lerp(last, piece->position(), share) - Vector3(0.25f, height, 1.4f));
-                        EXPECT_FALSE(share > 0 && share < 1 && offset.x < board.x / 2 - 0.02f &&
-                                     offset.z < board.z / 2 - 0.02f)
-                            << "through the board at " << height << " m, " << rate << " frames a second, by the "
-                            << (byHead ? "head" : "ears") << ", to " << movement.to.y << " m at " << movement.speed
-                            << " m/s";
+                    // The tube may bend over a board's edge, so both ends of each piece count.
+                    for (float end : {0.045f, -0.045f}) {
+                        Vector3 next = piece->toWorld({0, 0, byHead ? -end : end});
+                        for (float height : {1.0f, 1.5f}) {
+                            float share = (height - last.y) / (next.y - last.y);
+                            Vector3 offset = glm::abs(lerp(last, next, share) - Vector3(0.25f, height, 1.4f));
+                            EXPECT_FALSE(share > 0 && share < 1 && offset.x < board.x / 2 - 0.02f &&
+                                         offset.z < board.z / 2 - 0.02f)
+                                << "through the board at " << height << " m, " << rate << " frames a second, by the "
+                                << (byHead ? "head" : "ears") << ", to " << movement.to.y << " m at " << movement.speed
+                                << " m/s";
+                        }
+                        last = next;
                     }
-                    last = piece->position();
                 }
             }
         }
