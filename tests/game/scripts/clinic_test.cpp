@@ -192,3 +192,24 @@ TEST_F(ClinicTest, TheUnfoldedListLeavesRoomForTheHint) {
             << state << ": a line does not fit";
     }
 }
+
+// After a crash, the player finds what was on the disk.
+TEST_F(ClinicTest, APatientReturnsUntilTheyHavePaidAndPaysOnce) {
+    std::filesystem::path file = world.dataFolder / "settings.json";
+    world.settings = std::make_unique<StoredSettings>(file);
+    auto crash = [&] {
+        std::filesystem::path saved = file;
+        std::filesystem::copy_file(file, saved += ".saved");
+        world.settings = std::make_unique<StoredSettings>(file = saved);
+        run("app:enter('scenes/clinic')");
+    };
+    run("app:enter('scenes/clinic')");
+    run("person, illness = app.room.person, app.room.chart.illnesses[1].number app:enter('scenes/patient')");
+    crash();
+    EXPECT_TRUE(is("app.room.person == person and app.room.chart.illnesses[1].number == illness"));
+    run("app.room.chart.illnesses[1].cured()");
+    play(1); // until the coins are saved
+    crash();
+    EXPECT_TRUE(is("app.room.person ~= person and app.room.chart.illnesses[1].number ~= illness"))
+        << "the same patient pays again";
+}
