@@ -16,6 +16,7 @@ local FRONT = engine.Vector3(0, 0.07, -0.2) -- offset from the cabinet to the de
 local ASIDE = 0.05 -- maximum offset to the side in metres, so that several items don't stand on top of each other
 local LEVELS = { 0, 500, 2000 } -- reputation that each of the cabinet's levels requires
 local THANKS = 20 -- coins for rating the game
+local RATED = "rated" -- name of the setting that is 1 once the player has rated the game
 local ACHIEVEMENTS = { { "First bill <size=14>{1}", "patient paid" }, { "First toy <size=14>{1}", "cabinet" } }
 
 function boards:enter(scene)
@@ -175,11 +176,19 @@ end
 
 function boards:prepare_feedback()
     self.feedback = self.room:Find("Feedback"):GetComponent("FeedbackManager")
+    if engine.Settings.Has(RATED) then -- players are asked until they have answered, and paid once
+        self.feedback.feedbackOk = true
+        self.room:Find("Feedback/Award/Gift"):SetActive(false)
+        self.room:Find("Feedback/Award/Title"):GetComponent("engine.Rectangle").anchoredPosition = engine.Vector2(0, 0)
+        return self.feedback:ShowAward()
+    end
     set_callbacks(self.feedback.object, {
         redirect_to_feedback = function(_, platform)
             self.platform = platform
             self.feedback.feedbackOk = true
             self.feedback:ShowAward()
+            engine.Settings.Set(RATED, 1)
+            engine.Settings.Save() -- the earned coins are saved too, so a killed game must not ask and pay again
             purse:earn(THANKS, 0)
         end,
     })

@@ -213,3 +213,17 @@ TEST_F(ClinicTest, APatientReturnsUntilTheyHavePaidAndPaysOnce) {
     EXPECT_TRUE(is("app.room.person ~= person and app.room.chart.illnesses[1].number ~= illness"))
         << "the same patient pays again";
 }
+
+TEST_F(ClinicTest, TheReceptionAsksForARatingAndPaysForItOnce) {
+    run("app:enter('scenes/boards')");
+    EXPECT_TRUE(is("app.room.room:Find('Feedback/Rating').active"));
+    run("board = app.room.feedback board:OnSmileFaceClick(board.feedbackFaces[5])");
+    play(1);
+    run("board:OnConfirmClick()");
+    play(4); // the board gives the player time to read
+    run("board:OnRedirect()");
+    play(1);
+    EXPECT_TRUE(is("require('gameplay.purse').Coin == 20 and app.room.room:Find('Feedback/Award/Gift').active"));
+    run("app:enter('scenes/boards')");
+    EXPECT_FALSE(is("app.room.room:Find('Feedback/Rating').active")) << "it asks again";
+}
