@@ -5,7 +5,7 @@ local aim = require("gameplay.aim")
 local lost = require("gameplay.lost")
 local purse = require("gameplay.purse")
 
-local BILL = 60 -- coins
+local BILL, FAME = 60, 5 -- coins and reputation for a patient who pays; a cure gives ten times the reputation
 local NEXT_PATIENT = 6 -- seconds from one bill to the next
 local CELLS = { -- the items behind the glass, and their prices
     { thing = "props/rubber_ball", price = 20 }, { thing = "props/pen", price = 30, lies = true }, { thing = "props/plush_toy", price = 100 },
@@ -158,7 +158,7 @@ end
 function boards:charge()
     local rate = self.machine.CurrentRate
     self.machine.State = PosMachineState.Success
-    purse:earn(BILL * (100 + rate) // 100, 600)
+    purse:earn(BILL * (100 + rate) // 100, FAME)
     self:achieve(1)
     self.next_patient = app.timers:after(NEXT_PATIENT, function() self.machine.State = PosMachineState.Charging end)
 end

@@ -8,7 +8,7 @@ chart.__index = chart
 local ILLNESSES = { "rooms.clinic.breath", "rooms.clinic.fever", "rooms.clinic.graze", "rooms.clinic.splinter" }
 local TURN = "clinic.turn"         -- key of the setting with the number of patients who have paid
 local UNPAID = "clinic.unpaid"     -- key of the setting with the person who hasn't paid yet
-local FEE, CURE, FAME = 20, 100, 5 -- coins for a diagnosis; coins and reputation for a cure
+local FEE, CURE, FAME = 20, 100, 50 -- coins for a diagnosis; coins and reputation for a cure
 local RELIEF = 1.5                 -- seconds until a cure shows in the face
 local WELL = "Well again! Call the next patient below the board"
 
