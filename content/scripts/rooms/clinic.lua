@@ -375,9 +375,10 @@ function clinic:show_chart()
     self:show_earnings()
 end
 
+-- Shows a reading of the oximeter and the danger that it reveals, or neither if `value` is nil.
 function clinic:show_oxygen(value)
     self.oxygen_label.text = value and value .. " %" or "-- %"
-    self.board:UpdateDeath(self:danger())
+    self.board:UpdateDeath(value and self:danger() or 0)
 end
 
 -- Shows the player's coins and reputation. They replace the reward for a cure, which the board writes into the same labels.

@@ -227,3 +227,18 @@ TEST_F(ClinicTest, TheReceptionAsksForARatingAndPaysForItOnce) {
     run("app:enter('scenes/boards')");
     EXPECT_FALSE(is("app.room.room:Find('Feedback/Rating').active")) << "it asks again";
 }
+
+TEST_F(ClinicTest, TheBoardShowsADangerOnlyWhileTheOximeterReadsIt) {
+    auto danger = [&] { // 0 to 1
+        float angle = world.find("Board/Risk/Needle")->localEulerAngles().z;
+        return (angle > 180 ? angle - 270 : angle + 90) / 180;
+    };
+    run("app.room:change_patient()");
+    play(1);
+    ASSERT_TRUE(is("app.room:danger() > 0.4"));
+    EXPECT_NEAR(danger(), 0, 0.01f) << "before the patient is examined";
+    run("app.room:read_oxygen({ BloodOxygenValue = 0 })");
+    EXPECT_GT(danger(), 0.4f);
+    run("engine.FindComponent(OximeterController).LuaOnPutOn()"); // called when it is pulled off
+    EXPECT_NEAR(danger(), 0, 0.01f) << "after the oximeter is taken off";
+}
