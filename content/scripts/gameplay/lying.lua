@@ -99,6 +99,7 @@ local function marker_of(item)
 end
 local STICKS, FALLS = 0.1, 1 -- seconds that a marker touches the patient, and then falls without marking anything, such as a foot
 local PRESSED = 0.003 -- metres that its contact is pressed in
+local falling = setmetatable({}, { __mode = "k" }) -- item -> its marker, which marks nothing while it falls, and the timer that ends this
 -- Presses a marker onto the patient under the dot, and then puts it down at `place`.
 local function stick(item, marker, hit, place)
     local thing, contact, rotation = item.object, item.object:FindDeep("Contact"), item.object.rotation
@@ -107,10 +108,18 @@ local function stick(item, marker, hit, place)
     rest(item, hit.point - hit.normal * PRESSED - turn * offset, turn)
     app.timers:after(STICKS, function()
         if not engine.IsAlive(item) or item.BeingHeld then return end
-        marker.enabled = false
+        marker.TriggerOnCollision = false
         rest(item, place, rotation)
-        app.timers:after(FALLS, function() if engine.IsAlive(marker) then marker.enabled = true end end)
+        falling[item] = { marker = marker, timer = app.timers:after(FALLS, function() lying.take(item) end) }
     end)
+end
+-- Called for an item that a hand takes, which may still be falling.
+function lying.take(item)
+    local fall = falling[item]
+    if not fall then return end
+    falling[item] = nil
+    app.timers:cancel(fall.timer)
+    if engine.IsAlive(fall.marker) then fall.marker.TriggerOnCollision = true end
 end
 
 local function is_at(aim, place)

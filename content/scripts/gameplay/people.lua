@@ -90,9 +90,9 @@ local colour = GameUtility.HexToColor
 
 local function turn() return math.floor(engine.Settings.Get("people.turn", 0)) end
 
--- Returns the number of the next person.
-function people.next()
-    local now = turn()
+-- Returns the number of the next person. If `who` is given, this person comes again, and then the ones after them.
+function people.next(who)
+    local now = who and who - 1 or turn()
     engine.Settings.Set("people.turn", (now + 1) % #PERSONS)
     return now % #PERSONS + 1
 end

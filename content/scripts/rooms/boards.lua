@@ -5,7 +5,7 @@ local aim = require("gameplay.aim")
 local lost = require("gameplay.lost")
 local purse = require("gameplay.purse")
 
-local BILL = 60 -- coins
+local BILL, FAME = 60, 5 -- coins and reputation for a patient who pays; a cure gives ten times the reputation
 local NEXT_PATIENT = 6 -- seconds from one bill to the next
 local CELLS = { -- the items behind the glass, and their prices
     { thing = "props/rubber_ball", price = 20 }, { thing = "props/pen", price = 30, lies = true }, { thing = "props/plush_toy", price = 100 },
@@ -16,6 +16,7 @@ local FRONT = engine.Vector3(0, 0.07, -0.2) -- offset from the cabinet to the de
 local ASIDE = 0.05 -- maximum offset to the side in metres, so that several items don't stand on top of each other
 local LEVELS = { 0, 500, 2000 } -- reputation that each of the cabinet's levels requires
 local THANKS = 20 -- coins for rating the game
+local RATED = "rated" -- name of the setting that is 1 once the player has rated the game
 local ACHIEVEMENTS = { { "First bill <size=14>{1}", "patient paid" }, { "First toy <size=14>{1}", "cabinet" } }
 
 function boards:enter(scene)
@@ -157,7 +158,7 @@ end
 function boards:charge()
     local rate = self.machine.CurrentRate
     self.machine.State = PosMachineState.Success
-    purse:earn(BILL * (100 + rate) // 100, 600)
+    purse:earn(BILL * (100 + rate) // 100, FAME)
     self:achieve(1)
     self.next_patient = app.timers:after(NEXT_PATIENT, function() self.machine.State = PosMachineState.Charging end)
 end
@@ -175,11 +176,19 @@ end
 
 function boards:prepare_feedback()
     self.feedback = self.room:Find("Feedback"):GetComponent("FeedbackManager")
+    if engine.Settings.Has(RATED) then -- players are asked until they have answered, and paid once
+        self.feedback.feedbackOk = true
+        self.room:Find("Feedback/Award/Gift"):SetActive(false)
+        self.room:Find("Feedback/Award/Title"):GetComponent("engine.Rectangle").anchoredPosition = engine.Vector2(0, 0)
+        return self.feedback:ShowAward()
+    end
     set_callbacks(self.feedback.object, {
         redirect_to_feedback = function(_, platform)
             self.platform = platform
             self.feedback.feedbackOk = true
             self.feedback:ShowAward()
+            engine.Settings.Set(RATED, 1)
+            engine.Settings.Save() -- the earned coins are saved too, so a killed game must not ask and pay again
             purse:earn(THANKS, 0)
         end,
     })

@@ -133,7 +133,7 @@ function clinic:call_patient()
     self.touched, self.gets_oxygen, self.is_measured, self.puzzled_time = false, false, false, 0
     local stool = engine.Find("stool")
     self.patient = engine.Instantiate("patient/patient")
-    self.person = people.next()
+    self.person = chart.next_person()
     self.chart = chart.new(self)
     self.oxygen = self.chart:worst("oxygen", CALM)
     people.dress(self.patient, self.person, self.chart.in_gown)
@@ -201,6 +201,7 @@ function clinic:change_patient()
     self.look_away()
     self.mirror:hide_figures()
     GameUtility.Destroy(self.patient)
+    chart.dismiss()
     self:change_covered(function()
         coroutine.yield(true) -- the previous patient is destroyed at the end of this frame
         self:call_patient()
@@ -374,9 +375,10 @@ function clinic:show_chart()
     self:show_earnings()
 end
 
+-- Shows a reading of the oximeter and the danger that it reveals, or neither if `value` is nil.
 function clinic:show_oxygen(value)
     self.oxygen_label.text = value and value .. " %" or "-- %"
-    self.board:UpdateDeath(self:danger())
+    self.board:UpdateDeath(value and self:danger() or 0)
 end
 
 -- Shows the player's coins and reputation. They replace the reward for a cure, which the board writes into the same labels.

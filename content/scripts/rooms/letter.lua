@@ -29,6 +29,7 @@ function letter:prepare_field(name, kind, max_length)
     if kind == RichInputFieldType.num then
         field.onValidateInput = function(_, _, letter) return utf8.char(letter):match("%d") and letter or 0 end
     end
+    field.onValueChanged:add(function() self:tip("") end) -- for example, there is space again after a deletion
     field.onSelect:add(function()
         self.keyboard.inputFieldType, self.keyboard.num = kind, max_length
         self.keyboard:AttachToInputField(field)

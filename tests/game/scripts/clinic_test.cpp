@@ -192,3 +192,53 @@ TEST_F(ClinicTest, TheUnfoldedListLeavesRoomForTheHint) {
             << state << ": a line does not fit";
     }
 }
+
+// After a crash, the player finds what was on the disk.
+TEST_F(ClinicTest, APatientReturnsUntilTheyHavePaidAndPaysOnce) {
+    std::filesystem::path file = world.dataFolder / "settings.json";
+    world.settings = std::make_unique<StoredSettings>(file);
+    auto crash = [&] {
+        std::filesystem::path saved = file;
+        std::filesystem::copy_file(file, saved += ".saved");
+        world.settings = std::make_unique<StoredSettings>(file = saved);
+        run("app:enter('scenes/clinic')");
+    };
+    run("app:enter('scenes/clinic')");
+    run("person, illness = app.room.person, app.room.chart.illnesses[1].number app:enter('scenes/patient')");
+    crash();
+    EXPECT_TRUE(is("app.room.person == person and app.room.chart.illnesses[1].number == illness"));
+    run("app.room.chart.illnesses[1].cured()");
+    play(1); // until the coins are saved
+    crash();
+    EXPECT_TRUE(is("app.room.person ~= person and app.room.chart.illnesses[1].number ~= illness"))
+        << "the same patient pays again";
+}
+
+TEST_F(ClinicTest, TheReceptionAsksForARatingAndPaysForItOnce) {
+    run("app:enter('scenes/boards')");
+    EXPECT_TRUE(is("app.room.room:Find('Feedback/Rating').active"));
+    run("board = app.room.feedback board:OnSmileFaceClick(board.feedbackFaces[5])");
+    play(1);
+    run("board:OnConfirmClick()");
+    play(4); // the board gives the player time to read
+    run("board:OnRedirect()");
+    play(1);
+    EXPECT_TRUE(is("require('gameplay.purse').Coin == 20 and app.room.room:Find('Feedback/Award/Gift').active"));
+    run("app:enter('scenes/boards')");
+    EXPECT_FALSE(is("app.room.room:Find('Feedback/Rating').active")) << "it asks again";
+}
+
+TEST_F(ClinicTest, TheBoardShowsADangerOnlyWhileTheOximeterReadsIt) {
+    auto danger = [&] { // 0 to 1
+        float angle = world.find("Board/Risk/Needle")->localEulerAngles().z;
+        return (angle > 180 ? angle - 270 : angle + 90) / 180;
+    };
+    run("app.room:change_patient()");
+    play(1);
+    ASSERT_TRUE(is("app.room:danger() > 0.4"));
+    EXPECT_NEAR(danger(), 0, 0.01f) << "before the patient is examined";
+    run("app.room:read_oxygen({ BloodOxygenValue = 0 })");
+    EXPECT_GT(danger(), 0.4f);
+    run("engine.FindComponent(OximeterController).LuaOnPutOn()"); // called when it is pulled off
+    EXPECT_NEAR(danger(), 0, 0.01f) << "after the oximeter is taken off";
+}

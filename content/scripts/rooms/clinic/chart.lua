@@ -1,4 +1,5 @@
 -- The illnesses of a patient. Each illness is a module in this folder, with its symptoms, diagnosis and cure.
+local people = require "gameplay.people"
 local chart = {}
 chart.__index = chart
 
@@ -6,15 +7,23 @@ chart.__index = chart
 -- Each name is a full module name, because gameplay.prepare searches the scripts for these.
 local ILLNESSES = { "rooms.clinic.breath", "rooms.clinic.fever", "rooms.clinic.graze", "rooms.clinic.splinter" }
 local TURN = "clinic.turn"         -- key of the setting with the number of patients who have paid
-local FEE, CURE, FAME = 20, 100, 5 -- coins for a diagnosis; coins and reputation for a cure
+local UNPAID = "clinic.unpaid"     -- key of the setting with the person who hasn't paid yet
+local FEE, CURE, FAME = 20, 100, 50 -- coins for a diagnosis; coins and reputation for a cure
 local RELIEF = 1.5                 -- seconds until a cure shows in the face
 local WELL = "Well again! Call the next patient below the board"
 
+-- Returns the person who comes next. A patient who hasn't paid yet returns when the player does.
+function chart.next_person()
+    local person = people.next(engine.Settings.Has(UNPAID) and math.floor(engine.Settings.Get(UNPAID, 1)) or nil)
+    engine.Settings.Set(UNPAID, person)
+    engine.Settings.Save() -- so that they return even after a crash; the view is still covered, so a slow disk causes no visible delay
+    return person
+end
+
+function chart.dismiss() engine.Settings.Remove(UNPAID) end -- the current patient won't return
+
 -- Creates the chart of a new patient.
 function chart.new(room)
-    -- Saves the turn, so that a cured patient doesn't return after a crash. The view is still covered, so a slow disk causes no
-    -- visible delay.
-    engine.Settings.Save()
     local self = setmetatable({ room = room, illnesses = {}, in_gown = nil, is_well = false }, chart)
     local turn, count = math.floor(engine.Settings.Get(TURN, 0)), #ILLNESSES
     self:add(turn % count + 1)
@@ -62,12 +71,16 @@ function chart:look(shapes, seconds)
     return worst
 end
 
--- Pays the player for a diagnosis. Also saves that the next patient has the next illness, because players who leave and return
--- would otherwise be paid again for the same one.
+-- Pays the player for a diagnosis. Also saves that the next patient comes next, because players who leave and return, or whose game
+-- is killed, would otherwise be paid again for the same one.
 function chart:find(illness)
     if illness.is_found then return end
     illness.is_found = true
-    if not self.has_paid then engine.Settings.Set(TURN, engine.Settings.Get(TURN, 0) + 1) end
+    if not self.has_paid then
+        engine.Settings.Set(TURN, engine.Settings.Get(TURN, 0) + 1)
+        chart.dismiss()
+        engine.Settings.Save()
+    end
     self.has_paid = true
     self.room:earn(FEE, 0)
     self.room:show_chart()

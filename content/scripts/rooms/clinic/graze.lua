@@ -18,8 +18,9 @@ end
 function graze:wrap()
     if not engine.IsAlive(self.zone) or not self.zone.HeldItem then return end
     self.spot:Find("bandage"):SetActive(true)
-    self.zone.enabled = false
-    self.room:put_back(self.zone:ReleaseAll())
+    local roll = self.zone:ReleaseAll()
+    GameUtility.Destroy(self.zone) -- the arm needs no second bandage
+    self.room:put_back(roll)
     self:cured()
 end
 

@@ -20,10 +20,15 @@ function splinter:begin()
         if self.is_cured then return end -- the tweezers have picked it up again
         self.sore:GetComponent("DecalProjectorHelper"):StartFadeout()
         self:cured()
-        app.timers:after(LIES, function()
-            if engine.IsAlive(self.spot) then GameUtility.Destroy(self.spot) end
-        end)
+        self:sweep()
     end
+end
+-- Removes the splinter some time after the tweezers have released it.
+function splinter:sweep()
+    app.timers:after(LIES, function()
+        if not engine.IsAlive(self.spot) then return end
+        if self.spot:GetComponent("Hestan.Grabbable").BeingHeld then self:sweep() else GameUtility.Destroy(self.spot) end
+    end)
 end
 
 return splinter
