@@ -13,7 +13,8 @@ static Texture* pictureToCopy(const Material* material, Property property) {
 
 void Paintable::onStart() {
     auto* renderer = object().get<Renderer>();
-    const Texture* given = renderer && !own ? pictureToCopy(renderer->sharedMaterial(), Property(property)) : nullptr;
+    const Texture* given =
+        renderer && !own ? pictureToCopy(renderer->sharedMaterial(slot), Property(property)) : nullptr;
     if (!given) return;
     sheet = inPool(
         [width = given->width(), height = given->height(), hasMips = given->mipCount() > 1,
@@ -39,10 +40,10 @@ Keep<Texture> Paintable::copyOf(const Texture& given) {
 Texture* Paintable::picture() {
     auto* renderer = object().get<Renderer>();
     if (own || !renderer) return own;
-    Material* material = renderer->material();
+    Material* material = renderer->material(slot);
     if (!material) {
-        renderer->setSharedMaterial(Material::of("Lit"));
-        material = renderer->material();
+        renderer->setSharedMaterial(Material::of("Lit"), slot);
+        material = renderer->material(slot);
     }
     if (Texture* given = pictureToCopy(material, Property(property))) {
         own = copyOf(*given);
@@ -151,7 +152,7 @@ Vector2 Paintable::uvAt(const Vector3& point) {
 
 using namespace engine;
 DESCRIBE(engine::Paintable, engine::Component) {
-    FIELDS(property, size, ground);
+    FIELDS(slot, property, size, ground);
     PROPERTIES(picture);
     method<&Self::paint>("Paint");
     method<&Self::paintLine>("PaintLine");

@@ -8,7 +8,8 @@ namespace engine {
 // Gives the renderer of its object a texture of its own that can be painted on, and measures how much paint is on it.
 class Paintable : public Component {
 public:
-    std::string property = "_BaseMap"; // material property of the texture to paint on
+    int slot = 0;                      // index of the renderer's material to paint on
+    std::string property = "_BaseMap"; // the material's property with the texture
     int size = 512;                    // width and height in texels, if the material has no texture
     Color ground{1, 1, 1, 1};          // colour of the texture, if the material has none
 

@@ -2,7 +2,7 @@
 
 #include "engine/graphics/camera.h"
 #include "engine/input/input.h"
-#include "engine/ui/panels.h"
+#include "engine/ui/panel_place.h"
 #include "engine/ui/selectable.h"
 
 #include <algorithm>
@@ -67,23 +67,58 @@ void GraphicRaycaster::raycast(PointerEvent& data, std::vector<PointerHit>& hits
     }
 }
 
+namespace {
+struct StruckPanel : PanelPlace {
+    Vector3 point{0}; // of the nearest hit
+};
+}
+
+// Sorts the canvases under a pointer like their picture. The nearest one is in front, except where canvases touch: of
+// those in the same plane the later one, and of intersecting ones the one that covers the other in the player's view.
+static void sortAsDrawn(Panels& panels, std::vector<StruckPanel>& struck) {
+    const Camera* viewer = Camera::main();
+    auto shown = [&](const PanelPlace& panel) {
+        auto& places = panels.placesFor(*viewer);
+        auto found = std::ranges::find(places, panel.drawing, &PanelPlace::drawing);
+        return found == places.end() ? panel : *found;
+    };
+    bringForward(struck, [&](const StruckPanel& a, const StruckPanel& b) {
+        if (a.isInPlaneOf(b)) return a.isLaterThan(b);
+        return viewer && a.intersects(b) && a.hides(b.point, viewer->object().position()) &&
+               shown(a).isDrawnAfter(shown(b));
+    });
+}
+
 void EventSystem::RaycastAll(PointerEvent& data, std::vector<PointerHit>& hits) {
     hits.clear();
     world().each<Raycaster>([&](Raycaster& caster) {
         if (caster.isActive()) caster.raycast(data, hits);
     });
-    auto drawingNumber = [&](const PointerHit& hit) { // canvases on the screen cover those with lower numbers
-        const CanvasDrawing* drawing = world().part<Panels>().drawingOf(hit.module->object());
-        return drawing ? drawing->number : 0;
-    };
+    Panels& panels = world().part<Panels>();
+    auto drawingOf = [&](const PointerHit& hit) { return panels.drawingOf(hit.module->object()); };
+    std::vector<StruckPanel> struck; // the canvases in the world
+    auto find = [&](const CanvasDrawing* drawing) { return std::ranges::find(struck, drawing, &PanelPlace::drawing); };
+    for (const PointerHit& hit : hits) {
+        const CanvasDrawing* drawing = drawingOf(hit);
+        if (!drawing || !drawing->mesh || drawing->isOverlay()) continue;
+        auto known = find(drawing);
+        if (known == struck.end()) known = struck.insert(known, {PanelPlace::of(*drawing)});
+        else if (known->distance <= hit.distance) continue;
+        known->distance = hit.distance, known->point = hit.worldPosition;
+    }
+    if (struck.size() > 1) sortAsDrawn(panels, struck);
     std::stable_sort(hits.begin(), hits.end(), [&](const PointerHit& a, const PointerHit& b) {
         if (a.module != b.module) {
             if (int x = a.module->sortOrder(), y = b.module->sortOrder(); x != y) return x > y;
         }
         if (a.sortingOrder != b.sortingOrder) return a.sortingOrder > b.sortingOrder;
-        uint64_t x = drawingNumber(a), y = drawingNumber(b);
+        const CanvasDrawing *x = drawingOf(a), *y = drawingOf(b);
         if (x == y && a.depth != b.depth) return a.depth > b.depth;
-        return a.distance != b.distance ? a.distance < b.distance : x > y;
+        auto nearest = find(x), other = find(y);
+        float near = nearest == struck.end() ? a.distance : nearest->distance,
+              far = other == struck.end() ? b.distance : other->distance;
+        if (near != far) return near < far;
+        return x && (!y || x->number > y->number); // canvases on the screen cover those with lower numbers
     });
 }
 

@@ -2,6 +2,7 @@
 
 #include "engine/graphics/camera.h"
 #include "engine/ui/layout.h"
+#include "engine/ui/panel_place.h"
 #include "engine/ui/prerender_letters.h"
 #include "engine/ui/selectable.h"
 
@@ -116,15 +117,25 @@ void Panels::removeGoneDrawings() {
     for (auto& drawing : drawings) byRoot[drawing->root.get()] = drawing.get();
 }
 
-void Panels::draw(Camera& camera, DrawList& list) {
-    SceneObject& eye = camera.object();
-    for (CanvasDrawing* drawing : shown) {
-        if (drawing->isOverlay() || !drawing->root) continue;
-        // The distance along the view direction. It is the same for all parts of a canvas, so that a small sign is
-        // drawn in front of a wide board behind it.
-        Vector3 middle = drawing->mesh ? drawing->root->object().toWorld(drawing->mesh->bounds.center) : Vector3(0);
-        drawing->draw(list, std::max(0.0f, dot(middle - eye.position(), eye.forward())));
+const std::vector<PanelPlace>& Panels::placesFor(const Camera& camera) {
+    const SceneObject& object = camera.object();
+    Vector3 eye = object.position(), ahead = object.forward();
+    if (camera.orthographic) eye -= ahead * 1e4f;
+    places.clear();
+    for (const CanvasDrawing* drawing : shown) {
+        if (!drawing->root || !drawing->mesh || drawing->isOverlay()) continue;
+        places.push_back(PanelPlace::of(*drawing));
+        // The distance along the view direction, so that a sign is drawn in front of the board that it intersects.
+        places.back().distance = std::max(0.001f, dot(places.back().middle - object.position(), ahead));
+        places.back().setCone(eye);
     }
+    bringForward(places,
+                 [&](const PanelPlace& a, const PanelPlace& b) { return a.mayOverlap(b) && a.isInFrontOf(b, eye); });
+    return places;
+}
+
+void Panels::draw(Camera& camera, DrawList& list) {
+    for (const PanelPlace& place : placesFor(camera)) place.drawing->draw(list, place.distance);
 }
 
 void Panels::drawScreen(DrawList& list, Vector2) {

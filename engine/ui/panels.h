@@ -106,6 +106,8 @@ private:
     std::vector<Watched> watched;
 };
 
+struct PanelPlace;
+
 // Lays out and draws all canvases of a world.
 class Panels : public DrawSource {
 public:
@@ -116,6 +118,8 @@ public:
     void prepare(); // updates the meshes of changed canvases
     void draw(Camera& camera, DrawList& list) override;
     void drawScreen(DrawList& list, Vector2 size) override;
+    // The canvases in the world, with the distances by which a camera sorts them. Valid until the next call.
+    const std::vector<PanelPlace>& placesFor(const Camera& camera);
 
     CanvasDrawing* drawingOf(const SceneObject& object); // the drawing of the canvas above the object, or null
     CanvasDrawing& drawingWithRoot(Component& root);
@@ -141,6 +145,7 @@ public:
 
 private:
     const std::vector<Ref<Canvas>>& canvases(); // the active canvases
+    std::vector<PanelPlace> places;
     std::vector<Ref<Canvas>> activeCanvases;
     void removeGoneDrawings();
     size_t knownDrawings = 0;

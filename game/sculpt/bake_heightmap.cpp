@@ -69,8 +69,11 @@ Routine Plastrel_BakeHeightmap::bakeWhileRequested() {
 
 Routine Plastrel_BakeHeightmap::StartBakeAsync() {
     if (!PreInit()) co_return;
-    maxDeformation = CalculateMaxDeformation(mode);
-    BakeDeformationByBlit(maxDeformation);
+    {
+        SculptingPause pause(world()); // a pass with a shape changes the offsets
+        maxDeformation = CalculateMaxDeformation(mode);
+        BakeDeformationByBlit(maxDeformation);
+    }
     co_await nextFrame();
     SetHeightmapPropertyBlock();
 }
@@ -90,7 +93,6 @@ void Plastrel_BakeHeightmap::BakeDeformationByBlit(float longest) {
     if (!copyMesh) return;
     if (!heightmap || heightmap->width() != textureSize || heightmap->height() != textureSize) makeTarget();
     if (mode->hairModelData.empty()) {
-        SculptingPause pause(world());
         mode->hairModelData.assign(copyMesh->vertices.size(), Vector3(0));
         return;
     }

@@ -300,13 +300,24 @@ template <Vertices Plastrel_Model::*offsets> static void readInPlace(Field& fiel
                                         : Value(make<Place>(synchronizedList<Vertices>(), &(model.*offsets), &model));
     };
 }
+// Lets scripts replace a set of vertices. The running pass still changes the former set, so this waits for its end.
+template <Keep<ModelData> Plastrel_Model::*data> static void replaceBetweenPasses(Field& field) {
+    field.set = [](void* self, const Value& value) {
+        auto& model = *static_cast<Plastrel_Model*>(self);
+        SculptingPause pause(model.world());
+        typeOf<Keep<ModelData>>().write(&(model.*data), value);
+        model.forgetTriangles();
+    };
+}
 DESCRIBE(Plastrel_Model, Component) {
-    FIELDS(workingModelData);
+    replaceBetweenPasses<&Self::workingModelData>(field<&Self::workingModelData>("workingModelData"));
     readInPlace<&Self::hairModelData>(field<&Self::hairModelData>("hairModelData"));
     readInPlace<&Self::backupHairModelData>(field<&Self::backupHairModelData>("backupHairModelData"));
-    FIELDS(storedModelData, initialModelData, bakeOriVerticesData, bakeModelNormalData, bakeHeightmapComp,
-           raiseLimitCollider, lowerLimitCollider, enableRaiseLimit, enableLowerLimit, is_sculpting, highMap,
-           highMapScale, maskTex, channelMask, maskArea, subMeshes);
+    replaceBetweenPasses<&Self::storedModelData>(field<&Self::storedModelData>("storedModelData"));
+    replaceBetweenPasses<&Self::initialModelData>(field<&Self::initialModelData>("initialModelData"));
+    FIELDS(bakeOriVerticesData, bakeModelNormalData, bakeHeightmapComp, raiseLimitCollider, lowerLimitCollider,
+           enableRaiseLimit, enableLowerLimit, is_sculpting, highMap, highMapScale, maskTex, channelMask, maskArea,
+           subMeshes);
     field<&Self::sculptingWeights>("sculptingWeights").type = &synchronizedList<std::vector<float>>();
     FIELDS(subMeshList, subMeshMask);
     field<&Self::verticesMask>("verticesMask").type = &synchronizedList<std::vector<bool>>();

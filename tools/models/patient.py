@@ -485,10 +485,10 @@ GOWN_PLACES = {"trunk": (0.005, 0.005, 0.995, 0.565), "collar": (0.005, 0.575, 0
 GOWN_PLAIN = (0.35, 0.62)  # texture coordinates of an area without a pattern
 
 
-def lining(garment_):
+def lining(garment_, field):
     """Returns which triangles are on the inner side of the cloth."""
     points, triangles, normals = garment_
-    return (normals * surface_normals(shirt, points, 0.0015)).sum(1)[triangles].max(1) < 0
+    return (normals * surface_normals(field, points, 0.0015)).sum(1)[triangles].max(1) < 0
 
 
 def on_sleeve(p):
@@ -524,12 +524,32 @@ def gown_uv(points, triangles):
     top_ = np.stack([(np.abs(corners[:, 0]) - 0.030) / 0.230, (corners[:, 1] + 0.130) / 0.270], 1)
     band_ = np.stack([around(corners, 0, 0.01), (rim + 0.028) / 0.032], 1)
     for mine, flat, box in ((~sleeve & ~top & ~band, body_, "trunk"), (band, band_, "collar"), (sleeve & left, arm_, "arm L"), (sleeve & ~left, arm_, "arm R"), (top & left, top_, "top L"), (top & ~left, top_, "top R")):
-        flat = flat.reshape(-1, 3, 2).copy()
-        if not box.startswith("top"):
-            flat[:, :, 0] -= np.round(flat[:, :, 0] - flat[:, :1, 0])  # a triangle across the seam continues beyond the edge
-            flat[:, :, 0] = 0.04 + 0.92 * flat[:, :, 0]
-        low, high = np.array(GOWN_PLACES[box][:2]), np.array(GOWN_PLACES[box][2:])
-        uv[mine] = low + np.clip(flat[mine], 0, 1) * (high - low)
+        uv[mine] = in_box(flat, GOWN_PLACES[box], not box.startswith("top"))[mine]
+    return uv
+
+
+def in_box(flat, box, is_closed=True):
+    """Moves texture coordinates from 0 to 1 into a part of the texture. `is_closed`: x is an angle around the cloth."""
+    flat = flat.reshape(-1, 3, 2).copy()
+    if is_closed:
+        flat[:, :, 0] -= np.round(flat[:, :, 0] - flat[:, :1, 0])  # a triangle across the seam continues beyond the edge
+        flat[:, :, 0] = 0.04 + 0.92 * flat[:, :, 0]
+    low, high = np.array(box[:2]), np.array(box[2:])
+    return low + np.clip(flat, 0, 1) * (high - low)
+
+
+SHORTS_PLACES = {"L": (0.005, 0.005, 0.490, 0.325), "R": (0.510, 0.005, 0.995, 0.325)}
+SHORTS_LINING = (0.5, 0.9)
+
+
+def shorts_uv(garment_):
+    """Returns the texture coordinates of the shorts: each half is unrolled around its leg. They have no pattern, but players can
+    draw on them."""
+    points, triangles, _ = garment_
+    corners, is_left = points[triangles].reshape(-1, 3), points[triangles].mean(1)[:, 0] > 0
+    flat = np.stack([around(mirrored(corners), HIP[0], 0.005), (corners[:, 2] - 0.590) / 0.410], 1)
+    uv = np.where(is_left[:, None, None], *(in_box(flat, SHORTS_PLACES[side]) for side in "LR"))
+    uv[lining(garment_, shorts)] = SHORTS_LINING
     return uv
 
 
@@ -782,7 +802,7 @@ def main():
         if level == 0:
             givers = v, weights
             skin_paint = material("skin", "#ffffff", 0.62, picture=paint("skin", v, t, uv, skin_colour, vec(*SKIN, 1)))
-            flat = made["shirt"][0], made["shirt"][1][~lining(made["shirt"])]
+            flat = made["shirt"][0], made["shirt"][1][~lining(made["shirt"], shirt)]
             cloth = material("gown_cloth", "#ffffff", 0.9, picture=paint("gown_dots", *flat, gown_uv(*flat), gown_colour, GOWN), both_sides=True)
         else:
             weights = nearest_weights(v, *givers, 1)
@@ -795,9 +815,9 @@ def main():
         head_only = np.zeros((1, len(all_names)))
         head_only[0, all_names.index("Bip001 Head")] = 1
         sewn = gown_uv(*made["shirt"][:2])
-        sewn[lining(made["shirt"])] = GOWN_PLAIN
+        sewn[lining(made["shirt"], shirt)] = GOWN_PLAIN
         parts = {"shirt": (*made["shirt"], sewn, 1, spread(drape)),
-                 "shorts": (*made["shorts"], plain(made["shorts"]), 2, spread(hang)),
+                 "shorts": (*made["shorts"], shorts_uv(made["shorts"]), 2, spread(hang)),
                  "hair": (*made["hair"], plain(made["hair"]), 3, np.repeat(head_only, len(made["hair"][0]), 0))}
         if level == 0:
             closed = v + face.lips_closed(v)

@@ -454,7 +454,7 @@ def cloth_pictures():
     save_picture("ribs", sweater)
     heart = np.zeros((top, top, 1))  # on the chest, with the coverage of each pixel for smooth edges
     for dx, dy in np.ndindex(4, 4):
-        hx, hy = (u + dx / 4 - 0.375 - top * 0.25) / 18, -(v + dy / 4 - 0.375 - top * 0.38) / 72 + 0.25
+        hx, hy = (u + dx / 4 - 0.375 - top * 0.25) / 32, -(v + dy / 4 - 0.375 - top * 0.38) / 72 + 0.25
         heart[..., 0] += ((hx**2 + hy**2 - 0.6) ** 3 - hx**2 * hy**3 * 1.6 < 0) / 16
     save_picture("knit", sweater * (1 - heart * (0.05, 0.75, 0.7)))
     # A coat: from its hem at 0.565 m to its collar at 1.465 m, its chest between a sixth and five sixths of each half
@@ -690,7 +690,7 @@ def main():
     # Tops
     out.worn("tshirt", figure.mesh("clothes", [0]).flat())
     sweater = body.cut(np.minimum.reduce([y - 0.945, collar, 1.465 - y, 0.93 - along]))
-    out.worn("sweater", over_hips(sweater).smoothed(6).grown(lambda p: 0.0125 + 0.016 * ramp(1.05 - p[:, 1], 0, 0.1) * (np.abs(p[:, 0]) < 0.2)).with_smooth_hem().flat())
+    out.worn("sweater", over_hips(sweater).smoothed(6).grown(lambda p: 0.0125 + 0.016 * ramp(1.05 - p[:, 1], 0, 0.1) * (np.abs(p[:, 0]) < 0.2)).with_smooth_hem().flat(0.175))
     neckline = np.maximum(1.335 + 0.05 * ramp(-z, 0, 0.05) - y, x - 0.066)
     armhole = np.minimum(np.maximum(0.120 - x, 1.255 - y), 0.20 - x)
     tank = body.cut(np.minimum.reduce([y - 0.945, neckline, armhole, 1.465 - y]))

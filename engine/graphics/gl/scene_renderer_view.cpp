@@ -171,10 +171,16 @@ static float brightness(const Light& light) {
     return (0.2f * color.r + 0.7f * color.g + 0.1f * color.b) * light.intensity;
 }
 
+// Strength at half the range. Where a small lamp shines, it is stronger than bright ones that light the whole room.
+static float strengthWithinRange(const Light& light) {
+    float distance = light.type == LightType::Directional ? 1 : light.range / 2;
+    return brightness(light) / std::max(distance * distance, 0.01f);
+}
+
 void SceneRenderer::gatherLights(Camera& camera) {
     struct Found {
         Light* light;
-        float importance;
+        float strength, importance;
     };
     static thread_local std::vector<Found> found;
     found.clear();
@@ -192,13 +198,15 @@ void SceneRenderer::gatherLights(Camera& camera) {
         bool isEverywhere = light.type == LightType::Directional;
         if (!isEverywhere && !isInside(planes, {place, Vector3(light.range)}, 0)) return;
         float away = isEverywhere ? 0 : std::max(distance(place, eye) - light.range, 0.0f);
-        found.push_back({&light, brightness(light) / (1 + away * away)});
+        float strength = strengthWithinRange(light);
+        found.push_back({&light, strength, strength / (1 + away * away)});
     });
     std::sort(found.begin(), found.end(), [](auto& a, auto& b) { return a.importance > b.importance; });
     found.resize(std::min<size_t>(found.size(), 32));
+    std::sort(found.begin(), found.end(), [](auto& a, auto& b) { return a.strength > b.strength; });
 
     lights.clear(), lightRanges.clear();
-    for (auto& [light, importance] : found) {
+    for (auto& [light, strength, importance] : found) {
         Color color = toLinear(light->color);
         Vector3 place = light->object().position(), direction = light->object().forward();
         LightValues values;

@@ -154,6 +154,22 @@ TEST_F(Studio, LampsHaveTheirRangeAndALimitPerPixel) {
     EXPECT_LT(colorAt({0.3f, 0, 0}).b, 0.05f); // outside the lamp's cone
 }
 
+TEST_F(Studio, SmallLampsAreSeenInBrightRooms) {
+    world.create("Night").add<Surroundings>().ambientIntensity = 0;
+    put(Mesh::plane(6), Material::plain({0.8f, 0.8f, 0.8f, 1}, 0, 0), {0, 0, 0}).object().setEulerAngles({-90, 0, 0});
+    auto lamp = [&](const Vector3& at, float range, float intensity, const Color& color) {
+        Light& light = world.create("Lamp").add<Light>();
+        light.object().setPosition(at);
+        light.range = range, light.intensity = intensity, light.color = color;
+    };
+    for (float x : {-1.5f, 1.5f})
+        for (float y : {-1.5f, 1.5f}) lamp({x, y, -1.5f}, 4.5f, 0.5f, {1, 1, 1, 1});
+    lamp({0, 0, -0.3f}, 1, 0.3f, {1, 0, 0, 1}); // held by the player
+    render();
+    Color color = colorAt({0, 0, 0});
+    EXPECT_GT(color.r, color.g + 0.2f);
+}
+
 TEST_F(Studio, ShadersCanReadTheOpaquePictureAtAllQualities) {
     auto lens = make<Material>(
         Shader::parse(

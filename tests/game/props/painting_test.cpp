@@ -1,3 +1,4 @@
+#include "engine/graphics/skin_point.h"
 #include "engine/script/vm.h"
 #include "game/patient/mesh_color.h"
 #include "game/props/pen_and_paper.h"
@@ -34,6 +35,26 @@ TEST(Painting, APenDrawsLinesInTheSignatureArea) {
     tip.setPosition({0, 0, -1});
     world.frames(2);
     EXPECT_EQ(sheet.count(0), left);
+}
+
+TEST(Painting, ShirtAndShortsOfThePatientCanBeDrawnOn) {
+    GameWorld world;
+    SceneObject& figure = content().load<Template>("models/patient.glb")->instantiate(world);
+    auto& clothes = *figure.descendant("clothes")->get<SkinnedMeshRenderer>();
+    for (auto [slot, bone] : {std::pair{0, "Bip001 Spine1"}, {1, "Bip001 L Thigh"}}) {
+        auto& ink = clothes.object().add<Paintable>();
+        ink.slot = slot;
+        SceneObject& limb = *figure.descendant(bone);
+        auto uvAt = [&](float x) { // in front of the figure
+            return nearestSkinPoint(clothes, limb, limb.toLocal(limb.position() + Vector3(x, -0.1f, 0.2f))).uv;
+        };
+        Vector2 from = uvAt(-0.03f), to = uvAt(0.03f);
+        EXPECT_GT(distance(from, to), 0.005f) << bone;
+        ink.paintLine(from, to, 0.01f, {0, 0, 0, 1});
+        Texture* shown = clothes.sharedMaterial(slot)->getTexture(Property("_BaseMap"));
+        ASSERT_TRUE(shown) << bone;
+        EXPECT_LT(shown->sample((from + to) * 0.5f).g, 0.1f) << bone;
+    }
 }
 
 // The content's pen in a hand, above a sheet of paper on a table.

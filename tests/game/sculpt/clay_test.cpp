@@ -159,6 +159,32 @@ TEST(Clay, StaysWithinItsLimitsWhenTheWorkerRestarts) {
     EXPECT_LT(largestRadius(ball), 1.03f);
 }
 
+// The replacement waits for the running pass, and later passes change the new vertices.
+TEST(Clay, AScriptCanReplaceTheVerticesDuringAStroke) {
+    Clay world;
+    auto &ball = world.ball(), &larger = world.ball({5, 0, 0}, 64);
+    auto& limit = world.create("Limit").add<SphereCollider>();
+    limit.setRadius(1.002f);
+    limit.object().setLayer(19);
+    ball.raiseLimitCollider = limit;
+    ball.enableRaiseLimit = true;
+    world.frames(2);
+    Vm vm;
+    vm.setGlobal("ball", Value(ball));
+    vm.setGlobal("larger", Value(larger));
+    Keep<ModelData> former = ball.workingModelData;
+    world.hit(ball, {0, 1, 0});
+    while (Plastrel_Thread::threadDone) std::this_thread::yield();
+    std::this_thread::sleep_for(std::chrono::milliseconds(20)); // the pass waits for raycasts on the main thread
+    vm.run(R"(ball.initialModelData = larger.initialModelData
+        ball.workingModelData = larger.workingModelData:Copy(larger.initialModelData))");
+    Vertices replaced = former->m_vertices;
+    world.hit(ball, {0, 1, 0});
+    ASSERT_TRUE(world.waitFor([&] { return world.isIdle(); }));
+    EXPECT_EQ(former->m_vertices, replaced);
+    EXPECT_GT(largestRadius(ball), 1.001f);
+}
+
 // One second with the brush is as deep at 30 frames per second as at 120, with and without the worker thread.
 TEST(Clay, IsSculptedEquallyDeepAtEachFrameRate) {
     float depth[4];

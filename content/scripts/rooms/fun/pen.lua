@@ -17,6 +17,7 @@ local TICKLES = 0.3                              -- seconds that a touch of the 
 local LIFTED = 1                                 -- seconds without a stroke after which the signature is complete
 local SCRIBBLE = "event:/gameplay/scribble"
 local SETTLED = 0.3                              -- seconds until the skin's texture can be copied quickly
+local COARSE = {"body_LOD1", "body_LOD2"}        -- the figure at larger distances; its first materials are skin, shirt and shorts
 local COINS = 25
 local SHEET = engine.Vector3(0, 0.0052, -0.006)  -- position of the form on the clipboard
 
@@ -28,21 +29,27 @@ function pen:enter()
     painter.onHit:add(function(touched) self:write(touched.object) end)
     grabbable.OnGrabEvent:add(function() painter.enabled = true end)
     grabbable.OnReleaseEvent:add(function() self.released_body = marker:GetComponent("engine.Body") end)
-    self.skin, self.cloth = self:surface("body"), self:surface("clothes")
+    self.skin, self.cloth, self.shorts = self:surface("body", 0, 0), self:surface("clothes", 0, 1), self:surface("clothes", 1, 2)
+    self.shirt_triangles = #self.cloth.mesh.sharedMesh:GetTriangles(0) / 3
     self.coins = engine.Load("ui/icons.png", engine.Texture) -- keeps the texture loaded while there is no form
     self:lay_form()
 end
-function pen:surface(name)
+function pen:surface(name, slot, coarse_slot)
     local mesh = self.room.figure:FindDeep(name):GetComponent("engine.SkinnedMeshRenderer")
     local surface = {mesh = mesh, ink = mesh.object:AddComponent("engine.Paintable"), is_inked = false}
+    surface.ink.slot = slot
     mesh:NearestPlace(mesh.object, engine.Vector3(0, 0, 0)) -- the first search is slow, so it is done before the first stroke
     app.timers:after(SETTLED, function() -- copies the texture, which would also delay the first stroke
-        if engine.IsAlive(mesh) then surface.picture = surface.ink.picture end
+        if not engine.IsAlive(mesh) then return end
+        surface.picture = surface.ink.picture
+        for _, coarse in ipairs(COARSE) do
+            self.room.figure:FindDeep(coarse):GetComponent("engine.Renderer"):SetSharedMaterial(mesh:GetSharedMaterial(slot), coarse_slot)
+        end
     end)
     return surface
 end
 function pen:wash()
-    for _, surface in ipairs({self.skin, self.cloth}) do
+    for _, surface in ipairs({self.skin, self.cloth, self.shorts}) do
         if surface.is_inked then surface.ink:Clean() end
         surface.is_inked = false
     end
@@ -89,7 +96,9 @@ function pen:scribble(limb)
     if engine.Vector3.Dot(cloth.normal, ahead) > 0 then cloth = nearest(self.cloth, part, cloth.point - ahead * THICK) end
     local offset = cloth.point - place.point
     local out = engine.Vector3.Dot(offset, place.normal)
-    if cloth.triangle >= 0 and (offset - place.normal * out).length < math.max(COVERS, out) then place, surface = cloth, self.cloth end
+    if cloth.triangle >= 0 and (offset - place.normal * out).length < math.max(COVERS, out) then
+        place, surface = cloth, cloth.triangle < self.shirt_triangles and self.cloth or self.shorts
+    end
     local continues_line = self.last_uv and self.last_surface == surface and (place.uv - self.last_uv).length < self:stride(place)
     self.last_point = place.point
     if not continues_line then self.line_width = LINE * density(surface.mesh, limb, place) end
