@@ -214,7 +214,7 @@ end
 function phone:update(seconds)
     if not self.controls then return end
     if not self.is_placed then self:place_player() end
-    self:hide_controls(engine.IsAlive(pause.menu) or engine.IsAlive(pause.quit_dialog) or engine.FindComponent(engine.AdPanel) ~= nil)
+    self:hide_controls(pause:covers_room())
     self:keep_pace(engine.Time.unscaledFrameTime)
     self:sweep()
     self:open_empty_hands(seconds)
