@@ -1,6 +1,6 @@
 -- A fitting room: an avatar, a mirror that shows its back, and a panel whose buttons go through all clothes.
 local thumb = require "gameplay.thumb"
-local wardrobe = { task = "Dress up in front of the mirror" }
+local wardrobe = { task = "Dress up in front of the mirror", is_endless = true }
 
 -- The kinds of clothes: their index in the avatar's tables, and the clothes of this kind.
 local KINDS = {
