@@ -21,8 +21,8 @@ inline float handPace(const engine::Clock& clock) {
 class HandBody : public engine::Component {
 public:
     engine::Ref<engine::Body> rigid;
-    // True while the hand stays at a lever, a limb or a rung that it held when the game was paused, until its controller
-    // is back there. Players point at the menu meanwhile, so the hand would otherwise slip off.
+    // True while the hand stays at a lever, a limb or a rung that it held when the game was paused, until its
+    // controller is back there. Players point at the menu meanwhile, so the hand would otherwise slip off.
     bool isWaiting = false;
     // The fingers' colliders; children of the held item while the hand model is attached to it.
     std::vector<engine::Ref<engine::Collider>> handColliders;
