@@ -154,6 +154,7 @@ local PUSHES = {
     { FeedbackClick, function(button)
         if button.confirm then button.feedbackManager:OnConfirmClick() else button.feedbackManager:OnRedirect() end
     end },
+    { SleepyBubble, function(bubble) engine.FindComponent(Hestan.InteractionFinger):RunLuaOnHitSleepyBubble(bubble.object) end },
 }
 
 -- False after an item was attached to another one or taken off, which makes the cached owners invalid.
@@ -282,7 +283,8 @@ function aim:miss_point(point)
     return angle < 1 and 0 or angle, offset.length, point, angle
 end
 function aim:miss(collider)
-    return self:miss_point(collider.isTrigger and collider.object.position or collider:ClosestPointToRay(self.eye, self.ahead))
+    local is_place = collider.isTrigger and not collider.object:GetComponent(SleepyBubble) -- other triggers are larger than what is visible
+    return self:miss_point(is_place and collider.object.position or collider:ClosestPointToRay(self.eye, self.ahead))
 end
 -- Returns the angle, distance and position of the part of an item that is nearest to the dot.
 function aim:measure(thing)
