@@ -26,7 +26,8 @@ end
 function gamepad:is_pressing(in_menu)
     if in_menu and self.confirm:IsPressed() then return true end
     for side, button in pairs(self.buttons) do
-        if button:IsPressed() and not aim.hands[side].HoldingItem then return true end
+        local hand = aim.hands[side]
+        if button:IsPressed() and not (hand and hand.HoldingItem) then return true end
     end
     return false
 end
