@@ -53,6 +53,10 @@ void PlayerClimbing::AddClimber(Climbable* climbable, Grabber* grabber) {
     }
     grabber->DummyTransform->setParent(&climbable->object());
     grabber->PreviousPosition = grabber->DummyTransform->position();
+    // The hand's way to the hold doesn't pull the body.
+    bool right = grabber->HandSide == ControllerHand::Right;
+    if (SceneObject* controller = right ? RightControllerTransform : LeftControllerTransform)
+        (right ? previousRightControllerPosition : previousLeftControllerPosition) = controller->position();
     climbers.push_back(grabber);
 }
 

@@ -12,10 +12,16 @@ void UIButtonCollider::onCreate() {
     if (boxCollider) colliderInitialCenterZ = boxCollider->center().z;
 }
 
+// True for a finger that was pushed through the panel and comes back through the key.
+static bool isPulledOut(const Collider& finger, const SceneObject& key) {
+    constexpr float slow = 0.05f; // metres per second
+    Body* hand = finger.body();
+    return hand && dot(hand->velocityAt(finger.object().position()), key.forward()) < -slow;
+}
 void UIButtonCollider::onTriggerEnter(Collider& collider) {
     if (!collider.object().get<UITrigger>() || std::find(fingers.begin(), fingers.end(), &collider) != fingers.end())
         return;
-    fingers.push_back(collider);
+    if (!isPulledOut(collider, object())) fingers.push_back(collider);
 }
 
 void UIButtonCollider::onTriggerExit(Collider& collider) {

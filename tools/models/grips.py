@@ -302,6 +302,8 @@ def grips():
     yield "magnifier", (0, -0.015, 0.0), UPRIGHT, INWARD, ((0.02, 0.02, 0.0), *round_it)
     yield "otoscope", (0, 0.045, 0.012), ASLANT, INWARD, ((0.02, 0.04, 0.0), *round_it)
     yield "reflex_hammer", (0, 0.045, 0.010), ASLANT, INWARD, ((0.02, 0.03, 0.005), *round_it)
+    for name, at in (("handle", 0.010), ("rail", 0.014), ("rung", 0.017)):
+        yield name, (0, 0.0, at), ASLANT, INWARD, ((0.02, 0.03, 0.005), *round_it)
     yield "bow", (0, 0.045, 0.022), ASLANT, INWARD, ((0.03, 0.03, 0.005), *round_it)
     yield "torch", (0, 0.025, 0.020), ASLANT, INWARD, ((0.03, 0.03, 0.005), *round_it)
     yield "grapple_gun", (0, 0.038, 0.024), UPRIGHT, INWARD, ((0.03, 0.02, 0.0), *round_it)
@@ -312,11 +314,12 @@ def grips():
     yield "plush_toy", (0.05, -0.145, 0.020), UPRIGHT, INWARD, ((0.05, 0.04, -0.01), *round_it)
     yield "cream", (0, -0.018, 0.014), ASLANT, INWARD, ((0.02, 0.03, 0.005), *round_it)
     curled = ((60, 75, 45),) * 2
-    yield "tray", (0.150, 0.044, 0.030), UPRIGHT, None, ((0.0, 0.09, 0.012), *(curled,) * 4)  # the rim lies on the index finger
+    yield "tray", (0.150, 0.038, 0.030), UPRIGHT, None, ((0.0, 0.09, 0.012), *(curled,) * 4)  # the rim lies on the index finger
     pads = (0.03, 0.028, 0.020), (0.030, 0.030, 0.075)
     pen = *pads, (0.040, 0.000, 0.065), WRAP, WRAP
     for name, at in (("pen", -0.038), ("swab", -0.03), ("tweezers", -0.055)):
         yield name, *between_tips((0, at, 0), (0, -1, 0), (1, 0, 0)), None, pen
+    yield "marker", *between_tips((0, -0.030, 0), (0, -1, 0), (-0.36, 0, 0.93)), None, pen  # rolled like the pen's committed grip
     yield "oximeter", *between_tips((0, 0, 0.020), (0, 0, -1), (0, 1, 0), -0.012), None, (*pads, (0.03, 0.0, 0.075), curled, curled)
     yield "pupil_green", *between_tips((0, 0, 0), (0, 0, 1), (0, 1, 0), 0.004), None, (*pads, (0.03, 0.0, 0.075), curled, curled)
     yield "strawberry", *between_tips((0, 0.010, 0), (0, -1, 0), (1, 0, 0), 0.004), None, (*pads, (0.03, 0.0, 0.075), curled, curled)
@@ -324,6 +327,9 @@ def grips():
     yield "toy_magazine", (0.025, 0.050, 0.036), UPRIGHT, None, (*pads, (0.030, 0.008, 0.075), curled, curled)  # the upper end stays free
     yield "plaster", *between_tips((0.044, 0, 0), (-1, 0, 0), (0, 1, 0), -0.006), None, (*pads, (0.03, 0.0, 0.075), curled, curled)
     yield "ice_lolly", *between_tips((0, -0.080, 0), (0, 1, 0), (1, 0, 0), 0.004), None, (*pads, (0.03, 0.0, 0.075), curled, curled)
+    # The palm is above the dial, so that a coming hand doesn't turn it. The bar on the dial runs along the fingers or across them.
+    for name, angle in (("dial_along", 0), ("dial_across", 90)):
+        yield name, (0.0615, 0.0, 0.02), times(rotation_about((0, 0, 1), 90), rotation_about((0, 1, 0), angle)), None, ((0.02, 0.05, 0.0), *round_it)
     yield "oxygen_cylinder", (0.01, 0.058, 0.088), rotation_about((0, 1, 0), 180), INWARD, ((0.03, 0.03, 0.0), *round_it)  # the mask points forward
     yield "eye_mask", *between_tips((0.068, 0, -0.028), (-1, 0, 0), (0, 0, 1), -0.012), None, (*pads, (0.03, 0.0, 0.075), curled, curled)
     yield "stethoscope_head", *between_tips((0, 0.016, 0), (0, -1, 0), (1, 0, 0), 0.002), None, (*pads, (0.03, 0.0, 0.075), curled, curled)
@@ -341,7 +347,11 @@ SECOND = {"syringe": ("syringe_pressed", pressed_syringe), "tweezers": ("tweezer
 
 
 MODEL = {"sweet": ("rubber_ball", 0.5)}  # items with another item's model, and its scale
-WORKSHOP = {"bow": UPRIGHT, "torch": rotation_about((1, 0, 0), -90), "grapple_gun": UPRIGHT}  # parts of workshop.glb, and their rotations in the items
+WORKSHOP = {  # parts of workshop.glb, and their rotations in the items
+    "bow": ("bow", UPRIGHT), "torch": ("torch", rotation_about((1, 0, 0), -90)), "grapple_gun": ("grapple_gun", UPRIGHT),
+    "marker": ("marker", UPRIGHT), "dial_along": ("dial", UPRIGHT), "dial_across": ("dial", UPRIGHT),
+}
+RODS = {"handle": 0.010, "rail": 0.014, "rung": 0.017}  # shapes without a model: rods along the y axis, and their radii
 MIDDLE = {"stethoscope": 0.04}  # x at which the other hand's grip is mirrored
 
 
@@ -361,8 +371,12 @@ def fitted(shape, fingers):
 
 def grip(name, at, rotation, push, fingers):
     model, scale = MODEL.get(name, (name, 1))
-    if name in WORKSHOP:
-        points = rotated(WORKSHOP[name], Model("workshop").surface(top=name))
+    if name in RODS:
+        around, along = np.meshgrid(np.linspace(0, 2 * np.pi, 40, False), np.arange(-0.08, 0.08, 0.002))
+        points = np.stack([RODS[name] * np.cos(around), along, RODS[name] * np.sin(around)], -1).reshape(-1, 3)
+    elif name in WORKSHOP:
+        part, turned = WORKSHOP[name]
+        points = rotated(turned, Model("workshop").surface(top=part))
     else:
         points = Model(model).surface() * scale
     shape = rotated(rotation, points) + at

@@ -451,4 +451,16 @@ TEST(FingerKey, ClicksAndRepeatsWhileAFingerRestsInIt) {
     index.setPosition(Vector3(0));
     world.run(0.2, 0.01f);
     EXPECT_EQ(clicks.size(), count + 1) << "the key can be clicked again";
+    index.setPosition({0, 0, -1});
+    world.run(0.2, 0.01f);
+
+    for (float speed : {0.3f, 1.0f, 2.5f}) { // metres per second
+        count = clicks.size();
+        for (float way : {1.0f, -1.0f}) // through the key, and back
+            for (float t = 0; t < 0.12f / speed; t += 0.01f) {
+                index.get<Body>()->moveTo({0, 0, way * (speed * t - 0.06f)});
+                world.frames(1, 0.01f);
+            }
+        EXPECT_EQ(clicks.size(), count + 1) << speed;
+    }
 }

@@ -2,6 +2,7 @@
 #include "game/controls/player_movement.h"
 #include "game/gestica/config_manager.h"
 #include "game/gestica/test_panels.h"
+#include "game/grab/grab_point.h"
 #include "game/hands/finger_mapping.h"
 #include "game/hands/hand_controller.h"
 #include "game/hands/hand_model_selector.h"
@@ -246,6 +247,38 @@ TEST_F(Fingers, HoldSmallItemsBetweenTheirTips) {
                     << side << " " << prop; // the finger's thickness around the bone
             }
         }
+}
+
+TEST_F(Fingers, LieOnHandlesOfEveryThickness) {
+    struct {
+        const char *address, *part;
+        Vector3 axis;
+        float radius; // metres
+    } cases[] = {{"props/rung", "rung", right, 0.017f},
+                 {"props/rail", "rail", forward, 0.014f},
+                 {"workshop/cabinet", "DrawerHandle", right, 0.009f},
+                 {"workshop/marker", "Marker", up, 0.0095f}};
+    for (auto& c : cases) {
+        GameWorld world;
+        Hand leftHand(world, "left", {0, 1, 0}), rightHand(world, "right", {0, 1, 2});
+        SceneObject& item = content().load<Template>(c.address)->instantiate(world);
+        SceneObject* held = item.descendant(c.part);
+        if (!held) held = &item;
+        auto points = held->allInChildren<GrabPoint>();
+        EXPECT_GE(points.size(), 2u);
+        for (GrabPoint* point : points) {
+            Hand& hand = point->RightHandIsValid ? rightHand : leftHand;
+            hand.poser.UpdateHandPose(point->SelectedHandPose, false);
+            Pose toItem = held->pose().inverse() * point->object().pose() * hand.anchor.pose().inverse();
+            for (auto* finger : {&hand.poser.ThumbJoints, &hand.poser.IndexJoints})
+                for (size_t i = 1; i < 4; ++i) {
+                    Vector3 bone = (toItem * Pose{(*finger)[i]->position()}).position;
+                    float gap = length(bone - c.axis * dot(bone, c.axis)) - c.radius;
+                    EXPECT_GT(gap, 0.004f) << c.address << ", " << (*finger)[i]->name() << " is inside";
+                    EXPECT_LT(gap, i == 3 ? 0.018f : 1) << c.address << ", " << (*finger)[i]->name() << " holds air";
+                }
+        }
+    }
 }
 
 TEST_F(Fingers, StopAtAWallWhetherOpenOrClosed) {
