@@ -266,7 +266,7 @@ void ScreenInput::Process() {
         if (pointer.id >= 0) continue;
         for (PointerButton button : {PointerButton::Right, PointerButton::Middle}) process(pointer, button);
     }
-    processKeys();
+    if (!readPointers) processKeys(); // another module on the same object sends them
 }
 
 static constexpr float unitsPerNotch = 20; // of the mouse wheel; equals one frame of a fully tilted thumbstick

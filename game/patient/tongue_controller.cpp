@@ -101,6 +101,7 @@ void TongueController::onStep() {
     physicsHandPosition = target.position() - restingParent->position();
     Vector3 inside(std::clamp(physicsHandPosition.x, minX, std::max(minX, maxX)),
                    std::clamp(physicsHandPosition.y, minY, std::max(minY, maxY)), physicsHandPosition.z);
+    if (maxLength > 0 && isCanRelease && length(inside) > maxLength) return shetouGrabbable->DropItem(holdGrabber);
     bool isOutside = isGrabbed && inside != physicsHandPosition;
     if (std::exchange(isConstraintActive, isOutside) != isOutside) {
         if (isOutside) holdHandPhysics->LockTransform();
@@ -163,6 +164,6 @@ void TongueController::TryAutoAttach(Grabber* grabber) {
 
 DESCRIBE(TongueController, Component) {
     FIELDS(extensionsBehaviourTree, shetouGrabbable, attachDistance, detachDistance, isCanRelease, minX, maxX, minY,
-           maxY);
+           maxY, maxLength);
     METHODS(CheckForNearbyGrabbers, TryAutoAttach);
 }

@@ -21,6 +21,7 @@ public:
     engine::Ref<Grabber> holdGrabber;
     engine::Ref<Hestan::HandPhysics> holdHandPhysics;
     float minX = 0, maxX = 0, minY = 0, maxY = 0; // metres from the tongue's parent; limits for the hand that holds it
+    float maxLength = 0; // metres from the tongue's parent at which it slips out of the hand; 0: never
     Vector3 physicsHandPosition{0}, constrainedAttachPosition{0};
     bool isConstraintActive = false;
 

@@ -200,7 +200,7 @@ void SmoothLocomotion::MoveCharacter() {
     // Just after a jump the ground is still near, but it must not end the jump.
     if (playerController && playerController->IsGrounded() && !hasJustJumped(0.2)) {
         verticalSpeed = 0;
-        if (CheckJump()) {
+        if (world().clock.frameTime > 0 && CheckJump()) { // while the game is paused, the button operates a menu
             verticalSpeed = JumpForce;
             lastJumpTime = world().clock.time;
         }

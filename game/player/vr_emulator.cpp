@@ -3,6 +3,7 @@
 #include "engine/graphics/camera.h"
 #include "engine/ui/event_system.h"
 #include "game/base/layers.h"
+#include "game/controls/dot_pointer.h"
 #include "game/controls/input_bridge.h"
 #include "game/controls/player_movement.h"
 #include "game/player/tracked_pose.h"
@@ -294,15 +295,25 @@ std::vector<VREmulator::Emulated> VREmulator::emulatedInputs() {
             {&VREmulator::RightGripAction, InputDevice::RightHand, &B::RightGrip, &B::RightGripDown, &B::RightGripUp}};
 }
 
-// True while the mouse presses a UI element. Such a click must not count as a grip as well.
+// True if a press of this pointer would operate a UI element.
+static bool isOverControl(const PointerEvent& pointer) {
+    SceneObject* over = pointer.pointerEnter;
+    return handlerAbove<PointerDownHandler>(over) || handlerAbove<PointerClickHandler>(over);
+}
+
+// True while the mouse presses a UI element, or the dot of a game controller is on one. Such a press must not count as
+// a grip as well.
 static bool isPanelClicked(World& world) {
     EventSystem* panels = *EventSystem::current;
     auto* module = panels ? panels->object().get<ScreenInput>() : nullptr;
+    auto* dots = panels ? panels->object().get<DotPointer>() : nullptr;
+    PointerEvent* dot = dots ? dots->pointer(DotPointer::id) : nullptr;
+    if (dot && (dot->pointerPress || dot->pointerDrag || isOverControl(*dot))) return true;
     PointerEvent* mouse = module ? module->pointer(-1) : nullptr;
     if (!mouse) return false;
-    if (!world.part<Input>().mouse.wentDown(MouseButton::Left)) return mouse->pointerPress || mouse->pointerDrag;
-    SceneObject* over = mouse->pointerEnter; // the element under the mouse gets the press later in this frame
-    return handlerAbove<PointerDownHandler>(over) || handlerAbove<PointerClickHandler>(over);
+    // The element under the mouse gets a new press later in this frame.
+    if (world.part<Input>().mouse.wentDown(MouseButton::Left)) return isOverControl(*mouse);
+    return mouse->pointerPress || mouse->pointerDrag;
 }
 
 void VREmulator::UpdateInputs() {

@@ -94,13 +94,25 @@ function aim:follow_pointer(camera)
     end
     self.pointed, self.before, self.rest = place, ahead, rest
 
-    local screen = camera.pixelRect
-    local x, y = screen.width / 2, screen.height / 2
-    if self.place then x, y = self.place.x, self.place.y end
-    local ray = camera:ScreenPointToRay(engine.Vector3(x, y, 0))
-    local anchor = engine.Vector2(x / screen.width, y / screen.height)
+    self:show_dot()
+    local dot = self:dot()
+    return camera:ScreenPointToRay(engine.Vector3(dot.x, dot.y, 0)).direction
+end
+-- Returns the dot's position on the screen in pixels.
+function aim:dot()
+    local screen = engine.Camera.main.pixelRect
+    return self.place or engine.Vector2(screen.width / 2, screen.height / 2)
+end
+function aim:show_dot()
+    local screen, dot = engine.Camera.main.pixelRect, self:dot()
+    local anchor = engine.Vector2(dot.x / screen.width, dot.y / screen.height)
     for _, part in ipairs(self.parts) do part.anchorMin, part.anchorMax = anchor, anchor end
-    return ray.direction
+end
+-- Moves the dot by an offset in pixels, until the view turns again.
+function aim:move_dot(offset)
+    local screen, place = engine.Camera.main.pixelRect, self:dot() + offset
+    self.place = engine.Vector2(math.max(0, math.min(place.x, screen.width)), math.max(0, math.min(place.y, screen.height)))
+    self:show_dot()
 end
 
 -- Whether an item can come to the hand, also from a snap zone. Items that hang on a joint or float in the air stay.
@@ -142,6 +154,7 @@ local PUSHES = {
     { FeedbackClick, function(button)
         if button.confirm then button.feedbackManager:OnConfirmClick() else button.feedbackManager:OnRedirect() end
     end },
+    { SleepyBubble, function(bubble) engine.FindComponent(Hestan.InteractionFinger):RunLuaOnHitSleepyBubble(bubble.object) end },
 }
 
 -- False after an item was attached to another one or taken off, which makes the cached owners invalid.
@@ -270,7 +283,8 @@ function aim:miss_point(point)
     return angle < 1 and 0 or angle, offset.length, point, angle
 end
 function aim:miss(collider)
-    return self:miss_point(collider.isTrigger and collider.object.position or collider:ClosestPointToRay(self.eye, self.ahead))
+    local is_place = collider.isTrigger and not collider.object:GetComponent(SleepyBubble) -- other triggers are larger than what is visible
+    return self:miss_point(is_place and collider.object.position or collider:ClosestPointToRay(self.eye, self.ahead))
 end
 -- Returns the angle, distance and position of the part of an item that is nearest to the dot.
 function aim:measure(thing)

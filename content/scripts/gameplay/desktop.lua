@@ -3,7 +3,6 @@ local aim = require "gameplay.aim"
 local handles = require "gameplay.handles"
 local pause = require "gameplay.pause"
 local prepare = require "gameplay.prepare"
-local thumb = require "gameplay.thumb"
 local desktop = { used = {} }
 
 local READING, GLANCE = 16, 8 -- seconds that the cards are shown: the most important keys, and a new task
@@ -74,7 +73,6 @@ function desktop:begin()
     end
     self:show_task("First", READING)
     self.key, self.pad = engine.Load("input/keys", engine.InputAction), engine.Load("input/gamepad", engine.InputAction)
-    self.press = engine.Load("input/press", engine.InputAction)
     -- A controller's stick either walks or teleports. A keyboard has keys for both: the emulator handles those for walking, so the
     -- locomotion only has to teleport.
     local movement = engine.FindComponent(Hestan.LocomotionManager)
@@ -179,9 +177,7 @@ function desktop:update()
     if task and task ~= self.task and self.shown ~= "All" then self:show_task("Task", not self.side_to_use and GLANCE) end
     self:watch_use()
     self:watch_pad()
-    if self.press:WasPerformed() and not aim.is_paused and not next(aim.on) then thumb.press_ahead() end -- a game controller can't click
-    -- The cards are hidden while the menu, the quit dialog or an ad is open, because they would cover its buttons.
-    local is_in_the_way = engine.IsAlive(pause.menu) or engine.IsAlive(pause.quit_dialog) or engine.FindComponent(engine.AdPanel) ~= nil
+    local is_in_the_way = pause:covers_room() -- the cards would cover the buttons of a menu
     if not is_in_the_way and self.key:WasPerformed() then
         if self.shown == "All" then self:remind() else self:show("All") end -- the player may have missed the task
     end

@@ -14,6 +14,11 @@ local function is_covered()
     return cover and cover.active
 end
 
+-- Whether the menu, the quit dialog or an ad is open.
+function pause:covers_room()
+    return engine.IsAlive(self.menu) or engine.IsAlive(self.quit_dialog) or engine.FindComponent(engine.AdPanel) ~= nil
+end
+
 function pause:update()
     self.key = self.key or engine.Load("input/pause", engine.InputAction)
     local is_open = engine.IsAlive(self.menu) or engine.IsAlive(self.quit_dialog)

@@ -88,7 +88,7 @@ function phone:show_controls()
 end
 
 -- Shows the current task, because the room's board is mostly out of sight, and instructions for new players. A task that the
--- player has never done stays visible until it is done.
+-- player has never done stays visible until it is done, if it can be done.
 function phone:show_hint(how)
     self.task, self.how = app.room and app.room.task, how
     local lines = { self.task and "<b>" .. self.task .. "</b>" }
@@ -99,7 +99,7 @@ function phone:show_hint(how)
     self.hint:SetActive(true)
     self.hint:GetComponent("engine.Rectangle").sizeDelta = engine.Vector2(510, text.preferredHeight + 32)
     app.timers:cancel(self.hide_timer)
-    if self.task and not self.done[self.task] then return end
+    if self.task and not self.done[self.task] and not app.room.is_endless then return end
     self.hide_timer = app.timers:after(how and READING or GLANCE, function() self.hint:SetActive(false) end)
 end
 function phone:watch_task()
@@ -108,14 +108,20 @@ function phone:watch_task()
     if self.task then self.done[self.task] = true end
     self:show_hint(not self.has_taken and self.how or nil)
 end
--- Explains how to put an item down once the player has taken the first one.
+-- Explains how to put an item down while the player holds the first one.
 function phone:watch_hands()
-    for side, hand in pairs(self.has_taken and {} or aim.hands) do
+    if self.has_put then return end
+    local is_holding = false
+    for side, hand in pairs(aim.hands) do
         local item = hand.HoldingItem and not handles.reaching[side] and hand.HeldGrabbable
-        if item and not item.object:GetComponent(LimbGrabbableCondition) then
-            self.has_taken = true
-            return self:show_hint(HOW_TO_PUT)
-        end
+        is_holding = is_holding or item and not item.object:GetComponent(LimbGrabbableCondition)
+    end
+    if is_holding and not self.has_taken then
+        self.has_taken = true
+        self:show_hint(HOW_TO_PUT)
+    elseif self.has_taken and not is_holding then
+        self.has_put = true
+        self:show_hint()
     end
 end
 
@@ -214,7 +220,7 @@ end
 function phone:update(seconds)
     if not self.controls then return end
     if not self.is_placed then self:place_player() end
-    self:hide_controls(engine.IsAlive(pause.menu) or engine.IsAlive(pause.quit_dialog) or engine.FindComponent(engine.AdPanel) ~= nil)
+    self:hide_controls(pause:covers_room())
     self:keep_pace(engine.Time.unscaledFrameTime)
     self:sweep()
     self:open_empty_hands(seconds)

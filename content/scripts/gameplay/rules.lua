@@ -4,7 +4,7 @@ return {
     scene = "scenes/clinic",
     parts = {
         "gameplay.phone", "gameplay.desktop", "gameplay.aim", "gameplay.handles", "gameplay.archery", "gameplay.sights", "gameplay.pause",
-        "gameplay.settings", "gameplay.rooms", "gameplay.ads", "gameplay.wake", "gameplay.height", "gameplay.lost", "gameplay.developer",
-        "gameplay.sharpness", "gameplay.task", "gameplay.purse"
+        "gameplay.gamepad", "gameplay.settings", "gameplay.rooms", "gameplay.ads", "gameplay.wake", "gameplay.height", "gameplay.lost",
+        "gameplay.developer", "gameplay.sharpness", "gameplay.task", "gameplay.purse"
     },
 }

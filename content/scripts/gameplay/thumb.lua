@@ -43,10 +43,7 @@ function thumb.press_beside(place)
 end
 
 -- Presses the panel's button under the dot.
-function thumb.press_ahead()
-    local screen = engine.Camera.main.pixelRect
-    press_at(aim.place or engine.Vector2(screen.width / 2, screen.height / 2))
-end
+function thumb.press_ahead() press_at(aim:dot()) end
 
 -- On phones, enlarges a panel whose lines would be too narrow for thumbs, and turns it towards the room's entrance.
 function thumb.enlarge(panel, times, place)

@@ -4,7 +4,7 @@ local face = require "gameplay.face"
 local gaze = require "gameplay.gaze"
 local lost = require "gameplay.lost"
 local people = require "gameplay.people"
-local room = { task = "Feed, paint, wash or freeze the patient" }
+local room = { task = "Feed, paint, wash or freeze the patient", is_endless = true }
 
 local HOME, AHEAD = engine.Vector3(0, 0, 1.2), engine.Quaternion.Euler(0, 180, 0)
 local PEOPLE = 8   -- the patients' layer

@@ -4,7 +4,7 @@ local face = require "gameplay.face"
 local gaze = require "gameplay.gaze"
 local follower = require "gameplay.follower"
 local people = require "gameplay.people"
-local room = { task = "Get to know the patient: hand, hammer or ice" }
+local room = { task = "Get to know the patient: hand, hammer or ice", is_endless = true }
 
 local HOME, ASIDE = engine.Vector3(0, 0, 1.2), engine.Vector3(-0.9, 0, 1.8)
 -- Strength of a blow that knocks the patient over. The hand's speed is averaged over the last 0.2 seconds, so a punch at 8 m/s has
@@ -16,6 +16,8 @@ local FLINCH = 0.5        -- seconds that a blow shows in the face
 local NEAR_MOUTH = 0.25   -- metres between a hand and the mouth at which the patient opens it
 local TONGUE = 0.022      -- metres that the tongue comes out by itself
 local JET, WET = 10, 0.03 -- metres: range of the water jet, and distance from an eye's centre at which it hits the eye
+local LIMBS, DEEP = 1 << 27, 0.08 -- layer mask of the patient's limbs; metres from the skin to an eye's centre, seen from the front
+local ON_EYE = 0.05       -- metres from an eye's centre at which a released lens goes onto it
 local GLIDE = 0.3         -- seconds until a pulled tongue is back in the mouth
 local NEAR = 0.7          -- metres to a hand, within which the patient isn't alone
 local PATIENCE, GLANCE = 8, 2 -- seconds until a patient who is alone looks at an item, and duration of this look
@@ -168,27 +170,31 @@ function room:prepare_eyes()
     lens:GetComponent("Hestan.GrabbableRelayEvents").onRelease:add(function() self:put_on(lens) end)
 end
 
--- Reddens an eye for a while when water hits it.
+-- Reddens an eye for a while when water hits it from the front.
 function room:wet_eyes()
     if not engine.IsAlive(self.jet) or not self.jet.activeInTree then return end
+    local skin = engine.Space.Ray(self.nozzle.position, self.nozzle.forward, JET, LIMBS, engine.Triggers.Ignore)
+    if not (skin and skin.collider) then return end
     for side, eye in pairs(self.eyes) do
         local offset = self.nozzle:InverseTransformPoint(eye.position)
-        if offset.z > 0 and offset.z < JET and offset.x ^ 2 + offset.y ^ 2 < WET ^ 2 then self.eye_colours:RedEye(side == "left") end
+        local is_hit = offset.z < skin.distance + DEEP and offset.x ^ 2 + offset.y ^ 2 < WET ^ 2
+        if is_hit then self.eye_colours:RedEye(side == "left") end
     end
 end
 
 -- Puts a coloured lens onto the eye at which it is released. Without a headset, this is the eye under the dot.
 function room:put_on(lens)
     local place = aim.mark and aim.spot or lens.position
+    local nearest, least_distance = nil, ON_EYE
     for side, eye in pairs(self.eyes) do
-        if engine.IsAlive(eye) and (eye.position - place).length < 0.05 then
-            local picture = engine.Load("pictures/eye_green", engine.Texture)
-            if side == "left" then self.eye_colours:SetLeftEyeTexture(picture) else self.eye_colours:SetRightEyeTexture(picture) end
-            lens:SetActive(false)
-            self.lens_on = side
-            return
-        end
+        local distance = engine.IsAlive(eye) and (eye.position - place).length or ON_EYE
+        if distance < least_distance then nearest, least_distance = side, distance end
     end
+    if not nearest then return end
+    local picture = engine.Load("pictures/eye_green", engine.Texture)
+    if nearest == "left" then self.eye_colours:SetLeftEyeTexture(picture) else self.eye_colours:SetRightEyeTexture(picture) end
+    lens:SetActive(false)
+    self.lens_on = nearest
 end
 
 -- --- the ice

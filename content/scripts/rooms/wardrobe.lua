@@ -1,6 +1,6 @@
 -- A fitting room: an avatar, a mirror that shows its back, and a panel whose buttons go through all clothes.
 local thumb = require "gameplay.thumb"
-local wardrobe = { task = "Dress up in front of the mirror" }
+local wardrobe = { task = "Dress up in front of the mirror", is_endless = true }
 
 -- The kinds of clothes: their index in the avatar's tables, and the clothes of this kind.
 local KINDS = {
@@ -69,7 +69,7 @@ function wardrobe:save()
 end
 function wardrobe:restore()
     local function last(name, least) return math.max(math.floor(engine.Settings.Get("wardrobe." .. name, 0)), least or 0) end
-    self.colours, self.skin = last("colours", 1), last("skin", 1)
+    self.colours, self.skin = math.min(last("colours", 1), #COLOURS), math.min(last("skin", 1), #SKINS)
     self.data:SetSkinColor(colour(SKINS[self.skin]))
     for kind, list in pairs(KINDS) do
         self.worn[kind] = list[last(kind)] and last(kind)

@@ -1,6 +1,6 @@
 -- All mechanisms that hands can operate. Some of them are connected here: the lever lights a lamp, the slider dims it, the
 -- steering wheel drives the car, and a button slows time.
-local workshop = { task = "Everything with a handle can be moved" }
+local workshop = { task = "Everything with a handle can be moved", is_endless = true }
 
 local SLOW = 3 -- seconds in real time
 

@@ -29,8 +29,11 @@ function ice:prepare()
     self.breakable.OnDemolished:add(function() self:thaw() end)
 end
 
+-- Freezes the patient as soon as they stand.
 function ice:freeze()
-    if self.surrounds_patient or not self.room.body.isBalanced then return end
+    if self.surrounds_patient then return end
+    self.is_due = not self.room.body.isBalanced
+    if self.is_due then return end
     self.surrounds_patient, self.frozen_time, self.heat = true, 0, 0
     if not self.shell then self:prepare() end
     self.breakable.damageEnabled = false
@@ -41,6 +44,7 @@ function ice:freeze()
 end
 
 function ice:update(seconds)
+    if self.is_due then self:freeze() end
     if not self.surrounds_patient then return end
     self.room:feel("startled", 0.1)
     self.frozen_time = self.frozen_time + seconds

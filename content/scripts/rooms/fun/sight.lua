@@ -6,7 +6,9 @@ local LASTS = 1.5                           -- seconds that an answer is shown
 local ABOVE = engine.Vector3(0, 0.36, 0)    -- offset of the answer from the mouth
 
 function sight:enter()
-    local stick = engine.Find("pointer"):GetComponent("VisionStickController")
+    local pointer = engine.Find("pointer")
+    local stick = pointer:GetComponent("VisionStickController")
+    pointer:GetComponent("Hestan.Grabbable").OnReleaseEvent:add(function() self.asked = nil end)
     stick.BoxBounds = engine.Find("letter_board"):GetComponentsInChildren("Plastrel_MonoBoxBound")
     stick:RegisterCheckSuccessEvent(function(row) self:ask(row) end)
     self.panel = engine.Instantiate("ui/answer")

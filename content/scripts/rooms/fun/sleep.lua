@@ -1,6 +1,5 @@
 -- A patient who is left alone watches the toy car, then falls asleep with a bubble at their nose. Bursting the bubble wakes them,
 -- and leaves snivel that can be pulled off.
-local aim = require "gameplay.aim"
 local sleep = {}
 
 local BORED = 6      -- seconds without an item in the player's hands until the patient sleeps
@@ -36,16 +35,9 @@ function sleep:leave()
     end
 end
 
--- Without a headset, the fingers hardly reach the bubble, so a hand that closes bursts it when the dot is on it.
-function sleep:is_clicked()
-    local input = Hestan.InputBridge.Instance
-    return aim.mark and (input.RightGripDown or input.LeftGripDown) and (aim.spot - self.bubble.position).length < BUBBLE
-end
-
 function sleep:update(seconds)
     if self.snivel.active then self:stretch() end
     self.bored_time = self.bored_time + seconds
-    if self.sleep_time and self:is_clicked() then self:pop() end
     local is_busy = self.room:is_frozen() or not self.room.body.isBalanced
     if is_busy or self.hands[1].HeldGrabbable or self.hands[2].HeldGrabbable then self:wake() end
     if self.bored_time > WATCHES and not self.watches then

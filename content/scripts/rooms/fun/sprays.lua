@@ -4,12 +4,16 @@ local sprays = {}
 
 local SQUINT = 0.3  -- seconds that the patient squints after the last drop
 local SOAKED = 0.8  -- seconds of water that wash off the ink
-local SPRAYED = 0.7 -- metres between the mouth and the cloud at which it burns
+local JET, LIMBS = 10, 1 << 27 -- metres: range of the water gun; layer mask of the patient's limbs
+local SPRAYED, BROAD = 0.7, 0.35 -- metres: length and radius of the cloud in which the eyes burn
 
 function sprays:enter()
     self.drops, self.burns, self.wet_time, self.soaked_time = 0, 0, 0, 0
     local gun = engine.Find("water_gun"):GetComponent("PropItem")
-    gun.luaObject, gun.luaOnWaterGunHitNpc = self, function()
+    local nozzle = gun.object:FindDeep("water_gun_nozzle")
+    gun.luaObject, gun.luaOnWaterGunHitNpc = self, function() -- also called when the water hits an item
+        local hit = engine.Space.Ray(nozzle.position, nozzle.forward, JET, LIMBS, engine.Triggers.Ignore)
+        if not (hit and hit.collider) then return end
         self.drops, self.wet_time = self.drops + 1, SQUINT
         self.room:feel("pain", SQUINT)
     end
@@ -33,7 +37,9 @@ end
 function sprays:update(seconds)
     if self.wet_time > 0 then self:soak(seconds) end
     if not self.cloud.activeInTree then return end
-    if (self.cloud.position - self.room.mouth.position).length < SPRAYED then self.room:feel("pain", SQUINT) end
+    local mouth = self.cloud:InverseTransformPoint(self.room.mouth.position)
+    local is_in_cloud = mouth.z > 0 and mouth.z < SPRAYED and mouth.x ^ 2 + mouth.y ^ 2 < BROAD ^ 2
+    if is_in_cloud then self.room:feel("pain", SQUINT) end
 end
 
 function sprays:soak(seconds)

@@ -1,0 +1,47 @@
+-- A game controller presses panels at the aiming dot, as the mouse does at its pointer. While a menu is open, the view doesn't turn,
+-- so the sticks move the dot.
+local aim = require "gameplay.aim"
+local pause = require "gameplay.pause"
+local gamepad = { buttons = {} }
+
+local CROSSING = 1.2 -- seconds that the dot takes across the screen's height
+local DRIFT = 0.1    -- a stick that is tilted less counts as released
+
+function gamepad:enter()
+    self.any, self.stick = engine.Load("input/gamepad", engine.InputAction), engine.Load("input/sticks", engine.InputAction)
+    self.pointer, self.confirm = engine.Load("input/pointer", engine.InputAction), engine.Load("input/confirm", engine.InputAction)
+    for _, side in ipairs(aim.sides) do self.buttons[side] = engine.Load("input/press" .. side, engine.InputAction) end
+end
+
+-- Whether the player has used the game controller last, and not the mouse.
+function gamepad:is_in_use()
+    local place = self.pointer:ReadValue2D()
+    if self.place and (place - self.place).length > 0 then self.is_used = false end
+    self.place = place
+    self.is_used = self.is_used or self.any:IsPressed()
+    return self.is_used
+end
+
+-- A hand that holds an item presses nothing, because its button stays pressed.
+function gamepad:is_pressing(in_menu)
+    if in_menu and self.confirm:IsPressed() then return true end
+    for side, button in pairs(self.buttons) do
+        local hand = aim.hands[side]
+        if button:IsPressed() and not (hand and hand.HoldingItem) then return true end
+    end
+    return false
+end
+
+function gamepad:update()
+    if not aim.mark then return end -- the headset is on
+    local in_menu, is_used = pause:covers_room(), self:is_in_use()
+    if aim.is_paused then aim.mark:SetActive(is_used) end
+    if not is_used then return end
+    if in_menu then
+        local stick = self.stick:ReadValue2D()
+        if stick.length > DRIFT then aim:move_dot(stick * (engine.Camera.main.pixelRect.height / CROSSING * engine.Time.unscaledFrameTime)) end
+    end
+    engine.EventSystem.current.object:GetComponent(Hestan.DotPointer):Point(aim:dot(), self:is_pressing(in_menu))
+end
+
+return gamepad

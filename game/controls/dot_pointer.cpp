@@ -1,0 +1,26 @@
+#include "game/controls/dot_pointer.h"
+
+using namespace engine;
+
+namespace Hestan {
+
+void DotPointer::Point(Vector2 position, bool isHeld) {
+    dot = ScreenPointer{.id = id, .position = position, .held = isHeld};
+}
+
+void DotPointer::onCreate() {
+    readPointers = [this](std::vector<ScreenPointer>& pointers) {
+        if (!dot) return;
+        bool isHeld = dot->held, wasPressed = std::exchange(wasHeld, isHeld);
+        dot->pressed = isHeld && !wasPressed;
+        dot->released = wasPressed && !isHeld;
+        pointers.push_back(*dot);
+        if (dot->isGone) return dot.reset();
+        dot->held = 0; // in the next frame, unless `Point` is called again
+        dot->isGone = dot->isCanceled = true;
+    };
+}
+
+}
+
+DESCRIBE(Hestan::DotPointer, engine::ScreenInput) { METHODS(Point); }

@@ -1,0 +1,21 @@
+#pragma once
+
+#include "engine/ui/event_system.h"
+
+namespace Hestan {
+
+// Pointer input for panels by a dot on the screen that scripts move, such as that of a game controller.
+class DotPointer : public engine::ScreenInput {
+public:
+    static constexpr int id = 10; // of the pointer; lower numbers are fingers
+
+    // Moves and presses the pointer. Call this in each frame: without a call, the pointer leaves the screen.
+    void Point(engine::Vector2 position, bool isHeld);
+    void onCreate() override;
+
+private:
+    std::optional<engine::ScreenPointer> dot;
+    bool wasHeld = false;
+};
+
+}
