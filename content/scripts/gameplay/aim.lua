@@ -253,6 +253,7 @@ function aim:look(is_over_place)
             on, on_angle = { [use] = owner, at = hit.point }, -1
         end
     end
+    local inside = on.limb and hit.distance + INSIDE
     for _, collider in ipairs(engine.Space.OverlapCapsule(self.eye, self.eye + self.ahead * FAR, SPREAD)) do
         local use, owner = first_use(self:owners_of(collider))
         if use and not (use == "handle" and is_over_place) then
@@ -264,7 +265,7 @@ function aim:look(is_over_place)
             if use == "limb" and is_near and angle < palm_angle and owner.name:find("Hand") then
                 palm, palm_angle = { limb = owner, at = place }, angle
             end
-            if use == "handle" and on.limb and angle == 0 and exact_angle < tongue_angle and distance < hit.distance + INSIDE then
+            if use == "handle" and inside and angle == 0 and exact_angle < tongue_angle and distance < inside then
                 tongue, tongue_angle = { handle = owner, at = place }, exact_angle -- snivel can hang in front of the mouth
             end
             if use ~= "button" and is_near and exact_angle < on_angle and not (self:hides(place) and self:hides(owner.position)) then
