@@ -35,11 +35,22 @@ bool SitDownResponse::ExecuteAction(SceneObject* collisionObject) {
     playClip(*target);
     if (animatorParameter.empty()) return true;
     if (isStand && startAction && startAction->isPressed()) sit(*target);
-    if (!isStand && endAction && length(endAction->value2D()) > 0.1f) standUp();
+    if (!isStand && endAction && length(endAction->value2D()) > 0.1f) StandUp();
     return true;
 }
 
 // --- sitting down
+
+SceneObject* SitDownResponse::visitor() const {
+    if (!box) return nullptr;
+    auto inside = box->inside();
+    return inside.empty() ? nullptr : inside.front().get();
+}
+bool SitDownResponse::CanSitDown() const { return isStand && visitor(); }
+void SitDownResponse::SitDown() {
+    SceneObject* target = CanSitDown() ? chooseTarget(visitor()) : nullptr;
+    if (target) sit(*target);
+}
 
 Vector3 SitDownResponse::facing(const Vector3& person) const {
     Vector3 ahead = object().rotation() * euler(directorEuler) * forward;
@@ -82,7 +93,7 @@ void SitDownResponse::setColliders(bool on) {
 
 // --- standing up
 
-void SitDownResponse::standUp() {
+void SitDownResponse::StandUp() {
     if (std::exchange(isStand, true)) return;
     setColliders(true);
     // A headset that was taken off and put on again in the meantime has already restored the height.
@@ -97,10 +108,10 @@ void SitDownResponse::onFrame() { // stands up when the player was moved away fr
     auto inside = box->inside();
     bool isThere =
         seated && std::any_of(inside.begin(), inside.end(), [&](auto& one) { return one && one->isBelow(*seated); });
-    if (!isThere) standUp();
+    if (!isThere) StandUp();
 }
 
-void SitDownResponse::onDisable() { standUp(); }
+void SitDownResponse::onDisable() { StandUp(); }
 
 }
 
@@ -111,4 +122,5 @@ DESCRIBE(Hestan::SitDownResponse, TriggerResponse) {
            referenceType, startAction, endAction, sitPositionOffset, directorEuler, sitRadiusOffset, zoneAngle,
            trackingYOffset);
     field<&Self::isStand>("isStand").isStored = false;
+    METHODS(CanSitDown, SitDown, StandUp);
 }

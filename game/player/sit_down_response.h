@@ -29,16 +29,21 @@ public:
     float trackingYOffset = 0; // metres that the view is raised while seated
     bool isStand = true;
 
+    // For controls on a phone's screen, which replace the actions.
+    bool CanSitDown() const; // whether a standing player is in the trigger box
+    void SitDown();
+    void StandUp();
+
     bool ExecuteAction(engine::SceneObject* collisionObject) override;
     void Validation() override;
     void onFrame() override;
     void onDisable() override;
 
 private:
+    engine::SceneObject* visitor() const; // the first object in the trigger box, or null
     engine::SceneObject* chooseTarget(engine::SceneObject* collisionObject);
     void playClip(engine::SceneObject& target);
     void sit(engine::SceneObject& target);
-    void standUp();
     void setColliders(bool on);
     void lift(float by);
     void setPose(int value);

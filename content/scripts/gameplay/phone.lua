@@ -16,6 +16,7 @@ local HAND = { x = 0.17, y = -0.3, z = 0.55 } -- metres from the eyes: both hand
 local READING, GLANCE = 20, 8 -- seconds that instructions are shown, and a task that the player has done before
 local EMPTY = 0.7  -- seconds until an empty hand opens: an item may still be flying to it
 local LOST = 0.1   -- seconds until a hand opens after it has lost its item
+local PUSHED = 0.1 -- deflection of the joystick, 0 to 1, at which a seated player stands up
 local TAKE, LET_GO = "take", "let go"
 local HOW_TO_PUT = "Release to put it where the dot is"
 local PLAYING = { "Joystick", "LeftHand", "RightHand", "Hint" }
@@ -73,6 +74,7 @@ function phone:show_controls()
         finger.OnPointerDownEvent:add(function(pointer) held[trigger], self.use_finger, self.sweeps = true, pointer, false end)
         finger.OnPointerUpEvent:add(function() held[trigger], self.use_finger = false, nil end)
     end
+    self.fingers:Find("Sit"):GetComponent("engine.Button").onClick:add(function() self.seat:SitDown() end)
     self.fingers:Find("Menu"):GetComponent("engine.Button").onClick:add(function() calls_menu = true end)
     Hestan.InputBridge.OnInputsUpdated:add(function()
         local input = Hestan.InputBridge.Instance
@@ -193,6 +195,17 @@ function phone:offer_use()
     end
 end
 
+-- Shows a button that seats the player while they stand at a seat. Pushing the joystick makes them stand up.
+function phone:offer_seat()
+    local stick = self.fingers:Find("Joystick"):GetComponent("Palmvane.UI.VirtualJoystick").Value
+    self.seat = nil
+    for _, seat in ipairs(engine.FindComponents(Hestan.SitDownResponse)) do
+        if not seat.isStand and stick.length > PUSHED then seat:StandUp() end
+        if seat:CanSitDown() then self.seat = seat end
+    end
+    self.fingers:Find("Sit"):SetActive(self.seat ~= nil and not self.hidden)
+end
+
 -- Hides the controls while the menu is open, except for the button that closes it. Afterwards the hint is shown again.
 function phone:hide_controls(is_menu_open)
     if is_menu_open == (self.hidden ~= nil) then return end
@@ -225,6 +238,7 @@ function phone:update(seconds)
     self:sweep()
     self:open_empty_hands(seconds)
     self:offer_use()
+    self:offer_seat()
     if not self.hidden then
         self:watch_task()
         self:watch_hands()
