@@ -253,7 +253,8 @@ function aim:look(is_over_place)
             on, on_angle = { [use] = owner, at = hit.point }, -1
         end
     end
-    local inside = on.limb and hit.distance + INSIDE
+    local inside, in_front = on.limb and hit.distance + INSIDE, math.min(hit and hit.distance or REACH, REACH)
+    local snivel, snivel_angle = nil, SLIM -- sways with the patient's head, away from a resting dot
     for _, collider in ipairs(engine.Space.OverlapCapsule(self.eye, self.eye + self.ahead * FAR, SPREAD)) do
         local use, owner = first_use(self:owners_of(collider))
         if use and not (use == "handle" and is_over_place) then
@@ -266,14 +267,17 @@ function aim:look(is_over_place)
                 palm, palm_angle = { limb = owner, at = place }, angle
             end
             if use == "handle" and inside and angle == 0 and exact_angle < tongue_angle and distance < inside then
-                tongue, tongue_angle = { handle = owner, at = place }, exact_angle -- snivel can hang in front of the mouth
+                tongue, tongue_angle = { handle = owner, at = place }, exact_angle
+            end
+            if use == "handle" and exact_angle < snivel_angle and distance < in_front and owner:GetComponentInParent("SnivelControll") then
+                snivel, snivel_angle = { handle = owner, at = place }, exact_angle
             end
             if use ~= "button" and is_near and exact_angle < on_angle and not (self:hides(place) and self:hides(owner.position)) then
                 on, on_angle = { [use] = owner, at = place }, exact_angle
             end
         end
     end
-    return button or on.limb and (tongue or palm) or on -- an item next to a button isn't taken
+    return button or snivel or on.limb and (tongue or palm) or on -- an item next to a button isn't taken
 end
 
 -- Returns the angle between the dot and a point in degrees (0 below one degree, because thumbs wobble), the distance to the
