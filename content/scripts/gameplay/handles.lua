@@ -160,6 +160,11 @@ function handles:touch(side, hand)
     reach.turn = engine.Quaternion.Inverse(upright) * palm.rotation
     self:start(side, reach)
 end
+-- Whether a hand follows the dot with a pen or another instrument that works by touch.
+function handles:is_touching()
+    local left, right = self.reaching.Left, self.reaching.Right
+    return left and left.contact ~= nil or right and right.contact ~= nil or false
+end
 -- Returns the place under the dot that the item touches, and updates the surface normal there, `reach.face`. With each
 -- breath, a limb may sway away from the dot. Until the player moves the dot, the item stays at the limb.
 local function touched_place(reach)

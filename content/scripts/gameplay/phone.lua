@@ -164,9 +164,11 @@ function phone:sweep()
     if not self.sweeps or angles.length == 0 then return end
     local emulator, turning = engine.FindComponent(Hestan.VREmulator), engine.FindComponent(Hestan.PlayerRotation)
     emulator.mouseRotationY = emulator.mouseRotationY - angles.y
-    turning.OnBeforeRotate:raise() -- hands and held items turn along
+    -- Hands and held items turn along at once, except for a hand that follows the dot along a surface: its line would have steps.
+    local touches = handles:is_touching()
+    if not touches then turning.OnBeforeRotate:raise() end
     turning.object:Rotate(engine.Vector3(0, angles.x, 0))
-    turning.OnAfterRotate:raise()
+    if not touches then turning.OnAfterRotate:raise() end
 end
 
 -- Opens closed hands that hold nothing, so that the next tap takes an item. They stay closed while the room needs them, for
