@@ -374,8 +374,10 @@ namespace {
 struct Turntable : Component {
     float speed = 0, angle = 0; // radians a second, radians
     void onStep() override {
+        auto* body = object().get<Body>();
+        if (!body) return; // in the test that calls all classes at random
         speed = std::min(speed + 1.5f * world().clock.step, 4.2f);
-        object().get<Body>()->turnTo(euler(0, (angle += speed * world().clock.step) * toDegrees, 0));
+        body->turnTo(euler(0, (angle += speed * world().clock.step) * toDegrees, 0));
     }
 };
 }
