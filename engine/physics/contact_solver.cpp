@@ -189,7 +189,8 @@ void IslandSolver::addContact(const ContactManifold& contact, ContactBatch& batc
         lanes.armA.set(lane, armA);
         lanes.armB.set(lane, armB);
         btVector3 speedA = velocityAt(surfaceA, armA), speedB = velocityAt(surfaceB, armB);
-        lanes.friction[lane] = staticFriction == friction || slides(normal, speedA - speedB) ? friction : staticFriction;
+        lanes.friction[lane] =
+            staticFriction == friction || slides(normal, speedA - speedB) ? friction : staticFriction;
         // Warm start: contact impulses change little between steps.
         lanes.velocity.impulse[0][lane] = point.m_appliedImpulse * warmStart;
         lanes.velocity.impulse[1][lane] = point.m_appliedImpulseLateral1 * warmStart;
@@ -205,7 +206,8 @@ void IslandSolver::addContact(const ContactManifold& contact, ContactBatch& batc
         if (isRolling) continue;
         btVector3 slip = frictionSlip(contact, point, speedA * leadA, speedB * leadB);
         if (isCarried)
-            slip += (arcOffset(one, surfaceA.angular, armA) - arcOffset(other, surfaceB.angular, armB)) / slipCorrection;
+            slip +=
+                (arcOffset(one, surfaceA.angular, armA) - arcOffset(other, surfaceB.angular, armB)) / slipCorrection;
         lanes.maxPositionFriction[lane] = lanes.friction[lane] * lanes.velocity.impulse[0][lane];
         for (int k : {0, 1}) lanes.position.target[1 + k][lane] = -slip.dot(tangents[k]);
     }
