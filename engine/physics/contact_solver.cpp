@@ -188,7 +188,9 @@ void IslandSolver::addContact(const ContactManifold& contact, ContactBatch& batc
         btVector3 armA = point.getPositionWorldOnA() - centerA, armB = point.getPositionWorldOnB() - centerB;
         lanes.armA.set(lane, armA);
         lanes.armB.set(lane, armB);
-        btVector3 speedA = velocityAt(surfaceA, armA), speedB = velocityAt(surfaceB, armB);
+        btVector3 speedA(0, 0, 0), speedB(0, 0, 0);
+        if (isCarried || staticFriction != friction)
+            speedA = velocityAt(surfaceA, armA), speedB = velocityAt(surfaceB, armB);
         lanes.friction[lane] =
             staticFriction == friction || slides(normal, speedA - speedB) ? friction : staticFriction;
         // Warm start: contact impulses change little between steps.
@@ -285,18 +287,20 @@ struct Friction {
 // Limits the friction impulses. Each moves to the nearest point of the friction cone in terms of energy, so it changes
 // less along the tangent with the smaller effective mass. The solution then acts against the direction of sliding;
 // otherwise flat and long objects would drift aside. It is rarely needed, so it isn't inlined into the iterations.
-[[gnu::noinline, gnu::cold]] static Friction limitFriction(Four one, Four other, Four massOne, Four massOther,
-                                                           Four limit) {
+[[gnu::noinline]] static Friction limitFriction(Four one, Four other, Four massOne, Four massOther, Four limit) {
     FourFlags slips = one * one + other * other > limit * limit;
     if (!any(slips & (limit > 0))) return {slips ? splat(0) : one, slips ? splat(0) : other}; // nothing presses
-    Four nearOne = one, nearOther = other, pull{}, reach = maximum(limit, splat(1e-15f));
+    Four nearOne = one, nearOther = other, pull{}, divisorOne = splat(1), divisorOther = divisorOne,
+         reach = maximum(limit, splat(1e-15f));
     for (int round = 0; round < 3; ++round) { // Newton's method
         Four squaredOne = nearOne * nearOne, squaredOther = nearOther * nearOther, squared = squaredOne + squaredOther;
-        Four slope = squaredOne * massOne / (1 + pull * massOne) + squaredOther * massOther / (1 + pull * massOther);
+        Four slope = squaredOne * massOne / divisorOne + squaredOther * massOther / divisorOther;
         slope = maximum(slope, squared * 1e-6f + 1e-30f); // both masses are 0 for a frozen body
         pull += squared / slope * (squareRoot(squared) - reach) / reach;
-        nearOne = one / (1 + pull * massOne);
-        nearOther = other / (1 + pull * massOther);
+        divisorOne = 1 + pull * massOne;
+        divisorOther = 1 + pull * massOther;
+        nearOne = one / divisorOne;
+        nearOther = other / divisorOther;
     }
     Four scale = limit / squareRoot(maximum(nearOne * nearOne + nearOther * nearOther, splat(1e-30f)));
     return {slips ? nearOne * scale : one, slips ? nearOther * scale : other};

@@ -202,7 +202,7 @@ TEST(Contacts, TriggersReportWhatFliesThroughWithinAStep) {
         for (float start = 0; start < 1; start += 0.07f) {
             PhysicsWorld world;
             std::vector<ContactLogger*> ears;
-            for (Vector3 center : {Vector3(0, 0, 3.1f), {0, 0, 3}, {0, 1, 3}}) { // the ball flies past the last one
+            for (Vector3 center : {Vector3(0, 0, 3.1f), {0, 0, 3}, {0, 1.2f, 3}}) { // the ball flies past the last one
                 SceneObject& goal = world.box({1, 1, 0.02f}, center, 0, "Goal");
                 goal.get<Collider>()->setTrigger(true);
                 ears.push_back(&goal.add<ContactLogger>());
