@@ -1,5 +1,8 @@
 #include "game/controls/dot_pointer.h"
 
+#include "engine/scene/world.h"
+#include "game/controls/controller_changes.h"
+
 using namespace engine;
 
 namespace Hestan {
@@ -9,11 +12,13 @@ void DotPointer::Point(Vector2 position, bool isHeld) {
 }
 
 void DotPointer::onCreate() {
+    world().part<ControllerChanges>().onChange.add(*this, [this](ControllerHand) { isInterrupted = wasHeld; });
     readPointers = [this](std::vector<ScreenPointer>& pointers) {
         if (!dot) return;
         bool isHeld = dot->held, wasPressed = std::exchange(wasHeld, isHeld);
         dot->pressed = isHeld && !wasPressed;
         dot->released = wasPressed && !isHeld;
+        if (dot->released && std::exchange(isInterrupted, false)) dot->isCanceled = true;
         pointers.push_back(*dot);
         if (dot->isGone) return dot.reset();
         dot->held = 0; // in the next frame, unless `Point` is called again

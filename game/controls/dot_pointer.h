@@ -16,6 +16,7 @@ public:
 private:
     std::optional<engine::ScreenPointer> dot;
     bool wasHeld = false;
+    bool isInterrupted = false; // the controller was disconnected during the press, which is no click
 };
 
 }

@@ -123,7 +123,7 @@ void HandPhysics::watchFlyingItem() {
 // --- reaching for small items
 
 // An open hand that reaches for a small item doesn't collide with it; otherwise the fingers would push it away before
-// the grip closes. Fast blows, fists and upturned palms still collide.
+// the grip closes, or out of the other hand. Fast blows, fists and upturned palms still collide.
 bool HandPhysics::isReaching() const {
     constexpr float blowSpeed = 2; // metres per second
     if (!ThisGrabber || ThisGrabber->HoldingItem() || !ThisGrabber->FreshGrip) return false;
@@ -136,6 +136,17 @@ bool HandPhysics::isSmallAndStill(Grabbable& item) const {
     bool isSmall = body && !body->isKinematic() && body->mass() <= 0.2f; // kilograms
     return isSmall && length(body->velocity()) < 0.5f && item.bGrabbable && item.CanBeMoved() &&
            item.IsGrabbable(false);
+}
+
+// The colliders of an item, and their copies on the hand that holds it.
+static std::vector<Ref<Collider>> collidersOf(Grabbable& item) {
+    auto own = item.object().allInChildren<Collider>();
+    std::vector<Ref<Collider>> parts{own.begin(), own.end()};
+    Grabber* holder = item.GetPrimaryGrabber();
+    if (!holder || !holder->handPhysics) return parts;
+    for (Collider* part : holder->handPhysics->object().allInChildren<Collider>())
+        if (grabbableOf(*part) == &item) parts.emplace_back(part);
+    return parts;
 }
 
 void HandPhysics::ignoreSmallItems() {
@@ -157,7 +168,7 @@ void HandPhysics::ignoreSmallItems() {
     Items stillPassing;
     for (auto& part : std::span(near, count)) {
         Ref<Grabbable> item = part ? grabbableOf(*part) : nullptr;
-        if (!item || item->BeingHeld || stillPassing.contains(item)) continue;
+        if (!item || item == held || item->BeingHeldByProp || stillPassing.contains(item)) continue;
         bool isNew = !passingSmallItems.contains(item);
         if (isNew ? !isHandReaching || !isSmallAndStill(*item) || liesOnHand(part)
                   : !isHandReaching && !isInFingers(*part))
@@ -166,13 +177,12 @@ void HandPhysics::ignoreSmallItems() {
             stillPassing.insert(passingSmallItems.extract(item));
             continue;
         }
-        // The palm still collides with thick items, to roll a ball; thin ones would shoot out from below it.
+        // The palm still collides with thick free items, to roll a ball; thin ones would shoot out from below it.
         Vector3 half = part->bounds().extents;
-        bool isThick = std::min({half.x, half.y, half.z}) >= 0.025f;
+        bool isThick = !item->BeingHeld && std::min({half.x, half.y, half.z}) >= 0.025f;
         auto fingers = handColliders;
         if (isThick) std::erase_if(fingers, [](auto& own) { return dynamic_cast<BoxCollider*>(own.get()); });
-        auto parts = item->object().allInChildren<Collider>();
-        stillPassing[item] = {fingers, {parts.begin(), parts.end()}};
+        stillPassing[item] = {fingers, collidersOf(*item)};
     }
     passingSmallItems = std::move(stillPassing);
 }

@@ -469,13 +469,12 @@ end
 
 function aim:enter() lying.forget() end -- the remembered positions belong to the previous room
 function aim:update()
-    if self.is_paused then return end
     local player = engine.FindComponent(Hestan.HestanPlayerController)
     local is_wanted = not player or player.ElevateCameraIfNoHMDPresent -- the headset can be put on or taken off at any time
     if is_wanted ~= (self.mark ~= nil) then
         if is_wanted then self:begin() else self:dispose() end
     end
-    if not self.mark then return end
+    if not self.mark or self.is_paused then return end
     self.eye, self.ahead = engine.Camera.main.object.position, self:follow_pointer(engine.Camera.main)
     self:take_off()
     local is_over_place = self:put_on()

@@ -18,13 +18,15 @@ function gamepad:is_in_use()
     local place = self.pointer:ReadValue2D()
     if self.place and (place - self.place).length > 0 then self.is_used = false end
     self.place = place
-    self.is_used = self.is_used or self.any:IsPressed()
+    self.is_used = self.is_used or self.any:IsPressed() or self.stick:ReadValue2D().length > DRIFT
     return self.is_used
 end
 
--- A hand that holds an item presses nothing, because its button stays pressed.
+-- A hand that holds an item presses nothing, because its button stays pressed. Outside of menus the `confirm` button jumps, so a
+-- menu ignores it until it is pressed again.
 function gamepad:is_pressing(in_menu)
-    if in_menu and self.confirm:IsPressed() then return true end
+    self.confirms = in_menu and self.confirm:IsPressed() and (self.confirms or self.confirm:WasPerformed())
+    if self.confirms then return true end
     for side, button in pairs(self.buttons) do
         local hand = aim.hands[side]
         if button:IsPressed() and not (hand and hand.HoldingItem) then return true end

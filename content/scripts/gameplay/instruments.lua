@@ -21,7 +21,6 @@ local NEEDLE, LIMBS = 2, 1 << 27   -- metres: range of an injection at the dot; 
 local AT_BOTTLE = 0.05             -- metres: maximum distance between a released syringe and the bottle that it joins
 local TUBE = 0.88                  -- metres between a stethoscope's ends at which it comes off the neck
 local PICK_UP = 3                  -- seconds until a stethoscope on the floor returns to its place
-local AT_PLACE = 0.35              -- metres between this place and the dot at which a released stethoscope is put back
 
 function instruments:enter(room)
     self.room, self.monitors, self.thermometers, self.tweezers, self.syringes = room, {}, {}, {}, {}
@@ -122,11 +121,9 @@ function instruments:ready_stethoscope(stethoscope)
         self.pick_up = nil
     end
     stethoscope.enc:SetLuaObject(callbacks)
-    -- Without a headset, a released end would fall at the player's feet and pull the rest down. `is_flying`: it was released before
-    -- it reached the hand.
-    function lying.release_rope(is_flying)
-        local is_over_place = is_flying or (aim.spot - stethoscope.object.position).length < AT_PLACE
-        if not is_over_place or ears.BeingHeld or chest_piece.BeingHeld then return end
+    -- Without a headset, a released end would fall at the player's feet and pull the rest down, so the stethoscope returns to its place.
+    function lying.release_rope()
+        if ears.BeingHeld or chest_piece.BeingHeld then return end
         self:wear(false)
         stethoscope:ResetChildTransforms()
     end

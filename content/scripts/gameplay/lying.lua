@@ -133,7 +133,7 @@ end
 function lying.lay(aim, item, is_flying)
     local body = item.object:GetComponent(engine.Body)
     -- An end of the stethoscope can't be put down alone.
-    if lying.release_rope and item.object:GetComponent("RopePoint") then return lying.release_rope(is_flying) end
+    if lying.release_rope and item.object:GetComponent("RopePoint") then return lying.release_rope() end
     if hangs(aim, item) or (not is_flying and body.velocity.length > SWING) then return end
     local before = lying.places[item]
     if before and is_at(aim, before.at) then return rest(item, before.position, before.rotation) end

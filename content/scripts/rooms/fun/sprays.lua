@@ -1,11 +1,13 @@
 -- A water gun, a spray that burns in the eyes, and a flamethrower. The flame leaves black marks and melts ice. Water washes off
 -- the marks, and everything else that the player has put on the patient.
+local aim = require "gameplay.aim"
 local sprays = {}
 
 local SQUINT = 0.3  -- seconds that the patient squints after the last drop
 local SOAKED = 0.8  -- seconds of water that wash off the ink
 local JET, LIMBS = 10, 1 << 27 -- metres: range of the water gun; layer mask of the patient's limbs
 local SPRAYED, BROAD = 0.7, 0.35 -- metres: length and radius of the cloud in which the eyes burn
+local TOO_FAR = 0.9 -- metres to the mouth, beyond which neither the spray nor the flame reaches the patient
 
 function sprays:enter()
     self.drops, self.burns, self.wet_time, self.soaked_time = 0, 0, 0, 0
@@ -19,7 +21,9 @@ function sprays:enter()
     end
     self:prepare_flame(engine.Find("flamethrower"))
     self.cloud = engine.Find("spray_can"):Find("effect")
+    self.clouds, self.is_far, self.usual_task = { self.cloud, engine.Find("flamethrower"):Find("effect") }, false, self.room.task
 end
+function sprays:leave() self.room.task = self.usual_task end
 
 function sprays:prepare_flame(thrower)
     local marks, nothing, nozzle = thrower:Find("Scorch"):GetComponent("PropDecal"), function() end, thrower:FindDeep("flamethrower_nozzle")
@@ -36,10 +40,26 @@ end
 
 function sprays:update(seconds)
     if self.wet_time > 0 then self:soak(seconds) end
+    self:watch_distance()
     if not self.cloud.activeInTree then return end
     local mouth = self.cloud:InverseTransformPoint(self.room.mouth.position)
     local is_in_cloud = mouth.z > 0 and mouth.z < SPRAYED and mouth.x ^ 2 + mouth.y ^ 2 < BROAD ^ 2
     if is_in_cloud then self.room:feel("pain", SQUINT) end
+end
+
+-- Without a headset, the hands stay in front of the camera. A player who sprays towards the patient from too far away is asked to
+-- step nearer, until the spray reaches the patient or the hand lets go.
+function sprays:watch_distance()
+    local is_far, is_held = self.is_far, false
+    for _, cloud in ipairs(self.clouds) do
+        is_held = is_held or cloud.parent:GetComponent(Hestan.Grabbable).BeingHeld
+        if cloud.activeInTree then
+            local mouth = cloud:InverseTransformPoint(self.room.mouth.position)
+            is_far = mouth.z > TOO_FAR and mouth.x ^ 2 + mouth.y ^ 2 < mouth.z ^ 2
+        end
+    end
+    self.is_far = is_far and is_held and aim.mark ~= nil
+    self.room.task = self.is_far and "Step nearer to the patient" or self.usual_task
 end
 
 function sprays:soak(seconds)
