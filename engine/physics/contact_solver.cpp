@@ -156,8 +156,7 @@ void IslandSolver::addContact(const ContactManifold& contact, ContactBatch& batc
     auto surfaceOf = [](const ColliderState& c) { return c.body ? c.body->surfaceVelocity() : Velocity{}; };
     Velocity surfaceA = surfaceOf(*contact.a), surfaceB = surfaceOf(*contact.b);
     auto velocityAt = [](const Velocity& body, const btVector3& arm) { return body.linear + body.angular.cross(arm); };
-    auto slides = [&](const btVector3& normal, const btVector3& armA, const btVector3& armB) {
-        btVector3 speed = velocityAt(surfaceA, armA) - velocityAt(surfaceB, armB);
+    auto slides = [](const btVector3& normal, const btVector3& speed) {
         constexpr float still = 0.01f; // metres per second
         return (speed - normal * normal.dot(speed)).length2() >= still * still;
     };
@@ -167,6 +166,8 @@ void IslandSolver::addContact(const ContactManifold& contact, ContactBatch& batc
         if (body.body || turning.isZero()) return btVector3(0, 0, 0);
         return turning.cross(turning.cross(arm)) * (times.step * times.step / 2);
     };
+    auto isCarrier = [](const ColliderState& c) { return c.body && !c.body->isDynamic() && c.body->isAwake(); };
+    bool isCarried = isCarrier(*contact.a) || isCarrier(*contact.b);
     auto leadOf = [](const ColliderState& c) { return c.body && !c.body->isDynamic() ? c.body->lead : 0; };
     float leadA = leadOf(*contact.a), leadB = leadOf(*contact.b);
     float warmStart = warmStartFactor(a, b);
@@ -187,7 +188,11 @@ void IslandSolver::addContact(const ContactManifold& contact, ContactBatch& batc
         btVector3 armA = point.getPositionWorldOnA() - centerA, armB = point.getPositionWorldOnB() - centerB;
         lanes.armA.set(lane, armA);
         lanes.armB.set(lane, armB);
-        lanes.friction[lane] = staticFriction == friction || slides(normal, armA, armB) ? friction : staticFriction;
+        btVector3 speedA(0, 0, 0), speedB(0, 0, 0);
+        if (isCarried || staticFriction != friction)
+            speedA = velocityAt(surfaceA, armA), speedB = velocityAt(surfaceB, armB);
+        lanes.friction[lane] =
+            staticFriction == friction || slides(normal, speedA - speedB) ? friction : staticFriction;
         // Warm start: contact impulses change little between steps.
         lanes.velocity.impulse[0][lane] = point.m_appliedImpulse * warmStart;
         lanes.velocity.impulse[1][lane] = point.m_appliedImpulseLateral1 * warmStart;
@@ -196,13 +201,15 @@ void IslandSolver::addContact(const ContactManifold& contact, ContactBatch& batc
         // `prepare` replaces the targets below by velocities.
         lanes.velocity.target[0][lane] = restitution;
         lanes.position.target[0][lane] = point.getDistance();
-        btVector3 speedA = velocityAt(surfaceA, armA), speedB = velocityAt(surfaceB, armB),
-                  uneven = velocityAt(one.velocity, armA) - speedA - (velocityAt(other.velocity, armB) - speedB);
-        for (int k : {0, 1}) lanes.velocity.target[1 + k][lane] = uneven.dot(tangents[k]);
+        if (isCarried) {
+            btVector3 uneven = velocityAt(one.velocity, armA) - speedA - (velocityAt(other.velocity, armB) - speedB);
+            for (int k : {0, 1}) lanes.velocity.target[1 + k][lane] = uneven.dot(tangents[k]);
+        }
         if (isRolling) continue;
-        btVector3 slip =
-            frictionSlip(contact, point, speedA * leadA, speedB * leadB) +
-            (arcOffset(one, surfaceA.angular, armA) - arcOffset(other, surfaceB.angular, armB)) / slipCorrection;
+        btVector3 slip = frictionSlip(contact, point, speedA * leadA, speedB * leadB);
+        if (isCarried)
+            slip +=
+                (arcOffset(one, surfaceA.angular, armA) - arcOffset(other, surfaceB.angular, armB)) / slipCorrection;
         lanes.maxPositionFriction[lane] = lanes.friction[lane] * lanes.velocity.impulse[0][lane];
         for (int k : {0, 1}) lanes.position.target[1 + k][lane] = -slip.dot(tangents[k]);
     }
@@ -273,23 +280,30 @@ void IslandSolver::applyRollingFriction(const ContactManifold& contact, int a, i
     velocityChanges[size_t(b)].angular += spinB * impulse;
 }
 
-// Limits the friction impulses along both tangents. Each moves to the nearest point of the friction cone in terms of
-// energy, so it changes less along the tangent with the smaller effective mass. The solution then acts against the
-// direction of sliding; otherwise flat and long objects would drift aside.
-static void limitFriction(Four& one, Four& other, Four massOne, Four massOther, Four limit) {
+// The friction impulses along both tangents.
+struct Friction {
+    Four one, other;
+};
+// Limits the friction impulses. Each moves to the nearest point of the friction cone in terms of energy, so it changes
+// less along the tangent with the smaller effective mass. The solution then acts against the direction of sliding;
+// otherwise flat and long objects would drift aside. It is rarely needed, so it isn't inlined into the iterations.
+[[gnu::noinline]] static Friction limitFriction(Four one, Four other, Four massOne, Four massOther, Four limit) {
     FourFlags slips = one * one + other * other > limit * limit;
-    Four nearOne = one, nearOther = other, pull{}, reach = maximum(limit, splat(1e-15f));
+    if (!any(slips & (limit > 0))) return {slips ? splat(0) : one, slips ? splat(0) : other}; // nothing presses
+    Four nearOne = one, nearOther = other, pull{}, divisorOne = splat(1), divisorOther = divisorOne,
+         reach = maximum(limit, splat(1e-15f));
     for (int round = 0; round < 3; ++round) { // Newton's method
         Four squaredOne = nearOne * nearOne, squaredOther = nearOther * nearOther, squared = squaredOne + squaredOther;
-        Four slope = squaredOne * massOne / (1 + pull * massOne) + squaredOther * massOther / (1 + pull * massOther);
+        Four slope = squaredOne * massOne / divisorOne + squaredOther * massOther / divisorOther;
         slope = maximum(slope, squared * 1e-6f + 1e-30f); // both masses are 0 for a frozen body
         pull += squared / slope * (squareRoot(squared) - reach) / reach;
-        nearOne = one / (1 + pull * massOne);
-        nearOther = other / (1 + pull * massOther);
+        divisorOne = 1 + pull * massOne;
+        divisorOther = 1 + pull * massOther;
+        nearOne = one / divisorOne;
+        nearOther = other / divisorOther;
     }
     Four scale = limit / squareRoot(maximum(nearOne * nearOne + nearOther * nearOther, splat(1e-30f)));
-    one = slips ? nearOne * scale : one;
-    other = slips ? nearOther * scale : other;
+    return {slips ? nearOne * scale : one, slips ? nearOther * scale : other};
 }
 
 // One iteration, for velocities or for positions. Returns whether all errors were within the tolerance.
@@ -315,8 +329,12 @@ template <bool isSpeed> bool IslandSolver::solveContacts(float tolerance) {
             Wide motion = touching.at(*point);
             Four one = rows.impulse[1] + (rows.target[1] - dot(motion, point->axes[1])) * point->effectiveMass[1];
             Four other = rows.impulse[2] + (rows.target[2] - dot(motion, point->axes[2])) * point->effectiveMass[2];
-            if (any(one * one + other * other > maxFriction * maxFriction)) // rare
-                limitFriction(one, other, point->effectiveMass[1], point->effectiveMass[2], maxFriction);
+            if (any(one * one + other * other > maxFriction * maxFriction)) {
+                Friction limited =
+                    limitFriction(one, other, point->effectiveMass[1], point->effectiveMass[2], maxFriction);
+                one = limited.one;
+                other = limited.other;
+            }
             one = one - rows.impulse[1];
             other = other - rows.impulse[2];
             rows.impulse[1] += one;

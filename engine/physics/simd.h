@@ -21,7 +21,13 @@ inline Four splat(float value) { return Four{value, value, value, value}; }
 inline Four minimum(Four a, Four b) { return a < b ? a : b; }
 inline Four maximum(Four a, Four b) { return a > b ? a : b; }
 inline Four absolute(Four v) { return maximum(v, -v); }
-inline bool any(FourFlags flags) { return (flags[0] | flags[1]) | (flags[2] | flags[3]); }
+inline bool any(FourFlags flags) {
+#ifdef __SSE__
+    return _mm_movemask_ps(reinterpret_cast<const __m128&>(flags)) != 0;
+#else
+    return (flags[0] | flags[1]) | (flags[2] | flags[3]);
+#endif
+}
 inline Four squareRoot(Four v) {
 #ifdef __SSE__
     return _mm_sqrt_ps(v);
