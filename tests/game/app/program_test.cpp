@@ -88,6 +88,8 @@ TEST_F(ProgramTest, PlayersGetTheCorrectionOfABrokenRelease) {
     server.Get("/version", [&](auto&, auto& response) {
         response.set_content(Json{{"appversion", "1.0.0"}, {"resversion", "2"}, {"remoteurl", site}}.dump(), "text");
     });
+    std::filesystem::create_directories(folder / "next/ab");
+    server.set_mount_point("/2", (folder / "next/ab").string()); // before other threads use the server
     std::thread thread([&] { server.listen_after_bind(); });
     auto release = [&](const std::string& root, const std::string& version) {
         ASSERT_EQ(run(BUILD_FOLDER "/varnholt-pack " + (folder / "source").string() + " " + (folder / root).string() +
@@ -96,7 +98,6 @@ TEST_F(ProgramTest, PlayersGetTheCorrectionOfABrokenRelease) {
     };
     packGame("HotfixMain = { start = function() end }", "app = { init_app = function() print('corrected') end }");
     release("next", "2");
-    server.set_mount_point("/2", (folder / "next/ab").string());
     write("scripts/gameplay/app.lua", "app = { init_app = function() end }");
     struct Mistake {
         const char* file;
