@@ -56,6 +56,21 @@ Texture* Paintable::picture() {
     return own;
 }
 
+// Mixes a colour into a texel with four bytes.
+static void mix(uint8_t* texel, const Color& color, float share) {
+    const float wanted[] = {color.r * 255, color.g * 255, color.b * 255, color.a * 255};
+    for (int part = 0; part < 4 && share > 0; ++part)
+        texel[part] = uint8_t(std::clamp(lerp(float(texel[part]), wanted[part], share) + 0.5f, 0.0f, 255.0f));
+}
+
+void Paintable::markPainted(int left, int low, int right, int high) {
+    size_t columns = size_t((own->width() + tile - 1) / tile);
+    paintedTiles.resize(columns * size_t((own->height() + tile - 1) / tile));
+    for (int row = low / tile; row * tile < high; ++row)
+        for (int column = left / tile; column * tile < right; ++column)
+            paintedTiles[size_t(row) * columns + size_t(column)] = true;
+}
+
 void Paintable::paint(const Vector2& uv, float radius, const Color& color) {
     Texture* target = picture();
     if (!target) return;
@@ -66,21 +81,14 @@ void Paintable::paint(const Vector2& uv, float radius, const Color& color) {
     int low = std::max(int(middle.y - reach), 0), high = std::min(int(middle.y + reach) + 1, height);
     if (left >= right || low >= high) return;
     Bytes& bytes = target->writeData(); // four per texel, as created by `picture`
-    const float wanted[] = {color.r * 255, color.g * 255, color.b * 255, color.a * 255};
     for (int y = low; y < high; ++y) {
         uint8_t* texel = &bytes[(size_t(y) * size_t(width) + size_t(left)) * 4];
         for (int x = left; x < right; ++x, texel += 4) {
-            float away = length(Vector2(float(x) + 0.5f, float(y) + 0.5f) - middle),
-                  share = clamp01(reach - away + 0.5f);
-            for (int part = 0; part < 4 && share > 0; ++part)
-                texel[part] = uint8_t(std::clamp(lerp(float(texel[part]), wanted[part], share) + 0.5f, 0.0f, 255.0f));
+            float away = length(Vector2(float(x) + 0.5f, float(y) + 0.5f) - middle);
+            mix(texel, color, clamp01(reach - away + 0.5f));
         }
     }
-    size_t columns = size_t((width + tile - 1) / tile);
-    paintedTiles.resize(columns * size_t((height + tile - 1) / tile));
-    for (int row = low / tile; row * tile < high; ++row)
-        for (int column = left / tile; column * tile < right; ++column)
-            paintedTiles[size_t(row) * columns + size_t(column)] = true;
+    markPainted(left, low, right, high);
 }
 
 // Restores only the painted tiles, because a skin's texture is large and the drawing on it small.
@@ -106,6 +114,76 @@ void Paintable::clean() {
 void Paintable::paintLine(const Vector2& from, const Vector2& to, float radius, const Color& color) {
     int steps = std::clamp(int(length(to - from) / std::max(radius / 2, 1e-4f)), 1, 1000);
     for (int i = 1; i <= steps; ++i) paint(from + (to - from) * (float(i) / float(steps)), radius, color);
+}
+
+void Paintable::paintTriangle(const Stroke& stroke, const SkinTriangle& triangle) {
+    const auto& [index, corners] = triangle;
+    const Mesh& mesh = *object().get<SkinnedMeshRenderer>()->sharedMesh;
+    Vector3 face = cross(corners[1] - corners[0], corners[2] - corners[0]);
+    if (dot(face, stroke.normal) <= 0) return; // the inner side of cloth, or another limb
+    Bounds box{corners[0], Vector3(0)}, line{stroke.from, Vector3(0)};
+    box.include(corners[1]), box.include(corners[2]), line.include(stroke.to);
+    Vector3 gap = glm::abs(box.center - line.center) - box.extents - line.extents;
+    if (std::max({gap.x, gap.y, gap.z}) > 2 * stroke.radius) return;
+    int width = own->width(), height = own->height();
+    Vector2 at[3], low(1e30f), high(-1e30f); // in texels
+    for (size_t i = 0; i < 3; ++i) {
+        at[i] = mesh.uv[0][mesh.triangles()[index * 3 + i]] * Vector2(float(width), float(height));
+        low = glm::min(low, at[i]), high = glm::max(high, at[i]);
+    }
+    auto crossed = [](const Vector2& a, const Vector2& b) { return a.x * b.y - a.y * b.x; };
+    float area = crossed(at[1] - at[0], at[2] - at[0]);
+    if (std::abs(area) < 1e-4f) return; // has no texture of its own
+    float texel = std::sqrt(length(face) / std::abs(area)), reach = std::max(stroke.radius, 0.75f * texel); // metres
+    constexpr float border = 1.5f; // texels around the triangle that also show at its edge
+    int left = std::max(int(low.x - border), 0), right = std::min(int(high.x + border) + 1, width);
+    int bottom = std::max(int(low.y - border), 0), top = std::min(int(high.y + border) + 1, height);
+    Vector3 way = stroke.to - stroke.from;
+    uint8_t* bytes = own->writeData().data();
+    for (int y = bottom; y < top; ++y)
+        for (int x = left; x < right; ++x) {
+            Vector2 middle(float(x) + 0.5f, float(y) + 0.5f);
+            Vector3 shares(crossed(at[1] - middle, at[2] - middle), crossed(at[2] - middle, at[0] - middle), 0);
+            shares /= area, shares.z = 1 - shares.x - shares.y;
+            shares = glm::max(shares, Vector3(0)), shares /= shares.x + shares.y + shares.z;
+            if (distance(at[0] * shares.x + at[1] * shares.y + at[2] * shares.z, middle) > border) continue;
+            Vector3 point = corners[0] * shares.x + corners[1] * shares.y + corners[2] * shares.z;
+            float along = clamp01(dot(point - stroke.from, way) / std::max(dot(way, way), 1e-12f));
+            float away = distance(point, stroke.from + way * along);
+            mix(bytes + (size_t(y) * size_t(width) + size_t(x)) * 4, stroke.color,
+                clamp01((reach - away) / texel + 0.5f));
+        }
+    markPainted(left, bottom, right, top);
+}
+
+void Paintable::paintOnSkin(const SkinPoint& from, const SkinPoint& to, float radius, const Color& color) {
+    constexpr float longest = 0.005f; // metres: longer lines are split to follow the skin's shape
+    constexpr float above = 0.003f;   // metres above the skin, so that the outer side of cloth is the nearest
+    constexpr int maxPieces = 200;
+    auto* skin = object().get<SkinnedMeshRenderer>();
+    if (!skin || !skin->sharedMesh || to.triangle < 0 || !picture()) return;
+    const Mesh& mesh = *skin->sharedMesh;
+    if (mesh.uv[0].size() != mesh.vertices.size() || slot < 0 || slot >= mesh.submeshCount()) return;
+    const Submesh& part = mesh.submesh(slot);
+
+    SkinPoint end = currentPlace(*skin, to), last = currentPlace(*skin, from);
+    if (end.triangle < 0) return;
+    if (last.triangle < 0) last = end;
+    int pieces = std::clamp(int(std::ceil(distance(last.point, end.point) / longest)), 1, maxPieces);
+    for (; pieces > 0; --pieces) {
+        SkinPoint next = end;
+        if (pieces > 1) {
+            Vector3 ahead = last.point + (end.point - last.point) / float(pieces) + last.normal * above;
+            next = nearestSkinPoint(*skin, object(), object().toLocal(ahead));
+        }
+        bool isConnected = distance(last.point, next.point) < 3 * longest; // false between two limbs
+        if (!isConnected && pieces > 1) continue;
+        Stroke stroke{isConnected ? last.point : next.point, next.point, next.normal, radius, color};
+        float reach = distance(stroke.from, stroke.to) / 2 + std::max(radius, longest);
+        for (const SkinTriangle& triangle : trianglesNear(*skin, (stroke.from + stroke.to) * 0.5f, reach))
+            if (triangle.triangle * 3 - part.firstIndex < part.indexCount) paintTriangle(stroke, triangle);
+        last = next;
+    }
 }
 
 int Paintable::count(int channel) {
@@ -156,6 +234,7 @@ DESCRIBE(engine::Paintable, engine::Component) {
     PROPERTIES(picture);
     method<&Self::paint>("Paint");
     method<&Self::paintLine>("PaintLine");
+    method<&Self::paintOnSkin>("PaintOnSkin");
     method<&Self::clean>("Clean");
     method<&Self::count>("Count");
     method<&Self::uvAt>("UvAt");

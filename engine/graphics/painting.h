@@ -1,7 +1,7 @@
 #pragma once
 
 #include "engine/core/task.h"
-#include "engine/graphics/renderer.h"
+#include "engine/graphics/skin_point.h"
 
 namespace engine {
 
@@ -17,6 +17,9 @@ public:
     // Paints a disc at a texture coordinate; the radius is a fraction of the texture's width.
     void paint(const Vector2& uv, float radius, const Color& color);
     void paintLine(const Vector2& from, const Vector2& to, float radius, const Color& color);
+    // Draws a line on a skin between two places on it, `radius` metres to each side. The line continues where the
+    // texture's parts meet, and stays equally wide where the texture is stretched.
+    void paintOnSkin(const SkinPoint& from, const SkinPoint& to, float radius, const Color& color);
     void clean(); // removes all paint
     // Number of texels in which a channel (0 red, 1 green, 2 blue, 3 alpha) is at least half of its maximum.
     int count(int channel);
@@ -26,7 +29,14 @@ public:
 
 private:
     Keep<Texture> copyOf(const Texture& given);
-    static constexpr int tile = 64; // texels
+    struct Stroke { // a straight piece of a line on a skin, in world space
+        Vector3 from, to, normal;
+        float radius;
+        Color color;
+    };
+    void paintTriangle(const Stroke& stroke, const SkinTriangle& triangle);
+    void markPainted(int left, int low, int right, int high); // in texels, without `right` and `high`
+    static constexpr int tile = 64;                           // texels
     // An empty texture for the painted copy. The thread pool creates it, because allocating it takes a whole frame.
     Task<Keep<Texture>> sheet;
     Keep<Texture> own, unpainted;

@@ -424,6 +424,25 @@ SkinPoint nearestSkinPoint(SkinnedMeshRenderer& renderer, SceneObject& limb, con
     return best;
 }
 
+std::vector<SkinTriangle> trianglesNear(SkinnedMeshRenderer& renderer, const Vector3& point, float radius) {
+    std::vector<SkinTriangle> found;
+    if (!renderer.sharedMesh || renderer.sharedMesh->vertices.empty()) return found;
+    DeformedSkin skin(renderer);
+    const SkinMap& map = skin.map;
+    static thread_local std::vector<float> reach;
+    measureReach(skin, {}, point, reach);
+    for (size_t i = 0; i < map.patches.size(); ++i) {
+        if (reach[i] > radius) continue;
+        const SkinMap::Patch& patch = map.patches[i];
+        for (auto& triangle : std::span(map.triangles).subspan(patch.firstTriangle, patch.triangleCount)) {
+            SkinTriangle& now = found.emplace_back(SkinTriangle{triangle.number, {}});
+            for (int k = 0; k < 3; ++k)
+                now.corners[k] = skin.place(map.vertices[patch.firstVertex + triangle.corners[k]]);
+        }
+    }
+    return found;
+}
+
 }
 
 using namespace engine;

@@ -18,6 +18,12 @@ struct SkinPoint {
 SkinPoint nearestSkinPoint(SkinnedMeshRenderer& skin, SceneObject& limb, const Vector3& point);
 // Returns the place with the point and normal for the body's current pose.
 SkinPoint currentPlace(SkinnedMeshRenderer& skin, const SkinPoint& place);
+// Returns the triangles that may be within `radius` metres of a point in world space, for the body's current pose.
+struct SkinTriangle {
+    size_t triangle; // index among all triangles of the mesh
+    Vector3 corners[3];
+};
+std::vector<SkinTriangle> trianglesNear(SkinnedMeshRenderer& skin, const Vector3& point, float radius);
 // Returns the matrix that the body's current pose applies to the skin around a place, from mesh to world space.
 Matrix deformationAt(SkinnedMeshRenderer& skin, const SkinPoint& place);
 // Returns the limb's matrix at its visible bone, because the physics' limb may be ahead of it.

@@ -35,16 +35,25 @@ struct PanelPlace {
     bool hides(const Vector3& point, const Vector3& eye) const;          // also if the point is in front of the plane
 };
 
-// Reduces the distance of each canvas that must be in front of another one, but isn't. `isInFront` compares two places.
+// Reduces the distance of each canvas that must be in front of another one, but isn't. `isInFront` compares two places;
+// its result must not depend on their distances.
 template <class Place, class Compare> void bringForward(std::vector<Place>& places, Compare isInFront) {
     constexpr int maxRounds = 4; // three canvases can cover one another, which no order can show
+    enum Result : uint8_t { Unknown, Behind, InFront };
+    static thread_local std::vector<Result> results; // of each pair, because a comparison is slow
+    results.assign(places.size() * places.size(), Unknown);
     bool isSorted = false;
     for (int round = 0; round < maxRounds && !isSorted; ++round) {
         isSorted = true;
+        Result* result = results.data();
         for (Place& a : places)
-            for (const Place& b : places)
-                if (&a != &b && a.distance >= b.distance && a.sortingOrder == b.sortingOrder && isInFront(a, b))
-                    a.distance = b.distance * 0.99999f, isSorted = false;
+            for (const Place& b : places) {
+                Result& known = *result++;
+                if (known == Behind || &a == &b || a.distance < b.distance || a.sortingOrder != b.sortingOrder)
+                    continue;
+                if (known == Unknown) known = isInFront(a, b) ? InFront : Behind;
+                if (known == InFront) a.distance = b.distance * 0.99999f, isSorted = false;
+            }
     }
 }
 

@@ -57,6 +57,49 @@ TEST(Painting, ShirtAndShortsOfThePatientCanBeDrawnOn) {
     }
 }
 
+// The texture has a seam where each of these lines crosses it.
+TEST(Painting, LinesOnThePatientHaveNoGaps) {
+    GameWorld world;
+    SceneObject& figure = content().load<Template>("models/patient.glb")->instantiate(world);
+    struct {
+        const char *renderer, *bone;
+        int slot;
+        float height, ahead; // metres from the bone
+    } cases[] = {{"clothes", "Bip001 Pelvis", 1, -0.08f, 0.3f},
+                 {"clothes", "Bip001 Pelvis", 1, -0.08f, -0.3f},
+                 {"body", "Bip001 L Calf", 0, -0.1f, -0.3f}};
+    for (auto& [renderer, bone, slot, height, ahead] : cases) {
+        SCOPED_TRACE(std::string(bone) + (ahead > 0 ? " in front" : " behind"));
+        auto& skin = *figure.descendant(renderer)->get<SkinnedMeshRenderer>();
+        auto& ink = skin.object().add<Paintable>();
+        ink.slot = slot;
+        Vector3 middle = figure.descendant(bone)->position() + Vector3(0, height, 0);
+        auto placeAt = [&](float x, float y = 0) { // moves straight towards the skin
+            Vector3 point = middle + Vector3(x, y, ahead);
+            SkinPoint place;
+            for (int i = 0; i < 8; ++i) {
+                place = nearestSkinPoint(skin, skin.object(), skin.object().toLocal(point));
+                point.z = place.point.z + std::copysign(0.004f, ahead);
+            }
+            return place;
+        };
+        ink.paintOnSkin(placeAt(-0.03f), placeAt(0.03f), 0.0025f, {0, 0, 0, 1});
+        auto darkest = [&](float x) { // the line isn't quite straight
+            float least = 1;
+            for (float y = -0.008f; y < 0.008f; y += 0.002f)
+                least = std::min(least, ink.picture()->sample(placeAt(x, y).uv).g);
+            return least;
+        };
+        float jump = 0;
+        for (float x = -0.03f; x < 0.03f; x += 0.001f) {
+            jump = std::max(jump, distance(placeAt(x).uv, placeAt(x + 0.001f).uv));
+            EXPECT_LT(darkest(x), 0.25f) << x;
+        }
+        EXPECT_GT(jump, 0.03f);
+        EXPECT_GT(darkest(0.038f), 0.5f);
+    }
+}
+
 // The content's pen in a hand, above a sheet of paper on a table.
 TEST(Painting, APenIsHeardOnlyWhileItWrites) {
     for (float rate : {30.0f, 72.0f, 120.0f}) {

@@ -6,10 +6,6 @@ local LIMB = 27                                  -- layer of the patient's limbs
 local TRUNK = {["Bip001 Pelvis"] = true, ["Bip001 Spine1"] = true}
 local INK = engine.Color(0.05, 0.08, 0.3, 1)
 local LINE = 0.0025                              -- metres: half the width of a line
--- Metres: offsets at which the texture's density is measured.
-local SIDES = {engine.Vector3(0.01, 0, 0), engine.Vector3(0, 0.01, 0), engine.Vector3(0, 0, 0.01)}
-local JUMP = 0.03                                -- maximum distance between two points of a line, as a fraction of the skin's texture
-local STRETCH = 1.5                              -- factor by which the texture's density differs between places on the skin
 local BREAKS = 0.15                              -- seconds off the skin after which a line ends
 local COVERS = 0.01                              -- metres to the side within which cloth still covers a place on the skin
 local THICK = 0.01                               -- metres: more than the thickness of the cloth
@@ -64,20 +60,6 @@ function pen:write(touched)
     end
 end
 
--- Returns the distance in the texture per metre of the surface, which is smaller on an arm than on a face.
-local function density(mesh, limb, place)
-    local uv, length, there = 0, 0.001, limb:InverseTransformPoint(place.point + place.normal * THICK)
-    for _, side in ipairs(SIDES) do
-        local beside = mesh:NearestPlace(limb, there + side)
-        local jump = (beside.uv - place.uv).length
-        if jump < JUMP then uv, length = uv + jump, length + (beside.point - place.point).length end
-    end
-    return uv / length
-end
-
--- Returns the maximum distance in the texture between a line's points in two successive frames, which is larger in slow frames.
-function pen:stride(place) return math.max(JUMP, STRETCH * self.line_width / LINE * (place.point - self.last_point).length) end
-
 local function nearest(surface, part, point) return surface.mesh:NearestPlace(part, part:InverseTransformPoint(point)) end
 
 -- Draws on the skin, or on the cloth that covers it.
@@ -99,13 +81,10 @@ function pen:scribble(limb)
     if cloth.triangle >= 0 and (offset - place.normal * out).length < math.max(COVERS, out) then
         place, surface = cloth, cloth.triangle < self.shirt_triangles and self.cloth or self.shorts
     end
-    local continues_line = self.last_uv and self.last_surface == surface and (place.uv - self.last_uv).length < self:stride(place)
-    self.last_point = place.point
-    if not continues_line then self.line_width = LINE * density(surface.mesh, limb, place) end
     surface.is_inked = true
-    surface.ink:PaintLine(continues_line and self.last_uv or place.uv, place.uv, self.line_width, INK)
-    if not self.last_uv then AudioManager.Instance:Play(SCRIBBLE, self.tip) end
-    self.last_uv, self.last_surface, self.time_off_skin, self.scribbled = place.uv, surface, 0, self.scribbled + 1
+    surface.ink:PaintOnSkin(self.last_surface == surface and self.last_place or place, place, LINE, INK)
+    if not self.last_place then AudioManager.Instance:Play(SCRIBBLE, self.tip) end
+    self.last_place, self.last_surface, self.time_off_skin, self.scribbled = place, surface, 0, self.scribbled + 1
     self.room:feel("smile", TICKLES)
 end
 
@@ -118,8 +97,8 @@ end
 function pen:lift(seconds)
     if self.released_body then self.released_body.isKinematic, self.released_body = false, nil end -- otherwise the pen would stay in the air
     self.time_off_skin = self.time_off_skin + seconds
-    if not self.last_uv or self.time_off_skin < BREAKS then return end
-    self.last_uv = nil
+    if not self.last_place or self.time_off_skin < BREAKS then return end
+    self.last_place = nil
     AudioManager.Instance:Stop(SCRIBBLE)
 end
 
