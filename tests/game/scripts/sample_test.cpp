@@ -206,7 +206,11 @@ TEST(Sample, ARoomCanBeLeftWhateverItsScriptDoes) {
     EXPECT_TRUE(world.find("Letter(Clone)")) << "the script's error value is not a string";
     SceneObject* ball = world.find("rubber_ball");
     EXPECT_TRUE(ball && ball->get<Hestan::Grabbable>()->BeingHeld) << "the held item stays in the hand";
-    for (const char* leave : {"while true do end", "app:enter('scenes/letter')"}) {
+    std::vector<const char*> leaves{"app:enter('scenes/letter')"};
+#ifndef __SANITIZE_THREAD__ // delays signals until the next system call, and an endless loop makes none
+    leaves.push_back("while true do end");
+#endif
+    for (const char* leave : leaves) {
         host.LuaEnv()->maxCallTime = 0.3f;
         host.SafeDoString(format("function app.room:leave() {0} end app:enter('scenes/shelf')", leave));
         host.LuaEnv()->maxCallTime = 5;
