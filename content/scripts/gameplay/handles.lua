@@ -4,7 +4,7 @@
 local aim = require "gameplay.aim"
 local handles = { reaching = {} }
 
-local THERE, STRAIGHT = 0.05, 10 -- metres and degrees between the hand and its target that count as arrived
+local THERE, STRAIGHT = 0.01, 3 -- metres and degrees between the hand and its target that count as arrived
 local LONGEST = 0.5 -- seconds after which the hand grips anyway, because something may block its path
 local ARM = 1.5     -- metres: maximum distance of the hand from the eyes
 local WRIST = 4     -- degrees that a dial turns for each degree of the view
@@ -59,6 +59,9 @@ function handles:reach(side, thing, place)
     if reach.wrist then reach.follow = self.turn
     elseif thing:GetComponent(Hestan.Climbable) then reach.follow = self.climb
     elseif thing:GetComponent(Hestan.Lever) or thing:GetComponent(Hestan.JoystickControl) then reach.follow = self.tip end
+    local body = thing:GetComponentInParent(engine.Body)
+    reach.part = body and not body.isKinematic and body.object
+    if reach.part then aim.hands[side].handPhysics:IgnoreGameObjectCollisions(reach.part, true) end -- otherwise the hand would push it on its way
     self:start(side, reach)
     aim.hands[side].FreshGrip = false -- the hand takes no other item on the way
     put(side, reach.place)
@@ -83,7 +86,6 @@ function handles:wrist_for(side, thing)
         end
     end
     if not wrist.arm then return end
-    aim.hands[side].handPhysics:IgnoreGameObjectCollisions(thing, true) -- otherwise the hand would turn the dial on its way
     return wrist
 end
 -- Turns a dial with the view, by a larger angle than the head. The hand stays on the dial.
@@ -124,8 +126,8 @@ function handles:let_go(side)
     put(side, reach.usual)
     if reach.wrist then
         reach.wrist.object.localPosition, reach.wrist.object.localEulerAngles = engine.Vector3(0, 0, 0), engine.Vector3(0, 0, 0)
-        if reach.wrist.arm and engine.IsAlive(reach.thing) then aim.hands[side].handPhysics:IgnoreGameObjectCollisions(reach.thing, false) end
     end
+    if reach.part and engine.IsAlive(reach.part) then aim.hands[side].handPhysics:IgnoreGameObjectCollisions(reach.part, false) end
     self.reaching[side] = nil
 end
 
