@@ -106,6 +106,11 @@ end
 local STICKS, FALLS = 0.1, 1 -- seconds that a marker touches the patient, and then falls without marking anything, such as a foot
 local PRESSED = 0.003 -- metres that its contact is pressed in
 local falling = setmetatable({}, { __mode = "k" }) -- item -> its marker, which marks nothing while it falls, and the timer that ends this
+local function drop(item, marker, place, rotation)
+    marker.TriggerOnCollision = false
+    rest(item, place, rotation)
+    falling[item] = { marker = marker, timer = app.timers:after(FALLS, function() lying.take(item) end) }
+end
 -- Presses a marker onto the patient under the dot, and then puts it down at `place`.
 local function stick(item, marker, hit, place)
     local thing, contact, rotation = item.object, item.object:FindDeep("Contact"), item.object.rotation
@@ -113,11 +118,15 @@ local function stick(item, marker, hit, place)
     local offset = engine.Quaternion.Inverse(rotation) * (contact.position - thing.position)
     rest(item, hit.point - hit.normal * PRESSED - turn * offset, turn)
     app.timers:after(STICKS, function()
-        if not engine.IsAlive(item) or item.BeingHeld then return end
-        marker.TriggerOnCollision = false
-        rest(item, place, rotation)
-        falling[item] = { marker = marker, timer = app.timers:after(FALLS, function() lying.take(item) end) }
+        if engine.IsAlive(item) and not item.BeingHeld then drop(item, marker, place, rotation) end
     end)
+end
+local has_marked = setmetatable({}, { __mode = "k" }) -- marker's item -> whether it has marked something since it was taken
+local function watch(item)
+    local marker = item.object:GetComponent(DecalBase)
+    if not marker then return end
+    if has_marked[item] == nil then marker.OnHitCallBack:add(function() has_marked[item] = true end) end
+    has_marked[item] = false
 end
 -- Called for an item that a hand takes, which may still be falling.
 function lying.take(item)
@@ -158,13 +167,14 @@ function lying.lay(aim, item, is_flying)
         place = hit.point + direction * (extent(item, body, direction * -1) + (is_limb and APART or GAP))
     end
     local marker = limb_of(hit) and hit.distance < aim.REACH and marker_of(item)
-    if marker then return stick(item, marker, hit, place) end
-    rest(item, place, item.object.rotation)
+    if not marker then return rest(item, place, item.object.rotation) end
+    if has_marked[item] then drop(item, marker, place, item.object.rotation) else stick(item, marker, hit, place) end
 end
 -- Remembers the pose of the item under the dot, so that it can be restored when the player releases it there, or only taps.
 function lying.remember(item, at)
     if item.attachToGrabbable or item.object:GetComponentInParent(Hestan.SnapZone) then return end
     lying.places[item] = { at = at, position = item.object.position, rotation = item.object.rotation }
+    watch(item)
 end
 function lying.put_back(aim, item)
     local before = lying.places[item]
