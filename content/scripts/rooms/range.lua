@@ -3,9 +3,10 @@ local tidy = require "gameplay.tidy"
 
 -- Without a headset, players can't insert a magazine, so an empty pistol in the hand loads itself.
 local function loads_itself() return engine.FindComponent(Hestan.HestanPlayerController).ElevateCameraIfNoHMDPresent end
-local function current_task() return loads_itself() and "Hit the tins with the pistol" or "Load the pistol and hit the tins" end
-local range = { task = current_task() }
+local function first_task() return loads_itself() and "Hit the tins with the pistol" or "Load the pistol and hit the tins" end
+local range = { task = first_task() }
 
+local MOVED = 0.2   -- metres that a tin was pushed when it counts as hit
 local RELOADING = 1 -- seconds to reload without a headset
 
 function range:enter()
@@ -14,7 +15,15 @@ function range:enter()
     self.pistol.onShootEvent:add(function() self.shots = self.shots + 1 end)
     -- Each inserted magazine is replaced, so that the box never gets empty.
     self.pistol.onAttachedAmmoEvent:add(function() engine.Find("AmmoBox"):GetComponent("Hestan.AmmoDispenser"):AddAmmo("Pistol") end)
-    engine.Find("push_button_cap"):GetComponent("Hestan.Button").onButtonDown:add(tidy("Tins"))
+    local put_back, tins = tidy("Tins")
+    self.tins = tins
+    engine.Find("push_button_cap"):GetComponent("Hestan.Button").onButtonDown:add(put_back)
+end
+function range:next_task()
+    for _, tin in ipairs(self.tins) do
+        if (tin.item.object.position - tin.position).length < MOVED then return first_task() end
+    end
+    return "The red button puts the tins back"
 end
 
 -- One hand holds the pistol; the other one steadies it or draws its slide. When the first hand lets go, the other one takes the
@@ -32,7 +41,7 @@ function range:change_hands()
 end
 
 function range:update()
-    self.task = current_task() -- the player may have put the headset on or taken it off
+    self.task = self:next_task()
     if not engine.IsAlive(self.pistol) then return end
     self:change_hands()
     self:reload()
