@@ -7,17 +7,32 @@ local function first_task() return loads_itself() and "Hit the tins with the pis
 local range = { task = first_task() }
 
 local MOVED = 0.2   -- metres that a tin was pushed when it counts as hit
+local MAGAZINES = 4 -- maximum number of inserted magazines in the room
 local RELOADING = 1 -- seconds to reload without a headset
 
 function range:enter()
     self.pistol = engine.Find("ToyPistol"):GetComponent("Hestan.RaycastWeapon")
-    self.shots = 0
+    self.socket = engine.Find("toy_pistol_well"):GetComponent("Hestan.MagazineSlide")
+    self.shots, self.magazines = 0, {}
     self.pistol.onShootEvent:add(function() self.shots = self.shots + 1 end)
     -- Each inserted magazine is replaced, so that the box never gets empty.
-    self.pistol.onAttachedAmmoEvent:add(function() engine.Find("AmmoBox"):GetComponent("Hestan.AmmoDispenser"):AddAmmo("Pistol") end)
+    self.pistol.onAttachedAmmoEvent:add(function()
+        engine.Find("AmmoBox"):GetComponent("Hestan.AmmoDispenser"):AddAmmo("Pistol")
+        self:clear_away(self.socket.HeldMagazine)
+    end)
     local put_back, tins = tidy("Tins")
     self.tins = tins
     engine.Find("push_button_cap"):GetComponent("Hestan.Button").onButtonDown:add(put_back)
+end
+-- Removes the magazine that was inserted first when there are too many.
+function range:clear_away(latest)
+    local kept = {}
+    for _, magazine in ipairs(self.magazines) do
+        if engine.IsAlive(magazine) and magazine ~= latest then kept[#kept + 1] = magazine end
+    end
+    kept[#kept + 1] = latest
+    if #kept > MAGAZINES and not kept[1].BeingHeld then GameUtility.Destroy(table.remove(kept, 1).object) end
+    self.magazines = kept
 end
 function range:next_task()
     for _, tin in ipairs(self.tins) do
@@ -51,7 +66,7 @@ function range:reload()
     if self.reloading or not loads_itself() then return end
     local is_held = self.pistol.object:GetComponent("Hestan.Grabbable").BeingHeld
     if not is_held or self.pistol.BulletInChamber or self.pistol:GetBulletCount() > 0 then return end
-    local socket = engine.Find("toy_pistol_well"):GetComponent("Hestan.MagazineSlide")
+    local socket = self.socket
     socket:EjectMagazine()
     self.reloading = app.timers:after(RELOADING, function()
         socket:AttachGrabbableMagazine(engine.Instantiate("props/toy_magazine", socket.object):GetComponent("Hestan.Grabbable"))
