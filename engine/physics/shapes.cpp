@@ -554,7 +554,7 @@ static float advance(const btConvexShape& shape, const Sweep& sweep, const btCon
     float fraction = 0, allowedDepth = sweep.allowedDepth;
     bool mayStartInside =
         allowedDepth > 0 || sweep.maxStartDepth > 0; // the shape may start inside, up to a limited depth
-    for (int i = 0; i < 64; ++i) {
+    for (int i = 0, steps = 0; steps < 64; ++i) {
         Gap gap = gapBetween(shape, transform, other, otherTransform, std::numeric_limits<float>::infinity(),
                              i > 0 || mayStartInside);
         if (i == 0 && -gap.distance < sweep.maxStartDepth)
@@ -571,9 +571,20 @@ static float advance(const btConvexShape& shape, const Sweep& sweep, const btCon
         point = gap.point;
         btScalar closing = sweep.maxApproach(gap.normal);
         if (closing <= 0) return 2;
-        fraction += float((gap.distance - tolerance / 2) / closing);
-        if (fraction > 1) return 2;
-        transform = sweep.at(fraction);
+        // A plane separates the shapes until the foremost point has moved by the gap. Following that point costs much
+        // less than to measure the gap again.
+        auto height = [&] {
+            btVector3 foremost = shape.localGetSupportingVertexWithoutMargin(-gap.normal * transform.getBasis());
+            return gap.normal.dot(transform * foremost - sweep.pivot);
+        };
+        btScalar left = gap.distance, plane = height() - left;
+        int end = steps + 8;
+        do {
+            fraction += float((left - tolerance / 2) / closing);
+            if (fraction > 1) return 2;
+            transform = sweep.at(fraction);
+            left = height() - plane;
+        } while (++steps < end && left > tolerance);
     }
     return fraction;
 }
