@@ -143,10 +143,11 @@ struct Walk {
     bool isWalkable(const Block& block) const {
         if (wallLayers >> block.collider->layer & 1) return false;
         if (block.normal.y >= minNormalY) return true;
-        if (block.normal.y <= 0 || block.point.y > feet() + stepOffset + skin) return false;
+        float highest = feet() + stepOffset + skin;
+        if (block.normal.y <= 0 || block.point.y > highest) return false;
         Vector3 top, inwards = normalized(Vector3(-block.normal.x, 0, -block.normal.z));
         float distance = raycast(*block.collider, block.point + inwards * 0.005f + up * 0.05f, -up, 0.06f, top);
-        return distance >= 0 && top.y >= minNormalY;
+        return distance >= 0 && block.point.y + 0.05f - distance <= highest && top.y >= minNormalY;
     }
 
     // Slides along the ground and the walls; steep slopes count as walls.
@@ -175,6 +176,28 @@ struct Walk {
                 }
         }
     }
+    // Returns how fast the fastest floor at the capsule rises, in metres per second.
+    float risingSpeed() {
+        struct Seek final : btBroadphaseAabbCallback {
+            explicit Seek(Walk& walk) : walk(walk) {}
+            bool process(const btBroadphaseProxy* proxy) override {
+                ColliderState& other = stateOf(proxy);
+                if (!other.body || other.body->isDynamic() || other.isTrigger ||
+                    !walk.physics.collide(walk.self, other))
+                    return true;
+                Velocity floor = other.body->surfaceVelocity();
+                btVector3 arm = walk.transform.getOrigin() - other.body->rigid.getWorldTransform().getOrigin();
+                fastest = std::max(fastest, float((floor.linear + floor.angular.cross(arm)).y()));
+                return true;
+            }
+            Walk& walk;
+            float fastest = 0;
+        } seek(*this);
+        btVector3 low, high;
+        shape.getAabb(transform, low, high);
+        physics.broadphase.aabbTest(low, high, seek);
+        return seek.fastest;
+    }
     // Slides in short pieces, because a long one would continue to rise after the end of a slope.
     void follow(const Vector3& motion) {
         constexpr float piece = 0.05f; // metres
@@ -186,11 +209,11 @@ struct Walk {
 // Ground that rises below the capsule, such as an elevator, may already overlap the feet, and sweeps ignore such
 // overlaps. So this sweeps down from above. A small overlap raises the capsule only gradually, because the displayed
 // ground is up to one step behind the simulated one.
-static bool stepOntoRisen(Walk& walk, float stepOffset) {
+static bool stepOntoRisen(Walk& walk, float duration) {
     constexpr float maxDisplayLag = 0.025f; // metres
     btTransform start = walk.transform;
     int touched = walk.touched;
-    walk.moveBy({0, stepOffset, 0});
+    walk.moveBy({0, walk.stepOffset + walk.risingSpeed() * duration, 0});
     walk.touched = touched;
     float risen = float(walk.transform.getOrigin().y() - start.getOrigin().y());
     Walk::Block ground = walk.moveBy({0, -risen, 0});
@@ -262,13 +285,14 @@ int CharacterCapsule::move(const Vector3& motion) {
         int touchedBefore = walk.touched;
         walk.follow(level);
         btTransform slid = walk.transform;
+        // The covered fraction of the way.
+        auto advance = [&](const btTransform& place) {
+            return (place.getOrigin() - before.getOrigin()).dot(bt(level)) / dot(level, level);
+        };
         // At an obstacle, tries again from a step's height, and keeps the result if it gets further and lands on
         // walkable ground.
-        if (walk.touched & Sides && stepOffset > 0) {
+        if (advance(slid) < 0.99f && stepOffset > 0) {
             int touchedSliding = walk.touched;
-            auto advance = [&](const btTransform& place) {
-                return (place.getOrigin() - before.getOrigin()).dot(bt(level));
-            };
             walk.transform = before;
             walk.touched = touchedBefore;
             float highest = walk.feet() + stepOffset + 0.002f;
@@ -277,14 +301,13 @@ int CharacterCapsule::move(const Vector3& motion) {
             walk.follow(level);
             Walk::Block ground = walk.moveBy({0, -risen - walk.skin, 0});
             if (!ground || ground.point.y > highest || !walk.isWalkable(ground) ||
-                advance(walk.transform) <= advance(slid) + 1e-5f) {
+                advance(walk.transform) <= advance(slid) + 0.01f) {
                 walk.transform = slid;
                 walk.touched = touchedSliding;
             }
         }
         // Keeps the capsule from slipping back and forth between two round obstacles in each frame.
-        bool isStuck = (walk.transform.getOrigin() - before.getOrigin()).dot(bt(level)) < 0.01f * dot(level, level);
-        if (walk.touched & Sides && isStuck) walk.transform = before;
+        if (walk.touched & Sides && advance(walk.transform) < 0.01f) walk.transform = before;
     }
     if (motion.y < 0) {
         btTransform before = walk.transform;
@@ -293,7 +316,8 @@ int CharacterCapsule::move(const Vector3& motion) {
         if (!ground && stepOffset > 0) {
             walk.wallLayers = wallLayers;
             std::swap(before, walk.transform);
-            if (!stepOntoRisen(walk, stepOffset)) walk.transform = before;
+            const Clock& clock = world().clock; // the steps of a frame can be longer than the frame by one step
+            if (!stepOntoRisen(walk, clock.delta() + clock.step)) walk.transform = before;
         } else if (ground && !walk.isWalkable(ground)) // slides down a steep slope
             walk.slide(projectOnPlane(Vector3(0, motion.y * (1 - ground.fraction), 0), ground.normal));
     }
