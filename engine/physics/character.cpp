@@ -176,8 +176,9 @@ struct Walk {
                 }
         }
     }
-    // Returns how fast the fastest floor at the capsule rises, in metres per second.
-    float risingSpeed() {
+    // Returns how fast the fastest moving floor at the capsule rises, in metres per second. Null if nothing moves
+    // there.
+    std::optional<float> risingSpeed() {
         struct Seek final : btBroadphaseAabbCallback {
             explicit Seek(Walk& walk) : walk(walk) {}
             bool process(const btBroadphaseProxy* proxy) override {
@@ -187,11 +188,11 @@ struct Walk {
                     return true;
                 Velocity floor = other.body->surfaceVelocity();
                 btVector3 arm = walk.transform.getOrigin() - other.body->rigid.getWorldTransform().getOrigin();
-                fastest = std::max(fastest, float((floor.linear + floor.angular.cross(arm)).y()));
+                fastest = std::max(fastest.value_or(0), float((floor.linear + floor.angular.cross(arm)).y()));
                 return true;
             }
             Walk& walk;
-            float fastest = 0;
+            std::optional<float> fastest;
         } seek(*this);
         btVector3 low, high;
         shape.getAabb(transform, low, high);
@@ -209,11 +210,11 @@ struct Walk {
 // Ground that rises below the capsule, such as an elevator, may already overlap the feet, and sweeps ignore such
 // overlaps. So this sweeps down from above. A small overlap raises the capsule only gradually, because the displayed
 // ground is up to one step behind the simulated one.
-static bool stepOntoRisen(Walk& walk, float duration) {
+static bool stepOntoRisen(Walk& walk, float maxRise) {
     constexpr float maxDisplayLag = 0.025f; // metres
     btTransform start = walk.transform;
     int touched = walk.touched;
-    walk.moveBy({0, walk.stepOffset + walk.risingSpeed() * duration, 0});
+    walk.moveBy({0, maxRise, 0});
     walk.touched = touched;
     float risen = float(walk.transform.getOrigin().y() - start.getOrigin().y());
     Walk::Block ground = walk.moveBy({0, -risen, 0});
@@ -310,15 +311,20 @@ int CharacterCapsule::move(const Vector3& motion) {
         if (walk.touched & Sides && advance(walk.transform) < 0.01f) walk.transform = before;
     }
     if (motion.y < 0) {
+        const Clock& clock = world().clock; // the steps of a frame can be longer than the frame by one step
+        std::optional<float> rising = walk.risingSpeed();
         btTransform before = walk.transform;
         walk.wallLayers = 0; // it may land on these layers when it falls
         Walk::Block ground = walk.moveBy({0, motion.y, 0});
-        if (!ground && stepOffset > 0) {
+        bool isLifted = false;
+        if ((!ground || rising) && stepOffset > 0) {
             walk.wallLayers = wallLayers;
             std::swap(before, walk.transform);
-            const Clock& clock = world().clock; // the steps of a frame can be longer than the frame by one step
-            if (!stepOntoRisen(walk, clock.delta() + clock.step)) walk.transform = before;
-        } else if (ground && !walk.isWalkable(ground)) // slides down a steep slope
+            isLifted = stepOntoRisen(walk, stepOffset + rising.value_or(0) * (clock.delta() + clock.step));
+            if (!isLifted) walk.transform = before;
+            walk.wallLayers = 0;
+        }
+        if (!isLifted && ground && !walk.isWalkable(ground)) // slides down a steep slope
             walk.slide(projectOnPlane(Vector3(0, motion.y * (1 - ground.fraction), 0), ground.normal));
     }
 

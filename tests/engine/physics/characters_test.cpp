@@ -153,21 +153,22 @@ TEST(Characters, DoNotStepOnFeet) {
 }
 
 TEST(Characters, AreLiftedByARisingFloor) {
-    for (float speed : {1.0f, 5.0f}) // metres per second
-        for (float rate : {15.0f, 72.0f}) {
-            SCOPED_TRACE(format("{0} m/s, {1} frames a second", speed, rate));
-            PhysicsWorld world;
-            SceneObject& lift = world.box({2, 0.2f, 2}, {0, -0.1f, 0}, 1);
-            bodyOf(lift).setKinematic(true);
-            CharacterCapsule& capsule = person(world, {0, 0.01f, 0});
-            for (float t = 0; t < 2; t += 1 / rate) {
-                bodyOf(lift).moveTo({0, -0.1f + speed * t, 0});
-                world.frame(1 / rate);
-                capsule.move({0, -0.01f, 0});
-                ASSERT_NEAR(capsule.object().position().y, lift.position().y + 0.1f, 0.03f + speed * world.clock.step);
-            }
-            EXPECT_TRUE(capsule.isGrounded());
+    for (auto [speed, rate, isSunkInFloor] :
+         {std::tuple(1.0f, 15.0f, true), {1, 72, true}, {5, 15, false}, {5, 72, true}}) {
+        SCOPED_TRACE(format("{0} m/s, {1} frames a second", speed, rate));
+        PhysicsWorld world;
+        if (isSunkInFloor) world.floor();
+        SceneObject& lift = world.box({2, 0.2f, 2}, {0, -0.1f, 0}, 1);
+        bodyOf(lift).setKinematic(true);
+        CharacterCapsule& capsule = person(world, {0, 0.01f, 0});
+        for (float t = 0; t < 2; t += 1 / rate) {
+            bodyOf(lift).moveTo({0, -0.1f + speed * t, 0});
+            world.frame(1 / rate);
+            capsule.move({0, -0.01f, 0});
+            ASSERT_NEAR(capsule.object().position().y, lift.position().y + 0.1f, 0.03f + speed * world.clock.step);
         }
+        EXPECT_TRUE(capsule.isGrounded());
+    }
 }
 
 // A player who kneels beside a low shelf gets smaller, and the feet must stay on the floor.

@@ -203,6 +203,31 @@ TEST_F(Flight, PlatformsCarryThePlayerWithoutShaking) {
             EXPECT_EQ(player->parent(), nullptr);
         }
 }
+TEST_F(Flight, PlatformsTurnThePlayerWithTheirHandsButDoNotTiltThem) {
+    for (float rate : {15.0f, 72.0f}) {
+        SCOPED_TRACE(rate);
+        SceneObject& raft = world.box("Raft", {10, 0.1f, 10}, {4, 0.2f, 4}, 10);
+        Body& body = *raft.get<Body>();
+        body.setKinematic(true);
+        raft.add<MovingPlatform>();
+        player->inChildren<PlayerTeleport>(true)->TeleportPlayer({10, 0.25f, 11}, noRotation);
+        world.run(0.7, 1 / rate);
+        SceneObject &eye = *player->descendant("CenterEyeAnchor"), &hand = grabber->handPhysics->object(),
+                    &controller = *player->descendant("RightControllerAnchor");
+        Vector3 spot = raft.toLocal(player->position());
+        for (float t = 0; t < 3; t += 1 / rate) {
+            body.turnTo(euler(10 * std::sin(2 * t), 60 * t, 0));
+            world.frame(1 / rate);
+            ASSERT_LT(distance(raft.toLocal(player->position()), spot), 0.02f) << t;
+            ASSERT_NEAR(deltaAngle(raft.eulerAngles().y, eye.eulerAngles().y), 0, 0.1f) << t;
+            ASSERT_GT(eye.up().y, 0.9999f) << t;
+            ASSERT_LT(distance(hand.position(), controller.position()), 0.002f) << t;
+        }
+        raft.destroy();
+        player->inChildren<PlayerTeleport>(true)->TeleportPlayer({0, 0, 0}, noRotation);
+        run(1);
+    }
+}
 TEST_F(Flight, PlatformsDoNotPushThePlayerIntoAWall) {
     for (float rate : {30.0f, 72.0f, 120.0f})
         for (bool upwards : {false, true}) {
