@@ -136,6 +136,22 @@ TEST_F(Flight, GrapplePullsThePlayerAndReleasesThemWhenItsTargetIsDestroyed) {
     run(1);
     EXPECT_TRUE(falls());
 }
+TEST_F(Flight, GrapplePullsOnWhenItsTargetMovesAway) {
+    SceneObject& elevator = world.box("Elevator", {0, 5, 6}, {3, 0.4f, 3}, 50);
+    elevator.get<Body>()->setKinematic(true);
+    auto& shot = *hold("workshop/grapple").get<GrappleShot>();
+    device->set(Pose{{0.2f, 1.3f, 0.3f}, euler(-32, 0, 0)});
+    run(0.4);
+    device->set(Control::Trigger, 1);
+    run(4);
+    ASSERT_LT(shot.currentGrappleDistance, 0.3f);
+    for (float moved = 0; moved < 1.5f; moved += 0.5f * frame) { // metres
+        elevator.get<Body>()->moveTo({moved, 5, 6});
+        world.frame(frame);
+    }
+    EXPECT_TRUE(shot.isGrappling());
+    EXPECT_LT(shot.currentGrappleDistance, 0.6f);
+}
 TEST_F(Flight, GrapplePullsLooseObjectsEquallyFastAtAnyFrameRate) {
     SceneObject& gun = hold("workshop/grapple");
     for (float rate : {30.0f, 72.0f, 120.0f}) {
