@@ -98,6 +98,7 @@ struct Walk {
         ColliderState* collider = nullptr;
         explicit operator bool() const { return fraction < 1; }
     };
+    Block wall; // the first one that was touched
     Block findBlock(const Vector3& motion) {
         Block block;
         btVector3 low, high, lowEnd, highEnd, step = bt(motion);
@@ -136,6 +137,7 @@ struct Walk {
         touched |= isWalkable(block)        ? CharacterCapsule::Below
                    : block.normal.y < -0.3f ? CharacterCapsule::Above
                                             : CharacterCapsule::Sides;
+        if (!wall && touched & CharacterCapsule::Sides) wall = block;
         return block;
     }
     float feet() const { return float(transform.getOrigin().y()) - height / 2; }
@@ -226,6 +228,17 @@ static bool stepOntoRisen(Walk& walk, float maxRise) {
     return stands;
 }
 
+// Light items on the floor don't stop a walking person, who kicks them along.
+static void pushAlong(const Walk::Block& wall, const Vector3& speed) {
+    constexpr float maxMass = 5, maxSpeed = 3; // kilograms, metres per second
+    BodyState* body = wall ? wall.collider->body : nullptr;
+    if (!body || !body->isDynamic() || !body->joints.empty() || body->body.mass() > maxMass) return;
+    Vector3 away = normalized(Vector3(-wall.normal.x, 0, -wall.normal.z));
+    // A little faster than the person, so that it slides ahead in spite of its friction.
+    float missing = std::min(1.5f * dot(speed, away), maxSpeed) - dot(body->body.velocity(), away);
+    if (missing > 0) body->body.addForce(away * missing, ForceMode::VelocityChange);
+}
+
 static Walk startWalk(const CharacterCapsule& capsule, Physics::Inside& physics, ColliderState& self) {
     return {physics,
             self,
@@ -307,6 +320,8 @@ int CharacterCapsule::move(const Vector3& motion) {
                 walk.touched = touchedSliding;
             }
         }
+        if (float duration = world().clock.delta(); duration > 0 && advance(walk.transform) < 0.99f)
+            pushAlong(walk.wall, level / duration);
         // Keeps the capsule from slipping back and forth between two round obstacles in each frame.
         if (walk.touched & Sides && advance(walk.transform) < 0.01f) walk.transform = before;
     }

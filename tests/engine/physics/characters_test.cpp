@@ -130,6 +130,20 @@ TEST(Characters, RiseNoHigherThanTheObstacle) {
         }
 }
 
+TEST(Characters, KickLightItemsAlongButStopAtHeavyOnes) {
+    for (auto [mass, ahead] : {std::pair(0.1f, 1.8f), {2, 1.8f}, {20, 0.45f}}) { // kilograms, metres
+        SCOPED_TRACE(mass);
+        PhysicsWorld world;
+        world.floor();
+        SceneObject& tin = world.box({0.1f, 0.14f, 0.1f}, {0.03f, 0.07f, 0.7f}, mass);
+        CharacterCapsule& capsule = person(world, {0, 0.01f, 0});
+        walk(world, capsule, {0, 0, 1}, 2);
+        EXPECT_NEAR(capsule.object().position().z, ahead, 0.21f);
+        EXPECT_LT(capsule.object().position().y, 0.02f);
+        EXPECT_LT(tin.position().z, 2.6f);
+    }
+}
+
 // A player who leans over a patient must not hop on and off the patient's toes: the view and both hands would hop, too.
 TEST(Characters, DoNotStepOnFeet) {
     for (float aside : {0.0f, 0.05f, 0.12f, 0.2f}) {
