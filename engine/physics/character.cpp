@@ -98,7 +98,7 @@ struct Walk {
         ColliderState* collider = nullptr;
         explicit operator bool() const { return fraction < 1; }
     };
-    Block wall; // the first one that was touched
+    Block wall; // the first one on the way
     Block findBlock(const Vector3& motion) {
         Block block;
         btVector3 low, high, lowEnd, highEnd, step = bt(motion);
@@ -178,8 +178,8 @@ struct Walk {
                 }
         }
     }
-    // Returns how fast the fastest moving floor at the capsule rises, in metres per second. Null if nothing moves
-    // there.
+    // Returns how fast the fastest kinematic floor at the capsule rises, in metres per second. Null without such a
+    // floor.
     std::optional<float> risingSpeed() {
         struct Seek final : btBroadphaseAabbCallback {
             explicit Seek(Walk& walk) : walk(walk) {}
