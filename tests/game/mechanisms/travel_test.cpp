@@ -244,6 +244,22 @@ TEST_F(Flight, PlatformsTurnThePlayerWithTheirHandsButDoNotTiltThem) {
         run(1);
     }
 }
+TEST_F(Flight, ItemsThatAreLetGoOnAPlatformMoveOnWithIt) {
+    SceneObject& raft = world.box("Raft", {10, 0.1f, 10}, {4, 0.2f, 4}, 10);
+    Body& body = *raft.get<Body>();
+    body.setKinematic(true);
+    raft.add<MovingPlatform>();
+    player->inChildren<PlayerTeleport>(true)->TeleportPlayer({10, 0.25f, 10}, noRotation);
+    run(0.7);
+    SceneObject& ball = hold("props/rubber_ball");
+    for (float t = 0; t < 1.2f; t += frame) {
+        if (t > 1) device->set(Control::Grip, 0);
+        body.moveTo({10 + 2 * t, 0.1f, 10}); // 2 metres a second
+        world.frame(frame);
+    }
+    ASSERT_FALSE(grabber->HoldingItem());
+    EXPECT_NEAR(ball.get<Body>()->velocity().x, 2, 0.2f);
+}
 TEST_F(Flight, PlatformsDoNotPushThePlayerIntoAWall) {
     for (float rate : {30.0f, 72.0f, 120.0f})
         for (bool upwards : {false, true}) {
