@@ -146,6 +146,13 @@ void SceneRenderer::gatherDebugLines() {
     std::erase_if(debug->lines, [&](auto& line) { return line.until <= world.clock.time; });
 }
 
+// Distance to the surface of the box; negative inside it. A box within another one is always farther away, so that a
+// liquid is drawn before its bottle.
+static float distanceTo(const Bounds& box, const Vector3& from) {
+    Vector3 beyond = glm::abs(from - box.center) - box.extents;
+    return glm::length(glm::max(beyond, Vector3(0))) + std::min(std::max({beyond.x, beyond.y, beyond.z}), 0.0f);
+}
+
 void SceneRenderer::add(const DrawItem& from, const Bounds& bounds, const Vector3& eye, bool isSeen, bool casts) {
     Item& item = items.emplace_back();
     static_cast<DrawItem&>(item) = from;
@@ -154,8 +161,9 @@ void SceneRenderer::add(const DrawItem& from, const Bounds& bounds, const Vector
     item.bounds = bounds;
     item.isSeen = isSeen;
     item.castShadows = casts && item.queue <= lastOpaqueQueue;
-    item.away =
-        from.distance >= 0 ? from.distance : distance(from.keepsOrder ? Vector3(from.matrix[3]) : bounds.center, eye);
+    item.away = from.distance >= 0 ? from.distance
+                : from.keepsOrder  ? distance(Vector3(from.matrix[3]), eye)
+                                   : distanceTo(bounds, eye);
     item.isMirrored = from.renderer ? from.renderer->isMirrored() : glm::determinant(glm::mat3(from.matrix)) < 0;
     for (size_t i = 0; i < lightRanges.size(); ++i) {
         const LightRange& light = lightRanges[i];

@@ -81,6 +81,16 @@ TEST_F(Studio, TransparentObjectsBlendInAnyOrder) {
     EXPECT_GT(mixed.b, 0.3f);
 }
 
+TEST_F(Studio, ALiquidInGlassLooksTheSameFromBothSides) {
+    put(Mesh::box({0.6f, 0.6f, 1}), unlit({1, 1, 1, 0.5f}), {0, 0, 0});
+    put(Mesh::box(Vector3(0.3f)), unlit({1, 0, 0, 0.5f}), {0, 0, 0.2f});
+    for (float side : {-1.0f, 1.0f}) {
+        eye.setPosition({0, 0, side * 3}), eye.setEulerAngles({0, side < 0 ? 0.0f : 180.0f, 0});
+        render();
+        EXPECT_GT(toLinear(colorAt({0, 0, 0})).g, 0.4f) << "the glass covers the liquid, seen from " << side;
+    }
+}
+
 TEST_F(Studio, CamerasUseTheirMaskDepthViewportAndTarget) {
     MeshRenderer& red = put(Mesh::quad(), unlit({1, 0, 0, 1}), {0, 0, 0});
     red.object().setLayer(5);
@@ -387,6 +397,15 @@ TEST_F(Studio, LinesHaveTheirWidthAndVignettesDarkenCorners) {
     render();
     EXPECT_TRUE(isRed(colorAt({0, 0.08f, 0})));
     EXPECT_LT(colorAt({0, 0.14f, 0}).r, 0.1f);
+    line.positions = {{-1, 0, 0}, {1, 0, 0}, {-1, 0.02f, 0}}; // goes back, as in handwriting
+    render();
+    for (float x : {-0.8f, 0.0f, 0.8f})
+        for (float y : {-0.07f, 0.08f}) EXPECT_TRUE(isRed(colorAt({x, y, 0}))) << x << " " << y;
+    line.positions = {{-0.5f, -0.5f, 0}, {0.5f, -0.5f, 0}, {0.5f, 0.5f, 0}, {-0.5f, 0.5f, 0}};
+    line.loop = true;
+    render();
+    for (const Vector3& corner : line.positions) EXPECT_TRUE(isRed(colorAt(corner * 1.14f))) << corner.x << corner.y;
+    line.object().setActive(false);
     camera.background = {0.7f, 0.7f, 0.7f, 1};
     render();
     float before = brightness(picture->pixel(2, 2));
