@@ -16,6 +16,8 @@ function mirror.hang(place)
     self.root = engine.Create("Mirror")
     self.root.position, self.root.localScale = V(0, 0, place.z), V(1, 1, -1)
     self.beyond = engine.Create("Beyond", self.root)
+    local side = place.z < 0 and 1 or -1 -- of the room
+    engine.Shader.SetGlobalVector("_MirrorPlane", { 0, 0, side, -side * place.z }) -- the copy has the original's light and shadows
     local bind = self.body:GetComponent("Hestan.PlayerSkinBindingHelper")
     bind:StartBind()
     self.seen = bind:CreateDummyAvatar(V(0, 0, 0), engine.Quaternion.Euler(0, 0, 0), self.beyond).object
@@ -47,10 +49,11 @@ function mirror:show_room(address, without)
     room.localPosition = engine.Vector3(0, 0, -self.place.z)
     for _, name in ipairs(without) do room:Find(name):SetActive(false) end
     for _, collider in ipairs(room:GetComponentsInChildren("engine.Collider")) do collider.enabled = false end
-    for _, renderer in ipairs(room:GetComponentsInChildren("engine.Renderer")) do
-        renderer.shadowCastingMode = engine.ShadowMode.Off -- otherwise its walls would darken the real room
-    end
     return room
+end
+
+function mirror:show_furniture(address, original)
+    self:show_room(address, {}).localPosition = original.position - self.root.position
 end
 
 -- Mirrors another person, whose bones are copied in every frame.
@@ -135,6 +138,7 @@ function mirror:late_update()
 end
 
 function mirror:take_down()
+    engine.Shader.SetGlobalVector("_MirrorPlane", { 0, 0, 0, 0 })
     for _, object in ipairs({ self.body, self.root }) do -- they may already be destroyed when the game ends
         if engine.IsAlive(object) then GameUtility.Destroy(object) end
     end

@@ -76,7 +76,8 @@ void SceneRenderer::gatherRenderers(Camera& camera, bool twoEyes) {
             return;
         Bounds bounds = renderer.bounds();
         bool isSeen = renderer.shadows != ShadowMode::ShadowsOnly && isInside(planes, bounds, margin);
-        bool casts = hasShadows && renderer.shadows != ShadowMode::Off && shadows.mustDraw(renderer, bounds);
+        bool casts = hasShadows && renderer.shadows != ShadowMode::Off && !isReflection(bounds) &&
+                     shadows.mustDraw(renderer, bounds);
         if (!isSeen && !casts) {
             ++counts.culled;
             return;
@@ -165,10 +166,12 @@ void SceneRenderer::add(const DrawItem& from, const Bounds& bounds, const Vector
                 : from.keepsOrder  ? distance(Vector3(from.matrix[3]), eye)
                                    : distanceTo(bounds, eye);
     item.isMirrored = from.renderer ? from.renderer->isMirrored() : glm::determinant(glm::mat3(from.matrix)) < 0;
+    Bounds lit = bounds; // of the original, if this is a reflection
+    if (isReflection(bounds)) lit.center -= 2 * (dot(Vector3(mirror), bounds.center) + mirror.w) * Vector3(mirror);
     for (size_t i = 0; i < lightRanges.size(); ++i) {
         const LightRange& light = lightRanges[i];
         if (!(light.layers >> item.layer & 1) || !(light.renderingLayers & item.renderingLayers)) continue;
-        if (light.isEverywhere || light.bounds.intersects(bounds)) item.lights |= 1u << i;
+        if (light.isEverywhere || light.bounds.intersects(lit)) item.lights |= 1u << i;
     }
 }
 
@@ -199,6 +202,8 @@ void SceneRenderer::gatherLights(Camera& camera) {
         if (light.type == LightType::Directional && (!mainLight || ofMain(light) > ofMain(*mainLight)))
             mainLight = &light;
     });
+    static const Property mirrorPlane("_MirrorPlane");
+    mirror = Shader::globals().getVector(mirrorPlane);
     Vector3 eye = camera.object().position();
     world.each<Light>([&](Light& light) {
         if (!light.isActive() || light.intensity <= 0 || &light == mainLight) return;
