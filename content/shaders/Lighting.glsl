@@ -121,8 +121,7 @@ void shine(Surface s) {
     glossy *= mix(1.0, s.alpha, s.skin);
     float covered = clamp(s.alpha + dot(glossy, vec3(0.3333)) * (1.0 - s.alpha), 0.0, 1.0);
     vec3 seen = light * s.alpha + glossy;
-    float fog = _FogRange.z * clamp((distance(worldPosition, _CameraPosition.xyz) - _FogRange.x) * _FogRange.y, 0.0, 1.0);
-    result = vec4(min(mix(seen, _FogColor.rgb * covered, fog), vec3(16.0)), covered);
+    result = vec4(min(inFog(seen, covered), vec3(16.0)), covered);
 }
 
 vec3 bentNormal(vec3 normal, vec3 bump, vec2 at) { // applies a normal map without tangents

@@ -81,6 +81,27 @@ TEST_F(Studio, TransparentObjectsBlendInAnyOrder) {
     EXPECT_GT(mixed.b, 0.3f);
 }
 
+TEST_F(Studio, FogCoversDistantThingsOfEveryKind) {
+    auto& around = world.create("Surroundings").add<Surroundings>();
+    around.fog = true, around.fogColor = {0, 0, 0.7f, 1}, around.fogStart = 2, around.fogEnd = 12;
+    camera.background = {0, 0, 0.7f, 1};
+    auto red = Material::plain({0, 0, 0, 1}, 0, 0), sprite = Material::of("Sprites/Default");
+    red->setColor("_EmissionColor", {0.7f, 0, 0, 1});
+    sprite->setColor("_Color", {0.7f, 0, 0, 1});
+    for (auto& material : {red, unlit({0.7f, 0, 0, 1}), sprite}) {
+        MeshRenderer& card = put(Mesh::quad(), material, {0, 0, 0});
+        for (float metres : {1.0f, 7.0f, 14.0f}) {
+            card.object().setPosition(eye.position() + forward * metres);
+            render();
+            Color seen = toLinear(colorAt(card.object().position()));
+            float fog = clamp01((metres - 2) / 10), full = toLinear({0.7f, 0, 0, 1}).r;
+            EXPECT_NEAR(seen.b, full * fog, 0.05f) << material->shader()->name << " at " << metres << " m";
+            EXPECT_NEAR(seen.r, full * (1 - fog), 0.05f) << material->shader()->name << " at " << metres << " m";
+        }
+        card.object().destroyNow();
+    }
+}
+
 TEST_F(Studio, ALiquidInGlassLooksTheSameFromBothSides) {
     put(Mesh::box({0.6f, 0.6f, 1}), unlit({1, 1, 1, 0.5f}), {0, 0, 0});
     put(Mesh::box(Vector3(0.3f)), unlit({1, 0, 0, 0.5f}), {0, 0, 0.2f});
