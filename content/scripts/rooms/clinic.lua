@@ -126,9 +126,9 @@ function clinic:hang_mirror()
     for _, thing in ipairs(engine.Find("Things"):GetChildren()) do
         if thing.name ~= "stethoscope" then -- its tube has no model
             self.mirror:show_item("models/" .. thing.name .. ".glb", thing)
-            coroutine.yield(true)
         end
     end
+    coroutine.yield(true)
     self:mirror_patient()
 end
 function clinic:mirror_patient()
