@@ -122,7 +122,6 @@ function clinic:hang_mirror()
     self.mirror:show_furniture("models/clinic.glb#trolley", engine.Find("instrument_trolley"))
     self.mirror:show_furniture("models/upstairs.glb#ladder", engine.Find("Upstairs"):FindDeep("ladder"))
     self.mirror:show_furniture("models/tray.glb", engine.Find("Tray"))
-    coroutine.yield(true)
     for _, thing in ipairs(engine.Find("Things"):GetChildren()) do
         if thing.name ~= "stethoscope" then -- its tube has no model
             self.mirror:show_item("models/" .. thing.name .. ".glb", thing)
