@@ -93,6 +93,7 @@ TEST_F(ScriptTest, ScriptsReachEverythingDescribed) {
         const char* text : {
             "return tool.beepVolume == 0.5 and tool.steps == 3 and math.type(tool.steps) == 'integer'",
             "tool.beepVolume = 1; tool.running = true; tool.label = 'x'; return tool.running and tool.label == 'x'",
+            "tool.label = 100 * 1.1 local price = tool.label tool.label = -2^40 / 8 return price == '110' and tool.label == '-137438953472'",
             "tool.layers = ~(1 << 3) return tool.layers == 0xfffffff7",
             "return tool.side == Hestan.Side.Right",
             "tool:PutOn(Hestan.Side.Left) return tool.side == 0",
