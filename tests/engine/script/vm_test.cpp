@@ -395,12 +395,13 @@ TEST_F(ScriptTest, FinalizersAreLookedUpWhenTheyRun) {
 }
 
 // The settings file may have been edited by hand, or hold a value of another type from an older script.
-TEST_F(ScriptTest, StoredNumbersAreReadAsNumbers) {
+TEST_F(ScriptTest, StoredValuesAreReadWithTheTypeOfTheDefault) {
     check(R"(
         local S = engine.Settings
         local function back(value, otherwise) S.Set('turn', value) return S.Get('turn', otherwise) end
         return back('3', 0) == 3 and math.type(back('3', 0)) == 'integer' and back('third', 7) == 7 and back('nan', 7) == 7 and back('0.5', 1) == 0.5
-            and back(2.5, 0) == 2.5 and back('third', '') == 'third' and back('3') == '3' and back(3, '') == 3)");
+            and back(2.5, 0) == 2.5 and back('third', '') == 'third' and back('3') == '3' and back(3, '') == 3
+            and back(false, true) == false and back(true, false) == true and back('third', true) == true)");
 }
 
 TEST_F(ScriptTest, MemoryOfScriptsIsLimited) {
