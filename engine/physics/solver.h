@@ -63,6 +63,7 @@ struct JointRow {
     float effectiveMass = 0; // includes the softness
     float target = 0;        // change of the relative velocity that this step needs
     float softness = 0;      // compliance: velocity error that remains per unit of impulse; 0 is rigid
+    float curve = 0;         // part of `target` that makes the anchors follow their arcs
     float correction = 0;    // velocity that closes the error of a hard joint in this step, without lasting speed
     float minImpulse = 0, maxImpulse = 0, impulse = 0; // newton seconds
     int a = 0, b = 0;                                  // indices in `IslandSolver::bodies`

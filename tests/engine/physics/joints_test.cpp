@@ -160,6 +160,25 @@ TEST(Joints, DoorsSwingWithinTheirLimitsAndSpringBack) {
     EXPECT_NEAR(door.position().y, 1, 1e-3f);
 }
 
+TEST(Joints, PendulumsKeepSwinging) {
+    for (float length : {0.3f, 1.0f}) {
+        SCOPED_TRACE(length);
+        PhysicsWorld world;
+        SceneObject& ball = world.ball(0.05f, {length, 0, 0});
+        auto& hinge = ball.add<HingeJoint>();
+        hinge.setAnchor({-length, 0, 0});
+        hinge.setAxis(forward);
+        bodyOf(ball).setAngularDamping(0);
+        world.run(14);
+        float highest = -length;
+        for (int i = 0; i < 100; ++i) {
+            world.frames(1);
+            highest = std::max(highest, bodyOf(ball).simulatedPose().position.y);
+        }
+        EXPECT_NEAR(highest, 0, 0.05f * length);
+    }
+}
+
 TEST(Joints, SpringsStretchInRealUnits) {
     PhysicsWorld world;
     SceneObject& load = world.box({0.1f, 0.1f, 0.1f}, {0, 1, 0}, 2);
