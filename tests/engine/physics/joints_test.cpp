@@ -514,6 +514,21 @@ TEST(Joints, ToolsCanBePressedAgainstTheFloor) {
     EXPECT_LT(most, 20000) << "newtons";
 }
 
+TEST(Joints, BreakWhenAWeightFallsOnTheirBody) {
+    for (int i = 0; i < 10; ++i) { // hits the plate at different times within a step
+        PhysicsWorld world;
+        auto& joint = world.box({0.3f, 0.02f, 0.3f}, {0, 1, 0}, 0.5f).add<FixedJoint>();
+        joint.breakForce = 60;
+        bool isBroken = false;
+        joint.onBreak.add([&](float) { isBroken = true; });
+        world.ball(0.05f, {0, 1.5f + 0.005f * float(i), 0});
+        world.run(0.2);
+        EXPECT_FALSE(isBroken) << i;
+        world.run(0.3);
+        EXPECT_TRUE(isBroken) << i;
+    }
+}
+
 TEST(Joints, BodiesSleepWhileTheirOtherBodyIsSwitchedOff) {
     PhysicsWorld world;
     world.floor();
