@@ -70,11 +70,13 @@ void FullBodyIk::solve() {
         for (auto& [bone, pose] : rest)
             if (bone) bone->setLocalPose(pose.position, pose.rotation);
 
-    if (headTarget && movesRoot) followWithRoot();
+    stand = bones.root->position();
+    if (headTarget && movesRoot) turnRoot();
+    if (headTarget && (movesRoot || !isAnimated)) followHead();
     Pose feet[2];
     SceneObject* foot[2] = {bones.leftFoot, bones.rightFoot};
     for (int side = 0; side < 2; ++side)
-        if (foot[side]) feet[side] = foot[side]->pose();
+        if (foot[side]) feet[side] = {foot[side]->position() + stand - bones.root->position(), foot[side]->rotation()};
     if (headTarget || pelvisTarget) placeTorso();
     if (!isAnimated && headTarget) moveFeet(feet);
     placeLeg(0, leftLegTarget, feet[0]);
@@ -84,19 +86,38 @@ void FullBodyIk::solve() {
     onSolved.raise();
 }
 
-// Moves the root when the head leans out too far, and turns it when the head looks past the shoulder.
-void FullBodyIk::followWithRoot() {
-    constexpr float maxLean = 0.2f, maxTurn = 40; // metres, degrees
+// Turns the root when the head looks past the shoulder.
+void FullBodyIk::turnRoot() {
+    constexpr float maxTurn = 40; // degrees
     SceneObject& root = *bones.root;
     Vector3 ahead = projectOnPlane(headTarget->forward(), up);
-    if (length(ahead) > 0.3f) { // a head that looks straight up or down has no horizontal direction
-        float offset = signedAngle(projectOnPlane(root.forward(), up), ahead, up);
-        float excess = std::abs(offset) - maxTurn;
-        if (excess > 0) root.setRotation(angleAxis(offset > 0 ? excess : -excess, up) * root.rotation());
+    if (length(ahead) <= 0.3f) return; // a head that looks straight up or down has no horizontal direction
+    float offset = signedAngle(projectOnPlane(root.forward(), up), ahead, up);
+    float excess = std::abs(offset) - maxTurn;
+    if (excess > 0) root.setRotation(angleAxis(offset > 0 ? excess : -excess, up) * root.rotation());
+}
+
+// Moves the body when the head leans out too far. A bow keeps the feet in place, and lowers the head.
+void FullBodyIk::followHead() {
+    SceneObject& root = *bones.root;
+    if (!movesRoot) {
+        Vector3 kept = projectOnPlane(lastStand - root.position(), up);
+        if (length(kept) < scale) stand += kept;
     }
-    Vector3 lean = projectOnPlane(headTarget->position() - root.toWorld(headAtRest), up);
-    float excess = length(lean) - maxLean * scale;
-    if (excess > 0) root.setPosition(root.position() + normalized(lean) * excess);
+    Vector3 lean = projectOnPlane(headTarget->position() - root.toWorld(headAtRest) + root.position() - stand, up);
+    bool isBow = dot(lean, root.forward()) > 0.5f * length(lean);
+    float bow = isBow ? bowedBack(0) * (1 - walking) : 0, maxLean = (movesRoot ? 0.2f : 0.03f) * scale;
+    float excess = length(lean) - std::max(maxLean, bow);
+    if (excess > 0) stand += normalized(lean) * excess;
+    if (movesRoot) root.setPosition(stand);
+}
+
+// The horizontal length of the back of a body that bows to the height of its head, with the hips `lowered` metres below
+// their height at rest.
+float FullBodyIk::bowedBack(float lowered) const {
+    Vector3 hips = bones.root->toWorld(pelvisAtRest);
+    float back = distance(bones.root->toWorld(headAtRest), hips), height = headTarget->position().y - hips.y + lowered;
+    return std::sqrt(std::max(back * back - height * height, 0.0f));
 }
 
 void FullBodyIk::placeTorso() {
@@ -108,13 +129,18 @@ void FullBodyIk::placeTorso() {
     if (!headTarget) return;
     Vector3 goal = headTarget->position();
     if (!pelvisTarget) {
-        // The hips stay above the feet as far as the length of the back allows. The back leans, and the knees bend to
-        // reach the height.
-        Vector3 hips = root.toWorld(pelvisAtRest);
+        // The back leans out to the head, and the knees bend to reach the height. The hips stay above the feet, or
+        // behind them in a bow, which keeps the balance and the legs straight.
         float back = distance(head.position(), pelvis.position());
-        Vector3 lean = clampLength(projectOnPlane(goal - root.toWorld(headAtRest), up), back * 0.9f);
-        Vector3 upright = root.toWorld(headAtRest) - hips;
-        Vector3 level = projectOnPlane(upright, up) + lean;
+        Vector3 upright = root.toWorld(headAtRest) - root.position(), lean = projectOnPlane(goal - upright - stand, up);
+        if (float out = length(lean); out > 0.01f * scale) {
+            constexpr float maxBalance = 0.8f; // metres behind the feet for each metre by which the head leans out
+            float behind = std::min(bowedBack(0) - out, maxBalance * out);
+            float lowered = behind * behind / (1.7f * scale); // because the legs lean back, too
+            lean *= clamp(bowedBack(lowered) / out, 1, 1 + maxBalance);
+        }
+        lean = clampLength(lean, back * 0.97f);
+        Vector3 level = projectOnPlane(root.toWorld(headAtRest) - root.toWorld(pelvisAtRest), up) + lean;
         float height = std::sqrt(std::max(back * back - dot(level, level), 0.04f * back * back));
         pelvis.setPosition(goal - level - up * height);
     }
@@ -136,12 +162,13 @@ void FullBodyIk::moveFeet(Pose (&feet)[2]) {
     constexpr float maxTurn = 35, lift = 0.05f, fastest = 12; // degrees, metres, metres per second
     const Clock& clock = world().clock;
     float passed = std::exchange(lastWalkFrame, clock.frame) == clock.frame ? 0 : clock.frameTime;
-    Vector3 root = bones.root->position(), movement = projectOnPlane(root - std::exchange(lastRoot, root), up);
+    Vector3 movement = projectOnPlane(stand - std::exchange(lastStand, stand), up);
     // Teleports are faster than any walk. Slow motion doesn't slow down the player's head, so this uses real time.
     bool hasJumped = length(movement) > std::max(fastest * clock.unscaledFrameTime, 0.1f) * scale;
     if (hasJumped) bodyVelocity = Vector3(0);
     else if (passed > 0) bodyVelocity = movement / passed;
     float speed = length(bodyVelocity) / scale, duration = 0.35f / (1 + 0.25f * speed);
+    walking = moveTowards(walking, speed > 0.4f ? 1.0f : 0.0f, 3 * passed);
     // The distance at which a foot starts its step. It decreases with speed, because the foot falls further behind
     // while it waits for the other one. At rest the feet stand side by side.
     float maxDistance = scale * (speed > 0.05f ? clamp(0.16f - 0.1f * speed, 0.03f, 0.16f) : 0.03f);

@@ -42,7 +42,9 @@ private:
         Pose pose;
     };
     void findBones();
-    void followWithRoot();
+    void turnRoot();
+    void followHead();
+    float bowedBack(float lowered) const;
     void placeTorso();
     void placeArm(int side, SceneObject* target);
     void placeLeg(int side, SceneObject* target, const Pose& foot);
@@ -58,9 +60,11 @@ private:
 
     std::vector<Rest> rest;
     Foot steps[2];
-    Vector3 lastRoot{0};
+    Vector3 stand{0};           // where the body stands; while it bows, the head is ahead of this position
+    Vector3 lastStand{0};       // in the previous frame
     uint64_t lastWalkFrame = 0; // number of the frame in which `moveFeet` last ran
     Vector3 bodyVelocity{0};    // metres per second, horizontal
+    float walking = 0;          // 0 to 1; rises while the body walks, and falls while it stands
     TargetAxes axes;
     Vector3 headAtRest{0}, pelvisAtRest{0}; // relative to the root
 };

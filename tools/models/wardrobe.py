@@ -884,7 +884,7 @@ def main():
         parts.append(tube([(0.0585 * side, 1.603, 0.096), *along], 0.0016))
     parts.append(tube([(-0.0105, 1.604, 0.0985), (0, 1.607, 0.1005), (0.0105, 1.604, 0.0985)], 0.0017))
     out.loose("glasses", joined(parts), "glasses_virtual")
-    cone = [[(r * np.cos(a), h, r * np.sin(a)) for a in turn] for r, h in ((0.063, 1.720), (0.040, 1.788), (0.020, 1.848), (0.002, 1.900))]  # above the hair
+    cone = [[(r * np.cos(a), h, r * np.sin(a)) for a in turn] for r, h in ((0.070, 1.699), (0.063, 1.720), (0.040, 1.788), (0.020, 1.848), (0.002, 1.900))]  # down to a bald head; hair covers the rim
     hat = joined([outward(solid(cone, (False, True))), ball((0, 1.905, 0), 0.016)])
     hat.points[:, 2] -= 0.012
     out.loose("party_hat", hat, "hat_virtual")

@@ -143,8 +143,7 @@ end
 function desktop:watch_pad()
     if self.has_pad or not self.pad:WasPerformed() then return end
     self.has_pad = true
-    self:show("Pad")
-    self.hide_timer = app.timers:after(READING, function() self:remind() end)
+    self:show_task("Pad", READING)
 end
 function desktop:remind()
     if self.task then self:show_task("Task", GLANCE) else self:show() end
@@ -174,7 +173,9 @@ function desktop:update()
     self.is_placed = true
     if not self.keys then return end
     local task = app.room and app.room.task
-    if task and task ~= self.task and self.shown ~= "All" then self:show_task("Task", not self.side_to_use and GLANCE) end
+    if task and task ~= self.task and self.shown ~= "All" then
+        if self.shown == "Pad" then self:show_task("Pad", READING) else self:show_task("Task", not self.side_to_use and GLANCE) end
+    end
     self:watch_use()
     self:watch_pad()
     local is_in_the_way = pause:covers_room() -- the cards would cover the buttons of a menu

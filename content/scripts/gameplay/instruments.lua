@@ -19,6 +19,7 @@ local SIGHT = 3                    -- metres: range of the thermometer without a
 local LASER_GAP = 0.03             -- metres between the thermometer's tip and the start of its laser
 local NEEDLE, LIMBS = 2, 1 << 27   -- metres: range of an injection at the dot; layer mask of the patients' limbs
 local AT_BOTTLE = 0.05             -- metres: maximum distance between a released syringe and the bottle that it joins
+local REFILLS = 3                  -- seconds until an emptied bottle is full again
 local TUBE = 0.88                  -- metres between a stethoscope's ends at which it comes off the neck
 local PICK_UP = 3                  -- seconds until a stethoscope on the floor returns to its place
 
@@ -168,8 +169,14 @@ function instruments:ready_syringe(syringe)
     syringe.luaFunctionPlayerAudio = function()
         AudioManager.Instance:Play(syringe.bEmptyAmmo and "event:/gameplay/syringe_empty" or "event:/gameplay/syringe", syringe.object, AudioManager.PlayMode.Single)
     end
+    local function refill_later(bottle)
+        local liquid = bottle and bottle.object:GetComponentInChildren(FluidFillController)
+        if not liquid then return end
+        app.timers:after(REFILLS, function() if engine.IsAlive(liquid) then liquid:RecoverLiquid(false) end end)
+    end
     -- `hit` is nil when the needle is in the air.
     local function inject(hit)
+        refill_later(syringe.HeldBottle)
         -- A needle that isn't in anything may still be close to furniture, for example when the player crouches.
         if aim.mark and not (hit and syringe.bPlug) then hit = skin_at_dot() or hit end
         if hit and self.room and self.room.inject then self.room:inject(syringe.HeldBottle, hit) end

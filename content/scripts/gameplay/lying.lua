@@ -10,6 +10,7 @@ local APART = 0.05 -- metres in front of a patient: closer, the item would get c
 local SIGHT, EDGE = 4, 0.1 -- metres: range of the dot; distance that is kept from the limit of the player's reach
 local NEAREST = 0.8 -- metres in front of the player's feet: nearer, the item would be out of sight
 local SOLID = ~(1 << 2) & 0xFFFFFFFF -- all layers except "Ignore Raycast"
+local OVERHANG = 0.05 -- metres that an item may reach beyond the edge of a table; more, and it could roll off
 local LEDGE, DOWN = 0.3, engine.Vector3(0, -1, 0) -- metres: maximum distance between the dot and a free place on the same table
 -- Returns the first hit in this direction other than the item and the player's hands, and whether the item itself is there.
 local function ground(aim, body, direction, length)
@@ -69,22 +70,27 @@ local function free_place(item, body, base)
     local x, z = breadth(item, body, X), breadth(item, body, Z)
     local thick = math.max(math.min(x, z), extent(item, body, DOWN))
     local half = (x > z and X or Z) * math.max(0, math.max(x, z) - thick)
+    local inset = math.min(thick, OVERHANG)
+    local side, front = X * math.max(0, x - inset), Z * math.max(0, z - inset)
     local function is_carried(place)
-        local below = engine.Space.Ray(place, DOWN, thick + 2 * GAP, SOLID, engine.Triggers.Ignore)
-        return below and below.collider == base.collider
-    end
-    local function is_free(place)
-        if not is_carried(place + half) or not is_carried(place - half) then return false end
-        for _, other in ipairs(engine.Space.OverlapCapsule(place - half, place + half, thick, SOLID, engine.Triggers.Ignore)) do
-            if other.body ~= body then return false end
+        for _, offset in ipairs({ side, side * -1, front, front * -1 }) do
+            local below = engine.Space.Ray(place + offset - DOWN * (thick + GAP), DOWN, thick + 2 * GAP, SOLID, engine.Triggers.Ignore)
+            if not (below and below.collider == base.collider) then return false end
         end
         return true
     end
-    for _, gap in ipairs({ THIN, GAP }) do
+    local function is_free(centre)
+        for _, other in ipairs(engine.Space.OverlapCapsule(centre - half, centre + half, thick, SOLID, engine.Triggers.Ignore)) do
+            if other.body ~= body and other ~= base.collider then return false end
+        end
+        return true
+    end
+    -- At its own height, a flat item also keeps clear of flat ones around it.
+    for _, height in ipairs({ extent(item, body, DOWN), thick + THIN, thick + GAP }) do
         for distance = 0, LEDGE, 0.05 do
             for turn = 0, distance > 0 and 315 or 0, 45 do
                 local place = base.point + engine.Quaternion.Euler(0, turn, 0) * (Z * distance)
-                if is_free(place - DOWN * (thick + gap)) then return place end
+                if is_free(place - DOWN * height) and is_carried(place) then return place end
             end
         end
     end
@@ -100,6 +106,11 @@ end
 local STICKS, FALLS = 0.1, 1 -- seconds that a marker touches the patient, and then falls without marking anything, such as a foot
 local PRESSED = 0.003 -- metres that its contact is pressed in
 local falling = setmetatable({}, { __mode = "k" }) -- item -> its marker, which marks nothing while it falls, and the timer that ends this
+local function drop(item, marker, place, rotation)
+    marker.TriggerOnCollision = false
+    rest(item, place, rotation)
+    falling[item] = { marker = marker, timer = app.timers:after(FALLS, function() lying.take(item) end) }
+end
 -- Presses a marker onto the patient under the dot, and then puts it down at `place`.
 local function stick(item, marker, hit, place)
     local thing, contact, rotation = item.object, item.object:FindDeep("Contact"), item.object.rotation
@@ -107,11 +118,15 @@ local function stick(item, marker, hit, place)
     local offset = engine.Quaternion.Inverse(rotation) * (contact.position - thing.position)
     rest(item, hit.point - hit.normal * PRESSED - turn * offset, turn)
     app.timers:after(STICKS, function()
-        if not engine.IsAlive(item) or item.BeingHeld then return end
-        marker.TriggerOnCollision = false
-        rest(item, place, rotation)
-        falling[item] = { marker = marker, timer = app.timers:after(FALLS, function() lying.take(item) end) }
+        if engine.IsAlive(item) and not item.BeingHeld then drop(item, marker, place, rotation) end
     end)
+end
+local has_marked = setmetatable({}, { __mode = "k" }) -- marker's item -> whether it has marked something since it was taken
+local function watch(item)
+    local marker = item.object:GetComponent(DecalBase)
+    if not marker then return end
+    if has_marked[item] == nil then marker.OnHitCallBack:add(function() has_marked[item] = true end) end
+    has_marked[item] = false
 end
 -- Called for an item that a hand takes, which may still be falling.
 function lying.take(item)
@@ -152,13 +167,14 @@ function lying.lay(aim, item, is_flying)
         place = hit.point + direction * (extent(item, body, direction * -1) + (is_limb and APART or GAP))
     end
     local marker = limb_of(hit) and hit.distance < aim.REACH and marker_of(item)
-    if marker then return stick(item, marker, hit, place) end
-    rest(item, place, item.object.rotation)
+    if not marker then return rest(item, place, item.object.rotation) end
+    if has_marked[item] then drop(item, marker, place, item.object.rotation) else stick(item, marker, hit, place) end
 end
 -- Remembers the pose of the item under the dot, so that it can be restored when the player releases it there, or only taps.
 function lying.remember(item, at)
     if item.attachToGrabbable or item.object:GetComponentInParent(Hestan.SnapZone) then return end
     lying.places[item] = { at = at, position = item.object.position, rotation = item.object.rotation }
+    watch(item)
 end
 function lying.put_back(aim, item)
     local before = lying.places[item]

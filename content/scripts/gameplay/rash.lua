@@ -12,8 +12,13 @@ local WIPED = 0.16 -- fraction of the patch's width that is wiped off at once
 local LEFT = 0.15 -- fraction of the spots that may be left when the rash counts as cured
 
 -- Distributes the work over several frames if it runs in a routine, because a body has thousands of vertices.
-local function yield_regularly(i)
-    if i % 400 == 0 and coroutine.isyieldable() then coroutine.yield() end
+local PACE = 30000 -- vertices or triangles per second
+local left = 0     -- of them in this frame
+local function yield_regularly()
+    left = left - 1
+    if left > 0 or not coroutine.isyieldable() then return end
+    coroutine.yield()
+    left = PACE * engine.Time.frameTime
 end
 
 -- Cuts out the skin around a point of the body in its rest pose. Returns the mesh, the body's vertex for each of its vertices,
@@ -24,7 +29,7 @@ local function cut(skin, place, radius)
     for i, vertex in ipairs(vertices) do
         local distance = (vertex - place).length
         if distance < least_distance then middle, least_distance = i, distance end
-        yield_regularly(i)
+        yield_regularly()
     end
     local center, out = vertices[middle], normals[middle].normalized
     local right = engine.Vector3.Cross(out, engine.Vector3(0, 0, 1)).normalized
@@ -50,7 +55,7 @@ local function cut(skin, place, radius)
         if is_near(a) and is_near(b) and is_near(c) then
             kept[#kept + 1], kept[#kept + 2], kept[#kept + 3] = number(a), number(b), number(c)
         end
-        yield_regularly(t // 3)
+        yield_regularly()
     end
     local mesh = engine.Mesh()
     mesh:SetVertices(own)

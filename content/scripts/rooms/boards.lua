@@ -1,5 +1,5 @@
 -- The reception: patients pay by card, a cabinet sells toys, and boards show what the player has achieved.
-local boards = { task = "A card for the machine, coins for the cabinet", is_endless = true }
+local boards = { task = "A card for the machine, coins for the cabinet", is_endless = true, looks_down = 20 }
 
 local aim = require("gameplay.aim")
 local lost = require("gameplay.lost")
@@ -11,9 +11,9 @@ local CELLS = { -- the items behind the glass, and their prices
     { thing = "props/rubber_ball", price = 20 }, { thing = "props/pen", price = 30, lies = true }, { thing = "props/plush_toy", price = 100 },
 }
 local BOUGHT = "bought." -- prefix of the settings that contain how many items of each kind the player has bought
-local MAX_KEPT = 5 -- maximum number of bought items of each kind on the desk when the player returns: it has no space for more
+local MAX_KEPT = 3 -- maximum number of bought items of each kind when the player returns: one in the cell, two on the desk in front of it
 local FRONT = engine.Vector3(0, 0.07, -0.2) -- offset from the cabinet to the desk in front of it, in metres
-local ASIDE = 0.05 -- maximum offset to the side in metres, so that several items don't stand on top of each other
+local ASIDE = 0.065 -- metres from the middle of a cell to the items on the desk, which stand to the left and right in turn
 local LEVELS = { 0, 500, 2000 } -- reputation that each of the cabinet's levels requires
 local THANKS = 20 -- coins for rating the game
 local RATED = "rated" -- name of the setting that is 1 once the player has rated the game
@@ -21,7 +21,7 @@ local ACHIEVEMENTS = { { "First bill <size=14>{1}", "patient paid" }, { "First t
 
 function boards:enter(scene)
     self.room = engine.Find("Boards(Clone)")
-    self.things = {}
+    self.things, self.asides = {}, {}
     self.name = self.room:Find("Nameplate"):GetComponent("NameplateController")
     self.achievements = self.room:Find("Achievements"):GetComponent("AchievementController")
     for id in ipairs(ACHIEVEMENTS) do self:show_achievement(id) end -- the board forgets them when the game ends
@@ -82,14 +82,17 @@ function boards:prepare_cabinet()
     self.cabinet.AfterGridButtonPressed:add(function(number) self:buy(number) end)
     set_callbacks(self.cabinet.object, { create_item_in_grid = function(_, level) self:refill(level) end })
 end
-function boards:place_before(number)
+function boards:place_before(number, aside)
     local cell, front = self.cabinet.cabinetGrids[number].snapZone.position, self.cabinet.object.position + FRONT
-    return engine.Vector3(cell.x + ASIDE * (2 * math.random() - 1), front.y, front.z)
+    return engine.Vector3(cell.x + aside, front.y, front.z)
 end
 function boards:fill(number)
     local former = self.things[number] -- a bought item that is still in the cell moves to the desk
     local is_inside = engine.IsAlive(former) and (former.position - self.cabinet.cabinetGrids[number].object.position).length < 0.25
-    if is_inside and not former:GetComponent("Hestan.Grabbable").BeingHeld then former.position = self:place_before(number) end
+    if is_inside and not former:GetComponent("Hestan.Grabbable").BeingHeld then
+        self.asides[number] = -(self.asides[number] or ASIDE)
+        former.position = self:place_before(number, self.asides[number])
+    end
     local thing = engine.Instantiate(CELLS[number].thing)
     thing:GetComponent("engine.Body").isKinematic = true -- until the player buys it
     self.cabinet:GridSnapItems(number - 1, thing)
@@ -118,7 +121,7 @@ function boards:hand_over(number, breaks)
     local thing = self.things[number]
     thing:SetParent(nil)
     thing:GetComponent("engine.Body").isKinematic = false
-    lost:keep(thing, self:place_before(number)) -- a lost item returns to the desk, because the cell may contain the next item
+    lost:keep(thing, self:place_before(number, 0)) -- a lost item returns to the desk, because the cell may contain the next item
 end
 
 -- Whether a hand is in the cell, which must not be closed then.

@@ -4,7 +4,8 @@ local face = require "gameplay.face"
 local gaze = require "gameplay.gaze"
 local lost = require "gameplay.lost"
 local people = require "gameplay.people"
-local room = { task = "Feed, paint, wash or freeze the patient", is_endless = true }
+local TASK = "Feed, paint, wash or freeze the patient"
+local room = { task = TASK, is_endless = true }
 
 local HOME, AHEAD = engine.Vector3(0, 0, 1.2), engine.Quaternion.Euler(0, 180, 0)
 local PEOPLE = 8   -- the patients' layer
@@ -76,6 +77,7 @@ end
 function room:update(seconds)
     if not engine.IsAlive(self.figure) then return end
     for _, toy in ipairs(self.toys) do app:call(toy, "update", seconds) end
+    self.task = self:next_task()
     if not self:is_frozen() then self.follower:update(seconds) end
     local shown
     for _, mood in ipairs(MOODS) do
@@ -89,6 +91,15 @@ function room:update(seconds)
             self.face:glide(shape, mood == shown and weight or 0, 100 * seconds / QUICK)
         end
     end
+end
+
+-- Returns the hint of the first toy that has one, or the room's task.
+function room:next_task()
+    for _, toy in ipairs(self.toys) do
+        local hint = toy.hint and toy:hint()
+        if hint then return hint end
+    end
+    return TASK
 end
 
 -- --- callbacks of props

@@ -4,7 +4,7 @@ local face = require "gameplay.face"
 local gaze = require "gameplay.gaze"
 local follower = require "gameplay.follower"
 local people = require "gameplay.people"
-local room = { task = "Get to know the patient: hand, hammer or ice", is_endless = true }
+local room = { task = "Try everything on the patient, also the red button", is_endless = true }
 
 local HOME, ASIDE = engine.Vector3(0, 0, 1.2), engine.Vector3(-0.9, 0, 1.8)
 -- Strength of a blow that knocks the patient over. The hand's speed is averaged over the last 0.2 seconds, so a punch at 8 m/s has

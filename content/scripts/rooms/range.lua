@@ -3,18 +3,42 @@ local tidy = require "gameplay.tidy"
 
 -- Without a headset, players can't insert a magazine, so an empty pistol in the hand loads itself.
 local function loads_itself() return engine.FindComponent(Hestan.HestanPlayerController).ElevateCameraIfNoHMDPresent end
-local function current_task() return loads_itself() and "Hit the tins with the pistol" or "Load the pistol and hit the tins" end
-local range = { task = current_task() }
+local function first_task() return loads_itself() and "Hit the tins with the pistol" or "Load the pistol and hit the tins" end
+local range = { task = first_task() }
 
+local MOVED = 0.2   -- metres that a tin was pushed when it counts as hit
+local MAGAZINES = 4 -- maximum number of inserted magazines in the room
 local RELOADING = 1 -- seconds to reload without a headset
 
 function range:enter()
     self.pistol = engine.Find("ToyPistol"):GetComponent("Hestan.RaycastWeapon")
-    self.shots = 0
+    self.socket = engine.Find("toy_pistol_well"):GetComponent("Hestan.MagazineSlide")
+    self.shots, self.magazines = 0, {}
     self.pistol.onShootEvent:add(function() self.shots = self.shots + 1 end)
     -- Each inserted magazine is replaced, so that the box never gets empty.
-    self.pistol.onAttachedAmmoEvent:add(function() engine.Find("AmmoBox"):GetComponent("Hestan.AmmoDispenser"):AddAmmo("Pistol") end)
-    engine.Find("push_button_cap"):GetComponent("Hestan.Button").onButtonDown:add(tidy("Tins"))
+    self.pistol.onAttachedAmmoEvent:add(function()
+        engine.Find("AmmoBox"):GetComponent("Hestan.AmmoDispenser"):AddAmmo("Pistol")
+        self:clear_away(self.socket.HeldMagazine)
+    end)
+    local put_back, tins = tidy("Tins")
+    self.tins = tins
+    engine.Find("push_button_cap"):GetComponent("Hestan.Button").onButtonDown:add(put_back)
+end
+-- Removes the magazine that was inserted first when there are too many.
+function range:clear_away(latest)
+    local kept = {}
+    for _, magazine in ipairs(self.magazines) do
+        if engine.IsAlive(magazine) and magazine ~= latest then kept[#kept + 1] = magazine end
+    end
+    kept[#kept + 1] = latest
+    if #kept > MAGAZINES and not kept[1].BeingHeld then GameUtility.Destroy(table.remove(kept, 1).object) end
+    self.magazines = kept
+end
+function range:next_task()
+    for _, tin in ipairs(self.tins) do
+        if (tin.item.object.position - tin.position).length < MOVED then return first_task() end
+    end
+    return "The red button puts the tins back"
 end
 
 -- One hand holds the pistol; the other one steadies it or draws its slide. When the first hand lets go, the other one takes the
@@ -32,7 +56,7 @@ function range:change_hands()
 end
 
 function range:update()
-    self.task = current_task() -- the player may have put the headset on or taken it off
+    self.task = self:next_task()
     if not engine.IsAlive(self.pistol) then return end
     self:change_hands()
     self:reload()
@@ -42,7 +66,7 @@ function range:reload()
     if self.reloading or not loads_itself() then return end
     local is_held = self.pistol.object:GetComponent("Hestan.Grabbable").BeingHeld
     if not is_held or self.pistol.BulletInChamber or self.pistol:GetBulletCount() > 0 then return end
-    local socket = engine.Find("toy_pistol_well"):GetComponent("Hestan.MagazineSlide")
+    local socket = self.socket
     socket:EjectMagazine()
     self.reloading = app.timers:after(RELOADING, function()
         socket:AttachGrabbableMagazine(engine.Instantiate("props/toy_magazine", socket.object):GetComponent("Hestan.Grabbable"))

@@ -36,6 +36,7 @@ function surgery:next_task()
             return self.syringe.PotionSnapZone.HeldItem and "Give the patient an injection for the pain" or FIRST_TASK
         end
     end
+    self.is_endless = true -- nothing follows
     return "Everything is out, and the patient is well again!"
 end
 function surgery:update(seconds)

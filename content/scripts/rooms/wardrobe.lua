@@ -59,7 +59,9 @@ function wardrobe:enter()
     self:restore()
 end
 
--- Saves what the avatar wears. `restore` dresses it again when the player returns.
+function wardrobe:leave() engine.Settings.Save() end -- otherwise the clothes would be lost if the game is killed later
+
+-- Remembers what the avatar wears. `restore` dresses it again when the player returns.
 function wardrobe:save()
     for _, list in ipairs { KINDS, MAKEUP, ATTACHED } do
         for name in pairs(list) do engine.Settings.Set("wardrobe." .. name, self.worn[name] or 0) end

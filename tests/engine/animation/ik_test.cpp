@@ -115,6 +115,36 @@ TEST(FullBodyIk, CrouchesWithItsFeetOnTheGround) {
     EXPECT_GT(dot(person.at("L Finger0").position() - person.at("L Hand").position(), person.body.forward()), 0.04f);
 }
 
+TEST(FullBodyIk, BowsWithStraightLegsAndSquatsWithAnUprightBack) {
+    for (bool movesRoot : {true, false})
+        for (bool isBow : {true, false}) {
+            SCOPED_TRACE(std::string(movesRoot ? "moving root, " : "") + (isBow ? "bow" : "squat"));
+            Person person;
+            FullBodyIk& ik = person.body.add<FullBodyIk>();
+            ik.movesRoot = movesRoot;
+            SceneObject& head = person.target({0, 1.55f, 0});
+            ik.headTarget = head;
+            person.world.frames(5);
+            Vector3 start = person.body.position(), foot = person.at("L Foot").position();
+            for (float angle = 0; angle <= 60; angle += 2) { // the hips of a person who bows move back by up to 0.14 m
+                float s = std::sin(angle * toRadians), c = std::cos(angle * toRadians);
+                head.setPosition(start + person.body.forward() * (isBow ? 0.6f * s - 0.16f * s : 0) +
+                                 up * (0.95f + 0.6f * c));
+                head.setRotation(person.body.rotation() * euler(isBow ? angle : 0, 0, 0));
+                if (!movesRoot)
+                    person.body.setPosition(projectOnPlane(head.position(), up)); // as the player's body does
+                person.world.frames(1);
+            }
+            Vector3 hip = person.at("L Thigh").position(), knee = person.at("L Calf").position();
+            float bend = angle(hip - knee, knee - person.at("L Foot").position());
+            float lean = angle(person.at("Neck").position() - person.at("Pelvis").position(), up);
+            EXPECT_LT(distance(person.at("L Foot").position(), foot), 0.03f);
+            EXPECT_LT(distance(person.at("Head").position(), head.position()), 0.001f);
+            EXPECT_EQ(bend < 20, isBow) << bend;
+            EXPECT_NEAR(lean, isBow ? 60 : 0, 12);
+        }
+}
+
 TEST(FullBodyIk, ElbowsAreBehindTheHands) {
     Person person;
     FullBodyIk& ik = person.body.add<FullBodyIk>();

@@ -55,6 +55,9 @@ function ice:melt(seconds, from)
     if self.heat > MELTS then self.breakable:Demolish(from) end
 end
 
+-- Until the player has freed the patient once.
+function ice:hint() return self.surrounds_patient and self.shattered == 0 and "Break the ice with the hammer" end
+
 function ice:thaw()
     self.surrounds_patient, self.shattered = false, self.shattered + 1
     self.animator.speed, self.room.body.mode = 1, engine.RagdollController.Mode.Active

@@ -17,17 +17,22 @@ function rash:enter()
             local made = patch.on(self.room.figure, place, RADIUS)
             made:cure()
             self.patches[i] = made
+            if self.is_due then self:break_out() end
         end
     end))
 end
 
 function rash:break_out()
-    if #self.patches == 0 then return end -- not ready yet, because the patches are created over several frames
+    self.is_due = #self.patches == 0 -- the patches are created over several frames
+    if self.is_due then return end
     if self.patch then self.patch:cure() end
     self.patch, self.count = self.patches[math.random(#self.patches)], self.count + 1
     self.patch:break_out()
     self.room:feel("startled", ITCHES)
 end
+
+-- Until the player has cured a rash once.
+function rash:hint() return self.patch and self.cured == 0 and "Rub the rash off with the cream" end
 
 function rash:update()
     if not self.patch then

@@ -21,9 +21,8 @@ function sprays:enter()
     end
     self:prepare_flame(engine.Find("flamethrower"))
     self.cloud = engine.Find("spray_can"):Find("effect")
-    self.clouds, self.is_far, self.usual_task = { self.cloud, engine.Find("flamethrower"):Find("effect") }, false, self.room.task
+    self.clouds, self.is_far = { self.cloud, engine.Find("flamethrower"):Find("effect") }, false
 end
-function sprays:leave() self.room.task = self.usual_task end
 
 function sprays:prepare_flame(thrower)
     local marks, nothing, nozzle = thrower:Find("Scorch"):GetComponent("PropDecal"), function() end, thrower:FindDeep("flamethrower_nozzle")
@@ -59,8 +58,8 @@ function sprays:watch_distance()
         end
     end
     self.is_far = is_far and is_held and aim.mark ~= nil
-    self.room.task = self.is_far and "Step nearer to the patient" or self.usual_task
 end
+function sprays:hint() return self.is_far and "Step nearer to the patient" end
 
 function sprays:soak(seconds)
     self.wet_time, self.soaked_time = self.wet_time - seconds, self.soaked_time + seconds
