@@ -19,7 +19,7 @@ local SIGHT = 3                    -- metres: range of the thermometer without a
 local LASER_GAP = 0.03             -- metres between the thermometer's tip and the start of its laser
 local NEEDLE, LIMBS = 2, 1 << 27   -- metres: range of an injection at the dot; layer mask of the patients' limbs
 local AT_BOTTLE = 0.05             -- metres: maximum distance between a released syringe and the bottle that it joins
-local REFILLS = 3                  -- seconds until an emptied bottle is full again
+local REFILLS = 3                  -- seconds until an emptied bottle is filled again
 local TUBE = 0.88                  -- metres between a stethoscope's ends at which it comes off the neck
 local PICK_UP = 3                  -- seconds until a stethoscope on the floor returns to its place
 
@@ -28,6 +28,7 @@ function instruments:enter(room)
     self:each(BpMonitorController, self.ready_monitor)
     self:each(OxygenCylinderController, self.ready_mask)
     self:each(ThermometerController, self.ready_thermometer)
+    self:each(PotionBottle, self.ready_bottle)
     self:each(SyringeControll, self.ready_syringe)
     self:each(TweezersController, self.ready_tweezers)
     self:each(NasalSwabController, self.ready_swab)
@@ -162,6 +163,15 @@ local function is_at(syringe, seat, bottle)
     end
     return false
 end
+-- An emptied bottle is filled again after a while.
+function instruments:ready_bottle(bottle)
+    local liquid = bottle.object:GetComponentInChildren(FluidFillController)
+    if not liquid then return end
+    liquid.OnFinishEvent:add(function()
+        if liquid.finalLevel > 0 then return end
+        app.timers:after(REFILLS, function() if engine.IsAlive(liquid) then liquid:RecoverLiquid(false) end end)
+    end)
+end
 -- The trigger injects. Without a bottle or in the air, the plunger only clicks. Without a headset, the patient under the dot gets
 -- the injection.
 function instruments:ready_syringe(syringe)
@@ -169,14 +179,8 @@ function instruments:ready_syringe(syringe)
     syringe.luaFunctionPlayerAudio = function()
         AudioManager.Instance:Play(syringe.bEmptyAmmo and "event:/gameplay/syringe_empty" or "event:/gameplay/syringe", syringe.object, AudioManager.PlayMode.Single)
     end
-    local function refill_later(bottle)
-        local liquid = bottle and bottle.object:GetComponentInChildren(FluidFillController)
-        if not liquid then return end
-        app.timers:after(REFILLS, function() if engine.IsAlive(liquid) then liquid:RecoverLiquid(false) end end)
-    end
     -- `hit` is nil when the needle is in the air.
     local function inject(hit)
-        refill_later(syringe.HeldBottle)
         -- A needle that isn't in anything may still be close to furniture, for example when the player crouches.
         if aim.mark and not (hit and syringe.bPlug) then hit = skin_at_dot() or hit end
         if hit and self.room and self.room.inject then self.room:inject(syringe.HeldBottle, hit) end
