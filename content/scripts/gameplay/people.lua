@@ -84,6 +84,7 @@ local USUAL = { 1, 1, 1 } -- default scale
 local SHOWS_LEGS = "wardrobe/trousers/stiff_skirt" -- a skirt without cloth simulation, because that would be too slow in a crowd
 local HIDES_ARMS = { "wardrobe/tops/sweater", "wardrobe/tops/pullover", "wardrobe/tops/coat" }
 local HIDES_LEGS = { "wardrobe/trousers/trousers" }
+local EYEBALLS = { "l_eye", "r_eye" }
 local DETAILED = { "body", "clothes", "l_eye", "r_eye", "mouth", "tongue" } -- meshes that the coarser levels of detail replace
 
 local colour = GameUtility.HexToColor
@@ -115,6 +116,27 @@ local function tinted(renderer, slot, tint)
     return material
 end
 
+-- For each dressed figure, the objects that it wears (`things`), and its materials before clothes and eye colour replaced them.
+local worn = {}
+local function take_off(figure)
+    for known in pairs(worn) do
+        if not engine.IsAlive(known) then worn[known] = nil end
+    end
+    local former = worn[figure] or { things = {} }
+    worn[figure] = { things = {} }
+    for _, thing in ipairs(former.things) do
+        if engine.IsAlive(thing) then GameUtility.Destroy(thing) end
+    end
+    if former.skin then renderer_of(figure, "body"):SetSharedMaterial(former.skin) end
+    if not former.eye then return end
+    for _, name in ipairs(EYEBALLS) do renderer_of(figure, name):SetSharedMaterial(former.eye) end
+end
+local function put(thing, place, figure)
+    local made = engine.Instantiate(thing, place)
+    table.insert(worn[figure].things, made)
+    return made
+end
+
 -- Returns the skin without the arms and legs that clothes cover. Strongly bent limbs would poke through sleeves and trouser legs;
 -- at coarse levels of detail, limbs would do so in any pose.
 local function covered(person, skin)
@@ -132,7 +154,7 @@ local function cover(figure, person, in_gown)
     local hidden = engine.Load("patient/hidden.material", engine.Material)
     local body, clothes = renderer_of(figure, "body"), renderer_of(figure, "clothes")
     local skin, gown, shorts = body:GetSharedMaterial(), clothes:GetSharedMaterial(), clothes:GetSharedMaterial(1)
-    if not in_gown then skin = covered(person, skin) end
+    if not in_gown then worn[figure].skin, skin = skin, covered(person, skin) end
     body:SetSharedMaterials({ skin, hidden, not in_gown and wears(person, SHOWS_LEGS) and shorts or hidden })
     for _, name in ipairs({ "body_LOD1", "body_LOD2" }) do
         local coarse = renderer_of(figure, name)
@@ -175,11 +197,13 @@ local function recoloured(thing, tint, renderer)
 end
 
 -- An eye mask replaces the glasses while it is worn.
-local function put_on_glasses(place, layer)
-    local glasses, zone = engine.Instantiate("wardrobe/loose/glasses", place), place:GetComponent(Hestan.SnapZone)
-    glasses.layer = layer
+local function put_on_glasses(figure)
+    local place = figure:FindDeep("glasses_virtual")
+    local glasses, zone = put("wardrobe/loose/glasses", place, figure), place:GetComponent(Hestan.SnapZone)
+    glasses.layer = figure.layer
     if not zone then return end
     zone.OnSnapEvent:add(function(mask) -- the zone passes the mask on to the head, where it stays until it is pulled off
+        if not engine.IsAlive(glasses) then return end -- the patient has been dressed again
         glasses:SetActive(false)
         local function show()
             mask.OnPullOffEvent:remove(show)
@@ -191,15 +215,16 @@ end
 
 local function put_on_head(figure, person)
     local style, tint = person.hair:match("(%S+) (%S+)")
-    local hair = engine.Instantiate(HAIR[style], figure:FindDeep("tofa_virtual")):GetComponent("engine.Renderer")
+    local hair = put(HAIR[style], figure:FindDeep("tofa_virtual"), figure):GetComponent("engine.Renderer")
     hair:SetSharedMaterial(tinted(hair, 0, tint))
     hair.object.layer = figure.layer
     figure:FindDeep("hair"):SetActive(false)
-    if person.glasses then put_on_glasses(figure:FindDeep("glasses_virtual"), figure.layer) end
+    if person.glasses then put_on_glasses(figure) end
     if not person.eyes then return end
-    local eye = renderer_of(figure, "l_eye"):GetSharedMaterial():Copy()
+    worn[figure].eye = renderer_of(figure, "l_eye"):GetSharedMaterial()
+    local eye = worn[figure].eye:Copy()
     eye.mainTexture = engine.Load(EYES[person.eyes], engine.Texture)
-    for _, name in ipairs({ "l_eye", "r_eye" }) do renderer_of(figure, name):SetSharedMaterial(eye) end
+    for _, name in ipairs(EYEBALLS) do renderer_of(figure, name):SetSharedMaterial(eye) end
 end
 
 local function garments_of(person, in_gown)
@@ -211,7 +236,7 @@ end
 
 local function put_on(figure, things)
     if #things == 0 then return end
-    local outfit = engine.Instantiate("wardrobe/outfit", figure)
+    local outfit = put("wardrobe/outfit", figure, figure)
     local data = outfit:GetComponent("Vestiary.DressData")
     data.dressRoot = figure
     data.slotDataAssetTableList0[1].slotDataAssets = things
@@ -238,6 +263,7 @@ local function change(figure, person, in_gown, on_ready)
     Varnholt.LuaManager.Instance:StartRoutine(coroutine.create(function()
         while engine.Time.frame < begin do coroutine.yield() end
         if not engine.IsAlive(figure) then return end
+        take_off(figure) -- an earlier call may have dressed the figure meanwhile
         put_on_head(figure, person)
         coroutine.yield()
         local things = garments_of(person, in_gown)
@@ -255,6 +281,7 @@ end
 function people.dress(figure, who, in_gown, on_ready)
     figure = figure:FindDeep("Bip001").parent
     local person = PERSONS[who]
+    take_off(figure)
     paint(figure, person)
     build(figure, person)
     cover(figure, person, true)
