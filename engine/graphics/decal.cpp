@@ -33,7 +33,7 @@ static bool isSame(const Matrix& a, const Matrix& b) {
 // Finds the decal's place on the body if the decal is new or has moved on its limb. The place stays the same when the
 // body moves, changes clothes, or is shown at another level of detail.
 bool DecalProjector::attach(std::span<SkinnedMeshRenderer* const> skins) {
-    SkinnedMeshRenderer* body = nullptr; // the most detailed skin
+    body = nullptr;
     for (SkinnedMeshRenderer* skin : skins)
         if (patchOn(*skin).isOnSkin() &&
             (!body || skin->sharedMesh->vertices.size() > body->sharedMesh->vertices.size()))
@@ -46,6 +46,12 @@ bool DecalProjector::attach(std::span<SkinnedMeshRenderer* const> skins) {
         restBox = patch.toRest(box, object().position());
     }
     return true;
+}
+
+bool DecalProjector::isOnSameBody(const SceneObject& thing) const {
+    for (const SceneObject* part = &thing; part && body; part = part->parent())
+        if (std::ranges::any_of(body->bones, [&](auto& bone) { return bone == part; })) return true;
+    return false;
 }
 
 const std::vector<SkinPatch::Cutting>& DecalProjector::coverOn(std::span<SkinnedMeshRenderer* const> skins) {

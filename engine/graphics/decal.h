@@ -20,11 +20,14 @@ public:
     const PropertyBlock& values(); // the shader properties of this decal
     // The part of each skin that the decal covers, in the order of `skins`; empty if it is attached to none of them.
     const std::vector<SkinPatch::Cutting>& coverOn(std::span<SkinnedMeshRenderer* const> skins);
+    // Whether an object hangs from the bones of the body that `coverOn` has found, as hair and glasses do.
+    bool isOnSameBody(const SceneObject& thing) const;
 
 private:
     SkinPatch& patchOn(SkinnedMeshRenderer& skin);
     bool attach(std::span<SkinnedMeshRenderer* const> skins); // false if the decal is on none of them
     RestBox restBox;                                          // the decal's place on the body
+    Ref<SkinnedMeshRenderer> body;                            // its most detailed skin
     Ref<SceneObject> limb;
     Matrix boxInLimb{0};                           // the decal's box on `limb` when `restBox` was found
     std::vector<SkinPatch> patches;                // one for each skin seen so far
