@@ -1,6 +1,7 @@
 #include "fitting_room.h"
 #include "tests/support/studio.h"
 
+#include "engine/graphics/skin_point.h"
 #include "engine/script/vm.h"
 #include "game/dressup/animator_override_controller_extensions.h"
 #include "game/dressup/character_stage.h"
@@ -674,5 +675,18 @@ TEST_F(Wearing, ASkirtSwingsAroundTheLegs) {
         EXPECT_GT(largest, 0.02f) << "the skirt doesn't swing";
         EXPECT_LT(largest, 0.2f);
         hips.destroyNow();
+    }
+}
+
+TEST(Wardrobe, ThePartyHatSitsOnABaldHead) {
+    TestWorld world;
+    SceneObject& person = content().load<Template>("models/patient.glb")->instantiate(world);
+    SceneObject& hat =
+        content().load<Template>("wardrobe/loose/party_hat")->instantiate(world, person.descendant("hat_virtual"));
+    auto& skin = *person.descendant("body")->get<SkinnedMeshRenderer>();
+    const Mesh& mesh = *hat.get<MeshRenderer>()->sharedMesh();
+    for (const Vector3& point : mesh.vertices) {
+        if (point.y > mesh.bounds.min().y + 0.001f) continue; // above the rim
+        EXPECT_LT(nearestSkinPoint(skin, skin.object(), skin.object().toLocal(hat.toWorld(point))).distance, 0.015f);
     }
 }
