@@ -82,6 +82,14 @@ void RagdollController::onStep() {
     onInitialised.raise();
 }
 
+// Returns the axis of the shortest turn, scaled by its angle in radians.
+static Vector3 turnBetween(const Quaternion& from, const Quaternion& to) {
+    float degrees;
+    Vector3 axis;
+    toAngleAxis(to * inverse(from), degrees, axis);
+    return axis * (deltaAngle(0, degrees) * toRadians);
+}
+
 void RagdollController::drive(Muscle& muscle, float step) {
     constexpr float limpStrength = 0.3f; // part of the muscles' strength that remains after a fall
     float strength = state != State::Alive ? 0 : thePosture == Posture::Fallen ? limpStrength : 1;
@@ -89,11 +97,17 @@ void RagdollController::drive(Muscle& muscle, float step) {
         strength *= std::lerp(limpStrength, 1.0f, clamp01(muscle.pinWeightMultiplier)); // returns with the pin weight
     Muscle* above = muscle.parent >= 0 ? muscles[size_t(muscle.parent)].get() : nullptr;
     if (muscle.joint && above && above->exists()) {
-        Quaternion turn = inverse(above->aim.rotation) * muscle.aim.rotation;
-        // The joint expects the rotation relative to the one that it began with, in its own axes. A limp joint gets no
-        // new target, because that would wake the bodies.
-        if (strength > 0)
-            muscle.joint->targetRotation = muscle.joint->inFrame(turn * inverse(muscle.restPose.rotation));
+        // The joint expects the rotation relative to the one that it began with, in its own axes.
+        auto target = [&](const Pose& parent, const Pose& own) {
+            return muscle.joint->inFrame(inverse(parent.rotation) * own.rotation * inverse(muscle.restPose.rotation));
+        };
+        muscle.joint->targetAngularVelocity = Vector3(0);
+        if (strength > 0) { // a limp joint gets no new target, because that would wake the bodies
+            muscle.joint->targetRotation = target(above->aim, muscle.aim);
+            // The damper slows down deviations from the animated motion, not the motion itself.
+            muscle.joint->targetAngularVelocity =
+                turnBetween(target(above->previousAim, muscle.previousAim), muscle.joint->targetRotation) / step;
+        }
         muscle.joint->slerpDrive = {muscleSpring * std::max(muscle.muscleWeight, 0.0f) * strength,
                                     muscleDamper * std::max(muscle.muscleDamper, 0.0f), muscle.maxForce};
     }
@@ -147,10 +161,7 @@ void RagdollController::pin(Muscle& muscle, float weight, float step) {
         pullAlong(muscle, change * (weight / 2));
     }
     if (!muscle.angularPinning) return;
-    float degrees;
-    Vector3 axis;
-    toAngleAxis(aim.rotation * inverse(now.rotation), degrees, axis);
-    Vector3 turning = axis * (deltaAngle(0, degrees) * toRadians * correction / step);
+    Vector3 turning = turnBetween(now.rotation, aim.rotation) * (correction / step);
     body.addTorque((turning - body.angularVelocity()) * weight, ForceMode::VelocityChange);
 }
 

@@ -62,8 +62,9 @@ def distance(points, capsules):
     return nearest
 
 
-def fit(points, areas, capsules):
-    """Tries small changes and keeps those that reduce the distance to the skin. Folds, ears and the inside of the mouth count little."""
+def fit(points, areas, capsules, up, ground):
+    """Tries small changes and keeps those that reduce the distance to the skin. Folds, ears and the inside of the mouth count little.
+    The capsules stay above the ground, whose height along the direction `up` is given."""
     if len(points) > 1500:
         chosen = np.random.default_rng(1).choice(len(points), 1500, replace=False, p=areas / areas.sum())
         points, areas = points[chosen], np.ones(1500)
@@ -75,7 +76,9 @@ def fit(points, areas, capsules):
         reach = shapes[:, 3:4] + np.abs(shapes[:, 4:5]) * np.eye(3)[shapes[:, 5].astype(int)]
         # Capsules may extend only a little beyond the limb's own skin, into the joint, because the next limb begins there.
         beyond = np.maximum(low - joint - shapes[:, :3] + reach, 0) + np.maximum(shapes[:, :3] + reach - high - joint, 0)
-        return (areas * np.minimum(np.abs(d), 0.02) ** 2).sum() / areas.sum() + 0.2 * (beyond**2).sum() + 1e-9 * (shapes[:, 3] < 0.005).sum()
+        lowest = shapes[:, :3] @ up - np.abs(shapes[:, 4] * up[shapes[:, 5].astype(int)]) - shapes[:, 3]
+        return (areas * np.minimum(np.abs(d), 0.02) ** 2).sum() / areas.sum() + 0.2 * (beyond**2).sum() + 1e-9 * (shapes[:, 3] < 0.005).sum() \
+            + 5 * (np.maximum(ground - lowest, 0) ** 2).sum()
 
     best = np.array(capsules, float)
     least, step = cost(best), 0.02

@@ -635,6 +635,17 @@ def mark_places(armature):
 
 # ---------------------------------------------------------------- putting it together
 
+def heel_weights(points, weights, names):
+    """Transfers weight from the calves to the feet below the ankles, because the heels are as near to the one as to the other."""
+    below = np.clip((0.095 - points[:, 2]) / 0.040, 0, 1)
+    for side in "LR":
+        calf, foot = (names.index(f"Bip001 {side} {part}") for part in ("Calf", "Foot"))
+        moved = weights[:, calf] * below**2 * (3 - 2 * below)
+        weights[:, calf] -= moved
+        weights[:, foot] += moved
+    return weights
+
+
 def face_weights(points, weights, names):
     """Transfers weight from the head to the jaw and the eyelids where they move the skin."""
     names = names + ["xiaba02", "yanpi_l_up", "yanpi_l_low", "yanpi_r_up", "yanpi_r_low"]
@@ -798,7 +809,7 @@ def main():
         tucks = [n * depth[:, None] for depth in tucked(v)]
         bare, v = v, v - sum(tucks)
         uv = skin_uv(v, t, n)
-        weights, _ = bone_weights(v, t, skeleton_bones, friends, (8, 3, 1)[level])
+        weights = heel_weights(v, bone_weights(v, t, skeleton_bones, friends, (8, 3, 1)[level])[0], names)
         if level == 0:
             givers = v, weights
             skin_paint = material("skin", "#ffffff", 0.62, picture=paint("skin", v, t, uv, skin_colour, vec(*SKIN, 1)))

@@ -46,11 +46,11 @@ FLESH = {
     "Hand": [(-0.06, 0, 0.02, 0.018, 0.05, 0), (-0.06, 0, -0.015, 0.018, 0.05, 0), (-0.12, 0.02, 0, 0.016, 0.04, 0)],
     "Thigh": [(-0.08, 0, 0, 0.080, 0.08, 0), (-0.28, 0, 0, 0.062, 0.10, 0)],
     "Calf": [(-0.10, -0.01, 0, 0.052, 0.08, 0), (-0.30, 0, 0, 0.036, 0.08, 0)],
-    "Foot": [(-0.06, 0, 0, 0.035, 0.05, 0), (-0.01, -0.04, 0, 0.034, 0.01, 0), (-0.14, 0.02, 0.015, 0.014, 0.03, 0), (-0.14, 0.02, -0.015, 0.014, 0.03, 0)],
+    "Foot": [(0, -0.04, 0, 0.034, 0.01, 2), (-0.06, 0, 0, 0.035, 0.05, 0), (-0.12, 0, 0, 0.020, 0.03, 2), (-0.17, 0.02, 0, 0.014, 0.03, 2)],
 }
 
 
-SOLE = 0.016  # metres above the floor
+SOLE = 0  # metres above the floor; soles that touch it would take as much time as the rest of a standing patient
 # A limb keeps its previous shape unless the best one is closer to the skin by this many metres. Clothes hide smaller differences.
 SAME = 0.004
 
@@ -82,8 +82,6 @@ def flesh(places, model, data, before):
         return bone
 
     points, areas, owners = fit.skin(model, data)
-    # Keeps the soles above the floor. Their contacts would take as much time as the rest of a standing patient.
-    points[:, 1] = np.maximum(points[:, 1], SOLE)
     owners = np.array([limb_of(bone) for bone in owners])
     made = {}
     for kind, rough in FLESH.items():
@@ -91,7 +89,8 @@ def flesh(places, model, data, before):
         position, (x, y, z, w) = places[name]
         mine = owners == name
         away = np.array([rotated((-x, -y, -z, w), p) for p in points[mine] - position])
-        made[kind], gaps = fit.fit(away, areas[mine], rough)
+        up = np.array(rotated((-x, -y, -z, w), (0, 1, 0)))
+        made[kind], gaps = fit.fit(away, areas[mine], rough, up, SOLE - position[1])
         if kind in before and np.abs(kept := fit.distance(away, before[kind])).mean() < np.abs(gaps).mean() + SAME:
             made[kind], gaps = before[kind], kept
         print(f"{kind}: the skin is {np.abs(gaps).mean() * 1000:.1f} mm off, {np.quantile(np.abs(gaps), 0.95) * 1000:.0f} mm at most places", file=sys.stderr)
