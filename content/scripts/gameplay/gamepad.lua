@@ -13,10 +13,10 @@ function gamepad:enter()
     for _, side in ipairs(aim.sides) do self.buttons[side] = engine.Load("input/press" .. side, engine.InputAction) end
 end
 
--- Whether the player has used the game controller last, and not the mouse.
+-- Whether the player has used the game controller last, and not the mouse. A press doesn't end before its button is released.
 function gamepad:is_in_use()
     local place = self.pointer:ReadValue2D()
-    if self.place and (place - self.place).length > 0 then self.is_used = false end
+    if self.place and (place - self.place).length > 0 then self.is_used = self.presses end
     self.place = place
     self.is_used = self.is_used or self.any:IsPressed() or self.stick:ReadValue2D().length > DRIFT
     return self.is_used
@@ -43,7 +43,8 @@ function gamepad:update()
         local stick = self.stick:ReadValue2D()
         if stick.length > DRIFT then aim:move_dot(stick * (engine.Camera.main.pixelRect.height / CROSSING * engine.Time.unscaledFrameTime)) end
     end
-    engine.EventSystem.current.object:GetComponent(Hestan.DotPointer):Point(aim:dot(), self:is_pressing(in_menu))
+    self.presses = self:is_pressing(in_menu)
+    engine.EventSystem.current.object:GetComponent(Hestan.DotPointer):Point(aim:dot(), self.presses)
 end
 
 return gamepad
