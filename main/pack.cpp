@@ -440,6 +440,7 @@ static void pack(const Options& options) {
 
 int main(int count, char** words) {
     try {
+        if (count == 2 && std::string_view(words[1]) == "--help") return std::fputs(help, stdout), 0;
         pack(readOptions(count, words));
         return 0;
     } catch (const std::exception& error) {

@@ -271,6 +271,7 @@ int main(int count, char** words) {
     std::signal(SIGPIPE, SIG_IGN);            // keep running when the reader of the output ends
     std::setvbuf(stdout, nullptr, _IOLBF, 0); // keeps the order of output and errors, also in a file
     try {
+        if (count == 2 && std::string_view(words[1]) == "--help") return std::fputs(Options::help().c_str(), stdout), 0;
         Options options = Options::read(count, words);
         if (!options.describe) return play(options) ? 0 : 2;
         World world; // `describe` creates objects to read the default values of their fields

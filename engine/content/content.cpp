@@ -181,9 +181,8 @@ Keep<Asset> Content::read(const Place& place, const std::string& address, const 
     const Class& wanted = isGraph ? *Class::find("engine.BehaviourGraph") : named && named->isA(type) ? *named : type;
     const Reader* best = nullptr;
     for (auto& reader : readers()) {
-        bool reads = std::any_of(reader.endings.begin(), reader.endings.end(),
-                                 [&](auto& ending) { return place.name.ends_with(ending); });
-        if (!reads || !fits(reader, wanted) || (!part.empty() && !reader.knowsParts)) continue;
+        if (!hasEnding(place.name, reader.endings) || !fits(reader, wanted) || (!part.empty() && !reader.knowsParts))
+            continue;
         if (!best || &reader.type() == &wanted) best = &reader;
     }
     bool exact = best && (&best->type() == &wanted || wanted.isA(best->type()));
@@ -273,8 +272,7 @@ std::vector<Keep<Asset>> Content::resources(const std::string& folder, const Cla
                 named = Class::find(type->get<std::string>());
         } else {
             for (auto& reader : readers())
-                for (auto& ending : reader.endings)
-                    if (name.ends_with(ending) && reader.type().isA(type)) named = &reader.type();
+                if (hasEnding(name, reader.endings) && reader.type().isA(type)) named = &reader.type();
         }
         if (named && named->isA(type)) found.push_back(load(name, type));
     }

@@ -86,6 +86,12 @@ std::shared_ptr<Round>& currentRound() {
 }
 }
 
+bool hasEnding(std::string_view file, const std::vector<std::string>& endings) {
+    return std::any_of(endings.begin(), endings.end(), [&](const std::string& ending) {
+        return file.size() >= ending.size() && lowered(file.substr(file.size() - ending.size())) == ending;
+    });
+}
+
 PreloadReader::PreloadReader(std::vector<std::string> endings, Read read, Kind kind) {
     readers().push_back({std::move(endings), read, kind});
 }
@@ -120,9 +126,7 @@ void Preloaded::read() {
         for (auto listener : textListeners()) listener(whole.text());
     }
     for (auto& reader : readers()) {
-        bool fits = std::any_of(reader.endings.begin(), reader.endings.end(),
-                                [&](auto& ending) { return whole.address.ends_with(ending); });
-        if (!fits || !(asset = reader.read(whole))) continue;
+        if (!hasEnding(whole.address, reader.endings) || !(asset = reader.read(whole))) continue;
         kind = reader.kind;
         return;
     }

@@ -11,6 +11,9 @@ namespace engine {
 void preloadContent(std::vector<std::string> addresses);
 bool isPreloadingContent();
 
+// Whether the file's name has one of these endings, such as ".jpg". Ignores case, because cameras write "IMG_1.JPG".
+bool hasEnding(std::string_view file, const std::vector<std::string>& endings);
+
 // Registers how a type of asset is read on any thread, from its file alone. `Read` returns null if that isn't possible.
 struct PreloadReader {
     using Read = Keep<Asset> (*)(const AssetFile& file);

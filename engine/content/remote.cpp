@@ -447,6 +447,7 @@ Task<void> Content::start(bool isProgramNewer) {
     auto present = theCatalogs;
     for (auto& catalog : present) {
         if (catalog->remote.empty()) continue;
+        if (!Location::isRemote(resolved(catalogFile(catalog->remote)))) continue; // the deployment names no server
         bool isPlayable = isWhole(*catalog);
         double timeout = isPlayable ? shortTimeout - secondsSince(begun) : longTimeout;
         try {

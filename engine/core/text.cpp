@@ -48,7 +48,7 @@ std::string numberText(double value, int decimals) {
     decimals = std::min(std::max(decimals, 0), 15);
     // printf rounds the exact binary value, so that 1.005 becomes 1.00. Labels need the rounded decimal value, 1.01.
     double unit = std::pow(10.0, decimals), scaled = std::abs(value) * unit;
-    double whole = scaled < 1e15 ? std::floor(scaled + 0.5 + scaled * 1e-15) : scaled;
+    double whole = scaled < 1e15 ? std::floor(scaled + 0.5 + scaled * 2.5e-16) : scaled;
     char digits[400];
     int length = std::snprintf(digits, sizeof digits, "%.*f", decimals, whole / unit);
     std::string result(digits, size_t(length));

@@ -3,6 +3,7 @@
 #include "engine/core/cipher.h"
 
 #include <algorithm>
+#include <charconv>
 #include <cstring>
 
 namespace engine {
@@ -39,12 +40,25 @@ Gltf::Gltf(const Bytes& file, std::string fileName) : name(std::move(fileName)) 
         buffers.push_back(i == 0 && !list("buffers")[0].contains("uri") ? std::move(binary) : load(list("buffers")[i]));
 }
 
+// Replaces codes such as "%20". Other percent signs stay as they are.
+static std::string percentDecoded(std::string_view uri) {
+    std::string text;
+    for (size_t i = 0; i < uri.size(); ++i) {
+        const char *code = uri.data() + i + 1, *end = code + 2;
+        uint8_t byte = 0;
+        if (uri[i] == '%' && i + 2 < uri.size() && std::from_chars(code, end, byte, 16).ptr == end) i += 2;
+        else byte = uint8_t(uri[i]);
+        text += char(byte);
+    }
+    return text;
+}
+
 Bytes Gltf::load(const Json& from) const {
     std::string uri = from.is_object() ? from.value("uri", std::string()) : "";
     if (uri.starts_with("data:"))
         return fromBase64(std::string_view(uri).substr(std::min(uri.size(), uri.find(',') + 1)));
     if (!mainThread().isHere()) fail("needs other files");
-    return content().bytes((std::filesystem::path(name).parent_path() / uri).generic_string());
+    return content().bytes((std::filesystem::path(name).parent_path() / percentDecoded(uri)).generic_string());
 }
 
 const Json& Gltf::list(const char* kind) const {

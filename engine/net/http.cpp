@@ -117,6 +117,16 @@ std::string HttpResponse::header(std::string_view name) const {
     return {};
 }
 
+fs::path http::systemAuthority(const fs::path& root) {
+    for (const char* file : {"etc/ssl/certs/ca-certificates.crt",                // Debian, Ubuntu, Arch
+                             "etc/pki/ca-trust/extracted/pem/tls-ca-bundle.pem", // Fedora
+                             "etc/ssl/ca-bundle.pem"}) {                         // openSUSE
+        std::error_code none;
+        if (fs::exists(root / file, none)) return root / file;
+    }
+    return {};
+}
+
 void HttpCall::Transfer::prepare(CURLSH* shared) {
     curl = curl_easy_init();
     auto set = [this](CURLoption option, auto value) { curl_easy_setopt(curl, option, value); };
@@ -134,7 +144,8 @@ void HttpCall::Transfer::prepare(CURLSH* shared) {
     set(CURLOPT_LOW_SPEED_LIMIT, 1L);
     set(CURLOPT_LOW_SPEED_TIME, 60L);
     if (request.timeout > 0) set(CURLOPT_TIMEOUT_MS, std::max(1L, long(request.timeout * 1000)));
-    if (!request.authority.empty()) set(CURLOPT_CAINFO, request.authority.c_str());
+    fs::path authority = request.authority.empty() ? http::systemAuthority() : request.authority;
+    if (!authority.empty()) set(CURLOPT_CAINFO, authority.c_str());
 
     for (auto& [name, value] : request.headers) headers = curl_slist_append(headers, (name + ": " + value).c_str());
     headers = curl_slist_append(headers, "Expect:");

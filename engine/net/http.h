@@ -57,6 +57,9 @@ HttpCall send(HttpRequest request); // throws if the URL is invalid
 // Encodes the characters of a file's name that have another meaning in a URL: "50% off" becomes "50%25 off".
 std::string forUrl(std::string_view name);
 void clearCookies();
+// Returns the file with the system's CA certificates; empty if it isn't known. A release contains the libcurl of the
+// system it was built on, which only looks where that system keeps them.
+std::filesystem::path systemAuthority(const std::filesystem::path& root = "/");
 uint64_t freeSpace(const std::filesystem::path& file); // maximum bytes for a download to this file
 }
 

@@ -3,6 +3,7 @@
 #include "engine/core/surface.h"
 #include "engine/reflect/describe.h"
 
+#include <charconv>
 #include <cmath>
 
 namespace engine {
@@ -90,10 +91,18 @@ Value placeOf(const Type& type, std::shared_ptr<void> box) {
     return Value(Keep<Place>(new Place(type, std::move(box))));
 }
 
+// Rounds to 15 digits, so that a label that a script sets to 100 * 1.1 shows 110 and not 110.00000000000001.
+static std::string shownNumber(double value) {
+    char digits[32];
+    char* end = std::to_chars(digits, digits + sizeof digits, value, std::chars_format::scientific, 14).ptr;
+    std::from_chars(digits, end, value);
+    return numberText(value);
+}
+
 std::string TypeOf<std::string>::from(const Value& v) {
     if (v.isNone()) return {};
     if (v.kind() == Value::Kind::Whole) return std::to_string(v.whole());
-    if (v.isNumber()) return numberText(v.number());
+    if (v.isNumber()) return shownNumber(v.number());
     if (v.kind() != Value::Kind::Text) wants("a text", v);
     return v.text();
 }

@@ -99,6 +99,8 @@ struct Settings {
     static Value Get(const std::string& key, Value otherwise) {
         StoredSettings& all = stored();
         if (!all.has(key)) return otherwise;
+        // Flags are stored as 0 and 1. Scripts get them back as flags, because in Lua 0 counts as true.
+        if (otherwise.kind() == Value::Kind::Flag) return Value(all.number(key, otherwise.flag()) != 0);
         // Find the stored type: reading a value as another type returns the given default, so the results for the
         // defaults 0 and 1 differ.
         if (int64_t whole = all.whole(key, 0); whole == all.whole(key, 1)) return Value(whole);

@@ -67,11 +67,12 @@ static Keep<Sprite> readSprite(const Json& json, const std::string& name, const 
     return sprite;
 }
 
-static AssetReader readsSprites(classOf<Sprite>, {".png", ".jpg", ".sprite"}, [](const AssetFile& file) -> Keep<Asset> {
-    if (!file.bytes.empty() && file.bytes[0] == '{')
-        return readSprite(parseJson(file.text(), file.address), file.address, {});
-    return Sprite::of(*Texture::decode(file.bytes, file.address));
-});
+static AssetReader readsSprites(classOf<Sprite>, {".png", ".jpg", ".jpeg", ".tga", ".bmp", ".sprite"},
+                                [](const AssetFile& file) -> Keep<Asset> {
+                                    if (!file.bytes.empty() && file.bytes[0] == '{')
+                                        return readSprite(parseJson(file.text(), file.address), file.address, {});
+                                    return Sprite::of(*Texture::decode(file.bytes, file.address));
+                                });
 static AssetReader readsAtlases(classOf<SpriteAtlas>, {".atlas"}, [](const AssetFile& file) -> Keep<Asset> {
     Json json = parseJson(file.text(), file.address);
     auto atlas = make<SpriteAtlas>();

@@ -94,6 +94,8 @@ struct FoundPlayer {
 };
 }
 
+static unsigned playerChanges = 0; // number of operations that have changed the player
+
 static Done readPlayer(std::function<void(MainPlayer)> d) {
     // One transaction finds or creates the player, so that several early calls get the same player, and a failed read
     // creates none.
@@ -107,13 +109,19 @@ static Done readPlayer(std::function<void(MainPlayer)> d) {
         return found;
     };
     FoundPlayer found;
-    for (int attempt = 1;; ++attempt) {
+    int failures = 0;
+    // Two scripts that read, change and save the player at the same time would undo each other's change. Therefore, a
+    // player that was saved meanwhile is read again, but not endlessly if a script saves in every frame.
+    for (int readings = 0; readings < 100;) {
+        unsigned changes = playerChanges;
         try {
             auto task = connection().WorkAsync(find);
-            found = co_await task;
-            break;
+            FoundPlayer latest = co_await task;
+            found = {latest.player, found.isNew || latest.isNew};
+            if (changes == playerChanges) break;
+            ++readings;
         } catch (const std::exception& error) {
-            if (attempt < 2) continue;
+            if (++failures < 2) continue;
             logError("获取玩家数据失败: {0}", error.what());
             throw;
         }
@@ -137,13 +145,16 @@ Task<MainPlayer> DataManager::CreateDefaultPlayerAsync() {
 }
 
 Done DataManager::SaveMainPlayerInfoAsync(std::optional<MainPlayer> playerInfo) {
+    ++playerChanges;
     return store("SaveMainPlayerInfoAsync error: ", playerInfo);
 }
 Done DataManager::ClearMainPlayerData() {
+    ++playerChanges;
     return run("ClearMainPlayerData: ", "MainPlayer table data cleared successfully", "DELETE FROM main_player");
 }
 
 Done DataManager::AddReputationData() {
+    ++playerChanges;
     return run("add reputation data: ", "add reputation data cleared successfully",
                "update main_player set reputation = 2000, coin = 99999 where id > 0;");
 }

@@ -33,7 +33,7 @@ void CountdownTimer::onFrame() {
     sinceTextUpdate += passed;
     totalSecond -= passed;
     if (sinceTextUpdate > 1) {
-        sinceTextUpdate = 0;
+        sinceTextUpdate -= 1; // not 0: the remaining part of the frame would add up until the text skips a second
         show();
     }
     if (totalSecond < 0) {

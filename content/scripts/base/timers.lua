@@ -1,9 +1,10 @@
--- Delayed and repeated function calls, in seconds of game time.
+-- Delayed and repeated function calls, in seconds of game time. Calls that are due at the same time run in the order in which their
+-- timers were created.
 local timers = {}
 timers.__index = timers
 
 function timers.new()
-    return setmetatable({ time = 0, waiting = {} }, timers)
+    return setmetatable({ time = 0, waiting = {}, count = 0 }, timers)
 end
 
 local function check(seconds, call)
@@ -13,7 +14,8 @@ end
 -- `after` and `every` return a handle for `cancel`.
 function timers:after(seconds, call)
     check(seconds, call)
-    local timer = { due = self.time + seconds, call = call }
+    self.count = self.count + 1
+    local timer = { due = self.time + seconds, call = call, number = self.count }
     self.waiting[#self.waiting + 1] = timer
     return timer
 end
@@ -36,7 +38,10 @@ function timers:update(seconds)
         if not timer.gone then list[#list + 1] = timer end
     end
     self.waiting = later
-    table.sort(due, function(a, b) return a.due < b.due end)
+    table.sort(due, function(a, b)
+        if a.due == b.due then return a.number < b.number end
+        return a.due < b.due
+    end)
     for _, timer in ipairs(due) do
         if not timer.gone then
             if timer.every then

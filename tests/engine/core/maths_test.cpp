@@ -1,4 +1,5 @@
 #include "engine/core/maths.h"
+#include "engine/core/text.h"
 
 #include <gtest/gtest.h>
 
@@ -41,4 +42,10 @@ TEST(Maths, EulerAnglesKeepTheRotationNearStraightUp) {
         toAngleAxis(turn * inverse(euler(eulerAngles(turn))), degrees, axis);
         ASSERT_LT(std::abs(deltaAngle(0, degrees)), 0.01f) << pitch;
     }
+}
+
+TEST(Text, NumbersAreRoundedLikeDecimalOnes) {
+    for (auto [value, decimals, text] :
+         {std::tuple(1.005, 2, "1.01"), {-0.004, 2, "0.00"}, {57537073800.0, 4, "57537073800.0000"}})
+        EXPECT_EQ(numberText(value, decimals), text);
 }

@@ -182,6 +182,15 @@ TEST(Texture, PixelsSurviveEncodingAndDecoding) {
     EXPECT_THROW(picture.setPixels(2, 0, 2, 1, {{}, {}}), Error);
 }
 
+TEST(Texture, FilesOfCamerasAreRead) { // they end in capital letters
+    TestWorld world;
+    std::filesystem::path folder = files::temporaryFolder("camera");
+    files::write(folder / "IMG_1.PNG", Texture::plain({1, 0, 0, 1})->toPng());
+    content().addFolder(folder);
+    EXPECT_EQ(content().load<Texture>("IMG_1.PNG")->pixel(0, 0), (Color{1, 0, 0, 1}));
+    std::filesystem::remove_all(folder);
+}
+
 TEST(Texture, AtlasPacksWithoutOverlap) {
     std::vector<Keep<Texture>> pictures;
     for (int i = 0; i < 5; ++i) {

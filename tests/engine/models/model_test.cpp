@@ -184,9 +184,9 @@ TEST_F(ModelTest, FilesOfOtherToolsAreReadCorrectly) {
 
 TEST_F(ModelTest, TexturesUseTheSettingsInTheFile) {
     Bytes png = Texture::plain({0.5f, 0.5f, 0.5f, 1})->toPng();
-    files::write(folder / "grey.png", png);
+    files::write(folder / "100% grey.png", png);
     files::write(folder / "painted.glb", lever([](Json& json) {
-                     json["images"] = {{{"uri", "grey.png"}}};
+                     json["images"] = {{{"uri", "100%25%20grey.png"}}};
                      json["samplers"] = {{{"wrapS", 33071}, {"wrapT", 33648}, {"magFilter", 9728}}};
                      json["textures"] = {{{"source", 0}, {"sampler", 0}}};
                      Json& material = json["materials"][0];

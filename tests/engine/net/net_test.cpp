@@ -141,6 +141,17 @@ TEST(Http, ReturnsAnswersAndDescribesFailures) {
     EXPECT_EQ(cancelled.wait().error, "cancelled");
 }
 
+TEST(Http, FindsTheCertificatesOfEachDistribution) {
+    std::filesystem::path root = files::temporaryFolder("system");
+    EXPECT_EQ(http::systemAuthority(root), "");
+    for (const char* file : {"etc/ssl/ca-bundle.pem", "etc/pki/ca-trust/extracted/pem/tls-ca-bundle.pem",
+                             "etc/ssl/certs/ca-certificates.crt"}) {
+        files::write(root / file, std::string_view("certificates"));
+        EXPECT_EQ(http::systemAuthority(root), root / file);
+    }
+    std::filesystem::remove_all(root);
+}
+
 TEST(Http, ResumesInterruptedDownloads) {
     Server server;
     std::string first;

@@ -93,6 +93,7 @@ TEST_F(ScriptTest, ScriptsReachEverythingDescribed) {
         const char* text : {
             "return tool.beepVolume == 0.5 and tool.steps == 3 and math.type(tool.steps) == 'integer'",
             "tool.beepVolume = 1; tool.running = true; tool.label = 'x'; return tool.running and tool.label == 'x'",
+            "tool.label = 100 * 1.1 local price = tool.label tool.label = -2^40 / 8 return price == '110' and tool.label == '-137438953472'",
             "tool.layers = ~(1 << 3) return tool.layers == 0xfffffff7",
             "return tool.side == Hestan.Side.Right",
             "tool:PutOn(Hestan.Side.Left) return tool.side == 0",
@@ -394,12 +395,13 @@ TEST_F(ScriptTest, FinalizersAreLookedUpWhenTheyRun) {
 }
 
 // The settings file may have been edited by hand, or hold a value of another type from an older script.
-TEST_F(ScriptTest, StoredNumbersAreReadAsNumbers) {
+TEST_F(ScriptTest, StoredValuesAreReadWithTheTypeOfTheDefault) {
     check(R"(
         local S = engine.Settings
         local function back(value, otherwise) S.Set('turn', value) return S.Get('turn', otherwise) end
         return back('3', 0) == 3 and math.type(back('3', 0)) == 'integer' and back('third', 7) == 7 and back('nan', 7) == 7 and back('0.5', 1) == 0.5
-            and back(2.5, 0) == 2.5 and back('third', '') == 'third' and back('3') == '3' and back(3, '') == 3)");
+            and back(2.5, 0) == 2.5 and back('third', '') == 'third' and back('3') == '3' and back(3, '') == 3
+            and back(false, true) == false and back(true, false) == true and back('third', true) == true)");
 }
 
 TEST_F(ScriptTest, MemoryOfScriptsIsLimited) {

@@ -95,6 +95,12 @@ TEST_F(BootTest, DownloadsTheCatalogOfItsVersionAndStartsTheLauncher) {
     for (auto& name : names) EXPECT_TRUE(name.starts_with("catalog_7.") || name.ends_with(".bundle")) << name;
 }
 
+TEST_F(BootTest, AReleaseWithoutAServerLogsNoWarning) {
+    BootLoader::chooseContent();
+    world.frames(3);
+    for (const LogLine& line : world.lines) EXPECT_EQ(line.level, LogLevel::Info) << line.text;
+}
+
 // The game is installed without its bundles, and one of them is missing on the server at first.
 TEST_F(BootTest, RetriesAFailedDownloadWhenThePlayerAsks) {
     deployment().set("plainHttpHost", host);

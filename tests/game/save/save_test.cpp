@@ -65,6 +65,19 @@ TEST_F(Save, EarlyCallsGetTheSamePlayerWhoIsKeptAfterARestart) {
     }
 }
 
+TEST_F(Save, ScriptsThatChangeThePlayerTogetherKeepEachOthersChanges) {
+    play(R"(local count = 0
+        for i = 1, 4 do
+            DataManager.GetMainPlayerInfoAsync(function(player)
+                player.Coin, count = player.Coin + 10, count + 1
+                DataManager.SaveMainPlayerInfoAsync(player)
+                if count < 4 then return end
+                DataManager.GetMainPlayerInfoAsync(function(saved) done = tostring(saved.Coin) end)
+            end)
+        end)");
+    EXPECT_EQ(result(), "40");
+}
+
 TEST_F(Save, EveryTableKeepsWhatScriptsStore) {
     struct {
         const char *store, *read, *expected;

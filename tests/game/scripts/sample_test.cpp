@@ -122,6 +122,18 @@ TEST(Sample, DebugModeHasAButtonForTheConsole) {
     for (const LogLine& line : world.lines) EXPECT_NE(line.level, LogLevel::Error) << line.text;
 }
 
+TEST(Sample, TimersThatAreDueTogetherRunInTheOrderOfTheirCreation) {
+    TestWorld world;
+    Vm vm;
+    vm.setGlobal("timers", vm.run(files::readText(SOURCE_FOLDER "/content/scripts/base/timers.lua")));
+    EXPECT_EQ(vm.run(R"(local order, all = "", timers.new()
+        for i = 1, 8 do all:after(1, function() order = order .. i end) end
+        all:update(1)
+        return order)")
+                  .text(),
+              "12345678");
+}
+
 TEST(Sample, ScriptsCanChangeRoomsAndRestartDuringAnUpdate) {
     PlayedVisit visit("phone");
     TestWorld& world = visit.world;

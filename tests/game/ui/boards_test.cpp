@@ -17,6 +17,8 @@
 #include "game/ui/toggles.h"
 #include "tests/support/player.h"
 
+#include <set>
+
 using namespace engine;
 
 namespace {
@@ -298,7 +300,12 @@ TEST_F(Boards, ACountdownWarnsOnceAndEndsOnce) {
     timer.SetTotalSecond(90, false);
     EXPECT_EQ(timer.countdownText->text(), "01:30");
     timer.SetTotalSecond(16, true);
-    world.run(17);
+    std::set<std::string> texts;
+    for (int i = 0; i < 17 * 15; ++i) {
+        world.frame(1 / 15.0f);
+        texts.insert(timer.countdownText->text());
+    }
+    EXPECT_EQ(texts.size(), 17u) << "the text has skipped a second";
     EXPECT_EQ(vm.global("done").whole(), 1);
     EXPECT_EQ(timer.countdownText->text(), "00:00");
     EXPECT_FALSE(timer.broadcast) << "the warning has been played";
