@@ -10,5 +10,5 @@
 void main() {
     float fade = 1.0 - smoothstep(_FadeStart, 1.0, uv.x);
     float beam = 1.0 - abs(uv.y * 2.0 - 1.0);
-    result = vec4(_Color.rgb, _Color.a * fade * beam);
+    result = vec4(inFog(_Color.rgb, 1.0), _Color.a * fade * beam);
 }

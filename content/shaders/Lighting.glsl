@@ -8,6 +8,9 @@ struct Surface {
     float skin; // strength of the subsurface scattering, 0 to 1
 };
 uniform samplerCube _Reflections;
+// A mirror is a window to a mirrored copy of the room. The copy is everything at least 10 cm behind this plane. It has the light
+// and the shadows of the original. xyz: normal; w: distance. Without a mirror, all are 0.
+uniform vec4 _MirrorPlane;
 
 float shadowAt(vec3 position, vec3 normal) { // 1: fully lit by the main light
     if (_ShadowRange.x <= 0.0 || (objectInfo.z & 1u) == 0u) return 1.0;
@@ -56,6 +59,13 @@ void shine(Surface s) {
     float roughness = clamp(1.0 - s.smoothness, 0.05, 1.0);
     roughness = sqrt(sqrt(clamp(pow(roughness, 4.0) + bend, 0.0, 1.0)));
     float a = roughness * roughness, a2 = a * a;
+    vec3 place = worldPosition;
+    float before = dot(_MirrorPlane.xyz, place) + _MirrorPlane.w;
+    if (before < -0.1) {
+        place -= 2.0 * before * _MirrorPlane.xyz;
+        s.normal = reflect(s.normal, _MirrorPlane.xyz);
+        view = reflect(view, _MirrorPlane.xyz);
+    }
     vec3 reflectance = mix(vec3(0.04), s.color, s.metallic), diffuse = s.color * (1.0 - s.metallic);
     float across = clamp(dot(s.normal, view), 0.001, 1.0);
 
@@ -74,7 +84,7 @@ void shine(Surface s) {
         vec3 to, strength;
         if (isMain) {
             to = _MainLightDirection.xyz;
-            strength = _MainLightColor.rgb * shadowAt(worldPosition, s.normal);
+            strength = _MainLightColor.rgb * shadowAt(place, s.normal);
             isMain = false;
         } else {
             int next = findLSB(left);
@@ -83,7 +93,7 @@ void shine(Surface s) {
             to = source.place.xyz;
             strength = source.color.rgb;
             if (source.place.w > 0.0) {
-                to -= worldPosition;
+                to -= place;
                 float square = max(dot(to, to), 0.0004), part = square * source.place.w;
                 if (part >= 1.0) continue;
                 to *= inversesqrt(square);
@@ -111,8 +121,7 @@ void shine(Surface s) {
     glossy *= mix(1.0, s.alpha, s.skin);
     float covered = clamp(s.alpha + dot(glossy, vec3(0.3333)) * (1.0 - s.alpha), 0.0, 1.0);
     vec3 seen = light * s.alpha + glossy;
-    float fog = _FogRange.z * clamp((distance(worldPosition, _CameraPosition.xyz) - _FogRange.x) * _FogRange.y, 0.0, 1.0);
-    result = vec4(min(mix(seen, _FogColor.rgb * covered, fog), vec3(16.0)), covered);
+    result = vec4(min(inFog(seen, covered), vec3(16.0)), covered);
 }
 
 vec3 bentNormal(vec3 normal, vec3 bump, vec2 at) { // applies a normal map without tangents

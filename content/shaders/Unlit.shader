@@ -10,5 +10,5 @@
 void main() {
     vec4 color = _BaseColor * vertexColor * texture(_BaseMap, uv * _BaseMap_ST.xy + _BaseMap_ST.zw, _BaseMap_Bias);
     if (_AlphaClip > 0.5 && color.a < _Cutoff) discard;
-    result = vec4(color.rgb, _Surface > 0.5 ? color.a : 1.0);
+    result = vec4(inFog(color.rgb, 1.0), _Surface > 0.5 ? color.a : 1.0);
 }

@@ -53,27 +53,31 @@ void LineRenderer::build(Mesh& into, const Vector3& eye) const {
         auto color = [&](float along) {
             return gradient.keys.empty() ? lerp(startColor, endColor, along) : gradient.evaluate(along);
         };
-        auto cap = [&](size_t end, const Vector3& outwards, const Vector3& side, bool first) {
-            float along = first ? 0 : 1, half = width(along) / 2;
-            Vector3 normal = facing(points[end]);
-            for (int i = 1; i <= capVertices; ++i) {
-                float turn = float(first ? capVertices + 1 - i : i) / float(capVertices + 1) * pi / 2;
-                ribbon.pair(points[end] + outwards * (half * std::sin(turn)), side * (half * std::cos(turn)), normal,
-                            color(along), along);
+        // One end of the ribbon, or of a part of it that continues in another direction.
+        auto end = [&](size_t i, const Vector3& direction, bool first) {
+            float along = lengths[i] / whole, half = width(along) / 2;
+            Vector3 normal = facing(points[i]), side = normalized(cross(normal, direction));
+            for (int step = 0; step <= capVertices; ++step) {
+                float turn = float(first ? capVertices - step : step) / float(capVertices + 1) * pi / 2;
+                ribbon.pair(points[i] + direction * (half * std::sin(turn) * (first ? -1.0f : 1.0f)),
+                            side * (half * std::cos(turn)), normal, color(along), along);
             }
         };
-        Vector3 before = normalized(points[1] - points[0]);
-        for (size_t i = 0; i < points.size(); ++i) {
-            Vector3 after = i + 1 < points.size() ? normalized(points[i + 1] - points[i]) : before;
-            Vector3 direction = normalized(before + after);
-            if (isZero(direction)) direction = after;
-            Vector3 normal = facing(points[i]), side = normalized(cross(normal, direction));
-            float along = lengths[i] / whole;
-            // Widens the ribbon at bends to keep its width, but with a limit, so that sharp bends don't form spikes.
-            float bend = std::min(1 / std::max(dot(direction, after), 0.3f), 2.0f);
-            if (i == 0) cap(0, -after, side, true);
-            ribbon.pair(points[i], side * (width(along) / 2 * bend), normal, color(along), along);
-            if (i + 1 == points.size()) cap(i, after, side, false);
+        bool isClosed = loop && points.size() > 3;
+        size_t last = points.size() - 1;
+        Vector3 start = normalized(points[1] - points[0]);
+        Vector3 before = isClosed ? normalized(points[last] - points[last - 1]) : start;
+        for (size_t i = 0; i <= last; ++i) {
+            Vector3 after = i < last ? normalized(points[i + 1] - points[i]) : isClosed ? start : before;
+            bool isSharp = dot(before, after) < -0.5f; // a joint without a gap would form a spike
+            if (isSharp || (!isClosed && (i == 0 || i == last))) {
+                if (i > 0) end(i, before, false);
+                if (i < last) end(i, after, true);
+            } else {
+                Vector3 direction = normalized(before + after), normal = facing(points[i]);
+                float along = lengths[i] / whole, half = width(along) / 2 / dot(direction, after);
+                ribbon.pair(points[i], normalized(cross(normal, direction)) * half, normal, color(along), along);
+            }
             before = after;
         }
     }

@@ -17,7 +17,7 @@ struct DrawItem {
     Renderer* renderer = nullptr;
     int queue = -1;       // -1: the material's
     int sortingOrder = 0; // within a transparent queue
-    // Metres from the camera; -1: measured to the centre of the bounds, or to the mesh's origin if `keepsOrder`.
+    // Metres from the camera; -1: measured to the bounding box, or to the mesh's origin if `keepsOrder`.
     float distance = -1;
     uint8_t layer = 0;
     uint32_t renderingLayers = 1;

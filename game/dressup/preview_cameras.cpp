@@ -22,6 +22,7 @@ void CreateRTAndCamera::onStart() {
     if (!mirrorCamera) {
         ownCamera = world().create("RT Camera");
         mirrorCamera = ownCamera->add<Camera>();
+        mirrorCamera->data.postProcessing = false; // the player's camera adjusts the colours of the panel
     }
     mirrorCamera->object().setForward(-object().forward());
     mirrorCamera->object().setLocalPosition(Vector3(0));

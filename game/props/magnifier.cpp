@@ -49,13 +49,15 @@ void MagnifierController::count(bool counts) {
         *MagnifierOpaqueTexture::users = std::max(*MagnifierOpaqueTexture::users + (counts ? 1 : -1), 0);
 }
 
-// Sets the position for each eye, because the eyes see the lens from different sides.
+// Both eyes enlarge around the same direction, from the middle of the head to the lens. If each used its own direction,
+// they would have to turn apart to look at a distant object.
 void MagnifierController::onBeforeRender() {
     if (!targetWorldPoint || !xrCamera || !magnifierMaterial) return;
     static const Property left("_CenterL"), right("_CenterR");
+    Vector3 direction = targetWorldPoint->position() - xrCamera->object().position();
     auto setCentre = [&](const Property& property, Eye eye) {
         Vector4 seen = xrCamera->eyeProjectionMatrix(eye) * xrCamera->eyeViewMatrix(eye) *
-                       Vector4(targetWorldPoint->position(), 1);
+                       Vector4(xrCamera->eyePose(eye).position + direction, 1);
         if (seen.w > 0)
             magnifierMaterial->setVector(property, {seen.x / seen.w / 2 + 0.5f, seen.y / seen.w / 2 + 0.5f, 0, 0});
     };

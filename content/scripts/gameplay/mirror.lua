@@ -7,7 +7,7 @@ mirror.__index = mirror
 -- Creates a mirror that is perpendicular to the z axis, with its centre at `place`. The space behind it has to be empty.
 function mirror.hang(place)
     local V = engine.Vector3
-    local self = setmetatable({ place = place, copies = {}, marks = {} }, mirror)
+    local self = setmetatable({ place = place, copies = {}, items = {}, marks = {} }, mirror)
     self.player = engine.FindComponent(Hestan.HestanPlayerController).object
     self.body = engine.Instantiate("player/body", self.player)
     for _, renderer in ipairs(self.body:GetComponentsInChildren("engine.Renderer")) do
@@ -16,6 +16,8 @@ function mirror.hang(place)
     self.root = engine.Create("Mirror")
     self.root.position, self.root.localScale = V(0, 0, place.z), V(1, 1, -1)
     self.beyond = engine.Create("Beyond", self.root)
+    local side = place.z < 0 and 1 or -1 -- of the room
+    engine.Shader.SetGlobalVector("_MirrorPlane", { 0, 0, side, -side * place.z }) -- the copy has the original's light and shadows
     local bind = self.body:GetComponent("Hestan.PlayerSkinBindingHelper")
     bind:StartBind()
     self.seen = bind:CreateDummyAvatar(V(0, 0, 0), engine.Quaternion.Euler(0, 0, 0), self.beyond).object
@@ -47,15 +49,16 @@ function mirror:show_room(address, without)
     room.localPosition = engine.Vector3(0, 0, -self.place.z)
     for _, name in ipairs(without) do room:Find(name):SetActive(false) end
     for _, collider in ipairs(room:GetComponentsInChildren("engine.Collider")) do collider.enabled = false end
-    for _, renderer in ipairs(room:GetComponentsInChildren("engine.Renderer")) do
-        renderer.shadowCastingMode = engine.ShadowMode.Off -- otherwise its walls would darken the real room
-    end
     return room
 end
 
--- Mirrors another person, whose bones are copied in every frame.
-function mirror:show_figure(address, figure)
-    local copy = engine.Instantiate(address, self.root)
+function mirror:show_furniture(address, original)
+    self:show_room(address, {}).localPosition = original.position - self.root.position
+end
+
+-- Creates a copy of an object that moves, and pairs their parts. Their poses are copied in every frame.
+local function pair(address, original, root)
+    local copy = engine.Instantiate(address, root)
     local pairs_of = {}
     local function add(from, to)
         pairs_of[#pairs_of + 1] = { from, to }
@@ -65,9 +68,32 @@ function mirror:show_figure(address, figure)
             if same then add(same, part) end
         end
     end
-    add(figure, copy)
-    self.copies[#self.copies + 1] = pairs_of
-    return copy
+    add(original, copy)
+    return pairs_of
+end
+local function follow_original(copy, root)
+    local original, seen = copy[1][1], copy[1][2]
+    if not engine.IsAlive(original) then return end
+    seen.localPosition, seen.localRotation = original.position - root.position, original.rotation
+    for i = 2, #copy do
+        local from, to = copy[i][1], copy[i][2]
+        to.localPosition, to.localRotation = from.localPosition, from.localRotation
+    end
+end
+
+-- Mirrors another person.
+function mirror:show_figure(address, figure)
+    local copy = pair(address, figure, self.root)
+    self.copies[#self.copies + 1] = copy
+    return copy[1][2]
+end
+
+-- Mirrors an item, also while a hand holds it.
+function mirror:show_item(address, item)
+    local copy = pair(address, item, self.root)
+    copy[1][2].name = "Mirrored " .. item.name -- so that a search by name finds the original
+    for _, collider in ipairs(copy[1][2]:GetComponentsInChildren("engine.Collider")) do collider.enabled = false end
+    self.items[#self.items + 1] = copy
 end
 
 -- Mirrors an object on or in a person's skin. `bone` is its parent in the person's copy. Only the appearance is copied, not the
@@ -121,20 +147,17 @@ function mirror:late_update()
     self.beyond:SetActive(math.abs(offset.x) < BESIDE)
     self.beyond.localPosition = self.player.position - self.root.position
     self.beyond.localRotation = self.player.rotation
-    for _, copy in ipairs(self.copies) do
-        local figure, seen = copy[1][1], copy[1][2]
-        if engine.IsAlive(figure) then
-            seen.localPosition, seen.localRotation = figure.position - self.root.position, figure.rotation
-            for i = 2, #copy do
-                local from, to = copy[i][1], copy[i][2]
-                to.localPosition, to.localRotation = from.localPosition, from.localRotation
-            end
-        end
+    for _, copy in ipairs(self.copies) do follow_original(copy, self.root) end
+    for _, copy in ipairs(self.items) do
+        local item, seen = copy[1][1], copy[1][2]
+        seen:SetActive(engine.IsAlive(item) and item.active)
+        follow_original(copy, self.root)
     end
     for _, mark in ipairs(self.marks) do follow(table.unpack(mark)) end
 end
 
 function mirror:take_down()
+    engine.Shader.SetGlobalVector("_MirrorPlane", { 0, 0, 0, 0 })
     for _, object in ipairs({ self.body, self.root }) do -- they may already be destroyed when the game ends
         if engine.IsAlive(object) then GameUtility.Destroy(object) end
     end

@@ -118,6 +118,15 @@ function clinic:hang_mirror()
     local room = self.mirror:show_room("models/clinic.glb", { "wall_near", "door_frame" })
     room:Find("stool").localPosition = engine.Find("stool").position
     room:Find("ceiling").localScale = engine.Vector3(1, 1, 0.95) -- otherwise the ceiling would reach into the loft's floor
+    self.mirror:show_furniture("models/clinic.glb#stool", engine.Find("doctor_stool"))
+    self.mirror:show_furniture("models/clinic.glb#trolley", engine.Find("instrument_trolley"))
+    self.mirror:show_furniture("models/upstairs.glb#ladder", engine.Find("Upstairs"):FindDeep("ladder"))
+    self.mirror:show_furniture("models/tray.glb", engine.Find("Tray"))
+    for _, thing in ipairs(engine.Find("Things"):GetChildren()) do
+        if thing.name ~= "stethoscope" then -- its tube has no model
+            self.mirror:show_item("models/" .. thing.name .. ".glb", thing)
+        end
+    end
     coroutine.yield(true)
     self:mirror_patient()
 end

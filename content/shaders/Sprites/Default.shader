@@ -9,5 +9,6 @@
 @fragment
 void main() {
     vec4 tint = vec4(asLight(vertexColor.rgb), vertexColor.a); // vertex colours are given in sRGB
-    result = tint * _Color * texture(_MainTex, uv * _MainTex_ST.xy + _MainTex_ST.zw, _MainTex_Bias);
+    vec4 color = tint * _Color * texture(_MainTex, uv * _MainTex_ST.xy + _MainTex_ST.zw, _MainTex_Bias);
+    result = vec4(inFog(color.rgb, 1.0), color.a);
 }

@@ -115,6 +115,11 @@ flat in vec4 objectColors[OWN_COLORS];
 layout(location = 0) out vec4 result;
 uniform sampler2DShadow _ShadowMap;
 uniform sampler2D _CameraDepthTexture;
+// Adds the fog between the camera and this surface. `covered` is the surface's alpha if `color` is multiplied by it, otherwise 1.
+vec3 inFog(vec3 color, float covered) {
+    float fog = _FogRange.z * clamp((distance(worldPosition, _CameraPosition.xyz) - _FogRange.x) * _FogRange.y, 0.0, 1.0);
+    return mix(color, _FogColor.rgb * covered, fog);
+}
 )";
 
 static const char* shapeOnlyText = "void main() {}\n";

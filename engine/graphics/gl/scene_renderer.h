@@ -94,6 +94,10 @@ private:
     };
     std::vector<LightRange> lightRanges; // parallel to `lights`
     Light* mainLight = nullptr;
+    Vector4 mirror{0}; // plane; see `_MirrorPlane` in Lighting.glsl
+    bool isReflection(const Bounds& bounds) const {
+        return glm::dot(Vector3(mirror), bounds.center) + mirror.w < -0.1f;
+    }
     Vector4 planes[6];
     DrawList others;
     PassList passes;

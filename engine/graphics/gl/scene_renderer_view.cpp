@@ -76,7 +76,8 @@ void SceneRenderer::gatherRenderers(Camera& camera, bool twoEyes) {
             return;
         Bounds bounds = renderer.bounds();
         bool isSeen = renderer.shadows != ShadowMode::ShadowsOnly && isInside(planes, bounds, margin);
-        bool casts = hasShadows && renderer.shadows != ShadowMode::Off && shadows.mustDraw(renderer, bounds);
+        bool casts = hasShadows && renderer.shadows != ShadowMode::Off && !isReflection(bounds) &&
+                     shadows.mustDraw(renderer, bounds);
         if (!isSeen && !casts) {
             ++counts.culled;
             return;
@@ -146,6 +147,13 @@ void SceneRenderer::gatherDebugLines() {
     std::erase_if(debug->lines, [&](auto& line) { return line.until <= world.clock.time; });
 }
 
+// Distance to the surface of the box; negative inside it. A box within another one is always farther away, so that a
+// liquid is drawn before its bottle.
+static float distanceTo(const Bounds& box, const Vector3& from) {
+    Vector3 beyond = glm::abs(from - box.center) - box.extents;
+    return glm::length(glm::max(beyond, Vector3(0))) + std::min(std::max({beyond.x, beyond.y, beyond.z}), 0.0f);
+}
+
 void SceneRenderer::add(const DrawItem& from, const Bounds& bounds, const Vector3& eye, bool isSeen, bool casts) {
     Item& item = items.emplace_back();
     static_cast<DrawItem&>(item) = from;
@@ -154,13 +162,16 @@ void SceneRenderer::add(const DrawItem& from, const Bounds& bounds, const Vector
     item.bounds = bounds;
     item.isSeen = isSeen;
     item.castShadows = casts && item.queue <= lastOpaqueQueue;
-    item.away =
-        from.distance >= 0 ? from.distance : distance(from.keepsOrder ? Vector3(from.matrix[3]) : bounds.center, eye);
+    item.away = from.distance >= 0 ? from.distance
+                : from.keepsOrder  ? distance(Vector3(from.matrix[3]), eye)
+                                   : distanceTo(bounds, eye);
     item.isMirrored = from.renderer ? from.renderer->isMirrored() : glm::determinant(glm::mat3(from.matrix)) < 0;
+    Bounds lit = bounds; // of the original, if this is a reflection
+    if (isReflection(bounds)) lit.center -= 2 * (dot(Vector3(mirror), bounds.center) + mirror.w) * Vector3(mirror);
     for (size_t i = 0; i < lightRanges.size(); ++i) {
         const LightRange& light = lightRanges[i];
         if (!(light.layers >> item.layer & 1) || !(light.renderingLayers & item.renderingLayers)) continue;
-        if (light.isEverywhere || light.bounds.intersects(bounds)) item.lights |= 1u << i;
+        if (light.isEverywhere || light.bounds.intersects(lit)) item.lights |= 1u << i;
     }
 }
 
@@ -191,6 +202,8 @@ void SceneRenderer::gatherLights(Camera& camera) {
         if (light.type == LightType::Directional && (!mainLight || ofMain(light) > ofMain(*mainLight)))
             mainLight = &light;
     });
+    static const Property mirrorPlane("_MirrorPlane");
+    mirror = Shader::globals().getVector(mirrorPlane);
     Vector3 eye = camera.object().position();
     world.each<Light>([&](Light& light) {
         if (!light.isActive() || light.intensity <= 0 || &light == mainLight) return;

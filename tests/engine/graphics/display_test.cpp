@@ -81,6 +81,37 @@ TEST_F(Studio, TransparentObjectsBlendInAnyOrder) {
     EXPECT_GT(mixed.b, 0.3f);
 }
 
+TEST_F(Studio, FogCoversDistantThingsOfEveryKind) {
+    auto& around = world.create("Surroundings").add<Surroundings>();
+    around.fog = true, around.fogColor = {0, 0, 0.7f, 1}, around.fogStart = 2, around.fogEnd = 12;
+    camera.background = {0, 0, 0.7f, 1};
+    auto red = Material::plain({0, 0, 0, 1}, 0, 0), sprite = Material::of("Sprites/Default");
+    red->setColor("_EmissionColor", {0.7f, 0, 0, 1});
+    sprite->setColor("_Color", {0.7f, 0, 0, 1});
+    for (auto& material : {red, unlit({0.7f, 0, 0, 1}), sprite}) {
+        MeshRenderer& card = put(Mesh::quad(), material, {0, 0, 0});
+        for (float metres : {1.0f, 7.0f, 14.0f}) {
+            card.object().setPosition(eye.position() + forward * metres);
+            render();
+            Color seen = toLinear(colorAt(card.object().position()));
+            float fog = clamp01((metres - 2) / 10), full = toLinear({0.7f, 0, 0, 1}).r;
+            EXPECT_NEAR(seen.b, full * fog, 0.05f) << material->shader()->name << " at " << metres << " m";
+            EXPECT_NEAR(seen.r, full * (1 - fog), 0.05f) << material->shader()->name << " at " << metres << " m";
+        }
+        card.object().destroyNow();
+    }
+}
+
+TEST_F(Studio, ALiquidInGlassLooksTheSameFromBothSides) {
+    put(Mesh::box({0.6f, 0.6f, 1}), unlit({1, 1, 1, 0.5f}), {0, 0, 0});
+    put(Mesh::box(Vector3(0.3f)), unlit({1, 0, 0, 0.5f}), {0, 0, 0.2f});
+    for (float side : {-1.0f, 1.0f}) {
+        eye.setPosition({0, 0, side * 3}), eye.setEulerAngles({0, side < 0 ? 0.0f : 180.0f, 0});
+        render();
+        EXPECT_GT(toLinear(colorAt({0, 0, 0})).g, 0.4f) << "the glass covers the liquid, seen from " << side;
+    }
+}
+
 TEST_F(Studio, CamerasUseTheirMaskDepthViewportAndTarget) {
     MeshRenderer& red = put(Mesh::quad(), unlit({1, 0, 0, 1}), {0, 0, 0});
     red.object().setLayer(5);
@@ -387,6 +418,15 @@ TEST_F(Studio, LinesHaveTheirWidthAndVignettesDarkenCorners) {
     render();
     EXPECT_TRUE(isRed(colorAt({0, 0.08f, 0})));
     EXPECT_LT(colorAt({0, 0.14f, 0}).r, 0.1f);
+    line.positions = {{-1, 0, 0}, {1, 0, 0}, {-1, 0.02f, 0}}; // goes back, as in handwriting
+    render();
+    for (float x : {-0.8f, 0.0f, 0.8f})
+        for (float y : {-0.07f, 0.08f}) EXPECT_TRUE(isRed(colorAt({x, y, 0}))) << x << " " << y;
+    line.positions = {{-0.5f, -0.5f, 0}, {0.5f, -0.5f, 0}, {0.5f, 0.5f, 0}, {-0.5f, 0.5f, 0}};
+    line.loop = true;
+    render();
+    for (const Vector3& corner : line.positions) EXPECT_TRUE(isRed(colorAt(corner * 1.14f))) << corner.x << corner.y;
+    line.object().setActive(false);
     camera.background = {0.7f, 0.7f, 0.7f, 1};
     render();
     float before = brightness(picture->pixel(2, 2));

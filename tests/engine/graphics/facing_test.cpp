@@ -57,3 +57,26 @@ TEST_F(Studio, MirroredBonesKeepFacesOutwards) {
     EXPECT_NEAR(brightness(colorAt({0, 0, -0.4f})), usual, 0.03f);
     EXPECT_GT(usual, 0.2f);
 }
+
+TEST_F(Studio, ReflectionsAreLitLikeTheirOriginals) {
+    sun({40, 30, 0});
+    auto& lamp = world.create("Lamp").add<Light>();
+    lamp.object().setPosition({0, 0, 1.2f});
+    lamp.range = 1.5f;
+    constexpr float glass = 1.5f; // the mirror is the plane z = 1.5
+    auto grey = Material::plain({0.6f, 0.6f, 0.6f, 1}, 0, 0.5f);
+    MeshRenderer& original = put(Mesh::sphere(0.4f), grey, {0.6f, 0, 0});
+    put(Mesh::box({0.1f, 0.1f, 0.1f}), grey, {0.3f, 0.5f, -0.4f}); // casts a shadow on the ball
+    MeshRenderer& copy = put(Mesh::sphere(0.4f), grey, {0.6f, 0, 2 * glass});
+    original.shadows = ShadowMode::ShadowsOnly;
+    const Vector2 points[] = {{0.35f, 0}, {0.6f, 0}, {0.85f, 0}, {0.6f, 0.25f}, {0.6f, -0.25f}};
+    Shader::globals().setVector("_MirrorPlane", {0, 0, -1, glass});
+    render();
+    std::vector<float> reflected;
+    for (Vector2 at : points) reflected.push_back(brightness(colorAt({at.x, at.y, 2 * glass - 0.35f})));
+    eye.setPosition({0, 0, 2 * glass + 3}), eye.setEulerAngles({0, 180, 0}); // the mirrored position of the eye
+    copy.setEnabled(false), original.shadows = ShadowMode::On;
+    render();
+    for (size_t i = 0; i < reflected.size(); ++i)
+        EXPECT_NEAR(reflected[i], brightness(colorAt({points[i].x, points[i].y, 0.35f})), 0.02f) << i;
+}

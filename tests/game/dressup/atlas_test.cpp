@@ -161,6 +161,8 @@ TEST_F(Atlas, AMirrorKeepsItsTargetCentred) {
         for (int y = 0; y < seen->height(); ++y)
             for (int x = 0; x < seen->width(); ++x)
                 if (isRed(seen->pixel(x, y))) sum += Vector2(x, y), ++count;
+        // The player's camera adjusts the colours of the panel, so the mirror must show them unchanged.
+        EXPECT_NEAR(seen->pixel(31, 31).r, 1, 0.01f);
         return count ? sum / count : Vector2(-1);
     };
     auto expectMiddle = [&](const char* after) {

@@ -337,6 +337,39 @@ TEST_F(Lens, MagnifiesWhatIsBehindItWhileItIsUsed) {
     EXPECT_EQ(red(), usual);
 }
 
+TEST(Tools, BothEyesCanLookThroughAMagnifierAtAnyDistance) {
+    content().addFolder(SOURCE_FOLDER "/content");
+    GameWorld world;
+    physics().gravity = Vector3(0);
+    constexpr int width = 600;
+    Display display(world, {.width = width, .height = 450, .twoEyes = true});
+    auto& eyes = world.create("Eyes");
+    eyes.setTag("MainCamera");
+    auto& camera = eyes.add<Camera>();
+    camera.nearClip = 0.01f;
+    auto& magnifier = content().load<Template>("props/magnifier")->instantiate(world);
+    magnifier.get<Body>()->setKinematic(true);
+    magnifier.setPosition(Vector3(0, 0, 0.3f) - magnifier.descendant("magnifier_lens")->position());
+    magnifier.get<MagnifierController>()->EnableMagnifierOpaqueTexture();
+    auto& ball = world.create("Ball").add<MeshRenderer>();
+    ball.setSharedMesh(Mesh::sphere(0.5f));
+    ball.setSharedMaterial(Studio::unlit({1, 0, 0, 1}));
+    for (float metres : {0.5f, 1.5f, 6.0f}) {
+        ball.object().setPosition({0, 0, metres}), ball.object().setLocalScale(Vector3(metres * 0.02f));
+        world.frames(2);
+        auto picture = display.picture();
+        auto middle = [&](int from) {
+            float sum = 0, count = 0;
+            for (int y = 0; y < picture->height(); ++y)
+                for (int x = from; x < from + width; ++x)
+                    if (Studio::isRed(picture->pixel(x, y))) sum += float(x - from), ++count;
+            return sum / count;
+        };
+        float shift = middle(0) - middle(width), usual = eyeDistance() / metres * 450 / 2 / std::tan(30 * toRadians);
+        EXPECT_NEAR(shift, usual * 2.2f, 3) << "pixels between the eyes' pictures, at " << metres << " m";
+    }
+}
+
 TEST(Tools, AJetReportsAnObjectOncePerStepHoweverManyDropsHitIt) {
     Tool tool("water_gun");
     tool.box("Wall", 0.5f, {2, 2, 0.1f}, false);
