@@ -97,7 +97,7 @@ void BodyState::wake() {
 
 void BodyState::fallAsleep() {
     isAsleep = true;
-    before = now;
+    before = stepStart = now;
     rigid.setLinearVelocity({0, 0, 0});
     rigid.setAngularVelocity({0, 0, 0});
 }

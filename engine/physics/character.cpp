@@ -98,6 +98,7 @@ struct Walk {
         ColliderState* collider = nullptr;
         explicit operator bool() const { return fraction < 1; }
     };
+    Block wall; // the first one on the way
     Block findBlock(const Vector3& motion) {
         Block block;
         btVector3 low, high, lowEnd, highEnd, step = bt(motion);
@@ -136,6 +137,7 @@ struct Walk {
         touched |= isWalkable(block)        ? CharacterCapsule::Below
                    : block.normal.y < -0.3f ? CharacterCapsule::Above
                                             : CharacterCapsule::Sides;
+        if (!wall && touched & CharacterCapsule::Sides) wall = block;
         return block;
     }
     float feet() const { return float(transform.getOrigin().y()) - height / 2; }
@@ -143,10 +145,11 @@ struct Walk {
     bool isWalkable(const Block& block) const {
         if (wallLayers >> block.collider->layer & 1) return false;
         if (block.normal.y >= minNormalY) return true;
-        if (block.normal.y <= 0 || block.point.y > feet() + stepOffset + skin) return false;
+        float highest = feet() + stepOffset + skin;
+        if (block.normal.y <= 0 || block.point.y > highest) return false;
         Vector3 top, inwards = normalized(Vector3(-block.normal.x, 0, -block.normal.z));
         float distance = raycast(*block.collider, block.point + inwards * 0.005f + up * 0.05f, -up, 0.06f, top);
-        return distance >= 0 && top.y >= minNormalY;
+        return distance >= 0 && block.point.y + 0.05f - distance <= highest && top.y >= minNormalY;
     }
 
     // Slides along the ground and the walls; steep slopes count as walls.
@@ -175,6 +178,29 @@ struct Walk {
                 }
         }
     }
+    // Returns how fast the fastest kinematic floor at the capsule rises, in metres per second. Null without such a
+    // floor.
+    std::optional<float> risingSpeed() {
+        struct Seek final : btBroadphaseAabbCallback {
+            explicit Seek(Walk& walk) : walk(walk) {}
+            bool process(const btBroadphaseProxy* proxy) override {
+                ColliderState& other = stateOf(proxy);
+                if (!other.body || other.body->isDynamic() || other.isTrigger ||
+                    !walk.physics.collide(walk.self, other))
+                    return true;
+                Velocity floor = other.body->surfaceVelocity();
+                btVector3 arm = walk.transform.getOrigin() - other.body->rigid.getWorldTransform().getOrigin();
+                fastest = std::max(fastest.value_or(0), float((floor.linear + floor.angular.cross(arm)).y()));
+                return true;
+            }
+            Walk& walk;
+            std::optional<float> fastest;
+        } seek(*this);
+        btVector3 low, high;
+        shape.getAabb(transform, low, high);
+        physics.broadphase.aabbTest(low, high, seek);
+        return seek.fastest;
+    }
     // Slides in short pieces, because a long one would continue to rise after the end of a slope.
     void follow(const Vector3& motion) {
         constexpr float piece = 0.05f; // metres
@@ -186,11 +212,11 @@ struct Walk {
 // Ground that rises below the capsule, such as an elevator, may already overlap the feet, and sweeps ignore such
 // overlaps. So this sweeps down from above. A small overlap raises the capsule only gradually, because the displayed
 // ground is up to one step behind the simulated one.
-static bool stepOntoRisen(Walk& walk, float stepOffset) {
+static bool stepOntoRisen(Walk& walk, float maxRise) {
     constexpr float maxDisplayLag = 0.025f; // metres
     btTransform start = walk.transform;
     int touched = walk.touched;
-    walk.moveBy({0, stepOffset, 0});
+    walk.moveBy({0, maxRise, 0});
     walk.touched = touched;
     float risen = float(walk.transform.getOrigin().y() - start.getOrigin().y());
     Walk::Block ground = walk.moveBy({0, -risen, 0});
@@ -200,6 +226,17 @@ static bool stepOntoRisen(Walk& walk, float stepOffset) {
     if (!stands) walk.touched = touched;
     else walk.transform.getOrigin() += bt(up * (sunk > maxDisplayLag ? sunk - maxDisplayLag * 0.9f : sunk * 0.1f));
     return stands;
+}
+
+// Light items on the floor don't stop a walking person, who kicks them along.
+static void pushAlong(const Walk::Block& wall, const Vector3& speed) {
+    constexpr float maxMass = 5, maxSpeed = 3; // kilograms, metres per second
+    BodyState* body = wall ? wall.collider->body : nullptr;
+    if (!body || !body->isDynamic() || !body->joints.empty() || body->body.mass() > maxMass) return;
+    Vector3 away = normalized(Vector3(-wall.normal.x, 0, -wall.normal.z));
+    // A little faster than the person, so that it slides ahead in spite of its friction.
+    float missing = std::min(1.5f * dot(speed, away), maxSpeed) - dot(body->body.velocity(), away);
+    if (missing > 0) body->body.addForce(away * missing, ForceMode::VelocityChange);
 }
 
 static Walk startWalk(const CharacterCapsule& capsule, Physics::Inside& physics, ColliderState& self) {
@@ -262,13 +299,14 @@ int CharacterCapsule::move(const Vector3& motion) {
         int touchedBefore = walk.touched;
         walk.follow(level);
         btTransform slid = walk.transform;
+        // The covered fraction of the way.
+        auto advance = [&](const btTransform& place) {
+            return (place.getOrigin() - before.getOrigin()).dot(bt(level)) / dot(level, level);
+        };
         // At an obstacle, tries again from a step's height, and keeps the result if it gets further and lands on
         // walkable ground.
-        if (walk.touched & Sides && stepOffset > 0) {
+        if (advance(slid) < 0.99f && stepOffset > 0) {
             int touchedSliding = walk.touched;
-            auto advance = [&](const btTransform& place) {
-                return (place.getOrigin() - before.getOrigin()).dot(bt(level));
-            };
             walk.transform = before;
             walk.touched = touchedBefore;
             float highest = walk.feet() + stepOffset + 0.002f;
@@ -277,24 +315,31 @@ int CharacterCapsule::move(const Vector3& motion) {
             walk.follow(level);
             Walk::Block ground = walk.moveBy({0, -risen - walk.skin, 0});
             if (!ground || ground.point.y > highest || !walk.isWalkable(ground) ||
-                advance(walk.transform) <= advance(slid) + 1e-5f) {
+                advance(walk.transform) <= advance(slid) + 0.01f) {
                 walk.transform = slid;
                 walk.touched = touchedSliding;
             }
         }
+        if (float duration = world().clock.delta(); duration > 0 && advance(walk.transform) < 0.99f)
+            pushAlong(walk.wall, level / duration);
         // Keeps the capsule from slipping back and forth between two round obstacles in each frame.
-        bool isStuck = (walk.transform.getOrigin() - before.getOrigin()).dot(bt(level)) < 0.01f * dot(level, level);
-        if (walk.touched & Sides && isStuck) walk.transform = before;
+        if (walk.touched & Sides && advance(walk.transform) < 0.01f) walk.transform = before;
     }
     if (motion.y < 0) {
+        const Clock& clock = world().clock; // the steps of a frame can be longer than the frame by one step
+        std::optional<float> rising = walk.risingSpeed();
         btTransform before = walk.transform;
         walk.wallLayers = 0; // it may land on these layers when it falls
         Walk::Block ground = walk.moveBy({0, motion.y, 0});
-        if (!ground && stepOffset > 0) {
+        bool isLifted = false;
+        if ((!ground || rising) && stepOffset > 0) {
             walk.wallLayers = wallLayers;
             std::swap(before, walk.transform);
-            if (!stepOntoRisen(walk, stepOffset)) walk.transform = before;
-        } else if (ground && !walk.isWalkable(ground)) // slides down a steep slope
+            isLifted = stepOntoRisen(walk, stepOffset + rising.value_or(0) * (clock.delta() + clock.step));
+            if (!isLifted) walk.transform = before;
+            walk.wallLayers = 0;
+        }
+        if (!isLifted && ground && !walk.isWalkable(ground)) // slides down a steep slope
             walk.slide(projectOnPlane(Vector3(0, motion.y * (1 - ground.fraction), 0), ground.normal));
     }
 

@@ -3,6 +3,7 @@
 #include <LinearMath/btAabbUtil2.h>
 
 #include <algorithm>
+#include <tuple>
 
 namespace engine {
 
@@ -24,22 +25,24 @@ uint32_t Physics::Inside::callbacksOf(ColliderState& c) {
     return c.callbacks;
 }
 
+TouchingPair& Physics::Inside::addTouch(ColliderState& a, ColliderState& b) {
+    auto touch = std::make_unique<TouchingPair>();
+    touch->stateA = &a;
+    touch->stateB = &b;
+    touch->a = a.collider;
+    touch->b = b.collider;
+    touch->isTrigger = a.isTrigger || b.isTrigger;
+    touch->order = ++lastTouchOrder;
+    touch->index = touches.size();
+    touch->isDue = true;
+    for (ColliderState* c : {&a, &b}) c->touches.push_back(touch.get());
+    duePairs.push_back(touch.get());
+    touches.push_back(std::move(touch));
+    return *touches.back();
+}
+
 TouchingPair& Physics::Inside::touchOf(btBroadphasePair& pair) {
-    if (!pair.m_internalInfo1) {
-        auto touch = std::make_unique<TouchingPair>();
-        touch->stateA = &stateOf(pair.m_pProxy0);
-        touch->stateB = &stateOf(pair.m_pProxy1);
-        touch->a = touch->stateA->collider;
-        touch->b = touch->stateB->collider;
-        touch->isTrigger = touch->stateA->isTrigger || touch->stateB->isTrigger;
-        touch->order = ++lastTouchOrder;
-        touch->index = touches.size();
-        touch->isDue = true;
-        for (ColliderState* c : {touch->stateA, touch->stateB}) c->touches.push_back(touch.get());
-        pair.m_internalInfo1 = touch.get();
-        duePairs.push_back(touch.get());
-        touches.push_back(std::move(touch));
-    }
+    if (!pair.m_internalInfo1) pair.m_internalInfo1 = &addTouch(stateOf(pair.m_pProxy0), stateOf(pair.m_pProxy1));
     return *static_cast<TouchingPair*>(pair.m_internalInfo1);
 }
 
@@ -96,6 +99,58 @@ void Physics::Inside::testTriggers() {
         else if (isNew || !touch.isTouching || a.movedInStep + 1 >= stepCount || b.movedInStep + 1 >= stepCount)
             touch.isTouching = overlap(a, b);
     }
+    for (BodyState* body : activeBodies)
+        if (body->isDynamic() && !body->isAsleep) findPassedTriggers(*body);
+}
+
+// A fast ball can be in front of a thin trigger before the step, and behind it afterwards. Its touch begins in this
+// step and ends in the next one.
+void Physics::Inside::findPassedTriggers(const BodyState& body) {
+    Sweep sweep;
+    sweep.pivot = bt((body.stepStart * body.core).position);
+    sweep.displacement = body.rigid.getWorldTransform().getOrigin() - sweep.pivot;
+    float degrees;
+    Vector3 axis;
+    toAngleAxis(body.now.rotation * inverse(body.stepStart.rotation), degrees, axis);
+    sweep.rotation = bt(axis * (deltaAngle(0, degrees) * toRadians));
+    passedTriggers.clear();
+    for (ColliderState* own : body.colliders) {
+        if (own->isTrigger || !own->shape || own->kind == ColliderState::Kind::Mesh) continue;
+        sweep.from = bt(body.stepStart * body.now.inverse()) * own->object.getWorldTransform();
+        sweep.radius = own->outerRadius + float((sweep.from * bt(own->massCenter)).distance(sweep.pivot));
+        // A slower collider overlaps the trigger after one of the steps.
+        if (sweep.displacement.length() + sweep.rotation.length() * sweep.radius < 2 * own->innerRadius) continue;
+        struct Seek final : btBroadphaseAabbCallback {
+            Seek(Inside& physics, ColliderState& own, const Sweep& sweep) : physics(physics), own(own), sweep(sweep) {}
+            bool process(const btBroadphaseProxy* proxy) override {
+                constexpr uint32_t triggers = uint32_t(Callbacks::Trigger) | uint32_t(Callbacks::TriggerStay);
+                ColliderState& other = stateOf(proxy);
+                if (!other.isTrigger || other.body == own.body || !physics.collide(own, other) ||
+                    !((physics.callbacksOf(own) | physics.callbacksOf(other)) & triggers))
+                    return true;
+                btVector3 normal, point;
+                float fraction = sweepCast(own.convex(), sweep, other, normal, point);
+                if (fraction <= 1) physics.passedTriggers.push_back({fraction, &own, &other});
+                return true;
+            }
+            Inside& physics;
+            ColliderState& own;
+            const Sweep& sweep;
+        } seek(*this, *own, sweep);
+        btVector3 low, high;
+        sweep.bounds(own->convex(), low, high);
+        broadphase.aabbTest(low, high, seek);
+    }
+    std::sort(passedTriggers.begin(), passedTriggers.end(), [](const PassedTrigger& a, const PassedTrigger& b) {
+        return std::tuple(a.fraction, a.own->id, a.trigger->id) < std::tuple(b.fraction, b.own->id, b.trigger->id);
+    });
+    for (auto& [fraction, own, trigger] : passedTriggers) {
+        btBroadphasePair* pair =
+            pairs.findPair(own->object.getBroadphaseHandle(), trigger->object.getBroadphaseHandle());
+        TouchingPair& touch = pair ? touchOf(*pair) : addTouch(*own, *trigger);
+        if (!pair) touch.hasSeparated = true;
+        if (!touch.isTouching && !touch.isReported) touch.passedInStep = stepCount;
+    }
 }
 
 static bool isAtRest(const ColliderState* c) { return !c || !c->body || !c->body->isAwake(); }
@@ -120,7 +175,8 @@ void Physics::Inside::report() {
 }
 
 void Physics::Inside::report(TouchingPair& touch) {
-    if (touch.hasSeparated) touch.isTouching = false;
+    if (touch.passedInStep == stepCount) touch.isTouching = true;
+    else if (touch.hasSeparated) touch.isTouching = false;
     else if (touch.seenInStep != stepCount &&
              !(touch.a && touch.b && isAtRest(touch) && collide(*touch.stateA, *touch.stateB)))
         touch.isTouching = false; // the shapes have separated; sleeping bodies keep their touches

@@ -114,6 +114,7 @@ struct BodyState {
     // For a kinematic body, its poses at the end of the last two steps and of the next one. For a dynamic one, `start`
     // is the pose at which it came to rest.
     Pose previousStart, start, target;
+    Pose stepStart; // of a dynamic body, at the beginning of this step
     // A kinematic body that is moved in frames moves unevenly from step to step, because frames are longer or shorter
     // than steps. Friction follows its mean velocity instead, otherwise everything on it would slip.
     Velocity meanVelocity;
@@ -162,6 +163,7 @@ struct TouchingPair {
     bool isReported = false;   // the listeners were notified that the touch began
     bool hasSeparated = false; // the bounding boxes don't overlap any more
     uint64_t seenInStep = 0;
+    uint64_t passedInStep = 0;               // in which a fast body flew through the trigger
     Vector3 impulse{0}, relativeVelocity{0}; // as seen from `a`
     std::vector<ContactPoint> points;        // as seen from `a`
     // While the beginning of the touch is being reported: the listeners that were already notified.
@@ -227,6 +229,7 @@ struct Physics::Inside {
     PairAction actionFor(const btBroadphasePair& pair, bool isFirst) const;
     void findContacts(bool isFirst);
     void testTriggers();
+    void findPassedTriggers(const BodyState& body);
     void collectManifolds(); // the contact points for the solver
     void freeWedged();       // objects that are stuck in static ones
     void buildIslands();
@@ -245,6 +248,7 @@ struct Physics::Inside {
 
     // --- contact and trigger callbacks
     uint32_t callbacksOf(ColliderState& collider);
+    TouchingPair& addTouch(ColliderState& a, ColliderState& b);
     TouchingPair& touchOf(btBroadphasePair& pair);
     void recordImpulses();
     void scheduleReport(TouchingPair* touch); // after this step
@@ -293,6 +297,11 @@ struct Physics::Inside {
     Vector3 gravity = physics.gravity; // of the last step
     uint64_t stepCount = 1;
     int triggerCount = 0; // number of active triggers
+    struct PassedTrigger {
+        float fraction; // of the body's path in this step, up to the trigger
+        ColliderState *own, *trigger;
+    };
+    std::vector<PassedTrigger> passedTriggers;
     bool areBodiesSorted = true, isStepping = false;
     bool isFirstStep = true;       // the current step is the first one of its frame
     bool isWrittenInSteps = false; // new transforms come from step callbacks, not from a frame

@@ -68,6 +68,7 @@ void Physics::Inside::step(float length) {
         } else {
             body->before = body->now;
         }
+        body->stepStart = body->now;
         if (body->body.usesGravity()) body->rigid.applyCentralForce(bt(physics.gravity * body->body.mass()));
     }
 

@@ -13,11 +13,12 @@ struct PlayerMovement {
     // step ahead of the displayed one.
     static inline engine::PerWorld<engine::Pose> simulatedToDisplayed;
 
-    // Calls `move`, which moves the player, and makes the hands and held items follow.
-    template <class Move> static void withHands(Move&& move) {
-        beforeMove->raise();
+    // Calls `move`, which moves the player, and makes the hands and held items follow. `turns`: it also turns the
+    // player.
+    template <class Move> static void withHands(Move&& move, bool turns = false) {
+        (turns ? beforeTurn : beforeMove)->raise();
         move();
-        afterMove->raise();
+        (turns ? afterTurn : afterMove)->raise();
     }
 };
 

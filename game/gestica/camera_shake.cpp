@@ -27,6 +27,8 @@ void CameraShakeSystem::StopShake() {
 }
 
 void CameraShakeSystem::UpdateShake() {
+    // Otherwise the view would stay displaced for as long as the game is paused.
+    if (world().clock.frameTime <= 0) return object().setLocalPosition(initialPosition);
     shakeTimer += world().clock.frameTime;
     if (shakeTimer >= shakeDuration) return StopShake();
     float damping = std::pow(1 - shakeTimer / shakeDuration, m_Damping);

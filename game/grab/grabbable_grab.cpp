@@ -354,8 +354,11 @@ void Grabbable::throwFrom(Grabber& by) {
         return;
     // The velocity tracker already includes the motion of a kinematic hand.
     Body* hand = by.rb && !by.rb->isKinematic() ? by.rb.get() : nullptr;
-    Release(by.GetGrabberAveragedVelocity() + (hand ? hand->velocity() : Vector3(0)),
-            by.GetGrabberAveragedAngularVelocity() + (hand ? hand->angularVelocity() : Vector3(0)));
+    Vector3 velocity = by.GetGrabberAveragedVelocity() + (hand ? hand->velocity() : Vector3(0));
+    // `Release` amplifies the throw, but not the motion of a player who walks or rides an elevator.
+    if (by.velocityTracker && ThrowForceMultiplier > 0)
+        velocity -= by.velocityTracker->carriedVelocity() * (1 - 1 / ThrowForceMultiplier);
+    Release(velocity, by.GetGrabberAveragedAngularVelocity() + (hand ? hand->angularVelocity() : Vector3(0)));
 }
 
 void Grabbable::Release(Vector3 velocity, Vector3 angularVelocity) {

@@ -36,14 +36,15 @@ void VelocityTracker::onStart() {
     ignoreJump();
 }
 
+void VelocityTracker::ignoreJump() {
+    last = object().pose();
+    if (playSpace) lastPlaySpace = playSpace->position();
+}
+
 void VelocityTracker::onFrame() {
     current = object().pose();
-    if (world().clock.frameTime <= 0) { // the game is paused, but the hand still moves
-        last = current;
-        return;
-    }
-    UpdateVelocities();
-    last = current;
+    if (world().clock.frameTime > 0) UpdateVelocities(); // the hand also moves while the game is paused
+    ignoreJump();
 }
 
 void VelocityTracker::UpdateVelocities() {
@@ -53,6 +54,8 @@ void VelocityTracker::UpdateVelocities() {
 void VelocityTracker::UpdateVelocity() {
     const Clock& clock = world().clock;
     linear.add((current.position - last.position) / clock.frameTime, clock.time, timeWindow, AverageVelocityCount);
+    Vector3 moved = playSpace ? playSpace->position() - lastPlaySpace : Vector3(0);
+    carried.add(moved / clock.frameTime, clock.time, timeWindow, AverageVelocityCount);
 }
 
 void VelocityTracker::UpdateAngularVelocity() {

@@ -26,8 +26,11 @@ public:
     virtual engine::Vector3 GetAveragedAngularVelocity() { return turning.mean(); }
     virtual engine::Vector3 GetWeightedAngularVelocity() { return turning.weighted; }
 
+    // The part of the weighted velocity that comes from the player, who walks, falls or rides an elevator.
+    engine::Vector3 carriedVelocity() const { return carried.weighted; }
+
     // Call after placing the object, so that the jump doesn't count as movement.
-    void ignoreJump() { last = object().pose(); }
+    void ignoreJump();
 
     void onStart() override;
     void onEnable() override { ignoreJump(); }
@@ -43,9 +46,10 @@ private:
         void add(const engine::Vector3& sample, double now, float window, int count);
         engine::Vector3 mean() const;
     };
-    History linear, turning;
+    History linear, turning, carried;
     float timeWindow = 0.2f; // seconds
     engine::Pose last, current;
+    engine::Vector3 lastPlaySpace{0}; // position
     engine::Ref<engine::SceneObject> playSpace;
 };
 

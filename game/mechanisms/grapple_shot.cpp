@@ -94,6 +94,8 @@ void GrappleShot::reelInGrapple(float triggerValue) {
     if (!grappleTargetCollider || !grappleTargetCollider->isActive()) return onReleaseGrapple(); // the target is gone
     if (isDynamic && isTargetTaken()) return onReleaseGrapple();
     if (currentGrappleDistance <= MinReelDistance) return arrive();
+    // The target has moved away, for example an elevator.
+    if (currentGrappleDistance > 2 * MinReelDistance) stopClimbing();
     if (isDynamic) pullTarget();
     else if (!climbing) pullPlayer(triggerValue);
 }
@@ -159,9 +161,13 @@ void GrappleShot::onReleaseGrapple() {
     changeGravity(true);
     if (isDynamic && grappleTargetRigid) releaseTarget();
     if (ClimbHelper) ClimbHelper->object().setLocalPosition(Vector3(0));
-    if (climbing && player.playerClimbing && thisGrabber) player.playerClimbing->RemoveClimber(thisGrabber);
-    climbing = false;
+    stopClimbing();
     dropGrapple();
+}
+
+void GrappleShot::stopClimbing() {
+    if (std::exchange(climbing, false) && player.playerClimbing && thisGrabber)
+        player.playerClimbing->RemoveClimber(thisGrabber);
 }
 
 void GrappleShot::dropGrapple() { grappling = wasGrappling = validTargetFound = isDynamic = false; }

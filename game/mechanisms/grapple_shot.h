@@ -46,6 +46,7 @@ private:
     void pullTarget();
     void pullPlayer(float triggerValue);
     void arrive();
+    void stopClimbing();
     bool isTargetTaken() const;
     void releaseTarget();
     void onReleaseGrapple();

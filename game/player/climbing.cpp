@@ -16,6 +16,7 @@ void Climbable::onStart() {
     CanBeSnappedToSnapZone = false;
     TwoHandedDropBehavior = TwoHandedDropMechanic::None;
     if (BreakDistance == 1) BreakDistance = 0;
+    if (rigid && rigid->isKinematic()) rigid = nullptr; // moves on as before, for example with an elevator
     findPlayer();
 }
 

@@ -149,17 +149,23 @@ void PlayerMovingPlatformSupport::onDisable() { PlayerMovement::simulatedToDispl
 void PlayerMovingPlatformSupport::followPlatform() {
     MovingPlatform* platform = attachedPlatform();
     if (!platform) return;
-    Pose there = platform->object().pose(),
-         before = std::exchange(followedPose, there) * there.inverse() * body().pose();
+    Pose there = platform->object().pose(), previous = std::exchange(followedPose, there);
+    if (there.position == previous.position && there.rotation == previous.rotation) return;
+    Pose before = previous * there.inverse() * body().pose();
     Vector3 carried = body().position(), offset = carried - before.position;
-    if (isZero(offset)) return;
-    body().setPosition(before.position);
-    PlayerMovement::withHands([&] {
-        using Capsule = CharacterCapsule;
-        int touched = characterController ? characterController->move(offset) : Capsule::None;
-        isHindered |= touched & (Capsule::Sides | Capsule::Above) && distance(body().position(), carried) > 0.001f;
-        if (!isHindered) body().setPosition(carried);
-    });
+    // On a floor that tilts, the player stays upright.
+    float turned = deltaAngle(eulerAngles(previous.rotation).y, eulerAngles(there.rotation).y);
+    bool turns = std::abs(turned) > 0.001f; // degrees
+    body().setPose(before);
+    PlayerMovement::withHands(
+        [&] {
+            using Capsule = CharacterCapsule;
+            body().setRotation(angleAxis(turned, up) * before.rotation);
+            int touched = characterController ? characterController->move(offset) : Capsule::None;
+            isHindered |= touched & (Capsule::Sides | Capsule::Above) && distance(body().position(), carried) > 0.001f;
+            if (!isHindered) body().setPosition(carried);
+        },
+        turns);
 }
 
 void PlayerMovingPlatformSupport::CheckMovingPlatform() {

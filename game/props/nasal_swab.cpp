@@ -40,6 +40,9 @@ void NasalSwabController::TextTriggerEnter() {
 
 void NasalSwabController::onTriggerEnter(Collider& collider) {
     if (!isGrabbed() || isEntered || collider.object().tag() != "Nostril") return;
+    // A swab that was jerked out sideways may fly through the nostril on its way back into the hand.
+    constexpr double returnTime = 0.5; // seconds
+    if (world().clock.time < cameOutAt + returnTime) return;
     isEntered = true;
     thisGrabbable->updateGrabbable = false;
     targetNostril = collider.object();
@@ -101,6 +104,7 @@ bool NasalSwabController::isTornOut() const {
 }
 
 void NasalSwabController::unpin() {
+    if (isInserted) cameOutAt = world().clock.time;
     isInserted = isEntered = false;
     if (!fixJoint) return;
     fixJoint->OnBreakEvent.remove(*this, &NasalSwabController::OnFixJointBreak);

@@ -40,6 +40,7 @@ private:
     void unpin();
 
     bool isInserted = false, isEntered = false;
+    double cameOutAt = -1; // game time
     engine::Ref<Transform> targetNostril;
     engine::Vector3 insertionDirection{0};
     engine::Ref<Hestan::Grabbable> thisGrabbable;

@@ -64,6 +64,28 @@ TEST(Characters, ClimbStairsAtAnySpeedAndFrameRate) {
             }
 }
 
+TEST(Characters, ClimbEachStepUpToTheirStepOffset) {
+    for (float offset : {0.1f, 0.3f})
+        for (float radius : {0.05f, 0.16f})
+            for (float rate : {15.0f, 144.0f})
+                for (float speed : {0.3f, 2.4f})
+                    for (float height : {0.4f * offset, offset - 0.01f, offset + 0.015f}) {
+                        SCOPED_TRACE(format("offset {0}, radius {1}, {2} frames a second, {3} m/s, a step of {4} m",
+                                            offset, radius, rate, speed, height));
+                        PhysicsWorld world;
+                        world.floor();
+                        world.box({4, height, 4}, {0, height / 2, 2.3f}, 0);
+                        CharacterCapsule& capsule = person(world, {0, 0.01f, 0});
+                        capsule.setRadius(radius);
+                        capsule.stepOffset = offset;
+                        for (float way = 0; way < 0.6f; way += speed / rate) {
+                            capsule.move({0, 0, speed / rate});
+                            capsule.move({0, -0.05f, 0});
+                        }
+                        EXPECT_NEAR(capsule.object().position().y, height < offset ? height : 0, 0.01f);
+                    }
+}
+
 // A player who grazes a table leg slides past it at any frame rate.
 TEST(Characters, SlidePastObstaclesThatTheyGraze) {
     for (float rate : {15.0f, 60.0f, 144.0f})
@@ -108,6 +130,20 @@ TEST(Characters, RiseNoHigherThanTheObstacle) {
         }
 }
 
+TEST(Characters, KickLightItemsAlongButStopAtHeavyOnes) {
+    for (auto [mass, ahead] : {std::pair(0.1f, 1.8f), {2, 1.8f}, {20, 0.45f}}) { // kilograms, metres
+        SCOPED_TRACE(mass);
+        PhysicsWorld world;
+        world.floor();
+        SceneObject& tin = world.box({0.1f, 0.14f, 0.1f}, {0.03f, 0.07f, 0.7f}, mass);
+        CharacterCapsule& capsule = person(world, {0, 0.01f, 0});
+        walk(world, capsule, {0, 0, 1}, 2);
+        EXPECT_NEAR(capsule.object().position().z, ahead, 0.21f);
+        EXPECT_LT(capsule.object().position().y, 0.02f);
+        EXPECT_LT(tin.position().z, 2.6f);
+    }
+}
+
 // A player who leans over a patient must not hop on and off the patient's toes: the view and both hands would hop, too.
 TEST(Characters, DoNotStepOnFeet) {
     for (float aside : {0.0f, 0.05f, 0.12f, 0.2f}) {
@@ -131,17 +167,22 @@ TEST(Characters, DoNotStepOnFeet) {
 }
 
 TEST(Characters, AreLiftedByARisingFloor) {
-    PhysicsWorld world;
-    SceneObject& lift = world.box({2, 0.2f, 2}, {0, -0.1f, 0}, 1);
-    bodyOf(lift).setKinematic(true);
-    CharacterCapsule& capsule = person(world, {0, 0.01f, 0});
-    for (int i = 0; i < 100; ++i) {
-        bodyOf(lift).moveTo({0, -0.1f + float(i) * 0.02f, 0});
-        capsule.move({0, -0.01f, 0});
-        world.frames(1);
+    for (auto [speed, rate, isSunkInFloor] :
+         {std::tuple(1.0f, 15.0f, true), {1, 72, true}, {5, 15, false}, {5, 72, true}}) {
+        SCOPED_TRACE(format("{0} m/s, {1} frames a second", speed, rate));
+        PhysicsWorld world;
+        if (isSunkInFloor) world.floor();
+        SceneObject& lift = world.box({2, 0.2f, 2}, {0, -0.1f, 0}, 1);
+        bodyOf(lift).setKinematic(true);
+        CharacterCapsule& capsule = person(world, {0, 0.01f, 0});
+        for (float t = 0; t < 2; t += 1 / rate) {
+            bodyOf(lift).moveTo({0, -0.1f + speed * t, 0});
+            world.frame(1 / rate);
+            capsule.move({0, -0.01f, 0});
+            ASSERT_NEAR(capsule.object().position().y, lift.position().y + 0.1f, 0.03f + speed * world.clock.step);
+        }
+        EXPECT_TRUE(capsule.isGrounded());
     }
-    EXPECT_TRUE(capsule.isGrounded());
-    EXPECT_NEAR(capsule.object().position().y, lift.position().y + 0.1f, 0.05f);
 }
 
 // A player who kneels beside a low shelf gets smaller, and the feet must stay on the floor.

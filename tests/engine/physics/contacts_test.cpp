@@ -197,6 +197,27 @@ TEST(Contacts, TriggersReportEverythingThatEntersOrLeaves) {
     EXPECT_EQ(ear.takeLines(), Lines{"leaves Hand"});
 }
 
+TEST(Contacts, TriggersReportWhatFliesThroughWithinAStep) {
+    for (float speed : {5, 10, 40}) // metres per second
+        for (float start = 0; start < 1; start += 0.07f) {
+            PhysicsWorld world;
+            std::vector<ContactLogger*> ears;
+            for (Vector3 center : {Vector3(0, 0, 3.1f), {0, 0, 3}, {0, 1.2f, 3}}) { // the ball flies past the last one
+                SceneObject& goal = world.box({1, 1, 0.02f}, center, 0, "Goal");
+                goal.get<Collider>()->setTrigger(true);
+                ears.push_back(&goal.add<ContactLogger>());
+            }
+            SceneObject& ball = world.ball(0.03f, {0, 0, start}, 1, "Ball");
+            ContactLogger& goals = ball.add<ContactLogger>();
+            bodyOf(ball).setUsesGravity(false);
+            bodyOf(ball).setVelocity({0, 0, speed});
+            world.run(1);
+            for (int i : {0, 1}) EXPECT_EQ(ears[size_t(i)]->lines, (Lines{"enters Ball", "leaves Ball"})) << speed;
+            EXPECT_EQ(ears[2]->lines, Lines{});
+            EXPECT_EQ(goals.lines.size(), 4u);
+        }
+}
+
 TEST(Contacts, IgnoredPairsAreRemovedWithTheirColliders) {
     PhysicsWorld world;
     for (bool isActive : {true, false}) { // an unbroken pot's shards are inactive colliders

@@ -469,6 +469,10 @@ TEST(CameraShake, StaysWithinItsRangeAndEndsWhereItBegan) {
     shake.StartShake(2, 0.4f, 0);
     world.frames(5);
     EXPECT_NE(camera.localPosition(), Vector3(0, 1.6f, 0));
+    world.frames(1, 0);
+    EXPECT_EQ(camera.localPosition(), Vector3(0, 1.6f, 0)) << "the game is paused";
+    world.frames(2);
+    EXPECT_NE(camera.localPosition(), Vector3(0, 1.6f, 0));
     shake.setEnabled(false);
     EXPECT_EQ(camera.localPosition(), Vector3(0, 1.6f, 0));
 }

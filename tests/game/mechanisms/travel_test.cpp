@@ -136,6 +136,22 @@ TEST_F(Flight, GrapplePullsThePlayerAndReleasesThemWhenItsTargetIsDestroyed) {
     run(1);
     EXPECT_TRUE(falls());
 }
+TEST_F(Flight, GrapplePullsOnWhenItsTargetMovesAway) {
+    SceneObject& elevator = world.box("Elevator", {0, 5, 6}, {3, 0.4f, 3}, 50);
+    elevator.get<Body>()->setKinematic(true);
+    auto& shot = *hold("workshop/grapple").get<GrappleShot>();
+    device->set(Pose{{0.2f, 1.3f, 0.3f}, euler(-32, 0, 0)});
+    run(0.4);
+    device->set(Control::Trigger, 1);
+    run(4);
+    ASSERT_LT(shot.currentGrappleDistance, 0.3f);
+    for (float moved = 0; moved < 1.5f; moved += 0.5f * frame) { // metres
+        elevator.get<Body>()->moveTo({moved, 5, 6});
+        world.frame(frame);
+    }
+    EXPECT_TRUE(shot.isGrappling());
+    EXPECT_LT(shot.currentGrappleDistance, 0.6f);
+}
 TEST_F(Flight, GrapplePullsLooseObjectsEquallyFastAtAnyFrameRate) {
     SceneObject& gun = hold("workshop/grapple");
     for (float rate : {30.0f, 72.0f, 120.0f}) {
@@ -202,6 +218,47 @@ TEST_F(Flight, PlatformsCarryThePlayerWithoutShaking) {
             world.run(1, frame);
             EXPECT_EQ(player->parent(), nullptr);
         }
+}
+TEST_F(Flight, PlatformsTurnThePlayerWithTheirHandsButDoNotTiltThem) {
+    for (float rate : {15.0f, 72.0f}) {
+        SCOPED_TRACE(rate);
+        SceneObject& raft = world.box("Raft", {10, 0.1f, 10}, {4, 0.2f, 4}, 10);
+        Body& body = *raft.get<Body>();
+        body.setKinematic(true);
+        raft.add<MovingPlatform>();
+        player->inChildren<PlayerTeleport>(true)->TeleportPlayer({10, 0.25f, 11}, noRotation);
+        world.run(0.7, 1 / rate);
+        SceneObject &eye = *player->descendant("CenterEyeAnchor"), &hand = grabber->handPhysics->object(),
+                    &controller = *player->descendant("RightControllerAnchor");
+        Vector3 spot = raft.toLocal(player->position());
+        for (float t = 0; t < 3; t += 1 / rate) {
+            body.turnTo(euler(10 * std::sin(2 * t), 60 * t, 0));
+            world.frame(1 / rate);
+            ASSERT_LT(distance(raft.toLocal(player->position()), spot), 0.02f) << t;
+            ASSERT_NEAR(deltaAngle(raft.eulerAngles().y, eye.eulerAngles().y), 0, 0.1f) << t;
+            ASSERT_GT(eye.up().y, 0.9999f) << t;
+            ASSERT_LT(distance(hand.position(), controller.position()), 0.002f) << t;
+        }
+        raft.destroy();
+        player->inChildren<PlayerTeleport>(true)->TeleportPlayer({0, 0, 0}, noRotation);
+        run(1);
+    }
+}
+TEST_F(Flight, ItemsThatAreLetGoOnAPlatformMoveOnWithIt) {
+    SceneObject& raft = world.box("Raft", {10, 0.1f, 10}, {4, 0.2f, 4}, 10);
+    Body& body = *raft.get<Body>();
+    body.setKinematic(true);
+    raft.add<MovingPlatform>();
+    player->inChildren<PlayerTeleport>(true)->TeleportPlayer({10, 0.25f, 10}, noRotation);
+    run(0.7);
+    SceneObject& ball = hold("props/rubber_ball");
+    for (float t = 0; t < 1.2f; t += frame) {
+        if (t > 1) device->set(Control::Grip, 0);
+        body.moveTo({10 + 2 * t, 0.1f, 10}); // 2 metres a second
+        world.frame(frame);
+    }
+    ASSERT_FALSE(grabber->HoldingItem());
+    EXPECT_NEAR(ball.get<Body>()->velocity().x, 2, 0.2f);
 }
 TEST_F(Flight, PlatformsDoNotPushThePlayerIntoAWall) {
     for (float rate : {30.0f, 72.0f, 120.0f})

@@ -119,22 +119,34 @@ TEST_F(PlayerBody, ClimbsALadderHandOverHandOntoTheLoft) {
 }
 
 TEST_F(PlayerBody, IsCarriedByAMovingBarInTheHand) {
-    SceneObject& bar = world.box("Bar", {0.2f, 1.2f, 0.2f}, {0.3f, 0.04f, 0.04f});
-    bar.add<Climbable>().BreakDistance = 1;
-    world.run(0.2, frame);
-    EXPECT_EQ(bar.get<Climbable>()->BreakDistance, 0);
-    squeeze(1, 1);
-    ASSERT_TRUE(world.runUntil([&] { return grabber(1).HoldingItem(); }, 0.5, frame));
-    for (int i = 0; i < 72; ++i) {
-        bar.setPosition(bar.position() + Vector3(0, 1.0f / 72, 0));
-        world.frame(frame);
+    for (bool isOnElevator : {false, true}) {
+        SCOPED_TRACE(isOnElevator);
+        SceneObject& elevator = world.box("Elevator", {0, 3, 0}, {1, 0.1f, 1}, 100);
+        elevator.get<Body>()->setKinematic(true);
+        SceneObject& bar = world.box("Bar", {0.2f, 1.2f, 0.2f}, {0.3f, 0.04f, 0.04f});
+        if (isOnElevator) bar.setParent(&elevator);
+        bar.add<Climbable>().BreakDistance = 1;
+        world.run(0.2, frame);
+        EXPECT_EQ(bar.get<Climbable>()->BreakDistance, 0);
+        squeeze(1, 1);
+        ASSERT_TRUE(world.runUntil([&] { return grabber(1).HoldingItem(); }, 0.5, frame));
+        for (int i = 1; i <= 72; ++i) {
+            if (isOnElevator) elevator.get<Body>()->moveTo({0, 3 + float(i) / 72, 0});
+            else bar.setPosition(bar.position() + Vector3(0, 1.0f / 72, 0));
+            world.frame(frame);
+        }
+        EXPECT_NEAR(place().y, 1, isOnElevator ? 0.03f : 0.02f); // the elevator is shown up to a step late
+        part<PlayerTeleport>().TeleportPlayer({5, 0, 5}, noRotation);
+        world.run(1.5, frame);
+        EXPECT_FALSE(grabber(1).HoldingItem());
+        EXPECT_NEAR(place().x, 5, 0.1f);
+        EXPECT_TRUE(isSteady());
+        squeeze(1, 0);
+        bar.destroy();
+        elevator.destroy();
+        part<PlayerTeleport>().TeleportPlayer({0, 0, 0}, noRotation);
+        world.run(1, frame);
     }
-    EXPECT_NEAR(place().y, 1, 0.02f);
-    part<PlayerTeleport>().TeleportPlayer({5, 0, 5}, noRotation);
-    world.run(1.5, frame);
-    EXPECT_FALSE(grabber(1).HoldingItem());
-    EXPECT_NEAR(place().x, 5, 0.1f);
-    EXPECT_TRUE(isSteady());
 }
 
 TEST_F(PlayerBody, FallsFromTheHeightAtWhichTheHandLetsGo) {
