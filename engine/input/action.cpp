@@ -24,13 +24,7 @@ struct Reading {
 private:
     Vector2 whole(const Input& input) const {
         switch (kind) {
-        case Device: {
-            Vector2 most(0);
-            for (auto& device : input.devices())
-                if ((device->traits & traits) == traits)
-                    if (Vector2 value = device->axis(Control(number)); length(value) > length(most)) most = value;
-            return most;
-        }
+        case Device: return input.largest(traits, Control(number));
         case Key: return Vector2(input.plays(engine::Key(number)) ? 1 : 0, 0);
         case Button:
             return Vector2(input.mouse.isHeld(MouseButton(number)) || input.mouse.wentDown(MouseButton(number)) ? 1 : 0,

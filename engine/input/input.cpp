@@ -30,6 +30,13 @@ InputDevice* Input::device(uint32_t traits) const {
         if ((device->traits & traits) == traits) return device;
     return nullptr;
 }
+Vector2 Input::largest(uint32_t traits, Control control) const {
+    Vector2 largest(0);
+    for (auto& device : theDevices)
+        if ((device->traits & traits) == traits)
+            if (Vector2 value = device->axis(control); length(value) > length(largest)) largest = value;
+    return largest;
+}
 InputDevice& Input::connect(uint32_t traits, std::string name) {
     return *theDevices.emplace_back(make<InputDevice>(traits, std::move(name)));
 }
@@ -64,6 +71,9 @@ void Input::moveMouse(Vector2 position, Vector2 delta) {
 void Input::releaseAll() {
     nextKeys.releaseAll();
     nextMouse.releaseAll();
+    cancelTouches();
+}
+void Input::cancelTouches() {
     for (Contact& c : contacts)
         if (c.end == TouchPhase::None) c.end = TouchPhase::Canceled;
 }
@@ -73,8 +83,7 @@ float Input::axis(std::string_view name) const {
         float value = float(plays(more) || plays(moreToo)) - float(plays(less) || plays(lessToo));
         return value != 0 ? value : stick;
     };
-    InputDevice* pad = device(InputDevice::GameController);
-    Vector2 stick = pad ? pad->axis(Control::LeftStick) : Vector2(0);
+    Vector2 stick = largest(InputDevice::GameController, Control::LeftStick);
     if (name == "Horizontal") return keyed(Key::A, Key::LeftArrow, Key::D, Key::RightArrow, stick.x);
     if (name == "Vertical") return keyed(Key::S, Key::DownArrow, Key::W, Key::UpArrow, stick.y);
     if (name == "Mouse X") return mouseDelta.x * 0.05f; // 20 pixels count as a full deflection

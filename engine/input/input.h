@@ -144,6 +144,8 @@ public:
     // --- headsets, tracked controllers, game controllers, in the order in which they were connected
     const std::vector<Keep<InputDevice>>& devices() const { return theDevices; }
     InputDevice* device(uint32_t traits) const; // the first with all of these traits, or null
+    // The largest value of a control among all devices with these traits; a player may use any of several controllers.
+    Vector2 largest(uint32_t traits, Control control) const;
     // True if the player wears a headset. Without any headset, `emulatesHeadset` decides.
     bool isHeadsetWorn() const;
     bool emulatesHeadset = true; // false on a standalone headset, whose own device connects later
@@ -182,6 +184,9 @@ public:
     InputDevice& connect(uint32_t traits, std::string name);
     void disconnect(InputDevice& device);
     void releaseAll(); // for when the window loses the focus, because later key releases are not reported
+    // Ends all touches without a click. For when the screen is turned or resized: a resting finger is then at other
+    // coordinates, which would look like a fast movement.
+    void cancelTouches();
     bool hasKeyboard = true, hasMouse = true;
 
 private:

@@ -88,7 +88,8 @@ struct SdlDevices::State {
 
     void read() {
         if (!SDL_WasInit(SDL_INIT_VIDEO)) SDL_PumpEvents(); // otherwise the window does this
-        SDL_Event event;                                    // the window reads its own events
+        else followWindowSize();
+        SDL_Event event; // the window reads its own events
         while (SDL_PeepEvents(&event, 1, SDL_GETEVENT, SDL_KEYDOWN, SDL_MULTIGESTURE) > 0) handle(event);
         if (SDL_WasInit(SDL_INIT_VIDEO)) reportMissingPresses();
     }
@@ -151,6 +152,19 @@ private:
         case SDL_CONTROLLERAXISMOTION: tilt(event.caxis.which); return;
         default: return;
         }
+    }
+
+    // Positions are measured from the window's lower left corner, so a new size changes them although nothing moves.
+    void followWindowSize() {
+        SDL_Window* window = SDL_GetKeyboardFocus();
+        if (!window || takeOver) return;
+        int width = 0, height = 0, x = 0, y = 0;
+        SDL_GetWindowSizeInPixels(window, &width, &height);
+        Vector2 before = std::exchange(windowSize, Vector2(width, height));
+        if (before == windowSize || before == Vector2(0)) return;
+        input.cancelTouches();
+        SDL_GetMouseState(&x, &y);
+        input.moveMouse(pixels(SDL_GetWindowID(window), float(x), float(y)), Vector2(0));
     }
 
     // SDL misses the release of a mouse button in another window, and then reports no press when the player uses this
@@ -239,6 +253,7 @@ private:
     std::array<Key, SDL_NUM_SCANCODES> keys{};
     uint32_t missedReleases = 0; // mouse buttons that SDL still regards as held
     bool isFocused = false;      // in the latest frame
+    Vector2 windowSize{0};       // pixels
 };
 
 // The player's keyboard, for scripts.

@@ -10,9 +10,11 @@ ControllerChanges::ControllerChanges(World& world) {
 }
 
 void ControllerChanges::beginFrame(const Input& input) {
-    bool isInterrupted = (hadGamepad && !gamepad) || (wasFocused && !input.world.isFocused);
-    gamepad = input.device(InputDevice::GameController);
-    hadGamepad = bool(gamepad);
+    bool isUnplugged = std::any_of(gamepads.begin(), gamepads.end(), [](auto& gamepad) { return !gamepad; });
+    bool isInterrupted = isUnplugged || (wasFocused && !input.world.isFocused);
+    gamepads.clear();
+    for (auto& device : input.devices())
+        if (device->traits & InputDevice::GameController) gamepads.emplace_back(device);
     wasFocused = input.world.isFocused;
     for (Hand& hand : hands) {
         InputDevice* current = input.device(hand.traits);

@@ -25,8 +25,8 @@ private:
     };
     Hand hands[2] = {{ControllerHand::Left, engine::InputDevice::LeftHand, {}},
                      {ControllerHand::Right, engine::InputDevice::RightHand, {}}};
-    engine::Ref<engine::InputDevice> gamepad; // replaces missing controllers, like the keyboard
-    bool hadGamepad = false, wasFocused = true;
+    std::vector<engine::Ref<engine::InputDevice>> gamepads; // replace missing controllers, like the keyboard
+    bool wasFocused = true;
 };
 
 }

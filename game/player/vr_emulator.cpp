@@ -108,9 +108,8 @@ void VREmulator::onFrame() {
 }
 
 static bool isPadUsed(const Input& input) {
-    const InputDevice* pad = input.device(InputDevice::GameController);
-    for (int control = 0; pad && control < int(Control::Count); ++control)
-        if (length(pad->axis(Control(control))) > 0.5f) return true;
+    for (int control = 0; control < int(Control::Count); ++control)
+        if (length(input.largest(InputDevice::GameController, Control(control))) > 0.5f) return true;
     return false;
 }
 
@@ -212,8 +211,8 @@ void VREmulator::stepBack() {
 void VREmulator::controlHead() {
     Input& input = world().part<Input>();
     constexpr float padSpeed = 90; // degrees per second, vertically; horizontally the stick turns the player
-    if (InputDevice* pad = isHeadReal ? nullptr : input.device(InputDevice::GameController))
-        if (float tilt = pad->axis(Control::RightStick).y) look(0, -tilt * padSpeed * world().clock.frameTime, 1, 1);
+    float tilt = isHeadReal ? 0 : input.largest(InputDevice::GameController, Control::RightStick).y;
+    if (tilt != 0) look(0, -tilt * padSpeed * world().clock.frameTime, 1, 1);
     if (!LockCameraAction) return;
     bool isLooking = !isHeadReal && LockCameraAction->value() == 1;
     input.showsCursor = !isLooking;

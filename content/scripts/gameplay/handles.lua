@@ -4,7 +4,7 @@
 local aim = require "gameplay.aim"
 local handles = { reaching = {} }
 
-local THERE, STRAIGHT = 0.05, 10 -- metres and degrees between the hand and its target that count as arrived
+local THERE, STRAIGHT = 0.01, 3 -- metres and degrees between the hand and its target that count as arrived
 local LONGEST = 0.5 -- seconds after which the hand grips anyway, because something may block its path
 local ARM = 1.5     -- metres: maximum distance of the hand from the eyes
 local WRIST = 4     -- degrees that a dial turns for each degree of the view
@@ -15,6 +15,10 @@ local SAME = 0.01   -- metres that the dot may move and still count as being in 
 local SWAY = 0.05   -- metres that a touched surface may come nearer or recede from one frame to the next
 local STEP = 0.2    -- metres that the player walks until an inserted needle comes out
 local ROOM = 0.15   -- metres that a hand needs below a touched place
+local BEFORE, BESIDE = 0.1, 0.003 -- metres: a pen stops before the touched place until it is no farther than this beside it
+local LANDING = 0.7 -- metres per second that the pen moves from there to the surface
+local LONG = 1 / 30 -- seconds: longest step of a pen on its way to that point
+local WAIT = 0.5    -- seconds after which the pen touches the place anyway, because a patient may walk away from it
 local GAP = 0.02    -- metres in front of the touched surface where this room is measured
 local SOLID = ~(1 << 2) & 0xFFFFFFFF -- all layers except "Ignore Raycast"
 -- Heights relative to the eyes, in metres: the hand's after it has pulled the player up (PULLED) or let them down (LET_DOWN). It
@@ -55,6 +59,9 @@ function handles:reach(side, thing, place)
     if reach.wrist then reach.follow = self.turn
     elseif thing:GetComponent(Hestan.Climbable) then reach.follow = self.climb
     elseif thing:GetComponent(Hestan.Lever) or thing:GetComponent(Hestan.JoystickControl) then reach.follow = self.tip end
+    local body = thing:GetComponentInParent(engine.Body)
+    reach.part = body and not body.isKinematic and body.object
+    if reach.part then aim.hands[side].handPhysics:IgnoreGameObjectCollisions(reach.part, true) end -- otherwise the hand would push it on its way
     self:start(side, reach)
     aim.hands[side].FreshGrip = false -- the hand takes no other item on the way
     put(side, reach.place)
@@ -79,7 +86,6 @@ function handles:wrist_for(side, thing)
         end
     end
     if not wrist.arm then return end
-    aim.hands[side].handPhysics:IgnoreGameObjectCollisions(thing, true) -- otherwise the hand would turn the dial on its way
     return wrist
 end
 -- Turns a dial with the view, by a larger angle than the head. The hand stays on the dial.
@@ -120,8 +126,8 @@ function handles:let_go(side)
     put(side, reach.usual)
     if reach.wrist then
         reach.wrist.object.localPosition, reach.wrist.object.localEulerAngles = engine.Vector3(0, 0, 0), engine.Vector3(0, 0, 0)
-        if reach.wrist.arm and engine.IsAlive(reach.thing) then aim.hands[side].handPhysics:IgnoreGameObjectCollisions(reach.thing, false) end
     end
+    if reach.part and engine.IsAlive(reach.part) then aim.hands[side].handPhysics:IgnoreGameObjectCollisions(reach.part, false) end
     self.reaching[side] = nil
 end
 
@@ -158,6 +164,8 @@ function handles:touch(side, hand)
     reach.contact, reach.place, reach.rotation = palm:InverseTransformPoint(contact.position), contact.position, palm.rotation
     local upright = engine.Quaternion.LookRotation(contact.forward, palm.forward + palm.up * 0.1) -- the forearm comes from below
     reach.turn = engine.Quaternion.Inverse(upright) * palm.rotation
+    local is_pen = item.object:GetComponent(Hestan.Marker) or item.object:GetComponentInChildren("TipPainter")
+    if is_pen then reach.pen, reach.wait_left = contact, WAIT end
     self:start(side, reach)
 end
 -- Whether a hand follows the dot with a pen or another instrument that works by touch.
@@ -186,6 +194,12 @@ local function is_low(reach)
     end
     return false
 end
+-- Whether a pen is right before the place that it is to touch, and points there. From the side, it would already draw on its way.
+local function is_before(reach, place, seconds)
+    reach.wait_left = reach.wait_left - seconds
+    local ahead, offset = reach.pen.forward, place - reach.pen.position
+    return reach.wait_left < 0 or engine.Vector3.Cross(offset, ahead).length < BESIDE and engine.Vector3.Dot(offset, ahead) > 0
+end
 function handles:press(side, reach, seconds)
     local wrist = reach.wrist.object
     local rotation = wrist.parent.rotation
@@ -208,8 +222,14 @@ function handles:press(side, reach, seconds)
         if (reach.place - eye).length > reach.depth + STEP then return self:let_go(side) end -- walking away takes the needle out
     else -- slows down near the target, because a hand can push a patient off the stool
         reach.depth = nil
+        if reach.pen and reach.face then
+            if is_before(reach, place, seconds) then reach.pen, reach.lands = nil, true
+            else place = place + (reach.face - aim.ahead).normalized * BEFORE end
+            seconds = math.min(seconds, LONG) -- in long frames, the pen would swing past the place
+        end
         local distance, angle = (place - reach.place).length, engine.Quaternion.Angle(reach.rotation, rotation)
-        reach.place = engine.Vector3.MoveTowards(reach.place, place, (PULL + HASTE * distance) * seconds)
+        reach.lands = reach.lands and distance > 0
+        reach.place = engine.Vector3.MoveTowards(reach.place, place, (reach.lands and LANDING or PULL + HASTE * distance) * seconds)
         reach.rotation = engine.Quaternion.RotateTowards(reach.rotation, rotation, (TURN + HASTE * angle) * seconds)
     end
     wrist.position, wrist.rotation = reach.place - reach.rotation * reach.contact, reach.rotation

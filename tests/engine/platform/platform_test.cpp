@@ -5,6 +5,8 @@
 #include "engine/platform/window.h"
 #include "tests/support/test_world.h"
 
+#include <SDL.h>
+
 using namespace engine;
 
 class CallbackReceiver : public Component {
@@ -108,4 +110,35 @@ TEST(Platform, MouseButtonWorksAfterItsReleaseInAnotherWindow) {
     EXPECT_TRUE(happens(isHeld)) << "the next press counts";
     run("mouseup 1");
     EXPECT_TRUE(happens([&] { return !isHeld(); }));
+}
+
+// A phone is turned while a finger rests on it, and a window is enlarged below the mouse pointer.
+TEST(Platform, NewWindowSizeEndsTouchesAndKeepsThePointerInItsPlace) {
+    if (!Window::isPossible()) GTEST_SKIP() << "there is no display";
+    TestWorld world;
+    Window window(world, "varnholt size test", 320, 200);
+    SdlDevices devices(world);
+    Input& input = world.part<Input>();
+    input.readsTouches = true;
+    auto happens = [&](auto&& condition) {
+        for (int i = 0; i < 1000 && !condition(); ++i) {
+            std::this_thread::sleep_for(std::chrono::milliseconds(5));
+            world.frames(1);
+        }
+        return condition();
+    };
+    SDL_RaiseWindow(window.handle());
+    SDL_SetWindowInputFocus(window.handle());
+    SDL_WarpMouseInWindow(window.handle(), 50, 50);
+    ASSERT_TRUE(happens([&] { return world.isFocused && input.mousePosition == Vector2(50, 150); }));
+    SDL_Event finger{};
+    finger.tfinger = {.type = SDL_FINGERDOWN, .x = 0.9f, .y = 0.8f, .windowID = SDL_GetWindowID(window.handle())};
+    SDL_PushEvent(&finger);
+    ASSERT_TRUE(happens([&] { return input.touches().size() == 1; }));
+    SDL_SetWindowSize(window.handle(), 200, 320);
+    ASSERT_TRUE(happens([&] { return !input.touches().empty() && input.touches()[0].isOver(); }));
+    EXPECT_EQ(input.touches()[0].phase, TouchPhase::Canceled);
+    EXPECT_EQ(input.touches()[0].delta, Vector2(0));
+    EXPECT_EQ(input.mousePosition, Vector2(50, 270));
+    EXPECT_EQ(input.mouseDelta, Vector2(0));
 }

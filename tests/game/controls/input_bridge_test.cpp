@@ -1,4 +1,5 @@
 #include "engine/script/vm.h"
+#include "game/controls/controller_changes.h"
 #include "game/controls/input_bridge.h"
 #include "game/ranks.h"
 #include "tests/support/test_world.h"
@@ -194,4 +195,18 @@ TEST_F(InputBridgeTest, ScriptsReadValuesAndSubscribe) {
     )",
            "test");
     EXPECT_EQ(world.logged("GetKeyboardInput: KeyCode not recognized: Digit1"), 1u);
+}
+
+TEST_F(InputBridgeTest, UnpluggingAnyGameControllerInterruptsBothHands) {
+    int interruptions = 0;
+    world.part<ControllerChanges>().onChange.add([&](ControllerHand) { ++interruptions; });
+    InputDevice &first = input.connect(InputDevice::GameController, "first"),
+                &second = input.connect(InputDevice::GameController, "second");
+    world.frames(2);
+    interruptions = 0;
+    for (InputDevice* pad : {&second, &first}) {
+        input.disconnect(*pad);
+        world.frames(2);
+        EXPECT_EQ(std::exchange(interruptions, 0), 2);
+    }
 }

@@ -121,6 +121,7 @@ TEST_F(VREmulatorTest, MouseLooksAroundFromEyeHeight) {
 }
 
 TEST_F(VREmulatorTest, GamepadStickLooksUpAndDown) {
+    input.connect(InputDevice::GameController, "unused pad");
     InputDevice& pad = input.connect(InputDevice::GameController, "pad");
     world.frames(1);
     pad.set(Control::RightStick, Vector2(0, -1));
