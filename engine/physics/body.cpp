@@ -127,8 +127,17 @@ void BodyState::stabilise(float length) {
     float stiffness = 0; // newton metres per radian
     for (Joint::State* joint : joints)
         stiffness += float(joint->force.length()) * joint->leverArms[joint->attachedTo[0] == this ? 0 : 1];
-    btVector3 minInertia =
-        btVector3(1, 1, 1) * (stiffness * length * length * 8 + body.mass() * minInertiaRadius * minInertiaRadius);
+    float least = stiffness * length * length * 8;
+    isPendulum = false;
+    if (joints.size() == 1) {
+        int own = joints[0]->attachedTo[0] == this ? 0 : 1;
+        float arm = joints[0]->leverArms[own], aboutAnchor = body.mass() * arm * arm;
+        if (const BodyState* other = joints[0]->attachedTo[1 - own]; !other || !other->isDynamic()) {
+            isPendulum = least <= aboutAnchor;
+            least = std::max(least - aboutAnchor, 0.0f); // it rotates about its anchor, which also keeps it stable
+        }
+    }
+    btVector3 minInertia = btVector3(1, 1, 1) * (least + body.mass() * minInertiaRadius * minInertiaRadius);
     minInertia.setMax(inertia);
     rigid.setInvInertiaDiagLocal(btVector3(1 / minInertia.x(), 1 / minInertia.y(), 1 / minInertia.z()));
     rigid.updateInertiaTensor();

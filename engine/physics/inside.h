@@ -138,6 +138,7 @@ struct BodyState {
     float impulseStep = 0.02f;    // seconds; length of the step that the last impulses belong to
     float freeFraction = 1;       // part of its path in this step that is free of obstacles
     bool isSpinLimited = false;   // the solver's result exceeded its maximum angular velocity
+    bool isPendulum = false;      // hangs on a single joint from something fixed, and rotates little in this substep
     bool hasContact = false;      // lies on something or touches it
     bool touchesMoving = false;   // touches a body that doesn't rest
     bool isFast = false;          // may pass through something in this substep

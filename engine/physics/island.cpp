@@ -144,6 +144,10 @@ void IslandSolver::finish(Island& island) {
         joint.force += row.axis * force;
         if (row.axis.isZero()) joint.torque += row.angularA * force;
     }
+    for (Joint::State* joint : island.joints) {
+        joint->meanForce += joint->force * (times.step / times.wholeStep);
+        joint->meanTorque += joint->torque * (times.step / times.wholeStep);
+    }
     for (size_t i = 1; i < bodies.size() && bodies[i].body; ++i) {
         const SolverBody& one = bodies[i];
         btRigidBody& rigid = one.body->rigid;

@@ -212,8 +212,8 @@ void Joint::onDisable() {
 
 Body* Joint::body() const { return state->body; }
 Vector3 Joint::secondAxis() const { return std::abs(theAxis.y) > 0.9f * length(theAxis) ? forward : up; }
-Vector3 Joint::currentForce() const { return of(state->force); }
-Vector3 Joint::currentTorque() const { return of(state->torque); }
+Vector3 Joint::currentForce() const { return of(state->meanForce); }
+Vector3 Joint::currentTorque() const { return of(state->meanTorque); }
 
 Quaternion Joint::inFrame(const Quaternion& turn) const {
     return normalized(inverse(state->frameOther) * turn * state->frameOther);

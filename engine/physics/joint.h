@@ -58,7 +58,7 @@ public:
     float breakTorque = std::numeric_limits<float>::infinity(); // newton metres
     Event<float> onBreak; // raised with the force in newtons, just before the joint is destroyed
 
-    Vector3 currentForce() const; // on the own body in the last step, newtons
+    Vector3 currentForce() const; // on the own body, mean of the last step, newtons
     Vector3 currentTorque() const;
 
     void onCreate() override;

@@ -19,6 +19,7 @@ struct RowBuilder {
     btRigidBody *rigidA, *rigidB; // null when the joint can't move that body
     btVector3 armA, armB;         // from the mass centres to the anchors
     float scaleA, scaleB;
+    btVector3 curve{0, 0, 0}; // velocity that makes the own anchor follow its arc, relative to the other anchor
     int slot = 0;
 
     // Velocity that corrects the error of a hard joint. It removes 80% of a small error in one step; large ones take
@@ -83,8 +84,8 @@ struct RowBuilder {
     void hard(const btVector3& axis, bool turning, float error) {
         if (JointRow* row = add(axis, turning)) {
             row->correction = correctionFor(error, turning);
-            if (!turning) row->armA = armA, row->armB = armB;
-            finish(*row, 0);
+            if (!turning) row->armA = armA, row->armB = armB, row->curve = float(axis.dot(curve));
+            finish(*row, row->curve);
         }
     }
     // Limits the force of a linear spring so that it accelerates bodies to 30 m/s at most, the speed of a fast throw.
@@ -302,6 +303,16 @@ struct RowBuilder {
     }
 };
 
+// A rotating anchor moves along an arc, but its velocity points along the tangent. Returns the velocity that has to be
+// added for it to follow the arc during this step.
+static btVector3 curveOf(const btVector3& turning, const btVector3& arm, float step) {
+    btScalar speed = turning.length();
+    if (speed * step < 0.1f) return turning.cross(turning.cross(arm)) * (step / 2);
+    constexpr float maxAngle = pi / 4; // radians; Bullet's limit for the rotation of a body in one step
+    btVector3 swung = arm.rotate(turning / speed, std::min(float(speed) * step, maxAngle));
+    return (swung - arm) / step - turning.cross(arm);
+}
+
 void IslandSolver::addJoint(Joint::State& joint) {
     BodyState *own = joint.own(), *other = joint.other();
     Joint& settings = joint.joint;
@@ -320,6 +331,15 @@ void IslandSolver::addJoint(Joint::State& joint) {
     joint.leverArms[1] = float(build.armB.length());
     build.scaleA = settings.massScale;
     build.scaleB = settings.connectedMassScale;
+    if ((own->isDynamic() ? own : other)->isPendulum) {
+        // If the bodies moved along the tangents and their anchors were only pulled back afterwards, they would lose
+        // energy in each step: pendulums would soon stand still. The limit keeps them from gaining any.
+        const Velocity &a = bodies[size_t(build.a)].velocity, &b = bodies[size_t(build.b)].velocity;
+        btVector3 needed = curveOf(b.angular, build.armB, times.step) - curveOf(a.angular, build.armA, times.step),
+                  drift = b.linear + b.angular.cross(build.armB) - a.linear - a.angular.cross(build.armA);
+        for (int i = 0; i < 3; ++i)
+            build.curve[i] = std::clamp(drift[i], std::min(needed[i], btScalar(0)), std::max(needed[i], btScalar(0)));
+    }
 
     Quaternion frameA = poseA.rotation * joint.frameOwn, frameB = poseB.rotation * joint.frameOther;
     btVector3 offset = bt(anchorA - anchorB);
@@ -558,19 +578,16 @@ template <class Missing> void IslandSolver::solve(JointBlock& block, const Missi
 }
 
 void IslandSolver::correctPositions() {
-    // A rotating anchor moves along an arc, but the step moves it along the tangent. Returns the difference as a
-    // velocity.
-    auto curveError = [&](int body, const btVector3& arm) {
-        btVector3 turning = bodies[size_t(body)].velocity.angular + velocityChanges[size_t(body)].angular;
-        btScalar speed = turning.length();
-        if (speed * times.step < 0.1f) return turning.cross(turning.cross(arm)) * (times.step / 2);
-        constexpr float maxAngle = pi / 4; // radians; Bullet's limit for the rotation of a body in one step
-        btVector3 swung = arm.rotate(turning / speed, std::min(float(speed) * times.step, maxAngle));
-        return (swung - arm) / times.step - turning.cross(arm);
+    btVector3 curve; // of the row's joint
+    const Joint::State* joint = nullptr;
+    auto curveAt = [&](int body, const btVector3& arm) {
+        return curveOf(bodies[size_t(body)].velocity.angular + velocityChanges[size_t(body)].angular, arm, times.step);
     };
-    for (JointRow& row : rows)
-        if (!row.armA.isZero() || !row.armB.isZero())
-            row.correction -= float(row.axis.dot(curveError(row.a, row.armA) - curveError(row.b, row.armB)));
+    for (JointRow& row : rows) {
+        if (row.armA.isZero() && row.armB.isZero()) continue;
+        if (row.joint != joint) joint = row.joint, curve = curveAt(row.a, row.armA) - curveAt(row.b, row.armB);
+        row.correction -= row.curve + float(row.axis.dot(curve));
+    }
     // A body that is pushed out of another one takes along everything that is joined to it.
     auto error = [&](const JointRow& row) {
         const Velocity &a = bodies[size_t(row.a)].correction, &b = bodies[size_t(row.b)].correction,

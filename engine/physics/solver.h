@@ -63,6 +63,7 @@ struct JointRow {
     float effectiveMass = 0; // includes the softness
     float target = 0;        // change of the relative velocity that this step needs
     float softness = 0;      // compliance: velocity error that remains per unit of impulse; 0 is rigid
+    float curve = 0;         // part of `target` that makes the anchors follow their arcs
     float correction = 0;    // velocity that closes the error of a hard joint in this step, without lasting speed
     float minImpulse = 0, maxImpulse = 0, impulse = 0; // newton seconds
     int a = 0, b = 0;                                  // indices in `IslandSolver::bodies`
@@ -93,11 +94,12 @@ struct Joint::State {
     Quaternion frameOwn{1, 0, 0, 0}, frameOther{1, 0, 0, 0};
     BodyState* attachedTo[2] = {};
     static constexpr int slots = 20;
-    float lastForces[slots] = {};              // of the last step, for the warm start
-    uint32_t usedSlots = 0;                    // bit mask of the valid `lastForces`
-    btVector3 force{0, 0, 0}, torque{0, 0, 0}; // on the own body
-    float leverArms[2] = {};                   // metres, from each body's mass centre to its anchor
-    Vector3 anchors[2] = {};                   // in each body's unscaled space, or in the world's
+    float lastForces[slots] = {};                      // of the last step, for the warm start
+    uint32_t usedSlots = 0;                            // bit mask of the valid `lastForces`
+    btVector3 force{0, 0, 0}, torque{0, 0, 0};         // on the own body, in this substep
+    btVector3 meanForce{0, 0, 0}, meanTorque{0, 0, 0}; // in the whole step
+    float leverArms[2] = {};                           // metres, from each body's mass centre to its anchor
+    Vector3 anchors[2] = {};                           // in each body's unscaled space, or in the world's
 
     struct CommonSettings { // settings of all types of joint
         float mass = 1, connectedMass = 1, breakForce = 0, breakTorque = 0;

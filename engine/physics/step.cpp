@@ -47,6 +47,7 @@ void Physics::Inside::step(float length) {
     gravity = physics.gravity;
     for (Joint::State* joint : joints) {
         joint->applySettings();
+        joint->meanForce = joint->meanTorque = btVector3(0, 0, 0);
         BodyState *a = joint->attachedTo[0], *b = joint->attachedTo[1];
         if (a && b && a->isDynamic() && b->isDynamic() && a->isAsleep != b->isAsleep)
             a->wake(), b->wake(); // connected bodies sleep and wake together

@@ -160,6 +160,25 @@ TEST(Joints, DoorsSwingWithinTheirLimitsAndSpringBack) {
     EXPECT_NEAR(door.position().y, 1, 1e-3f);
 }
 
+TEST(Joints, PendulumsKeepSwinging) {
+    for (float length : {0.3f, 1.0f}) {
+        SCOPED_TRACE(length);
+        PhysicsWorld world;
+        SceneObject& ball = world.ball(0.05f, {length, 0, 0});
+        auto& hinge = ball.add<HingeJoint>();
+        hinge.setAnchor({-length, 0, 0});
+        hinge.setAxis(forward);
+        bodyOf(ball).setAngularDamping(0);
+        world.run(14);
+        float highest = -length;
+        for (int i = 0; i < 100; ++i) {
+            world.frames(1);
+            highest = std::max(highest, bodyOf(ball).simulatedPose().position.y);
+        }
+        EXPECT_NEAR(highest, 0, 0.05f * length);
+    }
+}
+
 TEST(Joints, SpringsStretchInRealUnits) {
     PhysicsWorld world;
     SceneObject& load = world.box({0.1f, 0.1f, 0.1f}, {0, 1, 0}, 2);
@@ -493,6 +512,21 @@ TEST(Joints, ToolsCanBePressedAgainstTheFloor) {
     }
     EXPECT_GT(tip.position().y, 0);
     EXPECT_LT(most, 20000) << "newtons";
+}
+
+TEST(Joints, BreakWhenAWeightFallsOnTheirBody) {
+    for (int i = 0; i < 10; ++i) { // hits the plate at different times within a step
+        PhysicsWorld world;
+        auto& joint = world.box({0.3f, 0.02f, 0.3f}, {0, 1, 0}, 0.5f).add<FixedJoint>();
+        joint.breakForce = 60;
+        bool isBroken = false;
+        joint.onBreak.add([&](float) { isBroken = true; });
+        world.ball(0.05f, {0, 1.5f + 0.005f * float(i), 0});
+        world.run(0.2);
+        EXPECT_FALSE(isBroken) << i;
+        world.run(0.3);
+        EXPECT_TRUE(isBroken) << i;
+    }
 }
 
 TEST(Joints, BodiesSleepWhileTheirOtherBodyIsSwitchedOff) {
