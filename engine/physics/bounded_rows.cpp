@@ -20,11 +20,10 @@ bool IslandSolver::solveBoundedRows() {
     if (!blockCount || std::any_of(singleRows.begin(), singleRows.end(), isScaled)) return false;
     solveBlocks();
     gatherContactRows();
+    activeContacts.clear(), activeLimits.clear();
     inactiveRows = singleRows;
     for (int tries = 0; tries < 4; ++tries) {
-        size_t previousCount = tries ? boundedRows.size() : 0;
-        gatherActiveLimits();
-        if (boundedRows.size() == previousCount) return true;
+        if (!activateRows()) return true;
         if (boundedRows.size() > maxRows) return false;
         buildSchurComplement();
         if (!canAllMove()) return false;
@@ -35,16 +34,17 @@ bool IslandSolver::solveBoundedRows() {
 }
 
 void IslandSolver::gatherContactRows() {
-    contactRows.clear(), friction.clear(), boundedRows.clear();
+    contactRows.clear();
     for (const ContactBatch& batch : batches)
         for (size_t i = batch.firstPoint; i < batch.firstPoint + size_t(batch.maxPoints); ++i)
             for (int lane = 0; lane < batch.count; ++lane) {
                 const BatchPoint& point = points[i];
                 if (!point.source[lane]) continue;
-                friction.push_back(point.friction[lane]);
+                ContactRows& contact = contactRows.emplace_back();
+                contact.friction = point.friction[lane];
                 for (int k : {0, 1, 2}) {
                     auto take = [lane](const Wide& v) { return btVector3(v.x[lane], v.y[lane], v.z[lane]); };
-                    JointRow& row = contactRows.emplace_back();
+                    JointRow& row = contact.rows[k];
                     row.a = batch.a[lane], row.b = batch.b[lane];
                     const SolverBody &a = bodies[size_t(row.a)], &b = bodies[size_t(row.b)];
                     row.axis = take(point.axes[k]);
@@ -59,18 +59,30 @@ void IslandSolver::gatherContactRows() {
                     row.impulse = point.velocity.impulse[k][lane];
                 }
             }
-    for (JointRow& row : contactRows) boundedRows.push_back(&row);
 }
 
-// Adds the joint rows that are at a limit or use their full force. Most rows never do.
-void IslandSolver::gatherActiveLimits() {
+// Adds the contacts that press, and the joint rows that are at a limit or use their full force, to the bounded rows.
+// Half of the contacts and most joint rows never do. Returns false when there are no new ones.
+bool IslandSolver::activateRows() {
+    size_t previousCount = activeContacts.size() + activeLimits.size();
+    for (ContactRows& contact : contactRows) {
+        const JointRow& normal = contact.rows[0];
+        if (contact.isActive || (normal.impulse == 0 && residual(normal) <= 0)) continue;
+        contact.isActive = true;
+        activeContacts.push_back(&contact);
+    }
     std::erase_if(inactiveRows, [this](int i) {
         JointRow& row = rows[size_t(i)];
         float wanted = std::clamp(row.impulse + residual(row) * row.effectiveMass, row.minImpulse, row.maxImpulse);
         if (row.impulse == 0 && std::abs(wanted) <= convergenceTolerance * row.effectiveMass) return false;
-        boundedRows.push_back(&row);
+        activeLimits.push_back(&row);
         return true;
     });
+    boundedRows.clear();
+    for (ContactRows* contact : activeContacts)
+        for (JointRow& row : contact->rows) boundedRows.push_back(&row);
+    boundedRows.insert(boundedRows.end(), activeLimits.begin(), activeLimits.end());
+    return activeContacts.size() + activeLimits.size() > previousCount;
 }
 
 static void add(float* to, const float* what, float times, size_t width) {
@@ -127,7 +139,7 @@ bool IslandSolver::canAllMove() const {
 
 void IslandSolver::solveSchurComplement() {
     constexpr int maxRounds = 100;
-    size_t count = boundedRows.size();
+    size_t count = boundedRows.size(), contactCount = 3 * activeContacts.size();
     residuals.assign(stride, 0), impulses.assign(stride, 0);
     for (size_t i = 0; i < count; ++i) residuals[i] = residual(*boundedRows[i]), impulses[i] = boundedRows[i]->impulse;
     trends.assign(stride / 2, {});
@@ -141,32 +153,42 @@ void IslandSolver::solveSchurComplement() {
     };
     for (int round = 0; round < maxRounds; ++round) {
         maxChange = 0;
-        for (size_t i = contactRows.size(); i < count; ++i)
+        for (size_t i = contactCount; i < count; ++i)
             change(i, std::clamp(impulses[i] + residuals[i] / diagonal(i), boundedRows[i]->minImpulse,
                                  boundedRows[i]->maxImpulse));
-        for (size_t i = 0; i < contactRows.size(); i += 3) {
+        for (size_t i = 0; i < contactCount; i += 3) {
             change(i, std::max(impulses[i] + residuals[i] / diagonal(i), 0.0f));
-            // Scaling by the masses makes this converge. The plain iterations correct the direction of sliding
-            // contacts.
-            float massX = contactRows[i + 1].effectiveMass, massY = contactRows[i + 2].effectiveMass;
-            float step = 1 / std::max(massX * diagonal(i + 1), massY * diagonal(i + 2));
-            float x = impulses[i + 1] + residuals[i + 1] * massX * step,
-                  y = impulses[i + 2] + residuals[i + 2] * massY * step;
-            float maxFriction = friction[i / 3] * impulses[i], size = std::sqrt(x * x + y * y),
-                  scale = size > maxFriction ? maxFriction / size : 1;
-            change(i + 1, x * scale);
-            change(i + 2, y * scale);
+            // Scaling by the masses makes this converge, but a contact that really slides is slowed against its motion.
+            // Otherwise the iterations that follow would have to correct its direction.
+            constexpr float still = 0.01f; // metres per second
+            float massX = boundedRows[i + 1]->effectiveMass, massY = boundedRows[i + 2]->effectiveMass,
+                  speedX = residuals[i + 1], speedY = residuals[i + 2],
+                  step = 1 / std::max(massX * diagonal(i + 1), massY * diagonal(i + 2));
+            float x = impulses[i + 1] + speedX * massX * step, y = impulses[i + 2] + speedY * massY * step,
+                  maxFriction = activeContacts[i / 3]->friction * impulses[i];
+            if (x * x + y * y > maxFriction * maxFriction) {
+                if (speedX * speedX + speedY * speedY > still * still) {
+                    step = 1 / std::max(diagonal(i + 1), diagonal(i + 2));
+                    x = impulses[i + 1] + speedX * step, y = impulses[i + 2] + speedY * step;
+                }
+                if (float size = std::sqrt(x * x + y * y); size > maxFriction)
+                    x *= maxFriction / size, y *= maxFriction / size;
+            }
+            change(i + 1, x);
+            change(i + 2, y);
         }
         if (maxChange < convergenceTolerance) break;
         if (round + 1 < maxRounds) accelerateBoundedRows(round == 0, lastSize);
     }
     for (size_t i = 0; i < count; ++i) applyImpulse(*boundedRows[i], impulses[i] - boundedRows[i]->impulse);
-    size_t next = 0;
+    const ContactRows* next = contactRows.data();
     for (const ContactBatch& batch : batches)
         for (size_t i = batch.firstPoint; i < batch.firstPoint + size_t(batch.maxPoints); ++i)
             for (int lane = 0; lane < batch.count; ++lane)
-                if (points[i].source[lane])
-                    for (int k : {0, 1, 2}) points[i].velocity.impulse[k][lane] = contactRows[next++].impulse;
+                if (points[i].source[lane]) {
+                    for (int k : {0, 1, 2}) points[i].velocity.impulse[k][lane] = next->rows[k].impulse;
+                    ++next;
+                }
 }
 
 // The corners of a foot constrain nearly the same motion and converge slowly, so this extrapolates like `accelerate`.

@@ -322,6 +322,10 @@ void registerContactAlgorithms(btCollisionDispatcher& dispatcher); // our own, m
 void buildShape(ColliderState& collider);
 bool touches(const btConvexShape& shape, const btTransform& transform, const ColliderState& collider, float within = 0);
 Vector3 closestPoint(const ColliderState& collider, const Vector3& point);
+// Returns true if a shape that lies on a triangle of the mesh touches an inner edge of the surface, with a normal that
+// would stop it. All vectors are in the mesh's space.
+bool slidesOverEdge(const btConvexShape& shape, const btTransform& transform, const ColliderState& mesh,
+                    const btVector3* corners, const btVector3& point, const btVector3& normal);
 // Returns the distance to the first front face that the ray hits, up to `maxDistance`, or a negative number for none.
 float raycast(const ColliderState& collider, const Vector3& origin, const Vector3& direction, float maxDistance,
               Vector3& normal);

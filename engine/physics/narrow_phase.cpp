@@ -124,20 +124,24 @@ private:
     }
 };
 
-static bool isEdge(const btConvexShape& shape, const btTransform& transform, const Gap& gap) {
-    if (shape.getShapeType() != TRIANGLE_SHAPE_PROXYTYPE) return false;
-    btVector3 face;
-    static_cast<const btTriangleShape&>(shape).calcNormal(face);
-    return std::abs((transform.getBasis() * face).dot(gap.normal)) < 0.999f;
-}
-
 // Contacts with the inner edges of a triangle mesh are ignored; otherwise objects would trip over them while they roll
 // or slide.
 static bool isInnerEdge(const btCollisionObjectWrapper& a, const btCollisionObjectWrapper& b, const Gap& gap) {
-    auto edge = [&](const btCollisionObjectWrapper& w) {
-        return isEdge(*static_cast<const btConvexShape*>(w.getCollisionShape()), w.getWorldTransform(), gap);
+    auto isInner = [&](const btCollisionObjectWrapper& w, const btCollisionObjectWrapper& other, btVector3 normal,
+                       const btVector3& point) {
+        if (w.getCollisionShape()->getShapeType() != TRIANGLE_SHAPE_PROXYTYPE) return false;
+        auto& triangle = *static_cast<const btTriangleShape*>(w.getCollisionShape());
+        const btTransform& transform = w.getWorldTransform();
+        normal = normal * transform.getBasis();
+        btVector3 face;
+        triangle.calcNormal(face);
+        if (std::abs(face.dot(normal)) >= 0.999f) return false;
+        return gap.distance > 0 ||
+               slidesOverEdge(*static_cast<const btConvexShape*>(other.getCollisionShape()),
+                              transform.inverse() * other.getWorldTransform(), stateOf(w.getCollisionObject()),
+                              triangle.m_vertices1, transform.invXform(point), normal);
     };
-    return gap.distance > 0 && (edge(a) || edge(b));
+    return isInner(b, a, gap.normal, gap.point) || isInner(a, b, -gap.normal, gap.point + gap.normal * gap.distance);
 }
 
 // Contacts between flat faces: hulls with hulls, boxes or triangles, and boxes with triangles.

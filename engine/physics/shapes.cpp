@@ -347,6 +347,23 @@ Vector3 closestPoint(const ColliderState& c, const Vector3& point) {
     return of(transform * nearestPoint(c, transform.invXform(bt(point)), distance));
 }
 
+bool slidesOverEdge(const btConvexShape& shape, const btTransform& transform, const ColliderState& mesh,
+                    const btVector3* corners, const btVector3& point, const btVector3& normal) {
+    constexpr btScalar maxDepth = 0.012f, height = 0.002f; // metres
+    btVector3 face = (corners[1] - corners[0]).cross(corners[2] - corners[0]).normalized();
+    if (std::abs(face.dot(normal)) >= 0.999f) return false;
+    btVector3 lowest = transform * shape.localGetSupportingVertex(-face * transform.getBasis());
+    if (std::abs(face.dot(lowest - corners[0])) > maxDepth) return false;
+    // At an inner edge, the surface is nearer to a place just above the contact than the contact itself.
+    btVector3 above = normal * height, reach(height, height, height);
+    bool isInner = false;
+    eachTriangle(mesh, point + above - reach, point + above + reach, [&](btVector3* others, int) {
+        btVector3 other = nearestOnTriangle(above, others[0] - point, others[1] - point, others[2] - point);
+        isInner |= other.distance2(above) <= 0.999f * height * height;
+    });
+    return isInner;
+}
+
 bool touches(const btConvexShape& shape, const btTransform& transform, const ColliderState& c, float within) {
     const btTransform& otherTransform = c.object.getWorldTransform();
     if (c.kind == ColliderState::Kind::None) return false;
@@ -554,7 +571,7 @@ static float advance(const btConvexShape& shape, const Sweep& sweep, const btCon
     float fraction = 0, allowedDepth = sweep.allowedDepth;
     bool mayStartInside =
         allowedDepth > 0 || sweep.maxStartDepth > 0; // the shape may start inside, up to a limited depth
-    for (int i = 0; i < 64; ++i) {
+    for (int i = 0, steps = 0; steps < 64; ++i) {
         Gap gap = gapBetween(shape, transform, other, otherTransform, std::numeric_limits<float>::infinity(),
                              i > 0 || mayStartInside);
         if (i == 0 && -gap.distance < sweep.maxStartDepth)
@@ -571,9 +588,20 @@ static float advance(const btConvexShape& shape, const Sweep& sweep, const btCon
         point = gap.point;
         btScalar closing = sweep.maxApproach(gap.normal);
         if (closing <= 0) return 2;
-        fraction += float((gap.distance - tolerance / 2) / closing);
-        if (fraction > 1) return 2;
-        transform = sweep.at(fraction);
+        // A plane separates the shapes until the foremost point has moved by the gap. Following that point costs much
+        // less than to measure the gap again.
+        auto height = [&] {
+            btVector3 foremost = shape.localGetSupportingVertexWithoutMargin(-gap.normal * transform.getBasis());
+            return gap.normal.dot(transform * foremost - sweep.pivot);
+        };
+        btScalar left = gap.distance, plane = height() - left;
+        int end = steps + 8;
+        do {
+            fraction += float((left - tolerance / 2) / closing);
+            if (fraction > 1) return 2;
+            transform = sweep.at(fraction);
+            left = height() - plane;
+        } while (++steps < end && left > tolerance);
     }
     return fraction;
 }
@@ -597,7 +625,8 @@ float sweepCast(const btConvexShape& shape, const Sweep& sweep, const ColliderSt
         triangle.setMargin(0);
         btVector3 n, p;
         float fraction = advance(shape, local, triangle, btTransform::getIdentity(), n, p, startsInside);
-        if (fraction < best) best = fraction, normal = n, point = p;
+        if (fraction < best && !slidesOverEdge(shape, local.from, c, corners, p, n))
+            best = fraction, normal = n, point = p;
     });
     if (startsInside) return 2;
     normal = otherTransform.getBasis() * normal;

@@ -189,8 +189,9 @@ private:
     bool solveBoundedRows(); // together with the joint blocks; true when exact
     bool canAllMove() const;
     float solveBlocks();
-    void gatherContactRows(), gatherActiveLimits(), buildSchurComplement(), solveSchurComplement(),
+    void gatherContactRows(), buildSchurComplement(), solveSchurComplement(),
         accelerateBoundedRows(bool isFirst, float&lastSize);
+    bool activateRows();
     void accelerate(bool isFirst); // extrapolates the changes of the last iterations
     void correctPositions();       // shifts the bodies without adding speed
     void finish(Island& island);
@@ -214,14 +215,20 @@ private:
     std::vector<Trend> trends; // of the bodies' velocity changes, then of all impulses
     float lastStepSize = 0;
     JointBlock contactBlock;
-    std::vector<JointRow> contactRows;  // three for each contact point
-    std::vector<float> friction;        // of each contact point
-    std::vector<JointRow*> boundedRows; // the contact rows, and joint rows that are at a limit or use their full force
-    std::vector<int> inactiveRows;      // joint rows that may still become bounded
-    size_t stride = 0;                  // number of bounded rows, rounded up to a multiple of four
-    std::vector<float> schur;           // coupling of the bounded rows, with the joint blocks eliminated
-    std::vector<float> blockCoupling;   // of the rows of one block to each bounded row
-    std::vector<float> residuals, impulses; // of each bounded row
+    struct ContactRows {  // a contact point while it is solved together with the joints
+        JointRow rows[3]; // for the normal and both tangents
+        float friction = 0;
+        bool isActive = false;
+    };
+    std::vector<ContactRows> contactRows;
+    std::vector<ContactRows*> activeContacts; // contacts that press
+    std::vector<JointRow*> activeLimits;      // joint rows that are at a limit or use their full force
+    std::vector<int> inactiveRows;            // joint rows that may still become active
+    std::vector<JointRow*> boundedRows;       // the rows of the active contacts, then the active limits
+    size_t stride = 0;                        // number of bounded rows, rounded up to a multiple of four
+    std::vector<float> schur;                 // coupling of the bounded rows, with the joint blocks eliminated
+    std::vector<float> blockCoupling;         // of the rows of one block to each bounded row
+    std::vector<float> residuals, impulses;   // of each bounded row
     std::vector<JointBlock> blocks;
     size_t blockCount = 0; // number of `blocks` in use; unused ones keep their memory
     std::vector<int> groups;

@@ -450,17 +450,44 @@ TEST(Bodies, StepOnlyOnRequestWhenTheWorldDoesNotSimulateByItself) {
     EXPECT_NEAR(height - ball.position().y, -bodyOf(ball).velocity().y * 0.003f, 1e-5f);
 }
 
+// A flat square of triangles, with `count` cells along each side.
+static Keep<PointSurface> triangleGrid(uint32_t count, float cell) {
+    auto mesh = make<PointSurface>();
+    for (uint32_t z = 0; z <= count; ++z)
+        for (uint32_t x = 0; x <= count; ++x) {
+            mesh->corners.push_back(Vector3(float(x) - float(count) / 2, 0, float(z) - float(count) / 2) * cell);
+            uint32_t i = z * (count + 1) + x, next = i + count + 1;
+            if (x < count && z < count)
+                mesh->indices.insert(mesh->indices.end(), {i, next, i + 1, i + 1, next, next + 1});
+        }
+    return mesh;
+}
+
+TEST(Bodies, SlideOverTheEdgesOfTriangleMeshes) {
+    for (float direction = 5; direction < 360; direction += 40) {
+        SCOPED_TRACE(direction);
+        PhysicsWorld world;
+        world.at({0, 0, 0}, "Ground").add<MeshCollider>().setMesh(triangleGrid(40, 0.25f));
+        auto round = make<PointSurface>();
+        for (float y : {-0.03f, 0.03f})
+            for (int i = 0; i < 12; ++i)
+                round->corners.push_back({0.1f * std::cos(float(i) * pi / 6), y, 0.1f * std::sin(float(i) * pi / 6)});
+        round->indices = {0, 4, 8, 12, 16, 20};
+        SceneObject& tin = world.at({0.03f, 0.031f, 0.07f}, "Tin");
+        tin.add<MeshCollider>().setMesh(round);
+        Quaternion turn = euler(0, direction, 0);
+        bodyOf(world.addBody(tin, 0.5f)).setVelocity(turn * Vector3(0, 0, 5));
+        Vector3 start = tin.position();
+        world.run(2);
+        Vector3 path = inverse(turn) * (tin.position() - start);
+        EXPECT_NEAR(path.z, 5 * 5 / (2 * 0.6f * 9.81f), 0.2f);
+        EXPECT_NEAR(path.x, 0, 0.1f);
+    }
+}
+
 TEST(Bodies, RestAndRollOnTriangleMeshes) {
     PhysicsWorld world;
-    std::vector<Vector3> points;
-    std::vector<uint32_t> triangles;
-    for (uint32_t z = 0; z < 11; ++z)
-        for (uint32_t x = 0; x < 11; ++x) {
-            points.push_back({float(x) - 5, 0, float(z) - 5});
-            uint32_t i = z * 11 + x;
-            if (x < 10 && z < 10) triangles.insert(triangles.end(), {i, i + 11, i + 1, i + 1, i + 11, i + 12});
-        }
-    world.at({0, 0, 0}, "Ground").add<MeshCollider>().setMesh(make<PointSurface>(points, triangles));
+    world.at({0, 0, 0}, "Ground").add<MeshCollider>().setMesh(triangleGrid(10, 1));
     SceneObject& die = world.box({0.03f, 0.03f, 0.03f}, {0.02f, 0.1f, 0.01f}, 0.02f);
     SceneObject& ball = world.ball(0.05f, {-3, 0.05f, 0.3f}, 0.2f);
     bodyOf(ball).setVelocity({3, 0, 0});
