@@ -139,7 +139,9 @@ void BodyState::stabilise(float length) {
     }
     btVector3 minInertia = btVector3(1, 1, 1) * (least + body.mass() * minInertiaRadius * minInertiaRadius);
     minInertia.setMax(inertia);
-    rigid.setInvInertiaDiagLocal(btVector3(1 / minInertia.x(), 1 / minInertia.y(), 1 / minInertia.z()));
+    btVector3 inverse(1 / minInertia.x(), 1 / minInertia.y(), 1 / minInertia.z());
+    if (inverse == rigid.getInvInertiaDiagLocal()) return;
+    rigid.setInvInertiaDiagLocal(inverse);
     rigid.updateInertiaTensor();
 }
 
