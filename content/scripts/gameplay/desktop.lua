@@ -44,7 +44,10 @@ function desktop.place_player()
         turn = offset and engine.Quaternion.LookRotation(engine.Vector3(offset.x, 0, offset.z))
     end
     local view = engine.FindComponent(Hestan.VREmulator)
-    if start or view.mouseRotationY ~= 0 then view.mouseRotationY = desktop.tilt() end -- the view may still be tilted from the previous room
+    -- The view is still as the previous room left it: tilted, or level after the stage.
+    if start or view.mouseRotationY ~= 0 or desktop.was_tilted then
+        view.mouseRotationY, desktop.was_tilted = desktop.tilt(), true
+    end
     if not start then return end
     app:put_player(start.position, turn)
     desktop.first_place = start.position

@@ -155,12 +155,15 @@ function lying.lay(aim, item, is_flying)
     local hit, is_there = ground(aim, body, aim.ahead, SIGHT)
     if is_there and is_flying then return end
     local base = hit and (carries(aim, hit, item, body) and hit or table_below(aim, hit, item, body))
+    local is_behind = base and base ~= hit
     if not hit or hit.distance > (base and aim.FAR or aim.REACH) then -- the limit is shorter at walls, where the item might fall behind something
         base = nearer(aim, body)
         if not base then return end
+        is_behind = false
     end
     if before then item.object.rotation = before.rotation end -- a long item that stands upright would fall over, and off the table
     local place = base and free_place(item, body, base) - DOWN * (extent(item, body, DOWN) + GAP)
+    if is_behind and aim:hides(place) then place = nil end -- behind a pane of glass, the player couldn't take the item again
     if not place then
         local is_limb = limb_of(hit)
         local direction = is_limb and engine.Vector3(-aim.ahead.x, 0, -aim.ahead.z).normalized or hit.normal
