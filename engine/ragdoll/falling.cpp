@@ -102,8 +102,8 @@ void RagdollController::rise() {
     readTargets();
 }
 
-// At an edge, for example of a table, the character would step into the air. Returns the offset in metres by which the
-// body has to crawl away from it, or 0 if the character can stand here.
+// At an edge, for example of a table, the character would step into the air or stand in the table. Returns the offset
+// in metres by which the body has to crawl away from it, or 0 if the character can stand here.
 Vector3 RagdollController::offsetFromEdge() {
     constexpr float step = 0.1f, sole = 0.15f; // metres: height of a step down, and radius of the feet
     Pose place = character.latest();
@@ -111,6 +111,7 @@ Vector3 RagdollController::offsetFromEdge() {
     for (int turn = 0; turn < 360; turn += 45) {
         Vector3 direction = angleAxis(float(turn), up) * forward, above = place.position + direction * sole + up * 0.3f;
         if (groundBelow(above, 0.3f + step) <= above.y - 0.3f - step) edge += direction;
+        else if (groundBelow(above + up * (hipsHeight - 0.3f), hipsHeight) > above.y) edge -= direction;
     }
     if (edge == Vector3(0)) return edge;
     Vector3 there = place.position - hips()->transform->position();
