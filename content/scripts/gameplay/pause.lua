@@ -22,8 +22,7 @@ end
 function pause:update()
     self.key = self.key or engine.Load("input/pause", engine.InputAction)
     local is_open = engine.IsAlive(self.menu) or engine.IsAlive(self.quit_dialog)
-    -- The phone was rotated, or the headset was put on or taken off.
-    if is_open and (engine.Camera.main.aspect ~= self.aspect or is_screen() ~= self.is_screen) then self:place() end
+    if is_open and self:is_misplaced() then self:place() end
     local input = Hestan.InputBridge.Instance
     if input.StartButtonDown or input.BackButtonDown or self.key:WasPerformed() then self.wait_left = self.wait_left or PATIENCE end
     if not self.wait_left then return end
@@ -33,6 +32,12 @@ function pause:update()
         self.wait_left = nil
         self:toggle()
     end
+end
+-- Whether the phone was rotated, the headset was put on or taken off, or the view on a screen still turned when the menu opened.
+function pause:is_misplaced()
+    local eyes = engine.Camera.main
+    return eyes.aspect ~= self.aspect or is_screen() ~= self.is_screen or
+        self.is_screen and engine.Quaternion.Angle(eyes.object.rotation, self.view) > 1
 end
 -- A menu that is open when the player enters a room would keep the view faded out. It is closed, and opened again afterwards.
 function pause:enter()
@@ -66,7 +71,8 @@ local function place_before(controller)
 end
 
 function pause:place()
-    self.aspect, self.is_screen = engine.Camera.main.aspect, is_screen()
+    local eyes = engine.Camera.main
+    self.aspect, self.is_screen, self.view = eyes.aspect, is_screen(), eyes.object.rotation
     place_before(engine.Find("Boot/UIRoot"):GetComponent("UIController"))
     for _, panel in pairs({ self.menu, settings.panel, rooms.panel, self.quit_dialog }) do
         if engine.IsAlive(panel) then keep_visible(panel) end
