@@ -6,8 +6,8 @@ local sprays = {}
 local SQUINT = 0.3  -- seconds that the patient squints after the last drop
 local SOAKED = 0.8  -- seconds of water that wash off the ink
 local JET, LIMBS = 10, 1 << 27 -- metres: range of the water gun; layer mask of the patient's limbs
-local SPRAYED, BROAD = 0.7, 0.35 -- metres: length and radius of the cloud in which the eyes burn
-local TOO_FAR = 0.9 -- metres to the mouth, beyond which neither the spray nor the flame reaches the patient
+local REACH = 0.9  -- metres to the mouth, beyond which neither the spray nor the flame reaches the patient
+local BROAD = 0.35 -- metres: radius of the cloud in which the eyes burn
 
 function sprays:enter()
     self.drops, self.burns, self.wet_time, self.soaked_time = 0, 0, 0, 0
@@ -42,7 +42,7 @@ function sprays:update(seconds)
     self:watch_distance()
     if not self.cloud.activeInTree then return end
     local mouth = self.cloud:InverseTransformPoint(self.room.mouth.position)
-    local is_in_cloud = mouth.z > 0 and mouth.z < SPRAYED and mouth.x ^ 2 + mouth.y ^ 2 < BROAD ^ 2
+    local is_in_cloud = mouth.z > 0 and mouth.z < REACH and mouth.x ^ 2 + mouth.y ^ 2 < BROAD ^ 2
     if is_in_cloud then self.room:feel("pain", SQUINT) end
 end
 
@@ -54,7 +54,7 @@ function sprays:watch_distance()
         is_held = is_held or cloud.parent:GetComponent(Hestan.Grabbable).BeingHeld
         if cloud.activeInTree then
             local mouth = cloud:InverseTransformPoint(self.room.mouth.position)
-            is_far = mouth.z > TOO_FAR and mouth.x ^ 2 + mouth.y ^ 2 < mouth.z ^ 2
+            is_far = mouth.z > REACH and mouth.x ^ 2 + mouth.y ^ 2 < mouth.z ^ 2
         end
     end
     self.is_far = is_far and is_held and aim.mark ~= nil
