@@ -109,10 +109,7 @@ void Physics::Inside::findPassedTriggers(const BodyState& body) {
     Sweep sweep;
     sweep.pivot = bt((body.stepStart * body.core).position);
     sweep.displacement = body.rigid.getWorldTransform().getOrigin() - sweep.pivot;
-    float degrees;
-    Vector3 axis;
-    toAngleAxis(body.now.rotation * inverse(body.stepStart.rotation), degrees, axis);
-    sweep.rotation = bt(axis * (deltaAngle(0, degrees) * toRadians));
+    sweep.rotation = bt(rotationVector(body.now.rotation * inverse(body.stepStart.rotation)));
     passedTriggers.clear();
     for (ColliderState* own : body.colliders) {
         if (own->isTrigger || !own->shape || own->kind == ColliderState::Kind::Mesh) continue;

@@ -30,6 +30,7 @@ inline Vector3 of(const btVector3& v) { return {v.x(), v.y(), v.z()}; }
 inline Quaternion of(const btQuaternion& q) { return {q.w(), q.x(), q.y(), q.z()}; }
 inline Pose of(const btTransform& t) { return {of(t.getOrigin()), of(t.getRotation())}; }
 Pose blend(const Pose& from, const Pose& to, float t);
+Vector3 rotationVector(const Quaternion& turn); // along the axis, as long as the angle in radians
 
 constexpr float thinMargin = 0.0005f; // metres by which Bullet rounds the corners of boxes and hulls
 

@@ -10,6 +10,13 @@ Pose blend(const Pose& from, const Pose& to, float t) {
     return {lerpUnclamped(from.position, to.position, t), slerpUnclamped(from.rotation, to.rotation, t)};
 }
 
+Vector3 rotationVector(const Quaternion& turn) {
+    float degrees;
+    Vector3 axis;
+    toAngleAxis(turn, degrees, axis);
+    return axis * (deltaAngle(0, degrees) * toRadians);
+}
+
 Physics::Physics(World& world) : world(world), state(std::make_unique<Inside>(*this, world)) {
     layerTable.fill(~0u);
     world.at(Stage::StepBegin, [this] { state->restoreSimulatedPoses(); });

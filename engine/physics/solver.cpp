@@ -288,12 +288,6 @@ struct RowBuilder {
         soft(axis, false, error, {spring.spring, spring.damper});
     }
 
-    static Vector3 rotationVector(const Quaternion& turn) {
-        float degrees;
-        Vector3 axis;
-        toAngleAxis(turn, degrees, axis);
-        return axis * (deltaAngle(0, degrees) * toRadians);
-    }
     static void swingAndTwist(const Quaternion& turn, float& twist, float* swing) {
         twist = deltaAngle(0, 2 * std::atan2(turn.x, turn.w) * toDegrees) * toRadians;
         Quaternion twistRotation(std::cos(twist / 2), std::sin(twist / 2), 0, 0);
@@ -353,7 +347,7 @@ void IslandSolver::addJoint(Joint::State& joint) {
         build.build(*spring, offset);
     } else {
         build.lockPoint(offset);
-        Vector3 error = RowBuilder::rotationVector(turn);
+        Vector3 error = rotationVector(turn);
         for (int i = 0; i < 3; ++i) build.hard(frame.getColumn(i), true, error[i]);
     }
 }
