@@ -317,6 +317,7 @@ inline ColliderState& stateOf(const btCollisionObject* object) {
     return *static_cast<ColliderState*>(object->getUserPointer());
 }
 
+float contactDistance(const ColliderState& collider);
 void registerContactAlgorithms(btCollisionDispatcher& dispatcher); // our own, more exact contact tests
 
 // --- shapes (shapes.cpp)

@@ -236,7 +236,7 @@ void Physics::Inside::reshape(ColliderState& c) {
 }
 
 // Returns the distance in metres below which the solver gets a contact.
-static float contactDistance(const ColliderState& c) { return std::clamp(c.innerRadius * 0.2f, 0.002f, 0.02f); }
+float contactDistance(const ColliderState& c) { return std::clamp(c.innerRadius * 0.2f, 0.002f, 0.02f); }
 
 void Physics::Inside::place(ColliderState& c, const Pose& pose, bool alsoFrom) {
     c.movedInStep = stepCount;

@@ -437,7 +437,19 @@ static void applyDamping(BodyState& body, float wholeStep) {
     body.limitAngularVelocity();
 }
 
-// Sets the collider's path in this substep. Returns true if it is long enough to pass through something.
+static constexpr float maxImpactDepth = 0.005f; // metres that a body may sink into an obstacle that it hits
+
+static float lengthOf(const Sweep& sweep) {
+    return float(sweep.displacement.length() + sweep.rotation.length() * sweep.radius);
+}
+
+// Returns the longest path in metres that needs no sweep: the solver already has a contact with everything that the
+// collider could sink into. Jointed bodies may sink in further.
+static float safeLength(const ColliderState& c) {
+    return c.body->joints.empty() ? std::min(c.innerRadius, contactDistance(c) + maxImpactDepth) : c.innerRadius;
+}
+
+// Sets the collider's path in this substep. Returns true if it is long enough to sink into something.
 static bool isFast(const BodyState& body, const ColliderState& c, Sweep& sweep) {
     if (c.isTrigger || !c.shape || c.kind == ColliderState::Kind::Mesh) return false;
     sweep.displacement = (body.rigid.getLinearVelocity() + body.correction) * body.step;
@@ -445,7 +457,7 @@ static bool isFast(const BodyState& body, const ColliderState& c, Sweep& sweep) 
     sweep.pivot = body.rigid.getWorldTransform().getOrigin();
     sweep.from = c.object.getWorldTransform();
     sweep.radius = c.outerRadius + float((sweep.from * bt(c.massCenter)).distance(sweep.pivot));
-    return sweep.displacement.length() + sweep.rotation.length() * sweep.radius >= c.innerRadius;
+    return lengthOf(sweep) >= safeLength(c);
 }
 
 // Stops bodies that can't rotate away fast enough because of their maximum angular velocity; otherwise the touching end
@@ -555,7 +567,7 @@ Physics::Inside::Obstacle Physics::Inside::firstObstacle(const BodyState& body) 
             : physics(physics), self(self), sweep(sweep), first(first) {}
         bool process(const btBroadphaseProxy* proxy) override {
             ColliderState& other = stateOf(proxy);
-            if (other.isTrigger || !physics.collide(self, other)) return true;
+            if (other.isTrigger) return true;
             btVector3 normal, point, speed(0, 0, 0);
             if (other.body && other.body->isAwake()) {
                 if (!self.body->joints.empty() && other.body->isDynamic()) return true; // left to the solver
@@ -565,6 +577,8 @@ Physics::Inside::Obstacle Physics::Inside::firstObstacle(const BodyState& body) 
             if (other.body && !other.body->hasFinishedStep)
                 towards.displacement -=
                     speed * std::max(self.body->step, other.body->isDynamic() ? other.body->step : 0);
+            // Bodies that fall together hardly move relative to each other.
+            if (lengthOf(towards) < safeLength(self) || !physics.collide(self, other)) return true;
             // Deep initial overlaps are left to the solver.
             float found = sweepCast(self.convex(), towards, other, normal, point);
             if (found >= (self.body->joints.empty() ? 0 : 0.01f) && found < first.fraction)
@@ -582,7 +596,8 @@ Physics::Inside::Obstacle Physics::Inside::firstObstacle(const BodyState& body) 
         if (!isFast(body, *c, sweep)) continue;
         // A body that lies on something must be able to slide on it. Jointed bodies may sink in further, because a link
         // that stops early separates from the next one.
-        sweep.allowedDepth = c->innerRadius * (body.joints.empty() ? 0.2f : 0.8f);
+        sweep.allowedDepth =
+            body.joints.empty() ? std::min(c->innerRadius * 0.2f, maxImpactDepth) : c->innerRadius * 0.8f;
         sweep.maxStartDepth = c->innerRadius * 0.9f;
         btVector3 low, high;
         sweep.bounds(c->convex(), low, high);

@@ -174,6 +174,23 @@ TEST(Bodies, BounceToTheSameHeightInShortAndLongSteps) {
     }
 }
 
+TEST(Bodies, HardlySinkIntoTheFloorWhenTheyFall) {
+    for (float step : {1 / 30.0f, 0.02f, 1 / 72.0f})
+        for (float size : {0.04f, 0.1f, 0.4f})
+            for (float height : {0.1f, 0.4f, 1.0f, 1.2f}) {
+                SCOPED_TRACE(std::to_string(size) + " m wide, from " + std::to_string(height) + " m");
+                PhysicsWorld world;
+                world.floor();
+                SceneObject& crate = world.box(Vector3(size), {0, height + size / 2, 0});
+                float lowest = height;
+                for (float time = 0; time < 1; time += step) {
+                    world.simulate(step);
+                    lowest = std::min(lowest, bodyOf(crate).simulatedPose().position.y - size / 2);
+                }
+                EXPECT_GT(lowest, -0.01f);
+            }
+}
+
 // A body with three different moments of inertia tumbles, but its angular momentum and energy stay the same.
 TEST(Bodies, TumbleWithoutLosingMomentumOrEnergy) {
     for (float step : {0.02f, 0.004f})
