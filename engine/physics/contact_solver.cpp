@@ -58,6 +58,7 @@ bool isRound(const ColliderState& c) {
 
 void IslandSolver::addContacts(const std::vector<ContactManifold*>& contacts) {
     batches.clear();
+    hasBounces = false;
     buildBatches(contacts);
     size_t count = 0;
     for (ContactBatch& batch : batches) batch.firstPoint = std::exchange(count, count + size_t(batch.maxPoints));
@@ -241,8 +242,10 @@ void IslandSolver::prepare(ContactBatch& batch) {
         constexpr float minBounceSpeed = 0.2f;            // metres per second
         // Bodies that don't touch yet bounce in the step in which they would. Until then they keep their speed.
         FourFlags bounces = (approach < -minBounceSpeed) & (restitution > 0) & (approach + forced < -reach);
-        Four bounce = bounces ? -approach * restitution : splat(0);
-        point.velocity.target[0] = bounce - approach - forced - (bounces ? splat(0) : reach);
+        hasBounces |= any(bounces);
+        // Forces also act on a body during the step in which it bounces.
+        point.bounce = bounces ? maximum(forced - approach * restitution, splat(0)) : splat(0);
+        point.velocity.target[0] = point.bounce - approach - forced - (bounces ? splat(0) : reach);
         point.position.target[0] = -gap * (gap < 0 ? splat(0.2f) : splat(1)) / times.step;
         constexpr float maxSpeed = 0.1f; // metres per second
         for (int k : {1, 2}) {
@@ -255,6 +258,46 @@ void IslandSolver::prepare(ContactBatch& batch) {
                                         point.axes[2] * point.velocity.impulse[2]);
     }
     changed.store(velocityChanges);
+}
+
+// Returns the joules that all contacts add in this step. Bodies that bounce do so before the forces act.
+float IslandSolver::contactWork() const {
+    Four work{};
+    for (const ContactBatch& batch : batches) {
+        BatchVelocities before(batch, [this](int i) -> const Velocity& { return bodies[size_t(i)].velocity; });
+        BatchVelocities forced(batch, [this](int i) -> const Velocity& { return bodies[size_t(i)].forceVelocity; });
+        BatchVelocities changed(batch, [this](int i) -> const Velocity& { return velocityChanges[size_t(i)]; });
+        for (size_t i = batch.firstPoint; i < batch.firstPoint + size_t(batch.maxPoints); ++i) {
+            const BatchPoint& point = points[i];
+            Wide mean = before.at(point) + changed.at(point) * splat(0.5f) +
+                        forced.at(point) * (point.bounce > 0 ? splat(0) : splat(1));
+            for (int k : {0, 1, 2}) work += point.velocity.impulse[k] * dot(mean, point.axes[k]);
+        }
+    }
+    return sum(work) + work[3];
+}
+
+// Friction can reverse the motion of a body that is hit off-centre, and with the full bounce it would gain energy. So
+// this mixes the solution with the one without bounces, which always loses energy. The energy is a convex function of
+// the impulses, so the mixture never has more than it had before.
+void IslandSolver::limitBounces(int rounds) {
+    float gain = contactWork();
+    if (gain <= 0) return;
+    std::vector<BatchPoint> bouncing = points;
+    std::vector<Velocity> bouncingChanges = velocityChanges;
+    for (BatchPoint& point : points) point.velocity.target[0] -= point.bounce;
+    solveVelocities(false, rounds);
+    float loss = std::max(-contactWork(), 0.0f), weight = loss / (loss + gain);
+    for (size_t i = 0; i < points.size(); ++i)
+        for (int k : {0, 1, 2}) {
+            Four& impulse = points[i].velocity.impulse[k];
+            impulse += (bouncing[i].velocity.impulse[k] - impulse) * weight;
+        }
+    for (size_t i = 0; i < velocityChanges.size(); ++i) {
+        Velocity& change = velocityChanges[i];
+        change.linear = change.linear.lerp(bouncingChanges[i].linear, weight);
+        change.angular = change.angular.lerp(bouncingChanges[i].angular, weight);
+    }
 }
 
 // Brings rolling objects, and those that spin on the spot, to rest.

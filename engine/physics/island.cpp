@@ -21,6 +21,12 @@ void IslandSolver::solve(Island& island, const Times& now) {
     bool hasJoints = !island.joints.empty();
     int rounds = std::clamp(4000 / std::max(island.pointCount, 1), 10, 40);
     for (int round = 0; round < rounds / 2 && !solveContacts<false>(1e-3f); ++round) {}
+    solveVelocities(hasJoints, rounds);
+    if (!hasJoints && hasBounces) limitBounces(rounds);
+    finish(island);
+}
+
+void IslandSolver::solveVelocities(bool hasJoints, int rounds) {
     constexpr float tolerance = 1e-4f; // metres per second
     bool areContactsSolved = !hasJoints && solveContactsDirectly();
     bool areJointsSolved = hasJoints && solveBoundedRows(); // only valid until the first contact iteration
@@ -33,7 +39,6 @@ void IslandSolver::solve(Island& island, const Times& now) {
         if (!hasJoints && round % 12 == 6) areContactsSolved = solveContactsDirectly();
         if (hasJoints && round + 1 < rounds) accelerate(round == 0); // may overshoot, so it needs another iteration
     }
-    finish(island);
 }
 
 // Between a foot and the heavy body above it, each iteration removes only a small part of the error. This extrapolates
@@ -80,6 +85,7 @@ void IslandSolver::begin(Island& island) {
         if (body->hasFinishedStep) continue; // its forces were already applied to the whole step
         one.forceVelocity.linear = rigid.getTotalForce() * rigid.getInvMass() * times.step;
         one.forceVelocity.angular = rigid.getTotalTorque() * one.inverseInertia * times.step;
+        if (isFree) one.correction.linear = one.forceVelocity.linear * -0.5f; // moves at the mean velocity of the step
         // Gyroscopic torque would also turn a body about its frozen axes.
         if (rigid.getAngularFactor() != btVector3(1, 1, 1)) continue;
         if (isFree) {

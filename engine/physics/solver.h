@@ -38,6 +38,7 @@ struct BatchPoint {
         Four target[3]{};  // change of the relative velocity, metres per second
         Four impulse[3]{}; // accumulated, newton seconds
     };
+    Four bounce{};              // part of the normal's target velocity, metres per second
     Rows velocity;              // lasting changes: impacts, resting contact and friction
     Rows position;              // resolves penetration and slip in this step, without lasting speed
     Four maxPositionFriction{}; // limit of the friction impulse in `position`
@@ -167,6 +168,9 @@ public:
 private:
     friend struct RowBuilder;
     void begin(Island& island);
+    void solveVelocities(bool hasJoints, int rounds);
+    void limitBounces(int rounds); // so that they add no energy
+    float contactWork() const;
     int indexOf(BodyState* body); // in `bodies`; 0 stands for everything static
     void addContacts(const std::vector<ContactManifold*>& contacts);
     void buildBatches(const std::vector<ContactManifold*>& contacts);
@@ -202,6 +206,7 @@ private:
     std::vector<Velocity> pushVelocities;  // of each body, to resolve penetration without lasting speed
     std::vector<ContactBatch> batches;
     std::vector<BatchPoint> points;
+    bool hasBounces = false; // any of the points bounces
     std::vector<JointRow> rows;
     struct ActivePoint {          // a contact point while all contacts are solved at once
         Four presses{}, sticks{}; // 0 or 1

@@ -84,7 +84,7 @@ TEST(Bodies, WakeWhenTheirSurroundingsChange) {
         ASSERT_TRUE(bodyOf(crate).isSleeping());
         c.change(world, shelf);
         world.run(2);
-        EXPECT_NEAR(crate.position().y, c.height, 0.05f);
+        EXPECT_NEAR(bodyOf(crate).simulatedPose().position.y, c.height, 0.05f);
     }
 }
 
@@ -174,6 +174,19 @@ TEST(Bodies, BounceToTheSameHeightInShortAndLongSteps) {
     }
 }
 
+TEST(Bodies, FlyEquallyFarInShortAndLongSteps) {
+    for (float step : {1 / 15.0f, 0.02f, 1 / 144.0f, 0.004f}) {
+        SCOPED_TRACE(step);
+        PhysicsWorld world;
+        Body& ball = bodyOf(world.ball(0.05f, {0, 0, 0}));
+        ball.setVelocity({3, 5, 0});
+        int steps = int(1 / step);
+        for (int i = 0; i < steps; ++i) world.simulate(step);
+        float time = float(steps) * step;
+        EXPECT_LT(distance(ball.simulatedPose().position, {3 * time, 5 * time - 9.81f / 2 * time * time, 0}), 2e-3f);
+    }
+}
+
 TEST(Bodies, HardlySinkIntoTheFloorWhenTheyFall) {
     for (float step : {1 / 30.0f, 0.02f, 1 / 72.0f})
         for (float size : {0.04f, 0.1f, 0.4f})
@@ -189,6 +202,40 @@ TEST(Bodies, HardlySinkIntoTheFloorWhenTheyFall) {
                 }
                 EXPECT_GT(lowest, -0.01f);
             }
+}
+
+// A bouncy block that lands on a corner starts to spin, but it never has more energy than before.
+TEST(Bodies, GainNoEnergyWhenTheyBounce) {
+    auto rubber = make<PhysicsMaterial>();
+    rubber->bounciness = 1;
+    rubber->bounceCombine = PhysicsMaterial::Combine::Maximum;
+    for (float step : {0.02f, 1 / 72.0f})
+        for (float turn = 0; turn < 360; turn += 20) {
+            SCOPED_TRACE(std::to_string(turn) + " degrees");
+            PhysicsWorld world;
+            world.floor();
+            Vector3 size(0.1f, 0.2f, 0.15f), sides = size * size;
+            SceneObject& block = world.box(size, {0, 1, 0}, 12);
+            block.setRotation(euler(turn, 30, 2 * turn));
+            block.get<Collider>()->setMaterial(rubber);
+            Body& body = bodyOf(block);
+            body.setMaxAngularVelocity(1000);
+            body.setVelocity({1, 0, 0});
+            Vector3 inertia(sides.y + sides.z, sides.x + sides.z, sides.x + sides.y);
+            auto energy = [&] {
+                Pose pose = body.simulatedPose();
+                Vector3 spin = inverse(pose.rotation) * body.angularVelocity();
+                return 6 * dot(body.velocity(), body.velocity()) + dot(inertia * spin, spin) / 2 +
+                       12 * 9.81f * pose.position.y;
+            };
+            float before = energy(), lowest = before, largestGain = 0;
+            for (float time = 0; time < 2; time += step) {
+                world.simulate(step);
+                largestGain = std::max(largestGain, energy() - lowest);
+                lowest = std::min(lowest, energy());
+            }
+            EXPECT_LT(largestGain, 0.01f * before);
+        }
 }
 
 // A body with three different moments of inertia tumbles, but its angular momentum and energy stay the same.
@@ -450,7 +497,7 @@ TEST(Bodies, ForcesAndExplosionsUseRealUnits) {
     EXPECT_EQ(bodyOf(far).velocity().y, 0);
     bodyOf(far).addForce({0, 100, 0});
     world.frames(5);
-    EXPECT_NEAR(bodyOf(far).simulatedPose().position.y, 0.0008f, 1e-4f);
+    EXPECT_NEAR(bodyOf(far).simulatedPose().position.y, 4 / 2.0f * 0.02f * 0.02f / 2, 1e-4f);
 }
 
 TEST(Bodies, StepOnlyOnRequestWhenTheWorldDoesNotSimulateByItself) {
@@ -459,12 +506,12 @@ TEST(Bodies, StepOnlyOnRequestWhenTheWorldDoesNotSimulateByItself) {
     world.frames(5, 0.013f); // the last frame ends between two steps
     world.simulatesByItself = false;
     world.simulate(0.003f);
-    float height = bodyOf(ball).simulatedPose().position.y;
+    float height = bodyOf(ball).simulatedPose().position.y, speed = -bodyOf(ball).velocity().y;
     world.frames(5);
     EXPECT_EQ(bodyOf(ball).simulatedPose().position.y, height);
     EXPECT_EQ(ball.position().y, height);
     world.simulate(0.003f);
-    EXPECT_NEAR(height - ball.position().y, -bodyOf(ball).velocity().y * 0.003f, 1e-5f);
+    EXPECT_NEAR(height - ball.position().y, speed * 0.003f + 9.81f / 2 * 0.003f * 0.003f, 1e-5f);
 }
 
 // A flat square of triangles, with `count` cells along each side.

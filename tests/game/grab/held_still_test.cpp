@@ -655,7 +655,7 @@ TEST_F(Handles, ItemsStayStillWhenASecondHandGrabsTheirHandle) {
             gun.GrabPhysics = kind;
             gun.SecondaryGrabbable = handle;
             gun.TwoHandedDropBehavior = TwoHandedDropMechanic::None;
-            world.frames(1, frame);
+            world.frame(0); // the gun starts, but doesn't fall yet
             right.grabber->GrabGrabbable(&gun, false, nullptr);
             right.squeeze(0.7f);
             world.run(0.5, frame);
