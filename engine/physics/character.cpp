@@ -87,8 +87,8 @@ struct Walk {
     ColliderState& self;
     const btConvexShape& shape;
     btTransform transform;
-    float skin, stepOffset, height; // metres
-    float minNormalY;               // the smallest upward component of a normal that one can stand on
+    float skin, stepOffset, height, radius; // metres
+    float minNormalY;                       // the smallest upward component of a normal that one can stand on
     uint32_t wallLayers;
     int touched = 0;
 
@@ -201,6 +201,42 @@ struct Walk {
         physics.broadphase.aabbTest(low, high, seek);
         return seek.fastest;
     }
+    // Moves a person who stands beside a rising lift, but not clear of its edge, out of its way by up to `limit`
+    // metres. Otherwise the lift would carry them up by the edge of their capsule. Returns true if there is such a
+    // lift.
+    bool avoidRisingEdge(float limit) {
+        struct Seek final : btBroadphaseAabbCallback {
+            Seek(Walk& walk, const Vector3& middle, float floorSpeed)
+                : walk(walk), middle(middle), floorSpeed(floorSpeed) {}
+            bool process(const btBroadphaseProxy* proxy) override {
+                ColliderState& other = stateOf(proxy);
+                if (!other.body || other.body->isDynamic() || other.isTrigger ||
+                    !walk.physics.collide(walk.self, other) ||
+                    float(other.body->surfaceVelocity().linear.y()) < floorSpeed + 0.01f)
+                    return true;
+                Vector3 feet(middle.x, walk.feet() - 0.005f, middle.z), away = feet - closestPoint(other, feet), top;
+                bool isBelow = away.y > 0.001f;
+                away.y = 0;
+                float missing = walk.radius + walk.skin - length(away);
+                if (isBelow || isZero(away) || missing <= length(path)) return true;
+                if (raycast(other, middle, -up, walk.height, top) < 0) path = normalized(away) * missing;
+                return true;
+            }
+            Walk& walk;
+            const Vector3& middle;
+            float floorSpeed;
+            Vector3 path{0};
+        };
+        Vector3 middle = of(transform.getOrigin());
+        Hit floor = physics.physics.ray(middle, -up, height / 2 + stepOffset, allLayers, Triggers::Ignore);
+        if (!floor) return false;
+        Seek seek(*this, middle, floor.body() ? float(floor.body()->inside().surfaceVelocity().linear.y()) : 0);
+        btVector3 low, high;
+        shape.getAabb(transform, low, high);
+        physics.broadphase.aabbTest(low, high, seek);
+        moveBy(clampLength(seek.path, limit));
+        return !isZero(seek.path);
+    }
     // Slides in short pieces, because a long one would continue to rise after the end of a slope.
     void follow(const Vector3& motion) {
         constexpr float piece = 0.05f; // metres
@@ -247,6 +283,7 @@ static Walk startWalk(const CharacterCapsule& capsule, Physics::Inside& physics,
             std::max(capsule.skinWidth, 0.0005f),
             std::max(capsule.stepOffset, 0.0f),
             2 * self.outerRadius,
+            std::abs(capsule.radius()) * std::max(self.scale.x, self.scale.z),
             std::cos(std::clamp(capsule.slopeLimit, 0.0f, 89.0f) * toRadians) - 0.001f,
             capsule.wallLayers};
 }
@@ -328,11 +365,13 @@ int CharacterCapsule::move(const Vector3& motion) {
     if (motion.y < 0) {
         const Clock& clock = world().clock; // the steps of a frame can be longer than the frame by one step
         std::optional<float> rising = walk.risingSpeed();
+        constexpr float asideSpeed = 1.5f; // metres per second
+        bool isAside = rising > 0 && walk.avoidRisingEdge(asideSpeed * clock.delta());
         btTransform before = walk.transform;
         walk.wallLayers = 0; // it may land on these layers when it falls
         Walk::Block ground = walk.moveBy({0, motion.y, 0});
         bool isLifted = false;
-        if ((!ground || rising) && stepOffset > 0) {
+        if ((!ground || rising) && !isAside && stepOffset > 0) {
             walk.wallLayers = wallLayers;
             std::swap(before, walk.transform);
             isLifted = stepOntoRisen(walk, stepOffset + rising.value_or(0) * (clock.delta() + clock.step));

@@ -185,6 +185,32 @@ TEST(Characters, AreLiftedByARisingFloor) {
     }
 }
 
+TEST(Characters, StandAsideForALiftUnlessTheyAreOnIt) {
+    for (auto [x, floorSpeed, height] : {std::tuple(-0.02f, 0.0f, 0.0f), // metres, metres per second, metres
+                                         {-0.12f, 0, 0},
+                                         {0.02f, 0, 1.5f},
+                                         {-0.02f, 1, 1.5f}})
+        for (float rate : {15.0f, 72.0f}) {
+            SCOPED_TRACE(format("{0} m, neighbour {1} m/s, {2} frames a second", x, floorSpeed, rate));
+            PhysicsWorld world;
+            world.floor();
+            float start = floorSpeed ? -0.01f : -0.06f;
+            SceneObject &lift = world.box({2, 0.1f, 2}, {1, -0.01f, 0}, 1),
+                        &neighbour = world.box({2, 0.1f, 2}, {-1, start, 0}, 1);
+            bodyOf(lift).setKinematic(true);
+            bodyOf(neighbour).setKinematic(true);
+            CharacterCapsule& capsule = person(world, {x, 0.05f, 0});
+            for (float t = 0; t < 1.5f; t += 1 / rate) {
+                bodyOf(lift).moveTo({1, -0.01f + t, 0});
+                bodyOf(neighbour).moveTo({-1, start + floorSpeed * t, 0});
+                world.frame(1 / rate);
+                capsule.move({0, -0.05f, 0});
+            }
+            EXPECT_NEAR(capsule.object().position().y, height, 0.06f);
+            EXPECT_NEAR(capsule.object().position().x, height ? x : -0.2f, 0.01f);
+        }
+}
+
 // A player who kneels beside a low shelf gets smaller, and the feet must stay on the floor.
 TEST(Characters, StayOnTheFloorWhenKneelingBesideAShelf) {
     for (float speed : {0.2f, 0.3f, 0.6f, 1.2f}) // metres per second, downwards
