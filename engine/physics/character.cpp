@@ -264,15 +264,47 @@ static bool stepOntoRisen(Walk& walk, float maxRise) {
     return stands;
 }
 
-// Light items on the floor don't stop a walking person, who kicks them along.
-static void pushAlong(const Walk::Block& wall, const Vector3& speed) {
-    constexpr float maxMass = 5, maxSpeed = 3; // kilograms, metres per second
-    BodyState* body = wall ? wall.collider->body : nullptr;
-    if (!body || !body->isDynamic() || !body->joints.empty() || body->body.mass() > maxMass) return;
-    Vector3 away = normalized(Vector3(-wall.normal.x, 0, -wall.normal.z));
+// --- light items, which a walking person kicks along
+
+static bool isLight(const BodyState* body) {
+    constexpr float maxMass = 5; // kilograms
+    return body && body->isDynamic() && body->joints.empty() && body->body.mass() <= maxMass;
+}
+
+bool isKickedAside(const ColliderState& item) {
+    constexpr float maxThickness = 0.1f, maxLength = 0.8f; // metres
+    return !item.isTrigger && isLight(item.body) && 2 * item.innerRadius <= maxThickness &&
+           2 * item.outerRadius <= maxLength;
+}
+
+// Pushes a light body in the horizontal direction `away`.
+static void kick(BodyState* body, const Vector3& away, const Vector3& speed) {
+    constexpr float maxSpeed = 3; // metres per second
+    if (!isLight(body)) return;
     // A little faster than the person, so that it slides ahead in spite of its friction.
     float missing = std::min(1.5f * dot(speed, away), maxSpeed) - dot(body->body.velocity(), away);
     if (missing > 0) body->body.addForce(away * missing, ForceMode::VelocityChange);
+}
+
+static void kickSmallItems(Walk& walk, const Vector3& speed) {
+    struct Seek final : btBroadphaseAabbCallback {
+        Seek(Walk& walk, const Vector3& speed) : walk(walk), speed(speed) {}
+        bool process(const btBroadphaseProxy* proxy) override {
+            ColliderState& item = stateOf(proxy);
+            if (!isKickedAside(item) || !walk.physics.areSolid(walk.self, item) ||
+                !touches(walk.shape, walk.transform, item))
+                return true;
+            Vector3 away = item.body->body.worldCenterOfMass() - of(walk.transform.getOrigin());
+            away.y = 0;
+            kick(item.body, normalized(away), speed);
+            return true;
+        }
+        Walk& walk;
+        const Vector3& speed;
+    } seek(walk, speed);
+    btVector3 low, high;
+    walk.shape.getAabb(walk.transform, low, high);
+    walk.physics.broadphase.aabbTest(low, high, seek);
 }
 
 static Walk startWalk(const CharacterCapsule& capsule, Physics::Inside& physics, ColliderState& self) {
@@ -357,8 +389,12 @@ int CharacterCapsule::move(const Vector3& motion) {
                 walk.touched = touchedSliding;
             }
         }
-        if (float duration = world().clock.delta(); duration > 0 && advance(walk.transform) < 0.99f)
-            pushAlong(walk.wall, level / duration);
+        if (float duration = world().clock.delta(); duration > 0) {
+            if (advance(walk.transform) < 0.99f && walk.wall)
+                kick(walk.wall.collider->body, normalized(Vector3(-walk.wall.normal.x, 0, -walk.wall.normal.z)),
+                     level / duration);
+            kickSmallItems(walk, level / duration);
+        }
         // Keeps the capsule from slipping back and forth between two round obstacles in each frame.
         if (walk.touched & Sides && advance(walk.transform) < 0.01f) walk.transform = before;
     }

@@ -144,6 +144,27 @@ TEST(Characters, KickLightItemsAlongButStopAtHeavyOnes) {
     }
 }
 
+TEST(Characters, WalkOverSmallItemsWithoutStoppingOrRising) {
+    for (float rate : {15.0f, 72.0f})
+        for (Vector3 size : {Vector3(0.02f, 0.02f, 0.14f), Vector3(0.08f), Vector3(0.3f, 0.05f, 0.2f)})
+            for (float aside : {0.0f, 0.1f}) {
+                SCOPED_TRACE(format("{0} m high, {1} m aside, {2} frames a second", size.y, aside, rate));
+                PhysicsWorld world;
+                world.floor();
+                SceneObject& item = world.box(size, {aside, size.y / 2, 0.7f}, 0.2f);
+                CharacterCapsule& capsule = person(world, {0, 0.001f, 0});
+                for (float way = 0; way < 1.2f; way += 1.25f / rate) {
+                    capsule.move({0, 0, 1.25f / rate});
+                    capsule.move({0, -0.05f, 0});
+                    ASSERT_NEAR(capsule.object().position().z, way + 1.25f / rate, 1e-4f);
+                    ASSERT_LT(capsule.object().position().y, 0.002f);
+                    world.frame(1 / rate);
+                }
+                EXPECT_GT(item.position().z, aside == 0 ? 1.2f : 0.69f) << "it is kicked along";
+                EXPECT_NEAR(item.position().y, size.y / 2, 0.005f);
+            }
+}
+
 // A player who leans over a patient must not hop on and off the patient's toes: the view and both hands would hop, too.
 TEST(Characters, DoNotStepOnFeet) {
     for (float aside : {0.0f, 0.05f, 0.12f, 0.2f}) {
