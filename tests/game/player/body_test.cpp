@@ -184,6 +184,17 @@ TEST_F(PlayerBody, StandsOnNeitherRungNorRailAfterLettingGo) {
     }
 }
 
+TEST_F(PlayerBody, HandsFollowAFallPastAFloorBelowThem) {
+    world.box("Loft", {0, 1.95f, 1.4f}, {4, 0.1f, 2});
+    for (auto& hand : hands) hand->set(Pose{{hand == hands[0] ? -0.2f : 0.2f, 1.2f, 0.5f}});
+    part<PlayerTeleport>().TeleportPlayer({0, 2, 0.2f}, noRotation);
+    auto gap = [&](int side) {
+        return distance(grabber(side).handPhysics->object().position(), anchor(side).position());
+    };
+    ASSERT_TRUE(world.runUntil([&] { return gap(0) > 0.1f && gap(1) > 0.1f; }, 1.5, frame)) << "the floor stops them";
+    EXPECT_TRUE(world.runUntil([&] { return gap(0) < 0.02f && gap(1) < 0.02f; }, 0.2, frame));
+}
+
 TEST_F(PlayerBody, FallsFromTheHeightAtWhichTheHandLetsGo) {
     world.box("Bar", {0.2f, 1.4f, 0.5f}, {1, 0.04f, 0.04f}).add<Climbable>();
     world.run(0.2, frame);
