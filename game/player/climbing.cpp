@@ -59,6 +59,7 @@ void PlayerClimbing::AddClimber(Climbable* climbable, Grabber* grabber) {
     if (SceneObject* controller = right ? RightControllerTransform : LeftControllerTransform)
         (right ? previousRightControllerPosition : previousLeftControllerPosition) = controller->position();
     climbers.push_back(grabber);
+    pushed = 0;
 }
 
 void PlayerClimbing::RemoveClimber(Grabber* grabber) {
@@ -115,7 +116,7 @@ void PlayerClimbing::checkClimbing() {
     if (hand && IsRigidbodyPlayer()) {
         DoPhysicalClimbing();
     } else if (hand) {
-        moveBody(pullOf(*hand));
+        moveBody(stopAtGround(pullOf(*hand)));
     } else if (!isZero(landing)) {
         Vector3 remaining = moveTowards(landing, Vector3(0), 1.5f * world().clock.frameTime);
         moveBody(std::exchange(landing, remaining) - remaining);
@@ -138,6 +139,21 @@ Vector3 PlayerClimbing::pullOf(const Grabber& hand) {
         (right ? previousRightControllerPosition : previousLeftControllerPosition) - controller->position();
     if (hand.handPhysics && hand.handPhysics->isWaiting) controllerMoveAmount = Vector3(0);
     return controllerMoveAmount - (hand.PreviousPosition - gripOf(hand));
+}
+
+// Keeps the feet above the ground, because the short capsule alone would let the player sink in up to the hips. A hand
+// that has pushed the body against the ground lifts it again only after it has returned.
+Vector3 PlayerClimbing::stopAtGround(Vector3 offset) {
+    if (!characterController) return offset;
+    constexpr float fastest = 1.5f; // metres per second at which the body follows once there is no ground
+    auto* rig = object().inParents<HestanPlayerController>();
+    float height = 0, wanted = offset.y - pushed;
+    Hit ground = groundBelow(characterController->object(), rig ? rig->GroundedLayers : 1, height);
+    float lowest = std::min(offset.y, 0.0f) - fastest * world().clock.frameTime;
+    if (ground && !ground.object()->get<Climbable>()) lowest = std::max(lowest, std::min(-height, 0.0f));
+    offset.y = std::max(wanted, lowest);
+    pushed = offset.y - wanted;
+    return offset;
 }
 
 void PlayerClimbing::moveBody(const Vector3& offset) {
@@ -173,7 +189,8 @@ float PlayerClimbing::riseToGround(const Vector3& middle, float feet) {
         for (const Hit& hit : std::span(hits, count))
             if (hit.normal.y > 0.5f && !hit.object()->get<Climbable>()) highest = std::max(highest, hit.point.y);
     }
-    return highest > feet + 0.005f ? highest - feet + 0.005f : 0;
+    constexpr float sunk = 0.02f; // metres; the body's origin is a little below the ground while the player stands
+    return highest > feet + sunk ? highest - feet : 0;
 }
 
 // Returns the horizontal displacement to the nearest place beside the `Climbable` objects between feet and hips.

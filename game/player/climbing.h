@@ -50,6 +50,7 @@ private:
     Grabber* leadingHand() const;
     void setClimbing(bool gripping);
     engine::Vector3 pullOf(const Grabber& hand);
+    engine::Vector3 stopAtGround(engine::Vector3 offset);
     void moveBody(const engine::Vector3& offset);
     void DoPhysicalClimbing();
     engine::Vector3 offsetToStand();
@@ -60,6 +61,7 @@ private:
     std::vector<engine::Ref<Grabber>> climbers;
     engine::Ref<Grabber> loggedClimber; // the hand whose grip was logged last
     bool wasGrippingClimbable = false, hasCheckedRigidPlayer = false, isRigidPlayer = false;
+    float pushed = 0; // metres that the hand has pushed the body down while the player stood on the ground
     // Displacement that remains after a climb until the player has room to stand, in metres.
     engine::Vector3 landing{0};
     bool isLanding = false; // true from the end of a climb until the next one

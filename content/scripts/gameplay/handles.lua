@@ -108,6 +108,7 @@ function handles:climb(side, reach, seconds)
         local ahead, level = reach.thing.forward, engine.Vector3(reach.arm.x, 0, reach.arm.z)
         local distance = engine.Vector3.Dot(level, ahead)
         reach.over = reach.up - ahead * (distance + (distance < 0 and -OVER or OVER))
+        if height == LET_DOWN then reach.up = engine.Vector3(reach.over.x, reach.arm.y, reach.over.z) end -- first over the edge
         if reach.thing:GetComponent(Hestan.Zipline) then
             reach.up = engine.Vector3(reach.arm.x, 0, reach.arm.z).normalized * ARMS + engine.Vector3(0, HANGING, 0)
             reach.over = reach.up

@@ -184,6 +184,23 @@ TEST_F(PlayerBody, StandsOnNeitherRungNorRailAfterLettingGo) {
     }
 }
 
+TEST_F(PlayerBody, CannotPushThemselvesIntoTheGroundWithAHandOnARung) {
+    world.box("Bar", {0.2f, 1.2f, 0.2f}, {1, 0.04f, 0.04f}).add<Climbable>();
+    world.run(0.2, frame);
+    squeeze(1, 1);
+    ASSERT_TRUE(world.runUntil([&] { return grabber(1).HoldingItem(); }, 0.5, frame));
+    float from = 1.2f;
+    for (auto [to, height] : {std::pair(1.8f, 0.0f), {1.2f, 0}, {0.9f, 0.3f}, {1.5f, 0}}) { // the hand's and the body's
+        for (int i = 1; i <= 40; ++i) {
+            hands[1]->set(Pose{{0.2f, from + (to - from) * float(i) / 40, 0.2f}});
+            world.frame(frame);
+            ASSERT_GT(place().y, -0.02f);
+        }
+        EXPECT_NEAR(place().y, height, 0.02f) << to;
+        from = to;
+    }
+}
+
 TEST_F(PlayerBody, HandsFollowAFallPastAFloorBelowThem) {
     world.box("Loft", {0, 1.95f, 1.4f}, {4, 0.1f, 2});
     for (auto& hand : hands) hand->set(Pose{{hand == hands[0] ? -0.2f : 0.2f, 1.2f, 0.5f}});
