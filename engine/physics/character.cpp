@@ -81,6 +81,11 @@ bool CharacterCapsule::hasRoom(const Form& form, float lift) const {
     return seek.fits;
 }
 
+static btVector3 surfaceVelocityAt(const BodyState& body, const btVector3& point) {
+    Velocity surface = body.surfaceVelocity();
+    return surface.linear + surface.angular.cross(point - body.rigid.getWorldTransform().getOrigin());
+}
+
 // One move of the capsule: it moves up to an obstacle, and then slides along it.
 struct Walk {
     Physics::Inside& physics;
@@ -188,9 +193,8 @@ struct Walk {
                 if (!other.body || other.body->isDynamic() || other.isTrigger ||
                     !walk.physics.collide(walk.self, other))
                     return true;
-                Velocity floor = other.body->surfaceVelocity();
-                btVector3 arm = walk.transform.getOrigin() - other.body->rigid.getWorldTransform().getOrigin();
-                fastest = std::max(fastest.value_or(0), float((floor.linear + floor.angular.cross(arm)).y()));
+                float speed = float(surfaceVelocityAt(*other.body, walk.transform.getOrigin()).y());
+                fastest = std::max(fastest.value_or(0), speed);
                 return true;
             }
             Walk& walk;
@@ -201,41 +205,52 @@ struct Walk {
         physics.broadphase.aabbTest(low, high, seek);
         return seek.fastest;
     }
-    // Moves a person who stands beside a rising lift, but not clear of its edge, out of its way by up to `limit`
-    // metres. Otherwise the lift would carry them up by the edge of their capsule. Returns true if there is such a
-    // lift.
-    bool avoidRisingEdge(float limit) {
+    // Moves a person out of the way of kinematic objects such as sliding doors. A person who stands beside a rising
+    // lift, but not clear of its edge, moves aside by up to `limit` metres; otherwise the lift would carry them up by
+    // the edge of their capsule. Returns true if there is such a lift.
+    bool makeWay(float limit) {
         struct Seek final : btBroadphaseAabbCallback {
-            Seek(Walk& walk, const Vector3& middle, float floorSpeed)
-                : walk(walk), middle(middle), floorSpeed(floorSpeed) {}
+            Seek(Walk& walk, const Vector3& middle, const btVector3& floorVelocity)
+                : walk(walk), middle(middle), floorVelocity(floorVelocity) {}
             bool process(const btBroadphaseProxy* proxy) override {
+                constexpr float slow = 0.01f, minSize = 0.8f; // metres per second, metres
                 ColliderState& other = stateOf(proxy);
-                if (!other.body || other.body->isDynamic() || other.isTrigger ||
-                    !walk.physics.collide(walk.self, other) ||
-                    float(other.body->surfaceVelocity().linear.y()) < floorSpeed + 0.01f)
+                // Small or carried objects don't move a person.
+                if (!other.body || other.body->isDynamic() || other.isTrigger || 2 * other.outerRadius < minSize ||
+                    (other.body->parentBody && other.body->parentBody->isDynamic()) ||
+                    !walk.physics.collide(walk.self, other))
                     return true;
-                Vector3 feet(middle.x, walk.feet() - 0.005f, middle.z), away = feet - closestPoint(other, feet), top;
-                bool isBelow = away.y > 0.001f;
-                away.y = 0;
+                Vector3 speed = of(surfaceVelocityAt(*other.body, bt(middle)) - floorVelocity), top;
+                Vector3 feet(middle.x, walk.feet() - 0.005f, middle.z), away = feet - closestPoint(other, feet);
+                bool isBelow = away.y > 0.001f, rises = speed.y > slow;
+                away.y = speed.y = 0;
                 float missing = walk.radius + walk.skin - length(away);
-                if (isBelow || isZero(away) || missing <= length(path)) return true;
-                if (raycast(other, middle, -up, walk.height, top) < 0) path = normalized(away) * missing;
+                if (isZero(away)) away = speed; // the object has already reached the middle
+                bool approaches = dot(speed, away) > slow * length(away);
+                if (isBelow || missing <= length(path) || !(rises || approaches) ||
+                    raycast(other, middle, -up, walk.height, top) >= 0)
+                    return true;
+                path = normalized(away) * missing;
+                isLift = !approaches;
                 return true;
             }
             Walk& walk;
             const Vector3& middle;
-            float floorSpeed;
+            const btVector3& floorVelocity;
             Vector3 path{0};
+            bool isLift = false;
         };
         Vector3 middle = of(transform.getOrigin());
         Hit floor = physics.physics.ray(middle, -up, height / 2 + stepOffset, allLayers, Triggers::Ignore);
-        if (!floor) return false;
-        Seek seek(*this, middle, floor.body() ? float(floor.body()->inside().surfaceVelocity().linear.y()) : 0);
+        btVector3 floorVelocity(0, 0, 0);
+        if (floor.body()) floorVelocity = surfaceVelocityAt(floor.body()->inside(), bt(middle));
+        Seek seek(*this, middle, floorVelocity);
         btVector3 low, high;
         shape.getAabb(transform, low, high);
         physics.broadphase.aabbTest(low, high, seek);
-        moveBy(clampLength(seek.path, limit));
-        return !isZero(seek.path);
+        if (isZero(seek.path) || (seek.isLift && !floor)) return false;
+        moveBy(seek.isLift ? clampLength(seek.path, limit) : seek.path);
+        return seek.isLift;
     }
     // Slides in short pieces, because a long one would continue to rise after the end of a slope.
     void follow(const Vector3& motion) {
@@ -402,7 +417,7 @@ int CharacterCapsule::move(const Vector3& motion) {
         const Clock& clock = world().clock; // the steps of a frame can be longer than the frame by one step
         std::optional<float> rising = walk.risingSpeed();
         constexpr float asideSpeed = 1.5f; // metres per second
-        bool isAside = rising > 0 && walk.avoidRisingEdge(asideSpeed * clock.delta());
+        bool isAside = rising && walk.makeWay(asideSpeed * clock.delta());
         btTransform before = walk.transform;
         walk.wallLayers = 0; // it may land on these layers when it falls
         Walk::Block ground = walk.moveBy({0, motion.y, 0});

@@ -232,6 +232,30 @@ TEST(Characters, StandAsideForALiftUnlessTheyAreOnIt) {
         }
 }
 
+TEST(Characters, ArePushedByWallsAndDoors) {
+    for (bool isDoor : {false, true})
+        for (float speed : {0.3f, 1.5f}) // metres or radians per second
+            for (float rate : {15.0f, 72.0f, 144.0f}) {
+                SCOPED_TRACE(format("door {0}, speed {1}, {2} frames a second", isDoor, speed, rate));
+                PhysicsWorld world;
+                world.floor();
+                SceneObject& wall = world.at({0, 0, 0});
+                auto& shape = wall.add<BoxCollider>();
+                shape.setSize({1, 2, 0.06f});
+                shape.setCenter({0.5f, 1.01f, 0}); // hinged at the origin
+                wall.add<Body>().setKinematic(true);
+                CharacterCapsule& capsule = person(world, {0.5f, 0.001f, 0.3f});
+                for (float moved = 0; moved < 1; moved += speed / rate) {
+                    if (isDoor) bodyOf(wall).turnTo(euler(0, -moved * toDegrees, 0));
+                    else bodyOf(wall).moveTo({0, 0, moved});
+                    world.frame(1 / rate);
+                    capsule.move({0, -0.01f, 0});
+                    ASSERT_GT(wall.toLocal(capsule.object().position()).z, 0.23f - 0.001f);
+                    ASSERT_LT(capsule.object().position().y, 0.005f);
+                }
+            }
+}
+
 // A player who kneels beside a low shelf gets smaller, and the feet must stay on the floor.
 TEST(Characters, StayOnTheFloorWhenKneelingBesideAShelf) {
     for (float speed : {0.2f, 0.3f, 0.6f, 1.2f}) // metres per second, downwards
