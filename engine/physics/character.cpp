@@ -227,9 +227,8 @@ struct Walk {
                 float missing = walk.radius + walk.skin - length(away);
                 if (isZero(away)) away = speed; // the object has already reached the middle
                 bool approaches = dot(speed, away) > slow * length(away);
-                if (isBelow || missing <= length(path) || !(rises || approaches) ||
-                    raycast(other, middle, -up, walk.height, top) >= 0)
-                    return true;
+                if (isBelow || missing <= length(path) || !(rises || approaches)) return true;
+                if (raycast(other, middle, -up, walk.height, top) >= 0) return true; // the person stands on it
                 path = normalized(away) * missing;
                 isLift = !approaches;
                 return true;
