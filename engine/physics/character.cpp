@@ -81,14 +81,19 @@ bool CharacterCapsule::hasRoom(const Form& form, float lift) const {
     return seek.fits;
 }
 
+static btVector3 surfaceVelocityAt(const BodyState& body, const btVector3& point) {
+    Velocity surface = body.surfaceVelocity();
+    return surface.linear + surface.angular.cross(point - body.rigid.getWorldTransform().getOrigin());
+}
+
 // One move of the capsule: it moves up to an obstacle, and then slides along it.
 struct Walk {
     Physics::Inside& physics;
     ColliderState& self;
     const btConvexShape& shape;
     btTransform transform;
-    float skin, stepOffset, height; // metres
-    float minNormalY;               // the smallest upward component of a normal that one can stand on
+    float skin, stepOffset, height, radius; // metres
+    float minNormalY;                       // the smallest upward component of a normal that one can stand on
     uint32_t wallLayers;
     int touched = 0;
 
@@ -188,9 +193,8 @@ struct Walk {
                 if (!other.body || other.body->isDynamic() || other.isTrigger ||
                     !walk.physics.collide(walk.self, other))
                     return true;
-                Velocity floor = other.body->surfaceVelocity();
-                btVector3 arm = walk.transform.getOrigin() - other.body->rigid.getWorldTransform().getOrigin();
-                fastest = std::max(fastest.value_or(0), float((floor.linear + floor.angular.cross(arm)).y()));
+                float speed = float(surfaceVelocityAt(*other.body, walk.transform.getOrigin()).y());
+                fastest = std::max(fastest.value_or(0), speed);
                 return true;
             }
             Walk& walk;
@@ -200,6 +204,52 @@ struct Walk {
         shape.getAabb(transform, low, high);
         physics.broadphase.aabbTest(low, high, seek);
         return seek.fastest;
+    }
+    // Moves a person out of the way of kinematic objects such as sliding doors. A person who stands beside a rising
+    // lift, but not clear of its edge, moves aside by up to `limit` metres; otherwise the lift would carry them up by
+    // the edge of their capsule. Returns true if there is such a lift.
+    bool makeWay(float limit) {
+        struct Seek final : btBroadphaseAabbCallback {
+            Seek(Walk& walk, const Vector3& middle, const btVector3& floorVelocity)
+                : walk(walk), middle(middle), floorVelocity(floorVelocity) {}
+            bool process(const btBroadphaseProxy* proxy) override {
+                constexpr float slow = 0.01f, minSize = 0.8f; // metres per second, metres
+                ColliderState& other = stateOf(proxy);
+                // Small or carried objects don't move a person.
+                if (!other.body || other.body->isDynamic() || other.isTrigger || 2 * other.outerRadius < minSize ||
+                    (other.body->parentBody && other.body->parentBody->isDynamic()) ||
+                    !walk.physics.collide(walk.self, other))
+                    return true;
+                Vector3 speed = of(surfaceVelocityAt(*other.body, bt(middle)) - floorVelocity), top;
+                Vector3 feet(middle.x, walk.feet() - 0.005f, middle.z), away = feet - closestPoint(other, feet);
+                bool isBelow = away.y > 0.001f, rises = speed.y > slow;
+                away.y = speed.y = 0;
+                float missing = walk.radius + walk.skin - length(away);
+                if (isZero(away)) away = speed; // the object has already reached the middle
+                bool approaches = dot(speed, away) > slow * length(away);
+                if (isBelow || missing <= length(path) || !(rises || approaches)) return true;
+                if (raycast(other, middle, -up, walk.height, top) >= 0) return true; // the person stands on it
+                path = normalized(away) * missing;
+                isLift = !approaches;
+                return true;
+            }
+            Walk& walk;
+            const Vector3& middle;
+            const btVector3& floorVelocity;
+            Vector3 path{0};
+            bool isLift = false;
+        };
+        Vector3 middle = of(transform.getOrigin());
+        Hit floor = physics.physics.ray(middle, -up, height / 2 + stepOffset, allLayers, Triggers::Ignore);
+        btVector3 floorVelocity(0, 0, 0);
+        if (floor.body()) floorVelocity = surfaceVelocityAt(floor.body()->inside(), bt(middle));
+        Seek seek(*this, middle, floorVelocity);
+        btVector3 low, high;
+        shape.getAabb(transform, low, high);
+        physics.broadphase.aabbTest(low, high, seek);
+        if (isZero(seek.path) || (seek.isLift && !floor)) return false;
+        moveBy(seek.isLift ? clampLength(seek.path, limit) : seek.path);
+        return seek.isLift;
     }
     // Slides in short pieces, because a long one would continue to rise after the end of a slope.
     void follow(const Vector3& motion) {
@@ -228,15 +278,47 @@ static bool stepOntoRisen(Walk& walk, float maxRise) {
     return stands;
 }
 
-// Light items on the floor don't stop a walking person, who kicks them along.
-static void pushAlong(const Walk::Block& wall, const Vector3& speed) {
-    constexpr float maxMass = 5, maxSpeed = 3; // kilograms, metres per second
-    BodyState* body = wall ? wall.collider->body : nullptr;
-    if (!body || !body->isDynamic() || !body->joints.empty() || body->body.mass() > maxMass) return;
-    Vector3 away = normalized(Vector3(-wall.normal.x, 0, -wall.normal.z));
+// --- light items, which a walking person kicks along
+
+static bool isLight(const BodyState* body) {
+    constexpr float maxMass = 5; // kilograms
+    return body && body->isDynamic() && body->joints.empty() && body->body.mass() <= maxMass;
+}
+
+bool isKickedAside(const ColliderState& item) {
+    constexpr float maxThickness = 0.1f, maxLength = 0.8f; // metres
+    return !item.isTrigger && isLight(item.body) && 2 * item.innerRadius <= maxThickness &&
+           2 * item.outerRadius <= maxLength;
+}
+
+// Pushes a light body in the horizontal direction `away`.
+static void kick(BodyState* body, const Vector3& away, const Vector3& speed) {
+    constexpr float maxSpeed = 3; // metres per second
+    if (!isLight(body)) return;
     // A little faster than the person, so that it slides ahead in spite of its friction.
     float missing = std::min(1.5f * dot(speed, away), maxSpeed) - dot(body->body.velocity(), away);
     if (missing > 0) body->body.addForce(away * missing, ForceMode::VelocityChange);
+}
+
+static void kickSmallItems(Walk& walk, const Vector3& speed) {
+    struct Seek final : btBroadphaseAabbCallback {
+        Seek(Walk& walk, const Vector3& speed) : walk(walk), speed(speed) {}
+        bool process(const btBroadphaseProxy* proxy) override {
+            ColliderState& item = stateOf(proxy);
+            if (!isKickedAside(item) || !walk.physics.areSolid(walk.self, item) ||
+                !touches(walk.shape, walk.transform, item))
+                return true;
+            Vector3 away = item.body->body.worldCenterOfMass() - of(walk.transform.getOrigin());
+            away.y = 0;
+            kick(item.body, normalized(away), speed);
+            return true;
+        }
+        Walk& walk;
+        const Vector3& speed;
+    } seek(walk, speed);
+    btVector3 low, high;
+    walk.shape.getAabb(walk.transform, low, high);
+    walk.physics.broadphase.aabbTest(low, high, seek);
 }
 
 static Walk startWalk(const CharacterCapsule& capsule, Physics::Inside& physics, ColliderState& self) {
@@ -247,6 +329,7 @@ static Walk startWalk(const CharacterCapsule& capsule, Physics::Inside& physics,
             std::max(capsule.skinWidth, 0.0005f),
             std::max(capsule.stepOffset, 0.0f),
             2 * self.outerRadius,
+            std::abs(capsule.radius()) * std::max(self.scale.x, self.scale.z),
             std::cos(std::clamp(capsule.slopeLimit, 0.0f, 89.0f) * toRadians) - 0.001f,
             capsule.wallLayers};
 }
@@ -320,19 +403,25 @@ int CharacterCapsule::move(const Vector3& motion) {
                 walk.touched = touchedSliding;
             }
         }
-        if (float duration = world().clock.delta(); duration > 0 && advance(walk.transform) < 0.99f)
-            pushAlong(walk.wall, level / duration);
+        if (float duration = world().clock.delta(); duration > 0) {
+            if (advance(walk.transform) < 0.99f && walk.wall)
+                kick(walk.wall.collider->body, normalized(Vector3(-walk.wall.normal.x, 0, -walk.wall.normal.z)),
+                     level / duration);
+            kickSmallItems(walk, level / duration);
+        }
         // Keeps the capsule from slipping back and forth between two round obstacles in each frame.
         if (walk.touched & Sides && advance(walk.transform) < 0.01f) walk.transform = before;
     }
     if (motion.y < 0) {
         const Clock& clock = world().clock; // the steps of a frame can be longer than the frame by one step
         std::optional<float> rising = walk.risingSpeed();
+        constexpr float asideSpeed = 1.5f; // metres per second
+        bool isAside = rising && walk.makeWay(asideSpeed * clock.delta());
         btTransform before = walk.transform;
         walk.wallLayers = 0; // it may land on these layers when it falls
         Walk::Block ground = walk.moveBy({0, motion.y, 0});
         bool isLifted = false;
-        if ((!ground || rising) && stepOffset > 0) {
+        if ((!ground || rising) && !isAside && stepOffset > 0) {
             walk.wallLayers = wallLayers;
             std::swap(before, walk.transform);
             isLifted = stepOntoRisen(walk, stepOffset + rising.value_or(0) * (clock.delta() + clock.step));

@@ -5,7 +5,7 @@
 namespace engine {
 
 // The capsule of a walking person: it slides along walls, climbs low steps and gentle slopes, kicks light items along,
-// and only moves through `move`. Other objects collide with it, and triggers report it.
+// and only moves through `move`. Triggers report it, and other objects collide with it, except small, light items.
 class CharacterCapsule : public Collider {
 public:
     enum Touch { None = 0, Sides = 1, Above = 2, Below = 4 };

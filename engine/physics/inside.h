@@ -246,6 +246,7 @@ struct Physics::Inside {
     void updateSleep(float length);
     void breakJoints();
     bool collide(const ColliderState& a, const ColliderState& b) const;
+    bool areSolid(const ColliderState& a, const ColliderState& b) const; // includes small items that feet kick aside
     bool overlap(const ColliderState& a, const ColliderState& b) const;
 
     // --- contact and trigger callbacks
@@ -310,6 +311,8 @@ struct Physics::Inside {
     bool defersProxies = false;    // true while bodies move in parallel; the broad phase is updated afterwards
 };
 
+// True for small, light items such as tins and pens. They neither stop nor lift a walking person, who kicks them aside.
+bool isKickedAside(const ColliderState& item);
 inline ColliderState& stateOf(const btBroadphaseProxy* proxy) {
     return *static_cast<ColliderState*>(static_cast<btCollisionObject*>(proxy->m_clientObject)->getUserPointer());
 }

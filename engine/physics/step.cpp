@@ -189,6 +189,10 @@ void Physics::Inside::startKinematic(BodyState& body, float length) {
 }
 
 bool Physics::Inside::collide(const ColliderState& a, const ColliderState& b) const {
+    return areSolid(a, b) && !(a.isCharacter && isKickedAside(b)) && !(b.isCharacter && isKickedAside(a));
+}
+
+bool Physics::Inside::areSolid(const ColliderState& a, const ColliderState& b) const {
     if (!a.isEnabled || !b.isEnabled || (a.body && a.body == b.body)) return false;
     if (!(physics.layerTable[size_t(a.layer)] >> b.layer & 1)) return false;
     if (a.hasIgnoredPairs && b.hasIgnoredPairs && ignored.contains(key(a.id, b.id))) return false;

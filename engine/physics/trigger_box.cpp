@@ -9,7 +9,10 @@ using namespace engine;
 
 DESCRIBE(engine::TriggerCondition, engine::Component) { METHODS(ResetComponent, ExecuteAction, Validation); }
 DESCRIBE(engine::TriggerResponse, engine::Component) { METHODS(ResetComponent, ExecuteAction, Validation); }
-DESCRIBE(engine::TriggerBox, engine::Component) { FIELDS(conditions, responses, layers, tags, onlyOnce); }
+DESCRIBE(engine::TriggerBox, engine::Component) {
+    FIELDS(conditions, responses, layers, tags, onlyOnce);
+    PROPERTIES(inside);
+}
 
 namespace engine {
 

@@ -164,9 +164,9 @@ void HandPhysics::waitDuringPause() {
 
 // An empty hand can get stuck, for example below a desk; move it back once the way is clear.
 void HandPhysics::returnStuckHand() {
-    bool isAway = !HoldingObject() && distance(AttachTo->position(), object().position()) > stuckDistance;
-    awayTime = isAway ? awayTime + world().clock.frameTime : 0;
-    if (awayTime > stuckTime) returnToController(*this);
+    float gap = HoldingObject() ? 0 : distance(AttachTo->position(), object().position());
+    awayTime = gap > stuckDistance ? awayTime + world().clock.frameTime : 0;
+    if (awayTime > stuckTime || gap > lostDistance) returnToController(*this);
 }
 
 void HandPhysics::park() {

@@ -20,6 +20,8 @@ void moveOutOfWall(HandPhysics& hand);
 bool returnToController(HandPhysics& hand);
 // A hand is stuck when it has been this far from its controller (metres) for this long (seconds).
 inline constexpr float stuckDistance = 0.25f, stuckTime = 0.5f;
+// Metres at which it is moved back at once, for example when the player falls past a floor that the hand lies on.
+inline constexpr float lostDistance = 0.5f;
 
 // Displays the held item at the pose of its collider copies.
 void showItemAtColliders(HandPhysics& hand);

@@ -101,14 +101,19 @@ void GrappleShot::reelInGrapple(float triggerValue) {
 }
 
 void GrappleShot::pullTarget() {
-    if (!grappleTargetRigid || !MuzzleTransform) return;
+    if (!grappleTargetRigid || !MuzzleTransform || !HitTargetPrefab) return;
     Body& loose = *grappleTargetRigid;
     loose.setKinematic(false);
     loose.object().setParent(grappleTargetParent);
     loose.setUsesGravity(false);
+    // The hooked point flies straight to the muzzle and slows down there; otherwise the target would swing past it.
     constexpr float pull = 7.2f; // metres per second squared, for each metre of distance
-    loose.addForce((MuzzleTransform->position() - loose.object().position()) * (pull * world().clock.frameTime),
-                   ForceMode::VelocityChange);
+    constexpr float limit = 6;   // metres per second, for each metre of distance
+    Vector3 offset = MuzzleTransform->position() - HitTargetPrefab->position();
+    float length = engine::length(offset), speed = std::max(dot(loose.velocity(), offset) / length, 0.0f);
+    speed = std::min(speed + pull * length * world().clock.frameTime, limit * length);
+    loose.setVelocity(offset * (speed / length));
+    loose.setAngularVelocity(Vector3(0));
 }
 
 void GrappleShot::pullPlayer(float triggerValue) {

@@ -59,6 +59,7 @@ void PlayerClimbing::AddClimber(Climbable* climbable, Grabber* grabber) {
     if (SceneObject* controller = right ? RightControllerTransform : LeftControllerTransform)
         (right ? previousRightControllerPosition : previousLeftControllerPosition) = controller->position();
     climbers.push_back(grabber);
+    pushed = 0;
 }
 
 void PlayerClimbing::RemoveClimber(Grabber* grabber) {
@@ -76,13 +77,13 @@ bool PlayerClimbing::GrippingAtLeastOneClimbable() {
     }
     climbers.clear();
     loggedClimber = nullptr;
-    return rise > 0;
+    return !isZero(landing);
 }
 
 void PlayerClimbing::releaseAll() { // also called before teleports, otherwise the hands would stay at their holds
     for (auto& grabber : std::vector<Ref<Grabber>>(climbers))
         if (isGripping(grabber)) grabber->HeldGrabbable->DropItem(grabber);
-    rise = 0;
+    landing = Vector3(0);
 }
 
 void PlayerClimbing::onDisable() {
@@ -108,18 +109,17 @@ Grabber* PlayerClimbing::leadingHand() const { // the hand that gripped last
 
 void PlayerClimbing::checkClimbing() {
     Grabber* hand = leadingHand();
-    if (hand) rise = 0;
-    else if (wasGrippingClimbable && rise <= 0) rise = riseToGround();
+    if (hand) landing = Vector3(0), isLanding = false;
+    else if (wasGrippingClimbable && !std::exchange(isLanding, true)) landing = offsetToStand();
     GrippingClimbable = GrippingAtLeastOneClimbable();
     if (std::exchange(wasGrippingClimbable, GrippingClimbable) != GrippingClimbable) setClimbing(GrippingClimbable);
     if (hand && IsRigidbodyPlayer()) {
         DoPhysicalClimbing();
     } else if (hand) {
-        moveBody(pullOf(*hand));
-    } else if (rise > 0) {
-        float up = std::min(rise, 1.5f * world().clock.frameTime);
-        moveBody({0, up, 0});
-        rise = rise - up < 1e-4f ? 0 : rise - up;
+        moveBody(stopAtGround(pullOf(*hand)));
+    } else if (!isZero(landing)) {
+        Vector3 remaining = moveTowards(landing, Vector3(0), 1.5f * world().clock.frameTime);
+        moveBody(std::exchange(landing, remaining) - remaining);
     }
     for (auto& grabber : climbers)
         if (isGripping(grabber)) grabber->PreviousPosition = gripOf(*grabber);
@@ -141,22 +141,45 @@ Vector3 PlayerClimbing::pullOf(const Grabber& hand) {
     return controllerMoveAmount - (hand.PreviousPosition - gripOf(hand));
 }
 
+// Keeps the feet above the ground, because the short capsule alone would let the player sink in up to the hips. A hand
+// that has pushed the body against the ground lifts it again only after it has returned.
+Vector3 PlayerClimbing::stopAtGround(Vector3 offset) {
+    if (!characterController) return offset;
+    constexpr float fastest = 1.5f; // metres per second at which the body follows once there is no ground
+    auto* rig = object().inParents<HestanPlayerController>();
+    float height = 0, wanted = offset.y - pushed;
+    Hit ground = groundBelow(characterController->object(), rig ? rig->GroundedLayers : 1, height);
+    float lowest = std::min(offset.y, 0.0f) - fastest * world().clock.frameTime;
+    if (ground && !ground.object()->get<Climbable>()) lowest = std::max(lowest, std::min(-height, 0.0f));
+    offset.y = std::max(wanted, lowest);
+    pushed = offset.y - wanted;
+    return offset;
+}
+
 void PlayerClimbing::moveBody(const Vector3& offset) {
     if (isZero(offset)) return;
     if (smoothLocomotion) smoothLocomotion->MoveCharacter(offset);
     else if (characterController) characterController->move(offset);
 }
 
-// --- climbing over an edge
+// --- after a climb
 
-// Returns how far the player must be lifted to stand on a floor that they were pulled over. While climbing, the capsule
-// is short and ends at the hips, so the legs would otherwise end up in the floor. `Climbable` objects don't count as
-// floor.
-float PlayerClimbing::riseToGround() {
-    if (!characterController || IsRigidbodyPlayer()) return 0;
+// Returns the displacement after which a player who has let go has room for their legs. While climbing, the capsule is
+// short and ends at the hips, so rungs, rails and the edge of a floor can be below it.
+Vector3 PlayerClimbing::offsetToStand() {
+    if (!characterController || IsRigidbodyPlayer()) return Vector3(0);
     SceneObject& body = characterController->object();
     Vector3 middle = body.toWorld(characterController->center());
-    float feet = body.position().y, edge = characterController->radius() * 0.7f, highest = feet;
+    float feet = body.position().y;
+    float rise = riseToGround(middle, feet);
+    Vector3 aside = offsetFromHolds(middle, feet + rise);
+    return aside + up * rise;
+}
+
+// Returns how far the player must be lifted onto a floor that they were pulled over. `Climbable` objects don't count as
+// floor.
+float PlayerClimbing::riseToGround(const Vector3& middle, float feet) {
+    float edge = characterController->radius() * 0.7f, highest = feet;
     auto* rig = object().inParents<HestanPlayerController>();
     uint32_t layers = rig ? rig->GroundedLayers : 1;
     for (Vector3 from :
@@ -166,7 +189,34 @@ float PlayerClimbing::riseToGround() {
         for (const Hit& hit : std::span(hits, count))
             if (hit.normal.y > 0.5f && !hit.object()->get<Climbable>()) highest = std::max(highest, hit.point.y);
     }
-    return highest > feet + 0.005f ? highest - feet + 0.005f : 0;
+    constexpr float sunk = 0.02f; // metres; the body's origin is a little below the ground while the player stands
+    return highest > feet + sunk ? highest - feet : 0;
+}
+
+// Returns the horizontal displacement to the nearest place beside the `Climbable` objects between feet and hips.
+// Otherwise the player would end up standing on a rung or a handrail.
+Vector3 PlayerClimbing::offsetFromHolds(Vector3 middle, float feet) {
+    constexpr float gap = 0.005f; // metres
+    const float radius = characterController->radius() + characterController->skinWidth + gap;
+    const Vector3 start = middle;
+    Ref<Collider> found[32];
+    size_t count = physics().overlapCapsule({middle.x, feet + radius + gap, middle.z}, middle, radius, found, allLayers,
+                                            Triggers::Ignore);
+    for (Collider* hold : std::span(found, count)) {
+        if (!hold->object().get<Climbable>()) continue;
+        Bounds bounds = hold->bounds();
+        Vector3 away = middle - hold->closestPoint({middle.x, bounds.center.y, middle.z});
+        away.y = 0;
+        float distance = length(away);
+        if (distance > radius) continue;
+        if (distance < 0.001f) { // right above the hold: to its longer side
+            bool isAlongZ = bounds.extents.x < bounds.extents.z;
+            away = isAlongZ ? Vector3(1, 0, 0) : Vector3(0, 0, 1);
+            distance = -(isAlongZ ? bounds.extents.x : bounds.extents.z);
+        }
+        middle += normalized(away) * (radius - distance);
+    }
+    return middle - start;
 }
 
 // --- as a rigid body

@@ -50,15 +50,21 @@ private:
     Grabber* leadingHand() const;
     void setClimbing(bool gripping);
     engine::Vector3 pullOf(const Grabber& hand);
+    engine::Vector3 stopAtGround(engine::Vector3 offset);
     void moveBody(const engine::Vector3& offset);
     void DoPhysicalClimbing();
-    float riseToGround();
+    engine::Vector3 offsetToStand();
+    engine::Vector3 offsetFromHolds(engine::Vector3 middle, float feet);
+    float riseToGround(const engine::Vector3& middle, float feet);
     void releaseAll();
 
     std::vector<engine::Ref<Grabber>> climbers;
     engine::Ref<Grabber> loggedClimber; // the hand whose grip was logged last
     bool wasGrippingClimbable = false, hasCheckedRigidPlayer = false, isRigidPlayer = false;
-    float rise = 0; // metres that the player still has to be lifted onto the floor at the top of a climb
+    float pushed = 0; // metres that the hand has pushed the body down while the player stood on the ground
+    // Displacement that remains after a climb until the player has room to stand, in metres.
+    engine::Vector3 landing{0};
+    bool isLanding = false; // true from the end of a climb until the next one
     engine::Ref<engine::CharacterCapsule> characterController;
     engine::Ref<SmoothLocomotion> smoothLocomotion;
     engine::Ref<PlayerGravity> playerGravity;

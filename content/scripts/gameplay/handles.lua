@@ -104,7 +104,11 @@ function handles:climb(side, reach, seconds)
         reach.arm = eye:TransformDirection(reach.place)
         local height = reach.arm.y < FEET and LET_DOWN or PULLED
         reach.up = engine.Vector3(reach.arm.x, height, reach.arm.z)
-        reach.over = engine.Vector3(-reach.arm.x, 0, -reach.arm.z).normalized * OVER + engine.Vector3(0, height, 0)
+        -- Rungs and rails point over the edge with their z axis. The player keeps their distance from a rail at the side.
+        local ahead, level = reach.thing.forward, engine.Vector3(reach.arm.x, 0, reach.arm.z)
+        local distance = engine.Vector3.Dot(level, ahead)
+        reach.over = reach.up - ahead * (distance + (distance < 0 and -OVER or OVER))
+        if height == LET_DOWN then reach.up = engine.Vector3(reach.over.x, reach.arm.y, reach.over.z) end -- first over the edge
         if reach.thing:GetComponent(Hestan.Zipline) then
             reach.up = engine.Vector3(reach.arm.x, 0, reach.arm.z).normalized * ARMS + engine.Vector3(0, HANGING, 0)
             reach.over = reach.up

@@ -17,12 +17,19 @@ function workshop:enter()
     car.SteeringGrabbable = wheel:GetComponent("Hestan.Grabbable")
     wheel:GetComponent("Hestan.SteeringWheel").onValueChange:add(function(value) car:SetSteeringAngleInverted(value) end)
 
+    self.lift, self.sensor = engine.Find("Lift/Platform"):GetComponent("MoveToWaypoint"), engine.Find("Lift/Platform/Sensor"):GetComponent("engine.TriggerBox")
+    self.below, self.above = engine.Find("Lift/Below"):GetComponent("Waypoint"), engine.Find("Lift/Above"):GetComponent("Waypoint")
+
     local time = engine.Find("Time"):GetComponent("Hestan.TimeController")
     engine.Find("SlowButton/push_button_cap"):GetComponent("Hestan.Button").onButtonDown:add(function()
         time.ForceTimeScale = true
         app.timers:cancel(self.slow) -- pressing the button again extends the slow motion
         self.slow = app.timers:after(SLOW * time.SlowTimeScale, function() time.ForceTimeScale = false end)
     end)
+end
+-- The lift turns back before it comes down on something.
+function workshop:update()
+    if self.lift.Destination == self.below and #self.sensor.inside > 0 then self.lift.Destination = self.above end
 end
 function workshop:leave() app.timers:cancel(self.slow) end
 

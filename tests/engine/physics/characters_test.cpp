@@ -144,6 +144,27 @@ TEST(Characters, KickLightItemsAlongButStopAtHeavyOnes) {
     }
 }
 
+TEST(Characters, WalkOverSmallItemsWithoutStoppingOrRising) {
+    for (float rate : {15.0f, 72.0f})
+        for (Vector3 size : {Vector3(0.02f, 0.02f, 0.14f), Vector3(0.08f), Vector3(0.3f, 0.05f, 0.2f)})
+            for (float aside : {0.0f, 0.1f}) {
+                SCOPED_TRACE(format("{0} m high, {1} m aside, {2} frames a second", size.y, aside, rate));
+                PhysicsWorld world;
+                world.floor();
+                SceneObject& item = world.box(size, {aside, size.y / 2, 0.7f}, 0.2f);
+                CharacterCapsule& capsule = person(world, {0, 0.001f, 0});
+                for (float way = 0; way < 1.2f; way += 1.25f / rate) {
+                    capsule.move({0, 0, 1.25f / rate});
+                    capsule.move({0, -0.05f, 0});
+                    ASSERT_NEAR(capsule.object().position().z, way + 1.25f / rate, 1e-4f);
+                    ASSERT_LT(capsule.object().position().y, 0.002f);
+                    world.frame(1 / rate);
+                }
+                EXPECT_GT(item.position().z, aside == 0 ? 1.2f : 0.69f) << "it is kicked along";
+                EXPECT_NEAR(item.position().y, size.y / 2, 0.005f);
+            }
+}
+
 // A player who leans over a patient must not hop on and off the patient's toes: the view and both hands would hop, too.
 TEST(Characters, DoNotStepOnFeet) {
     for (float aside : {0.0f, 0.05f, 0.12f, 0.2f}) {
@@ -183,6 +204,56 @@ TEST(Characters, AreLiftedByARisingFloor) {
         }
         EXPECT_TRUE(capsule.isGrounded());
     }
+}
+
+TEST(Characters, StandAsideForALiftUnlessTheyAreOnIt) {
+    for (auto [x, floorSpeed, height] : {std::tuple(-0.02f, 0.0f, 0.0f), // metres, metres per second, metres
+                                         {-0.12f, 0, 0},
+                                         {0.02f, 0, 1.5f},
+                                         {-0.02f, 1, 1.5f}})
+        for (float rate : {15.0f, 72.0f}) {
+            SCOPED_TRACE(format("{0} m, neighbour {1} m/s, {2} frames a second", x, floorSpeed, rate));
+            PhysicsWorld world;
+            world.floor();
+            float start = floorSpeed ? -0.01f : -0.06f;
+            SceneObject &lift = world.box({2, 0.1f, 2}, {1, -0.01f, 0}, 1),
+                        &neighbour = world.box({2, 0.1f, 2}, {-1, start, 0}, 1);
+            bodyOf(lift).setKinematic(true);
+            bodyOf(neighbour).setKinematic(true);
+            CharacterCapsule& capsule = person(world, {x, 0.05f, 0});
+            for (float t = 0; t < 1.5f; t += 1 / rate) {
+                bodyOf(lift).moveTo({1, -0.01f + t, 0});
+                bodyOf(neighbour).moveTo({-1, start + floorSpeed * t, 0});
+                world.frame(1 / rate);
+                capsule.move({0, -0.05f, 0});
+            }
+            EXPECT_NEAR(capsule.object().position().y, height, 0.06f);
+            EXPECT_NEAR(capsule.object().position().x, height ? x : -0.2f, 0.01f);
+        }
+}
+
+TEST(Characters, ArePushedByWallsAndDoors) {
+    for (bool isDoor : {false, true})
+        for (float speed : {0.3f, 1.5f}) // metres or radians per second
+            for (float rate : {15.0f, 72.0f, 144.0f}) {
+                SCOPED_TRACE(format("door {0}, speed {1}, {2} frames a second", isDoor, speed, rate));
+                PhysicsWorld world;
+                world.floor();
+                SceneObject& wall = world.at({0, 0, 0});
+                auto& shape = wall.add<BoxCollider>();
+                shape.setSize({1, 2, 0.06f});
+                shape.setCenter({0.5f, 1.01f, 0}); // hinged at the origin
+                wall.add<Body>().setKinematic(true);
+                CharacterCapsule& capsule = person(world, {0.5f, 0.001f, 0.3f});
+                for (float moved = 0; moved < 1; moved += speed / rate) {
+                    if (isDoor) bodyOf(wall).turnTo(euler(0, -moved * toDegrees, 0));
+                    else bodyOf(wall).moveTo({0, 0, moved});
+                    world.frame(1 / rate);
+                    capsule.move({0, -0.01f, 0});
+                    ASSERT_GT(wall.toLocal(capsule.object().position()).z, 0.23f - 0.001f);
+                    ASSERT_LT(capsule.object().position().y, 0.005f);
+                }
+            }
 }
 
 // A player who kneels beside a low shelf gets smaller, and the feet must stay on the floor.

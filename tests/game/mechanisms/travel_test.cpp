@@ -167,6 +167,24 @@ TEST_F(Flight, GrapplePullsLooseObjectsEquallyFastAtAnyFrameRate) {
         run(0.2);
     }
 }
+TEST_F(Flight, GrappleCarriesABarrelThatItHitsAboveTheMiddle) {
+    for (float rate : {15.0f, 72.0f, 144.0f}) {
+        SCOPED_TRACE(rate);
+        frame = 1 / rate;
+        auto& shot = *hold("workshop/grapple").get<GrappleShot>();
+        SceneObject& barrel = put("workshop/barrel", shot.MuzzleTransform->position() + Vector3(0, -0.7f, 6));
+        device->set(Control::Trigger, 1);
+        run(1.2);
+        EXPECT_LT(shot.currentGrappleDistance, shot.MinReelDistance);
+        EXPECT_EQ(barrel.parent(), &shot.object());
+        EXPECT_GT(barrel.up().y, 0.9f);
+        device->set(Control::Trigger, 0);
+        device->set(Control::Grip, 0);
+        run(0.2);
+        barrel.destroy();
+        shot.object().destroy();
+    }
+}
 TEST_F(Flight, GrappleLeavesItsTargetToAHandThatCatchesIt) {
     SceneObject& gun = hold("workshop/grapple");
     Vector3 muzzle = gun.get<GrappleShot>()->MuzzleTransform->position();

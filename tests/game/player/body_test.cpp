@@ -149,6 +149,69 @@ TEST_F(PlayerBody, IsCarriedByAMovingBarInTheHand) {
     }
 }
 
+TEST_F(PlayerBody, StandsOnNeitherRungNorRailAfterLettingGo) {
+    addLadder();
+    struct Case {
+        Vector3 release; // the player's position
+        float floor;
+    };
+    for (auto [release, floor] : {Case{{0, 2.5f, 0.31f}, 0}, {{0.27f, 2.97f, 0.9f}, 3}, {{0.35f, 2.97f, 0.9f}, 3}}) {
+        SCOPED_TRACE(release.x);
+        SceneObject& bar = world.box("Bar", {0.2f, 1.2f, 0.2f}, {0.3f, 0.04f, 0.04f}); // carries the player there
+        bar.add<Climbable>();
+        world.run(0.2, frame);
+        squeeze(1, 1);
+        ASSERT_TRUE(world.runUntil([&] { return grabber(1).HoldingItem(); }, 0.5, frame));
+        for (Vector3 goal : {Vector3(0, release.y, 0), release}) {
+            Vector3 start = bar.position(), path = goal - place();
+            for (int i = 1; i <= 100; ++i) {
+                bar.setPosition(start + path * (float(i) / 100));
+                world.frame(frame);
+            }
+        }
+        ASSERT_LT(distance(place(), release), 0.02f);
+        float high = std::max(place().y, floor);
+        squeeze(1, 0);
+        for (int i = 0; i < 100; ++i) {
+            world.frame(frame);
+            ASSERT_LT(place().y, high + 0.02f);
+        }
+        EXPECT_NEAR(place().y, floor, 0.02f);
+        EXPECT_TRUE(isSteady());
+        bar.destroy();
+        part<PlayerTeleport>().TeleportPlayer({0, 0, 0}, noRotation);
+        world.run(1, frame);
+    }
+}
+
+TEST_F(PlayerBody, CannotPushThemselvesIntoTheGroundWithAHandOnARung) {
+    world.box("Bar", {0.2f, 1.2f, 0.2f}, {1, 0.04f, 0.04f}).add<Climbable>();
+    world.run(0.2, frame);
+    squeeze(1, 1);
+    ASSERT_TRUE(world.runUntil([&] { return grabber(1).HoldingItem(); }, 0.5, frame));
+    float from = 1.2f;
+    for (auto [to, height] : {std::pair(1.8f, 0.0f), {1.2f, 0}, {0.9f, 0.3f}, {1.5f, 0}}) { // the hand's and the body's
+        for (int i = 1; i <= 40; ++i) {
+            hands[1]->set(Pose{{0.2f, from + (to - from) * float(i) / 40, 0.2f}});
+            world.frame(frame);
+            ASSERT_GT(place().y, -0.02f);
+        }
+        EXPECT_NEAR(place().y, height, 0.02f) << to;
+        from = to;
+    }
+}
+
+TEST_F(PlayerBody, HandsFollowAFallPastAFloorBelowThem) {
+    world.box("Loft", {0, 1.95f, 1.4f}, {4, 0.1f, 2});
+    for (auto& hand : hands) hand->set(Pose{{hand == hands[0] ? -0.2f : 0.2f, 1.2f, 0.5f}});
+    part<PlayerTeleport>().TeleportPlayer({0, 2, 0.2f}, noRotation);
+    auto gap = [&](int side) {
+        return distance(grabber(side).handPhysics->object().position(), anchor(side).position());
+    };
+    ASSERT_TRUE(world.runUntil([&] { return gap(0) > 0.1f && gap(1) > 0.1f; }, 1.5, frame)) << "the floor stops them";
+    EXPECT_TRUE(world.runUntil([&] { return gap(0) < 0.02f && gap(1) < 0.02f; }, 0.2, frame));
+}
+
 TEST_F(PlayerBody, FallsFromTheHeightAtWhichTheHandLetsGo) {
     world.box("Bar", {0.2f, 1.4f, 0.5f}, {1, 0.04f, 0.04f}).add<Climbable>();
     world.run(0.2, frame);
