@@ -438,7 +438,6 @@ function aim:stop_if_back(item)
 end
 -- Notes that an item is in a hand ("held") or on its way there ("flying"). `held` lists these items, and maps each to this word.
 function aim:track(item, how)
-    lying.take(item)
     if not self.held[item] then table.insert(self.held, item) end
     self.held[item] = how
 end
