@@ -74,7 +74,8 @@ local function free_place(aim, item, body, base)
         if width < narrow then across, narrow = direction, width end
     end
     local along = engine.Quaternion.Euler(0, 90, 0) * across
-    local long, thick = breadth(item, body, along), math.max(narrow, extent(item, body, DOWN))
+    local low = extent(item, body, DOWN)
+    local long, thick = breadth(item, body, along), math.max(narrow, low)
     local half = along * math.max(0, long - thick)
     local inset = math.min(thick, OVERHANG)
     local side, front = across * math.max(0, narrow - inset), along * math.max(0, long - inset)
@@ -95,11 +96,11 @@ local function free_place(aim, item, body, base)
         return true
     end
     -- At its own height, a flat item also keeps clear of flat ones around it.
-    for _, height in ipairs({ extent(item, body, DOWN), thick + THIN, thick + GAP }) do
+    for _, height in ipairs({ low, thick + THIN, thick + GAP }) do
         for distance = 0, LEDGE, 0.05 do
             for turn = 0, distance > 0 and 315 or 0, 45 do
                 local place = base.point + engine.Quaternion.Euler(0, turn, 0) * (Z * distance)
-                if is_carried(place) and is_free(place - DOWN * height) then return place end
+                if is_carried(place) and is_free(place - DOWN * height) and not aim:hides(place - DOWN * low) then return place end
             end
         end
     end
