@@ -13,6 +13,7 @@
 @property _HoleRect vector 0 0 0 0 // with UI_CLIP_HOLE: minimum x and y, maximum x and y of `onCanvas`
 @property _HoleRadius float 0
 @property _HoleSoftness float 0
+@property _Lift float 0 // metres towards the camera by which the depth differs, to draw a mark on an item that surrounds it
 @keyword UI_CLIP_HOLE
 @property _Surface float 1
 @property _Cull float 0
@@ -24,6 +25,9 @@ out vec2 onCanvas; // position on the canvas, or on the graphic if that has its 
 void main() {
     place(vertexPosition, vertexNormal, vertexTangent);
     onCanvas = vertexPosition.xy;
+    vec3 toCamera = _CameraPosition.xyz - worldPosition;
+    vec4 lifted = _ViewProjection * vec4(worldPosition + toCamera * min(_Lift / max(length(toCamera), 1e-4), 0.5), 1.0);
+    if (_Lift > 0.0) gl_Position.z = lifted.z / lifted.w * gl_Position.w;
     vertexColor.rgb = asLight(vertexTint.rgb);
 }
 @fragment

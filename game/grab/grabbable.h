@@ -357,7 +357,8 @@ protected:
     double lastItemTeleportTime = -1;
     double lastCollisionTime = -1, springUntil = -1;
     float timeWithoutCollision = 0;
-    float sinceLimbContact = 1; // seconds since the item touched a patient's limb
+    float sinceLimbContact = 1;      // seconds since the item touched a patient's limb
+    engine::Vector3 handVelocity{0}; // of the hand's point that holds the item, in the previous physics step
     bool didParentHands = false, ownsGrabTransform = true;
     // Incremented by each grab and each attachment, so that a caller notices when a listener has grabbed or attached
     // the item again.

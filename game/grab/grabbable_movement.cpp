@@ -370,6 +370,8 @@ void Grabbable::moveWithVelocity() {
     // The point of the item that is pulled to the hand.
     Vector3 held = GrabMechanic == GrabType::Snap ? grabPosition() : object().position();
     Vector3 along = hand ? hand->velocityAt(held) : Vector3(0);
+    // The item speeds up and brakes together with the hand; otherwise it would swing past a hand that stops.
+    float handChange = followStrength() * distance(along, std::exchange(handVelocity, along));
     if (length(offset) > 0.002f) {
         float fastest = maxApproachSpeed(length(offset), change, step);
         Vector3 wanted = along + clampLength(offset * (MoveVelocityForce * step * pace * pace), fastest);
@@ -379,7 +381,7 @@ void Grabbable::moveWithVelocity() {
         bool stopsAtOnce = (!ParentHandModel && autoCombineColliders) || followStrength() < 1;
         Vector3 from = speed, ahead = speed - along;
         if (stopsAtOnce) from = along + (dot(ahead, offset) > 0 ? clampLength(ahead, fastest) : Vector3(0));
-        rigid->setVelocity(rigid->velocity() + moveTowards(from, wanted, change) - speed);
+        rigid->setVelocity(rigid->velocity() + moveTowards(from, wanted, change + handChange) - speed);
     } else {
         rigid->moveTo(rigid->object().position() + offset);
         rigid->setVelocity(rigid->velocity() + along - rigid->velocityAt(held));

@@ -85,7 +85,7 @@ void VREmulator::onDisable() {
 
 // Stops looking around, because the release of the finger or key won't be noticed.
 void VREmulator::stopLooking() {
-    dragFinger = -1;
+    dragFinger = nextDragFinger = -1;
     speed = targetDelta = Vector2(0);
     Input& input = world().part<Input>();
     input.showsCursor = true;
@@ -384,7 +384,8 @@ void VREmulator::OnMobileDragStart(Vector2 startPosition, Vector2 currentPositio
     int finger = fingerAt(currentPosition);
     // A stored finger that the manager no longer reports has been lifted.
     bool isBusy = dragFinger >= 0 && dragFinger != finger && manager && manager->GetTouchInfo(dragFinger);
-    if (isBusy || IsPositionOverUI(startPosition)) return;
+    if (IsPositionOverUI(startPosition)) return;
+    if (isBusy) return void(nextDragFinger = finger);
     dragFinger = finger;
     world().part<Input>().showsCursor = false;
 }
@@ -399,8 +400,11 @@ void VREmulator::OnMobileDrag(Vector2 currentPosition, Vector2 deltaPosition) {
 }
 
 void VREmulator::OnMobileDragEnd(Vector2 endPosition) {
-    if (dragFinger < 0 || fingerAt(endPosition) != dragFinger) return;
-    dragFinger = -1;
+    int finger = fingerAt(endPosition);
+    if (finger == nextDragFinger) nextDragFinger = -1;
+    if (dragFinger < 0 || finger != dragFinger) return;
+    dragFinger = std::exchange(nextDragFinger, -1);
+    if (dragFinger >= 0) return;
     world().part<Input>().showsCursor = true;
     if (EnableMobileSmoothing && length(speed) > 1) targetDelta = speed * 0.3f; // the view keeps turning for a moment
 }

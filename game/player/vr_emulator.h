@@ -104,6 +104,7 @@ private:
     engine::Ref<engine::InputDevice> headset;                         // null while the headset is taken off
     engine::Vector3 trackingSpaceRest{0};
     int dragFinger = -1;                      // the finger that turns the player; -1: none
+    int nextDragFinger = -1;                  // a second finger, which goes on turning when the first one is lifted
     engine::Vector2 targetDelta{0}, speed{0}; // pixels per frame
 };
 

@@ -438,7 +438,6 @@ function aim:stop_if_back(item)
 end
 -- Notes that an item is in a hand ("held") or on its way there ("flying"). `held` lists these items, and maps each to this word.
 function aim:track(item, how)
-    lying.take(item)
     if not self.held[item] then table.insert(self.held, item) end
     self.held[item] = how
 end
@@ -477,7 +476,12 @@ function aim:update()
     local player = engine.FindComponent(Hestan.HestanPlayerController)
     local is_wanted = not player or player.ElevateCameraIfNoHMDPresent -- the headset can be put on or taken off at any time
     if is_wanted ~= (self.mark ~= nil) then
-        if is_wanted then self:begin() else self:dispose() end
+        if is_wanted then
+            self:begin()
+        else
+            self:put_back()
+            self:dispose()
+        end
     end
     if not self.mark or self.is_paused then return end
     self.eye, self.ahead = engine.Camera.main.object.position, self:follow_pointer(engine.Camera.main)
@@ -501,13 +505,16 @@ function aim:pause()
     self.is_paused, self.on = true, {}
     if self.mark then self.mark:SetActive(false) end
 end
--- An item that was released in order to click in the menu returns to where it lay.
-function aim:resume()
-    self.is_paused = false
+-- An item that was released in order to click in the menu, or to put on a headset, returns to where it lay.
+function aim:put_back()
     for _, item in ipairs(self.held) do
         if engine.IsAlive(item) and not item.BeingHeld then lying.put_back(self, item) end
     end
     self.held = {}
+end
+function aim:resume()
+    self.is_paused = false
+    self:put_back()
     if self.mark then self.mark:SetActive(true) end
 end
 

@@ -52,16 +52,17 @@ function handles:start(side, reach)
     self.reaching[side] = reach
 end
 function handles:reach(side, thing, place)
-    local eye = engine.Camera.main.object
+    local eye, stick = engine.Camera.main.object, thing:GetComponent(Hestan.JoystickControl)
+    if stick then place = thing.position + engine.Vector3.Project(place - thing.position, thing.forward) end -- beside its axis, the hand would tip it
     local reach = { thing = thing, left = LONGEST, place = eye:InverseTransformPoint(place), height = place.y }
     reach.distance = reach.place.length
     reach.wrist = thing:GetComponent(Hestan.HingeHelper) and self:wrist_for(side, thing)
     if reach.wrist then reach.follow = self.turn
     elseif thing:GetComponent(Hestan.Climbable) then reach.follow = self.climb
-    elseif thing:GetComponent(Hestan.Lever) or thing:GetComponent(Hestan.JoystickControl) then reach.follow = self.tip end
+    elseif stick or thing:GetComponent(Hestan.Lever) then reach.follow = self.tip end
     local body = thing:GetComponentInParent(engine.Body)
-    reach.part = body and not body.isKinematic and body.object
-    if reach.part then aim.hands[side].handPhysics:IgnoreGameObjectCollisions(reach.part, true) end -- otherwise the hand would push it on its way
+    reach.part = body and (stick or not body.isKinematic) and body.object
+    if reach.part then aim.hands[side].handPhysics:IgnoreGameObjectCollisions(reach.part, true) end -- otherwise the hand would push it on its way, or be stopped by it
     self:start(side, reach)
     aim.hands[side].FreshGrip = false -- the hand takes no other item on the way
     put(side, reach.place)

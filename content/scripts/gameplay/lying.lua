@@ -66,31 +66,41 @@ local function table_below(aim, hit, item, body)
     end
 end
 -- Returns the place nearest to the dot where nothing else lies. On a full table this may be above flat items.
-local function free_place(item, body, base)
-    local x, z = breadth(item, body, X), breadth(item, body, Z)
-    local thick = math.max(math.min(x, z), extent(item, body, DOWN))
-    local half = (x > z and X or Z) * math.max(0, math.max(x, z) - thick)
+local function free_place(aim, item, body, base)
+    local across, narrow = X, breadth(item, body, X) -- horizontal direction in which the item is narrowest, and half its width there
+    for turn = 15, 165, 15 do
+        local direction = engine.Quaternion.Euler(0, turn, 0) * X
+        local width = breadth(item, body, direction)
+        if width < narrow then across, narrow = direction, width end
+    end
+    local along = engine.Quaternion.Euler(0, 90, 0) * across
+    local low = extent(item, body, DOWN)
+    local long, thick = breadth(item, body, along), math.max(narrow, low)
+    local half = along * math.max(0, long - thick)
     local inset = math.min(thick, OVERHANG)
-    local side, front = X * math.max(0, x - inset), Z * math.max(0, z - inset)
+    local side, front = across * math.max(0, narrow - inset), along * math.max(0, long - inset)
+    local tables = { [base.collider] = true }
     local function is_carried(place)
         for _, offset in ipairs({ side, side * -1, front, front * -1 }) do
             local below = engine.Space.Ray(place + offset - DOWN * (thick + GAP), DOWN, thick + 2 * GAP, SOLID, engine.Triggers.Ignore)
-            if not (below and below.collider == base.collider) then return false end
+            local under = below and below.collider
+            if not under or under ~= base.collider and #aim:owners_of(under) > 0 then return false end
+            tables[under] = true -- a tray and the trolley below it carry the item together
         end
         return true
     end
     local function is_free(centre)
         for _, other in ipairs(engine.Space.OverlapCapsule(centre - half, centre + half, thick, SOLID, engine.Triggers.Ignore)) do
-            if other.body ~= body and other ~= base.collider then return false end
+            if other.body ~= body and not tables[other] then return false end
         end
         return true
     end
     -- At its own height, a flat item also keeps clear of flat ones around it.
-    for _, height in ipairs({ extent(item, body, DOWN), thick + THIN, thick + GAP }) do
+    for _, height in ipairs({ low, thick + THIN, thick + GAP }) do
         for distance = 0, LEDGE, 0.05 do
             for turn = 0, distance > 0 and 315 or 0, 45 do
                 local place = base.point + engine.Quaternion.Euler(0, turn, 0) * (Z * distance)
-                if is_free(place - DOWN * height) and is_carried(place) then return place end
+                if is_carried(place) and is_free(place - DOWN * height) and not aim:hides(place - DOWN * low) then return place end
             end
         end
     end
@@ -98,27 +108,21 @@ local function free_place(item, body, base)
 end
 
 local function limb_of(hit) return hit and hit.collider.object:GetComponentInParent(LimbGrabbableCondition) end
--- Returns the component of a sticker or a plaster, which marks what it touches with its `Contact`, or nil.
-local function marker_of(item)
+-- Whether the item is a roll of stickers or plasters, which marks what it touches with its `Contact`.
+local function marks(item)
     local marker = item.object:GetComponent(DecalBase)
-    return marker and marker.TriggerOnCollision and item.object:FindDeep("Contact") and marker
+    return marker and marker.TriggerOnCollision and item.object:FindDeep("Contact")
 end
-local STICKS, FALLS = 0.1, 1 -- seconds that a marker touches the patient, and then falls without marking anything, such as a foot
+local STICKS = 0.1 -- seconds that a marker touches the patient
 local PRESSED = 0.003 -- metres that its contact is pressed in
-local falling = setmetatable({}, { __mode = "k" }) -- item -> its marker, which marks nothing while it falls, and the timer that ends this
-local function drop(item, marker, place, rotation)
-    marker.TriggerOnCollision = false
-    rest(item, place, rotation)
-    falling[item] = { marker = marker, timer = app.timers:after(FALLS, function() lying.take(item) end) }
-end
--- Presses a marker onto the patient under the dot, and then puts it down at `place`.
-local function stick(item, marker, hit, place)
+-- Presses a marker onto the patient under the dot. The roll then returns to where it was taken; on the floor it would be out of sight.
+local function stick(item, hit, before)
     local thing, contact, rotation = item.object, item.object:FindDeep("Contact"), item.object.rotation
     local turn = engine.Quaternion.LookRotation(hit.normal * -1) * engine.Quaternion.Inverse(contact.rotation) * rotation
     local offset = engine.Quaternion.Inverse(rotation) * (contact.position - thing.position)
     rest(item, hit.point - hit.normal * PRESSED - turn * offset, turn)
     app.timers:after(STICKS, function()
-        if engine.IsAlive(item) and not item.BeingHeld then drop(item, marker, place, rotation) end
+        if engine.IsAlive(item) and not item.BeingHeld then rest(item, before.position, before.rotation) end
     end)
 end
 local has_marked = setmetatable({}, { __mode = "k" }) -- marker's item -> whether it has marked something since it was taken
@@ -127,14 +131,6 @@ local function watch(item)
     if not marker then return end
     if has_marked[item] == nil then marker.OnHitCallBack:add(function() has_marked[item] = true end) end
     has_marked[item] = false
-end
--- Called for an item that a hand takes, which may still be falling.
-function lying.take(item)
-    local fall = falling[item]
-    if not fall then return end
-    falling[item] = nil
-    app.timers:cancel(fall.timer)
-    if engine.IsAlive(fall.marker) then fall.marker.TriggerOnCollision = true end
 end
 
 local function is_at(aim, place)
@@ -154,6 +150,10 @@ function lying.lay(aim, item, is_flying)
     if before and is_at(aim, before.at) then return rest(item, before.position, before.rotation) end
     local hit, is_there = ground(aim, body, aim.ahead, SIGHT)
     if is_there and is_flying then return end
+    if before and limb_of(hit) and hit.distance < aim.REACH and marks(item) then
+        if has_marked[item] then rest(item, before.position, before.rotation) else stick(item, hit, before) end
+        return
+    end
     local base = hit and (carries(aim, hit, item, body) and hit or table_below(aim, hit, item, body))
     local is_behind = base and base ~= hit
     if not hit or hit.distance > (base and aim.FAR or aim.REACH) then -- the limit is shorter at walls, where the item might fall behind something
@@ -162,16 +162,14 @@ function lying.lay(aim, item, is_flying)
         is_behind = false
     end
     if before then item.object.rotation = before.rotation end -- a long item that stands upright would fall over, and off the table
-    local place = base and free_place(item, body, base) - DOWN * (extent(item, body, DOWN) + GAP)
+    local place = base and free_place(aim, item, body, base) - DOWN * (extent(item, body, DOWN) + GAP)
     if is_behind and aim:hides(place) then place = nil end -- behind a pane of glass, the player couldn't take the item again
     if not place then
         local is_limb = limb_of(hit)
         local direction = is_limb and engine.Vector3(-aim.ahead.x, 0, -aim.ahead.z).normalized or hit.normal
         place = hit.point + direction * (extent(item, body, direction * -1) + (is_limb and APART or GAP))
     end
-    local marker = limb_of(hit) and hit.distance < aim.REACH and marker_of(item)
-    if not marker then return rest(item, place, item.object.rotation) end
-    if has_marked[item] then drop(item, marker, place, item.object.rotation) else stick(item, marker, hit, place) end
+    rest(item, place, item.object.rotation)
 end
 -- Remembers the pose of the item under the dot, so that it can be restored when the player releases it there, or only taps.
 function lying.remember(item, at)

@@ -159,6 +159,23 @@ TEST(HeldStill, ItemsThatAreLiftedFastDoNotShakeAtAnyFrameRate) {
     }
 }
 
+TEST(HeldStill, ItemsDoNotSwingPastHandsThatStop) {
+    constexpr float length = 0.6f, duration = 0.2f; // metres, seconds
+    for (float rate : {15.0f, 30.0f, 72.0f, 144.0f}) {
+        FullHands w(rate);
+        for (auto& side : w.sides) w.take(side, "reflex_hammer");
+        w.run(1);
+        w.moveHands(0.8f, [&](auto& s, float t) {
+            float x = std::min(t / duration, 1.0f), moved = length * x * x * x * (10 + x * (6 * x - 15));
+            EXPECT_LT(distance(s.item->GetGrabPoint()->position(), s.rest.position), length + 0.005f)
+                << rate << ", " << t;
+            return Pose{s.rest.position + Vector3(s.isRight ? moved : -moved, 0, 0)};
+        });
+        for (auto& side : w.sides)
+            EXPECT_LT(distance(side.item->GetGrabPoint()->position(), side.anchor->position()), 0.002f) << rate;
+    }
+}
+
 TEST(HeldStill, TweezersStayInTheFingersWhenLiftedFast) {
     for (float rate : rates) {
         FullHands w(rate);

@@ -5,6 +5,7 @@
 #include "game/mechanisms/grab_rings.h"
 #include "game/mechanisms/grabbable_haptics.h"
 #include "tests/support/player.h"
+#include "tests/support/studio.h"
 
 using namespace engine;
 using namespace Hestan;
@@ -294,4 +295,20 @@ TEST_F(GrabHints, CurvedLineConnectsAnItemToTheHand) {
     right.grab();
     world.frames(1);
     EXPECT_FALSE(line.isEnabled());
+}
+
+using Rings = Studio;
+TEST_F(Rings, AreDrawnOnTheItemThatSurroundsThem) {
+    camera.nearClip = 0.02f;
+    put(Mesh::sphere(0.05f), unlit({0, 0, 0, 1}), {0, 0, 0});
+    auto& ring = put(Mesh::quad(), content().load<Material>("resources/Materials/Ring"), {0, 0, 0});
+    ring.object().setLocalScale(Vector3(0.06f));
+    for (float distance : {0.15f, 0.25f, 0.6f, 2.0f}) {
+        eye.setPosition({0, 0, -distance});
+        render();
+        EXPECT_GT(brightness(colorAt({0, 0, 0})), 0.8f) << distance;
+    }
+    put(Mesh::quad(), unlit({0, 1, 0, 1}), {0, 0, -0.15f});
+    render();
+    EXPECT_TRUE(isGreen(colorAt({0, 0, 0}))) << "a hand in front of the item hides its ring";
 }
