@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <optional>
 #include <set>
 #include <span>
 
@@ -20,9 +21,10 @@ int Animator::idOf(const std::string& name) {
 struct Animator::Machine {
     struct Playing {
         const AnimatorState* state;
-        double time = 0, before = 0; // 1 is the end of the state; `before` is the time in the last frame
-        float fade = 0, faded = 0;   // duration of the fade-in, and how much of it has passed; seconds
-        bool entered = false;
+        double time = 0, before = 0;             // 1 is the end of the state; `before` is the time in the last frame
+        double reported = 0;                     // `time` in the last report
+        float fade = 0, faded = 0;               // duration of the fade-in, and how much of it has passed; seconds
+        bool entered = false, hasPlayed = false; // `hasPlayed` since the last report
         std::vector<Keep<StateBehaviour>>* behaviours = nullptr;
     };
     struct Layer {
@@ -92,6 +94,7 @@ struct Animator::Machine {
     float speedOf(const AnimatorState& state) const {
         return state.speed * (state.speedParameter.empty() ? 1 : value(state.speedParameter));
     }
+    double rateOf(const AnimatorState& state) const { return double(speedOf(state)) / lengthOf(state); } // per second
     StateInfo info(const Layer& layer, const Playing& playing) const {
         StateInfo info;
         info.name = playing.state->name;
@@ -109,9 +112,20 @@ struct Animator::Machine {
         for (auto& behaviour : *playing.behaviours)
             notifications.push_back({behaviour, moment, info(layer, playing), int(&layer - layers.data())});
     }
+    // Reports the time that a state has played in this step to its behaviours and to the receivers of clip events.
+    void report(const Layer& layer, Playing& playing) {
+        if (!std::exchange(playing.hasPlayed, false)) return;
+        notify(layer, playing, Moment::Update);
+        for (auto [clip, weight] : partsOf(*playing.state))
+            if (clip && weight > 0 && !clip->events.empty())
+                due.push_back({clip, playing.reported * clip->length, playing.time * clip->length});
+        playing.reported = playing.time;
+    }
     void removeOldest(Layer& layer, size_t count) {
-        for (size_t i = 0; i < count; ++i)
+        for (size_t i = 0; i < count; ++i) {
+            report(layer, layer.playing[i]);
             if (layer.playing[i].entered) notify(layer, layer.playing[i], Moment::Exit);
+        }
         layer.playing.erase(layer.playing.begin(), layer.playing.begin() + ptrdiff_t(count));
     }
     void enterNew(Layer& layer) {
@@ -121,7 +135,7 @@ struct Animator::Machine {
     void start(Layer& layer, int state, float fadeSeconds, double time) {
         const AnimatorState* next = &layer.content->states[size_t(state)];
         auto behaviours = layer.behaviours.find(next);
-        layer.playing.push_back({next, time, time, fadeSeconds, 0, false,
+        layer.playing.push_back({next, time, time, time, fadeSeconds, 0, false, false,
                                  behaviours == layer.behaviours.end() ? nullptr : &behaviours->second});
         constexpr size_t maxStates = 8; // limits the states that accumulate when a script starts a fade each frame
         if (fadeSeconds <= 0) removeOldest(layer, layer.playing.size() - 1);
@@ -141,21 +155,24 @@ struct Animator::Machine {
         return false;
     }
 
-    bool mayGo(const AnimatorTransition& transition, const Playing& from, bool loops) const {
-        if (transition.exitTime >= 0) {
-            double exit = transition.exitTime;
-            bool passed = loops && exit > 0 && exit <= 1 ? std::floor(from.time - exit) > std::floor(from.before - exit)
-                                                         : from.time >= exit;
-            if (!passed) return false;
-        } else if (transition.conditions.empty()) {
-            return false; // without any condition, the state would be left immediately
-        }
-        return std::all_of(transition.conditions.begin(), transition.conditions.end(),
-                           [&](auto& c) { return holds(c); });
+    // Returns the time at which the transition leaves the state, where 1 is the state's end; nothing if it stays.
+    std::optional<double> exitOf(const AnimatorTransition& transition, const Playing& from, bool loops) const {
+        if (!std::all_of(transition.conditions.begin(), transition.conditions.end(), [&](auto& c) { return holds(c); }))
+            return {};
+        double exit = transition.exitTime;
+        // Without any condition, the state would be left immediately.
+        if (exit < 0) return transition.conditions.empty() ? std::nullopt : std::optional(from.time);
+        if (loops && exit > 0 && exit <= 1) exit += std::floor(from.before - exit) + 1; // its next time after `before`
+        if (from.time < exit) return {};
+        if (exit > from.before) return exit;
+        // The exit time had passed earlier, so a fade or a condition has prevented the transition until now.
+        return transition.conditions.empty() ? from.before : from.time;
     }
 
-    void transit(Layer& layer) {
-        if (layer.playing.size() != 1) return;
+    // Starts the next state if a transition leads to one. Returns the seconds for which that state has already played,
+    // because the last one ended within the frame.
+    double transit(Layer& layer) {
+        if (layer.playing.size() != 1) return 0;
         Playing& from = layer.playing.back();
         bool loops = info(layer, from).loops;
         for (auto* list : {&layer.content->fromAny, &from.state->transitions})
@@ -167,33 +184,58 @@ struct Animator::Machine {
                     continue;
                 }
                 bool toItself = list == &layer.content->fromAny && &layer.content->states[size_t(to)] == from.state;
-                if (toItself || !mayGo(transition, from, loops)) continue;
+                auto exit = toItself ? std::nullopt : exitOf(transition, from, loops);
+                if (!exit) continue;
                 for (auto& condition : transition.conditions)
                     for (auto& p : parameters)
                         if (p.kind == ParameterKind::Trigger && p.name == condition.parameter) p.value = 0;
-                return start(layer, to, transition.duration, transition.offset);
+                double perSecond = rateOf(*from.state), late = perSecond > 0 ? (from.time - *exit) / perSecond : 0;
+                // The state ends with the fade. Events at its end still take place, but not those of the next loop.
+                double end = *exit + std::max(transition.duration, 0.0f) * perSecond;
+                if (late > 0) from.time = std::min(from.time, end == std::floor(end) ? end : end + 1e-6);
+                report(layer, from);
+                start(layer, to, transition.duration, transition.offset);
+                return late;
             }
+        return 0;
     }
 
+    void play(Playing& playing, double seconds) {
+        playing.before = playing.time;
+        playing.time += seconds * rateOf(*playing.state);
+        playing.faded += float(std::abs(seconds));
+        playing.hasPlayed = true;
+    }
+    // Returns the state's time some seconds ago, but not before the current step.
+    double timeBefore(const Playing& playing, double seconds) const {
+        auto [first, last] = std::minmax({playing.before, playing.time});
+        return std::clamp(playing.time - seconds * rateOf(*playing.state), first, last);
+    }
+    void endFades(Layer& layer) {
+        for (size_t i = layer.playing.size(); i-- > 1;) {
+            Playing& newest = layer.playing[i];
+            if (newest.faded < newest.fade) continue;
+            double late = newest.faded - newest.fade;
+            newest.before = timeBefore(newest, late); // transitions are possible from the end of the fade
+            for (size_t k = 0; k < i; ++k)
+                if (layer.playing[k].hasPlayed) layer.playing[k].time = timeBefore(layer.playing[k], late);
+            return removeOldest(layer, i);
+        }
+    }
     void step(Layer& layer, float seconds) {
         enterNew(layer);
-        for (size_t i = 0; i < layer.playing.size(); ++i) {
-            Playing& playing = layer.playing[i];
-            playing.before = playing.time;
-            playing.time += double(seconds) * speedOf(*playing.state) / lengthOf(*playing.state);
-            playing.faded += std::abs(seconds);
-            notify(layer, playing, Moment::Update);
-            for (auto [clip, weight] : partsOf(*playing.state))
-                if (clip && weight > 0 && !clip->events.empty())
-                    due.push_back({clip, playing.before * clip->length, playing.time * clip->length});
+        for (Playing& playing : layer.playing) play(playing, seconds);
+        endFades(layer);
+        constexpr int maxTransitions = 20; // a long frame may contain several short states
+        double rest = transit(layer);
+        for (int i = 1; rest > 0 && i < maxTransitions; ++i) {
+            enterNew(layer);
+            play(layer.playing.back(), rest);
+            endFades(layer);
+            rest = transit(layer);
         }
-        for (size_t i = layer.playing.size(); i-- > 1;)
-            if (layer.playing[i].faded >= layer.playing[i].fade) {
-                removeOldest(layer, i);
-                break;
-            }
-        transit(layer);
         enterNew(layer);
+        for (Playing& playing : layer.playing) report(layer, playing);
     }
 
     void pose() {

@@ -2,10 +2,12 @@
 
 #include "engine/audio/source.h"
 
+#include <span>
+
 namespace engine {
 
 // This folder doesn't depend on engine/graphics, so it uses the face through its class description.
-static void shapeFace(const Ref<Component>& face, const std::vector<FaceShape>& shapes, float amount) {
+static void shapeFace(const Ref<Component>& face, std::span<const FaceShape> shapes, float amount) {
     Object* mesh = face ? readMember(*face, "sharedMesh").object() : nullptr;
     if (!mesh) return;
     for (auto& shape : shapes) {
@@ -13,6 +15,13 @@ static void shapeFace(const Ref<Component>& face, const std::vector<FaceShape>& 
         const Value weight[] = {callMember(*mesh, "GetBlendShapeIndex", name), shape.weight * amount};
         if (weight[0].whole() >= 0) callMember(*face, "SetBlendShapeWeight", weight);
     }
+}
+
+static float shapeWeight(const Ref<Component>& face, const std::string& shape) { // 0 to 1
+    Object* mesh = face ? readMember(*face, "sharedMesh").object() : nullptr;
+    if (!mesh) return 0;
+    const Value name[] = {shape}, index[] = {callMember(*mesh, "GetBlendShapeIndex", name)};
+    return index[0].whole() < 0 ? 0 : float(callMember(*face, "GetBlendShapeWeight", index).number()) / 100;
 }
 
 // --- the mouth
@@ -99,8 +108,7 @@ void EyeModule::blink(float seconds) {
     if (!blinks) untilBlink = std::max(untilBlink, 0.0f);
     else if (untilBlink < -blinkLength) untilBlink = blinkEvery * chance().range(0.5f, 1.5f);
     // The lids are closed in the middle of a blink, and open at its start and end.
-    float now = untilBlink < 0 ? clamp01(1 - std::abs(-untilBlink / blinkLength * 2 - 1)) : 0;
-    if (now != closed) shapeFace(face, closedShapes, closed = now);
+    closed = untilBlink < 0 ? clamp01(1 - std::abs(-untilBlink / blinkLength * 2 - 1)) : 0;
     if (closed <= 0) return;
     for (auto& lid : closedLids) {
         if (!lid.bone) continue;
@@ -127,6 +135,22 @@ void EyeModule::pin(float seconds) {
                          slerp(now.rotation, pose.rotation, weight), lerp(now.scale, pose.scale, weight)});
     }
     std::erase_if(pins, [](auto& pin) { return !pin.pose.bone || pin.weight <= 0; });
+}
+
+// Closes the lids for a blink. Pinned bones and facial expressions may already close them, and all effects add up, so
+// the shapes only contribute the difference. It is negative when a squinting eye is closed by its bones.
+void EyeModule::shapeLids() {
+    float squint = 0;
+    if (closed > 0 || !pins.empty())
+        for (auto& shape : squints) squint += shape.weight / 100 * shapeWeight(face, shape.name);
+    lidWeights.resize(closedShapes.size());
+    for (size_t i = 0; i < closedShapes.size(); ++i) {
+        float pinned = 0;
+        for (auto& pin : pins)
+            if (i < lidBones.size() && pin.pose.bone == lidBones[i]) pinned = pin.weight;
+        float weight = std::max({closed, squint, pinned}) - squint - pinned;
+        if (weight != std::exchange(lidWeights[i], weight)) shapeFace(face, {&closedShapes[i], 1}, weight);
+    }
 }
 
 // The target of the eyes `headDelay` seconds ago.
@@ -170,6 +194,7 @@ void EyeModule::onAfterFrame() {
     turn(rightEye, turned, forward, Vector3(0), rightTurn, target, eyeLimit, eyeSpeed * seconds);
     blink(seconds);
     pin(seconds);
+    shapeLids();
     storePoses(turned);
 }
 
@@ -179,7 +204,8 @@ void EyeModule::onDisable() {
     pins.clear();
     recentTargets.clear();
     headTurn = leftTurn = rightTurn = noRotation;
-    if (closed > 0) shapeFace(face, closedShapes, closed = 0);
+    closed = 0;
+    shapeLids();
 }
 
 }
@@ -193,6 +219,7 @@ DESCRIBE(engine::LipSync, engine::Component) {
 DESCRIBE(engine::HeadTurn, engine::Component) {}
 DESCRIBE(engine::EyeModule, engine::Component) {
     FIELDS(lookTarget, headFollows, eyesFollow, blinks, boneOverrides, head, leftEye, rightEye, eyeLimit, headLimit,
-           eyeSpeed, headSpeed, headDelay, restless, face, closedShapes, closedLids, blinkEvery, blinkLength);
+           eyeSpeed, headSpeed, headDelay, restless, face, closedShapes, lidBones, squints, closedLids, blinkEvery,
+           blinkLength);
     method<&Self::enableAll>("EnableAll");
 }

@@ -57,6 +57,8 @@ public:
     float restless = 0;                       // degrees by which the eyes may stray from the target, in small jumps
     Ref<Component> face;
     std::vector<FaceShape> closedShapes{{"blink_left"}, {"blink_right"}};
+    std::vector<Ref<SceneObject>> lidBones;   // for each of `closedShapes`, the bone that moves the same eyelid, if any
+    std::vector<FaceShape> squints;           // facial expressions, and how far they close the eyelids, in percent
     std::vector<BoneOverride> closedLids;     // poses of the closed lids, if the lids are bones
     float blinkEvery = 4, blinkLength = 0.2f; // seconds
 
@@ -83,6 +85,7 @@ private:
     std::optional<Vector3> targetOfEyes();
     void blink(float seconds);
     void pin(float seconds);
+    void shapeLids();
 
     List turned, turnedHead;
     struct Pin {
@@ -95,7 +98,8 @@ private:
     Vector3 headEyes{0};        // the point between the eyes, relative to the head's bone; metres
     Quaternion headTurn{1, 0, 0, 0}, leftTurn{1, 0, 0, 0}, rightTurn{1, 0, 0, 0};
     float untilBlink = 0;                                                // seconds
-    float closed = 0;                                                    // how far the lids are closed, 0 to 1
+    float closed = 0;                                                    // how far a blink closes the lids, 0 to 1
+    std::vector<float> lidWeights;                                       // of `closedShapes`, 1 is their full effect
     std::deque<std::pair<double, std::optional<Vector3>>> recentTargets; // with their times
     int jumps = 0;
     double nextJump = 0;

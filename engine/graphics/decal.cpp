@@ -40,10 +40,14 @@ bool DecalProjector::attach(std::span<SkinnedMeshRenderer* const> skins) {
             body = skin;
     if (!body) return false;
     SkinPatch& patch = patchOn(*body);
-    Matrix box = boxMatrix(), inLimb = patch.attachedLimb()->inverseMatrix() * box;
+    const SceneObject& holder = *patch.attachedLimb();
+    // Without the limb's scale, so that a decal grows with its body.
+    Matrix inLimb =
+        placement(holder.toLocal(object().position()), inverse(holder.rotation()) * object().rotation(), Vector3(1)) *
+        placement(pivot, noRotation, size);
     if (limb != patch.attachedLimb() || !isSame(inLimb, boxInLimb)) {
         limb = patch.attachedLimb(), boxInLimb = inLimb;
-        restBox = patch.toRest(box, object().position());
+        restBox = patch.toRest(boxMatrix(), object().position());
     }
     return true;
 }

@@ -141,7 +141,7 @@ def shift(t):
         return s * s * (3 - 2 * s)
 
     lean, stretch = 4.5 * pulse(0, 8), pulse(3, 6)
-    breath = math.sin(math.pi * t)
+    breath = math.sin(0.6 * math.pi * t)
     pose, hips = standing(lean=lean, knees=2.5 * pulse(0, 8))
     pose["spine"] = turned(z=0.5 * lean, x=-3 * stretch)
     pose["chest"] = turned(z=0.4 * lean, x=-5 * stretch - 1.4 * breath, y=4 * pulse(1, 7))

@@ -17,6 +17,9 @@ local BENT, STUMBLES = 0.75, 0.4 -- metres: minimum height of the head; seconds 
 local STRIDE = 0.6               -- metres that a leg can be pulled until the patient falls
 local ALONE = 3                  -- seconds until a patient who is left alone returns to the seat
 local GIVES_UP, RESTS = 2, 4     -- seconds until a blocked patient gives up; additional seconds until they try again
+local DESCENT = 2                -- metres per second that a patient climbs down from furniture
+local KNEE = 0.4                 -- metres above the feet from which the ground is searched, because a couch is uneven
+local SOLID = ~(1 << 2) & 0xFFFFFFFF -- all layers except "Ignore Raycast"
 local PATIENCE = 1               -- seconds that a patient waits for a player in their way before they try another path
 local Posture = engine.RagdollController.Posture
 
@@ -79,6 +82,7 @@ function follower:update(seconds)
     if not self.body.isInitialised then return false end -- the patient was created in this frame
     self.paths:look_around(self.figure.position)
     self:keep_balance(seconds)
+    self:climb_down(seconds)
     if engine.IsAlive(self.seat) and self:is_busy_with_seat(seconds) then return false end
     if self.goal and self:is_held() then self.goal = nil end
     if self.goal and self.body.posture == Posture.Standing then
@@ -105,6 +109,17 @@ function follower:offset_to(goal, into_furniture)
     self.paths:avoid(into_furniture and not self.walks_past and horizontal(engine.Camera.main.object.position))
     local next = self.paths:next(here, horizontal(goal), into_furniture)
     return next and next - here
+end
+
+-- A patient who has got up on furniture, such as a couch, climbs down at its edge.
+function follower:climb_down(seconds)
+    local place, down = self.figure.position, engine.Vector3(0, -1, 0)
+    if place.y < 0.001 or self.body.posture ~= Posture.Standing then return end
+    local height = place.y -- above the furniture or the floor below the patient
+    for _, hit in ipairs(engine.Space.RayAll(place - down * KNEE, down, place.y + KNEE, SOLID, engine.Triggers.Ignore)) do
+        if not hit.collider.body then height = math.min(height, place.y - hit.point.y) end
+    end
+    self.figure.position = place + down * math.max(0, math.min(height, DESCENT * seconds))
 end
 
 function follower:go(offset, wants_to_walk, seconds, haste)

@@ -338,10 +338,11 @@ function clinic:on_timer_tick(seconds)
     self:show_mood(seconds)
 end
 
--- Updates the facial expression: worried and with parted lips when short of breath, smiling when well, and otherwise that of the
--- illness.
+-- Updates the breathing rate and the facial expression: worried and with parted lips when short of breath, smiling when well, and
+-- otherwise that of the illness.
 function clinic:show_mood(seconds)
     local breathless = math.max(0, math.min(1, (CALM - self.oxygen) / (CALM - LOW)))
+    self.follower.animator:SetFloat("breath", 1 + 0.8 * breathless)
     local shapes = { brows_up = 60 * breathless, pain = 45 * breathless }
     local ill = math.max(breathless, self.chart:look(shapes, seconds))
     self.puzzled_time = self.puzzled_time - seconds

@@ -306,6 +306,39 @@ TEST(Animator, EventsAtTheEndOfAStateFireBeforeItIsLeft) {
     EXPECT_EQ(bell.rung, "hi.");
 }
 
+// The states take 1, 0.35 and 0.2 s. The last one could be left after 0.05 s, but only when its fade has ended.
+TEST(Animator, StatesAndEventsFollowEachOtherAtEveryFrameRate) {
+    constexpr double cycle = 1.55;
+    for (int rate : {15, 30, 72, 90, 144}) {
+        for (double pause : {0.0, 1.0, 3.2}) {
+            Figure f;
+            Bell& bell = f.body.add<Bell>();
+            moves("idle", 0, "Arm", false)->events = {{0, "Ring", "a"}, {1, "Ring", "b"}};
+            moves("walk", 0)->events = {{0, "Ring", "c"}, {0.5f, "Ring", "d"}, {0.6f, "Ring", "late"}};
+            moves("wave", 0, "Arm", false)->events = {{0, "Ring", "e"}, {0.35f, "Ring", "f"}, {0.5f, "Ring", "late"}};
+            f.animator.controller = AnimatorController::parse(R"({"layers": [{"states": [
+                {"name": "A", "clip": {"asset": "clips/idle"}, "transitions": [{"to": "B", "exitTime": 1, "duration": 0}]},
+                {"name": "B", "clip": {"asset": "clips/walk"}, "transitions": [{"to": "C", "exitTime": 0.35, "duration": 0.2}]},
+                {"name": "C", "clip": {"asset": "clips/wave"}, "speed": 2, "transitions": [{"to": "A", "exitTime": 0.1, "duration": 0}]}]}]})",
+                                                              "cycle");
+            double seconds = 0;
+            auto frame = [&](double length) {
+                f.animator.advance(float(length));
+                seconds += length;
+            };
+            f.world.frames(1, 0);
+            while (seconds < 4) frame(1.0 / rate);
+            if (pause > 0) frame(pause);
+            while (seconds < 10 * cycle + 0.5) frame(1.0 / rate);
+            SCOPED_TRACE(format("{0} frames per second, a pause of {1} s", rate, pause));
+            EXPECT_EQ(f.animator.currentState().name, "A");
+            EXPECT_NEAR(f.animator.currentState().normalizedTime, seconds - 10 * cycle, 1e-3);
+            std::sort(bell.rung.begin(), bell.rung.end());
+            EXPECT_EQ(bell.rung, "aaaaaaaaaaabbbbbbbbbbccccccccccddddddddddeeeeeeeeeeffffffffff");
+        }
+    }
+}
+
 TEST(Clip, RotatesEvenlyBetweenKeys) {
     Quaternion far = euler(0, 160, 0);
     Channel turn{.kind = Channel::Kind::Rotation,

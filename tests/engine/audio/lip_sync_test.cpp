@@ -6,18 +6,22 @@ using namespace engine;
 
 namespace {
 struct FaceMesh : Asset {
-    int index(const std::string& name) { return name == "mouth_a" ? 0 : name == "blink_left" ? 1 : -1; }
+    int index(const std::string& name) {
+        return name == "mouth_a" ? 0 : name == "blink_left" ? 1 : name == "pain" ? 2 : -1;
+    }
 };
 struct Face : Component { // stands in for the renderer of the patient's face
     Keep<FaceMesh> mesh = make<FaceMesh>();
-    float mouth = 0, lid = 0;
+    float mouth = 0, lid = 0, pain = 0;
     void set(int shape, float weight) { (shape == 0 ? mouth : lid) = weight; }
+    float get(int) { return pain; }
 };
 }
 DESCRIBE(FaceMesh, Asset) { method<&FaceMesh::index>("GetBlendShapeIndex"); }
 DESCRIBE(Face, Component) {
     field<&Face::mesh>("sharedMesh");
     method<&Face::set>("SetBlendShapeWeight");
+    method<&Face::get>("GetBlendShapeWeight");
 }
 
 TEST(LipSync, MouthOpensWithTheVoiceAndClosesInSilence) {
@@ -146,4 +150,37 @@ TEST(EyeModule, StaysWithinItsLimitsBlinksAndRestoresBones) {
     world.run(3);
     EXPECT_LT(angle(eye.forward(), forward), 0.5f);
     EXPECT_LT(length(lid.localPosition()), 1e-6f);
+}
+
+// Otherwise the lid would move over the cheek, and the eyeball would be visible through it.
+TEST(EyeModule, BlinkClosesASquintingOrClosedEyeNoFurther) {
+    TestWorld world;
+    SceneObject &head = world.create("Head"), &lid = world.create("Lid", &head);
+    auto& face = head.add<Face>();
+    auto& eyes = head.add<EyeModule>();
+    eyes.face = face;
+    eyes.lidBones = {lid};
+    eyes.squints = {{"pain", 60}};
+    auto lidRange = [&] {
+        float low = 1000, high = -1000;
+        world.run(0.2);
+        for (int i = 0; i < 1000; ++i) {
+            world.frames(1);
+            low = std::min(low, face.lid), high = std::max(high, face.lid);
+        }
+        return Vector2(low, high);
+    };
+    auto expectRange = [&](float low, float high) {
+        Vector2 range = lidRange();
+        EXPECT_NEAR(range.x, low, 0.01f);
+        EXPECT_NEAR(range.y, high, 15) << "20 ms frames may miss the middle of a blink";
+        EXPECT_LT(range.y, high + 0.01f);
+    };
+    expectRange(0, 100);
+    face.pain = 100;
+    expectRange(0, 40);
+    eyes.boneOverrides = {{lid}};
+    expectRange(-60, -60);
+    face.pain = 0;
+    expectRange(0, 0);
 }

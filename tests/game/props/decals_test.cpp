@@ -323,7 +323,7 @@ TEST_F(Studio, AMarkOnSkinCoversItsSpotOnly) {
 }
 
 // A sticker lies where it touched a seated patient, also on a knee or a broad belly. It stays on that spot of the skin
-// when the patient stands up.
+// when the patient stands up or grows.
 TEST(Stickers, LieWhereTheyTouchABentBody) {
     PatientScene scene;
     SceneObject& figure = *scene.patient.descendant("b_00001_1");
@@ -360,5 +360,8 @@ TEST(Stickers, LieWhereTheyTouchABentBody) {
         scene.patient.inChildren<Animator>()->setBool("sits", false);
         scene.world.run(2);
         EXPECT_EQ(sticker.coverOn(std::array{&skin}).at(0)->at, covered->at) << place.name;
+        scene.patient.setLocalScale(Vector3(1.5f)); // the sticker grows, too
+        EXPECT_EQ(sticker.coverOn(std::array{&skin}).at(0)->at, covered->at) << place.name;
+        scene.patient.setLocalScale(Vector3(1));
     }
 }
