@@ -409,6 +409,27 @@ TEST_F(Studio, LiquidStaysLevelWhenItsBottleIsTilted) {
     EXPECT_TRUE(isFinite(filling.slosh.lean.x));
 }
 
+// Seen from above, the surface covers what is below it, and the walls of the bottle don't shade it.
+TEST_F(Studio, LiquidHasAnEvenSurface) {
+    auto liquid = Material::of("Liquid");
+    liquid->setColor("_BaseColor", {0.2f, 0.4f, 0.6f, 1}), liquid->setColor("_TopColor", {0.2f, 0.4f, 0.6f, 1});
+    put(Mesh::cylinder(0.4f, 1), liquid, {0, 0, 0}).object().add<Liquid>().level = 0.6f;
+    put(Mesh::box(Vector3(0.2f)), unlit({1, 0, 0, 1}), {0.1f, -0.2f, 0});
+    Quality::current().pipeline().ambientOcclusion = 1;
+    sun({60, 0, 0});
+    eye.setPosition({0, 2.5f, -1}), eye.lookAt({0, 0.1f, 0});
+    render();
+    float least = 1, most = 0;
+    for (int i = 0; i < 12; ++i)
+        for (float away : {0.0f, 0.15f, 0.3f}) {
+            float turn = float(i) * 30 * toRadians;
+            Color seen = colorAt({away * std::cos(turn), 0.1f, away * std::sin(turn)});
+            EXPECT_GT(seen.b, seen.r + 0.1f) << "the box is visible through the surface";
+            least = std::min(least, brightness(seen)), most = std::max(most, brightness(seen));
+        }
+    EXPECT_LT(most - least, 0.03f);
+}
+
 TEST_F(Studio, LinesHaveTheirWidthAndVignettesDarkenCorners) {
     auto& line = world.create("Line").add<LineRenderer>();
     line.positions = {{-1, 0, 0}, {1, 0, 0}};
