@@ -1,6 +1,7 @@
 #include "engine/graphics/decal.h"
 #include "engine/graphics/line.h"
 #include "engine/graphics/liquid.h"
+#include "engine/graphics/particles.h"
 #include "engine/graphics/volume.h"
 #include "tests/support/allocations.h"
 #include "tests/support/studio.h"
@@ -100,6 +101,23 @@ TEST_F(Studio, FogCoversDistantThingsOfEveryKind) {
         }
         card.object().destroyNow();
     }
+}
+
+TEST_F(Studio, ParticlesDontFlashInFrontOfTheEyes) {
+    camera.nearClip = 0.02f;
+    auto& smoke = world.create("Smoke").add<ParticleEffect>();
+    smoke.shape = ParticleShape::Point, smoke.speedMin = smoke.speedMax = 0, smoke.sizeMin = smoke.sizeMax = 0.2f;
+    smoke.rate = 0, smoke.lifetimeMin = smoke.lifetimeMax = 100;
+    smoke.emit(1);
+    float before = 0;
+    for (float metres : {0.019f, 0.021f, 0.03f, 0.05f, 0.08f, 0.15f}) { // from behind the near plane
+        smoke.object().setPosition(eye.position() + forward * metres);
+        render();
+        float seen = toLinear(picture->pixel(width / 2, height / 2)).g;
+        EXPECT_LT(seen - before, 0.45f) << "at " << metres << " m";
+        before = seen;
+    }
+    EXPECT_GT(before, 0.8f);
 }
 
 TEST_F(Studio, ALiquidInGlassLooksTheSameFromBothSides) {
