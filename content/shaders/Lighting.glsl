@@ -14,17 +14,23 @@ uniform vec4 _MirrorPlane;
 
 float shadowAt(vec3 position, vec3 normal) { // 1: fully lit by the main light
     if (_ShadowRange.x <= 0.0 || (objectInfo.z & 1u) == 0u) return 1.0;
-    // Moves the position away from the surface, farther where that is at an angle to the light, because the soft edges of shadows
-    // reach deeper into such surfaces.
+    // Moves the position away from the surface, farther where that is at an angle to the light, so that it doesn't shade itself.
     float facing = clamp(dot(normal, _MainLightDirection.xyz), 0.0, 1.0);
-    float lifted = _ShadowRange.z * (0.4 + 2.8 * sqrt(1.0 - facing * facing));
-    vec3 at = (_ShadowMatrix * vec4(position + normal * lifted, 1.0)).xyz;
+    vec3 at = (_ShadowMatrix * vec4(position + normal * (_ShadowRange.z * (2.0 - facing)), 1.0)).xyz;
     if (any(lessThan(at, vec3(0.0))) || any(greaterThan(at, vec3(1.0)))) return 1.0;
     float lit = 0.0;
     if (_ShadowRange.w > 0.5) {
+        // Compares each sample with the depth that the surface itself has there, if that is nearer to the light. On the other side
+        // the surface may end, for example at the floor.
+        mat3 axes = transpose(mat3(_ShadowMatrix));
+        vec3 scales = vec3(dot(axes[0], axes[0]), dot(axes[1], axes[1]), dot(axes[2], axes[2])), across = normal * axes / scales;
+        vec2 slope = across.xy / max(-across.z, 0.05 * inversesqrt(scales.z));
         float wide = _ShadowRange.y * 1.8;
         for (int y = -1; y <= 1; ++y)
-            for (int x = -1; x <= 1; ++x) lit += texture(_ShadowMap, at + vec3(float(x), float(y), 0.0) * wide);
+            for (int x = -1; x <= 1; ++x) {
+                vec2 off = vec2(float(x), float(y)) * wide;
+                lit += texture(_ShadowMap, at + vec3(off, min(dot(slope, off), 0.0)));
+            }
         lit /= 9.0;
     } else {
         lit = texture(_ShadowMap, at);

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "engine/graphics/renderer.h"
+#include "engine/graphics/pipeline.h"
 
 namespace engine {
 
@@ -23,16 +23,20 @@ private:
 
 // Fills the mesh of its object up to `level`; the surface stays horizontal however the object is held. The mesh's
 // material must have the shader "Liquid".
-class Liquid : public Component {
+class Liquid : public Component, public DrawSource {
 public:
     float level = 1; // 0 to 1 of the mesh's current height in the world
     Slosh slosh;
 
     void onEnable() override;
+    void onDisable() override;
     void onBeforeRender() override;
+    void draw(Camera& camera, DrawList& list) override;
 
 private:
     bool measure(); // updates `lowest` and `highest`; false if mesh and transform are unchanged
+    void cutSurface(float height);
+    Keep<Mesh> surface; // cross-section of the mesh at its level, in world space
     Ref<MeshRenderer> renderer;
     Ref<Mesh> measured;
     uint32_t transformVersion = 0;

@@ -123,7 +123,11 @@ function clinic:hang_mirror()
     self.mirror:show_furniture("models/upstairs.glb#ladder", engine.Find("Upstairs"):FindDeep("ladder"))
     self.mirror:show_furniture("models/tray.glb", engine.Find("Tray"))
     for _, thing in ipairs(engine.Find("Things"):GetChildren()) do
-        if thing.name ~= "stethoscope" then -- its tube has no model
+        if thing.name == "stethoscope" then -- its two ends and the tube move on their own
+            self.mirror:show_item("models/stethoscope_headset.glb", thing:Find("stethoscope_headset"))
+            self.mirror:show_item("models/stethoscope_tube.glb", thing:Find("stethoscope_rope"))
+            self.mirror:show_item("models/stethoscope_head.glb", thing:Find("stethoscope_head"))
+        else
             self.mirror:show_item("models/" .. thing.name .. ".glb", thing)
         end
     end

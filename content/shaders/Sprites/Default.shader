@@ -10,5 +10,8 @@
 void main() {
     vec4 tint = vec4(asLight(vertexColor.rgb), vertexColor.a); // vertex colours are given in sRGB
     vec4 color = tint * _Color * texture(_MainTex, uv * _MainTex_ST.xy + _MainTex_ST.zw, _MainTex_Bias);
+    // Fades out in front of the eyes, where a single particle would fill the view until it vanishes at the near plane.
+    float away = dot(worldPosition - _CameraPosition.xyz, _CameraForward.xyz);
+    if (_CameraPosition.w < 0.5) color.a *= smoothstep(0.02, 0.12, away);
     result = vec4(inFog(color.rgb, 1.0), color.a);
 }

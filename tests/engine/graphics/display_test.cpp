@@ -1,6 +1,7 @@
 #include "engine/graphics/decal.h"
 #include "engine/graphics/line.h"
 #include "engine/graphics/liquid.h"
+#include "engine/graphics/particles.h"
 #include "engine/graphics/volume.h"
 #include "tests/support/allocations.h"
 #include "tests/support/studio.h"
@@ -100,6 +101,23 @@ TEST_F(Studio, FogCoversDistantThingsOfEveryKind) {
         }
         card.object().destroyNow();
     }
+}
+
+TEST_F(Studio, ParticlesDontFlashInFrontOfTheEyes) {
+    camera.nearClip = 0.02f;
+    auto& smoke = world.create("Smoke").add<ParticleEffect>();
+    smoke.shape = ParticleShape::Point, smoke.speedMin = smoke.speedMax = 0, smoke.sizeMin = smoke.sizeMax = 0.2f;
+    smoke.rate = 0, smoke.lifetimeMin = smoke.lifetimeMax = 100;
+    smoke.emit(1);
+    float before = 0;
+    for (float metres : {0.019f, 0.021f, 0.03f, 0.05f, 0.08f, 0.15f}) { // from behind the near plane
+        smoke.object().setPosition(eye.position() + forward * metres);
+        render();
+        float seen = toLinear(picture->pixel(width / 2, height / 2)).g;
+        EXPECT_LT(seen - before, 0.45f) << "at " << metres << " m";
+        before = seen;
+    }
+    EXPECT_GT(before, 0.8f);
 }
 
 TEST_F(Studio, ALiquidInGlassLooksTheSameFromBothSides) {
@@ -407,6 +425,27 @@ TEST_F(Studio, LiquidStaysLevelWhenItsBottleIsTilted) {
     EXPECT_GT(glm::length(filling.slosh.amplitude), 0.01f);
     world.frame(0);
     EXPECT_TRUE(isFinite(filling.slosh.lean.x));
+}
+
+// Seen from above, the surface covers what is below it, and the walls of the bottle don't shade it.
+TEST_F(Studio, LiquidHasAnEvenSurface) {
+    auto liquid = Material::of("Liquid");
+    liquid->setColor("_BaseColor", {0.2f, 0.4f, 0.6f, 1}), liquid->setColor("_TopColor", {0.2f, 0.4f, 0.6f, 1});
+    put(Mesh::cylinder(0.4f, 1), liquid, {0, 0, 0}).object().add<Liquid>().level = 0.6f;
+    put(Mesh::box(Vector3(0.2f)), unlit({1, 0, 0, 1}), {0.1f, -0.2f, 0});
+    Quality::current().pipeline().ambientOcclusion = 1;
+    sun({60, 0, 0});
+    eye.setPosition({0, 2.5f, -1}), eye.lookAt({0, 0.1f, 0});
+    render();
+    float least = 1, most = 0;
+    for (int i = 0; i < 12; ++i)
+        for (float away : {0.0f, 0.15f, 0.3f}) {
+            float turn = float(i) * 30 * toRadians;
+            Color seen = colorAt({away * std::cos(turn), 0.1f, away * std::sin(turn)});
+            EXPECT_GT(seen.b, seen.r + 0.1f) << "the box is visible through the surface";
+            least = std::min(least, brightness(seen)), most = std::max(most, brightness(seen));
+        }
+    EXPECT_LT(most - least, 0.03f);
 }
 
 TEST_F(Studio, LinesHaveTheirWidthAndVignettesDarkenCorners) {

@@ -74,3 +74,38 @@ TEST_F(Studio, CachedShadowsFollowChanges) {
         expectSame(what);
     }
 }
+
+// Even a plank that is only 4 cm high has its whole shadow, and a lit wall doesn't shade itself.
+TEST_F(Studio, ShadowsAreCompleteAtEveryAngleOfTheLight) {
+    auto& around = world.create("Surroundings").add<Surroundings>();
+    around.sky = around.horizon = around.ground = {0, 0, 0, 1}, around.reflectionIntensity = 0;
+    camera.data.postProcessing = false;
+    eye.setPosition({0.7f, 0.6f, 0.9f}), eye.lookAt({-0.2f, 0.1f, 0.05f});
+    auto grey = Material::plain({0.5f, 0.5f, 0.5f, 1}, 0, 0);
+    put(Mesh::plane(40), grey, {0, 0, 0});
+    put(Mesh::box({0.8f, 0.04f, 0.04f}), grey, {0, 0.02f, 0});
+    put(Mesh::box({0.05f, 0.6f, 0.4f}), grey, {-0.6f, 0.3f, 0.4f});
+    Light& light = sun({0, 0, 0});
+    // The fraction of the light that reaches a point.
+    auto litPart = [&](const Vector3& point, LightShadows kind) {
+        float brightness[2];
+        for (bool isShaded : {false, true}) {
+            light.shadows = isShaded ? kind : LightShadows::None;
+            render();
+            brightness[isShaded] = toLinear(colorAt(point)).g;
+        }
+        return brightness[1] / brightness[0];
+    };
+    for (LightShadows kind : {LightShadows::Hard, LightShadows::Soft})
+        for (float height : {12.0f, 20.0f, 30.0f, 52.0f, 75.0f}) {
+            light.object().setEulerAngles({height, 0, 0}); // across the plank
+            float length = 0.04f / std::tan(height * toRadians);
+            if (length > 0.06f) {
+                EXPECT_LT(litPart({0, 0, 0.02f + length / 2}, kind), 0.5f) << height;
+            }
+            light.object().setEulerAngles({height, -80, 0}); // towards the wall
+            for (float y : {0.1f, 0.3f, 0.5f}) {
+                EXPECT_GT(litPart({-0.575f, y, 0.4f}, kind), 0.95f) << height << " at " << y;
+            }
+        }
+}
