@@ -162,6 +162,13 @@ TEST_F(ContentTest, PackedContentReadsLikeItsFolder) {
     EXPECT_EQ(pack().second, ""); // nothing changed
     files::write(source / "notes/pen.txt", std::string_view("a red pen"));
     EXPECT_EQ(pack().second, "notes: 1 files\n");
+
+    std::filesystem::path bundle = root / "ab/notes.bundle";
+    std::string good = files::readText(bundle), damaged = good;
+    damaged[good.size() / 2] ^= 1;
+    files::write(bundle, damaged);
+    EXPECT_EQ(pack().second, "notes: 1 files\n");
+    EXPECT_EQ(files::readText(bundle), good);
 }
 
 TEST_F(ContentTest, AssetsNamedInAScriptArePrefetched) {
