@@ -228,6 +228,7 @@ static Mistakes allMistakes(const fs::path& source, const std::vector<std::strin
     for (auto& name : names) {
         if (name.find('#') != name.npos)
             mistakes.push_back(name + ": it needs another name, because a # in an address begins the name of a part");
+        else if (!isText(name)) mistakes.push_back(name + ": its name isn't UTF-8, maybe because of an old archive");
         else if (name.ends_with(".lua")) scripts[name] = files::readText(source / name);
         else check(source, name, mistakes);
     }

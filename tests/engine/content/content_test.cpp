@@ -319,6 +319,7 @@ TEST_F(ContentTest, PackerReportsAllMistakesInOneRun) {
     files::write(source / "input/saw.action.json",
                  std::string_view(R"({"bindings": [{"path": "<Keybord>/g"}, {"up": "<Keyboard>/upArow"}]})"));
     files::write(source / "no#1/pen.txt", std::string_view("red ink"));
+    files::write(source / "notes/T\xfcr.txt", std::string_view("a door")); // Latin-1
     files::write(source / "props/ink.material", std::string_view(R"({"shader": "Inkk"})"));
     files::write(source / "props/crate.gltf", std::string_view(R"({"images": [{"uri": "planks.png"}]})"));
     files::write(source / "props/box.json",
@@ -344,6 +345,7 @@ TEST_F(ContentTest, PackerReportsAllMistakesInOneRun) {
             "input/saw.action.json: there is no control \"<Keybord>/g\"\n",
             "input/saw.action.json: there is no control \"<Keyboard>/upArow\"\n",
             "no#1/pen.txt: it needs another name",
+            "notes/T\xfcr.txt: its name isn't UTF-8",
             "props/crate.gltf: there is no content at props/planks.png\n",
             "pictures/ink.png is no picture",
             "contains itself, by way of props/lid\n",
