@@ -55,17 +55,23 @@ static Options readOptions(int count, char** words) {
     std::vector<std::string> folders;
     for (int i = 1; i < count; ++i) {
         std::string word = words[i];
+        auto value = [&] {
+            if (i + 1 == count) throw Error("{0} needs a value\n{1}", word, help);
+            return words[++i];
+        };
         if (!word.starts_with("--")) folders.push_back(word);
-        else if (i + 1 < count && word == "--remote") options.remote = words[++i];
-        else if (i + 1 < count && word == "--version") options.version = words[++i];
-        else if (i + 1 < count && word == "--sign") options.key = words[++i];
-        else if (i + 1 < count && word == "--encrypt") options.encrypted = split(words[++i], ',');
+        else if (word == "--remote") options.remote = value();
+        else if (word == "--version") options.version = value();
+        else if (word == "--sign") options.key = value();
+        else if (word == "--encrypt") options.encrypted = split(value(), ',');
         else throw Error("there is no option {0}\n{1}", word, help);
     }
     if (folders.size() != 2) throw Error("a source folder and a root are needed\n{0}", help);
     // An installed game with an incomplete address could never be updated, not even to correct the address.
     if (!options.remote.empty() && !Location::isRemote(options.remote))
         throw Error("--remote needs a complete address that begins with https://, not {0}", options.remote);
+    if (options.version.empty() || options.version.find('/') != options.version.npos)
+        throw Error("--version needs a name for files, such as 8, not \"{0}\"", options.version);
     options.source = folders[0];
     options.root = folders[1];
     if (!fs::is_directory(options.source)) throw Error("there is no folder {0}", folders[0]);
@@ -222,6 +228,7 @@ static Mistakes allMistakes(const fs::path& source, const std::vector<std::strin
     for (auto& name : names) {
         if (name.find('#') != name.npos)
             mistakes.push_back(name + ": it needs another name, because a # in an address begins the name of a part");
+        else if (!isText(name)) mistakes.push_back(name + ": its name isn't UTF-8, maybe because of an old archive");
         else if (name.ends_with(".lua")) scripts[name] = files::readText(source / name);
         else check(source, name, mistakes);
     }
@@ -363,13 +370,14 @@ static void pack(const Options& options) {
         guarded("reading what was packed before", [&] { before = parseJson(*text, ".packed.json"); });
 
     auto groups = findGroups(options);
-    auto isPacked = [&](const std::string& name, const Group& group) {
+    std::set<std::string> packed; // the groups whose bundles are complete and up to date
+    for (auto& [name, group] : groups) {
         auto known = before.find(name);
-        return known != before.end() && known->value("stamp", std::string()) == group.stamp &&
-               fs::exists(options.root / "ab" / (name + ".bundle"));
-    };
-    bool isSame = before.size() == groups.size();
-    for (auto& [name, group] : groups) isSame &= isPacked(name, group);
+        if (known == before.end() || known->value("stamp", std::string()) != group.stamp) continue;
+        auto bundle = files::tryReadText(options.root / "ab" / (name + ".bundle"));
+        if (bundle && bundleHash(viewOf(*bundle)) == known->at("bundle").at("hash")) packed.insert(name);
+    }
+    bool isSame = before.size() == groups.size() && packed.size() == groups.size();
     if (!isSame) { // check all files, because unchanged ones may refer to removed ones
         std::vector<std::string> names;
         for (auto& [name, group] : groups)
@@ -385,7 +393,7 @@ static void pack(const Options& options) {
          hashes = Json::array();
     for (auto& [name, group] : groups) {
         Json bundle;
-        if (isPacked(name, group)) {
+        if (packed.contains(name)) {
             bundle = before[name]["bundle"];
         } else {
             bundle = makeBundle(name, group, options);

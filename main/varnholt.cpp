@@ -46,8 +46,13 @@ static void requestQuit(int signal) {
 
 static std::filesystem::path defaultDataFolder() {
     std::string name = gameName();
-    if (const char* given = std::getenv("XDG_DATA_HOME"); given && *given) return std::filesystem::path(given) / name;
-    if (const char* home = std::getenv("HOME")) return std::filesystem::path(home) / ".local/share" / name;
+    // Relative paths are ignored, because progress would depend on the folder in which the game is started.
+    auto folder = [](const char* variable) {
+        const char* given = std::getenv(variable);
+        return std::filesystem::path(given && *given == '/' ? given : "");
+    };
+    if (auto data = folder("XDG_DATA_HOME"); !data.empty()) return data / name;
+    if (auto home = folder("HOME"); !home.empty()) return home / ".local/share" / name;
     return name + "-data";
 }
 
@@ -91,6 +96,7 @@ struct PlayerDevices {
         if (!options.window) return;
         if (!Window::isPossible()) {
             requireNoDisplay();
+            std::puts("There is no display: the game runs without a window.");
             return;
         }
         window = std::make_unique<Window>(world, "Varnholt", options.width, options.height, Headset::wantsGlx());
@@ -269,6 +275,7 @@ int main(int count, char** words) {
     if (std::signal(SIGHUP, requestQuit) == SIG_IGN)
         std::signal(SIGHUP, SIG_IGN);         // started with `nohup`: keep running when the terminal closes
     std::signal(SIGPIPE, SIG_IGN);            // keep running when the reader of the output ends
+    std::signal(SIGXFSZ, SIG_IGN);            // a limit for the size of files is treated like a full disk
     std::setvbuf(stdout, nullptr, _IOLBF, 0); // keeps the order of output and errors, also in a file
     try {
         if (count == 2 && std::string_view(words[1]) == "--help") return std::fputs(Options::help().c_str(), stdout), 0;

@@ -127,6 +127,8 @@ struct SoundChannel::Voice {
         }
         alSourcef(source, AL_ROLLOFF_FACTOR, 0);
         alSourcef(source, AL_MAX_GAIN, 16);
+        // The last resampler is the best. The default one makes sounds dull and hiss unless they have the mix's rate.
+        alSourcei(source, AL_SOURCE_RESAMPLER_SOFT, alGetInteger(AL_NUM_RESAMPLERS_SOFT) - 1);
         if (!isLong(*clip)) {
             alSourcei(source, AL_BUFFER, ALint(output.bufferOf(clip)));
             return;

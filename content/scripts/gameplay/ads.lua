@@ -14,11 +14,7 @@ function ads:enter()
     on(self.manager.OnRewardedAdLoaded, function() self:set_ready(true) end)
     on(self.manager.OnRewardedAdDisplayed, function() self:set_ready(false) end)
     on(self.manager.OnRewardedAdDisplayFailed, function() self:set_ready(true) end) -- the player may try again
-    on(self.manager.OnRewardedAdReceivedReward, function()
-        local pay = self.owed
-        self.owed = nil
-        if pay then pay() end
-    end)
+    on(self.manager.OnRewardedAdReceivedReward, function() if self.pay then self.pay() end end) -- once for each ad, maybe late
     self.manager.OnManagerInitialized:add(function(succeeded)
         if not succeeded then app.timers:after(RETRY, function() self.manager:Initialize() end) end
     end)
@@ -32,11 +28,10 @@ end
 
 function ads:offer(button, pay)
     self.button = button
-    if self.owed then self.owed = pay end -- an ad from another room is still running: this room pays for it
+    self.pay = pay -- also for an ad from another room that is still running, and after the player has left this one
     button.interactable = self.ready
     button.onClick:add(function()
         self:set_ready(false)
-        self.owed = pay -- paid even if the player leaves the room during the ad
         self.manager:ShowRewarded(UNIT)
     end)
 end

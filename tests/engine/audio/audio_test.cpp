@@ -9,10 +9,10 @@
 using namespace engine;
 using Side = Audio::Side;
 
-static Keep<AudioClip> tone(float seconds, float pitch = 440, float volume = 0.5f) {
-    std::vector<float> samples(size_t(std::lround(seconds * Audio::rate)));
-    for (size_t i = 0; i < samples.size(); ++i) samples[i] = volume * std::sin(2 * pi * pitch * float(i) / Audio::rate);
-    return AudioClip::make("tone", std::move(samples), 1, Audio::rate);
+static Keep<AudioClip> tone(float seconds, float pitch = 440, float volume = 0.5f, int rate = Audio::rate) {
+    std::vector<float> samples(size_t(std::lround(seconds * float(rate))));
+    for (size_t i = 0; i < samples.size(); ++i) samples[i] = volume * std::sin(2 * pi * pitch * float(i) / float(rate));
+    return AudioClip::make("tone", std::move(samples), 1, rate);
 }
 // Number of seconds that aren't silent.
 static double audibleSeconds(const Audio& audio, double from = 0) {
@@ -81,6 +81,22 @@ TEST(Audio, SoundsWithoutAPositionKeepTheirToneAndChannels) {
         EXPECT_LT(audio.loudness(now + 0.5, now + 0.7, Side::Right), 0.001f);
     }
     EXPECT_NEAR(loudness[0], loudness[1], 0.01f);
+}
+
+// The game's sounds are recorded at 32 kHz. Simple interpolation would make high tones quieter, here by 29 %, and add
+// others above them.
+TEST(Audio, HighTonesOfOtherSampleRatesAreAsLoudAsLowOnes) {
+    TestWorld world;
+    Audio& audio = world.part<Audio>();
+    audio.record();
+    float loudness[2];
+    for (int i : {0, 1}) {
+        double now = audio.clock();
+        audio.playAt(*tone(0.3f, i ? 10000 : 1000, 0.5f, 32000), {}, 1, 0);
+        world.run(0.4);
+        loudness[i] = audio.loudness(now + 0.1, now + 0.25);
+    }
+    EXPECT_NEAR(loudness[1], loudness[0], 0.005f);
 }
 
 TEST(Audio, ChannelsPauseSeekLoopAndEndOnTime) {

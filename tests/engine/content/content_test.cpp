@@ -162,6 +162,13 @@ TEST_F(ContentTest, PackedContentReadsLikeItsFolder) {
     EXPECT_EQ(pack().second, ""); // nothing changed
     files::write(source / "notes/pen.txt", std::string_view("a red pen"));
     EXPECT_EQ(pack().second, "notes: 1 files\n");
+
+    std::filesystem::path bundle = root / "ab/notes.bundle";
+    std::string good = files::readText(bundle), damaged = good;
+    damaged[good.size() / 2] ^= 1;
+    files::write(bundle, damaged);
+    EXPECT_EQ(pack().second, "notes: 1 files\n");
+    EXPECT_EQ(files::readText(bundle), good);
 }
 
 TEST_F(ContentTest, AssetsNamedInAScriptArePrefetched) {
@@ -312,6 +319,7 @@ TEST_F(ContentTest, PackerReportsAllMistakesInOneRun) {
     files::write(source / "input/saw.action.json",
                  std::string_view(R"({"bindings": [{"path": "<Keybord>/g"}, {"up": "<Keyboard>/upArow"}]})"));
     files::write(source / "no#1/pen.txt", std::string_view("red ink"));
+    files::write(source / "notes/T\xfcr.txt", std::string_view("a door")); // Latin-1
     files::write(source / "props/ink.material", std::string_view(R"({"shader": "Inkk"})"));
     files::write(source / "props/crate.gltf", std::string_view(R"({"images": [{"uri": "planks.png"}]})"));
     files::write(source / "props/box.json",
@@ -337,6 +345,7 @@ TEST_F(ContentTest, PackerReportsAllMistakesInOneRun) {
             "input/saw.action.json: there is no control \"<Keybord>/g\"\n",
             "input/saw.action.json: there is no control \"<Keyboard>/upArow\"\n",
             "no#1/pen.txt: it needs another name",
+            "notes/T\xfcr.txt: its name isn't UTF-8",
             "props/crate.gltf: there is no content at props/planks.png\n",
             "pictures/ink.png is no picture",
             "contains itself, by way of props/lid\n",

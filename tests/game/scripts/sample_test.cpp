@@ -97,6 +97,32 @@ TEST(Sample, TheEarnButtonIsEnabledAgain) {
     EXPECT_TRUE(visit.playUntil(isOn, 5)) << "the ad could not be shown";
 }
 
+// Some networks confirm a reward only after the player has closed the ad.
+TEST(Sample, EachAdPaysEvenIfItsRewardArrivesDuringTheNextOne) {
+    PlayedVisit visit("clinic");
+    AdService& service = visit.world.part<AdService>();
+    auto button = [&]() -> Button* {
+        SceneObject* found = visit.world.find("Earn/Watch");
+        return found ? found->get<Button>() : nullptr;
+    };
+    auto coins = [&] { return visit.world.find("Board/Coins/Text")->get<Label>()->text(); };
+    auto watch = [&] {
+        ASSERT_TRUE(visit.playUntil([&] { return button() && button()->interactable(); }, 20));
+        button()->onClick.raise();
+        ASSERT_TRUE(visit.playUntil([&] { return service.currentAd().has_value(); }, 1));
+    };
+    watch();
+    int first = service.currentAd()->number;
+    std::string before = coins();
+    service.close(); // before its end, so that the simulation gives no reward
+    watch();
+    service.onNews.raise({.format = AdFormat::Rewarded, .what = AdNews::Rewarded, .unit = "coins", .show = first});
+    visit.playUntil([&] { return service.secondsLeft() <= 0; }, 10);
+    service.close();
+    visit.playUntil([] { return false; }, 0.5);
+    EXPECT_EQ(coins(), std::to_string(std::stoi(before) + 20));
+}
+
 TEST(Sample, DebugModeHasAButtonForTheConsole) {
     PlayedVisit visit("clinic");
     TestWorld& world = visit.world;
