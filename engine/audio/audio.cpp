@@ -423,6 +423,8 @@ void Audio::chooseAudible(const Vector3& listener) {
         for (const SoundGroup* g = c.group; g; g = g->parent)
             if (g != theMaster) through(*g);
         through(*theMaster);
+        // While the game is paused, a running motor or a snoring person is silent.
+        if (world.clock.scale <= 0 && c.loop && c.spatialBlend > 0) c.speed = 0;
         c.level *= lerp(1, distanceGain(c, distance(c.position, listener)), c.spatialBlend);
         if (!isFinite(c.level)) c.level = 0;
         c.isAudible = true;

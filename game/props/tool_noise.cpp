@@ -11,16 +11,8 @@ void ToolNoise::begin(SceneObject& tool) {
     follow(tool);
 }
 
-void ToolNoise::follow(SceneObject& tool) {
-    AudioManager& manager = AudioManager::Instance();
-    manager.Set3DAttributes(path, tool);
-    bool isStopped = tool.world().clock.frameTime <= 0;
-    if (std::exchange(isPaused, isStopped) == isStopped) return;
-    if (isStopped) manager.Pause(path);
-    else manager.Resume(path);
-}
+void ToolNoise::follow(SceneObject& tool) { AudioManager::Instance().Set3DAttributes(path, tool); }
 
 void ToolNoise::end() {
-    isPaused = false;
     if (std::exchange(isOn, false) && --(*running)[path] <= 0) AudioManager::Instance().Stop(path, 1);
 }

@@ -7,11 +7,11 @@ class ToolNoise {
 public:
     explicit ToolNoise(const char* path) : path(path) {}
     void begin(engine::SceneObject& tool);
-    void follow(engine::SceneObject& tool); // call each frame; pauses the sound while the game is paused
+    void follow(engine::SceneObject& tool); // call each frame
     void end();
 
 private:
     static inline engine::PerWorld<std::map<std::string, int>> running; // number of running tools, by the sound's path
     const char* const path;
-    bool isOn = false, isPaused = false;
+    bool isOn = false;
 };

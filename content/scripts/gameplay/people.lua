@@ -98,8 +98,9 @@ function people.next(who)
     return now % #PERSONS + 1
 end
 
--- Returns the number that `next` returned last.
-function people.latest() return (turn() - 1) % #PERSONS + 1 end
+-- Remembers who was cured last, and returns that person; before the first cure, the one that `next` returned last.
+function people.cure(who) engine.Settings.Set("people.cured", who) end
+function people.cured() return (math.floor(engine.Settings.Get("people.cured", turn())) - 1) % #PERSONS + 1 end
 
 local function wears(person, ...)
     for _, one in ipairs(person.wears) do

@@ -6,6 +6,7 @@ local NEAR, WIDTH = 0.6, 0.6 -- metres: distance to the keyboard, and width of t
 local CLOSE = 0.35 -- distance on a phone, where the keyboard is in front of the hands
 -- Metres: size of the keyboard including the handle below it; height of its centre above the handle.
 local KEYS, ABOVE_HANDLE = { width = 0.53, height = 0.34 }, 0.165
+local FULL, DIGITS = "There is no more space here.", "Only digits, please."
 local GAP = 0.08 -- fraction of a phone's height between the middle of the selected field and the keyboard
 
 local function is_phone() return Varnholt.Framework.GraphSetting.Instance:GetDeviceType() == "Handheld" end
@@ -18,16 +19,18 @@ function letter:enter()
     self.board:SetActive(false)
     self:prepare_field("NameField", RichInputFieldType.common, 40)
     self:prepare_field("NumberField", RichInputFieldType.num, 4)
-    self.keyboard.OnInputEvent:add(function() self:tip("There is no more space here.") end)
-    self.keyboard.OnInputEventTip2:add(function() self:tip("Only digits, please.") end)
+    self.keyboard.OnInputEvent:add(function() self:tip(FULL) end)
+    self.keyboard.OnInputEventTip2:add(function() self:tip(DIGITS) end)
 end
 
 -- Prepares a text field that accepts at most `max_length` characters of this kind.
 function letter:prepare_field(name, kind, max_length)
     local field = self.card:Find(name):GetComponent("engine.InputField")
-    field.characterLimit = max_length -- also applies to a physical keyboard
-    if kind == RichInputFieldType.num then
-        field.onValidateInput = function(_, _, letter) return utf8.char(letter):match("%d") and letter or 0 end
+    field.onValidateInput = function(text, _, letter) -- also called for a physical keyboard
+        local is_wrong = kind == RichInputFieldType.num and not utf8.char(letter):match("%d")
+        if not is_wrong and utf8.len(text) < max_length then return letter end
+        self:tip(is_wrong and DIGITS or FULL)
+        return 0
     end
     field.onValueChanged:add(function() self:tip("") end) -- for example, there is space again after a deletion
     field.onSelect:add(function()

@@ -216,11 +216,13 @@ end
 function room:on_frozen()
     self.ice:SetParent(self.figure:FindDeep("Bip001 Pelvis")) -- not to the figure, because in slow frames the drawn body lags behind the figure
     self.animator.speed = 0
+    self.gaze:EnableHead(false) -- only the eyes follow the player
     self.body.mode = engine.RagdollController.Mode.Kinematic
 end
 
 function room:on_thawed()
     self.animator.speed = 1
+    self.gaze:EnableHead(true)
     self.body.mode = engine.RagdollController.Mode.Active
     GameUtility.Destroy(self.ice)
     self.ice = nil

@@ -258,6 +258,33 @@ TEST(Audio, PausingAndStoppingDoNotClick) {
     EXPECT_LT(highest, 0.08f); // the tone itself changes by 0.013 in two samples
 }
 
+TEST(Audio, RunningObjectsAreSilentWhileTheGameIsPaused) {
+    struct Case {
+        const char* what;
+        float blend;
+        bool loops, isSilent;
+    } cases[] = {{"a motor", 1, true, true}, {"a blow", 1, false, false}, {"music", 0, true, false}};
+    for (auto& [what, blend, loops, isSilent] : cases) {
+        SCOPED_TRACE(what);
+        TestWorld world;
+        world.create("Player").add<AudioListener>();
+        Audio& audio = world.part<Audio>();
+        audio.record();
+        auto sound = make<SoundChannel>(*tone(2));
+        sound->spatialBlend = blend;
+        sound->loop = loops;
+        audio.play(*sound);
+        world.run(0.5);
+        world.clock.scale = 0;
+        world.run(0.5);
+        EXPECT_EQ(audio.loudness(0.6, 1) < 0.001f, isSilent);
+        world.clock.scale = 1;
+        world.run(0.5);
+        EXPECT_GT(audio.loudness(1.1, 1.5), 0.1f);
+        EXPECT_NEAR(sound->time(), isSilent ? 1 : 1.5, 0.05);
+    }
+}
+
 TEST(Audio, LoudestSoundsAreHeardWhenThereAreTooMany) {
     TestWorld world;
     Audio& audio = world.part<Audio>();

@@ -318,8 +318,15 @@ TEST_F(Studio, AMarkOnSkinCoversItsSpotOnly) {
     // A box in front of the hand hides the mark. Once the hand wears it, the mark lies on it.
     SceneObject& box = put(Mesh::box(Vector3(0.1f)), unlit({1, 1, 1, 1}), place.point + place.normal * 0.08f).object();
     EXPECT_EQ(redFrom(place.normal), 0);
-    box.setParent(patient.descendant("b_00001_1")->descendant("Bip001 L Hand"));
+    SceneObject* worn = patient.descendant("b_00001_1")->descendant("Bip001 L Hand");
+    box.setParent(worn);
     EXPECT_GT(redFrom(place.normal), 25);
+    box.setActive(false);
+
+    // A cuff covers the mark instead, so that its gauge stays readable.
+    SceneObject& cuff = content().load<Template>("props/blood_pressure_monitor.json")->instantiate(world, worn);
+    cuff.setPose(place.point + place.normal * 0.06f, lookRotation(mark.up(), place.normal));
+    EXPECT_EQ(redFrom(place.normal), 0);
 }
 
 // A sticker lies where it touched a seated patient, also on a knee or a broad belly. It stays on that spot of the skin

@@ -90,6 +90,7 @@ function chart:cure(illness)
     self:find(illness)
     illness.is_cured, self.is_well = true, true
     for _, one in ipairs(self.illnesses) do self.is_well = self.is_well and one.is_cured end
+    if self.is_well then people.cure(self.room.person) end
     self.room:say("sounds/patient_well")
     self.room:earn(CURE, FAME)
     self.room:show_chart()

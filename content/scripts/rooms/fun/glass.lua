@@ -17,6 +17,7 @@ function glass:watch(bottle)
             GameUtility.Destroy(bottle)
             local another = engine.Instantiate("props/glass_bottle", self.shelf)
             another.position, another.rotation = self.position, self.rotation
+            self.room.sleep:let_pop(another:GetComponent("PropItem"))
             lost:keep(another, self.position)
             self:watch(another)
         end)

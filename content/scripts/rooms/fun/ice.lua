@@ -10,7 +10,7 @@ local LATER = 1                        -- seconds from the break until the next 
 
 function ice:enter()
     self.shattered = 0
-    self.animator = self.room.figure:GetComponent("engine.Animator")
+    self.animator, self.eyes = self.room.figure:GetComponent("engine.Animator"), self.room.figure:GetComponent("EyeGazeEyelidController")
     engine.Find("reflex_hammer"):GetComponent("HitCollisionReaction").onHitReactionCallback:add(function()
         self.room:feel("pain", ACHES, "wonder")
     end)
@@ -41,6 +41,7 @@ function ice:freeze()
     GameUtility.IgnoreCollision(self.shell, self.room.patient, true)
     self.shell.position, self.shell.rotation = self.room.figure.position, self.room.figure.rotation
     self.animator.speed, self.room.body.mode = 0, engine.RagdollController.Mode.Kinematic
+    self.eyes:EnableHead(false) -- only the eyes follow the player
 end
 
 function ice:update(seconds)
@@ -61,6 +62,7 @@ function ice:hint() return self.surrounds_patient and self.shattered == 0 and "B
 function ice:thaw()
     self.surrounds_patient, self.shattered = false, self.shattered + 1
     self.animator.speed, self.room.body.mode = 1, engine.RagdollController.Mode.Active
+    self.eyes:EnableHead(true)
     self.room:play("shatter", self.room.figure)
     self.room:feel("smile", RELIEF)
     engine.Destroy(self.shell) -- at the end of the frame, when the shell has broken

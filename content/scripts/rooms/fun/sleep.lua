@@ -20,18 +20,16 @@ function sleep:enter()
     self.strand, self.drop = self.snivel:Find("strand"), self.snivel:Find("snivel_drop")
     self.drop_place, self.drop_grabbable = self.drop.localPosition, self.drop:GetComponent("Hestan.Grabbable")
     self.snivel:SetActive(false)
-    local pop = function() self:pop() end
-    self.poppers = engine.FindComponents(Hestan.InteractionFinger) -- the player's fingers and all props can burst the bubble
-    for _, item in ipairs(engine.Find("Things"):GetComponentsInChildren("PropItem")) do
-        item.BrokenAble = true
-        self.poppers[#self.poppers + 1] = item
-    end
-    for _, thing in ipairs(self.poppers) do thing.luaOnHitSleepyBubble = pop end
+    self.fingers = engine.FindComponents(Hestan.InteractionFinger)
+    for _, finger in ipairs(self.fingers) do finger.luaOnHitSleepyBubble = function() self:pop() end end
+    for _, item in ipairs(engine.Find("Things"):GetComponentsInChildren("PropItem")) do self:let_pop(item) end
 end
+-- Lets an item burst the bubble, as the player's fingers do.
+function sleep:let_pop(item) item.BrokenAble, item.luaOnHitSleepyBubble = true, function() self:pop() end end
 function sleep:leave()
     if engine.IsAlive(self.lids) then self:wake() end
-    for _, thing in ipairs(self.poppers) do
-        if engine.IsAlive(thing) then thing.luaOnHitSleepyBubble = nil end
+    for _, finger in ipairs(self.fingers) do
+        if engine.IsAlive(finger) then finger.luaOnHitSleepyBubble = nil end
     end
 end
 
