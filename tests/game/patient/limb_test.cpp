@@ -198,6 +198,7 @@ TEST_F(Limbs, FollowAnItemThatIsPinnedToThem) {
     Grabbable& cuff = world.item("Cuff", leftHand.transform->toWorld({-0.1f, 0.16f, 0}), Vector3(0.05f));
     cuff.AttachToGrabbable(leftHand.transform->get<Grabbable>(), ControllerHand::None, 5, true, leftHand.transform,
                            PunctureType::Npc);
+    right.moveTo(cuff.object().position() + Vector3(0, 0, 0.25f), 0.4); // otherwise the patient's arm is in the way
     right.moveTo(cuff.object().position(), 0.5);
     world.run(0.1);
     right.grab();
