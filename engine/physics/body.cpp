@@ -121,36 +121,65 @@ btMatrix3x3 BodyState::inverseInertia() const {
     return inverse;
 }
 
+// True if the body or one that is joined to it touches something.
+static bool isNearContact(const BodyState& body) {
+    auto hasContact = [](const BodyState* one) { return one && one->hasContact; };
+    return body.hasContact || std::any_of(body.joints.begin(), body.joints.end(), [&](const Joint::State* joint) {
+               return hasContact(joint->attachedTo[0]) || hasContact(joint->attachedTo[1]);
+           });
+}
+
 // A short chain link under strong tension would swing faster than the time steps can resolve, and tear the chain apart.
-// This increases its inertia just enough to keep it stable. Links under little force are unaffected.
-void BodyState::stabilise(float length) {
-    float stiffness = 0; // newton metres per radian
-    for (Joint::State* joint : joints)
-        stiffness += float(joint->force.length()) * joint->leverArms[joint->attachedTo[0] == this ? 0 : 1];
-    float least = stiffness * length * length * 8;
-    isPendulum = false;
-    if (joints.size() == 1) {
-        int own = joints[0]->attachedTo[0] == this ? 0 : 1;
-        float arm = joints[0]->leverArms[own], aboutAnchor = body.mass() * arm * arm;
-        if (const BodyState* other = joints[0]->attachedTo[1 - own]; !other || !other->isDynamic()) {
-            isPendulum = least <= aboutAnchor;
-            least = std::max(least - aboutAnchor, 0.0f); // it rotates about its anchor, which also keeps it stable
-        }
+// Returns the moments of inertia that keep it stable. Links under little tension keep their own.
+btVector3 BodyState::stableInertia(float length) const {
+    btVector3 needed(0, 0, 0), available = inertia;
+    for (const Joint::State* joint : joints) {
+        int own = joint->attachedTo[0] == this ? 0 : 1;
+        const btVector3& arm = joint->leverArms[own];
+        btVector3 squares = btVector3(1, 1, 1) * arm.length2() - arm * arm; // of the distances from the principal axes
+        btScalar tension = joint->force.length();                           // pulls the arm back like a spring
+        for (int i = 0; i < 3; ++i)
+            needed[i] += tension * std::sqrt(std::max(squares[i], btScalar(0))) * length * length;
+        // A pendulum rotates about its anchor, which also keeps it stable.
+        const BodyState* other = joint->attachedTo[1 - own];
+        if (joints.size() == 1 && (!other || !other->isDynamic())) available += squares * body.mass();
     }
-    btVector3 minInertia = btVector3(1, 1, 1) * (least + body.mass() * minInertiaRadius * minInertiaRadius);
-    minInertia.setMax(inertia);
-    btVector3 inverse(1 / minInertia.x(), 1 / minInertia.y(), 1 / minInertia.z());
+    if (isNearContact(*this)) available = btVector3(0, 0, 0); // the solver converges slowly for contacts of light limbs
+    btVector3 missing = needed - available;
+    btScalar added = 8 * std::max(missing[missing.maxAxis()], btScalar(0));
+    btVector3 least = btVector3(1, 1, 1) * (body.mass() * minInertiaRadius * minInertiaRadius);
+    least.setMax(inertia + btVector3(added, added, added));
+    return least;
+}
+
+bool BodyState::isStable(float length) const {
+    btVector3 ratio = stableInertia(length) * rigid.getInvInertiaDiagLocal();
+    return ratio[ratio.maxAxis()] < 2;
+}
+
+void BodyState::stabilise(float length) {
+    btVector3 stable = stableInertia(length), inverse(1 / stable.x(), 1 / stable.y(), 1 / stable.z());
+    followsArcs = stable == inertia;
     if (inverse == rigid.getInvInertiaDiagLocal()) return;
     rigid.setInvInertiaDiagLocal(inverse);
     rigid.updateInertiaTensor();
 }
 
+// Adds inertia to a link in the middle of a step. Its angular momentum stays the same, otherwise it would gain energy.
+void BodyState::brace(float length) {
+    btVector3 previous = rigid.getInvInertiaDiagLocal();
+    stabilise(length);
+    btVector3 ratio = rigid.getInvInertiaDiagLocal() / previous;
+    ratio.setMin(btVector3(1, 1, 1));
+    const btMatrix3x3& axes = rigid.getWorldTransform().getBasis();
+    rigid.setAngularVelocity(axes * (ratio * (rigid.getAngularVelocity() * axes)));
+}
+
 // Solves Euler's equations by the implicit midpoint rule, which conserves the angular momentum and the energy exactly,
 // whatever the length of the step.
-BodyState::FreeRotation BodyState::freeRotation(float step) const {
-    const btVector3& start = rigid.getAngularVelocity();
+FreeRotation BodyState::freeRotation(const btVector3& start, float step) const {
     float speed = float(start.length());
-    if (speed * step < 1e-4f) return {start, start};
+    if (speed * step < 1e-4f) return {start, start, start};
     btVector3 inverse = rigid.getInvInertiaDiagLocal();
     btScalar x = 1 / inverse.x(), y = 1 / inverse.y(), z = 1 / inverse.z();
     btVector3 ratios((y - z) * inverse.x(), (z - x) * inverse.y(), (x - y) * inverse.z());
@@ -169,7 +198,7 @@ BodyState::FreeRotation BodyState::freeRotation(float step) const {
     }
     btScalar size = mean.length(), turned = 2 * std::atan(size * half);
     btVector3 axis = axes * mean / size;
-    return {axis * (turned / step), (axes * (2 * mean - local)).rotate(axis, turned)};
+    return {start, axis * (turned / step), (axes * (2 * mean - local)).rotate(axis, turned)};
 }
 
 bool BodyState::limitAngularVelocity() {

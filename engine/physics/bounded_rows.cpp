@@ -133,7 +133,7 @@ void IslandSolver::buildSchurComplement() {
 bool IslandSolver::canAllMove() const {
     for (size_t i = 0; i < boundedRows.size(); ++i)
         // The row's response to an impulse, relative to that without joints.
-        if (!(schur[i * stride + i] * boundedRows[i]->effectiveMass > 1e-4f)) return false;
+        if (!(schur[i * stride + i] * boundedRows[i]->effectiveMass > 3e-6f)) return false;
     return true;
 }
 

@@ -86,13 +86,12 @@ struct BodyState {
     void updateMass();
     void applyConstraints();
     btMatrix3x3 inverseInertia() const; // in the world's axes; zero about frozen ones
-    // Rotation without torque. Unless a body spins about a principal axis, its angular velocity changes all the time.
-    struct FreeRotation {
-        btVector3 mean, end; // angular velocity during the step, and at its end
-    };
-    FreeRotation freeRotation(float step) const;
+    FreeRotation freeRotation(const btVector3& start, float step) const;
     bool limitAngularVelocity(); // returns true if it was too fast
+    btVector3 stableInertia(float length) const;
+    bool isStable(float length) const;
     void stabilise(float length);
+    void brace(float length);
     void wake();
     void fallAsleep();
     // True for kinematic bodies whose transform is written directly, like that of a tracked hand, and for those below
@@ -139,7 +138,7 @@ struct BodyState {
     float impulseStep = 0.02f;    // seconds; length of the step that the last impulses belong to
     float freeFraction = 1;       // part of its path in this step that is free of obstacles
     bool isSpinLimited = false;   // the solver's result exceeded its maximum angular velocity
-    bool isPendulum = false;      // hangs on a single joint from something fixed, and rotates little in this substep
+    bool followsArcs = false;     // its own inertia keeps it stable, so its joints can follow their arcs
     bool hasContact = false;      // lies on something or touches it
     bool touchesMoving = false;   // touches a body that doesn't rest
     bool isFast = false;          // may pass through something in this substep

@@ -16,6 +16,39 @@ void Island::clear() {
 
 void IslandSolver::solve(Island& island, const Times& now) {
     times = now;
+    // The tension of a slack chain that snaps tight shows only in the result. With the inertia that its links need
+    // then, the island is solved again. Limbs that an impact has separated stay light, to move back together easily.
+    constexpr int maxTries = 4;
+    for (int tries = 1;; ++tries) {
+        iterate(island);
+        measureForces(island);
+        auto isUnstable = [&](const BodyState* body) { return !body->joints.empty() && !body->isStable(times.step); };
+        auto isSeparated = [](const JointRow& row) {
+            return !row.axis.isZero() && std::abs(row.correction) >= maxCorrectionSpeed;
+        };
+        if (tries == maxTries || std::none_of(island.bodies.begin(), island.bodies.end(), isUnstable) ||
+            std::any_of(rows.begin(), rows.end(), isSeparated))
+            break;
+        for (BodyState* body : island.bodies)
+            if (!body->joints.empty()) body->brace(times.step);
+    }
+    finish(island);
+}
+
+// Stores the forces of the joints, also for the warm start.
+void IslandSolver::measureForces(const Island& island) {
+    for (Joint::State* joint : island.joints) joint->clearForces();
+    for (const JointRow& row : rows) {
+        Joint::State& joint = *row.joint;
+        float force = row.impulse / times.step;
+        joint.lastForces[row.slot] = force;
+        joint.usedSlots |= 1u << row.slot;
+        joint.force += row.axis * force;
+        if (row.axis.isZero()) joint.torque += row.angularA * force;
+    }
+}
+
+void IslandSolver::iterate(Island& island) {
     begin(island);
     // More iterations for few contacts keep stacks upright; fewer for many contacts limit the cost of a heap.
     bool hasJoints = !island.joints.empty();
@@ -23,7 +56,6 @@ void IslandSolver::solve(Island& island, const Times& now) {
     for (int round = 0; round < rounds / 2 && !solveContacts<false>(1e-3f); ++round) {}
     solveVelocities(hasJoints, rounds);
     if (!hasJoints && hasBounces) limitBounces(rounds);
-    finish(island);
 }
 
 void IslandSolver::solveVelocities(bool hasJoints, int rounds) {
@@ -88,21 +120,26 @@ void IslandSolver::begin(Island& island) {
         if (isFree) one.correction.linear = one.forceVelocity.linear * -0.5f; // moves at the mean velocity of the step
         // Gyroscopic torque would also turn a body about its frozen axes.
         if (rigid.getAngularFactor() != btVector3(1, 1, 1)) continue;
-        if (isFree) {
-            BodyState::FreeRotation free = body->freeRotation(times.step);
-            one.forceVelocity.angular += free.end - one.velocity.angular;
-            one.correction.angular = free.mean - free.end;
-        } else { // loses energy, which calms held items and heaps
-            one.forceVelocity.angular += rigid.computeGyroscopicImpulseImplicit_Body(times.step);
-        }
+        one.isGyroscopic = island.contacts.empty();
+        // Loses energy, which calms held items and heaps. Bullet ignores it for inertias below about 0.005 kg m².
+        if (!one.isGyroscopic) one.forceVelocity.angular += rigid.computeGyroscopicImpulseImplicit_Body(times.step);
     }
     velocityChanges.assign(bodies.size(), {});
     pushVelocities.assign(bodies.size(), {});
+    if (!island.joints.empty()) rotateBodies();
     addContacts(island.contacts);
     rows.clear();
     for (Joint::State* joint : island.joints) addJoint(*joint);
     for (JointRow& row : rows) applyImpulse(row, std::exchange(row.impulse, 0.0f));
     buildBlocks();
+}
+
+void IslandSolver::rotateBodies() {
+    for (size_t i = 1; i < bodies.size(); ++i) {
+        SolverBody& one = bodies[i];
+        btVector3 start = one.velocity.angular + one.forceVelocity.angular + velocityChanges[i].angular;
+        one.rotation = one.isGyroscopic ? one.body->freeRotation(start, times.step) : FreeRotation{start, start, start};
+    }
 }
 
 // Scales the last impulses to the length of this step.
@@ -119,7 +156,9 @@ int IslandSolver::indexOf(BodyState* body) {
     btVector3 linear = body->rigid.getLinearVelocity(), turning = body->rigid.getAngularVelocity();
     for (size_t i = bodies.size(); i-- > 1 && !bodies[i].body;)
         if (bodies[i].velocity.linear == linear && bodies[i].velocity.angular == turning) return int(i);
-    bodies.emplace_back().velocity = {linear, turning};
+    SolverBody& added = bodies.emplace_back();
+    added.velocity = {linear, turning};
+    added.rotation = {turning, turning, turning};
     velocityChanges.emplace_back();
     pushVelocities.emplace_back();
     return int(bodies.size()) - 1;
@@ -128,6 +167,7 @@ int IslandSolver::indexOf(BodyState* body) {
 // --- results
 
 void IslandSolver::finish(Island& island) {
+    rotateBodies();
     if (!rows.empty()) correctPositions();
     for (BatchPoint& point : points) {
         auto& impulse = point.velocity.impulse;
@@ -141,15 +181,6 @@ void IslandSolver::finish(Island& island) {
                 if (slides[lane]) source->m_contactPointFlags &= ~hasFrictionAnchors;
             }
     }
-    for (Joint::State* joint : island.joints) joint->clearForces();
-    for (JointRow& row : rows) {
-        Joint::State& joint = *row.joint;
-        float force = row.impulse / times.step;
-        joint.lastForces[row.slot] = force;
-        joint.usedSlots |= 1u << row.slot;
-        joint.force += row.axis * force;
-        if (row.axis.isZero()) joint.torque += row.angularA * force;
-    }
     for (Joint::State* joint : island.joints) {
         joint->meanForce += joint->force * (times.step / times.wholeStep);
         joint->meanTorque += joint->torque * (times.step / times.wholeStep);
@@ -158,10 +189,10 @@ void IslandSolver::finish(Island& island) {
         const SolverBody& one = bodies[i];
         btRigidBody& rigid = one.body->rigid;
         rigid.setLinearVelocity(one.velocity.linear + one.forceVelocity.linear + velocityChanges[i].linear);
-        rigid.setAngularVelocity(one.velocity.angular + one.forceVelocity.angular + velocityChanges[i].angular);
+        rigid.setAngularVelocity(one.rotation.end);
         one.body->impulseStep = times.step;
         one.body->correction = one.correction.linear;
-        one.body->angularCorrection = one.correction.angular;
+        one.body->angularCorrection = one.correction.angular + one.rotation.mean - one.rotation.end;
         if (pushVelocities[i].linear.isZero() && pushVelocities[i].angular.isZero()) continue;
         btTransform separated;
         btTransformUtil::integrateTransform(rigid.getWorldTransform(), pushVelocities[i].linear,

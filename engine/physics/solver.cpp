@@ -19,13 +19,14 @@ struct RowBuilder {
     btRigidBody *rigidA, *rigidB; // null when the joint can't move that body
     btVector3 armA, armB;         // from the mass centres to the anchors
     float scaleA, scaleB;
-    btVector3 curve{0, 0, 0}; // velocity that makes the own anchor follow its arc, relative to the other anchor
+    // Linear and angular velocity that make the own anchor follow its arc, relative to the other anchor.
+    btVector3 curve{0, 0, 0}, angularCurve{0, 0, 0};
     int slot = 0;
 
     // Velocity that corrects the error of a hard joint. It removes 80% of a small error in one step; large ones take
     // several.
     float correctionFor(float error, bool turning) const {
-        float limit = turning ? 5.0f : 2.0f; // radians or metres per second
+        float limit = turning ? 5.0f : maxCorrectionSpeed; // radians or metres per second
         return std::clamp(-0.8f * error / h, -limit, limit);
     }
 
@@ -84,7 +85,9 @@ struct RowBuilder {
     void hard(const btVector3& axis, bool turning, float error) {
         if (JointRow* row = add(axis, turning)) {
             row->correction = correctionFor(error, turning);
-            if (!turning) row->armA = armA, row->armB = armB, row->curve = float(axis.dot(curve));
+            row->isHard = true;
+            row->curve = float(axis.dot(turning ? angularCurve : curve));
+            if (!turning) row->armA = armA, row->armB = armB;
             finish(*row, row->curve);
         }
     }
@@ -299,12 +302,13 @@ struct RowBuilder {
 
 // A rotating anchor moves along an arc, but its velocity points along the tangent. Returns the velocity that has to be
 // added for it to follow the arc during this step.
-static btVector3 curveOf(const btVector3& turning, const btVector3& arm, float step) {
+static btVector3 curveOf(const SolverBody& body, const btVector3& arm, float step) {
+    const btVector3 &turning = body.rotation.mean, &start = body.rotation.start;
     btScalar speed = turning.length();
-    if (speed * step < 0.1f) return turning.cross(turning.cross(arm)) * (step / 2);
+    if (speed * step < 0.1f) return (turning - start).cross(arm) + turning.cross(turning.cross(arm)) * (step / 2);
     constexpr float maxAngle = pi / 4; // radians; Bullet's limit for the rotation of a body in one step
     btVector3 swung = arm.rotate(turning / speed, std::min(float(speed) * step, maxAngle));
-    return (swung - arm) / step - turning.cross(arm);
+    return (swung - arm) / step - start.cross(arm);
 }
 
 void IslandSolver::addJoint(Joint::State& joint) {
@@ -321,18 +325,25 @@ void IslandSolver::addJoint(Joint::State& joint) {
     build.rigidB = bodies[size_t(build.b)].body ? &other->rigid : nullptr;
     build.armA = bt(anchorA) - own->rigid.getWorldTransform().getOrigin();
     build.armB = other ? bt(anchorB) - other->rigid.getWorldTransform().getOrigin() : btVector3(0, 0, 0);
-    joint.leverArms[0] = float(build.armA.length());
-    joint.leverArms[1] = float(build.armB.length());
+    joint.leverArms[0] = build.armA * own->rigid.getWorldTransform().getBasis();
+    if (other) joint.leverArms[1] = build.armB * other->rigid.getWorldTransform().getBasis();
     build.scaleA = settings.massScale;
     build.scaleB = settings.connectedMassScale;
-    if ((own->isDynamic() ? own : other)->isPendulum) {
+    auto followsArcs = [](const BodyState* body) { return !body || !body->isDynamic() || body->followsArcs; };
+    if (followsArcs(own) && followsArcs(other)) {
         // If the bodies moved along the tangents and their anchors were only pulled back afterwards, they would lose
         // energy in each step: pendulums would soon stand still. The limit keeps them from gaining any.
-        const Velocity &a = bodies[size_t(build.a)].velocity, &b = bodies[size_t(build.b)].velocity;
-        btVector3 needed = curveOf(b.angular, build.armB, times.step) - curveOf(a.angular, build.armA, times.step),
-                  drift = b.linear + b.angular.cross(build.armB) - a.linear - a.angular.cross(build.armA);
-        for (int i = 0; i < 3; ++i)
-            build.curve[i] = std::clamp(drift[i], std::min(needed[i], btScalar(0)), std::max(needed[i], btScalar(0)));
+        const SolverBody &bodyA = bodies[size_t(build.a)], &bodyB = bodies[size_t(build.b)];
+        const Velocity &a = bodyA.velocity, &b = bodyB.velocity;
+        auto limited = [](btVector3 drift, const btVector3& needed) {
+            for (int i = 0; i < 3; ++i)
+                drift[i] = std::clamp(drift[i], std::min(needed[i], btScalar(0)), std::max(needed[i], btScalar(0)));
+            return drift;
+        };
+        build.curve = limited(b.linear + b.angular.cross(build.armB) - a.linear - a.angular.cross(build.armA),
+                              curveOf(bodyB, build.armB, times.step) - curveOf(bodyA, build.armA, times.step));
+        build.angularCurve = limited(b.angular - a.angular, bodyB.rotation.mean - bodyB.rotation.start -
+                                                                bodyA.rotation.mean + bodyA.rotation.start);
     }
 
     Quaternion frameA = poseA.rotation * joint.frameOwn, frameB = poseB.rotation * joint.frameOther;
@@ -574,13 +585,17 @@ template <class Missing> void IslandSolver::solve(JointBlock& block, const Missi
 void IslandSolver::correctPositions() {
     btVector3 curve; // of the row's joint
     const Joint::State* joint = nullptr;
-    auto curveAt = [&](int body, const btVector3& arm) {
-        return curveOf(bodies[size_t(body)].velocity.angular + velocityChanges[size_t(body)].angular, arm, times.step);
-    };
+    auto curveAt = [&](int body, const btVector3& arm) { return curveOf(bodies[size_t(body)], arm, times.step); };
     for (JointRow& row : rows) {
-        if (row.armA.isZero() && row.armB.isZero()) continue;
+        if (!row.isHard) continue;
+        row.correction -= row.curve;
+        if (row.axis.isZero()) {
+            const FreeRotation &a = bodies[size_t(row.a)].rotation, &b = bodies[size_t(row.b)].rotation;
+            row.correction -= float(row.angularA.dot(a.mean - a.start) + row.angularB.dot(b.mean - b.start));
+            continue;
+        }
         if (row.joint != joint) joint = row.joint, curve = curveAt(row.a, row.armA) - curveAt(row.b, row.armB);
-        row.correction -= row.curve + float(row.axis.dot(curve));
+        row.correction -= float(row.axis.dot(curve));
     }
     // A body that is pushed out of another one takes along everything that is joined to it.
     auto error = [&](const JointRow& row) {

@@ -19,12 +19,18 @@ struct TouchingPair;
 struct Velocity {
     btVector3 linear{0, 0, 0}, angular{0, 0, 0};
 };
+// Rotation without torque. Unless a body spins about a principal axis, its angular velocity changes all the time.
+struct FreeRotation {
+    btVector3 start{0, 0, 0}, mean{0, 0, 0}, end{0, 0, 0}; // angular velocity in the step
+};
 // A body while its island is solved.
 struct SolverBody {
     BodyState* body = nullptr;                             // null for static and kinematic bodies
     Velocity velocity;                                     // at the beginning of the step
     Velocity forceVelocity;                                // added by the forces of this step
     Velocity correction;                                   // closes joint errors in this step, without lasting speed
+    FreeRotation rotation;                                 // with the current velocity changes
+    bool isGyroscopic = false;                             // its angular velocity changes without torque
     btVector3 inverseMass{0, 0, 0};                        // 1/kg, along the world's axes
     btMatrix3x3 inverseInertia{0, 0, 0, 0, 0, 0, 0, 0, 0}; // in the world's axes
 };
@@ -54,17 +60,20 @@ struct ContactBatch {
     Four minInverseMass{}; // 1/kg; a pair that a contact moves less is held by frozen axes
 };
 
+constexpr float maxCorrectionSpeed = 2; // metres per second, at which a hard joint brings its anchors together
+
 // One constraint row of a joint, along or about an axis: the Jacobian is (axis, angularA, -axis, angularB).
 struct JointRow {
     btVector3 axis{0, 0, 0}; // zero in an angular row
     btVector3 angularA{0, 0, 0}, angularB{0, 0, 0};
     btVector3 armA{0, 0, 0}, armB{0, 0, 0}; // of a hard joint, from the mass centres to the anchors
+    bool isHard = false;                    // keeps an error at zero
     // Change of the bodies' velocities per unit of impulse.
     btVector3 linearResponseA, angularResponseA, linearResponseB, angularResponseB;
     float effectiveMass = 0; // includes the softness
     float target = 0;        // change of the relative velocity that this step needs
     float softness = 0;      // compliance: velocity error that remains per unit of impulse; 0 is rigid
-    float curve = 0;         // part of `target` that makes the anchors follow their arcs
+    float curve = 0;         // part of `target` that makes the bodies follow their arcs
     float correction = 0;    // velocity that closes the error of a hard joint in this step, without lasting speed
     float minImpulse = 0, maxImpulse = 0, impulse = 0; // newton seconds
     int a = 0, b = 0;                                  // indices in `IslandSolver::bodies`
@@ -99,8 +108,9 @@ struct Joint::State {
     uint32_t usedSlots = 0;                            // bit mask of the valid `lastForces`
     btVector3 force{0, 0, 0}, torque{0, 0, 0};         // on the own body, in this substep
     btVector3 meanForce{0, 0, 0}, meanTorque{0, 0, 0}; // in the whole step
-    float leverArms[2] = {};                           // metres, from each body's mass centre to its anchor
-    Vector3 anchors[2] = {};                           // in each body's unscaled space, or in the world's
+    // Metres along each body's principal axes, from its mass centre to its anchor.
+    btVector3 leverArms[2] = {btVector3(0, 0, 0), btVector3(0, 0, 0)};
+    Vector3 anchors[2] = {}; // in each body's unscaled space, or in the world's
 
     struct CommonSettings { // settings of all types of joint
         float mass = 1, connectedMass = 1, breakForce = 0, breakTorque = 0;
@@ -168,6 +178,9 @@ public:
 private:
     friend struct RowBuilder;
     void begin(Island& island);
+    void iterate(Island& island);
+    void measureForces(const Island& island);
+    void rotateBodies();
     void solveVelocities(bool hasJoints, int rounds);
     void limitBounces(int rounds); // so that they add no energy
     float contactWork() const;

@@ -132,10 +132,11 @@ function instruments:ready_stethoscope(stethoscope)
     self:meet_patient()
 end
 
--- Takes the stethoscope off the neck when a hand pulls its tube taut.
+-- Takes the stethoscope off the neck when a hand pulls its tube taut. A released chest piece swings on the taut tube.
 function instruments:watch_tube()
     if not self.worn or not engine.IsAlive(self.stethoscope) then return end
-    local is_taut = (self.stethoscope.ropeStart.position - self.stethoscope.ropeEnd.position).length > TUBE
+    local limit = self.stethoscope.ropeEndGrabbable.BeingHeld and TUBE or self.stethoscope.ropeLength
+    local is_taut = (self.stethoscope.ropeStart.position - self.stethoscope.ropeEnd.position).length > limit
     self.taut = is_taut and self.taut + engine.Time.frameTime or 1
     if is_taut and self.taut > 0.5 then self:wear(false) end -- at first the chest piece may still be flying to the hand
 end

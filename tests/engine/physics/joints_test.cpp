@@ -179,6 +179,58 @@ TEST(Joints, PendulumsKeepSwinging) {
     }
 }
 
+// A chain of four rods keeps its energy, so it swings as far after ten seconds as at the beginning.
+TEST(Joints, ChainsKeepSwinging) {
+    PhysicsWorld world;
+    constexpr float length = 0.25f;
+    Vector3 along = euler(0, 0, 30) * -up, end(0, 2, 0);
+    std::vector<SceneObject*> rods;
+    for (int i = 0; i < 4; ++i, end += along * length) {
+        SceneObject& rod = world.box({0.02f, length, 0.02f}, end + along * (length / 2), 0.5f);
+        rod.setRotation(euler(0, 0, 30));
+        bodyOf(rod).setAngularDamping(0);
+        auto& joint = rod.add<ConfigurableJoint>();
+        joint.setMotions(Locked, Free);
+        joint.setAnchor({0, length / 2, 0});
+        if (!rods.empty()) joint.setConnectedBody(rods.back()->get<Body>());
+        rods.push_back(&rod);
+    }
+    auto highest = [&] { // of the mass centre within two seconds, metres above its lowest position
+        float most = 0;
+        for (int i = 0; i < 100; ++i) {
+            world.frames(1);
+            float height = 0;
+            for (SceneObject* rod : rods) height += bodyOf(*rod).simulatedPose().position.y / float(rods.size());
+            most = std::max(most, height - (2 - 2 * length));
+        }
+        return most;
+    };
+    float before = highest();
+    world.run(8);
+    EXPECT_NEAR(highest(), before, 0.08f * before);
+}
+
+// A spinning disc on a ball joint precesses at m g r / (I w).
+TEST(Joints, TopsPrecess) {
+    for (float size : {0.05f, 0.2f}) {
+        SCOPED_TRACE(size);
+        PhysicsWorld world;
+        float arm = size / 10, spin = 25, inertia = size * size / 6, rate = 9.81f * arm / (inertia * spin); // for 1 kg
+        SceneObject& disc = world.box({size, size / 5, size}, {arm, 1, 0});
+        disc.setRotation(fromTo(up, right));
+        auto& joint = disc.add<ConfigurableJoint>();
+        joint.setMotions(Locked, Free);
+        joint.setAnchor({0, -arm, 0});
+        Body& body = bodyOf(disc);
+        body.setAngularDamping(0);
+        body.setMaxAngularVelocity(100);
+        body.setAngularVelocity({spin, rate, 0});
+        body.setVelocity({0, 0, -rate * arm});
+        world.run(pi / 2 / rate);
+        EXPECT_LT(angle(body.simulatedPose().rotation * up, -forward), 8); // a quarter turn
+    }
+}
+
 TEST(Joints, SpringsStretchInRealUnits) {
     PhysicsWorld world;
     SceneObject& load = world.box({0.1f, 0.1f, 0.1f}, {0, 1, 0}, 2);

@@ -119,3 +119,22 @@ TEST(Ropes, CarryAHeavySwingingLoad) {
         EXPECT_LT(seen, 0.005f);
     }
 }
+
+// The hand moves so fast that the rope goes slack and snaps tight again.
+TEST(Ropes, OfLightLinksCarryAHeavyLoadThatIsShaken) {
+    for (float shake : {0.2f, 0.25f, 0.3f}) { // metres
+        SCOPED_TRACE(shake);
+        PhysicsWorld world;
+        Rope rope(world, {0, 3, 0}, -up, 10, 0.001f);
+        rope.load(world, 10);
+        float most = 0;
+        for (int i = 0; i < 200; ++i) {
+            float t = float(i) / 50 * 2 * pi;
+            rope.hand->setPosition({shake * std::sin(t), 3 + shake * std::sin(2 * t), 0});
+            world.frames(1);
+            auto gaps = rope.gaps([](SceneObject& object) { return bodyOf(object).simulatedPose(); });
+            most = std::max(most, *std::max_element(gaps.begin() + 1, gaps.end()));
+        }
+        EXPECT_LT(most, 0.02f);
+    }
+}
