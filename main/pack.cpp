@@ -144,6 +144,16 @@ static void checkBank(const Json& json, const std::string& file, const fs::path&
     }
 }
 
+static std::vector<std::string> soundsOf(const fs::path& banks) {
+    std::vector<std::string> sounds;
+    for (auto& path : files::list(banks, ".json")) {
+        Json bank = Json::parse(files::readText(path), nullptr, false, true);
+        if (!bank.is_object() || !bank.contains("events")) continue;
+        for (auto& [name, event] : bank["events"].items()) sounds.push_back(name);
+    }
+    return sounds;
+}
+
 static void collectNames(const std::vector<SceneObject*>& objects, std::vector<std::string>& names) {
     for (SceneObject* object : objects) {
         names.push_back(object->name());
@@ -232,7 +242,7 @@ static Mistakes allMistakes(const fs::path& source, const std::vector<std::strin
         else if (name.ends_with(".lua")) scripts[name] = files::readText(source / name);
         else check(source, name, mistakes);
     }
-    for (auto& list : {errors.lines, mistakesInScripts(scripts)})
+    for (auto& list : {errors.lines, mistakesInScripts(scripts, soundsOf(source / "bank"))})
         mistakes.insert(mistakes.end(), list.begin(), list.end());
     return mistakes;
 }
@@ -360,8 +370,19 @@ static std::string forPlayers(const fs::path& file) {
     return settings.erase("voiceSecretKey") ? settings.dump(4) : text;
 }
 
+// The version of the application, which authors set in SOURCE/version.bytes.
+static std::string applicationVersion(const fs::path& source) {
+    auto text = files::tryReadText(source / "version.bytes");
+    if (!text) return "1.0.0";
+    Json version = parseJson(*text, "version.bytes");
+    if (!version.is_object() || !version.contains("appversion") || !version["appversion"].is_string())
+        throw Error("version.bytes: wants {\"appversion\": \"1.1.0\"}");
+    return version["appversion"];
+}
+
 static void pack(const Options& options) {
     checkSettings(options.source / "deployment.json");
+    std::string application = applicationVersion(options.source);
     deployment().load(options.source / "deployment.json");
     content().addFolder(options.source);
     fs::path packedRecord = options.root / ".packed.json";
@@ -438,9 +459,6 @@ static void pack(const Options& options) {
             fs::remove(installed); // an earlier version of this program copied the authors' README for players
         else if (name != "version.bytes" && !isForAuthors(name)) writeIfOther(installed, forPlayers(path));
     }
-    // Authors set the application's version in SOURCE/version.bytes.
-    Json version = Json::parse(files::tryReadText(options.source / "version.bytes").value_or("{}"), nullptr, false);
-    std::string application = version.is_object() ? version.value("appversion", "1.0.0") : "1.0.0";
     writeIfOther(options.root / "version.bytes",
                  Json{{"appversion", application}, {"resversion", options.version}}.dump());
     files::write(packedRecord, now.dump());

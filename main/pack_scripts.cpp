@@ -70,8 +70,8 @@ private:
 
 class Script {
 public:
-    Script(std::string_view text, const std::string& file, Vm& machine)
-        : file(file), tokens(Tokenizer(text).all), machine(machine) {}
+    Script(std::string_view text, const std::string& file, Vm& machine, const std::vector<std::string>& sounds)
+        : file(file), tokens(Tokenizer(text).all), machine(machine), sounds(sounds) {}
 
     // Collects names that scripts define themselves: "near" in "function engine.near(…)" and "engine.near = …", a
     // variable "local dao", and the module of package.preload["fair.prizes"].
@@ -99,7 +99,8 @@ public:
 private:
     std::string file;
     std::vector<Token> tokens;
-    Vm& machine;                    // has the game's functions and classes for scripts
+    Vm& machine; // has the game's functions and classes for scripts
+    const std::vector<std::string>& sounds;
     std::set<std::string> optional; // addresses that the script checks with `HasContent`
     const std::set<std::string>* own = nullptr;
     std::vector<std::string>* mistakes = nullptr;
@@ -142,6 +143,10 @@ private:
                       (isArgumentOf("LoadBanksync", i) && !own->contains("LoadBanksync"));
         if (isBank && !optional.contains(text) && !content().has(text))
             tell(tokens[i], "content at " + replaceAll(text, ":/", "/"));
+        for (auto function : {"Play", "PlayAtPosition", "SetTimelinePositionAndPlay"})
+            if (isArgumentOf(function, i) && !own->contains(function) && text.starts_with("event:/") &&
+                std::ranges::find(sounds, text) == sounds.end())
+                tell(tokens[i], "sound " + text, text, sounds);
         for (auto function : {"GetComponent", "GetComponents", "GetComponentInChildren", "GetComponentsInChildren",
                               "GetComponentInParent", "AddComponent"})
             if (isArgumentOf(function, i) && !own->contains(function) && !Class::find(text))
@@ -185,7 +190,8 @@ private:
 };
 }
 
-std::vector<std::string> mistakesInScripts(const std::map<std::string, std::string>& texts) {
+std::vector<std::string> mistakesInScripts(const std::map<std::string, std::string>& texts,
+                                           const std::vector<std::string>& sounds) {
     std::vector<std::string> mistakes;
     Vm machine;
     std::vector<Script> scripts;
@@ -193,7 +199,7 @@ std::vector<std::string> mistakesInScripts(const std::map<std::string, std::stri
         std::string_view text = withoutMark(whole);
         try {
             machine.compile(text, file);
-            scripts.emplace_back(text, file, machine);
+            scripts.emplace_back(text, file, machine, sounds);
         } catch (const Error& error) {
             // The message contains file and line, except for compiled scripts.
             mistakes.push_back((text.starts_with('\x1b') ? file + ": " : "") + error.what());

@@ -241,11 +241,39 @@ std::string similarNames(const Class& type, std::string_view wanted) {
     return near.empty() ? "" : ", but " + near;
 }
 
+// Scripts use vectors, rotations and colours like classes, but they are plain values. The functions that are called by
+// their names, such as engine.Vector3.Cross, are in described classes.
+struct PlainType {
+    std::string_view name, parts, properties, functions;
+};
+static constexpr PlainType plainTypes[] = {
+    {"engine.Vector2", "x, y", ", length, normalized", ""},
+    {"engine.Vector3", "x, y, z", ", length, normalized", "engine.VectorMaths"},
+    {"engine.Vector4", "x, y, z, w", ", length, normalized", ""},
+    {"engine.Quaternion", "x, y, z, w", ", eulerAngles, normalized", "engine.TurnMaths"},
+    {"engine.Color", "r, g, b, a", "", ""},
+};
+
+static const PlainType* findPlainType(std::string_view name) {
+    for (auto& type : plainTypes)
+        if (name == type.name || name == type.name.substr(sizeof "engine." - 1)) return &type;
+    return nullptr;
+}
+
+static std::string describePlainType(const PlainType& type) {
+    std::string text =
+        format("{0}, a value that scripts receive as a copy\n\nFields\n  {1}{2}\n\nMade with\n  {0}({1})\n", type.name,
+               type.parts, type.properties);
+    if (const Class* functions = Class::find(type.functions)) describeMembers(text, *functions, *functions, nullptr);
+    return text;
+}
+
 // The help for "DropItem", "Hestan.Grabbable.DropItem" or "engine.Find", for each class that has the member.
 static std::string describeMember(std::string_view name) {
     size_t dot = name.find_last_of(".:");
     std::string_view owner = name.substr(0, dot == name.npos ? 0 : dot), member = name.substr(dot + 1);
     if (owner == "engine") owner = "engine.Functions";
+    if (auto* plain = findPlainType(owner); plain && !plain->functions.empty()) owner = plain->functions;
     std::string text;
     for (const Class* type : Class::all()) {
         if (!owner.empty() && type->name != owner) continue;
@@ -273,9 +301,15 @@ std::string describe(std::string_view name) {
         return text;
     }
     if (const Class* type = Class::find(name)) return describeClass(*type);
+    if (auto* plain = findPlainType(name)) return describePlainType(*plain);
     if (std::string member = describeMember(name); !member.empty()) return member;
+    // "Hestan.GrabPhysics.None" is in the help of its enumeration.
+    if (size_t dot = name.rfind('.'); dot != name.npos)
+        if (auto* names = findEnumeration(name.substr(0, dot)); names && names->find(name.substr(dot + 1)))
+            return describe(names->name);
     std::vector<std::string> names = Class::allNames();
     for (auto* enumeration : allEnumerations()) names.push_back(enumeration->name);
+    for (auto& type : plainTypes) names.emplace_back(type.name);
     std::string near = nearestNames(name, names);
     throw Error(near.empty() ? "there is no class {0}" : "there is no class {0}; is it {1}?", name, near);
 }

@@ -32,8 +32,8 @@ int64_t wholeWithin(const Value& from, int64_t min, int64_t max) {
 // Refuses numbers that the enumeration doesn't have, because operations use them as indices. Flags can be combined.
 int64_t enumerationFrom(const Value& from, const std::type_info& info) {
     const Enumeration* names = enumerationOf(info);
-    if (from.kind() == Value::Kind::Text) {
-        if (auto value = names ? names->find(from.text()) : nullptr) return *value;
+    if (!from.isNumber()) { // a misspelt Hestan.Side.Upp is nil
+        if (auto value = names && from.kind() == Value::Kind::Text ? names->find(from.text()) : nullptr) return *value;
         std::string known;
         if (names && names->values.size() <= 12)
             for (auto& [name, number] : names->values) known += (known.empty() ? " (" : ", ") + name;

@@ -132,6 +132,7 @@ struct VectorMaths {
     static Vector3 projectOnPlane(Vector3 a, Vector3 b) { return engine::projectOnPlane(a, b); }
     static float signedAngle(Vector3 a, Vector3 b, Vector3 axis) { return engine::signedAngle(a, b, axis); }
 };
+// Functions that scripts call by name: engine.Quaternion.Euler(x, y, z).
 struct TurnMaths {
     static Quaternion euler(float x, float y, float z) { return engine::euler(x, y, z); }
     static Quaternion angleAxis(float degrees, Vector3 axis) { return engine::angleAxis(degrees, axis); }

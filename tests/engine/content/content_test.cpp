@@ -238,7 +238,9 @@ TEST_F(ContentTest, PackerNamesTheLocationOfAMistake) {
           {"props/a.json", "{\"name\": \"A\", \"children\": [{}, {\"name\": \"B\"}],\n\"children\": []}",
            "props/a.json, line 2: this object has \"children\" twice"},
           {"props/b.json", R"({"children": [{"template": "props/gone"}]})",
-           "props/b.json, children/0/template: there is no content at props/gone"}}) {
+           "props/b.json, children/0/template: there is no content at props/gone"},
+          {"version.bytes", "{\"appversion\": \"1.1.0\"", "version.bytes, line 1"},
+          {"version.bytes", "{\"appVersion\": \"1.1.0\"}", "version.bytes: wants {\"appversion\": "}}) {
         std::filesystem::remove_all(source);
         writeSmallGame();
         files::write(source / name, std::string_view(text));
@@ -336,6 +338,7 @@ TEST_F(ContentTest, PackerReportsAllMistakesInOneRun) {
         saw:GetComponent("Hestan.Grabable").OnGrabEvent:add(engine.Near)
         saw.mode = AudioManager.PlayMode.Once or AudioManager.PlayMode.Single or AudioManager.Instance.anything
         AudioManager.Instance:LoadBank("bank:/shed", saw) AudioManager.Instance:LoadBank("bank:/shedd", saw)
+        AudioManager.Instance:Play("event:/saw") AudioManager.Instance:Play("event:/" .. saw) AudioManager.Instance:Play("event:/sawn")
         return Hestan.SnapZon or engine.Vector3(0, 1, 0))"));
     auto [packed, output] = pack();
     EXPECT_FALSE(packed);
@@ -355,7 +358,8 @@ TEST_F(ContentTest, PackerReportsAllMistakesInOneRun) {
             "scripts/shed.lua:5: there is no class Hestan.Grabable, but Hestan.Grabbable\n",
             "scripts/shed.lua:6: there is no AudioManager.PlayMode.Once",
             "scripts/shed.lua:7: there is no content at bank/shedd, but bank/shed\n",
-            "scripts/shed.lua:8: there is no Hestan.SnapZon, but Hestan.SnapZone\n",
+            "scripts/shed.lua:8: there is no sound event:/sawn, but event:/saw\n",
+            "scripts/shed.lua:9: there is no Hestan.SnapZon, but Hestan.SnapZone\n",
             "warning: scenes/shed.json: there is no PlayerStart, but PlayerStrat; players stay where they were\n",
             "warning: deployment.json: there is no setting catalogkey, but catalogKey\n",
             "scripts/a.lua:1",

@@ -36,11 +36,16 @@ TEST(Help, DescribesClassesForScriptAuthors) {
          {R"(:Destroy\(\) +at the end of the frame\n)", R"(:Destroy\(seconds: number\) +of game time\n)"})
         EXPECT_TRUE(std::regex_search(object, std::regex(pattern))) << pattern << "\nis missing in\n" << object;
     EXPECT_NE(describe("Hestan.GrabType").find(" = "), std::string::npos);
+    EXPECT_EQ(describe("Hestan.GrabType.Snap"), describe("Hestan.GrabType"));
     EXPECT_NE(describe("").find("\ngame/grab\n"), std::string::npos);
     EXPECT_TRUE(describe("engine.Instantiate").starts_with("engine.Functions\n  .Instantiate(what: value"))
         << describe("engine.Instantiate");
     for (const char* name : {"onTriggerDown", "Hestan.GrabbableRelayEvents.onTriggerDown"})
         EXPECT_EQ(describe(name), "Hestan.GrabbableRelayEvents\n  onTriggerDown()\n");
+    for (const char* name : {"engine.Vector3", "Vector3", "engine.Vector3.Cross"})
+        EXPECT_NE(describe(name).find("  .Cross(a: vector, b: vector) -> vector"), std::string::npos) << name;
+    for (const char* name : {"engine.Vector2", "engine.Vector4", "engine.Quaternion", "engine.Color"})
+        EXPECT_TRUE(describe(name).starts_with(name)) << name;
     EXPECT_EQ(Vm().run("return engine.Describe('Hestan.SnapZone')").text(), zone);
     try {
         describe("Hestan.SnapZon");

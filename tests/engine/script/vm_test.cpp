@@ -165,6 +165,7 @@ TEST_F(ScriptTest, MisuseRaisesAHelpfulError) {
         {"tool:ShowList({})", "ShowList does not accept these arguments: (a table)"},
         {"tool.PutOn(5, 1)", "PutOn wants a Hestan.Oximeter before the colon, got the number 5"},
         {"tool:PutOn('Up')", "wants a value of Hestan.Side"},
+        {"tool:PutOn(Hestan.Side.Upp)", "wants a value of Hestan.Side"},
         {"gone:PutOn(1)", "PutOn: this Hestan.Oximeter is destroyed"},
         {"return gone.beepVolume", "destroyed"},
         {"tool:Fail()", "the battery is flat"},
