@@ -156,6 +156,7 @@ void Display::draw() {
 void Display::present() {
     SDL_Window* window = inside->options.window;
     if (!window || gl::isDisplayLost(window)) return;
+    SDL_PumpEvents(); // updates the size, which the player may have changed since the frame began
     Vector2 size = inside->windowSize();
     gl::Painter& painter = gl::Painter::get();
     if (!inside->windowMaterial) inside->windowMaterial = Material::of("Window");
