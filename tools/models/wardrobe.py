@@ -713,16 +713,16 @@ def main():
         shares = np.array([(i, k, 6 - i - k) for i in range(7) for k in range(7 - i)]) / 6
         return np.einsum("sc,tcx->tsx", shares, piece.points[piece.triangles]).reshape(-1, 3)
 
-    def outline(near, height, out_by):
-        """Returns a horizontal ring around the points `near`, which are given as (x, z)."""
-        angles = np.arange(40) * 2 * np.pi / 40
+    def outline(near, height, out_by, count=40):
+        """Returns a horizontal ring of `count` points around the points `near`, which are given as (x, z)."""
+        angles = np.arange(count) * 2 * np.pi / count
         away = np.stack([np.cos(angles), np.sin(angles)], 1)
         middle = (near.min(0) + near.max(0)) / 2
         reach = ((near - middle) @ away.T).max(0) + out_by
         turned_by = np.cos(angles[:, None] - angles[None, :])
         radius = np.where(turned_by > 0.05, reach[None, :] / np.maximum(turned_by, 0.05), np.inf).min(1)
         ring = middle + away * radius[:, None]
-        return np.stack([ring[:, 0], np.full(40, height), ring[:, 1]], 1)
+        return np.stack([ring[:, 0], np.full(count, height), ring[:, 1]], 1)
 
     def held(piece, skin, reach):
         """Makes a piece follow all skin within about `reach` metres."""
@@ -735,19 +735,20 @@ def main():
     short = figure.mesh("clothes", [1])
     out.worn("shorts", short.flat())
     trousers = body.cut(np.minimum.reduce([y - 0.075, 1.005 - y, 0.26 - x]))
-    out.worn("trousers", trousers.smoothed(5).grown(lambda p: 0.0085 - 0.0035 * ramp(p[:, 1], 0.91, 0.95) + 0.012 * ramp(0.45 - p[:, 1], 0, 0.35)).with_smooth_hem().flat())
+    out.worn("trousers", trousers.smoothed(5).grown(lambda p: 0.0085 - 0.0015 * ramp(p[:, 1], 0.91, 0.95) + 0.012 * ramp(0.45 - p[:, 1], 0, 0.35)).with_smooth_hem().flat())
+    legs = body.cut(np.minimum.reduce([y - 0.50, 1.04 - y, 0.26 - x]))
+    places, rings = spread(legs), []
     around = np.arange(56) * 2 * np.pi / 56
-    rings = []
-    for t in np.linspace(0, 1, 16):
-        height = 1.010 - 0.47 * t
-        flare, folds = ramp(t, 0, 0.25) * 0.040 + t * 0.085, 0.010 * ramp(t, 0.2, 1) * np.sin(9 * around)
-        rings.append(np.stack([(0.143 + flare + folds) * np.cos(around), np.full(56, height), -0.006 + (0.112 + flare + folds) * np.sin(around)], 1))
+    away = np.stack([np.cos(around), 0 * around, np.sin(around)], 1)
+    for height in np.linspace(1.010, 0.540, 16):  # close to the hips, so that tops cover the waist; then wider
+        near = places[np.abs(places[:, 1] - max(height, 0.90)) < 0.012][:, [0, 2]]
+        wide = 0.105 * ramp(0.945 - height, 0, 0.405) + 0.010 * ramp(0.92 - height, 0, 0.35) * np.sin(9 * around)
+        rings.append(outline(near, height, 0.005, 56) + away * wide[:, None])
     skirt = hung(outward(solid(rings, (False, False))))
     skirt.uv1[:, 0] = ramp(0.93 - skirt.points[:, 1], 0, 0.35)  # how freely the cloth moves, 0 to 1
     out.worn("skirt", skirt)
     # A narrow skirt lies on the thighs of seated people. The wide one would stand up like a tent without cloth simulation
-    legs = body.cut(np.minimum.reduce([y - 0.50, 1.04 - y, 0.26 - x]))
-    places, rings = spread(legs), []
+    rings = []
     for height in np.linspace(0.995, 0.560, 16):
         near = places[np.abs(places[:, 1] - height) < 0.012][:, [0, 2]]
         rings.append(outline(near, height, 0.006 + 0.012 * ramp(0.95 - height, 0, 0.39)))
@@ -790,7 +791,7 @@ def main():
         return combed(figure.mesh("hair"))
 
     out.loose("hair_short", hair(), "tofa_virtual")
-    out.loose("hair_bun", joined([hair(), ball((0, 1.748, -0.055), (0.040, 0.036, 0.040))]), "tofa_virtual")
+    out.loose("hair_bun", joined([hair(), ball((0, 1.662, -0.118), (0.038, 0.036, 0.036))]), "tofa_virtual")
     long = hair()
     down = ramp(1.640 - long.points[:, 1], 0, 0.08) * ramp(0.035 - long.points[:, 2], 0, 0.05)
     long.points = long.points + np.stack([long.points[:, 0] * 0.18 * down, -0.16 * down, -0.020 * down], 1)
