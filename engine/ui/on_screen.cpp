@@ -24,7 +24,7 @@ bool OnScreen::isClicked(const Rect& rect) const {
     const Input& input = world.part<Input>();
     auto isInside = [&](Vector2 point) { return rect.contains({point.x, screenSize().y - point.y}); };
     if (input.mouse.wentUp(MouseButton::Left) && isInside(input.mousePosition)) return true;
-    for (const Touch& touch : input.touches())
+    for (const Touch& touch : input.allTouches())
         if (touch.phase == TouchPhase::Ended && isInside(touch.position) && !input.mouseTouches) return true;
     return false;
 }

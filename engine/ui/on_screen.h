@@ -22,6 +22,7 @@ public:
     void box(const Rect& rect, std::string text = {});
     void square(const Rect& rect, const Color& color) { show({rect, {}, {}, color}); }
     bool button(const Rect& rect, std::string text); // true in the frame in which it is clicked or tapped
+    bool isClicked(const Rect& rect) const;
 
     // Stacks lines in a box; long texts take several lines.
     class Column {
@@ -44,7 +45,6 @@ public:
 
 private:
     void layOut();
-    bool isClicked(const Rect& rect) const;
     World& world;
     std::vector<Item> pending, shown;
     Ref<SceneObject> canvas;

@@ -5,6 +5,8 @@
 #include "engine/ui/on_screen.h"
 #include "game/app/boot_loader.h"
 
+#include <cmath>
+
 using namespace engine;
 
 StartMessage& StartMessage::show(World& world, std::string text, std::string button, std::function<void()> onPressed) {
@@ -32,26 +34,30 @@ static bool isButtonHeld(const Input& input) {
 
 Rect StartMessage::showBox(World& world, const std::string& text) {
     OnScreen& screen = world.part<OnScreen>();
-    Vector2 size = screenSize(), box(std::min(size.x - 20, 560.0f), 200);
+    Vector2 size = screenSize();
+    float unit = std::max(std::sqrt(size.x * size.y / (1280 * 720)), 1.0f); // pixels; more on a phone's fine screen
+    Vector2 box(std::min(size.x - 20, 560 * unit), 200 * unit);
     Rect area{(size.x - box.x) / 2, (size.y - box.y) / 2, box.x, box.y};
     screen.square(area, {0.06f, 0.1f, 0.12f, 0.95f});
-    screen.show({{area.x + 20, area.y + 16, area.width - 40, 110},
+    screen.show({{area.x + 20 * unit, area.y + 16 * unit, area.width - 40 * unit, 110 * unit},
                  text,
                  {1, 1, 1, 1},
                  {0, 0, 0, 0},
-                 22,
+                 22 * unit,
                  Alignment::MiddleCenter});
-    return area;
+    return {area.x + 40 * unit, area.y + 134 * unit, area.width - 80 * unit, 50 * unit};
 }
 
 void StartMessage::onGui() {
     OnScreen& screen = world().part<OnScreen>();
     Rect area = showBox(world(), text);
+    float width = 4.4f * area.height;
+    Rect place{area.x + (area.width - width) / 2, area.y, width, area.height};
+    screen.show({place, button, {1, 1, 1, 1}, {0.2f, 0.2f, 0.2f, 0.8f}, 0.4f * area.height, Alignment::MiddleCenter});
     const Input& input = world().part<Input>();
     // A button that was already held when the message appeared doesn't count.
     bool wasHeld = std::exchange(isHeld, isButtonHeld(input));
-    bool isClicked = screen.button({area.x + area.width / 2 - 110, area.y + 140, 220, 40}, button);
-    if (isClicked || input.keys.wentDown(Key::Enter) || (isHeld && !wasHeld)) press();
+    if (screen.isClicked(place) || input.keys.wentDown(Key::Enter) || (isHeld && !wasHeld)) press();
 }
 
 void StartMessage::press() {

@@ -16,7 +16,7 @@ public:
     static void giveUp(engine::World& world, const std::string& text);
     static StartMessage& show(engine::World& world, std::string text, std::string button,
                               std::function<void()> onPressed);
-    // Draws a box with the text in the middle of the screen. Returns its area, which has free space below the text.
+    // Draws a box with the text in the middle of the screen. Returns the free area below the text.
     static engine::Rect showBox(engine::World& world, const std::string& text);
     void press();
     void onGui() override;

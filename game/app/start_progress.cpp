@@ -7,7 +7,8 @@ using namespace engine;
 
 void StartProgress::onGui() {
     OnScreen& screen = world().part<OnScreen>();
-    Rect area = StartMessage::showBox(world(), text), bar{area.x + 40, area.y + 150, area.width - 80, 10};
+    Rect area = StartMessage::showBox(world(), text);
+    Rect bar{area.x, area.y + 0.4f * area.height, area.width, 0.2f * area.height};
     screen.square(bar, {0.25f, 0.32f, 0.34f, 1});
     screen.square({bar.x, bar.y, bar.width * clamp01(progress), bar.height}, {0.2f, 0.75f, 0.75f, 1});
 }

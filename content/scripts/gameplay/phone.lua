@@ -15,6 +15,8 @@ local DOT = engine.Vector2(900, 450) -- units of the dot's canvas per screen; fe
 local HAND = { x = 0.17, y = -0.3, z = 0.55 } -- metres from the eyes: both hands are fully visible in portrait and landscape format
 local READING, GLANCE = 20, 8 -- seconds that instructions are shown, and a task that the player has done before
 local EMPTY = 0.7  -- seconds until an empty hand opens: an item may still be flying to it
+-- Long screens have a notch or camera at one end. It covers up to 6 % of the length; the controls' own margins are 2 % or more.
+local LONG, CUTOUT = 1.9, 0.04 -- length by width, and the fraction of the length that is left free at both ends
 local LOST = 0.1   -- seconds until a hand opens after it has lost its item
 local PUSHED = 0.1 -- deflection of the joystick, 0 to 1, at which a seated player stands up
 local TAKE, LET_GO = "take", "let go"
@@ -34,7 +36,7 @@ function phone:enter()
         self:set_up_player()
     end
     self:adapt_to_scene()
-    self.is_placed = false
+    self.is_placed, self.width = false, nil
 end
 
 -- In a scene with its own touch controls, hides the ones of this module and moves the menu button to a free corner.
@@ -51,7 +53,7 @@ end
 
 function phone:show_controls()
     self.controls = engine.Instantiate("player/phone")
-    self.fingers = self.controls:Find("Controls")
+    self.fingers = self.controls:Find("Controls/Frame")
     self.hint = self.fingers:Find("Hint")
     self:show_hint(self.hint:Find("Text"):GetComponent("engine.Label").text)
     self.toggles = {}
@@ -137,9 +139,19 @@ end
 
 function phone:place_player()
     self.is_placed = true
-    if engine.IsAlive(self.own) then thumb.tune(self.own) end
     desktop.place_player()
     engine.FindComponent(Hestan.VREmulator).mouseRotationY = desktop.tilt()
+end
+
+-- Adapts the controls to the screen's size, which changes when the phone is rotated or unfolded.
+function phone:fit_to_screen()
+    local screen = engine.Camera.main.pixelRect
+    if screen.width == self.width and screen.height == self.height then return end
+    self.width, self.height = screen.width, screen.height
+    if engine.IsAlive(self.own) then thumb.tune(self.own) end
+    local frame, x, y = self.fingers:GetComponent("engine.Rectangle"), 0, 0
+    if screen.width > LONG * screen.height then x = CUTOUT elseif screen.height > LONG * screen.width then y = CUTOUT end
+    frame.anchorMin, frame.anchorMax = engine.Vector2(x, y), engine.Vector2(1 - x, 1 - y)
 end
 
 -- Adapts the emulator, which smooths per frame, so that a finger turns the view as far and as softly at 15 frames per second as
@@ -235,6 +247,7 @@ end
 function phone:update(seconds)
     if not self.controls then return end
     if not self.is_placed then self:place_player() end
+    self:fit_to_screen()
     self:hide_controls(pause:covers_room())
     self:keep_pace(engine.Time.unscaledFrameTime)
     self:sweep()
@@ -249,7 +262,7 @@ function phone:update(seconds)
     self:enlarge_dot()
     local chosen = engine.EventSystem.current.currentSelectedGameObject -- a text field, while the on-screen keyboard is open
     local field = chosen and chosen:GetComponent("engine.InputField")
-    self.fingers:SetActive(not (field and field.isFocused))
+    self.controls:Find("Controls"):SetActive(not (field and field.isFocused))
 end
 
 function phone:dispose()

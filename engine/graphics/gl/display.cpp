@@ -81,6 +81,12 @@ Display::Display(World& world, const Options& options) : inside(std::make_shared
     inside->timing.cpuFrequency = 1000000000;
     inside->timing.gpuFrequency = inside->timer.works() ? 1000000000 : 0;
     std::weak_ptr<Inside> alive = inside;
+    world.at(
+        Stage::Input,
+        [this, alive] {
+            if (!alive.expired()) followWindow();
+        },
+        -2); // after the window has read its events
     world.at(Stage::Draw, [this, alive] {
         if (alive.expired()) return;
         if (inside->options.everyFrame) draw();
@@ -122,6 +128,12 @@ void Display::setHeadsetSize(int width, int height) {
     if (options.window) SDL_GL_SetSwapInterval(options.verticalSync && !isWorn); // a worn headset sets the pace
     resize(width, height);
 }
+void Display::followWindow() {
+    SDL_Window* window = inside->options.window;
+    if (!window || inside->desktopOptions || gl::isDisplayLost(window)) return;
+    Vector2 size = inside->windowSize();
+    if (size.x > 0 && size.y > 0 && size != screenSize()) resize(int(size.x), int(size.y));
+}
 RenderTexture& Display::screen() const { return *inside->screen; }
 
 void Display::draw() {
@@ -144,6 +156,7 @@ void Display::draw() {
 void Display::present() {
     SDL_Window* window = inside->options.window;
     if (!window || gl::isDisplayLost(window)) return;
+    SDL_PumpEvents(); // updates the size, which the player may have changed since the frame began
     Vector2 size = inside->windowSize();
     gl::Painter& painter = gl::Painter::get();
     if (!inside->windowMaterial) inside->windowMaterial = Material::of("Window");
@@ -162,8 +175,6 @@ void Display::present() {
     if (gl::isDisplayLost(window)) return; // the display may have been lost since the first check
     SDL_GL_SwapWindow(window);
     inside->timing.frameComplete = uint64_t(std::chrono::steady_clock::now().time_since_epoch().count());
-    if (!isWorn && size.x > 0 && size.y > 0 && size != screenSize())
-        resize(int(size.x), int(size.y)); // the player has resized the window
 }
 
 Keep<Texture> Display::picture() {

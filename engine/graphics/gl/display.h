@@ -36,6 +36,7 @@ public:
 
 private:
     struct Inside;
+    void followWindow(); // adapts the picture when the player has resized the window
     std::shared_ptr<Inside> inside;
 };
 

@@ -142,3 +142,22 @@ TEST(Platform, NewWindowSizeEndsTouchesAndKeepsThePointerInItsPlace) {
     EXPECT_EQ(input.mousePosition, Vector2(50, 270));
     EXPECT_EQ(input.mouseDelta, Vector2(0));
 }
+
+// Otherwise the window shows a distorted picture for a frame, and a click in this frame misses its target.
+TEST(Platform, PictureHasTheNewWindowSizeInTheSameFrame) {
+    if (!Window::isPossible()) GTEST_SKIP() << "there is no display";
+    TestWorld world;
+    Window window(world, "varnholt", 320, 200);
+    Display display(world, {.window = window.handle()});
+    Vector2 drawn{0};
+    world.at(Stage::Draw, [&] { drawn = {display.screen().width(), display.screen().height()}; });
+    world.frames(2);
+    EXPECT_EQ(drawn, Vector2(320, 200));
+    SDL_SetWindowSize(window.handle(), 200, 320);
+    for (int i = 0; i < 1000 && window.size() != Vector2(200, 320); ++i) {
+        std::this_thread::sleep_for(std::chrono::milliseconds(5));
+        SDL_PumpEvents();
+    }
+    world.frames(1);
+    EXPECT_EQ(drawn, Vector2(200, 320));
+}

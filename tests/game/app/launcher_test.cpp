@@ -1,6 +1,7 @@
 #include "engine/content/content.h"
 #include "engine/graphics/camera.h"
 #include "engine/input/input.h"
+#include "engine/ui/on_screen.h"
 #include "game/app/game_launch.h"
 #include "game/app/start_message.h"
 #include "game/scripts/encryption_helper.h"
@@ -209,6 +210,25 @@ TEST_F(LauncherTest, LetsThePlayerQuitWhenThereIsNoApp) {
     input.report(Key::Enter, true);
     world.run(0.3);
     EXPECT_TRUE(world.isOver());
+}
+
+TEST(StartMessage, CanBeReadAndTappedOnAPhone) {
+    TestWorld world;
+    setScreenSize(1080, 2340); // 165 pixels per centimetre
+    bool isPressed = false;
+    StartMessage::show(world, "There is no connection.", "Retry", [&] { isPressed = true; });
+    world.frames(2);
+    OnScreen::Item button;
+    for (auto& item : world.part<OnScreen>().items())
+        if (item.text == "Retry") button = item;
+    EXPECT_GT(button.size, 25);
+    EXPECT_GT(button.rect.height, 80);
+    Vector2 finger(button.rect.x + button.rect.width / 2, 2340 - button.rect.y - button.rect.height / 2);
+    world.part<Input>().report(1, TouchPhase::Began, finger);
+    world.frames(2);
+    world.part<Input>().report(1, TouchPhase::Ended, finger);
+    world.frames(2);
+    EXPECT_TRUE(isPressed);
 }
 
 TEST_F(LauncherTest, DeviceReportContainsTheContentVersion) {

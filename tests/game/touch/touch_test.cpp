@@ -170,7 +170,7 @@ TEST(Phone, ControlsDoNotOverlapOnAnyScreen) {
         world.frames(2);
         std::vector<Rect> places;
         for (const char* name : {"Joystick", "LeftHand", "RightHand"}) {
-            SceneObject& control = *phone.child("Controls")->child(name);
+            SceneObject& control = *phone.descendant(name);
             Rect rect = control.get<engine::Rectangle>()->rect();
             Vector3 low = control.toWorld({rect.x, rect.y, 0}),
                     high = control.toWorld({rect.x + rect.width, rect.y + rect.height, 0});
