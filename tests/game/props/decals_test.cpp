@@ -326,7 +326,9 @@ TEST_F(Studio, AMarkOnSkinCoversItsSpotOnly) {
     // A cuff covers the mark instead, so that its gauge stays readable.
     SceneObject& cuff = content().load<Template>("props/blood_pressure_monitor.json")->instantiate(world, worn);
     cuff.setPose(place.point + place.normal * 0.06f, lookRotation(mark.up(), place.normal));
-    EXPECT_EQ(redFrom(place.normal), 0);
+    int red = redFrom(place.normal);
+    mark.setActive(false);
+    EXPECT_EQ(red, redFrom(place.normal)) << "the gauge has a red needle";
 }
 
 // A sticker lies where it touched a seated patient, also on a knee or a broad belly. It stays on that spot of the skin
