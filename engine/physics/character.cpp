@@ -300,7 +300,9 @@ static void kick(BodyState* body, const Vector3& away, const Vector3& speed) {
     if (missing > 0) body->body.addForce(away * missing, ForceMode::VelocityChange);
 }
 
+// Items at the edge of a table stay where they are when a person steps up to it.
 static void kickSmallItems(Walk& walk, const Vector3& speed) {
+    constexpr float kneeHeight = 0.5f; // metres
     struct Seek final : btBroadphaseAabbCallback {
         Seek(Walk& walk, const Vector3& speed) : walk(walk), speed(speed) {}
         bool process(const btBroadphaseProxy* proxy) override {
@@ -308,7 +310,9 @@ static void kickSmallItems(Walk& walk, const Vector3& speed) {
             if (!isKickedAside(item) || !walk.physics.areSolid(walk.self, item) ||
                 !touches(walk.shape, walk.transform, item))
                 return true;
-            Vector3 away = item.body->body.worldCenterOfMass() - of(walk.transform.getOrigin());
+            Vector3 centre = item.body->body.worldCenterOfMass();
+            if (centre.y > walk.feet() + kneeHeight) return true;
+            Vector3 away = centre - of(walk.transform.getOrigin());
             away.y = 0;
             kick(item.body, normalized(away), speed);
             return true;

@@ -165,6 +165,18 @@ TEST(Characters, WalkOverSmallItemsWithoutStoppingOrRising) {
             }
 }
 
+// Otherwise it would slide away from the hand that reaches for it.
+TEST(Characters, LeaveAnItemAtATablesEdgeWhereItLies) {
+    PhysicsWorld world;
+    world.floor();
+    world.at({0, 0.8f, 1}).add<BoxCollider>().setSize({1, 0.04f, 1});
+    SceneObject& tweezers = world.box({0.02f, 0.01f, 0.14f}, {0, 0.826f, 0.56f}, 0.05f);
+    CharacterCapsule& capsule = person(world, {0, 0.01f, 0});
+    walk(world, capsule, {0, 0, 1}, 1);
+    EXPECT_LT(capsule.object().position().z, 0.5f) << "the table stops the person";
+    EXPECT_NEAR(tweezers.position().z, 0.56f, 0.001f);
+}
+
 // A player who leans over a patient must not hop on and off the patient's toes: the view and both hands would hop, too.
 TEST(Characters, DoNotStepOnFeet) {
     for (float aside : {0.0f, 0.05f, 0.12f, 0.2f}) {
