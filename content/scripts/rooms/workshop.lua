@@ -27,9 +27,19 @@ function workshop:enter()
         self.slow = app.timers:after(SLOW * time.SlowTimeScale, function() time.ForceTimeScale = false end)
     end)
 end
+-- Whether something is below the lift that it could press on. Hands give way, and so do players who wait at its edge.
+function workshop:is_blocked()
+    for _, object in ipairs(self.sensor.inside) do
+        local from = object.position - self.lift.object.position
+        local waits = object.tag == "Player" and math.max(math.abs(from.x), math.abs(from.z)) > 0.8
+        local is_hand = object.tag == "Hand" or object.parent and object.parent.tag == "Hand"
+        if not waits and not is_hand then return true end
+    end
+    return false
+end
 -- The lift turns back before it comes down on something.
 function workshop:update()
-    if self.lift.Destination == self.below and #self.sensor.inside > 0 then self.lift.Destination = self.above end
+    if self.lift.Destination == self.below and self:is_blocked() then self.lift.Destination = self.above end
 end
 function workshop:leave() app.timers:cancel(self.slow) end
 
