@@ -6,6 +6,7 @@ local SWING = 1.5 -- metres per second, above which an item is thrown
 local SAME = 3    -- degrees between the dot and the place where an item was taken, within which the item returns there
 local GAP = 0.01  -- metres between an item and the surface below it
 local THIN = 0.002 -- metres: a smaller gap that is tried first, so that places without flat items, such as tweezers, are preferred
+local CLEAR = 0.005 -- metres that an item keeps from those beside it. It falls a little, and a ball that touched a tray's rim would roll off.
 local APART = 0.05 -- metres in front of a patient: closer, the item would get caught between arm and body
 local SIGHT, EDGE = 4, 0.1 -- metres: range of the dot; distance that is kept from the limit of the player's reach
 local NEAREST = 0.8 -- metres in front of the player's feet: nearer, the item would be out of sight
@@ -90,7 +91,8 @@ local function free_place(aim, item, body, base)
         return true
     end
     local function is_free(centre)
-        for _, other in ipairs(engine.Space.OverlapCapsule(centre - half, centre + half, thick, SOLID, engine.Triggers.Ignore)) do
+        centre = centre - DOWN * CLEAR -- only the sides reach farther
+        for _, other in ipairs(engine.Space.OverlapCapsule(centre - half, centre + half, thick + CLEAR, SOLID, engine.Triggers.Ignore)) do
             if other.body ~= body and not tables[other] then return false end
         end
         return true
