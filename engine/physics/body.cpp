@@ -152,9 +152,11 @@ btVector3 BodyState::stableInertia(float length) const {
     return least;
 }
 
+// A little missing inertia can wait until the next step.
 bool BodyState::isStable(float length) const {
+    constexpr btScalar enough = 8; // times the current inertia
     btVector3 ratio = stableInertia(length) * rigid.getInvInertiaDiagLocal();
-    return ratio[ratio.maxAxis()] < 2;
+    return ratio[ratio.maxAxis()] < enough;
 }
 
 void BodyState::stabilise(float length) {
