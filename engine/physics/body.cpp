@@ -154,7 +154,7 @@ btVector3 BodyState::stableInertia(float length) const {
 
 // A little missing inertia can wait until the next step.
 bool BodyState::isStable(float length) const {
-    constexpr btScalar enough = 8; // times the current inertia
+    constexpr btScalar enough = 10; // times the current inertia
     btVector3 ratio = stableInertia(length) * rigid.getInvInertiaDiagLocal();
     return ratio[ratio.maxAxis()] < enough;
 }
