@@ -59,6 +59,7 @@ void Liquid::onBeforeRender() {
 // Cuts the mesh at its level. The triangles between the cut's edges and their middle are the surface.
 void Liquid::cutSurface(float height) {
     static thread_local std::vector<Vector3> edges, corners;
+    static thread_local std::vector<uint32_t> indices;
     edges.clear(), corners.clear();
     const Vector2 tilt = slosh.lean / (1 + glm::length(slosh.lean));
     const Vector3 position = object().position();
@@ -85,7 +86,7 @@ void Liquid::cutSurface(float height) {
     vertices.clear();
     for (size_t i = 0; i + 1 < edges.size(); i += 2) vertices.insert(vertices.end(), {middle, edges[i], edges[i + 1]});
     surface->uv[1].write().assign(vertices.size(), Vector2(1)); // the shader's mark for the surface
-    std::vector<uint32_t> indices(vertices.size());
+    indices.resize(vertices.size());
     std::iota(indices.begin(), indices.end(), 0u);
     surface->setTriangles(indices);
 }

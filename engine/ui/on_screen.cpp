@@ -15,8 +15,8 @@ void OnScreen::box(const Rect& rect, std::string text) {
     show({rect, std::move(text), {1, 1, 1, 1}, {0, 0, 0, 0.5f}, 12, Alignment::UpperCenter});
 }
 
-bool OnScreen::button(const Rect& rect, std::string text) {
-    show({rect, std::move(text), {1, 1, 1, 1}, {0.2f, 0.2f, 0.2f, 0.8f}, 12, Alignment::MiddleCenter});
+bool OnScreen::button(const Rect& rect, std::string text, float textSize) {
+    show({rect, std::move(text), {1, 1, 1, 1}, {0.2f, 0.2f, 0.2f, 0.8f}, textSize, Alignment::MiddleCenter});
     return isClicked(rect);
 }
 

@@ -21,8 +21,8 @@ public:
     void label(const Rect& rect, std::string text) { show({rect, std::move(text)}); }
     void box(const Rect& rect, std::string text = {});
     void square(const Rect& rect, const Color& color) { show({rect, {}, {}, color}); }
-    bool button(const Rect& rect, std::string text); // true in the frame in which it is clicked or tapped
-    bool isClicked(const Rect& rect) const;
+    // Returns true in the frame in which the button is clicked or tapped.
+    bool button(const Rect& rect, std::string text, float textSize = 12);
 
     // Stacks lines in a box; long texts take several lines.
     class Column {
@@ -45,6 +45,7 @@ public:
 
 private:
     void layOut();
+    bool isClicked(const Rect& rect) const;
     World& world;
     std::vector<Item> pending, shown;
     Ref<SceneObject> canvas;

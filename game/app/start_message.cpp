@@ -53,11 +53,11 @@ void StartMessage::onGui() {
     Rect area = showBox(world(), text);
     float width = 4.4f * area.height;
     Rect place{area.x + (area.width - width) / 2, area.y, width, area.height};
-    screen.show({place, button, {1, 1, 1, 1}, {0.2f, 0.2f, 0.2f, 0.8f}, 0.4f * area.height, Alignment::MiddleCenter});
     const Input& input = world().part<Input>();
     // A button that was already held when the message appeared doesn't count.
     bool wasHeld = std::exchange(isHeld, isButtonHeld(input));
-    if (screen.isClicked(place) || input.keys.wentDown(Key::Enter) || (isHeld && !wasHeld)) press();
+    bool isClicked = screen.button(place, button, 0.4f * area.height);
+    if (isClicked || input.keys.wentDown(Key::Enter) || (isHeld && !wasHeld)) press();
 }
 
 void StartMessage::press() {

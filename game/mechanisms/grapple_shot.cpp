@@ -110,9 +110,9 @@ void GrappleShot::pullTarget() {
     constexpr float pull = 7.2f; // metres per second squared, for each metre of distance
     constexpr float limit = 6;   // metres per second, for each metre of distance
     Vector3 offset = MuzzleTransform->position() - HitTargetPrefab->position();
-    float length = engine::length(offset), speed = std::max(dot(loose.velocity(), offset) / length, 0.0f);
-    speed = std::min(speed + pull * length * world().clock.frameTime, limit * length);
-    loose.setVelocity(offset * (speed / length));
+    Vector3 direction = normalized(offset);
+    float left = length(offset), speed = std::max(dot(loose.velocity(), direction), 0.0f);
+    loose.setVelocity(direction * std::min(speed + pull * left * world().clock.frameTime, limit * left));
     loose.setAngularVelocity(Vector3(0));
 }
 

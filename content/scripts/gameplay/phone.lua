@@ -262,7 +262,7 @@ function phone:update(seconds)
     self:enlarge_dot()
     local chosen = engine.EventSystem.current.currentSelectedGameObject -- a text field, while the on-screen keyboard is open
     local field = chosen and chosen:GetComponent("engine.InputField")
-    self.controls:Find("Controls"):SetActive(not (field and field.isFocused))
+    self.fingers.parent:SetActive(not (field and field.isFocused))
 end
 
 function phone:dispose()

@@ -2,7 +2,8 @@
 -- steering wheel drives the car, and a button slows time.
 local workshop = { task = "Everything with a handle can be moved", is_endless = true }
 
-local SLOW = 3 -- seconds in real time
+local SLOW = 3   -- seconds in real time
+local EDGE = 0.8 -- metres from the middle of the lift to its edge
 
 function workshop:enter()
     local light = engine.Find("Lamp"):GetComponent("engine.Light")
@@ -31,7 +32,7 @@ end
 function workshop:is_blocked()
     for _, object in ipairs(self.sensor.inside) do
         local from = object.position - self.lift.object.position
-        local waits = object.tag == "Player" and math.max(math.abs(from.x), math.abs(from.z)) > 0.8
+        local waits = object.tag == "Player" and math.max(math.abs(from.x), math.abs(from.z)) > EDGE
         local is_hand = object.tag == "Hand" or object.parent and object.parent.tag == "Hand"
         if not waits and not is_hand then return true end
     end
