@@ -17,7 +17,7 @@ precision highp sampler2DShadow;
 precision highp usamplerBuffer;
 
 layout(std140, binding = 0) uniform Frame {
-    mat4 _ViewProjection, _View, _Projection, _ShadowMatrix;
+    mat4 _ViewProjection, _View, _Projection, _ShadowMatrix, _CloseShadowMatrix;
     vec4 _CameraPosition;     // w: 1 when it is orthographic
     vec4 _CameraForward;
     vec4 _Time;               // game time, frame time, unscaled game time; seconds
@@ -30,6 +30,7 @@ layout(std140, binding = 0) uniform Frame {
     vec4 _MainLightDirection; // towards the light
     vec4 _MainLightColor;
     vec4 _ShadowRange;        // x: strength; y, z: size of a texel, in the map and in metres; w: 1 for soft edges
+    vec4 _CloseShadowRange;   // of the fine map, which contains the small items close to the camera
     vec4 _EyeSide;            // x: -1 left, 1 right; yz: size of the final picture, pixels
     ivec4 _LightCount;        // x: number of lights; y: maximum per pixel
 };
@@ -113,7 +114,7 @@ flat in uvec4 objectInfo;
 flat in vec4 objectColors[OWN_COLORS];
 #endif
 layout(location = 0) out vec4 result;
-uniform sampler2DShadow _ShadowMap;
+uniform sampler2DShadow _ShadowMap, _CloseShadowMap;
 uniform sampler2D _CameraDepthTexture;
 // Adds the fog between the camera and this surface. `covered` is the surface's alpha if `color` is multiplied by it, otherwise 1.
 vec3 inFog(vec3 color, float covered) {
@@ -217,6 +218,7 @@ static void findUniforms(Program& made) {
         }
         int fixed = name == "_Objects"              ? objectsUnit
                     : name == "_ShadowMap"          ? shadowUnit
+                    : name == "_CloseShadowMap"     ? closeShadowUnit
                     : name == "_CameraDepthTexture" ? depthUnit
                                                     : -1;
         if (fixed >= 0) {

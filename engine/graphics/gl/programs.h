@@ -68,7 +68,8 @@ const MaterialSide::Pass& readyMaterial(const Material& material, int pass, cons
 uint64_t numberOf(const Material& material); // for sorting: differs for each material
 void readyPlaceholder(); // call once per context; throws an Error if the driver compiles no shader at all
 
-constexpr int shadowUnit = 13, depthUnit = 14, objectsUnit = 15; // texture units that every shader uses
+// Texture units that every shader uses. Each stage can read 16 textures, and the last one is read by vertex shaders.
+constexpr int shadowUnit = 13, closeShadowUnit = 14, depthUnit = 15, objectsUnit = 16;
 constexpr GLuint frameBinding = 0, lightsBinding = 1, firstFreeBinding = 2;
 
 }

@@ -207,11 +207,14 @@ void SceneRenderer::setFrameValues(Camera& camera, Eye eye) {
         frame.mainLightColor = light(mainLight->color, mainLight->intensity, 1);
     }
     PipelineAsset& pipeline = Quality::current().pipeline();
-    frame.shadowRange = Vector4(0);
+    frame.shadowRange = frame.closeShadowRange = Vector4(0);
     if (hasShadows) {
         bool isSoft = pipeline.softShadows && mainLight->shadows == LightShadows::Soft;
-        frame.shadowMatrix = placement(Vector3(0.5f), noRotation, Vector3(0.5f)) * shadows.projection * shadows.view;
-        frame.shadowRange = {mainLight->shadowStrength, 1 / float(shadows.size), shadows.texel, isSoft};
+        auto range = [&](const ShadowMap& map) {
+            return Vector4(mainLight->shadowStrength, 1 / float(map.size), map.texel, isSoft);
+        };
+        frame.shadowMatrix = shadows.matrix(), frame.shadowRange = range(shadows);
+        frame.closeShadowMatrix = closeShadows.matrix(), frame.closeShadowRange = range(closeShadows);
     }
     frame.lights = int(lights.size()), frame.lightsPerPixel = pipeline.lightsPerPixel;
     painter.changeFrame();
@@ -223,9 +226,13 @@ void SceneRenderer::setFrameValues(Camera& camera, Eye eye) {
 
 void SceneRenderer::drawShadows() {
     if (!hasShadows) return;
-    int before = Painter::get().counts.calls;
+    Painter& painter = Painter::get();
+    int before = painter.counts.calls;
+    painter.setShadowMaps(0, 0); // unbound, because they are drawn into
     shadows.draw(shadowCalls, *shadowMaterial);
-    counts.shadowCalls += Painter::get().counts.calls - before;
+    closeShadows.draw(closeShadowCalls, *shadowMaterial);
+    painter.setShadowMaps(shadows.texture(), closeShadows.texture());
+    counts.shadowCalls += painter.counts.calls - before;
 }
 
 void SceneRenderer::drawSky() {

@@ -34,6 +34,7 @@ private:
         uint32_t lights = 0;
         int object = 0; // index in the object buffer
         bool isSeen = true, isMirrored = false;
+        bool castsClose = false; // must be drawn into the fine shadow map
     };
     struct Scratch { // a temporary target, kept between frames
         std::string name;
@@ -55,7 +56,7 @@ private:
     void gatherRenderers(Camera& camera, bool twoEyes);
     void gatherOthers(Camera& camera);
     void gatherDebugLines();
-    void add(const DrawItem& from, const Bounds& bounds, const Vector3& eye, bool isSeen, bool casts);
+    void add(const DrawItem& from, const Bounds& bounds, const Vector3& eye, bool isSeen, bool casts, bool castsClose);
     void drawScreenItems(bool twoEyes);
     void gatherLights(Camera& camera);
     void sortItems();
@@ -75,8 +76,8 @@ private:
     World& world;
     std::vector<Camera*> cameras;
     std::vector<Item> items;
-    std::vector<uint32_t> opaque, transparent, casters; // indices of items, in drawing order
-    std::vector<DrawCall> opaqueCalls, transparentCalls, shadowCalls, decalCalls;
+    std::vector<uint32_t> opaque, transparent, casters, closeCasters; // indices of items, in drawing order
+    std::vector<DrawCall> opaqueCalls, transparentCalls, shadowCalls, closeShadowCalls, decalCalls;
     struct Sheet { // marks on a skin; kept between frames
         MarkSheet marks;
         DrawCall call;
@@ -104,6 +105,7 @@ private:
     std::vector<Scratch> scratches;
     std::vector<RenderTexture*> drawnTargets; // targets into which a camera has drawn in this frame
     ShadowMap shadows;
+    ShadowMap closeShadows; // a fine map of the small items within reach, which hardly show in the other map
     Ref<Camera> shadowCacheCamera; // the camera for which the shadows of static objects are cached
     Name depthCopy = Name::of(Kind::Texture), depthFramebuffer = Name::of(Kind::Framebuffer);
     int depthWidth = 0, depthHeight = 0;

@@ -37,10 +37,11 @@ void SceneRenderer::gatherItems(Camera& camera, PipelineAsset& pipeline, bool tw
     if (hasShadows) placeShadows(camera, pipeline);
     chooseLevels(camera);
     gatherRenderers(camera, twoEyes);
-    if (hasShadows) shadows.forgetUnseen();
+    if (hasShadows) shadows.forgetUnseen(), closeShadows.forgetUnseen();
     gatherOthers(camera);
     sortItems();
     makeCalls(shadowCalls, casters, true);
+    makeCalls(closeShadowCalls, closeCasters, true);
     makeCalls(opaqueCalls, opaque, false);
     makeCalls(transparentCalls, transparent, false);
     gatherDecals(camera);
@@ -67,6 +68,11 @@ void SceneRenderer::chooseLevels(Camera& camera) {
     });
 }
 
+// Larger objects cast good shadows into the coarse map.
+static bool isSmall(const Bounds& bounds) {
+    return std::max({bounds.extents.x, bounds.extents.y, bounds.extents.z}) < 0.35f;
+}
+
 void SceneRenderer::gatherRenderers(Camera& camera, bool twoEyes) {
     Vector3 eye = camera.object().position();
     float margin = twoEyes ? eyeDistance() / 2 : 0;
@@ -76,9 +82,11 @@ void SceneRenderer::gatherRenderers(Camera& camera, bool twoEyes) {
             return;
         Bounds bounds = renderer.bounds();
         bool isSeen = renderer.shadows != ShadowMode::ShadowsOnly && isInside(planes, bounds, margin);
-        bool casts = hasShadows && renderer.shadows != ShadowMode::Off && !isReflection(bounds) &&
-                     shadows.mustDraw(renderer, bounds);
-        if (!isSeen && !casts) {
+        bool mayCast = hasShadows && renderer.shadows != ShadowMode::Off && !isReflection(bounds);
+        bool casts = mayCast && shadows.mustDraw(renderer, bounds);
+        bool castsClose =
+            mayCast && isSmall(bounds) && closeShadows.mayReach(bounds) && closeShadows.mustDraw(renderer, bounds);
+        if (!isSeen && !casts && !castsClose) {
             ++counts.culled;
             return;
         }
@@ -102,7 +110,7 @@ void SceneRenderer::gatherRenderers(Camera& camera, bool twoEyes) {
             item.material = renderer.sharedMaterial(slot);
             if (item.material && item.material->renderQueue() > lastQueue) continue;
             item.slotBlock = renderer.findBlock(slot);
-            add(item, bounds, eye, isSeen, casts);
+            add(item, bounds, eye, isSeen, casts, castsClose);
         }
     });
 }
@@ -115,8 +123,9 @@ void SceneRenderer::gatherOthers(Camera& camera) {
     for (const DrawItem& item : others.items)
         if (item.mesh && !item.mesh->vertices.empty() && (camera.cullingMask >> item.layer & 1)) {
             Bounds bounds = item.mesh->bounds.transformed(item.matrix);
+            bool casts = item.castShadows && hasShadows;
             if (isInside(planes, bounds, eyeDistance()))
-                add(item, bounds, camera.object().position(), true, item.castShadows && hasShadows);
+                add(item, bounds, camera.object().position(), true, casts, casts);
         }
 }
 
@@ -154,7 +163,8 @@ static float distanceTo(const Bounds& box, const Vector3& from) {
     return glm::length(glm::max(beyond, Vector3(0))) + std::min(std::max({beyond.x, beyond.y, beyond.z}), 0.0f);
 }
 
-void SceneRenderer::add(const DrawItem& from, const Bounds& bounds, const Vector3& eye, bool isSeen, bool casts) {
+void SceneRenderer::add(const DrawItem& from, const Bounds& bounds, const Vector3& eye, bool isSeen, bool casts,
+                        bool castsClose) {
     Item& item = items.emplace_back();
     static_cast<DrawItem&>(item) = from;
     if (!item.material) item.material = item.renderer ? &item.renderer->defaultMaterial() : &Material::standard();
@@ -162,6 +172,7 @@ void SceneRenderer::add(const DrawItem& from, const Bounds& bounds, const Vector
     item.bounds = bounds;
     item.isSeen = isSeen;
     item.castShadows = casts && item.queue <= lastOpaqueQueue;
+    item.castsClose = castsClose && item.queue <= lastOpaqueQueue;
     item.away = from.distance >= 0 ? from.distance
                 : from.keepsOrder  ? distance(Vector3(from.matrix[3]), eye)
                                    : distanceTo(bounds, eye);
@@ -242,18 +253,23 @@ void SceneRenderer::gatherLights(Camera& camera) {
 
 void SceneRenderer::placeShadows(Camera& camera, PipelineAsset& pipeline) {
     if (!camera.target && (!shadowCacheCamera || !shadowCacheCamera->isActive())) shadowCacheCamera = camera;
-    shadows.place(camera, *mainLight, pipeline, shadowCacheCamera.get() == &camera);
+    bool isCached = shadowCacheCamera.get() == &camera;
+    constexpr float closeRadius = 1; // metres; covers what the hands can reach
+    float radius = std::max(pipeline.shadowDistance, 1.0f) * 0.6f;
+    shadows.place(camera, *mainLight, radius, pipeline.shadowMapSize, isCached);
+    closeShadows.place(camera, *mainLight, std::min(closeRadius, radius), pipeline.shadowMapSize * 2 / 3, isCached);
 }
 
 // --- order
 
 void SceneRenderer::sortItems() {
-    opaque.clear(), transparent.clear(), casters.clear();
+    opaque.clear(), transparent.clear(), casters.clear(), closeCasters.clear();
     for (uint32_t i = 0; i < items.size(); ++i) {
         Item& item = items[i];
         bool isOpaque = item.queue <= lastOpaqueQueue;
         if (item.isSeen) (isOpaque ? opaque : transparent).push_back(i);
         if (item.castShadows) casters.push_back(i);
+        if (item.castsClose) closeCasters.push_back(i);
         // Puts objects with the same material and mesh next to each other, so that they share a draw call.
         uint64_t mesh = uint64_t(uintptr_t(item.mesh) >> 5) + uint64_t(item.submesh) * 7919;
         item.order = uint64_t(std::clamp(item.queue, 0, 5000)) << 51 | (numberOf(*item.material) & 0xffffff) << 27 |
@@ -262,10 +278,11 @@ void SceneRenderer::sortItems() {
     std::sort(opaque.begin(), opaque.end(), [&](uint32_t a, uint32_t b) {
         return items[a].order != items[b].order ? items[a].order < items[b].order : a < b;
     });
-    std::sort(casters.begin(), casters.end(), [&](uint32_t a, uint32_t b) {
-        uint64_t x = items[a].order & 0x7ffffff, y = items[b].order & 0x7ffffff;
-        return x != y ? x < y : a < b;
-    });
+    for (auto* order : {&casters, &closeCasters})
+        std::sort(order->begin(), order->end(), [&](uint32_t a, uint32_t b) {
+            uint64_t x = items[a].order & 0x7ffffff, y = items[b].order & 0x7ffffff;
+            return x != y ? x < y : a < b;
+        });
     std::sort(transparent.begin(), transparent.end(), [&](uint32_t a, uint32_t b) {
         const Item &x = items[a], &y = items[b];
         if (x.queue != y.queue) return x.queue < y.queue;
@@ -446,7 +463,7 @@ void SceneRenderer::uploadObjects() {
         if (uint32_t& colors = objects[i].colors) colors += uint32_t(objects.size() - i) - 1;
     objects.insert(objects.end(), ownColors.begin(), ownColors.end());
     int first = Painter::get().objects.add(objects.data(), objects.size());
-    for (auto* calls : {&shadowCalls, &opaqueCalls, &transparentCalls, &decalCalls})
+    for (auto* calls : {&shadowCalls, &closeShadowCalls, &opaqueCalls, &transparentCalls, &decalCalls})
         for (DrawCall& call : *calls) call.firstObject += first;
     for (Item& item : items) item.object += first;
 }

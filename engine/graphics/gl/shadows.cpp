@@ -21,10 +21,10 @@ static Vector3 onGrid(Vector3 point, float texel) {
     return {std::round(point.x / texel) * texel, std::round(point.y / texel) * texel, point.z};
 }
 
-void ShadowMap::place(const Camera& camera, const Light& light, const PipelineAsset& pipeline, bool keeps) {
+void ShadowMap::place(const Camera& camera, const Light& light, float wantedRadius, int wantedSize, bool keeps) {
     // An even size, so that the centre lies between two texels, like that of the cached map.
-    size = std::clamp(pipeline.shadowMapSize, 256, maxSize) / 2 * 2;
-    radius = std::max(pipeline.shadowDistance, 1.0f) * 0.6f;
+    size = std::clamp(wantedSize, 256, maxSize) / 2 * 2;
+    radius = wantedRadius;
     texel = 2 * radius / float(size);
     turned = inverse(light.object().rotation());
     Vector3 eye = camera.object().position();
@@ -34,6 +34,13 @@ void ShadowMap::place(const Camera& camera, const Light& light, const PipelineAs
     view = placement(-middle, turned, Vector3(1));
     projection = orthographic(radius, 1, -depth, depth);
     ++viewNumber;
+}
+
+Matrix ShadowMap::matrix() const { return placement(Vector3(0.5f), noRotation, Vector3(0.5f)) * projection * view; }
+
+bool ShadowMap::mayReach(const Bounds& bounds) const {
+    Vector3 off = glm::abs(turned * bounds.center - middle);
+    return std::max(off.x, off.y) <= radius * 3 + glm::length(bounds.extents); // the cached map extends to 3 radii
 }
 
 // Centres the cached map on the player, so that it still covers the view when they turn.
@@ -144,7 +151,6 @@ void ShadowMap::draw(const std::vector<DrawCall>& moving, Material& shadow) {
     Painter& painter = Painter::get();
     bool takesStill = keepsStill && hasStill;
     map.resize(size, true);
-    painter.setShadowMap(0); // unbound, because it is drawn into
     if (takesStill) drawStill(shadow);
     glBindFramebuffer(GL_FRAMEBUFFER, map.framebuffer);
     if (takesStill) {
@@ -157,7 +163,6 @@ void ShadowMap::draw(const std::vector<DrawCall>& moving, Material& shadow) {
     if (!takesStill) painter.clear(false, true, {});
     painter.setView(view, projection);
     for (const DrawCall& call : moving) painter.draw(call);
-    painter.setShadowMap(map.texture);
 }
 
 // Updates the cached map, but only where a static object was added, removed or changed.

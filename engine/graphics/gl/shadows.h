@@ -11,18 +11,21 @@ namespace engine::gl {
 constexpr int lastOpaqueQueue = 2500;            // transparent materials cast no shadows
 bool hasOwnShadowPass(const Material& material); // true for cut-out and dissolving materials
 
-// The shadow map of the main light, drawn for each view in turn. Static objects, such as furniture, are drawn only
+// A shadow map of the main light, drawn for each view in turn. Static objects, such as furniture, are drawn only
 // once, into a larger cached map that stays in place while the player looks around. Each view copies its part of the
 // cached map and adds the moving objects.
 class ShadowMap {
 public:
-    // Places the map over the area ahead of the camera. `keepsStill` enables the cache: for the player's own view,
-    // which is drawn in every frame.
-    void place(const Camera& camera, const Light& light, const PipelineAsset& pipeline, bool keepsStill);
+    // Places the map over the area ahead of the camera: a square with sides of twice the radius, in metres, and of
+    // `size` texels. `keepsStill` enables the cache: for the player's own view, which is drawn in every frame.
+    void place(const Camera& camera, const Light& light, float radius, int size, bool keepsStill);
+    bool mayReach(const Bounds& bounds) const; // false if the object is outside of the map and of the cached map
     // False if the renderer casts no shadow in this view, or is in the cached map.
     bool mustDraw(Renderer& renderer, const Bounds& bounds);
     void forgetUnseen(); // drops static objects for which `mustDraw` wasn't called since `place`
     void draw(const std::vector<DrawCall>& moving, Material& shadow);
+    GLuint texture() const { return map.texture; }
+    Matrix matrix() const; // from world space to the texture's coordinates and depth
 
     Matrix view{1}, projection{1};
     int size = 0;    // texels

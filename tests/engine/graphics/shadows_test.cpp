@@ -109,3 +109,25 @@ TEST_F(Studio, ShadowsAreCompleteAtEveryAngleOfTheLight) {
             }
         }
 }
+
+// A pencil in front of the player has a dark shadow. Farther away, where the shadow is only a pixel wide, it may be
+// faint.
+TEST_F(Studio, SmallItemsWithinReachCastDarkShadows) {
+    auto& around = world.create("Surroundings").add<Surroundings>();
+    around.sky = around.horizon = around.ground = {0, 0, 0, 1}, around.reflectionIntensity = 0;
+    camera.data.postProcessing = false;
+    auto grey = Material::plain({0.5f, 0.5f, 0.5f, 1}, 0, 0);
+    put(Mesh::plane(40), grey, {0, 0, 0});
+    put(Mesh::box({0.15f, 0.01f, 0.01f}), grey, {0, 0.005f, 0});
+    Light& light = sun({35, 0, 0}); // the shadow is 14 mm long
+    eye.setPosition({0, 0.4f, 0.4f}), eye.lookAt({0, 0, 0});
+    for (LightShadows kind : {LightShadows::Hard, LightShadows::Soft}) {
+        float brightness[2];
+        for (bool isShaded : {false, true}) {
+            light.shadows = isShaded ? kind : LightShadows::None;
+            render();
+            brightness[isShaded] = toLinear(colorAt({0, 0, 0.01f})).g;
+        }
+        EXPECT_LT(brightness[1], 0.5f * brightness[0]);
+    }
+}
