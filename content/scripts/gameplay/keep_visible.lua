@@ -11,16 +11,18 @@ local function hides(thing) -- everything except the player's hands and what the
     return not (held and held.BeingHeld) and not thing:GetComponentInParent("Hestan.HestanPlayerController")
 end
 
-return function(panel)
+-- `lines` is for panels that call this in each frame: the number of squares along each side, for example 2.
+return function(panel, lines)
+    lines = lines or LINES
     originals[panel] = originals[panel] or { panel.localPosition, panel.localScale }
     panel.localPosition, panel.localScale = table.unpack(originals[panel])
     local eye, size, scale = engine.Camera.main.object.position, panel:GetComponent("engine.Rectangle").size, 1
     if engine.FindComponent(Hestan.HestanPlayerController).ElevateCameraIfNoHMDPresent then
         scale = math.min(1, NEARER / (panel.position - eye).length)
     end
-    for i = 0, LINES do
-        for j = 0, LINES do
-            local offset = panel:TransformPoint(engine.Vector3(size.x * (i / LINES - 0.5), size.y * (j / LINES - 0.5), 0)) - eye
+    for i = 0, lines do
+        for j = 0, lines do
+            local offset = panel:TransformPoint(engine.Vector3(size.x * (i / lines - 0.5), size.y * (j / lines - 0.5), 0)) - eye
             for _, hit in ipairs(engine.Space.RayAll(eye, offset, offset.length, SOLID, engine.Triggers.Ignore)) do
                 if hides(hit.object) then scale = math.min(scale, hit.distance / offset.length * (1 - GAP)) end
             end

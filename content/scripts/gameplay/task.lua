@@ -1,5 +1,6 @@
 -- With a headset, shows the room's task in front of the player for a moment whenever it changes, unless the room has a board. On
 -- screens, gameplay.desktop and gameplay.phone show the task.
+local keep_visible = require "gameplay.keep_visible"
 local prepare = require "gameplay.prepare"
 local task = {}
 
@@ -17,6 +18,7 @@ function task:update()
         if engine.IsAlive(self.card) then self:close() end -- the headset was taken off
         return
     end
+    if engine.IsAlive(self.card) then keep_visible(self.card, 2) end
     local text = app.room and not app.room.board and app.room.task
     if not text or text == self.told then return end
     self.told = text
@@ -26,16 +28,17 @@ end
 function task:show(text)
     self:close()
     local eye = engine.Camera.main.object
-    self.card = engine.Instantiate("ui/task")
-    self.card:Find("Text"):GetComponent("engine.Label").text = text
-    self.card:GetComponent("UIMovement").m_Camera = eye
+    self.place = engine.Create("TaskPlace") -- stays ahead of the player, also where that is behind a wall
+    self.place:AddComponent("UIMovement").m_Camera = eye
     local ahead = engine.Vector3(eye.forward.x, 0, eye.forward.z).normalized
-    self.card.position = eye.position + ahead * AHEAD + engine.Vector3(0, ABOVE, 0)
+    self.place.position = eye.position + ahead * AHEAD + engine.Vector3(0, ABOVE, 0)
+    self.card = engine.Instantiate("ui/task", self.place)
+    self.card:Find("Text"):GetComponent("engine.Label").text = text
     self.hide_timer = app.timers:after(READING, function() self:close() end)
 end
 function task:close()
     app.timers:cancel(self.hide_timer)
-    if engine.IsAlive(self.card) then GameUtility.Destroy(self.card) end
+    if engine.IsAlive(self.place) then GameUtility.Destroy(self.place) end
 end
 -- The menu hides a card that the player may not have read yet, so it is shown again afterwards.
 function task:pause()
