@@ -179,6 +179,7 @@ function wardrobe:update()
     self.mirror:SwitchZoomType(true)
     self.mirror:SetFOV(86)
     self.mirror:LookatTarget(self.avatar:FindDeep("Bip001 Pelvis"))
+    self.mirror.mirrorCamera.cullingMask = ~(1 << 5) -- without panels, because the room's task would hang in the mirror
 end
 
 -- Returns the avatar's renderer with this name.
