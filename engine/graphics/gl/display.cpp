@@ -60,6 +60,10 @@ struct Display::Inside {
         SDL_GL_GetDrawableSize(options.window, &width, &height);
         return {width / (options.twoEyes && !desktopOptions ? 2 : 1), height};
     }
+    bool isHidden() const { // minimised, while no headset shows the picture either
+        return options.window && !desktopOptions && !gl::isDisplayLost(options.window) &&
+               SDL_GetWindowFlags(options.window) & (SDL_WINDOW_HIDDEN | SDL_WINDOW_MINIMIZED);
+    }
     // The centre of the left eye's picture, cropped to the proportions of the window.
     Rect leftEye(Vector2 window) const {
         float wide = window.x / std::max(window.y, 1.0f) * float(options.height) / float(options.width);
@@ -89,7 +93,7 @@ Display::Display(World& world, const Options& options) : inside(std::make_shared
         -2); // after the window has read its events
     world.at(Stage::Draw, [this, alive] {
         if (alive.expired()) return;
-        if (inside->options.everyFrame) draw();
+        if (inside->options.everyFrame && !inside->isHidden()) draw();
         else gl::sweep(); // drawing into textures also leaves objects to free
     });
     world.at(Stage::End, [this, alive] {
@@ -155,7 +159,7 @@ void Display::draw() {
 
 void Display::present() {
     SDL_Window* window = inside->options.window;
-    if (!window || gl::isDisplayLost(window)) return;
+    if (!window || gl::isDisplayLost(window) || inside->isHidden()) return;
     SDL_PumpEvents(); // updates the size, which the player may have changed since the frame began
     Vector2 size = inside->windowSize();
     gl::Painter& painter = gl::Painter::get();

@@ -161,3 +161,22 @@ TEST(Platform, PictureHasTheNewWindowSizeInTheSameFrame) {
     world.frames(1);
     EXPECT_EQ(drawn, Vector2(200, 320));
 }
+
+// Otherwise a paused game in the background would keep the graphics card busy.
+TEST(Platform, HiddenWindowIsNotDrawn) {
+    if (!Window::isPossible()) GTEST_SKIP() << "there is no display";
+    TestWorld world;
+    Window window(world, "varnholt", 320, 200);
+    Display display(world, {.window = window.handle()});
+    const FrameTiming& timing = world.part<FrameTiming>();
+    auto isDrawn = [&] {
+        uint64_t before = timing.presentCalled;
+        world.frames(1);
+        return timing.presentCalled != before;
+    };
+    EXPECT_TRUE(isDrawn());
+    SDL_HideWindow(window.handle());
+    EXPECT_FALSE(isDrawn());
+    SDL_ShowWindow(window.handle());
+    EXPECT_TRUE(isDrawn());
+}
