@@ -215,6 +215,7 @@ void SceneRenderer::setFrameValues(Camera& camera, Eye eye) {
         };
         frame.shadowMatrix = shadows.matrix(), frame.shadowRange = range(shadows);
         frame.closeShadowMatrix = closeShadows.matrix(), frame.closeShadowRange = range(closeShadows);
+        frame.closeShadowRange.w = 0; // its texels are so small that one sample is enough
     }
     frame.lights = int(lights.size()), frame.lightsPerPixel = pipeline.lightsPerPixel;
     painter.changeFrame();
