@@ -2,6 +2,7 @@
 -- For small or seated players the view is raised, so the floor of their real room is above the game's floor, and items that lie low
 -- are out of reach. An item that the player has put under furniture stays there if it is visible from farther away.
 local tidy = require "gameplay.tidy"
+local SOLID = require("gameplay.layers").SOLID
 local lost = {}
 
 local ABYSS = -1   -- metres, below all floors
@@ -15,7 +16,6 @@ local THICK = 0.05 -- metres: the centre of a thin item may be as low as the sur
 -- Metres from which an item has to be visible: minimum, maximum, and maximum for items that the player has put down.
 local CLOSE, NEAR, FAR = 0.4, 1, 2.5
 local LOW, HIGH, BROAD = 0.4, 1.1, 0.24 -- metres: lower and upper end and radius of the player's body, which must fit between the furniture
-local SOLID = ~(1 << 2) & 0xFFFFFFFF    -- all layers except "Ignore Raycast"
 
 -- Watches all props, and all items below the scene's object "Things".
 function lost:enter()
