@@ -17,18 +17,19 @@ local THICK = 0.05 -- metres: the centre of a thin item may be as low as the sur
 local CLOSE, NEAR, FAR = 0.4, 1, 2.5
 local LOW, HIGH, BROAD = 0.4, 1.1, 0.24 -- metres: lower and upper end and radius of the player's body, which must fit between the furniture
 
--- Watches all props, and all items below the scene's object "Things".
+-- Watches all props, and all items below the scene's object "Things". Other items only return when they fall out of the world.
 function lost:enter()
-    local things, items = engine.Find("Things"), {}
-    for _, item in ipairs(app.scene:GetComponentsInChildren("Hestan.Grabbable")) do
-        if item.object:GetComponent(PropItem) or (things and item.object:IsBelow(things)) then items[#items + 1] = item end
+    local things, items = engine.Find("Things"), app.scene:GetComponentsInChildren("Hestan.Grabbable")
+    self.watched, self.lost_for, self.held, self.laid = {}, {}, {}, {}
+    for _, item in ipairs(items) do
+        self.watched[item.object] = item.object:GetComponent(PropItem) ~= nil or things ~= nil and item.object:IsBelow(things)
     end
     self.bring_back, self.places = tidy(items)
-    self.lost_for, self.held, self.laid = {}, {}, {}
 end
 
 -- Also watches an item that the room adds later. `position` is where it returns to.
 function lost:keep(thing, position)
+    self.watched[thing] = true
     table.insert(self.places, { item = thing:GetComponent("Hestan.Grabbable"), position = position, rotation = thing.rotation })
 end
 
@@ -98,7 +99,8 @@ end
 function lost:on_timer_tick(seconds)
     self:watch_hands()
     self.bring_back(function(thing, original)
-        self.lost_for[thing] = self:is_out_of_reach(thing, original) and (self.lost_for[thing] or 0) + seconds or nil
+        local is_lost = self.watched[thing] and self:is_out_of_reach(thing, original)
+        self.lost_for[thing] = is_lost and (self.lost_for[thing] or 0) + seconds or nil
         return thing.position.y < ABYSS or (self.lost_for[thing] or 0) > PATIENCE
     end)
 end
