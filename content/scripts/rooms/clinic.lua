@@ -128,7 +128,8 @@ function clinic:hang_mirror()
             self.mirror:show_item("models/stethoscope_tube.glb", thing:Find("stethoscope_rope"))
             self.mirror:show_item("models/stethoscope_head.glb", thing:Find("stethoscope_head"))
         else
-            self.mirror:show_item("models/" .. thing.name .. ".glb", thing)
+            local model = "models/" .. thing.name:gsub("%(Clone%)$", "") .. ".glb"
+            if engine.HasContent(model) then self.mirror:show_item(model, thing) end
         end
     end
     coroutine.yield(true)
