@@ -1,6 +1,6 @@
 #include "bench/muted_gl.h"
+#include "bench/whole_game.h"
 #include "engine/content/content.h"
-#include "engine/core/files.h"
 #include "engine/core/log.h"
 #include "engine/core/settings.h"
 #include "engine/graphics/gl/display.h"
@@ -10,7 +10,6 @@
 
 #include <benchmark/benchmark.h>
 
-#include <cstdlib>
 #include <ctime>
 
 using namespace engine;
@@ -19,16 +18,11 @@ using namespace engine;
 // Counts the draw calls and measures our own code without the driver.
 static void clinic_forAHeadset(benchmark::State& state) {
     theLog().filter = LogLevel::Error;
-    struct Folder {
-        std::filesystem::path path = files::temporaryFolder("varnholt-bench");
-        ~Folder() { std::filesystem::remove_all(path); }
-    } folder;
+    whole::PackedContent packed;
     World world;
     world.realTime = [&] { return world.clock.unscaledTime; };
-    world.dataFolder = folder.path;
-    world.packagedFolder = folder.path / "content";
-    std::string pack = BENCH_PACKER " " BENCH_CONTENT " " + world.packagedFolder.string() + " > /dev/null";
-    if (std::system(pack.c_str()) != 0) return state.SkipWithError("the content was not packed");
+    world.dataFolder = packed.root / "data";
+    world.packagedFolder = packed.root;
     deployment().load(world.packagedFolder / "deployment.json");
     content().clear();
     content().addFolder(world.packagedFolder);

@@ -27,7 +27,7 @@ struct PackedContent {
     PackedContent() {
         auto programs = std::filesystem::read_symlink("/proc/self/exe").parent_path();
         std::string command =
-            (programs / "varnholt-pack").string() + " " BENCH_CONTENT " " + root.string() + " > /dev/null";
+            "'" + (programs / "varnholt-pack").string() + "' '" BENCH_CONTENT "' '" + root.string() + "' > /dev/null";
         if (std::system(command.c_str()) != 0) throw Error("the content was not packed");
     }
     ~PackedContent() { std::filesystem::remove_all(root); }

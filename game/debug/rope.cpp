@@ -106,4 +106,5 @@ void Rope::onStep() {
 DESCRIBE(Rope, Component) {
     FIELDS(path, isLoop, linkLength, linkRadius, linkMass, canResize, minLinks, maxLinks, resizeSpeed, acceleration,
            damping);
+    readOnly<&Self::links>("links");
 }

@@ -2,7 +2,9 @@
 
 #include "engine/physics/joint.h"
 
-// A rope of small linked bodies that hangs from its object. It can be let out and pulled in.
+// An invisible rope of small linked bodies that hangs from its object. It can be let out and pulled in. To hang an item
+// on it, connect a joint of the item to the last of its `links`; to draw it, move the points of an
+// `engine.LineRenderer`.
 class Rope : public engine::Component {
 public:
     std::vector<engine::Vector3> path{engine::Vector3(0), engine::Vector3(0, -1, 0)}; // in the object's space

@@ -2,6 +2,7 @@
 -- takes the item or the patient's limb under the dot. An item that is released over a place for it goes there, such as an
 -- oximeter onto a finger.
 local lying = require "gameplay.lying"
+local SOLID = require("gameplay.layers").SOLID
 local aim = {
     owners = setmetatable({}, { __mode = "k" }), sides = { "Right", "Left" }, hands = {}, waiting = {}, held = {}, on = {}, points = true,
     last_away = setmetatable({}, { __mode = "k" }), -- item -> time when it was last attached to a patient, or held by a hand that moves by itself
@@ -16,7 +17,6 @@ local NEAR = 5  -- degrees between the dot and an item within which the dot sele
 local SLIM = 3  -- degrees between the dot and a patient's hand within which the hand wins over the knee that it rests on
 local INSIDE = 0.05 -- metres behind the face at which a tongue under the dot wins over the head
 local SUNK = 0.03 -- metres that an item may sink into the surface below it
-local SOLID = ~(1 << 2) & 0xFFFFFFFF -- all layers except "Ignore Raycast"
 local SPREAD = FAR * math.tan(math.rad(NEAR))
 local SIDES = { [Hestan.ControllerHand.Left] = "Left", [Hestan.ControllerHand.Right] = "Right" }
 

@@ -1,13 +1,13 @@
 -- Without a headset, players can't pull their hands apart to draw a bow. While one hand holds a bow, the trigger of either hand
 -- moves the free hand to the string, takes an arrow and draws. Releasing the trigger shoots.
 local aim = require "gameplay.aim"
+local SOLID = require("gameplay.layers").SOLID
 local archery = {}
 
 local PACE = 1.2 -- metres per second at which the string is drawn
 -- Position of the hand with the bow while the string is drawn, in the view's coordinates, in metres.
 local AT_EYES = { Left = engine.Vector3(-0.1, -0.12, 0.6), Right = engine.Vector3(0.1, -0.12, 0.6) }
 local FAR, NEAREST = 20, 1 -- metres from the eyes: maximum and minimum distance of a target; the bow itself is nearer
-local SOLID = ~(1 << 2) & 0xFFFFFFFF -- all layers except "Ignore Raycast"
 local OTHER = { Left = "Right", Right = "Left" }
 
 local function held_bow()

@@ -2,6 +2,7 @@
 -- leg. A patient with a seat gets up to follow, and sits down again when left alone, also after a fall.
 local aim = require "gameplay.aim"
 local paths = require "gameplay.paths"
+local SOLID = require("gameplay.layers").SOLID
 local follower = {}
 follower.__index = follower
 
@@ -19,7 +20,6 @@ local ALONE = 3                  -- seconds until a patient who is left alone re
 local GIVES_UP, RESTS = 2, 4     -- seconds until a blocked patient gives up; additional seconds until they try again
 local DESCENT = 2                -- metres per second that a patient climbs down from furniture
 local KNEE = 0.4                 -- metres above the feet from which the ground is searched, because a couch is uneven
-local SOLID = ~(1 << 2) & 0xFFFFFFFF -- all layers except "Ignore Raycast"
 local PATIENCE = 1               -- seconds that a patient waits for a player in their way before they try another path
 local Posture = engine.RagdollController.Posture
 

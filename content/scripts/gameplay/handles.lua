@@ -2,6 +2,7 @@
 -- The hand then follows the view: players pull and turn by looking around and by walking, or drag with the mouse. On a ladder, the
 -- hand pulls the player up. A pen or a stethoscope is held against the place under the dot.
 local aim = require "gameplay.aim"
+local SOLID = require("gameplay.layers").SOLID
 local handles = { reaching = {} }
 
 local THERE, STRAIGHT = 0.01, 3 -- metres and degrees between the hand and its target that count as arrived
@@ -20,7 +21,6 @@ local LANDING = 0.7 -- metres per second that the pen moves from there to the su
 local LONG = 1 / 30 -- seconds: longest step of a pen on its way to that point
 local WAIT = 0.5    -- seconds after which the pen touches the place anyway, because a patient may walk away from it
 local GAP = 0.02    -- metres in front of the touched surface where this room is measured
-local SOLID = ~(1 << 2) & 0xFFFFFFFF -- all layers except "Ignore Raycast"
 -- Heights relative to the eyes, in metres: the hand's after it has pulled the player up (PULLED) or let them down (LET_DOWN). It
 -- lets the player down when it holds a rung that is lower than FEET.
 local PULLED, LET_DOWN, FEET = -1.1, -0.4, -0.9

@@ -10,6 +10,7 @@
 -- The thermometer asks the patient's script table for the temperature: get_npc_base_value(10001).
 local aim = require "gameplay.aim"
 local lying = require "gameplay.lying"
+local LIMBS = require("gameplay.layers").LIMBS
 local instruments = {}
 
 local FEVER, HIGH_FEVER = 37.5, 39 -- degrees Celsius; the thermometer's states 10003 and 10004
@@ -17,7 +18,7 @@ local AWAY = 0.18                  -- metres between a hand and the cuff on an a
 local REACH = 0.4                  -- metres between a hand and the cuff's bulb at which the hand lets go
 local SIGHT = 3                    -- metres: range of the thermometer without a headset
 local LASER_GAP = 0.03             -- metres between the thermometer's tip and the start of its laser
-local NEEDLE, LIMBS = 2, 1 << 27   -- metres: range of an injection at the dot; layer mask of the patients' limbs
+local NEEDLE = 2                   -- metres: range of an injection at the dot
 local AT_BOTTLE = 0.05             -- metres: maximum distance between a released syringe and the bottle that it joins
 local REFILLS = 3                  -- seconds until an emptied bottle is filled again
 local TUBE = 0.88                  -- metres between a stethoscope's ends at which it comes off the neck

@@ -1,6 +1,6 @@
 -- Moves a panel in front of walls, furniture and patients that would hide it, and scales it down by the same factor.
+local SOLID = require("gameplay.layers").SOLID
 local GAP = 0.1  -- fraction of the distance that is kept between the panel and an obstacle
-local SOLID = 0xfffffffb -- all layers except "Ignore Raycast"
 local LINES = 8  -- the panel is checked at the corners of 8 by 8 squares, close enough to detect the thin corner of a trolley
 local NEARER = 0.35 -- metres: maximum distance without a headset, so that the panel is in front of the player's hands
 

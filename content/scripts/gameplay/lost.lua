@@ -2,6 +2,7 @@
 -- For small or seated players the view is raised, so the floor of their real room is above the game's floor, and items that lie low
 -- are out of reach. An item that the player has put under furniture stays there if it is visible from farther away.
 local tidy = require "gameplay.tidy"
+local SOLID = require("gameplay.layers").SOLID
 local lost = {}
 
 local ABYSS = -1   -- metres, below all floors
@@ -15,20 +16,20 @@ local THICK = 0.05 -- metres: the centre of a thin item may be as low as the sur
 -- Metres from which an item has to be visible: minimum, maximum, and maximum for items that the player has put down.
 local CLOSE, NEAR, FAR = 0.4, 1, 2.5
 local LOW, HIGH, BROAD = 0.4, 1.1, 0.24 -- metres: lower and upper end and radius of the player's body, which must fit between the furniture
-local SOLID = ~(1 << 2) & 0xFFFFFFFF    -- all layers except "Ignore Raycast"
 
--- Watches all props, and all items below the scene's object "Things".
+-- Watches all props, and all items below the scene's object "Things". Other items only return when they fall out of the world.
 function lost:enter()
-    local things, items = engine.Find("Things"), {}
-    for _, item in ipairs(app.scene:GetComponentsInChildren("Hestan.Grabbable")) do
-        if item.object:GetComponent(PropItem) or (things and item.object:IsBelow(things)) then items[#items + 1] = item end
+    local things, items = engine.Find("Things"), app.scene:GetComponentsInChildren("Hestan.Grabbable")
+    self.watched, self.lost_for, self.held, self.laid = {}, {}, {}, {}
+    for _, item in ipairs(items) do
+        self.watched[item.object] = item.object:GetComponent(PropItem) ~= nil or things ~= nil and item.object:IsBelow(things)
     end
     self.bring_back, self.places = tidy(items)
-    self.lost_for, self.held, self.laid = {}, {}, {}
 end
 
 -- Also watches an item that the room adds later. `position` is where it returns to.
 function lost:keep(thing, position)
+    self.watched[thing] = true
     table.insert(self.places, { item = thing:GetComponent("Hestan.Grabbable"), position = position, rotation = thing.rotation })
 end
 
@@ -98,7 +99,8 @@ end
 function lost:on_timer_tick(seconds)
     self:watch_hands()
     self.bring_back(function(thing, original)
-        self.lost_for[thing] = self:is_out_of_reach(thing, original) and (self.lost_for[thing] or 0) + seconds or nil
+        local is_lost = self.watched[thing] and self:is_out_of_reach(thing, original)
+        self.lost_for[thing] = is_lost and (self.lost_for[thing] or 0) + seconds or nil
         return thing.position.y < ABYSS or (self.lost_for[thing] or 0) > PATIENCE
     end)
 end

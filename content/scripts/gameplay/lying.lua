@@ -1,5 +1,6 @@
 -- Without a headset, a released item that no snap zone takes is put down under the aiming dot. From the hand it would fall at the
 -- player's feet, out of sight. An item that is released with a swing is thrown.
+local SOLID = require("gameplay.layers").SOLID
 local lying = { places = setmetatable({}, { __mode = "k" }) } -- item -> its pose when it was taken, and the point that the dot was on
 
 local SWING = 1.5 -- metres per second, above which an item is thrown
@@ -10,7 +11,6 @@ local CLEAR = 0.005 -- metres that an item keeps from those beside it. It falls 
 local APART = 0.05 -- metres in front of a patient: closer, the item would get caught between arm and body
 local SIGHT, EDGE = 4, 0.1 -- metres: range of the dot; distance that is kept from the limit of the player's reach
 local NEAREST = 0.8 -- metres in front of the player's feet: nearer, the item would be out of sight
-local SOLID = ~(1 << 2) & 0xFFFFFFFF -- all layers except "Ignore Raycast"
 local OVERHANG = 0.05 -- metres that an item may reach beyond the edge of a table; more, and it could roll off
 local LEDGE, DOWN = 0.3, engine.Vector3(0, -1, 0) -- metres: maximum distance between the dot and a free place on the same table
 -- Returns the first hit in this direction other than the item and the player's hands, and whether the item itself is there.

@@ -1,4 +1,5 @@
 -- Finds paths around furniture on a grid of squares. Each square is checked only once, because furniture doesn't move.
+local SOLID = require("gameplay.layers").SOLID
 local paths = {}
 paths.__index = paths
 
@@ -10,7 +11,6 @@ local THROUGH = 20
 local AWAY = 2                    -- squares between a path and the player
 local MAX_SQUARES = 1500          -- maximum number of squares to search for a path
 local AROUND, A_FRAME = 28, 8     -- width of the area that is checked in advance, and squares that are checked per frame
-local SOLID = ~(1 << 2) & 0xFFFFFFFF -- all layers except "Ignore Raycast"
 local STEPS = { { 1, 0, 2 }, { -1, 0, 2 }, { 0, 1, 2 }, { 0, -1, 2 }, { 1, 1, 3 }, { 1, -1, 3 }, { -1, 1, 3 }, { -1, -1, 3 } }
 
 function paths.new() return setmetatable({ squares = {}, taken = {} }, paths) end

@@ -1,15 +1,14 @@
 -- Without a headset, the hand can't aim, so shots, hooks, water, sprays, flames and torchlight go to the place under the aiming dot.
 local aim = require "gameplay.aim"
+local layers = require "gameplay.layers"
 local sights = { rotations = {} }
 
 local NEAREST = 0.6 -- metres from the eyes; nearer objects aren't targets, because the hand is there
-local LIMBS = 1 << 27 -- layer mask of the patients' limbs
-local SOLID = ~(1 << 2) & 0xFFFFFFFF -- all layers except "Ignore Raycast"
 
 -- Returns the origin of the patient's limb under the dot, also if ice surrounds the patient, or nil. Flames and sprays only affect limbs
 -- whose origin is within their narrow cone.
 local function limb_under_dot()
-    local hit = engine.Space.Ray(aim.eye, aim.ahead, aim.FAR, LIMBS, engine.Triggers.Ignore)
+    local hit = engine.Space.Ray(aim.eye, aim.ahead, aim.FAR, layers.LIMBS, engine.Triggers.Ignore)
     return hit and hit.collider and hit.collider.object.position
 end
 
@@ -42,9 +41,9 @@ function sights:update()
         elseif water then
             self:turn(water.waterPointTransform, aim.spot)
         elseif torch then
-            self:turn(torch.SpotLight.object, aim:point(torch.SpotLight.range, SOLID, NEAREST))
+            self:turn(torch.SpotLight.object, aim:point(torch.SpotLight.range, layers.SOLID, NEAREST))
         elseif drops then -- higher than the dot, because the drops fall on their way
-            local place = aim:point(drops.fireForce * drops.maxDropLifeTime, SOLID, NEAREST)
+            local place = aim:point(drops.fireForce * drops.maxDropLifeTime, layers.SOLID, NEAREST)
             local seconds = (place - drops.firePoint.position).length / drops.fireForce
             self:turn(drops.firePoint, place - engine.Space.gravity * (seconds ^ 2 / 2))
         elseif cone then

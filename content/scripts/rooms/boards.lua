@@ -95,6 +95,7 @@ function boards:fill(number)
     end
     local thing = engine.Instantiate(CELLS[number].thing)
     thing:GetComponent("engine.Body").isKinematic = true -- until the player buys it
+    thing:GetComponent("Hestan.Grabbable").enabled = false -- otherwise a hand at the glass could take it without paying
     self.cabinet:GridSnapItems(number - 1, thing)
     if CELLS[number].lies then thing.localPosition, thing.localEulerAngles = engine.Vector3(0, -0.04, 0), engine.Vector3(0, 0, 90) end
     self.things[number] = thing
@@ -121,6 +122,7 @@ function boards:hand_over(number, breaks)
     local thing = self.things[number]
     thing:SetParent(nil)
     thing:GetComponent("engine.Body").isKinematic = false
+    thing:GetComponent("Hestan.Grabbable").enabled = true
     lost:keep(thing, self:place_before(number, 0)) -- a lost item returns to the desk, because the cell may contain the next item
 end
 

@@ -12,11 +12,11 @@ local mirror = require "gameplay.mirror"
 local people = require "gameplay.people"
 local purse = require "gameplay.purse"
 local tidy = require "gameplay.tidy"
+local PEOPLE = require("gameplay.layers").PEOPLE
 local clinic = {}
 
 local LOW, CALM, FRIGHT = 88, 98, 75 -- blood oxygen in percent: short of breath, well, and the minimum after blows
 local WARM = 36.7         -- degrees Celsius: temperature of a healthy patient
-local PEOPLE = 8          -- the patients' layer, which reflections in the room leave out
 local AD = 10             -- coins for an ad that was watched to its end
 local DRESSING = 5        -- frames until a new patient is dressed
 local SETTLES = 0.4       -- seconds until a new patient sits still
@@ -128,7 +128,8 @@ function clinic:hang_mirror()
             self.mirror:show_item("models/stethoscope_tube.glb", thing:Find("stethoscope_rope"))
             self.mirror:show_item("models/stethoscope_head.glb", thing:Find("stethoscope_head"))
         else
-            self.mirror:show_item("models/" .. thing.name .. ".glb", thing)
+            local model = "models/" .. thing.name:gsub("%(Clone%)$", "") .. ".glb"
+            if engine.HasContent(model) then self.mirror:show_item(model, thing) end
         end
     end
     coroutine.yield(true)

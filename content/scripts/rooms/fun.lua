@@ -4,11 +4,11 @@ local face = require "gameplay.face"
 local gaze = require "gameplay.gaze"
 local lost = require "gameplay.lost"
 local people = require "gameplay.people"
+local PEOPLE = require("gameplay.layers").PEOPLE
 local TASK = "Feed, paint, wash or freeze the patient"
 local room = { task = TASK, is_endless = true }
 
 local HOME, AHEAD = engine.Vector3(0, 0, 1.2), engine.Quaternion.Euler(0, 180, 0)
-local PEOPLE = 8   -- the patients' layer
 local QUICK = 0.06 -- seconds until the face shows a mood
 local TOYS = { -- complete names, because gameplay.prepare searches the scripts for names of modules
     "rooms.fun.stickers", "rooms.fun.sprays", "rooms.fun.food", "rooms.fun.ice", "rooms.fun.sleep", "rooms.fun.pen", "rooms.fun.rash",

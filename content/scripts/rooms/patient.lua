@@ -4,6 +4,7 @@ local face = require "gameplay.face"
 local gaze = require "gameplay.gaze"
 local follower = require "gameplay.follower"
 local people = require "gameplay.people"
+local layers = require "gameplay.layers"
 local room = { task = "Try everything on the patient, also the red button", is_endless = true }
 
 local HOME, ASIDE = engine.Vector3(0, 0, 1.2), engine.Vector3(-0.9, 0, 1.8)
@@ -11,12 +12,11 @@ local HOME, ASIDE = engine.Vector3(0, 0, 1.2), engine.Vector3(-0.9, 0, 1.8)
 -- only 1.7. Less for the hammer, because the mass of the hand that holds it doesn't count.
 local FIST, HAMMER = 1.5, 0.8
 local YIELDS = 0.2        -- strength with which trunk and arms keep their pose, as a fraction of the usual one
-local PEOPLE = 8          -- the patients' layer
 local FLINCH = 0.5        -- seconds that a blow shows in the face
 local NEAR_MOUTH = 0.25   -- metres between a hand and the mouth at which the patient opens it
 local TONGUE = 0.022      -- metres that the tongue comes out by itself
 local JET, WET = 10, 0.03 -- metres: range of the water jet, and distance from an eye's centre at which it hits the eye
-local LIMBS, DEEP = 1 << 27, 0.08 -- layer mask of the patient's limbs; metres from the skin to an eye's centre, seen from the front
+local DEEP = 0.08 -- metres from the skin to an eye's centre, seen from the front
 local ON_EYE = 0.05       -- metres from an eye's centre at which a released lens goes onto it
 local GLIDE = 0.3         -- seconds until a pulled tongue is back in the mouth
 local NEAR = 0.7          -- metres to a hand, within which the patient isn't alone
@@ -27,7 +27,7 @@ function room:enter()
     people.dress(self.patient, people.next())
     self.patient.position, self.patient.eulerAngles = HOME, engine.Vector3(0, 180, 0)
     self.figure = self.patient:Find("b_00001_1")
-    self.figure:SetLayerOfTree(PEOPLE)
+    self.figure:SetLayerOfTree(layers.PEOPLE)
     GameDataController.Instance:SetNpc(self.figure)
     self:prepare_body()
     self:prepare_face()
@@ -173,7 +173,7 @@ end
 -- Reddens an eye for a while when water hits it from the front.
 function room:wet_eyes()
     if not engine.IsAlive(self.jet) or not self.jet.activeInTree then return end
-    local skin = engine.Space.Ray(self.nozzle.position, self.nozzle.forward, JET, LIMBS, engine.Triggers.Ignore)
+    local skin = engine.Space.Ray(self.nozzle.position, self.nozzle.forward, JET, layers.LIMBS, engine.Triggers.Ignore)
     if not (skin and skin.collider) then return end
     for side, eye in pairs(self.eyes) do
         local offset = self.nozzle:InverseTransformPoint(eye.position)

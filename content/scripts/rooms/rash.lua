@@ -2,10 +2,10 @@
 local follower = require "gameplay.follower"
 local people = require "gameplay.people"
 local rash = require "gameplay.rash"
+local PEOPLE = require("gameplay.layers").PEOPLE
 local room = {}
 
 local FOREARM = engine.Vector3(-0.424, 1.104, 0.03) -- the forearm's outer side, on the skin in the rest pose
-local PEOPLE = 8 -- the patients' layer
 local RADIUS, TIP = 0.05, 0.025 -- metres: size of the rash, and reach of the swab's tip
 
 function room:enter()

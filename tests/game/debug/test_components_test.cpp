@@ -1,5 +1,6 @@
 #include "engine/graphics/camera.h"
 #include "engine/input/input.h"
+#include "engine/script/vm.h"
 #include "game/debug/test_components.h"
 #include "tests/support/test_world.h"
 
@@ -72,6 +73,19 @@ TEST(TestComponents, KeysLengthenAndShortenARope) {
     SceneObject& ring = world.create("Ring");
     ring.add<Rope>().isLoop = true;
     EXPECT_FALSE(ring.add<RopeController>().isEnabled());
+}
+
+TEST(TestComponents, ScriptsHangABoxOnARope) {
+    TestScene world;
+    Vm vm;
+    vm.run(R"(
+        local hook, box = engine.Create("Hook"), engine.Create("Box")
+        hook.position, box.position = engine.Vector3(0, 3, 0), engine.Vector3(0, 1.8, 0)
+        local links = hook:AddComponent(Rope).links
+        box:AddComponent("engine.BoxCollider").size = engine.Vector3(0.2, 0.2, 0.2)
+        box:AddComponent("engine.FixedJoint").connectedBody = links[#links])");
+    world.run(2);
+    EXPECT_NEAR(world.find("Box")->position().y, 1.8f, 0.02f);
 }
 
 TEST(TestComponents, ARopeCarriesAHeavySwingingLoad) {

@@ -1,11 +1,12 @@
 -- A water gun, a spray that burns in the eyes, and a flamethrower. The flame leaves black marks and melts ice. Water washes off
 -- the marks, and everything else that the player has put on the patient.
 local aim = require "gameplay.aim"
+local LIMBS = require("gameplay.layers").LIMBS
 local sprays = {}
 
 local SQUINT = 0.3  -- seconds that the patient squints after the last drop
 local SOAKED = 0.8  -- seconds of water that wash off the ink
-local JET, LIMBS = 10, 1 << 27 -- metres: range of the water gun; layer mask of the patient's limbs
+local JET = 10 -- metres: range of the water gun
 local REACH = 0.9  -- metres to the mouth, beyond which neither the spray nor the flame reaches the patient
 local BROAD = 0.35 -- metres: radius of the cloud in which the eyes burn
 
