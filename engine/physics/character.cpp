@@ -280,15 +280,29 @@ static bool stepOntoRisen(Walk& walk, float maxRise) {
 
 // --- light items, which a walking person kicks along
 
-static bool isLight(const BodyState* body) {
+// True for a free item that weighs up to 5 kg, with all parts that are joined to it, such as a stethoscope's tube.
+static bool isLight(const BodyState* item) {
     constexpr float maxMass = 5; // kilograms
-    return body && body->isDynamic() && body->joints.empty() && body->body.mass() <= maxMass;
+    constexpr size_t maxParts = 64;
+    std::array<const BodyState*, maxParts> parts{item};
+    size_t count = 1;
+    float mass = 0;
+    for (size_t i = 0; i < count; ++i) {
+        if (!parts[i] || !parts[i]->isDynamic() || (mass += parts[i]->body.mass()) > maxMass) return false;
+        for (const Joint::State* joint : parts[i]->joints)
+            for (const BodyState* next : joint->attachedTo) { // null: the world
+                if (std::find(parts.begin(), parts.begin() + count, next) != parts.begin() + count) continue;
+                if (count == maxParts) return false;
+                parts[count++] = next;
+            }
+    }
+    return true;
 }
 
 bool isKickedAside(const ColliderState& item) {
     constexpr float maxThickness = 0.1f, maxLength = 0.8f; // metres
-    return !item.isTrigger && isLight(item.body) && 2 * item.innerRadius <= maxThickness &&
-           2 * item.outerRadius <= maxLength;
+    return !item.isTrigger && 2 * item.innerRadius <= maxThickness && 2 * item.outerRadius <= maxLength &&
+           isLight(item.body);
 }
 
 // Pushes a light body in the horizontal direction `away`.

@@ -166,6 +166,35 @@ TEST(Characters, WalkOverSmallItemsWithoutStoppingOrRising) {
 }
 
 // Otherwise it would slide away from the hand that reaches for it.
+TEST(Characters, WalkOverAFreeChainButNotOverOneThatIsFixedToTheWorld) {
+    for (bool isFixed : {false, true}) {
+        SCOPED_TRACE(isFixed);
+        PhysicsWorld world;
+        world.floor();
+        Body* previous = nullptr;
+        for (int i = 0; i < 9; ++i) {
+            SceneObject& link = world.box({0.06f, 0.03f, 0.03f}, {float(i - 4) * 0.07f, 0.015f, 0.7f}, 0.015f);
+            if (previous || isFixed) {
+                auto& joint = link.add<ConfigurableJoint>();
+                joint.setAnchor({-0.035f, 0, 0});
+                joint.setMotions(JointMotion::Locked, JointMotion::Free);
+                joint.setConnectedBody(previous);
+            }
+            previous = &bodyOf(link);
+        }
+        CharacterCapsule& capsule = person(world, {0, 0.001f, 0});
+        float highest = 0;
+        for (int i = 0; i < 72; ++i) {
+            capsule.move({0, 0, 1.25f / 72});
+            capsule.move({0, -0.05f, 0});
+            world.frame(1 / 72.0f);
+            highest = std::max(highest, capsule.object().position().y);
+        }
+        EXPECT_NEAR(highest, isFixed ? 0.03f : 0.001f, 0.002f);
+        EXPECT_NEAR(capsule.object().position().z, 1.25f, 0.01f);
+    }
+}
+
 TEST(Characters, LeaveAnItemAtATablesEdgeWhereItLies) {
     PhysicsWorld world;
     world.floor();
