@@ -106,6 +106,21 @@ TEST(Characters, SlidePastObstaclesThatTheyGraze) {
         }
 }
 
+TEST(Characters, SlideAlongWallsAtAnyAngle) {
+    PhysicsWorld world;
+    world.floor();
+    world.at({0, 1, 0.7f}).add<BoxCollider>().setSize({20, 2, 1});
+    CharacterCapsule& capsule = person(world, {0, 0.01f, 0});
+    for (float rate : {15.0f, 144.0f})
+        for (float angle : {0.0f, 1.0f, 5.0f, 20.0f, 80.0f}) { // degrees between the motion and the wall's normal
+            SCOPED_TRACE(format("{0} frames a second, {1} degrees", rate, angle));
+            capsule.object().setPosition({-2, 0.01f, 0});
+            Vector3 speed = angleAxis(angle, up) * Vector3(0, 0, 1.25f); // metres per second
+            for (float t = 0; t < 1; t += 1 / rate) capsule.move(speed / rate);
+            EXPECT_NEAR(capsule.object().position().x + 2, speed.x, 0.1f * speed.x + 0.002f);
+        }
+}
+
 // A capsule that was held back by a patient's knee catches up with the player's head in one long move.
 TEST(Characters, RiseNoHigherThanTheObstacle) {
     for (float way : {0.05f, 0.2f, 0.4f, 0.8f})
