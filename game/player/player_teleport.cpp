@@ -239,7 +239,7 @@ void PlayerTeleport::calculateParabola() {
 }
 
 bool PlayerTeleport::mayLandOn(Collider& ground) {
-    return !ground.object().get<Grabbable>() && !ground.object().get<InvalidTeleportArea>() && teleportClear();
+    return !ground.object().inParents<Grabbable>() && !ground.object().get<InvalidTeleportArea>() && teleportClear();
 }
 
 bool PlayerTeleport::teleportClear() {

@@ -397,6 +397,11 @@ TEST_F(Rig, TeleportsOnlyToValidTargets) {
     EXPECT_FALSE(aimAndGo());
     EXPECT_EQ(events, "");
     SceneObject::destroyNow(*target.get<InvalidTeleportArea>());
+    SceneObject& ladder = world.create("Ladder");
+    ladder.add<Grabbable>();
+    target.setParent(&ladder);
+    EXPECT_FALSE(aimAndGo()) << "the player would stand on a rung";
+    target.setParent(nullptr);
     target.setEulerAngles({-61, 0, 0});
     EXPECT_FALSE(aimAndGo());
     target.setEulerAngles({0, 0, 0});
