@@ -32,6 +32,7 @@ static void readSize(const std::string& text, Options& options) {
     int read = 0;
     bool isSize = std::sscanf(text.c_str(), "%dx%d%n", &options.width, &options.height, &read) == 2 &&
                   size_t(read) == text.size();
+    options.isSizeGiven = true;
     if (!isSize || std::min(options.width, options.height) < 1 || std::max(options.width, options.height) > 8192)
         throw Error("--size needs width and height, such as 1280x720, not \"{0}\"", text);
 }

@@ -17,6 +17,7 @@ struct Options {
     std::vector<double> moments;         // seconds at which pictures are taken
     std::optional<std::string> describe; // describe this class instead of playing; empty: all classes
     int width = 1280, height = 720;      // pixels of the window, or of pictures when there is no window
+    bool isSizeGiven = false;            // otherwise the window's size depends on the screen
     bool bothEyes = false;               // pictures without a window show both eyes side by side, each in this size
 
     static Options read(int count, char** words); // throws an Error for invalid options

@@ -99,7 +99,9 @@ struct PlayerDevices {
             std::puts("There is no display: the game runs without a window.");
             return;
         }
-        window = std::make_unique<Window>(world, "Varnholt", options.width, options.height, Headset::wantsGlx());
+        bool isFixed = options.isSizeGiven || recording; // a recording contains mouse positions in pixels
+        window = std::make_unique<Window>(world, "Varnholt", isFixed ? options.width : 0, isFixed ? options.height : 0,
+                                          Headset::wantsGlx());
         display = std::make_unique<Display>(world, Display::Options{.window = window->handle()});
         devices = std::make_unique<SdlDevices>(world);
         if (!recording) return;

@@ -1,5 +1,6 @@
 #include "engine/headset/controllers.h"
 
+#include "engine/input/dead_zone.h"
 #include "engine/reflect/names.h"
 
 #include <algorithm>
@@ -210,7 +211,7 @@ std::optional<Vector2> Controllers::value(const Hand& hand, Control control, XrA
     if (isAxis(control)) {
         XrActionStateVector2f state{XR_TYPE_ACTION_STATE_VECTOR2F};
         XR(xrGetActionStateVector2f, session, &which, &state);
-        if (state.isActive) return Vector2(state.currentState.x, state.currentState.y);
+        if (state.isActive) return withoutDrift({state.currentState.x, state.currentState.y});
     } else {
         XrActionStateFloat state{XR_TYPE_ACTION_STATE_FLOAT};
         XR(xrGetActionStateFloat, session, &which, &state);

@@ -1,5 +1,7 @@
 #include "engine/input/sdl_devices.h"
 
+#include "engine/input/dead_zone.h"
+
 #include <SDL.h>
 
 namespace engine {
@@ -58,14 +60,6 @@ static Control controlOf(SDL_GameControllerButton button) {
     case SDL_CONTROLLER_BUTTON_RIGHTSHOULDER: return Control::RightShoulder;
     default: return Control::Count;
     }
-}
-
-// Applies a dead zone, because sticks don't return exactly to the centre.
-static Vector2 withoutDrift(Vector2 stick) {
-    constexpr float drift = 0.12f;
-    float deflection = length(stick);
-    if (deflection <= drift) return Vector2(0);
-    return stick / deflection * std::min((deflection - drift) / (1 - drift), 1.0f);
 }
 
 struct SdlDevices::State {

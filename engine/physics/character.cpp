@@ -159,6 +159,7 @@ struct Walk {
 
     // Slides along the ground and the walls; steep slopes count as walls.
     void slide(Vector3 motion) {
+        const Vector3 wanted = motion;
         Vector3 walls[4];
         int count = 0;
         for (int i = 0; i < 4 && length(motion) > 1e-6f; ++i) {
@@ -181,6 +182,7 @@ struct Walk {
                     Vector3 edge = normalized(cross(walls[k], normal));
                     motion = edge * dot(motion, edge);
                 }
+            if (dot(motion, wanted) <= 0) return; // otherwise it would slip back and forth between two round obstacles
         }
     }
     // Returns how fast the fastest kinematic floor at the capsule rises, in metres per second. Null without such a
@@ -280,15 +282,29 @@ static bool stepOntoRisen(Walk& walk, float maxRise) {
 
 // --- light items, which a walking person kicks along
 
-static bool isLight(const BodyState* body) {
+// True for a free item that weighs up to 5 kg, with all parts that are joined to it, such as a stethoscope's tube.
+static bool isLight(const BodyState* item) {
     constexpr float maxMass = 5; // kilograms
-    return body && body->isDynamic() && body->joints.empty() && body->body.mass() <= maxMass;
+    constexpr size_t maxParts = 64;
+    std::array<const BodyState*, maxParts> parts{item};
+    size_t count = 1;
+    float mass = 0;
+    for (size_t i = 0; i < count; ++i) {
+        if (!parts[i] || !parts[i]->isDynamic() || (mass += parts[i]->body.mass()) > maxMass) return false;
+        for (const Joint::State* joint : parts[i]->joints)
+            for (const BodyState* next : joint->attachedTo) { // null: the world
+                if (std::find(parts.begin(), parts.begin() + count, next) != parts.begin() + count) continue;
+                if (count == maxParts) return false;
+                parts[count++] = next;
+            }
+    }
+    return true;
 }
 
 bool isKickedAside(const ColliderState& item) {
     constexpr float maxThickness = 0.1f, maxLength = 0.8f; // metres
-    return !item.isTrigger && isLight(item.body) && 2 * item.innerRadius <= maxThickness &&
-           2 * item.outerRadius <= maxLength;
+    return !item.isTrigger && 2 * item.innerRadius <= maxThickness && 2 * item.outerRadius <= maxLength &&
+           isLight(item.body);
 }
 
 // Pushes a light body in the horizontal direction `away`.
@@ -380,7 +396,7 @@ int CharacterCapsule::move(const Vector3& motion) {
     btVector3 first = walk.transform.getOrigin();
 
     Vector3 level(motion.x, 0, motion.z);
-    if (motion.y > 0) walk.slide({0, motion.y, 0});
+    if (motion.y > 0) walk.stepOffset = 0; // a step would add to the height of a jump
     if (!isZero(level)) {
         btTransform before = walk.transform;
         int touchedBefore = walk.touched;
@@ -392,7 +408,7 @@ int CharacterCapsule::move(const Vector3& motion) {
         };
         // At an obstacle, tries again from a step's height, and keeps the result if it gets further and lands on
         // walkable ground.
-        if (advance(slid) < 0.99f && stepOffset > 0) {
+        if (advance(slid) < 0.99f && walk.stepOffset > 0) {
             int touchedSliding = walk.touched;
             walk.transform = before;
             walk.touched = touchedBefore;
@@ -413,9 +429,9 @@ int CharacterCapsule::move(const Vector3& motion) {
                      level / duration);
             kickSmallItems(walk, level / duration);
         }
-        // Keeps the capsule from slipping back and forth between two round obstacles in each frame.
-        if (walk.touched & Sides && advance(walk.transform) < 0.01f) walk.transform = before;
     }
+    // Rises last: in a long frame, a jump would otherwise reach higher ledges before gravity acts.
+    if (motion.y > 0) walk.slide({0, motion.y, 0});
     if (motion.y < 0) {
         const Clock& clock = world().clock; // the steps of a frame can be longer than the frame by one step
         std::optional<float> rising = walk.risingSpeed();

@@ -12,6 +12,18 @@
 
 namespace engine {
 
+// Replaces a missing size by 1280x720, or more on a larger screen. The density that a screen reports is often wrong, so
+// it doesn't count.
+static void chooseSize(int& width, int& height) {
+    if (width > 0 && height > 0) return;
+    SDL_Rect screen{};
+    float scale = 1;
+    if (SDL_GetDisplayBounds(0, &screen) == 0)
+        scale = std::max(1.0f, std::min(float(screen.w) / 1920, float(screen.h) / 1080));
+    width = int(1280 * scale);
+    height = int(720 * scale);
+}
+
 // Shrinks the size in proportion if it doesn't fit on the desktop, for example when it is that of a phone's screen.
 static void fit(int& width, int& height) {
     SDL_Rect room{};
@@ -51,6 +63,7 @@ struct Window::State {
         SDL_GL_SetAttribute(SDL_GL_CONTEXT_MAJOR_VERSION, withGlx ? 4 : 3);
         SDL_GL_SetAttribute(SDL_GL_CONTEXT_MINOR_VERSION, withGlx ? 3 : 2);
         SDL_GL_SetAttribute(SDL_GL_DEPTH_SIZE, 24);
+        chooseSize(width, height);
         fit(width, height);
         window = SDL_CreateWindow(title.c_str(), SDL_WINDOWPOS_CENTERED, SDL_WINDOWPOS_CENTERED, width, height,
                                   SDL_WINDOW_OPENGL | SDL_WINDOW_RESIZABLE | SDL_WINDOW_ALLOW_HIGHDPI);
@@ -79,12 +92,23 @@ struct Window::State {
         while (SDL_PeepEvents(&event, 1, SDL_GETEVENT, SDL_QUIT, SDL_SYSWMEVENT) > 0) {
             if (event.type == SDL_QUIT) world.quit();
             if (event.type != SDL_WINDOWEVENT) continue;
+            if (event.window.event == SDL_WINDOWEVENT_DISPLAY_CHANGED) readScreen();
             if (event.window.event == SDL_WINDOWEVENT_FOCUS_GAINED && decidesFocus) world.setFocus(true);
             if (event.window.event == SDL_WINDOWEVENT_FOCUS_LOST) {
                 world.part<Input>().releaseAll();
                 if (decidesFocus) world.setFocus(false);
             }
         }
+    }
+
+    // Reads the properties of the screen that the window is on.
+    void readScreen() {
+        int screen = SDL_GetWindowDisplayIndex(window);
+        SDL_DisplayMode mode{};
+        if (decidesFocus && SDL_GetCurrentDisplayMode(screen, &mode) == 0 && mode.refresh_rate > 0)
+            world.part<Platform>().refreshRate = float(mode.refresh_rate);
+        float density = 0;
+        if (SDL_GetDisplayDPI(screen, &density, nullptr, nullptr) == 0 && density > 0) screenDensity() = density;
     }
 
     void apply(const Input& input, const Platform& platform) {
@@ -135,12 +159,7 @@ Window::Window(World& world, const std::string& title, int width, int height, bo
     clipboard.write = [](const std::string& text) { SDL_SetClipboardText(text.c_str()); };
     Input& input = world.part<Input>();
     Platform& platform = world.part<Platform>();
-    SDL_DisplayMode mode{};
-    if (SDL_GetCurrentDisplayMode(SDL_GetWindowDisplayIndex(state->window), &mode) == 0 && mode.refresh_rate > 0)
-        platform.refreshRate = float(mode.refresh_rate);
-    float density = 0;
-    if (SDL_GetDisplayDPI(SDL_GetWindowDisplayIndex(state->window), &density, nullptr, nullptr) == 0 && density > 0)
-        screenDensity() = density;
+    state->readScreen();
     world.at(
         Stage::Input,
         [state = std::weak_ptr(state)] {

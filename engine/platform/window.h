@@ -10,9 +10,10 @@ namespace engine {
 // applies the cursor settings of `Input` and the screen saver setting of `Platform`.
 class Window {
 public:
-    // If the desktop is too small, the window shrinks in proportion. `withGlx`: uses GLX and desktop OpenGL if the
-    // system supports them; otherwise the window uses EGL and OpenGL ES.
-    Window(World& world, const std::string& title, int width = 1280, int height = 720, bool withGlx = false);
+    // If the desktop is too small, the window shrinks in proportion. Without a size, it is two thirds as large as the
+    // screen. `withGlx`: uses GLX and desktop OpenGL if the system supports them; otherwise the window uses EGL and
+    // OpenGL ES.
+    Window(World& world, const std::string& title, int width = 0, int height = 0, bool withGlx = false);
     ~Window();
     Window(const Window&) = delete;
     static bool isPossible(); // true if there is a display

@@ -3,8 +3,10 @@
 #include "engine/graphics/camera.h"
 #include "engine/input/input.h"
 #include "engine/physics/teleport.h"
+#include "game/base/layers.h"
 #include "game/controls/input_bridge.h"
 #include "game/controls/vr_ui_system.h"
+#include "game/grab/grabbable.h"
 #include "game/hands/character_ik.h"
 #include "game/player/player_gravity.h"
 #include "game/player/player_teleport.h"
@@ -21,6 +23,23 @@ Hit groundBelow(const SceneObject& from, uint32_t layers, float& height) {
     Hit ground = physics().ray(from.position() + from.up() * lift, -from.up(), 20 + lift, layers, Triggers::Ignore);
     height = ground.distance - lift;
     return ground;
+}
+
+bool isInHand(const Collider& collider) {
+    if (collider.object().inParents<HandPhysics>()) return true;
+    auto* item = collider.object().inParents<Grabbable>();
+    return item && item->BeingHeld;
+}
+
+bool isBlocked(const CharacterCapsule& capsule, const Vector3& feet, uint32_t layers, const Collider* ground) {
+    Vector3 up = capsule.object().up();
+    float radius = capsule.radius();
+    std::array<Ref<Collider>, 32> around;
+    size_t count =
+        physics().overlapCapsule(feet + up * (capsule.stepOffset + radius), feet + up * (capsule.height() - radius),
+                                 radius, around, layers, Triggers::Ignore);
+    return std::any_of(around.begin(), around.begin() + ptrdiff_t(count),
+                       [&](auto& one) { return one && one != ground && !isInHand(*one); });
 }
 
 // --- players
@@ -135,6 +154,25 @@ void HestanPlayerController::CheckCharacterCollisionMove() {
     }
     float rise = object().position().y - here.y; // when the body climbs a step, the view rises too
     CameraRig->setPosition({rig.x, rig.y + rise, rig.z});
+    catchUp();
+}
+
+// Furniture stops the body, but not the head of a player who walks through it. Once the head has reached free floor
+// behind it, the body follows. Otherwise the player could not walk on, because the body would still be blocked.
+void HestanPlayerController::catchUp() {
+    constexpr float leaning = 0.5f; // metres that the head can be ahead while the feet stand still
+    if (!characterController || isGripping()) return;
+    Vector3 eye = CenterEyeAnchor->position(), here = object().position(), feet(eye.x, here.y, eye.z);
+    if (distance(feet, here) < leaning) return;
+    float step = characterController->stepOffset;
+    Hit ground = physics().ray(eye, -up, eye.y - here.y + step, GroundedLayers, Triggers::Ignore);
+    if (!ground || ground.point.y > here.y + step) return;
+    Hit wall =
+        physics().ray({here.x, eye.y, here.z}, feet - here, distance(feet, here), GroundedLayers, Triggers::Ignore);
+    if (wall || isBlocked(*characterController, feet, GroundedLayers | 1u << layers::ragdoll)) return;
+    Pose view = CameraRig->pose();
+    object().setPosition(feet);
+    CameraRig->setPose(view);
 }
 
 void HestanPlayerController::CheckRigidbodyCapsuleMove(const Vector3& movePosition) {

@@ -21,6 +21,10 @@ public:
 // Casts a ray down from an object's origin. `height` is the origin's height above the ground, in metres; it is negative
 // when the origin is slightly below the ground.
 engine::Hit groundBelow(const engine::SceneObject& from, uint32_t layers, float& height);
+bool isInHand(const engine::Collider& collider); // true for the player's hands and held items
+// True when furniture or people leave no room for the player's capsule. `ground` and what is in the hands don't count.
+bool isBlocked(const engine::CharacterCapsule& capsule, const engine::Vector3& feet, uint32_t layers,
+               const engine::Collider* ground = nullptr);
 
 // Root of the player's rig. Keeps the capsule of the body under the tracked head, without moving the view.
 class HestanPlayerController : public PlayerRig {
@@ -100,6 +104,7 @@ private:
     engine::Routine placeCameraRig();
     bool isGripping() const { return playerClimbing && playerClimbing->GrippingAtLeastOneClimbable(); }
     Transform* body() const;
+    void catchUp();
     bool isClimbing = false, wasClimbing = false;
     engine::Vector3 initialPosition{0};
 };

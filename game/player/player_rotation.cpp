@@ -3,6 +3,7 @@
 #include "engine/physics/teleport.h"
 #include "game/controls/player_movement.h"
 #include "game/grab/velocity_tracker.h"
+#include "game/player/player_controller.h"
 
 using namespace engine;
 
@@ -31,8 +32,12 @@ float PlayerRotation::GetAxisInput() {
 
 void PlayerRotation::turn() {
     PlayerMovement::beforeTurn->raise(); // hands and held items turn with the player
-    Vector3 angles = object().eulerAngles();
+    auto* rig = object().inParents<HestanPlayerController>();
+    SceneObject* eyes = rig && rig->CameraRig ? rig->CenterEyeAnchor.get() : nullptr;
+    Vector3 angles = object().eulerAngles(), view = eyes ? eyes->position() : Vector3(0);
     object().setEulerAngles({angles.x, angles.y + rotationAmount, angles.z});
+    // The eyes stay in place, also when the player leans over a table that stops the body.
+    if (eyes) rig->CameraRig->move(view - eyes->position(), true);
     if (RotationType == RotationMechanic::Snap) markTeleported(object());
     PlayerMovement::afterTurn->raise();
     if (RotationType == RotationMechanic::Snap) // otherwise an item released now would be thrown

@@ -182,13 +182,6 @@ void PlayerTeleport::hideTeleport() {
     if (TeleportMarker && TeleportMarker->isActiveSelf()) TeleportMarker->setActive(false);
 }
 
-// True for the player's hands and held items, which don't block the arc.
-static bool isInHand(const Collider& collider) {
-    if (collider.object().inParents<HandPhysics>()) return true;
-    auto* item = collider.object().inParents<Grabbable>();
-    return item && item->BeingHeld;
-}
-
 // Returns the start of the arc: the hand, or a point in front of a wall that the real hand reaches through. Otherwise
 // the player could teleport out of the room.
 Vector3 PlayerTeleport::arcStart(const SceneObject& hand) const {
@@ -246,19 +239,7 @@ void PlayerTeleport::calculateParabola() {
 }
 
 bool PlayerTeleport::mayLandOn(Collider& ground) {
-    return !ground.object().get<Grabbable>() && !ground.object().get<InvalidTeleportArea>() && teleportClear();
-}
-
-// True when furniture or people leave no room for the player's capsule.
-bool PlayerTeleport::isBlocked(const Vector3& position) {
-    Vector3 up = object().up();
-    float radius = controller->radius();
-    std::array<Ref<Collider>, 32> around;
-    size_t count = physics().overlapCapsule(position + up * (controller->stepOffset + radius),
-                                            position + up * (controller->height() - radius), radius, around,
-                                            CollisionLayers, Triggers::Ignore);
-    return std::any_of(around.begin(), around.begin() + ptrdiff_t(count),
-                       [&](auto& one) { return one && one != hitCollider && !isInHand(*one); });
+    return !ground.object().inParents<Grabbable>() && !ground.object().get<InvalidTeleportArea>() && teleportClear();
 }
 
 bool PlayerTeleport::teleportClear() {
@@ -271,7 +252,7 @@ bool PlayerTeleport::teleportClear() {
         if (physics().ray(TeleportMarker->position(), TeleportMarker->up(), controller->height(), CollisionLayers,
                           Triggers::Ignore))
             return false;
-        if (isBlocked(TeleportMarker->position())) return false;
+        if (isBlocked(*controller, TeleportMarker->position(), CollisionLayers, hitCollider)) return false;
     }
     return hitCollider && (ValidLayers & hitCollider->object().layerBit());
 }

@@ -99,7 +99,6 @@ private:
     bool holdsStick(const engine::Vector2& axis);
     engine::Vector3 arcStart(const engine::SceneObject& hand) const;
     bool mayLandOn(engine::Collider& ground);
-    bool isBlocked(const engine::Vector3& position);
     void fadeView(bool covered);
     void endFade();
     void notifyArrival();

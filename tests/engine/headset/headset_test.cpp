@@ -56,6 +56,7 @@ TEST_F(WornHeadset, ControllersMoveTheHandsAndTheirButtonsWork) {
     for (auto& [path, value] : std::map<std::string, Vector2>{{"right/input/trigger/value", {0.8f, 0}},
                                                               {"left/input/squeeze/value", {0.6f, 0}},
                                                               {"left/input/thumbstick", {0, 1}},
+                                                              {"right/input/thumbstick", {0.07f, -0.05f}},
                                                               {"right/input/a/click", {1, 0}}})
         player.inputs["/user/hand/" + path] = value;
     InputBridge& bridge = *world.input;
@@ -65,6 +66,7 @@ TEST_F(WornHeadset, ControllersMoveTheHandsAndTheirButtonsWork) {
     EXPECT_FLOAT_EQ(bridge.RightTrigger, 0.8f);
     EXPECT_FLOAT_EQ(bridge.LeftGrip, 0.6f);
     EXPECT_FLOAT_EQ(bridge.LeftThumbstickAxis.y, 1);
+    EXPECT_EQ(bridge.RightThumbstickAxis, Vector2(0)) << "a worn stick at rest would move the player slowly";
     EXPECT_TRUE(bridge.AButton && !bridge.XButton);
     InputDevice* hand = input.device(InputDevice::RightHand);
     ASSERT_TRUE(hand && hand->isTracked());

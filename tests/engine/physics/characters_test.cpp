@@ -106,6 +106,21 @@ TEST(Characters, SlidePastObstaclesThatTheyGraze) {
         }
 }
 
+TEST(Characters, SlideAlongWallsAtAnyAngle) {
+    PhysicsWorld world;
+    world.floor();
+    world.at({0, 1, 0.7f}).add<BoxCollider>().setSize({20, 2, 1});
+    CharacterCapsule& capsule = person(world, {0, 0.01f, 0});
+    for (float rate : {15.0f, 144.0f})
+        for (float angle : {0.0f, 1.0f, 5.0f, 20.0f, 80.0f}) { // degrees between the motion and the wall's normal
+            SCOPED_TRACE(format("{0} frames a second, {1} degrees", rate, angle));
+            capsule.object().setPosition({-2, 0.01f, 0});
+            Vector3 speed = angleAxis(angle, up) * Vector3(0, 0, 1.25f); // metres per second
+            for (float t = 0; t < 1; t += 1 / rate) capsule.move(speed / rate);
+            EXPECT_NEAR(capsule.object().position().x + 2, speed.x, 0.1f * speed.x + 0.002f);
+        }
+}
+
 // A capsule that was held back by a patient's knee catches up with the player's head in one long move.
 TEST(Characters, RiseNoHigherThanTheObstacle) {
     for (float way : {0.05f, 0.2f, 0.4f, 0.8f})
@@ -166,6 +181,35 @@ TEST(Characters, WalkOverSmallItemsWithoutStoppingOrRising) {
 }
 
 // Otherwise it would slide away from the hand that reaches for it.
+TEST(Characters, WalkOverAFreeChainButNotOverOneThatIsFixedToTheWorld) {
+    for (bool isFixed : {false, true}) {
+        SCOPED_TRACE(isFixed);
+        PhysicsWorld world;
+        world.floor();
+        Body* previous = nullptr;
+        for (int i = 0; i < 9; ++i) {
+            SceneObject& link = world.box({0.06f, 0.03f, 0.03f}, {float(i - 4) * 0.07f, 0.015f, 0.7f}, 0.015f);
+            if (previous || isFixed) {
+                auto& joint = link.add<ConfigurableJoint>();
+                joint.setAnchor({-0.035f, 0, 0});
+                joint.setMotions(JointMotion::Locked, JointMotion::Free);
+                joint.setConnectedBody(previous);
+            }
+            previous = &bodyOf(link);
+        }
+        CharacterCapsule& capsule = person(world, {0, 0.001f, 0});
+        float highest = 0;
+        for (int i = 0; i < 72; ++i) {
+            capsule.move({0, 0, 1.25f / 72});
+            capsule.move({0, -0.05f, 0});
+            world.frame(1 / 72.0f);
+            highest = std::max(highest, capsule.object().position().y);
+        }
+        EXPECT_NEAR(highest, isFixed ? 0.03f : 0.001f, 0.002f);
+        EXPECT_NEAR(capsule.object().position().z, 1.25f, 0.01f);
+    }
+}
+
 TEST(Characters, LeaveAnItemAtATablesEdgeWhereItLies) {
     PhysicsWorld world;
     world.floor();

@@ -74,6 +74,18 @@ TEST(Platform, WindowFollowsTheGame) {
     }
 }
 
+// Players with a dense screen would otherwise start with a tiny window.
+TEST(Platform, NewWindowIsLargeOnAnyScreen) {
+    if (!Window::isPossible()) GTEST_SKIP() << "there is no display";
+    TestWorld world;
+    Window window(world, "varnholt");
+    SDL_Rect screen{};
+    ASSERT_EQ(SDL_GetDisplayBounds(0, &screen), 0);
+    float part = std::max(window.size().x / float(screen.w), window.size().y / float(screen.h));
+    EXPECT_GT(part, 0.65f);
+    EXPECT_LE(part, 1);
+}
+
 // A player holds an item with the mouse, switches to another window, releases the button there and returns.
 TEST(Platform, MouseButtonWorksAfterItsReleaseInAnotherWindow) {
     if (!Window::isPossible()) GTEST_SKIP() << "there is no display";

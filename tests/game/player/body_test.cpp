@@ -248,6 +248,34 @@ TEST_F(PlayerBody, FallsAfterAClimbDuringWhichAScriptFailed) {
     EXPECT_TRUE(isSteady());
 }
 
+// In a real room, nothing stops a player who walks through a trolley.
+TEST_F(PlayerBody, FollowsTheHeadThroughFurnitureAndTurnsAroundIt) {
+    world.box("Trolley", {0, 0.45f, 0.5f}, {2, 0.9f, 0.4f});
+    SceneObject& eye = *world.find("CenterEyeAnchor");
+    auto goTo = [&](float z) {
+        for (float at = head->position()->z; at < z; at += frame) {
+            head->set(Pose{{0, 1.6f, at}});
+            world.frame(frame);
+        }
+    };
+    auto turn = [&] {
+        Vector3 before = eye.position();
+        hands[1]->set(Control::Primary2DAxis, Vector2(1, 0));
+        world.run(0.2, frame);
+        hands[1]->set(Control::Primary2DAxis, Vector2(0));
+        world.run(0.2, frame);
+        EXPECT_LT(distance(eye.position(), before), 0.001f) << "the view jumps aside";
+    };
+    goTo(0.5f);
+    EXPECT_LT(place().z, 0.2f) << "the feet stay outside while the player leans over it";
+    for (int i = 0; i < 8; ++i) turn(); // by 45 degrees each
+    goTo(1.2f);
+    EXPECT_NEAR(distance(place(), {eye.position().x, place().y, eye.position().z}), 0, 0.01f);
+    hands[0]->set(Control::Primary2DAxis, Vector2(0, 1));
+    world.run(1, frame);
+    EXPECT_NEAR(place().z, 1.2f + 1.25f, 0.05f);
+}
+
 TEST_F(PlayerBody, HeadStopsAtWallsAndTheViewDarkensInsideObjects) {
     auto& fade = *world.first<HeadCollisionFade>();
     auto darkness = [&] { // of the view, 0 to 1

@@ -120,6 +120,20 @@ TEST_F(Rig, JumpsEquallyHighAtAnyFrameRateAlsoOntoALedge) {
         }
 }
 
+TEST_F(Rig, JumpsOntoTheSameLedgesAtAnyFrameRate) {
+    world.box("Couch", {0, 0.3f, 3}, {2, 0.6f, 2});
+    part<SmoothLocomotion>().JumpInput = {ControllerBinding::AButton};
+    InputBridge::OnInputsUpdated->add([] { InputBridge::Instance().AButton = true; });
+    for (float rate : {15.0f, 30.0f, 72.0f, 144.0f})
+        for (float start : {1.0f, 1.3f, 1.6f, 1.8f}) {
+            SCOPED_TRACE(format("{0} frames a second, from {1}", rate, start));
+            frame = 1 / rate;
+            body->setPosition({0, 0, start});
+            walk({0, 1}, 3);
+            EXPECT_LT(place().z, 2);
+        }
+}
+
 TEST_F(Rig, StaysOnTheGroundWhenWalkingDownASlope) {
     SceneObject& ramp = world.box("Ramp", {0, 0, 5}, {4, 0.2f, 8});
     ramp.setEulerAngles({20, 0, 0});
@@ -383,6 +397,11 @@ TEST_F(Rig, TeleportsOnlyToValidTargets) {
     EXPECT_FALSE(aimAndGo());
     EXPECT_EQ(events, "");
     SceneObject::destroyNow(*target.get<InvalidTeleportArea>());
+    SceneObject& ladder = world.create("Ladder");
+    ladder.add<Grabbable>();
+    target.setParent(&ladder);
+    EXPECT_FALSE(aimAndGo()) << "the player would stand on a rung";
+    target.setParent(nullptr);
     target.setEulerAngles({-61, 0, 0});
     EXPECT_FALSE(aimAndGo());
     target.setEulerAngles({0, 0, 0});
