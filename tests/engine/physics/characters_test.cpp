@@ -180,7 +180,6 @@ TEST(Characters, WalkOverSmallItemsWithoutStoppingOrRising) {
             }
 }
 
-// Otherwise it would slide away from the hand that reaches for it.
 TEST(Characters, WalkOverAFreeChainButNotOverOneThatIsFixedToTheWorld) {
     for (bool isFixed : {false, true}) {
         SCOPED_TRACE(isFixed);
@@ -210,6 +209,7 @@ TEST(Characters, WalkOverAFreeChainButNotOverOneThatIsFixedToTheWorld) {
     }
 }
 
+// Otherwise it would slide away from the hand that reaches for it.
 TEST(Characters, LeaveAnItemAtATablesEdgeWhereItLies) {
     PhysicsWorld world;
     world.floor();
