@@ -125,7 +125,8 @@ struct BodyState {
     btVector3 correction{0, 0, 0}, angularCorrection{0, 0, 0};
     btVector3 excessVelocity{0, 0, 0}; // removed after the substep, because an obstacle stops the body earlier
     std::vector<ColliderState*> colliders;
-    BodyState* parentBody = nullptr; // the next body above it in the scene
+    ContactManifold* groundContacts = nullptr; // the last one found, only valid in `ignoreSeams`
+    BodyState* parentBody = nullptr;           // the next body above it in the scene
     // The members from here on are also read for sleeping bodies, so they are kept together.
     std::vector<Joint::State*> joints;
     int depth = 0;       // number of bodies above it
@@ -232,6 +233,7 @@ struct Physics::Inside {
     void testTriggers();
     void findPassedTriggers(const BodyState& body);
     void collectManifolds(); // the contact points for the solver
+    void ignoreSeams();      // contacts with the covered edges of flush colliders
     void freeWedged();       // objects that are stuck in static ones
     void buildIslands();
     void findSubsteppedIslands(float wholeStep); // marks the islands that need substeps
@@ -320,6 +322,8 @@ inline ColliderState& stateOf(const btCollisionObject* object) {
 }
 
 float contactDistance(const ColliderState& collider);
+// Returns how far a convex collider has to move along `out` to leave the other one.
+btScalar exitDistance(const ColliderState& own, const ColliderState& other, const btVector3& out);
 void registerContactAlgorithms(btCollisionDispatcher& dispatcher); // our own, more exact contact tests
 
 // --- shapes (shapes.cpp)

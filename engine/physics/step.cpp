@@ -108,12 +108,14 @@ void Physics::Inside::advance(const Substep& substep) {
     for (BodyState* body : bodies) {
         body->hasFinishedStep &= !substep.isFirst;
         body->isFast = false;
+        body->groundContacts = nullptr;
         if (!body->isAsleep && (!body->joints.empty() || body->minInertiaRadius > 0) && body->isDynamic())
             body->stabilise(substep.length);
     }
     broadphase.calculateOverlappingPairs(&dispatcher);
     findContacts(substep.isFirst);
     collectManifolds();
+    ignoreSeams();
     freeWedged();
     activeBodies.clear(); // from here on, sleeping bodies cost nothing
     for (BodyState* body : bodies)

@@ -549,6 +549,29 @@ TEST(Bodies, SlideOverTheEdgesOfTriangleMeshes) {
     }
 }
 
+// Without friction or hops, nothing distinguishes a row of flush boxes from a single one.
+TEST(Bodies, SlideAndRollOverFlushBoxes) {
+    for (float speed : {1.0f, 6.0f})
+        for (bool isBall : {false, true}) {
+            SCOPED_TRACE((isBall ? "ball at " : "crate at ") + std::to_string(speed));
+            PhysicsWorld world;
+            for (int i = 0; i < 30; ++i) world.box({0.5f, 0.5f, 3}, {float(i) * 0.5f, -0.25f, 0}, 0, "Tile");
+            SceneObject& object =
+                isBall ? world.ball(0.1f, {0.07f, 0.1f, 0}) : world.box(Vector3(0.2f), {0.07f, 0.1f, 0});
+            auto smooth = make<PhysicsMaterial>();
+            smooth->friction = smooth->staticFriction = 0;
+            for (Collider* collider : world.all<Collider>()) collider->setMaterial(smooth);
+            bodyOf(object).setVelocity({speed, 0, 0});
+            float highest = 0;
+            for (int i = 0; i < 100; ++i) {
+                world.frames(1);
+                highest = std::max(highest, object.position().y);
+            }
+            EXPECT_LT(highest, 0.101f);
+            EXPECT_NEAR(bodyOf(object).simulatedPose().position.x, 0.07f + 2 * speed, 0.01f * speed);
+        }
+}
+
 TEST(Bodies, RestAndRollOnTriangleMeshes) {
     PhysicsWorld world;
     world.at({0, 0, 0}, "Ground").add<MeshCollider>().setMesh(triangleGrid(10, 1));
