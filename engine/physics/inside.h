@@ -29,6 +29,7 @@ inline btTransform bt(const Pose& p) { return btTransform(bt(p.rotation), bt(p.p
 inline Vector3 of(const btVector3& v) { return {v.x(), v.y(), v.z()}; }
 inline Quaternion of(const btQuaternion& q) { return {q.w(), q.x(), q.y(), q.z()}; }
 inline Pose of(const btTransform& t) { return {of(t.getOrigin()), of(t.getRotation())}; }
+inline bool equal(const Pose& a, const Pose& b) { return a.position == b.position && a.rotation == b.rotation; }
 Pose blend(const Pose& from, const Pose& to, float t);
 Vector3 rotationVector(const Quaternion& turn); // along the axis, as long as the angle in radians
 
@@ -229,7 +230,7 @@ struct Physics::Inside {
     float motionTime(BodyState& body, float length) const;
     enum class PairAction : uint8_t { Skip, Create, Update, UpdateMesh, Remove };
     PairAction actionFor(const btBroadphasePair& pair, bool isFirst) const;
-    void findContacts(bool isFirst);
+    void findContacts(const Substep& substep);
     void testTriggers();
     void findPassedTriggers(const BodyState& body);
     void collectManifolds(); // the contact points for the solver
