@@ -593,6 +593,35 @@ TEST(Bodies, SlideAndRollOverFlushBoxes) {
         }
 }
 
+TEST(Bodies, NeitherSinkIntoNorPassThroughMeshesOfSmallTriangles) {
+    for (float cell : {0.005f, 0.02f}) {
+        SCOPED_TRACE(cell);
+        PhysicsWorld world;
+        auto surface = triangleGrid(60, cell);
+        std::vector<SceneObject*> boxes;
+        for (int i = 0; i < 12; ++i) {
+            Vector3 place(0, 0, float(i)); // each box has its own ground and wall
+            world.at(place, "Ground").add<MeshCollider>().setMesh(surface);
+            boxes.push_back(&world.box({0.04f, 0.02f, 0.03f},
+                                       place + Vector3(0.0013f * float(i), 0.1f + 0.004f * float(i), 0), 0.05f));
+            SceneObject& wall = world.at(place + Vector3(5, 0, 0), "Wall");
+            wall.setEulerAngles({0, 0, 90}); // faces -x
+            wall.add<MeshCollider>().setMesh(surface);
+            SceneObject& thrown = world.box({0.05f, 0.15f, 0.1f}, place + Vector3(4.9f, 0, 0.003f * float(i)), 0.5f);
+            thrown.setEulerAngles({float(i) * 30, float(i) * 50, 0});
+            bodyOf(thrown).setUsesGravity(false);
+            bodyOf(thrown).setVelocity({6, 0.3f * float(i), 0});
+            boxes.push_back(&thrown);
+        }
+        world.run(2);
+        for (size_t i = 0; i < boxes.size(); i += 2) {
+            EXPECT_NEAR(boxes[i]->position().y, 0.01f, 0.001f) << i;
+            EXPECT_TRUE(bodyOf(*boxes[i]).isSleeping()) << i;
+            EXPECT_LT(boxes[i + 1]->position().x, 5) << i;
+        }
+    }
+}
+
 TEST(Bodies, RestAndRollOnTriangleMeshes) {
     PhysicsWorld world;
     world.at({0, 0, 0}, "Ground").add<MeshCollider>().setMesh(triangleGrid(10, 1));
