@@ -117,6 +117,12 @@ private:
         btManifoldResult* result = nullptr;
         btScalar inflation = 0;
     };
+    static void resize(btBoxShape& box, const btVector3& half) {
+        box.btConvexInternalShape::setMargin(CONVEX_DISTANCE_MARGIN);
+        box.setImplicitShapeDimensions(
+            half - btVector3(CONVEX_DISTANCE_MARGIN, CONVEX_DISTANCE_MARGIN, CONVEX_DISTANCE_MARGIN));
+        box.setSafeMargin(half);
+    }
     void findPoints(const btCollisionObjectWrapper& a, const btCollisionObjectWrapper& b,
                     btManifoldResult& result) override {
         auto speed = [](const btCollisionObjectWrapper& w) {
@@ -128,8 +134,9 @@ private:
         btScalar reach = manifold->getContactBreakingThreshold();
         inflated.inflation = std::clamp((speed(a) - speed(b)).length() * 0.02f, btScalar(0.001f), reach) / 2;
         btVector3 more(inflated.inflation, inflated.inflation, inflated.inflation);
-        btBoxShape one(static_cast<const btBoxShape*>(a.getCollisionShape())->getHalfExtentsWithMargin() + more);
-        btBoxShape other(static_cast<const btBoxShape*>(b.getCollisionShape())->getHalfExtentsWithMargin() + more);
+        static thread_local btBoxShape one(more), other(more); // creating them would take longer than resizing them
+        resize(one, static_cast<const btBoxShape*>(a.getCollisionShape())->getHalfExtentsWithMargin() + more);
+        resize(other, static_cast<const btBoxShape*>(b.getCollisionShape())->getHalfExtentsWithMargin() + more);
         btDiscreteCollisionDetectorInterface::ClosestPointInput input;
         input.m_maximumDistanceSquared = BT_LARGE_FLOAT;
         input.m_transformA = a.getWorldTransform();
