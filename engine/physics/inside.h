@@ -29,6 +29,7 @@ inline btTransform bt(const Pose& p) { return btTransform(bt(p.rotation), bt(p.p
 inline Vector3 of(const btVector3& v) { return {v.x(), v.y(), v.z()}; }
 inline Quaternion of(const btQuaternion& q) { return {q.w(), q.x(), q.y(), q.z()}; }
 inline Pose of(const btTransform& t) { return {of(t.getOrigin()), of(t.getRotation())}; }
+inline bool equal(const Pose& a, const Pose& b) { return a.position == b.position && a.rotation == b.rotation; }
 Pose blend(const Pose& from, const Pose& to, float t);
 Vector3 rotationVector(const Quaternion& turn); // along the axis, as long as the angle in radians
 
@@ -125,7 +126,8 @@ struct BodyState {
     btVector3 correction{0, 0, 0}, angularCorrection{0, 0, 0};
     btVector3 excessVelocity{0, 0, 0}; // removed after the substep, because an obstacle stops the body earlier
     std::vector<ColliderState*> colliders;
-    BodyState* parentBody = nullptr; // the next body above it in the scene
+    ContactManifold* groundContacts = nullptr; // the last one found, only valid in `ignoreSeams`
+    BodyState* parentBody = nullptr;           // the next body above it in the scene
     // The members from here on are also read for sleeping bodies, so they are kept together.
     std::vector<Joint::State*> joints;
     int depth = 0;       // number of bodies above it
@@ -228,10 +230,11 @@ struct Physics::Inside {
     float motionTime(BodyState& body, float length) const;
     enum class PairAction : uint8_t { Skip, Create, Update, UpdateMesh, Remove };
     PairAction actionFor(const btBroadphasePair& pair, bool isFirst) const;
-    void findContacts(bool isFirst);
+    void findContacts(const Substep& substep);
     void testTriggers();
     void findPassedTriggers(const BodyState& body);
     void collectManifolds(); // the contact points for the solver
+    void ignoreSeams();      // contacts with the covered edges of flush colliders
     void freeWedged();       // objects that are stuck in static ones
     void buildIslands();
     void findSubsteppedIslands(float wholeStep); // marks the islands that need substeps
@@ -320,6 +323,8 @@ inline ColliderState& stateOf(const btCollisionObject* object) {
 }
 
 float contactDistance(const ColliderState& collider);
+// Returns how far a convex collider has to move along `out` to leave the other one.
+btScalar exitDistance(const ColliderState& own, const ColliderState& other, const btVector3& out);
 void registerContactAlgorithms(btCollisionDispatcher& dispatcher); // our own, more exact contact tests
 
 // --- shapes (shapes.cpp)

@@ -3,6 +3,7 @@
 
 #include <BulletCollision/CollisionDispatch/btBoxBoxDetector.h>
 #include <BulletCollision/CollisionDispatch/btCollisionObjectWrapper.h>
+#include <BulletCollision/CollisionDispatch/btConvexConcaveCollisionAlgorithm.h>
 #include <BulletCollision/CollisionDispatch/btManifoldResult.h>
 #include <BulletCollision/CollisionShapes/btBoxShape.h>
 #include <BulletCollision/CollisionShapes/btCapsuleShape.h>
@@ -16,7 +17,49 @@ namespace engine {
 
 namespace {
 
-// Finds all contact points again in each step. Only their impulses are kept, for the solver's warm start.
+// All contact points are found again in each step. Only their impulses are kept, for the solver's warm start.
+class FormerPoints {
+public:
+    explicit FormerPoints(btPersistentManifold& manifold) : manifold(manifold), count(manifold.getNumContacts()) {
+        for (int i = 0; i < count; ++i) {
+            const btManifoldPoint& point = manifold.getContactPoint(i);
+            points[i] = {point.m_localPointB,
+                         point.m_appliedImpulse,
+                         {point.m_appliedImpulseLateral1, point.m_appliedImpulseLateral2},
+                         (point.m_contactPointFlags & hasFrictionAnchors) != 0,
+                         {point.m_lateralFrictionDir1, point.m_lateralFrictionDir2}};
+        }
+        manifold.clearManifold();
+    }
+    void restoreImpulses() const {
+        for (int i = 0; i < manifold.getNumContacts(); ++i) {
+            btManifoldPoint& point = manifold.getContactPoint(i);
+            btScalar nearest = 0.02f * 0.02f; // metres, squared
+            for (int k = 0; k < count; ++k)
+                if (btScalar distance = point.m_localPointB.distance2(points[k].place); distance < nearest) {
+                    nearest = distance;
+                    point.m_appliedImpulse = points[k].impulse;
+                    point.m_appliedImpulseLateral1 = points[k].lateralImpulses[0];
+                    point.m_appliedImpulseLateral2 = points[k].lateralImpulses[1];
+                    if (!points[k].sticks) continue;
+                    point.m_contactPointFlags |= hasFrictionAnchors;
+                    point.m_lateralFrictionDir1 = points[k].anchors[0];
+                    point.m_lateralFrictionDir2 = points[k].anchors[1];
+                }
+        }
+    }
+
+private:
+    btPersistentManifold& manifold;
+    int count;
+    struct {
+        btVector3 place;
+        btScalar impulse, lateralImpulses[2];
+        bool sticks;
+        btVector3 anchors[2];
+    } points[MANIFOLD_CACHE_SIZE];
+};
+
 class ContactAlgorithm : public btCollisionAlgorithm {
 public:
     ContactAlgorithm(const btCollisionAlgorithmConstructionInfo& info, const btCollisionObjectWrapper* a,
@@ -31,38 +74,9 @@ public:
                           btManifoldResult* result) override {
         result->setPersistentManifold(manifold);
         if (!ownsManifold) return findPoints(*a, *b, *result); // one triangle of a mesh
-        struct {
-            btVector3 place;
-            btScalar impulse, lateralImpulses[2];
-            bool sticks;
-            btVector3 anchors[2];
-        } former[MANIFOLD_CACHE_SIZE];
-        int formerCount = manifold->getNumContacts();
-        for (int i = 0; i < formerCount; ++i) {
-            const btManifoldPoint& point = manifold->getContactPoint(i);
-            former[i] = {point.m_localPointB,
-                         point.m_appliedImpulse,
-                         {point.m_appliedImpulseLateral1, point.m_appliedImpulseLateral2},
-                         (point.m_contactPointFlags & hasFrictionAnchors) != 0,
-                         {point.m_lateralFrictionDir1, point.m_lateralFrictionDir2}};
-        }
-        manifold->clearManifold();
+        FormerPoints former(*manifold);
         findPoints(*a, *b, *result);
-        for (int i = 0; i < manifold->getNumContacts(); ++i) {
-            btManifoldPoint& point = manifold->getContactPoint(i);
-            btScalar nearest = 0.02f * 0.02f; // metres, squared
-            for (int k = 0; k < formerCount; ++k)
-                if (btScalar distance = point.m_localPointB.distance2(former[k].place); distance < nearest) {
-                    nearest = distance;
-                    point.m_appliedImpulse = former[k].impulse;
-                    point.m_appliedImpulseLateral1 = former[k].lateralImpulses[0];
-                    point.m_appliedImpulseLateral2 = former[k].lateralImpulses[1];
-                    if (!former[k].sticks) continue;
-                    point.m_contactPointFlags |= hasFrictionAnchors;
-                    point.m_lateralFrictionDir1 = former[k].anchors[0];
-                    point.m_lateralFrictionDir2 = former[k].anchors[1];
-                }
-        }
+        former.restoreImpulses();
     }
     btScalar calculateTimeOfImpact(btCollisionObject*, btCollisionObject*, const btDispatcherInfo&,
                                    btManifoldResult*) override {
@@ -103,6 +117,12 @@ private:
         btManifoldResult* result = nullptr;
         btScalar inflation = 0;
     };
+    static void resize(btBoxShape& box, const btVector3& half) {
+        box.btConvexInternalShape::setMargin(CONVEX_DISTANCE_MARGIN);
+        box.setImplicitShapeDimensions(
+            half - btVector3(CONVEX_DISTANCE_MARGIN, CONVEX_DISTANCE_MARGIN, CONVEX_DISTANCE_MARGIN));
+        box.setSafeMargin(half);
+    }
     void findPoints(const btCollisionObjectWrapper& a, const btCollisionObjectWrapper& b,
                     btManifoldResult& result) override {
         auto speed = [](const btCollisionObjectWrapper& w) {
@@ -114,8 +134,9 @@ private:
         btScalar reach = manifold->getContactBreakingThreshold();
         inflated.inflation = std::clamp((speed(a) - speed(b)).length() * 0.02f, btScalar(0.001f), reach) / 2;
         btVector3 more(inflated.inflation, inflated.inflation, inflated.inflation);
-        btBoxShape one(static_cast<const btBoxShape*>(a.getCollisionShape())->getHalfExtentsWithMargin() + more);
-        btBoxShape other(static_cast<const btBoxShape*>(b.getCollisionShape())->getHalfExtentsWithMargin() + more);
+        static thread_local btBoxShape one(more), other(more); // creating them would take longer than resizing them
+        resize(one, static_cast<const btBoxShape*>(a.getCollisionShape())->getHalfExtentsWithMargin() + more);
+        resize(other, static_cast<const btBoxShape*>(b.getCollisionShape())->getHalfExtentsWithMargin() + more);
         btDiscreteCollisionDetectorInterface::ClosestPointInput input;
         input.m_maximumDistanceSquared = BT_LARGE_FLOAT;
         input.m_transformA = a.getWorldTransform();
@@ -258,6 +279,68 @@ private:
     }
 };
 
+// Contacts with a triangle mesh. An object that lies on many small triangles has far more points than a manifold holds.
+// Bullet would keep four that may all lie near one end, so that the object tips and sinks in.
+class MeshAlgorithm final : public btConvexConcaveCollisionAlgorithm {
+public:
+    using btConvexConcaveCollisionAlgorithm::btConvexConcaveCollisionAlgorithm;
+    template <bool isSwapped> struct Create final : btCollisionAlgorithmCreateFunc {
+        btCollisionAlgorithm* CreateCollisionAlgorithm(btCollisionAlgorithmConstructionInfo& info,
+                                                       const btCollisionObjectWrapper* a,
+                                                       const btCollisionObjectWrapper* b) override {
+            return new (info.m_dispatcher1->allocateCollisionAlgorithm(sizeof(MeshAlgorithm)))
+                MeshAlgorithm(info, a, b, isSwapped);
+        }
+    };
+
+private:
+    struct Point {
+        btVector3 normal, place;
+        btScalar distance;
+    };
+    struct Collected final : btManifoldResult {
+        Collected(const btCollisionObjectWrapper* a, const btCollisionObjectWrapper* b) : btManifoldResult(a, b) {
+            points.clear();
+        }
+        void addContactPoint(const btVector3& normal, const btVector3& place, btScalar distance) override {
+            points.push_back({normal, place, distance});
+        }
+        static inline thread_local std::vector<Point> points; // kept to reuse its memory
+    };
+    void processCollision(const btCollisionObjectWrapper* a, const btCollisionObjectWrapper* b,
+                          const btDispatcherInfo& info, btManifoldResult* result) override {
+        Collected collected(a, b);
+        btConvexConcaveCollisionAlgorithm::processCollision(a, b, info, &collected);
+        FormerPoints former(*collected.getPersistentManifold());
+        result->setPersistentManifold(collected.getPersistentManifold());
+        keepDistant(collected.points);
+        for (const Point& point : collected.points) result->addContactPoint(point.normal, point.place, point.distance);
+        former.restoreImpulses();
+    }
+    // Keeps the deepest point and those that differ most from it and from each other, by their place or their normal.
+    static void keepDistant(std::vector<Point>& points) {
+        if (points.size() <= MANIFOLD_CACHE_SIZE) return;
+        auto difference = [](const Point& one, const Point& other) {
+            constexpr btScalar size = 0.1f; // metres that count as much as a difference of 1 between the normals
+            return one.place.distance2(other.place) + size * size * one.normal.distance2(other.normal);
+        };
+        std::swap(points[0], *std::min_element(points.begin(), points.end(), [](const Point& one, const Point& other) {
+                      return one.distance < other.distance - 1e-5f;
+                  }));
+        for (size_t count = 1; count < MANIFOLD_CACHE_SIZE; ++count) {
+            size_t best = count;
+            btScalar largest = -1;
+            for (size_t i = count; i < points.size(); ++i) {
+                btScalar nearest = BT_LARGE_FLOAT;
+                for (size_t k = 0; k < count; ++k) nearest = std::min(nearest, difference(points[i], points[k]));
+                if (nearest > largest) largest = nearest, best = i;
+            }
+            std::swap(points[count], points[best]);
+        }
+        points.resize(MANIFOLD_CACHE_SIZE);
+    }
+};
+
 }
 
 void registerContactAlgorithms(btCollisionDispatcher& dispatcher) {
@@ -270,6 +353,13 @@ void registerContactAlgorithms(btCollisionDispatcher& dispatcher) {
                         {CONVEX_HULL_SHAPE_PROXYTYPE, TRIANGLE_SHAPE_PROXYTYPE},
                         {BOX_SHAPE_PROXYTYPE, TRIANGLE_SHAPE_PROXYTYPE}})
         dispatcher.registerCollisionCreateFunc(a, b, &flat);
+    static MeshAlgorithm::Create<false> withMesh;
+    static MeshAlgorithm::Create<true> ofMesh;
+    for (int convex :
+         {SPHERE_SHAPE_PROXYTYPE, CAPSULE_SHAPE_PROXYTYPE, BOX_SHAPE_PROXYTYPE, CONVEX_HULL_SHAPE_PROXYTYPE}) {
+        dispatcher.registerCollisionCreateFunc(convex, TRIANGLE_MESH_SHAPE_PROXYTYPE, &withMesh);
+        dispatcher.registerCollisionCreateFunc(TRIANGLE_MESH_SHAPE_PROXYTYPE, convex, &ofMesh);
+    }
     static ContactAlgorithm::Create<RoundAlgorithm> create;
     for (int round : {SPHERE_SHAPE_PROXYTYPE, CAPSULE_SHAPE_PROXYTYPE})
         for (int other : {SPHERE_SHAPE_PROXYTYPE, CAPSULE_SHAPE_PROXYTYPE, BOX_SHAPE_PROXYTYPE,

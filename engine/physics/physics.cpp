@@ -291,8 +291,6 @@ void Physics::Inside::takeTransforms() {
     moved = std::move(objects); // keeps the memory
 }
 
-static bool equal(const Pose& a, const Pose& b) { return a.position == b.position && a.rotation == b.rotation; }
-
 void Physics::Inside::takeBody(SceneObject& object, BodyState& body) {
     Pose written = object.pose(), pose = written, before = written;
     if (body.isShownAside) {

@@ -625,8 +625,11 @@ float sweepCast(const btConvexShape& shape, const Sweep& sweep, const ColliderSt
         triangle.setMargin(0);
         btVector3 n, p;
         float fraction = advance(shape, local, triangle, btTransform::getIdentity(), n, p, startsInside);
-        if (fraction < best && !slidesOverEdge(shape, local.from, c, corners, p, n))
-            best = fraction, normal = n, point = p;
+        if (fraction >= best) return;
+        // A shape that slides on the surface stays near it on its whole path.
+        bool slides =
+            slidesOverEdge(shape, local.from, c, corners, p, n) && slidesOverEdge(shape, local.at(1), c, corners, p, n);
+        if (!slides) best = fraction, normal = n, point = p;
     });
     if (startsInside) return 2;
     normal = otherTransform.getBasis() * normal;

@@ -145,6 +145,7 @@ struct ContactManifold {
     btPersistentManifold* manifold;
     ColliderState *a, *b;
     TouchingPair* touch;
+    ContactManifold* nextOnGround = nullptr; // of the same moving body, with a static or kinematic collider
 };
 
 // Bodies connected by contacts and joints. Islands are independent of each other.

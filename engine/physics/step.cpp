@@ -108,12 +108,14 @@ void Physics::Inside::advance(const Substep& substep) {
     for (BodyState* body : bodies) {
         body->hasFinishedStep &= !substep.isFirst;
         body->isFast = false;
+        body->groundContacts = nullptr;
         if (!body->isAsleep && (!body->joints.empty() || body->minInertiaRadius > 0) && body->isDynamic())
             body->stabilise(substep.length);
     }
     broadphase.calculateOverlappingPairs(&dispatcher);
-    findContacts(substep.isFirst);
+    findContacts(substep);
     collectManifolds();
+    ignoreSeams();
     freeWedged();
     activeBodies.clear(); // from here on, sleeping bodies cost nothing
     for (BodyState* body : bodies)
@@ -166,7 +168,8 @@ void Physics::Inside::startKinematic(BodyState& body, float length) {
         toAngleAxis(to.rotation * inverse(from.rotation), degrees, axis);
         angular = bt(axis * (deltaAngle(0, degrees) * toRadians / length));
         body.rigid.setWorldTransform(bt(from * body.core));
-        body.placeColliders(from, true);
+        if (!equal(body.now, to)) body.placeColliders(to);
+        body.placeColliders(from, true); // their bounding boxes cover the whole path
     }
     // A frame's whole motion is made in its first step, and counts for the others too.
     bool keepsVelocity = !moves && !isFirstStep && !body.isMovedInSteps;
@@ -243,13 +246,70 @@ Physics::Inside::PairAction Physics::Inside::actionFor(const btBroadphasePair& p
                                                                                       : PairAction::Update;
 }
 
-void Physics::Inside::findContacts(bool isFirst) {
-    auto findPoints = [this](const btBroadphasePair& pair) {
+static constexpr float maxImpactDepth = 0.005f; // metres that a body may sink into an obstacle that it hits
+
+static float lengthOf(const Sweep& sweep) {
+    return float(sweep.displacement.length() + sweep.rotation.length() * sweep.radius);
+}
+
+// Returns the longest path in metres that needs no sweep: the solver already has a contact with everything that the
+// collider could sink into. Jointed bodies may sink in further.
+static float safeLength(const ColliderState& c) {
+    return c.body->joints.empty() ? std::min(c.innerRadius, contactDistance(c) + maxImpactDepth) : c.innerRadius;
+}
+
+// True for a moving kinematic collider and a free body.
+static bool mayStrike(const ColliderState& c, const ColliderState& other) {
+    return c.body && c.body->isMoving && !c.body->isDynamic() && c.kind != ColliderState::Kind::Mesh && other.body &&
+           other.body->isDynamic() && other.body->joints.empty();
+}
+
+// Finds the pose in which a fast kinematic collider, such as a swung bat, hits the other one within the step.
+static bool findImpact(const ColliderState& c, const ColliderState& other, float step, btTransform& pose) {
+    const btRigidBody &rigid = c.body->rigid, &otherRigid = other.body->rigid;
+    Sweep sweep;
+    sweep.from = c.object.getWorldTransform();
+    sweep.displacement = (rigid.getLinearVelocity() - otherRigid.getLinearVelocity()) * step;
+    sweep.rotation = rigid.getAngularVelocity() * step;
+    sweep.pivot = rigid.getWorldTransform().getOrigin();
+    sweep.radius = c.outerRadius + float((sweep.from * bt(c.massCenter)).distance(sweep.pivot));
+    if (lengthOf(sweep) < safeLength(other)) return false;
+    btVector3 normal, point;
+    float fraction = sweepCast(c.convex(), sweep, other, normal, point);
+    if (fraction <= 1) pose = sweep.at(fraction);
+    return fraction <= 1;
+}
+
+// Moves the contact points that were found at the impact back to the collider's current pose, so that their distance is
+// the path up to there.
+static void moveBack(btCollisionAlgorithm& algorithm, const ColliderState& striking, const btTransform& atImpact) {
+    btManifoldArray manifolds;
+    algorithm.getAllContactManifolds(manifolds);
+    for (int i = 0; i < manifolds.size(); ++i)
+        for (int k = 0; k < manifolds[i]->getNumContacts(); ++k) {
+            btManifoldPoint& point = manifolds[i]->getContactPoint(k);
+            btVector3& place =
+                manifolds[i]->getBody0() == &striking.object ? point.m_positionWorldOnA : point.m_positionWorldOnB;
+            place = striking.object.getWorldTransform() * atImpact.invXform(place);
+            point.m_distance1 = (point.m_positionWorldOnA - point.m_positionWorldOnB).dot(point.m_normalWorldOnB);
+        }
+}
+
+void Physics::Inside::findContacts(const Substep& substep) {
+    bool isFirst = substep.isFirst;
+    auto findPoints = [&](const btBroadphasePair& pair) {
         ColliderState &a = stateOf(pair.m_pProxy0), &b = stateOf(pair.m_pProxy1);
-        btCollisionObjectWrapper one(nullptr, a.shape.get(), &a.object, a.object.getWorldTransform(), -1, -1);
-        btCollisionObjectWrapper other(nullptr, b.shape.get(), &b.object, b.object.getWorldTransform(), -1, -1);
+        const btTransform *poseA = &a.object.getWorldTransform(), *poseB = &b.object.getWorldTransform();
+        btTransform atImpact;
+        ColliderState* striking = mayStrike(a, b) ? &a : mayStrike(b, a) ? &b : nullptr;
+        if (striking && findImpact(*striking, striking == &a ? b : a, substep.wholeStep, atImpact))
+            (striking == &a ? poseA : poseB) = &atImpact;
+        else striking = nullptr;
+        btCollisionObjectWrapper one(nullptr, a.shape.get(), &a.object, *poseA, -1, -1);
+        btCollisionObjectWrapper other(nullptr, b.shape.get(), &b.object, *poseB, -1, -1);
         btManifoldResult result(&one, &other);
         pair.m_algorithm->processCollision(&one, &other, dispatchInfo, &result);
+        if (striking) moveBack(*pair.m_algorithm, *striking, atImpact);
     };
     auto& list = pairs.getOverlappingPairArray();
     size_t count = size_t(list.size());
@@ -441,18 +501,6 @@ static void applyDamping(BodyState& body, float wholeStep) {
     body.limitAngularVelocity();
 }
 
-static constexpr float maxImpactDepth = 0.005f; // metres that a body may sink into an obstacle that it hits
-
-static float lengthOf(const Sweep& sweep) {
-    return float(sweep.displacement.length() + sweep.rotation.length() * sweep.radius);
-}
-
-// Returns the longest path in metres that needs no sweep: the solver already has a contact with everything that the
-// collider could sink into. Jointed bodies may sink in further.
-static float safeLength(const ColliderState& c) {
-    return c.body->joints.empty() ? std::min(c.innerRadius, contactDistance(c) + maxImpactDepth) : c.innerRadius;
-}
-
 // Sets the collider's path in this substep. Returns true if it is long enough to sink into something.
 static bool isFast(const BodyState& body, const ColliderState& c, Sweep& sweep) {
     if (c.isTrigger || !c.shape || c.kind == ColliderState::Kind::Mesh) return false;
@@ -568,21 +616,23 @@ struct Physics::Inside::Obstacle {
 Physics::Inside::Obstacle Physics::Inside::firstObstacle(const BodyState& body) {
     struct Seek final : btBroadphaseAabbCallback {
         Seek(Inside& physics, ColliderState& self, const Sweep& sweep, Obstacle& first)
-            : physics(physics), self(self), sweep(sweep), first(first) {}
+            : physics(physics), self(self), sweep(sweep), first(first),
+              safeDisplacement(std::max(0.0f, safeLength(self) - float(sweep.rotation.length()) * sweep.radius)) {}
         bool process(const btBroadphaseProxy* proxy) override {
             ColliderState& other = stateOf(proxy);
             if (other.isTrigger) return true;
-            btVector3 normal, point, speed(0, 0, 0);
+            btVector3 normal, point, speed(0, 0, 0), displacement = sweep.displacement;
             if (other.body && other.body->isAwake()) {
                 if (!self.body->joints.empty() && other.body->isDynamic()) return true; // left to the solver
                 speed = other.body->rigid.getLinearVelocity();
+                if (!other.body->hasFinishedStep)
+                    displacement -= speed * std::max(self.body->step, other.body->isDynamic() ? other.body->step : 0);
             }
-            Sweep towards = sweep;
-            if (other.body && !other.body->hasFinishedStep)
-                towards.displacement -=
-                    speed * std::max(self.body->step, other.body->isDynamic() ? other.body->step : 0);
             // Bodies that fall together hardly move relative to each other.
-            if (lengthOf(towards) < safeLength(self) || !physics.collide(self, other)) return true;
+            if (displacement.length2() < safeDisplacement * safeDisplacement || !physics.collide(self, other))
+                return true;
+            Sweep towards = sweep;
+            towards.displacement = displacement;
             // Deep initial overlaps are left to the solver.
             float found = sweepCast(self.convex(), towards, other, normal, point);
             if (found >= (self.body->joints.empty() ? 0 : 0.01f) && found < first.fraction)
@@ -593,6 +643,7 @@ Physics::Inside::Obstacle Physics::Inside::firstObstacle(const BodyState& body) 
         ColliderState& self;
         const Sweep& sweep;
         Obstacle& first;
+        float safeDisplacement; // metres, relative to the other collider
     };
     Obstacle first;
     for (ColliderState* c : body.colliders) {

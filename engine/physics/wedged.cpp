@@ -18,8 +18,7 @@ static btVector3 farthest(const ColliderState& c, const btVector3& direction) {
     return transform * c.convex().localGetSupportingVertex(direction * transform.getBasis());
 }
 
-// Returns how far a shape has to move along `out` to leave the other one.
-static btScalar exitDistance(const ColliderState& own, const ColliderState& other, const btVector3& out) {
+btScalar exitDistance(const ColliderState& own, const ColliderState& other, const btVector3& out) {
     return (farthest(other, out) - farthest(own, -out)).dot(out);
 }
 

@@ -363,6 +363,27 @@ TEST(Bodies, KeepFlyingWhenTheirParentChanges) {
     EXPECT_NEAR(bodyOf(ball).simulatedPose().position.y, 1, 1e-3f);
 }
 
+TEST(Bodies, FastWallsPushObjectsAlongAtAnyFrameRate) {
+    for (float rate : {15.0f, 30.0f, 72.0f, 144.0f})
+        for (bool isRequested : {false, true}) {
+            SCOPED_TRACE((isRequested ? "moveTo at " : "setPosition at ") + std::to_string(rate));
+            PhysicsWorld world;
+            world.floor();
+            SceneObject &wall = world.box({0.05f, 1, 1}, {-0.5f, 0.55f, 0}, 5, "Wall"),
+                        &tin = world.box(Vector3(0.1f), {0, 0.05f, 0});
+            bodyOf(wall).setKinematic(true);
+            world.run(1);
+            Vector3 place = wall.position();
+            for (float time = 0; time < 0.6f; time += 1 / rate) {
+                place.x += 5 / rate;
+                if (isRequested) bodyOf(wall).moveTo(place);
+                else wall.setPosition(place);
+                world.frames(1, 1 / rate);
+            }
+            EXPECT_GT(bodyOf(tin).simulatedPose().position.x, bodyOf(wall).simulatedPose().position.x + 0.07f);
+        }
+}
+
 TEST(Bodies, KinematicBodiesPushOthersAndFollowTheirParents) {
     PhysicsWorld world;
     world.floor();
@@ -546,6 +567,58 @@ TEST(Bodies, SlideOverTheEdgesOfTriangleMeshes) {
         Vector3 path = inverse(turn) * (tin.position() - start);
         EXPECT_NEAR(path.z, 5 * 5 / (2 * 0.6f * 9.81f), 0.2f);
         EXPECT_NEAR(path.x, 0, 0.1f);
+    }
+}
+
+// Without friction or hops, nothing distinguishes a row of flush boxes from a single one.
+TEST(Bodies, SlideAndRollOverFlushBoxes) {
+    for (float speed : {1.0f, 6.0f})
+        for (bool isBall : {false, true}) {
+            SCOPED_TRACE((isBall ? "ball at " : "crate at ") + std::to_string(speed));
+            PhysicsWorld world;
+            for (int i = 0; i < 30; ++i) world.box({0.5f, 0.5f, 3}, {float(i) * 0.5f, -0.25f, 0}, 0, "Tile");
+            SceneObject& object =
+                isBall ? world.ball(0.1f, {0.07f, 0.1f, 0}) : world.box(Vector3(0.2f), {0.07f, 0.1f, 0});
+            auto smooth = make<PhysicsMaterial>();
+            smooth->friction = smooth->staticFriction = 0;
+            for (Collider* collider : world.all<Collider>()) collider->setMaterial(smooth);
+            bodyOf(object).setVelocity({speed, 0, 0});
+            float highest = 0;
+            for (int i = 0; i < 100; ++i) {
+                world.frames(1);
+                highest = std::max(highest, object.position().y);
+            }
+            EXPECT_LT(highest, 0.101f);
+            EXPECT_NEAR(bodyOf(object).simulatedPose().position.x, 0.07f + 2 * speed, 0.01f * speed);
+        }
+}
+
+TEST(Bodies, NeitherSinkIntoNorPassThroughMeshesOfSmallTriangles) {
+    for (float cell : {0.005f, 0.02f}) {
+        SCOPED_TRACE(cell);
+        PhysicsWorld world;
+        auto surface = triangleGrid(60, cell);
+        std::vector<SceneObject*> boxes;
+        for (int i = 0; i < 12; ++i) {
+            Vector3 place(0, 0, float(i)); // each box has its own ground and wall
+            world.at(place, "Ground").add<MeshCollider>().setMesh(surface);
+            boxes.push_back(&world.box({0.04f, 0.02f, 0.03f},
+                                       place + Vector3(0.0013f * float(i), 0.1f + 0.004f * float(i), 0), 0.05f));
+            SceneObject& wall = world.at(place + Vector3(5, 0, 0), "Wall");
+            wall.setEulerAngles({0, 0, 90}); // faces -x
+            wall.add<MeshCollider>().setMesh(surface);
+            SceneObject& thrown = world.box({0.05f, 0.15f, 0.1f}, place + Vector3(4.9f, 0, 0.003f * float(i)), 0.5f);
+            thrown.setEulerAngles({float(i) * 30, float(i) * 50, 0});
+            bodyOf(thrown).setUsesGravity(false);
+            bodyOf(thrown).setVelocity({6, 0.3f * float(i), 0});
+            boxes.push_back(&thrown);
+        }
+        world.run(2);
+        for (size_t i = 0; i < boxes.size(); i += 2) {
+            EXPECT_NEAR(boxes[i]->position().y, 0.01f, 0.001f) << i;
+            EXPECT_TRUE(bodyOf(*boxes[i]).isSleeping()) << i;
+            EXPECT_LT(boxes[i + 1]->position().x, 5) << i;
+        }
     }
 }
 
