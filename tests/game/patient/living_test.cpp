@@ -186,6 +186,17 @@ TEST_F(Living, LidsCloseWhenAnObjectComesNear) {
     EXPECT_EQ(eyes.boneOverrides.size(), 2u);
 }
 
+TEST_F(Living, SmilesShowTeethUpToTheirCorners) {
+    SceneObject& figure = content().load<Template>("models/patient.glb")->instantiate(world);
+    auto meshOf = [&](const char* name) { return figure.descendant(name)->get<SkinnedMeshRenderer>()->sharedMesh; };
+    Keep<Mesh> skin = meshOf("body"), teeth = meshOf("mouth");
+    auto& smile = skin->blendShapes.at(size_t(skin->blendShape("smile"))).frames.at(0).positions;
+    size_t corner = 0; // the vertex that a smile lifts most
+    for (size_t i = 0; i < smile.size(); ++i)
+        if (smile[i].y > smile[corner].y) corner = i;
+    EXPECT_GT(teeth->bounds.max().x, 0.85f * std::abs(skin->vertices[corner].x + smile[corner].x));
+}
+
 TEST_F(Living, SprayedEyesStayRedForAWhile) {
     SceneObject& patient = create("Patient", {});
     std::vector<MeshRenderer*> whites;
