@@ -109,12 +109,32 @@ void EyeModule::blink(float seconds) {
     else if (untilBlink < -blinkLength) untilBlink = blinkEvery * chance().range(0.5f, 1.5f);
     // The lids are closed in the middle of a blink, and open at its start and end.
     closed = untilBlink < 0 ? clamp01(1 - std::abs(-untilBlink / blinkLength * 2 - 1)) : 0;
+    followGaze();
     if (closed <= 0) return;
     for (auto& lid : closedLids) {
         if (!lid.bone) continue;
         SceneObject& bone = take(*lid.bone, turned);
         bone.setLocalPose(lerp(bone.localPosition(), lid.position, closed),
                           slerp(bone.localRotation(), lid.rotation, closed));
+    }
+}
+
+// Turns the eyelids with the eyes; otherwise eyes that look down would show their white above the iris, as if in fear.
+// Lids that are partly closed turn less, so that they don't pass each other.
+void EyeModule::followGaze() {
+    Vector3 gaze = leftTurn * forward + rightTurn * forward;
+    float down = std::atan2(-gaze.y, gaze.z) * toDegrees;
+    if (lidBones.empty() || std::abs(down) < 0.1f) return;
+    float squint = squinted();
+    for (size_t i = 0; i < closedShapes.size(); ++i) {
+        float open = 1 - clamp01(std::max(closed, squint + shapeWeight(face, closedShapes[i].name)));
+        auto follow = [&](const std::vector<Ref<SceneObject>>& lids, float amount) {
+            if (i >= lids.size() || !lids[i]) return;
+            SceneObject& lid = take(*lids[i], turned);
+            lid.setLocalRotation(lid.localRotation() * angleAxis(down * amount * open, right));
+        };
+        follow(lidBones, 0.7f); // fractions of the eye's rotation
+        follow(lowerLidBones, 0.5f);
     }
 }
 
@@ -137,12 +157,17 @@ void EyeModule::pin(float seconds) {
     std::erase_if(pins, [](auto& pin) { return !pin.pose.bone || pin.weight <= 0; });
 }
 
+// Returns how far facial expressions close the lids, 0 to 1.
+float EyeModule::squinted() const {
+    float sum = 0;
+    for (auto& shape : squints) sum += shape.weight / 100 * shapeWeight(face, shape.name);
+    return sum;
+}
+
 // Closes the lids for a blink. Pinned bones and facial expressions may already close them, and all effects add up, so
 // the shapes only contribute the difference. It is negative when a squinting eye is closed by its bones.
 void EyeModule::shapeLids() {
-    float squint = 0;
-    if (closed > 0 || !pins.empty())
-        for (auto& shape : squints) squint += shape.weight / 100 * shapeWeight(face, shape.name);
+    float squint = closed > 0 || !pins.empty() ? squinted() : 0;
     lidWeights.resize(closedShapes.size());
     for (size_t i = 0; i < closedShapes.size(); ++i) {
         float pinned = 0;
@@ -219,7 +244,7 @@ DESCRIBE(engine::LipSync, engine::Component) {
 DESCRIBE(engine::HeadTurn, engine::Component) {}
 DESCRIBE(engine::EyeModule, engine::Component) {
     FIELDS(lookTarget, headFollows, eyesFollow, blinks, boneOverrides, head, leftEye, rightEye, eyeLimit, headLimit,
-           eyeSpeed, headSpeed, headDelay, restless, face, closedShapes, lidBones, squints, closedLids, blinkEvery,
-           blinkLength);
+           eyeSpeed, headSpeed, headDelay, restless, face, closedShapes, lidBones, lowerLidBones, squints, closedLids,
+           blinkEvery, blinkLength);
     method<&Self::enableAll>("EnableAll");
 }

@@ -57,7 +57,8 @@ public:
     float restless = 0;                       // degrees by which the eyes may stray from the target, in small jumps
     Ref<Component> face;
     std::vector<FaceShape> closedShapes{{"blink_left"}, {"blink_right"}};
-    std::vector<Ref<SceneObject>> lidBones;   // for each of `closedShapes`, the bone that moves the same eyelid, if any
+    // For each of `closedShapes`, the bones that move the upper and the lower lid of the same eye, if any.
+    std::vector<Ref<SceneObject>> lidBones, lowerLidBones;
     std::vector<FaceShape> squints;           // facial expressions, and how far they close the eyelids, in percent
     std::vector<BoneOverride> closedLids;     // poses of the closed lids, if the lids are bones
     float blinkEvery = 4, blinkLength = 0.2f; // seconds
@@ -84,7 +85,9 @@ private:
     std::optional<Vector3> targetOfHead();
     std::optional<Vector3> targetOfEyes();
     void blink(float seconds);
+    void followGaze();
     void pin(float seconds);
+    float squinted() const;
     void shapeLids();
 
     List turned, turnedHead;

@@ -145,8 +145,10 @@ void Paintable::paintTriangle(const Stroke& stroke, const SkinTriangle& triangle
             Vector2 middle(float(x) + 0.5f, float(y) + 0.5f);
             Vector3 shares(crossed(at[1] - middle, at[2] - middle), crossed(at[2] - middle, at[0] - middle), 0);
             shares /= area, shares.z = 1 - shares.x - shares.y;
-            shares = glm::max(shares, Vector3(0)), shares /= shares.x + shares.y + shares.z;
-            if (distance(at[0] * shares.x + at[1] * shares.y + at[2] * shares.z, middle) > border) continue;
+            Vector3 inside = glm::max(shares, Vector3(0));
+            inside /= inside.x + inside.y + inside.z;
+            if (distance(at[0] * inside.x + at[1] * inside.y + at[2] * inside.z, middle) > border) continue;
+            // In the triangle's plane, also beside the triangle; otherwise the line would get barbs there.
             Vector3 point = corners[0] * shares.x + corners[1] * shares.y + corners[2] * shares.z;
             float along = clamp01(dot(point - stroke.from, way) / std::max(dot(way, way), 1e-12f));
             float away = distance(point, stroke.from + way * along);

@@ -737,10 +737,12 @@ def ball(middle, radius, rows, columns):
 
 
 def teeth():
-    """Yields the upper and the lower row: its shape, size and step of the grid, height, and whether it moves with the jaw."""
-    for z, r, lower in ((1.5352, 0.0043, 0), (1.5272, 0.0030, 1)):
-        arc = [vec(0.0190 * np.sin(a), -0.0620 - 0.0225 * np.cos(a), z) for a in np.linspace(-1.45, 1.45, 15)]
-        yield (lambda p, arc=arc, r=r: np.minimum.reduce([limb(p, arc[i], arc[i + 1], 0.0017, 0.0017, (vec(0, 0, 1), r / 0.0017)) for i in range(14)])), (0.024, 0.0012), z, lower
+    """Yields the upper and the lower row: its shape, the box around it, and whether it moves with the jaw. The upper row is as wide
+    as a smile and rises to its corners. At rest, its ends and its upper edge are inside the flesh."""
+    for (wide, deep, back), z, r, rise, lower in (((0.0275, 0.0345, -0.0500), 1.5372, 0.0063, 5, 0), ((0.0190, 0.0225, -0.0620), 1.5272, 0.0030, 0, 1)):
+        spots = [(wide * np.sin(a), back - deep * np.cos(a)) for a in np.linspace(-1.45, 1.45, 15)]
+        arc = [vec(x, y, z + rise * x * x) for x, y in spots]
+        yield (lambda p, arc=arc, r=r: np.minimum.reduce([limb(p, arc[i], arc[i + 1], 0.0017, 0.0017, (vec(0, 0, 1), r / 0.0017)) for i in range(14)])), (wide + 0.005, z - 0.008, z + 0.013), lower
 
 
 def add_shapes(thing, points, shapes):
@@ -845,8 +847,8 @@ def main():
                 v2, t2, n2, u2 = ball(face.EYE * mirror, face.EYE_RADIUS, 14, 24)
                 bind_to_bones(object_with_normals(f"{letter}_eye", v2, t2, n2, u2, [eye_paint]), armature, np.ones((len(v2), 1)), [f"yanqiu_{letter}_root"])
             rows = []
-            for field, (reach, step), z, lower in teeth():
-                v2, t2, n2 = flesh(field, (steps((-reach, step), reach), steps((-0.092, step), -0.036), steps((z - 0.008, step), z + 0.008)), 420)
+            for field, (reach, low, high), lower in teeth():
+                v2, t2, n2 = flesh(field, (steps((-reach, 0.0012), reach), steps((-0.092, 0.0012), -0.036), steps((low, 0.0012), high)), 420)
                 rows.append((v2, t2, n2, np.zeros((len(t2), 3, 2)) + 0.5, 0, np.eye(2)[[lower] * len(v2)]))
             v2, t2, n2, u2, _, w2 = joined(rows)
             thing = bind_to_bones(object_with_normals("mouth", v2, t2, n2, u2, [enamel]), armature, w2, ["Bip001 Head", "xiaba02"])

@@ -735,7 +735,7 @@ def main():
     short = figure.mesh("clothes", [1])
     out.worn("shorts", short.flat())
     trousers = body.cut(np.minimum.reduce([y - 0.075, 1.005 - y, 0.26 - x]))
-    out.worn("trousers", trousers.smoothed(5).grown(lambda p: 0.0085 - 0.0015 * ramp(p[:, 1], 0.91, 0.95) + 0.012 * ramp(0.45 - p[:, 1], 0, 0.35)).with_smooth_hem().flat())
+    out.worn("trousers", trousers.smoothed(5).grown(lambda p: 0.0085 - 0.0015 * ramp(p[:, 1], 0.91, 0.95) + 0.012 * ramp(0.48 - p[:, 1], 0, 0.20)).with_smooth_hem().flat())  # over the boots
     legs = body.cut(np.minimum.reduce([y - 0.50, 1.04 - y, 0.26 - x]))
     places, rings = spread(legs), []
     around = np.arange(56) * 2 * np.pi / 56

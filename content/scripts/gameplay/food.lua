@@ -1,5 +1,6 @@
 -- A patient opens their mouth for food, and snaps at food that is released in front of it. Eaten food is soon replaced. The room
--- provides the patient's `mouth` and `face`, and optionally a function `is_frozen()`.
+-- provides the patient's `mouth` and `face`, and optionally a function `is_frozen()` and `gets_oxygen`, which is true while the patient
+-- wears the oxygen mask. Patients who wear it or are unconscious don't eat.
 local aim = require "gameplay.aim"
 local food = {}
 
@@ -41,8 +42,9 @@ function food:serve(name, colour, eaten)
         if self:is_offered(thing) then meal:FlyToMouthAndEat() end
     end)
 end
+function food:can_eat() return not self.room.gets_oxygen and not self.room.face:is_unconscious() end
 function food:is_offered(thing)
-    if not engine.IsAlive(self.room.mouth) then return false end -- the player left the scene with the food in their hand
+    if not engine.IsAlive(self.room.mouth) or not self:can_eat() then return false end -- the player may have left the scene with the food
     local eye, mouth = engine.Camera.main.object, self.room.mouth.position
     local ahead, max_distance = eye.forward, SNAPS
     if aim.mark then ahead, max_distance = aim.ahead, POINTED end
@@ -53,9 +55,11 @@ function food:update(seconds)
     self.chewing = math.max(0, self.chewing - seconds)
     if not engine.IsAlive(self.crumbs) then self.crumbs = engine.Instantiate("props/crumbs", self.room.mouth) end -- they were destroyed with the previous patient
     if self.chewing == 0 then self.crumbs:SetActive(false) end
+    local can_eat = self:can_eat()
+    self.room.mouth:GetComponentInParent(ExtensionsBehaviourTree).mouthCenter = can_eat and self.room.mouth or nil -- the food's goal
     if self.room.is_frozen and self.room:is_frozen() then return end
     local chews = self.chewing > 0 and 0.25 + 0.25 * math.sin(self.chewing * BITES * 2 * math.pi) or 0
-    self.room.face:open_mouth(next(self.wanted) and 1 or chews, seconds / 0.15)
+    self.room.face:open_mouth(can_eat and next(self.wanted) and 1 or chews, seconds / 0.15)
 end
 
 return food

@@ -1,5 +1,6 @@
 -- Wakes up patients who were knocked out, after some seconds. Patients who were thrown out of the world return to their original
--- position. So do patients with a sitting animation when they get up, otherwise they would sit in mid-air.
+-- position. So do patients with a sitting animation when they get up, otherwise they would sit in mid-air. Unconscious patients keep
+-- their eyes closed.
 local wake = { patients = {} }
 
 local OUT = 4    -- seconds that a patient stays unconscious
@@ -7,7 +8,7 @@ local ABYSS = -3 -- metres, below all floors
 
 function wake:meet(figure)
     local body = figure.parent and figure.parent:GetComponentInChildren("PatientRagdoll")
-    local patient = { body = body, out = 0, position = figure.position, rotation = figure.rotation }
+    local patient = { body = body, eyes = figure:GetComponent("EyeGazeEyelidController"), out = 0, position = figure.position, rotation = figure.rotation }
     if body then
         local animator = figure:GetComponent("engine.Animator")
         body.onPosture:add(function(posture)
@@ -22,11 +23,20 @@ function wake:watch(figure, seconds)
     local patient = self.patients[figure] or self:meet(figure)
     if not patient.body then return end
     if figure.position.y < ABYSS then patient.body:Teleport(patient.position, patient.rotation) end
-    patient.out = patient.body.state == engine.RagdollController.State.Dead and patient.out + seconds or 0
+    local is_out = patient.body.state == engine.RagdollController.State.Dead
+    if patient.out > 0 and not is_out and patient.eyes then patient.eyes:onOpenCloseEye(true) end
+    patient.out = is_out and patient.out + seconds or 0
     if patient.out > OUT then
         patient.body:Resurrect()
         -- The blow has made all limbs slip out of the player's hands; now they can be held again.
         for _, limb in ipairs(patient.body.object:GetComponentsInChildren("RigidGrab")) do limb.canBePulledOff = false end
+    end
+end
+
+function wake:late_update()
+    for figure, patient in pairs(self.patients) do
+        -- In each frame, because hands and blows open and close the eyes, too.
+        if patient.out > 0 and patient.eyes and engine.IsAlive(figure) then patient.eyes:onOpenCloseEye(false) end
     end
 end
 

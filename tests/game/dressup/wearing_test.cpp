@@ -690,3 +690,17 @@ TEST(Wardrobe, ThePartyHatSitsOnABaldHead) {
         EXPECT_LT(nearestSkinPoint(skin, skin.object(), skin.object().toLocal(hat.toWorld(point))).distance, 0.015f);
     }
 }
+
+TEST(Wardrobe, TrousersHideTheShaftsOfBoots) {
+    TestWorld world;
+    auto meshOf = [&](const std::string& name) {
+        auto item = content().load<Template>("wardrobe/wardrobe.glb#" + name);
+        return item->instantiate(world).inChildren<SkinnedMeshRenderer>(true)->sharedMesh;
+    };
+    world.create("Trousers").add<MeshCollider>().setMesh(meshOf("trousers"));
+    for (const Vector3& point : meshOf("boots")->vertices) {
+        if (point.y < 0.12f) continue; // below the hem
+        Vector3 shin(std::copysign(0.095f, point.x), point.y, 0), away = normalized(point - shin);
+        EXPECT_TRUE(world.part<Physics>().ray(point + away * 0.05f, -away, 0.048f)) << point.y;
+    }
+}

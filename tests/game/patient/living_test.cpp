@@ -186,6 +186,34 @@ TEST_F(Living, LidsCloseWhenAnObjectComesNear) {
     EXPECT_EQ(eyes.boneOverrides.size(), 2u);
 }
 
+TEST_F(Living, LidsFollowEyesThatLookUpAndDown) {
+    SceneObject& head = create("Head", {0, 1.6f, 0});
+    auto& eyes = head.add<EyeModule>();
+    SceneObject& left = create("LeftEye", {-0.03f, 0, 0}, &head);
+    SceneObject& lid = create("LeftLid", {-0.03f, 0, 0}, &head);
+    eyes.leftEye = &left, eyes.rightEye = &create("RightEye", {0.03f, 0, 0}, &head);
+    eyes.lidBones = {&lid};
+    eyes.blinks = false;
+    for (float height : {1.2f, 2.0f, 1.6f}) {
+        eyes.lookTarget = &create("Target", {0, height, 1});
+        world.run(1);
+        float elevation = asin(left.forward().y) * toDegrees;
+        EXPECT_NEAR(asin(lid.forward().y) * toDegrees, elevation, 8);
+        EXPECT_NEAR(elevation, atan2(height - 1.6f, 1.0f) * toDegrees, 1);
+    }
+}
+
+TEST_F(Living, SmilesShowTeethUpToTheirCorners) {
+    SceneObject& figure = content().load<Template>("models/patient.glb")->instantiate(world);
+    auto meshOf = [&](const char* name) { return figure.descendant(name)->get<SkinnedMeshRenderer>()->sharedMesh; };
+    Keep<Mesh> skin = meshOf("body"), teeth = meshOf("mouth");
+    auto& smile = skin->blendShapes.at(size_t(skin->blendShape("smile"))).frames.at(0).positions;
+    size_t corner = 0; // the vertex that a smile lifts most
+    for (size_t i = 0; i < smile.size(); ++i)
+        if (smile[i].y > smile[corner].y) corner = i;
+    EXPECT_GT(teeth->bounds.max().x, 0.85f * std::abs(skin->vertices[corner].x + smile[corner].x));
+}
+
 TEST_F(Living, SprayedEyesStayRedForAWhile) {
     SceneObject& patient = create("Patient", {});
     std::vector<MeshRenderer*> whites;

@@ -90,11 +90,20 @@ TEST(Painting, LinesOnThePatientHaveNoGaps) {
                 least = std::min(least, ink.picture()->sample(placeAt(x, y).uv).g);
             return least;
         };
-        float jump = 0;
+        auto width = [&](float x) {
+            float first = 1, last = -1;
+            for (float y = -0.012f; y < 0.012f; y += 0.0005f)
+                if (ink.picture()->sample(placeAt(x, y).uv).g < 0.5f) first = std::min(first, y), last = y;
+            return last - first;
+        };
+        float jump = 0, widest = 0;
         for (float x = -0.03f; x < 0.03f; x += 0.001f) {
+            widest = std::max(widest, width(x));
             jump = std::max(jump, distance(placeAt(x).uv, placeAt(x + 0.001f).uv));
             EXPECT_LT(darkest(x), 0.25f) << x;
         }
+        EXPECT_LT(ahead < 0 ? widest : 0, 0.008f)
+            << "it has barbs"; // in front, the line is wider at the fork of the legs
         EXPECT_GT(jump, 0.03f);
         EXPECT_GT(darkest(0.038f), 0.5f);
     }
