@@ -54,6 +54,7 @@ void Physics::Inside::step(float length) {
     }
     for (BodyState* body : bodies) {
         if (body->massChanged) body->updateMass();
+        body->middle.reset();
         if (body->isAsleep && !body->movesTo && !body->turnsTo) continue;
         if (body->body.isKinematic()) {
             startKinematic(*body, length);
@@ -74,8 +75,12 @@ void Physics::Inside::step(float length) {
     }
 
     int substeps = substepCount(length);
-    for (int substep = 1; substep <= substeps; ++substep)
+    for (int substep = 1; substep <= substeps; ++substep) {
         advance({length / float(substeps), length, substep == 1, substep == substeps});
+        if (2 * substep != substeps) continue;
+        for (BodyState* body : activeBodies)
+            if (body->isDynamic() && !body->joints.empty()) body->middle = body->now;
+    }
     for (BodyState* body : activeBodies) {
         if (!body->isDynamic()) continue;
         body->rigid.clearForces();

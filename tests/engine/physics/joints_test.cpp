@@ -210,6 +210,18 @@ TEST(Joints, ChainsKeepSwinging) {
     EXPECT_NEAR(highest(), before, 0.08f * before);
 }
 
+TEST(Joints, JoinedBodiesFallLikeFreeOnes) {
+    for (float step : {1 / 30.0f, 0.02f, 1 / 72.0f}) {
+        PhysicsWorld world;
+        SceneObject &one = world.ball(0.1f, Vector3(0), 1), &other = world.ball(0.1f, {0.3f, 0, 0}, 5);
+        other.add<FixedJoint>().setConnectedBody(&bodyOf(one));
+        int steps = int(1 / step);
+        for (int i = 0; i < steps; ++i) world.simulate(step);
+        float time = float(steps) * step;
+        EXPECT_NEAR(bodyOf(one).simulatedPose().position.y, -9.81f / 2 * time * time, 2e-3f) << step;
+    }
+}
+
 // A spinning disc on a ball joint precesses at m g r / (I w).
 TEST(Joints, TopsPrecess) {
     for (float size : {0.05f, 0.2f}) {
