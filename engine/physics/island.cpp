@@ -131,8 +131,8 @@ void IslandSolver::begin(Island& island) {
         one.forceVelocity.angular = rigid.getTotalTorque() * one.inverseInertia * times.step;
         // Gyroscopic torque would also turn a body about its frozen axes.
         if (rigid.getAngularFactor() != btVector3(1, 1, 1)) continue;
-        one.isGyroscopic = island.contacts.empty();
-        // Loses energy, which calms held items and heaps. Bullet ignores it for inertias below about 0.005 kg m².
+        one.isGyroscopic = island.contacts.empty() || island.joints.empty();
+        // Loses energy, which calms held items. Bullet ignores it for inertias below about 0.005 kg m².
         if (!one.isGyroscopic) one.forceVelocity.angular += rigid.computeGyroscopicImpulseImplicit_Body(times.step);
     }
     if (isFlying(island)) { // the mass centre moves at the mean velocity of the step
