@@ -90,6 +90,7 @@ struct Joint::State {
     bool isRigid() const;     // its anchors can't separate
     bool isDriven() const;    // by a spring or a motor
     bool isDetached() const;  // its other body was destroyed or switched off
+    bool isResting() const;   // its bodies are asleep; the joint keeps its last forces
     void attachToBodies();    // adds the joint to the lists of its bodies
     void detachFromBodies();
     void captureFrames();         // the bodies' current relative rotation becomes the joint's rest rotation

@@ -578,6 +578,27 @@ TEST(Joints, ToolsCanBePressedAgainstTheFloor) {
     EXPECT_LT(most, 20000) << "newtons";
 }
 
+TEST(Joints, ShareALoadAlsoWhileItSleeps) {
+    PhysicsWorld world;
+    SceneObject& board = world.box({1, 0.05f, 1}, {0, 1, 0}, 20);
+    std::vector<Joint*> corners;
+    for (float x : {-0.5f, 0.5f})
+        for (float z : {-0.5f, 0.5f}) {
+            auto& joint = board.add<ConfigurableJoint>();
+            joint.setMotions(JointMotion::Locked, JointMotion::Free);
+            joint.setAnchor({x, 0, z});
+            corners.push_back(&joint);
+        }
+    auto expectForces = [&] {
+        for (Joint* joint : corners) EXPECT_NEAR(joint->currentForce().y, 20 * 9.81f / 4, 0.1f);
+    };
+    world.run(0.3);
+    expectForces();
+    world.run(3);
+    ASSERT_TRUE(bodyOf(board).isSleeping());
+    expectForces();
+}
+
 TEST(Joints, BreakWhenAWeightFallsOnTheirBody) {
     for (int i = 0; i < 10; ++i) { // hits the plate at different times within a step
         PhysicsWorld world;
