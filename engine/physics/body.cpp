@@ -144,7 +144,7 @@ btVector3 BodyState::stableInertia(float length) const {
         const BodyState* other = joint->attachedTo[1 - own];
         if (joints.size() == 1 && (!other || !other->isDynamic())) available += squares * body.mass();
     }
-    if (isNearContact(*this)) available = btVector3(0, 0, 0); // the solver converges slowly for contacts of light limbs
+    if (!followsArcs) available = btVector3(0, 0, 0); // the solver converges slowly for contacts of light limbs
     btVector3 missing = needed - available;
     btScalar added = 8 * std::max(missing[missing.maxAxis()], btScalar(0));
     btVector3 least = btVector3(1, 1, 1) * (body.mass() * minInertiaRadius * minInertiaRadius);
@@ -159,20 +159,20 @@ bool BodyState::isStable(float length) const {
     return ratio[ratio.maxAxis()] < enough;
 }
 
-void BodyState::stabilise(float length) {
-    btVector3 stable = stableInertia(length), inverse(1 / stable.x(), 1 / stable.y(), 1 / stable.z());
-    followsArcs = stable == inertia;
-    if (inverse == rigid.getInvInertiaDiagLocal()) return;
+// `isInStep` is true when the tension of this step demands more inertia than that of the last one.
+void BodyState::stabilise(float length, bool isInStep) {
+    bool followedArcs = std::exchange(followsArcs, !isNearContact(*this));
+    btVector3 stable = stableInertia(length), inverse(1 / stable.x(), 1 / stable.y(), 1 / stable.z()),
+              previous = rigid.getInvInertiaDiagLocal();
+    if (inverse == previous) return;
+    btVector3 ratio = inverse / previous;
     rigid.setInvInertiaDiagLocal(inverse);
     rigid.updateInertiaTensor();
-}
-
-// Adds inertia to a link in the middle of a step. Its angular momentum stays the same, otherwise it would gain energy.
-void BodyState::brace(float length) {
-    btVector3 previous = rigid.getInvInertiaDiagLocal();
-    stabilise(length);
-    btVector3 ratio = rigid.getInvInertiaDiagLocal() / previous;
-    ratio.setMin(btVector3(1, 1, 1));
+    // The tension of a swinging rope changes all the time, so its links keep their kinetic energy. Near contacts, they
+    // only keep their angular momentum, and lose energy.
+    if (followsArcs && followedArcs) ratio = {std::sqrt(ratio.x()), std::sqrt(ratio.y()), std::sqrt(ratio.z())};
+    else if (isInStep) ratio.setMin(btVector3(1, 1, 1));
+    else return;
     const btMatrix3x3& axes = rigid.getWorldTransform().getBasis();
     rigid.setAngularVelocity(axes * (ratio * (rigid.getAngularVelocity() * axes)));
 }

@@ -91,8 +91,7 @@ struct BodyState {
     bool limitAngularVelocity(); // returns true if it was too fast
     btVector3 stableInertia(float length) const;
     bool isStable(float length) const;
-    void stabilise(float length);
-    void brace(float length);
+    void stabilise(float length, bool isInStep = false);
     void wake();
     void fallAsleep();
     // True for kinematic bodies whose transform is written directly, like that of a tracked hand, and for those below
@@ -112,6 +111,8 @@ struct BodyState {
     Pose core;                  // centre of mass and principal axes, in the object's unscaled space
     Pose now;                   // of the object, after the last step
     Pose before;                // of the object, after the step before that
+    // Half a step before `now`. Without it, links of a chain that swings fast would be displayed apart.
+    std::optional<Pose> middle;
     // For a kinematic body, its poses at the end of the last two steps and of the next one. For a dynamic one, `start`
     // is the pose at which it came to rest.
     Pose previousStart, start, target;
@@ -140,7 +141,7 @@ struct BodyState {
     float impulseStep = 0.02f;    // seconds; length of the step that the last impulses belong to
     float freeFraction = 1;       // part of its path in this step that is free of obstacles
     bool isSpinLimited = false;   // the solver's result exceeded its maximum angular velocity
-    bool followsArcs = false;     // its own inertia keeps it stable, so its joints can follow their arcs
+    bool followsArcs = false;     // touches nothing, so its joints can follow their arcs
     bool hasContact = false;      // lies on something or touches it
     bool touchesMoving = false;   // touches a body that doesn't rest
     bool isFast = false;          // may pass through something in this substep

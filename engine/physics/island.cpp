@@ -30,7 +30,7 @@ void IslandSolver::solve(Island& island, const Times& now) {
             std::any_of(rows.begin(), rows.end(), isSeparated))
             break;
         for (BodyState* body : island.bodies)
-            if (!body->joints.empty()) body->brace(times.step);
+            if (!body->joints.empty()) body->stabilise(times.step, true);
     }
     finish(island);
 }
@@ -55,6 +55,10 @@ void IslandSolver::iterate(Island& island) {
     int rounds = std::clamp(4000 / std::max(island.pointCount, 1), 10, 40);
     for (int round = 0; round < rounds / 2 && !solveContacts<false>(1e-3f); ++round) {}
     solveVelocities(hasJoints, rounds);
+    // How far the bodies rotate in this step shows only in the result. With their exact arcs, chains keep their energy.
+    constexpr int maxTries = 4;
+    for (int tries = 0; island.contacts.empty() && hasJoints && tries < maxTries && updateArcs() > 1e-4f; ++tries)
+        solveVelocities(hasJoints, rounds);
     if (!hasJoints && hasBounces) limitBounces(rounds);
 }
 
@@ -103,9 +107,17 @@ void IslandSolver::accelerate(bool isFirst) {
     for (JointRow& row : rows) row.impulse = extrapolate(Four{row.impulse})[0];
 }
 
+static bool isFlying(const Island& island) {
+    auto canMove = [](const BodyState* body) {
+        return body && body->isDynamic() && body->rigid.getLinearFactor() == btVector3(1, 1, 1);
+    };
+    return island.contacts.empty() && std::all_of(island.joints.begin(), island.joints.end(), [&](Joint::State* joint) {
+               return canMove(joint->own()) && canMove(joint->other());
+           });
+}
+
 void IslandSolver::begin(Island& island) {
     bodies.assign(1, {});
-    bool isFree = island.contacts.empty() && island.joints.empty();
     for (BodyState* body : island.bodies) {
         const btRigidBody& rigid = body->rigid;
         body->solverIndex = int(bodies.size());
@@ -117,12 +129,19 @@ void IslandSolver::begin(Island& island) {
         if (body->hasFinishedStep) continue; // its forces were already applied to the whole step
         one.forceVelocity.linear = rigid.getTotalForce() * rigid.getInvMass() * times.step;
         one.forceVelocity.angular = rigid.getTotalTorque() * one.inverseInertia * times.step;
-        if (isFree) one.correction.linear = one.forceVelocity.linear * -0.5f; // moves at the mean velocity of the step
         // Gyroscopic torque would also turn a body about its frozen axes.
         if (rigid.getAngularFactor() != btVector3(1, 1, 1)) continue;
-        one.isGyroscopic = island.contacts.empty();
-        // Loses energy, which calms held items and heaps. Bullet ignores it for inertias below about 0.005 kg m².
+        one.isGyroscopic = island.contacts.empty() || island.joints.empty();
+        // Loses energy, which calms held items. Bullet ignores it for inertias below about 0.005 kg m².
         if (!one.isGyroscopic) one.forceVelocity.angular += rigid.computeGyroscopicImpulseImplicit_Body(times.step);
+    }
+    if (isFlying(island)) { // the mass centre moves at the mean velocity of the step
+        btVector3 change(0, 0, 0);
+        btScalar mass = 0;
+        for (const BodyState* body : island.bodies) mass += body->body.mass();
+        for (const BodyState* body : island.bodies)
+            change += bodies[size_t(body->solverIndex)].forceVelocity.linear * (body->body.mass() / mass);
+        for (SolverBody& one : bodies) one.correction.linear = change * -0.5f;
     }
     velocityChanges.assign(bodies.size(), {});
     pushVelocities.assign(bodies.size(), {});

@@ -68,6 +68,11 @@ bool Joint::State::isDriven() const {
     return c->targetVelocity != Vector3(0) || c->targetAngularVelocity != Vector3(0);
 }
 
+bool Joint::State::isResting() const {
+    auto sleeps = [](const BodyState* body) { return body && body->isDynamic() && body->isAsleep; };
+    return sleeps(attachedTo[0]) || sleeps(attachedTo[1]);
+}
+
 void Joint::State::attachToBodies() {
     detachFromBodies();
     BodyState* bodies[] = {own(), other()};

@@ -302,6 +302,7 @@ void Physics::Inside::takeBody(SceneObject& object, BodyState& body) {
         if (!newPosition) pose.position = (carry * body.now).position;
         if (!newRotation) pose.rotation = normalized(carry.rotation * body.now.rotation);
         before = newPosition || newRotation ? pose : carry * body.before;
+        if (body.middle) body.middle = carry * *body.middle;
         body.shown = written;
         body.shownLocal = {object.localPosition(), object.localRotation()};
     }
@@ -370,7 +371,9 @@ void Physics::Inside::restoreSimulatedPoses() {
 Pose Physics::Inside::poseBetweenSteps(const BodyState& body) const {
     float t = world.simulatesByItself ? float(world.clock.blend) : 1;
     if (body.body.interpolation() == Interpolation::None || equal(body.before, body.now)) return body.now;
-    return blend(body.before, body.now, body.body.interpolation() == Interpolation::Interpolate ? t : 1 + t);
+    if (body.body.interpolation() != Interpolation::Interpolate) return blend(body.before, body.now, 1 + t);
+    if (!body.middle) return blend(body.before, body.now, t);
+    return t < 0.5f ? blend(body.before, *body.middle, 2 * t) : blend(*body.middle, body.now, 2 * t - 1);
 }
 
 void Physics::Inside::show() {

@@ -21,6 +21,7 @@ struct RowBuilder {
     float scaleA, scaleB;
     // Linear and angular velocity that make the own anchor follow its arc, relative to the other anchor.
     btVector3 curve{0, 0, 0}, angularCurve{0, 0, 0};
+    bool followsArcs = false;
     int slot = 0;
 
     // Velocity that corrects the error of a hard joint. It removes 80% of a small error in one step; large ones take
@@ -87,6 +88,7 @@ struct RowBuilder {
             row->correction = correctionFor(error, turning);
             row->isHard = true;
             row->curve = float(axis.dot(turning ? angularCurve : curve));
+            row->followsArcs = followsArcs;
             if (!turning) row->armA = armA, row->armB = armB;
             finish(*row, row->curve);
         }
@@ -330,7 +332,8 @@ void IslandSolver::addJoint(Joint::State& joint) {
     build.scaleA = settings.massScale;
     build.scaleB = settings.connectedMassScale;
     auto followsArcs = [](const BodyState* body) { return !body || !body->isDynamic() || body->followsArcs; };
-    if (followsArcs(own) && followsArcs(other)) {
+    build.followsArcs = followsArcs(own) && followsArcs(other);
+    if (build.followsArcs) {
         // If the bodies moved along the tangents and their anchors were only pulled back afterwards, they would lose
         // energy in each step: pendulums would soon stand still. The limit keeps them from gaining any.
         const SolverBody &bodyA = bodies[size_t(build.a)], &bodyB = bodies[size_t(build.b)];
@@ -413,7 +416,6 @@ float IslandSolver::solveBlocks() {
 // --- joint blocks
 
 void IslandSolver::buildBlocks() {
-    constexpr size_t maxRows = 160; // larger blocks are faster to solve iteratively
     blockCount = 0;
     singleRows.clear();
     groups.resize(bodies.size());
@@ -449,7 +451,7 @@ void IslandSolver::buildBlocks() {
     }
     for (size_t i = 0; i < blockCount;) {
         blocks[i].jointStarts.push_back(int(blocks[i].rows.size()));
-        if (blocks[i].rows.size() <= maxRows && factorize(blocks[i])) {
+        if (factorize(blocks[i])) {
             ++i;
             continue;
         }
@@ -472,17 +474,25 @@ float coupling(const JointRow& row, const JointRow& other) {
 }
 
 bool IslandSolver::factorize(JointBlock& block) {
-    double smallestPivot = factorizeOnce(block);
+    // Larger blocks are faster to solve iteratively, except long ropes, where each row depends on few others.
+    constexpr size_t maxRows = 160, maxCost = maxRows * maxRows * maxRows / 3;
+    size_t count = block.rows.size();
+    if (count * count > maxCost) return false;
+    couple(block);
+    if (count > maxRows && block.cost() > maxCost) return false;
+    double smallestPivot = block.factorize();
     if (smallestPivot > 1e-5) return true;
     // Joints that constrain the same motion can contradict each other, for example when a hand moves an item with
     // frozen axes. A little softness keeps their forces finite. Otherwise the forces would grow from step to step, and
     // hurl the item away once it is released.
     for (int i : block.rows)
         if (JointRow& row = rows[size_t(i)]; row.softness == 0) row.softness = 1e-3f / row.effectiveMass;
-    return factorizeOnce(block) > 0;
+    couple(block);
+    return block.factorize() > 0;
 }
 
-double IslandSolver::factorizeOnce(JointBlock& block) const {
+// Fills the coupling matrix of the block's rows.
+void IslandSolver::couple(JointBlock& block) const {
     size_t count = block.rows.size();
     block.reset(count);
     auto rowAt = [&](int i) -> const JointRow& { return rows[size_t(block.rows[size_t(i)])]; };
@@ -503,7 +513,15 @@ double IslandSolver::factorizeOnce(JointBlock& block) const {
         // Keeps the matrix invertible when two joints constrain the same motion.
         diagonal += rowAt(int(i)).softness + 1e-6 * diagonal;
     }
-    return block.factorize();
+}
+
+size_t JointBlock::cost() const {
+    size_t sum = 0;
+    for (size_t i = 0; i < firstNonZero.size(); ++i) {
+        size_t width = i - size_t(firstNonZero[i]);
+        sum += width * width;
+    }
+    return sum;
 }
 
 void JointBlock::reset(size_t count) { // `lower` isn't cleared: callers write every value that is read
@@ -580,6 +598,24 @@ void JointBlock::solve() {
 template <class Missing> void IslandSolver::solve(JointBlock& block, const Missing& missing) {
     for (size_t i = 0; i < block.rows.size(); ++i) block.solution[i] = missing(rows[size_t(block.rows[i])]);
     block.solve();
+}
+
+// Adapts the arcs to the current solution. Returns the largest change, in metres or radians per second.
+float IslandSolver::updateArcs() {
+    rotateBodies();
+    float largest = 0;
+    for (JointRow& row : rows) {
+        if (!row.followsArcs) continue;
+        const SolverBody &a = bodies[size_t(row.a)], &b = bodies[size_t(row.b)];
+        float curve = row.axis.isZero()
+                          ? -float(row.angularA.dot(a.rotation.mean - a.rotation.start) +
+                                   row.angularB.dot(b.rotation.mean - b.rotation.start))
+                          : float(row.axis.dot(curveOf(b, row.armB, times.step) - curveOf(a, row.armA, times.step)));
+        float change = curve - std::exchange(row.curve, curve);
+        row.target += change;
+        largest = std::max(largest, std::abs(change));
+    }
+    return largest;
 }
 
 void IslandSolver::correctPositions() {

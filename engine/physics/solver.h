@@ -68,6 +68,7 @@ struct JointRow {
     btVector3 angularA{0, 0, 0}, angularB{0, 0, 0};
     btVector3 armA{0, 0, 0}, armB{0, 0, 0}; // of a hard joint, from the mass centres to the anchors
     bool isHard = false;                    // keeps an error at zero
+    bool followsArcs = false;               // `curve` has to match the rotation of the bodies
     // Change of the bodies' velocities per unit of impulse.
     btVector3 linearResponseA, angularResponseA, linearResponseB, angularResponseB;
     float effectiveMass = 0; // includes the softness
@@ -89,6 +90,7 @@ struct Joint::State {
     bool isRigid() const;     // its anchors can't separate
     bool isDriven() const;    // by a spring or a motor
     bool isDetached() const;  // its other body was destroyed or switched off
+    bool isResting() const;   // its bodies are asleep; the joint keeps its last forces
     void attachToBodies();    // adds the joint to the lists of its bodies
     void detachFromBodies();
     void captureFrames();         // the bodies' current relative rotation becomes the joint's rest rotation
@@ -126,6 +128,7 @@ struct Joint::State {
 // were solved one after another, chains would stretch and held tools would lag.
 struct JointBlock {
     void reset(size_t count);
+    size_t cost() const; // multiplications to factorise it
     double factorize();
     void solve();
     std::vector<int> rows;
@@ -200,7 +203,7 @@ private:
     void applyImpulse(JointRow& row, float change);
     void buildBlocks();
     bool factorize(JointBlock& block);
-    double factorizeOnce(JointBlock& block) const;
+    void couple(JointBlock& block) const;
     template <class Missing> void solve(JointBlock& block, const Missing& missing);
     bool solveContactsDirectly(); // all contacts at once; true when exact
     bool solveActiveSet(), applyActiveSet();
@@ -211,6 +214,7 @@ private:
         accelerateBoundedRows(bool isFirst, float&lastSize);
     bool activateRows();
     void accelerate(bool isFirst); // extrapolates the changes of the last iterations
+    float updateArcs();            // returns the largest change
     void correctPositions();       // shifts the bodies without adding speed
     void finish(Island& island);
 

@@ -47,13 +47,14 @@ void Physics::Inside::step(float length) {
     gravity = physics.gravity;
     for (Joint::State* joint : joints) {
         joint->applySettings();
-        joint->meanForce = joint->meanTorque = btVector3(0, 0, 0);
         BodyState *a = joint->attachedTo[0], *b = joint->attachedTo[1];
         if (a && b && a->isDynamic() && b->isDynamic() && a->isAsleep != b->isAsleep)
             a->wake(), b->wake(); // connected bodies sleep and wake together
+        if (!joint->isResting()) joint->meanForce = joint->meanTorque = btVector3(0, 0, 0);
     }
     for (BodyState* body : bodies) {
         if (body->massChanged) body->updateMass();
+        body->middle.reset();
         if (body->isAsleep && !body->movesTo && !body->turnsTo) continue;
         if (body->body.isKinematic()) {
             startKinematic(*body, length);
@@ -74,8 +75,12 @@ void Physics::Inside::step(float length) {
     }
 
     int substeps = substepCount(length);
-    for (int substep = 1; substep <= substeps; ++substep)
+    for (int substep = 1; substep <= substeps; ++substep) {
         advance({length / float(substeps), length, substep == 1, substep == substeps});
+        if (2 * substep != substeps) continue;
+        for (BodyState* body : activeBodies)
+            if (body->isDynamic() && !body->joints.empty()) body->middle = body->now;
+    }
     for (BodyState* body : activeBodies) {
         if (!body->isDynamic()) continue;
         body->rigid.clearForces();
@@ -437,7 +442,7 @@ void Physics::Inside::buildIslands() {
     for (Joint::State* joint : joints) {
         BodyState *own = joint->own(), *other = joint->other();
         if (!own || own == other || joint->isDetached() || (!isSimulated(own) && !isSimulated(other))) {
-            joint->clearForces();
+            if (!joint->isResting()) joint->clearForces();
             continue;
         }
         joint->anchors[0] = joint->joint.anchor() * own->body.object().worldScale();

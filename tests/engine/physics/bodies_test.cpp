@@ -238,6 +238,36 @@ TEST(Bodies, GainNoEnergyWhenTheyBounce) {
         }
 }
 
+// A top on a table precesses at m g r / (I w), and doesn't fall.
+TEST(Bodies, TopsPrecessOnATable) {
+    for (float spin : {60.0f, 100.0f}) {
+        SCOPED_TRACE(spin);
+        PhysicsWorld world;
+        world.floor();
+        SceneObject &top = world.at(Vector3(0), "Top"), &disc = world.at({0, 0.08f, 0}, "Disc", &top),
+                    &tip = world.at({0, 0.01f, 0}, "Tip", &top);
+        disc.add<BoxCollider>().setSize({0.16f, 0.02f, 0.16f});
+        tip.add<SphereCollider>().setRadius(0.01f);
+        Body& body = bodyOf(world.addBody(top, 1));
+        body.setAngularDamping(0);
+        body.setMaxAngularVelocity(1000);
+        top.setRotation(euler(0, 0, 10));
+        float arm = 0.07f, inertia = 0.16f * 0.16f / 6, rate = 9.81f * arm / (inertia * spin);
+        auto axis = [&] { return body.simulatedPose().rotation * up; };
+        body.setAngularVelocity(axis() * spin);
+        Vector3 last = axis();
+        float turned = 0; // radians
+        for (int i = 0; i < 100; ++i) {
+            world.frames(1);
+            Vector3 now = axis();
+            turned += std::atan2(last.z * now.x - last.x * now.z, last.x * now.x + last.z * now.z);
+            last = now;
+        }
+        EXPECT_NEAR(turned / 2, rate, 0.2f * rate);
+        EXPECT_LT(angle(axis(), up), 20);
+    }
+}
+
 // A body with three different moments of inertia tumbles, but its angular momentum and energy stay the same.
 TEST(Bodies, TumbleWithoutLosingMomentumOrEnergy) {
     for (float step : {0.02f, 0.004f})

@@ -210,6 +210,18 @@ TEST(Joints, ChainsKeepSwinging) {
     EXPECT_NEAR(highest(), before, 0.08f * before);
 }
 
+TEST(Joints, JoinedBodiesFallLikeFreeOnes) {
+    for (float step : {1 / 30.0f, 0.02f, 1 / 72.0f}) {
+        PhysicsWorld world;
+        SceneObject &one = world.ball(0.1f, Vector3(0), 1), &other = world.ball(0.1f, {0.3f, 0, 0}, 5);
+        other.add<FixedJoint>().setConnectedBody(&bodyOf(one));
+        int steps = int(1 / step);
+        for (int i = 0; i < steps; ++i) world.simulate(step);
+        float time = float(steps) * step;
+        EXPECT_NEAR(bodyOf(one).simulatedPose().position.y, -9.81f / 2 * time * time, 2e-3f) << step;
+    }
+}
+
 // A spinning disc on a ball joint precesses at m g r / (I w).
 TEST(Joints, TopsPrecess) {
     for (float size : {0.05f, 0.2f}) {
@@ -564,6 +576,27 @@ TEST(Joints, ToolsCanBePressedAgainstTheFloor) {
     }
     EXPECT_GT(tip.position().y, 0);
     EXPECT_LT(most, 20000) << "newtons";
+}
+
+TEST(Joints, ShareALoadAlsoWhileItSleeps) {
+    PhysicsWorld world;
+    SceneObject& board = world.box({1, 0.05f, 1}, {0, 1, 0}, 20);
+    std::vector<Joint*> corners;
+    for (float x : {-0.5f, 0.5f})
+        for (float z : {-0.5f, 0.5f}) {
+            auto& joint = board.add<ConfigurableJoint>();
+            joint.setMotions(JointMotion::Locked, JointMotion::Free);
+            joint.setAnchor({x, 0, z});
+            corners.push_back(&joint);
+        }
+    auto expectForces = [&] {
+        for (Joint* joint : corners) EXPECT_NEAR(joint->currentForce().y, 20 * 9.81f / 4, 0.1f);
+    };
+    world.run(0.3);
+    expectForces();
+    world.run(3);
+    ASSERT_TRUE(bodyOf(board).isSleeping());
+    expectForces();
 }
 
 TEST(Joints, BreakWhenAWeightFallsOnTheirBody) {

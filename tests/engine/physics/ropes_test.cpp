@@ -120,6 +120,31 @@ TEST(Ropes, CarryAHeavySwingingLoad) {
     }
 }
 
+TEST(Ropes, KeepSwingingUnderALoad) {
+    PhysicsWorld world;
+    Rope rope(world, {0, 3, 0}, euler(0, 0, 60) * -up, 8, 0.02f);
+    rope.load(world, 2);
+    for (SceneObject* link : rope.links) bodyOf(*link).setAngularDamping(0);
+    Body& load = bodyOf(*rope.links.back());
+    auto highest = [&] { // within three seconds, metres above the lowest position
+        float most = 0;
+        for (int i = 0; i < 150; ++i) world.frames(1), most = std::max(most, load.simulatedPose().position.y);
+        return most - (3 - 8 * rope.length - 0.05f);
+    };
+    float before = highest();
+    world.run(8);
+    EXPECT_GT(highest(), 0.8f * before);
+}
+
+TEST(Ropes, OfAHundredLinksHangStill) {
+    PhysicsWorld world;
+    Rope rope(world, {0, 9, 0}, -up, 100, 0.05f);
+    rope.load(world, 10);
+    world.run(4);
+    EXPECT_LT(rope.fastest(), 1e-3f);
+    EXPECT_LT(rope.stretch(), 1e-3f);
+}
+
 // The hand moves so fast that the rope goes slack and snaps tight again.
 TEST(Ropes, OfLightLinksCarryAHeavyLoadThatIsShaken) {
     for (float shake : {0.2f, 0.25f, 0.3f}) { // metres
