@@ -265,7 +265,9 @@ static Grabbable* closestAhead(Grabber& hand) {
     GrabbablesInTrigger& reach = *hand.GrabsInTrigger();
     Grabbable* closest = reach.ClosestGrabbable;
     Vector3 way = hand.GetPhysicalVelocity() * delay, end = hand.object().position() + way;
-    if (!closest || length(way) < 0.01f) return closest;
+    // A hand that speeds up has already closed around an item, and carries it away.
+    bool isStopping = length(hand.GetPhysicalVelocity()) < length(hand.GetGrabberAveragedVelocity());
+    if (!closest || !isStopping || length(way) < 0.01f) return closest;
     float nearest = distance(closest->object().position(), end);
     for (auto& [collider, item] : reach.NearbyGrabbables) {
         if (!reach.isValidGrabbable(collider, item) || !hand.GetInputDownForGrabbable(item)) continue;
