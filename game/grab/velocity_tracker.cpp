@@ -13,6 +13,7 @@ void VelocityTracker::History::add(const Vector3& sample, const Clock& clock, fl
     filled = std::max(filled, next + 1);
     next = (next + 1) % std::clamp(count, 1, 3);
     samples.push_back({sample, clock.time, clock.frameTime});
+    window += 1 / 144.0f; // half a frame at the usual 72 per second, because a sample is dated at its end
     std::erase_if(samples, [&](auto& s) { return clock.time - s.time > window; });
     Vector3 sum{0};
     float weights = 0;

@@ -163,7 +163,8 @@ TEST_F(Grab, ShortSwingsThrowAlikeAtAllFrameRates) {
             hand.setPosition(hand.position() + Vector3(0, 0, 4 / float(rate)));
             world.frame(1.0f / float(rate));
         }
-        constexpr float older = 2.0f / 3; // the weights fall linearly, so the older two thirds contribute their square
+        // The weights fall linearly, so that the older part of the time contributes its square.
+        constexpr float older = 1 - (1 / 15.0f) / (0.2f + 1 / 144.0f);
         EXPECT_NEAR(tracker.GetWeightedVelocity().z, 4 * (1 - older * older), 0.01f) << rate;
     }
 }
