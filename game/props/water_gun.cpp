@@ -114,12 +114,19 @@ void WaterLine::onFrame() {
     if (isFiring ? sinceFired > 0 : sinceFired > fallTime)
         particleCount = 0; // a new jet starts without the points of the previous one
     sinceFired = isFiring ? 0 : sinceFired + dt;
-    if (isFiring) {
-        particles[particleIndex] = {startPoint->position(), startPoint->forward() * 2.0f};
+    // Points leave the nozzle at a fixed rate; otherwise the jet would be shorter at higher frame rates.
+    constexpr float tolerance = 1e-4f; // seconds
+    sincePoint = isFiring ? sincePoint + dt : pointInterval;
+    while (isFiring && sincePoint > pointInterval - tolerance) {
+        sincePoint = std::max(sincePoint - pointInterval, 0.0f);
+        Vector3 speed = startPoint->forward() * 2.0f;
+        particles[particleIndex] = {startPoint->position() + speed * sincePoint, speed};
         particleIndex = (particleIndex + 1) % maxPoints;
         particleCount = std::min(particleCount + 1, maxPoints);
     }
-    lineRenderer->setPositionCount(int(particleCount));
+    bool isApart = isFiring && sincePoint > tolerance; // the newest point has left the nozzle
+    lineRenderer->setPositionCount(int(particleCount) + isApart);
+    if (isApart) lineRenderer->setPosition(int(particleCount), startPoint->position());
     for (size_t i = 0; i < particleCount; ++i) {
         Point& point = particles[(particleIndex + maxPoints - particleCount + i) % maxPoints]; // oldest first
         lineRenderer->setPosition(int(i), point.pos);

@@ -66,9 +66,11 @@ public:
 private:
     void rebuild();
     static constexpr size_t maxPoints = 30;
+    static constexpr float pointInterval = 1 / 72.0f; // seconds
     std::array<Point, maxPoints> particles;
     size_t particleCount = 0, particleIndex = 0;
     float sinceFired = 0; // seconds
+    float sincePoint = 0; // seconds since the newest point left the nozzle
     engine::Vector3 lastPoint{0};
 };
 

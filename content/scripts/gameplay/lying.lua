@@ -11,7 +11,9 @@ local CLEAR = 0.005 -- metres that an item keeps from those beside it. It falls 
 local APART = 0.05 -- metres in front of a patient: closer, the item would get caught between arm and body
 local SIGHT, EDGE = 4, 0.1 -- metres: range of the dot; distance that is kept from the limit of the player's reach
 local NEAREST = 0.8 -- metres in front of the player's feet: nearer, the item would be out of sight
-local OVERHANG = 0.05 -- metres that an item may reach beyond the edge of a table; more, and it could roll off
+local OVERHANG = 0.02 -- metres that an item may reach beyond the edge of a table; more, and it could roll off
+local PILE = 0.04 -- metres: height of other items that an item is put on when there is no place beside them
+local RIM = 0.03 -- metres below a table's top within which a dot on its side counts as on top
 local LEDGE, DOWN = 0.3, engine.Vector3(0, -1, 0) -- metres: maximum distance between the dot and a free place on the same table
 -- Returns the first hit in this direction other than the item and the player's hands, and whether the item itself is there.
 local function ground(aim, body, direction, length)
@@ -47,7 +49,7 @@ local function rest(item, position, rotation)
     item.object.position, item.object.rotation = position, rotation
     body.velocity, body.angularVelocity = engine.Vector3(0, 0, 0), engine.Vector3(0, 0, 0)
 end
-local X, Z = engine.Vector3(1, 0, 0), engine.Vector3(0, 0, 1)
+local X, Z, UNTURNED = engine.Vector3(1, 0, 0), engine.Vector3(0, 0, 1), engine.Quaternion.Euler(0, 0, 0)
 local function breadth(item, body, direction) return math.max(extent(item, body, direction), extent(item, body, direction * -1)) end
 -- Whether the item can lie there: on a table, a lap or a larger item. It would fall off a smaller item, and slide down an arm.
 local function carries(aim, hit, item, body)
@@ -62,51 +64,102 @@ end
 local function table_below(aim, hit, item, body)
     -- The ray starts inside the object. The start is moved only sideways: below a thin object, it would be inside the table.
     local inside = hit.point - engine.Vector3(hit.normal.x, 0, hit.normal.z) * GAP
+    if #aim:owners_of(hit.collider) == 0 then inside = inside - DOWN * RIM end
     for _, below in ipairs(engine.Space.RayAll(inside, DOWN, LEDGE, SOLID, engine.Triggers.Ignore)) do
         if below.collider.body ~= body and carries(aim, below, item, body) then return below end
     end
 end
--- Returns the place nearest to the dot where nothing else lies. On a full table this may be above flat items.
-local function free_place(aim, item, body, base)
-    local across, narrow = X, breadth(item, body, X) -- horizontal direction in which the item is narrowest, and half its width there
-    for turn = 15, 165, 15 do
+-- Measures colliders from above: `across` is the horizontal direction in which they are narrowest, `along` the other one. `wide`, `long`
+-- and `tall` are half their size, and `centre` is their middle, relative to `origin`.
+local function measure(colliders, origin)
+    local function span(direction)
+        local low, high = math.huge, -math.huge
+        for _, collider in ipairs(colliders) do
+            low = math.min(low, engine.Vector3.Dot(collider:ClosestPoint(origin - direction * 10) - origin, direction))
+            high = math.max(high, engine.Vector3.Dot(collider:ClosestPoint(origin + direction * 10) - origin, direction))
+        end
+        return (high - low) / 2, direction * ((high + low) / 2)
+    end
+    local across, wide = X, math.huge
+    for turn = 0, 165, 15 do
         local direction = engine.Quaternion.Euler(0, turn, 0) * X
-        local width = breadth(item, body, direction)
-        if width < narrow then across, narrow = direction, width end
+        local width = span(direction)
+        if width < wide then across, wide = direction, width end
     end
     local along = engine.Quaternion.Euler(0, 90, 0) * across
+    local _, beside = span(across)
+    local long, ahead = span(along)
+    local tall, above = span(DOWN)
+    return { across = across, along = along, wide = wide, long = long, tall = tall, centre = beside + ahead + above }
+end
+-- Returns capsules that together have the item's shape. A flat collider needs three of them; a single one would be too thick.
+local function capsules_of(colliders, origin)
+    local capsules = {}
+    for _, collider in ipairs(colliders) do
+        local size = measure({ collider }, origin)
+        local radius = math.max(size.wide / 3, size.tall)
+        local half, beside = size.along * math.max(0, size.long - radius), size.across * math.max(0, size.wide - radius)
+        for row = size.wide > radius and -1 or 0, size.wide > radius and 1 or 0 do
+            table.insert(capsules, { centre = size.centre + beside * row, half = half, radius = radius })
+        end
+    end
+    return capsules
+end
+-- Returns the place nearest to the dot where nothing else lies, and the rotation about the vertical axis with which the item fits
+-- there. On a full table this is on top of other items.
+local function free_place(aim, item, body, base)
+    local colliders = {}
+    for _, collider in ipairs(item.object:GetComponentsInChildren(engine.Collider)) do
+        if not collider.isTrigger and collider.body == body then table.insert(colliders, collider) end
+    end
+    local size, capsules = measure(colliders, item.object.position), capsules_of(colliders, item.object.position)
     local low = extent(item, body, DOWN)
-    local long, thick = breadth(item, body, along), math.max(narrow, low)
-    local half = along * math.max(0, long - thick)
-    local inset = math.min(thick, OVERHANG)
-    local side, front = across * math.max(0, narrow - inset), along * math.max(0, long - inset)
+    local inset = math.min(size.tall, OVERHANG)
+    local side, front = size.across * math.max(0, size.wide - inset), size.along * math.max(0, size.long - inset)
+    local corners = { size.centre + side, size.centre - side, size.centre + front, size.centre - front }
+    local rotations = { UNTURNED }
+    for _, degrees in ipairs(size.long > 1.5 * size.wide and { 45, -45, 90 } or {}) do
+        table.insert(rotations, engine.Quaternion.Euler(0, degrees, 0))
+    end
     local tables = { [base.collider] = true }
-    local function is_carried(place)
-        for _, offset in ipairs({ side, side * -1, front, front * -1 }) do
-            local below = engine.Space.Ray(place + offset - DOWN * (thick + GAP), DOWN, thick + 2 * GAP, SOLID, engine.Triggers.Ignore)
-            local under = below and below.collider
-            if not under or under ~= base.collider and #aim:owners_of(under) > 0 then return false end
-            tables[under] = true -- a tray and the trolley below it carry the item together
+    local function is_carried(place, turned)
+        for _, corner in ipairs(corners) do
+            local above, is_above = place + turned * corner, false
+            above.y = place.y + GAP
+            for _, below in ipairs(engine.Space.RayAll(above, DOWN, 2 * GAP, SOLID, engine.Triggers.Ignore)) do
+                local under = below.collider
+                if under == base.collider or #aim:owners_of(under) == 0 then
+                    tables[under], is_above = true, true -- a tray and the trolley below it carry the item together
+                end
+            end
+            if not is_above then return false end
         end
         return true
     end
-    local function is_free(centre)
-        centre = centre - DOWN * CLEAR -- only the sides reach farther
-        for _, other in ipairs(engine.Space.OverlapCapsule(centre - half, centre + half, thick + CLEAR, SOLID, engine.Triggers.Ignore)) do
-            if other.body ~= body and not tables[other] then return false end
+    local function is_free(place, turned, lift)
+        for _, capsule in ipairs(capsules) do
+            local centre, half = place - DOWN * low + turned * capsule.centre, turned * capsule.half
+            centre.y = math.max(centre.y, place.y + capsule.radius) + lift + CLEAR -- only the sides reach farther
+            local from, to, radius = centre - half, centre + half, capsule.radius + CLEAR
+            for _, other in ipairs(engine.Space.OverlapCapsule(from, to, radius, SOLID, engine.Triggers.Ignore)) do
+                if other.body ~= body and not tables[other] then return false end
+            end
         end
         return true
     end
-    -- At its own height, a flat item also keeps clear of flat ones around it.
-    for _, height in ipairs({ low, thick + THIN, thick + GAP }) do
-        for distance = 0, LEDGE, 0.05 do
-            for turn = 0, distance > 0 and 315 or 0, 45 do
-                local place = base.point + engine.Quaternion.Euler(0, turn, 0) * (Z * distance)
-                if is_carried(place) and is_free(place - DOWN * height) and not aim:hides(place - DOWN * low) then return place end
+    for _, lift in ipairs({ 0, THIN, GAP, GAP + PILE, GAP + 2 * PILE }) do
+        for distance = 0, LEDGE, 0.03 do
+            for _, turned in ipairs(rotations) do
+                for turn = 0, distance > 0 and 315 or 0, 45 do
+                    local place = base.point + engine.Quaternion.Euler(0, turn, 0) * (Z * distance)
+                    if is_carried(place, turned) and is_free(place, turned, lift) and not aim:hides(place - DOWN * low) then
+                        return place - DOWN * math.max(0, lift - GAP), turned
+                    end
+                end
             end
         end
     end
-    return base.point
+    return base.point, UNTURNED
 end
 
 local function limb_of(hit) return hit and hit.collider.object:GetComponentInParent(LimbGrabbableCondition) end
@@ -164,7 +217,11 @@ function lying.lay(aim, item, is_flying)
         is_behind = false
     end
     if before then item.object.rotation = before.rotation end -- a long item that stands upright would fall over, and off the table
-    local place = base and free_place(aim, item, body, base) - DOWN * (extent(item, body, DOWN) + GAP)
+    local place, turned
+    if base then
+        place, turned = free_place(aim, item, body, base)
+        place, item.object.rotation = place - DOWN * (extent(item, body, DOWN) + GAP), turned * item.object.rotation
+    end
     if is_behind and aim:hides(place) then place = nil end -- behind a pane of glass, the player couldn't take the item again
     if not place then
         local is_limb = limb_of(hit)

@@ -154,6 +154,21 @@ TEST_F(Grab, SwappedItemsRestInTheNewHandAndThrownOnesLeaveAtTwiceItsSpeed) {
     EXPECT_NEAR(cup.object().get<Body>()->velocity().z, 4, 0.4f);
 }
 
+TEST_F(Grab, ShortSwingsThrowAlikeAtAllFrameRates) {
+    for (int rate : {15, 30, 90, 150}) {
+        SceneObject& hand = world.create("Hand");
+        auto& tracker = hand.add<VelocityTracker>();
+        world.run(1, 1.0f / float(rate));
+        for (int i = 0; i < rate / 15; ++i) { // 4 metres per second for a third of the time that the average covers
+            hand.setPosition(hand.position() + Vector3(0, 0, 4 / float(rate)));
+            world.frame(1.0f / float(rate));
+        }
+        // The weights fall linearly, so that the older part of the time contributes its square.
+        constexpr float older = 1 - (1 / 15.0f) / (0.2f + 1 / 144.0f);
+        EXPECT_NEAR(tracker.GetWeightedVelocity().z, 4 * (1 - older * older), 0.01f) << rate;
+    }
+}
+
 // Tweezers that close are dropped and grabbed again, to change the pose of the fingers.
 TEST_F(Grab, HandCanGrabWithTheTriggerDownAfterARegrab) {
     Grabbable& cup = addItem();

@@ -114,5 +114,24 @@ TEST_P(SmallItems, AreKnockedAwayByBlowsAndFists) {
         w.run(0.3);
     }
 }
+// The hand is a little behind its controller, and still above the first item when the fingers close.
+TEST_P(SmallItems, FastHandTakesTheItemThatItReachesForNotOneOnItsWay) {
+    const Vector3 place{0.25f, 0.82f, 0.7f};
+    Grabbable& wanted = w.world.item("Earpiece", place, Vector3(0.03f), 0.1f);
+    w.world.item("Chestpiece", place - Vector3(0, 0, 0.08f), Vector3(0.03f), 0.1f);
+    FullHands::Side& side = w.sides[1];
+    side.device->set(Pose{place + Vector3(0, 0.3f, -0.25f)});
+    w.run(0.5);
+    constexpr float duration = 0.2f;
+    for (float t = 0; !side.hand->HoldingObject() && t < 1; t += w.frame) {
+        float part = std::min(t / duration, 1.0f);
+        part = part * part * part * (10 - 15 * part + 6 * part * part); // speeds up and slows down like an arm
+        side.device->set(Pose{place + Vector3(0, 0.02f, 0) + Vector3(0, 0.28f, -0.25f) * (1 - part)});
+        side.grip = t < duration ? 0.0f : 1.0f;
+        w.world.frame(w.frame);
+    }
+    EXPECT_EQ(side.hand->ThisGrabber->HeldGrabbable, &wanted);
+}
+
 INSTANTIATE_TEST_SUITE_P(At, SmallItems, testing::Values(30.0f, 72.0f, 120.0f),
                          [](auto& test) { return format("{0}", int(test.param)); });

@@ -232,6 +232,10 @@ TEST_F(Toys, WaterDropsAreReusedAndVanishAfterTheTrigger) {
     Vector3 end = jet();
     world.frames(40, 0);
     EXPECT_EQ(jet(), end) << "the game is paused";
+    for (float rate : {15.0f, 72.0f, 144.0f}) {
+        world.run(2, 1 / rate);
+        EXPECT_NEAR(distance(jet(), nozzle.position()), 0.8f, 0.05f) << rate;
+    }
     gun.OnRelease();
     world.run(1.1);
     EXPECT_EQ(flying(), 0);
