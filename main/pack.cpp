@@ -5,6 +5,7 @@
 #include "engine/core/files.h"
 #include "engine/core/log.h"
 #include "engine/core/settings.h"
+#include "engine/core/unfinished_files.h"
 #include "engine/input/action.h"
 #include "engine/models/model.h"
 #include "engine/net/http.h"
@@ -385,6 +386,7 @@ static void pack(const Options& options) {
     std::string application = applicationVersion(options.source);
     deployment().load(options.source / "deployment.json");
     content().addFolder(options.source);
+    files::removeUnfinished(options.root);
     fs::path packedRecord = options.root / ".packed.json";
     Json before = Json::object(), now = Json::object();
     if (auto text = files::tryReadText(packedRecord))

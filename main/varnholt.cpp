@@ -8,6 +8,7 @@
 #include "engine/core/memory.h"
 #include "engine/core/settings.h"
 #include "engine/core/thread.h"
+#include "engine/core/unfinished_files.h"
 #include "engine/headset/headset.h"
 #include "engine/input/sdl_devices.h"
 #include "engine/platform/ads.h"
@@ -185,6 +186,7 @@ static bool play(Options options) {
     if (options.data.empty())
         std::filesystem::permissions(world.dataFolder, std::filesystem::perms::owner_all, failure);
     bool isLocked = lockDataFolder(world.dataFolder);
+    if (isLocked) guarded("removing unfinished files", [&] { files::removeUnfinished(world.dataFolder); });
     world.packagedFolder = options.content;
     world.settings = std::make_unique<StoredSettings>(world.dataFolder / "settings.json");
     content().addFolder(options.content);

@@ -376,9 +376,18 @@ static float distanceGain(const SoundChannel& c, float distance) {
     return (c.minDistance / distance - gainAtMax) / (1 - gainAtMax);
 }
 
+// The listener's velocity is the slower movement of the last two frames, because a teleport takes only one.
+void Audio::measureListener(const Vector3& position) {
+    if (world.clock.frameTime <= 0) return;
+    Vector3 movement = (position - std::exchange(listenerPosition, position)) / world.clock.frameTime;
+    listenerVelocity = length(movement) < length(listenerMovement) ? movement : listenerMovement;
+    listenerMovement = movement;
+}
+
 void Audio::apply() {
     AudioListener* listener = newestListener(world);
     Pose pose = listener ? listener->object().pose() : Pose();
+    measureListener(pose.position);
     mixer->updateRenderers(channels);
     std::vector<std::unique_ptr<SoundChannel::Voice>> silent;
     {
@@ -445,7 +454,7 @@ void Audio::apply(SoundChannel& c, const Vector3& listener) {
         return mixer->fadeOut(std::move(c.voice));
     }
     GroupRenderer& renderer = mixer->rendererOf(c.group ? c.group.get() : theMaster.get());
-    bool placed = c.spatialBlend > 0 && isFinite(c.position) && isFinite(c.velocity);
+    bool placed = c.spatialBlend > 0 && isFinite(c.position);
     SoundOutput& output = renderer.outputFor(placed);
     if (!c.voice || &c.voice->output != &output) {
         // The new voice starts at the sound's current time.
@@ -466,7 +475,8 @@ void Audio::apply(SoundChannel& c, const Vector3& listener) {
     alSourcei(source, AL_SOURCE_RELATIVE, !placed);
     alSourcei(source, AL_SOURCE_SPATIALIZE_SOFT, placed ? AL_TRUE : AL_AUTO_SOFT);
     set(source, AL_POSITION, placed ? c.position : Vector3(0));
-    set(source, AL_VELOCITY, placed ? c.velocity : Vector3(0));
+    Vector3 velocity = placed && c.velocity ? *c.velocity - listenerVelocity : Vector3(0);
+    set(source, AL_VELOCITY, isFinite(velocity) ? velocity : Vector3(0));
     set(source, AL_DIRECTION, c.coneDirection);
     // With a partial blend, the source is so large that it reaches around the head.
     alSourcef(source, AL_SOURCE_RADIUS,

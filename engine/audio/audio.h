@@ -5,6 +5,7 @@
 #include "engine/scene/world.h"
 
 #include <limits>
+#include <optional>
 
 namespace engine {
 
@@ -34,7 +35,8 @@ public:
     bool paused = false, loop = false;
 
     float spatialBlend = 0; // 0: the same everywhere; 1: comes from `position`
-    Vector3 position{0}, velocity{0}, coneDirection{0, 0, 1};
+    Vector3 position{0}, coneDirection{0, 0, 1};
+    std::optional<Vector3> velocity;         // for the Doppler effect; without it, the sound keeps its pitch
     float minDistance = 1, maxDistance = 20; // full volume up to `minDistance`, silence from `maxDistance`
 
     static constexpr double never = std::numeric_limits<double>::infinity();
@@ -97,6 +99,7 @@ private:
     void update();
     void updateCard();
     void apply();
+    void measureListener(const Vector3& position);
     void chooseAudible(const Vector3& listener);
     void apply(SoundChannel& channel, const Vector3& listener);
     void readBack();
@@ -105,6 +108,8 @@ private:
     Keep<SoundGroup> theMaster = make<SoundGroup>();
     std::vector<Keep<SoundChannel>> channels;
     std::unique_ptr<Mixer> mixer;
+    Vector3 listenerPosition{0}, listenerMovement{0}; // in the previous frame; the latter in metres per second
+    Vector3 listenerVelocity{0};
     double owed = 0;    // fraction of a sample that previous frames have left over
     double readAt = 0;  // last call of `readBack`, on the audio clock
     double nextTry = 0; // when to open the card again, in real time

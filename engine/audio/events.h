@@ -10,10 +10,10 @@ enum class PlaybackState { Playing, Sustaining, Stopped, Starting, Stopping };
 
 // The position, velocity and orientation of a sound.
 struct SoundPlace {
-    Vector3 position{0}, velocity{0}, forward{0, 0, 1}, up{0, 1, 0};
-    static SoundPlace of(const SceneObject& object) {
-        return {object.position(), Vector3(0), object.forward(), object.up()};
-    }
+    Vector3 position{0};
+    std::optional<Vector3> velocity = {}; // for the Doppler effect; without it, the sound keeps its pitch
+    Vector3 forward{0, 0, 1}, up{0, 1, 0};
+    static SoundPlace of(const SceneObject& object) { return {object.position(), {}, object.forward(), object.up()}; }
 };
 
 // A value that the game sets while an event plays. `volume` and `pitch` are curves of points (value, factor).

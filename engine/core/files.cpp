@@ -51,7 +51,7 @@ static void writeAll(int file, std::string_view content, const fs::path& path) {
 void write(const fs::path& path, std::string_view content) {
     static std::atomic<unsigned> last;
     if (path.has_parent_path()) fs::create_directories(path.parent_path());
-    fs::path temporary = path;
+    fs::path temporary = path; // `removeUnfinished` relies on its name
     temporary += ".new" + std::to_string(::getpid()) + "-" + std::to_string(++last);
     int file = ::open(temporary.c_str(), O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC, 0644);
     if (file < 0) throw Error("cannot write {0}: {1}", path.string(), std::strerror(errno));

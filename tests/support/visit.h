@@ -2,7 +2,6 @@
 
 #include "engine/core/settings.h"
 #include "game/ranks.h"
-#include "game/save/awaitable_sql_conn.h"
 #include "main/visit.h"
 #include "tests/support/test_world.h"
 
@@ -25,10 +24,10 @@ struct PlayedVisit {
         playVisit(world, Visit::read(file), file);
         engine::content().load<engine::Template>("scenes/boot")->load(world, "boot");
     }
-    // Finish the scripts' pending database requests here, not in the next test.
+    // Quits like the game, so that no request of its scripts is left for the next test.
     ~PlayedVisit() {
-        AwaitableSqlConnMgr::instance().Dispose();
-        engine::mainThread().drain();
+        world.quit();
+        for (int i = 0; i < 100 && !world.isOver(); ++i) frame();
     }
     void frame() { world.frame(frameLength); }
     bool playUntil(const std::function<bool()>& condition, double timeout) {

@@ -62,6 +62,34 @@ TEST(Audio, SoundsComeFromTheirSideAndFadeWithDistance) {
 }
 
 // Music and the clicks of panels sound as recorded, not as if they came from the front.
+// A siren ahead of the player, who may ride towards it or in the same car.
+TEST(Audio, ThePitchDependsOnTheSpeedsOfSoundAndListener) {
+    struct Case {
+        float listener;             // metres per second towards the siren
+        std::optional<float> siren; // away from the listener
+        float pitch;                // by the formula of the Doppler effect
+        bool isTeleported = false;
+    } cases[] = {{0, 10, 1 / (1 + 10 / 343.3f)}, {10, 0, 1 + 10 / 343.3f}, {10, 10, 1}, {10, {}, 1}, {0, 0, 1, true}};
+    for (auto& [speed, siren, pitch, isTeleported] : cases) {
+        TestWorld world;
+        SceneObject& player = world.create("Player");
+        player.add<AudioListener>();
+        Audio& audio = world.part<Audio>();
+        audio.record();
+        auto sound = audio.playAt(*tone(2, 1000), {0, 0, 100});
+        sound->minDistance = 200;
+        if (siren) sound->velocity = Vector3(0, 0, *siren);
+        for (int i = 0; i < 72; ++i) {
+            player.setPosition({0, 0, speed * float(i) / 72 + (isTeleported && i > 36 ? 5.0f : 0)});
+            world.frame(1 / 72.0f);
+        }
+        int waves = 0; // in the left channel, from second 0.25 to 0.75
+        for (size_t i = Audio::rate / 4; i < Audio::rate * 3 / 4; ++i)
+            waves += audio.recording[i * 2 - 2] < 0 && audio.recording[i * 2] >= 0;
+        EXPECT_NEAR(float(waves) / 500, pitch, 0.003f) << speed;
+    }
+}
+
 TEST(Audio, SoundsWithoutAPositionKeepTheirToneAndChannels) {
     TestWorld world;
     Audio& audio = world.part<Audio>();
