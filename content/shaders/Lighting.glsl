@@ -40,7 +40,7 @@ float litIn(sampler2DShadow map, mat4 matrix, vec4 range, vec3 position, vec3 no
 float shadowAt(vec3 position, vec3 normal) { // 1: fully lit by the main light
     if (_ShadowRange.x <= 0.0 || (objectInfo.z & 1u) == 0u) return 1.0;
     float lit = litIn(_ShadowMap, _ShadowMatrix, _ShadowRange, position, normal);
-    if (lit > 0.0) lit = min(lit, litIn(_CloseShadowMap, _CloseShadowMatrix, _CloseShadowRange, position, normal));
+    if (lit > 0.0 && _CloseShadowRange.x > 0.0) lit = min(lit, litIn(_CloseShadowMap, _CloseShadowMatrix, _CloseShadowRange, position, normal));
     return mix(1.0, lit, _ShadowRange.x);
 }
 

@@ -22,7 +22,7 @@ static Keep<Quality> defaultLevels() {
         auto pipeline = make<PipelineAsset>();
         pipeline->name = name;
         pipeline->renderScale = scale, pipeline->msaaSamples = samples, pipeline->shadowMapSize = shadowMap;
-        pipeline->ambientOcclusion = samples > 2;
+        pipeline->ambientOcclusion = pipeline->fineShadows = samples > 2;
         made->levels.push_back({name, pipeline});
     };
     add("High", 1, 8, 2048);
@@ -77,7 +77,7 @@ DESCRIBE(engine::PipelineAsset, engine::Asset) {
     field<&Self::shadows>("supportsMainLightShadows");
     field<&Self::softShadows>("supportsSoftShadows");
     field<&Self::shadowMapSize>("mainLightShadowmapResolution");
-    FIELDS(shadowDistance, ambientOcclusion);
+    FIELDS(shadowDistance, fineShadows, ambientOcclusion);
     field<&Self::lightsPerPixel>("maxAdditionalLightsCount");
     FIELDS(renderers, defaultRenderer);
 }

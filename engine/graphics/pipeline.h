@@ -122,6 +122,7 @@ public:
     bool depthTexture = false, opaqueTexture = false; // provide "_CameraDepthTexture" and "_CameraOpaqueTexture"
     bool dynamicBatching = false, batcher = true;
     bool shadows = true, softShadows = true;
+    bool fineShadows = true;                     // a second shadow map for the small items within reach
     int shadowMapSize = 1536;                    // texels; larger maps have sharper edges
     float shadowDistance = 12;                   // metres
     float ambientOcclusion = 0;                  // darkness of corners; values above 0 cost extra full-screen passes

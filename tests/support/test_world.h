@@ -8,12 +8,21 @@
 
 #include <algorithm>
 
-// A world whose clock the test controls: nothing sleeps, random numbers repeat, and all log lines are kept.
-class TestWorld : public engine::World {
+struct TemporaryDataFolder {
+    const std::filesystem::path path = engine::files::temporaryFolder("varnholt-test");
+    ~TemporaryDataFolder() {
+        std::error_code none;
+        std::filesystem::remove_all(path, none);
+    }
+};
+
+// A world whose clock the test controls: nothing sleeps, random numbers repeat, and all log lines are kept. Its data
+// folder exists until the world is destroyed, because background threads write to it up to then.
+class TestWorld : TemporaryDataFolder, public engine::World {
 public:
     TestWorld() {
         realTime = [this] { return clock.unscaledTime; };
-        dataFolder = engine::files::temporaryFolder("varnholt-test");
+        dataFolder = path;
         engine::content().clear(); // removes the previous test's content
         engine::content().addFolder(SOURCE_FOLDER "/content");
         engine::chance().setSeed(1);
@@ -26,8 +35,6 @@ public:
         engine::theLog().setHandler(formerHandler);
         engine::theLog().enabled = true;
         engine::theLog().filter = engine::LogLevel::Info;
-        std::error_code none;
-        std::filesystem::remove_all(dataFolder, none);
         if (testing::Test::HasFailure())
             for (auto& line : lines) std::fprintf(stderr, "  logged: %s\n%s\n", line.text.c_str(), line.trace.c_str());
     }

@@ -210,12 +210,12 @@ void SceneRenderer::setFrameValues(Camera& camera, Eye eye) {
     frame.shadowRange = frame.closeShadowRange = Vector4(0);
     if (hasShadows) {
         bool isSoft = pipeline.softShadows && mainLight->shadows == LightShadows::Soft;
-        auto range = [&](const ShadowMap& map) {
-            return Vector4(mainLight->shadowStrength, 1 / float(map.size), map.texel, isSoft);
+        auto range = [&](const ShadowMap& map, bool softened) {
+            return Vector4(mainLight->shadowStrength, 1 / float(map.size), map.texel, softened);
         };
-        frame.shadowMatrix = shadows.matrix(), frame.shadowRange = range(shadows);
-        frame.closeShadowMatrix = closeShadows.matrix(), frame.closeShadowRange = range(closeShadows);
-        frame.closeShadowRange.w = 0; // its texels are so small that one sample is enough
+        frame.shadowMatrix = shadows.matrix(), frame.shadowRange = range(shadows, isSoft);
+        if (hasCloseShadows) // its texels are so small that one sample is enough
+            frame.closeShadowMatrix = closeShadows.matrix(), frame.closeShadowRange = range(closeShadows, false);
     }
     frame.lights = int(lights.size()), frame.lightsPerPixel = pipeline.lightsPerPixel;
     painter.changeFrame();
@@ -231,7 +231,7 @@ void SceneRenderer::drawShadows() {
     int before = painter.counts.calls;
     painter.setShadowMaps(0, 0); // unbound, because they are drawn into
     shadows.draw(shadowCalls, *shadowMaterial);
-    closeShadows.draw(closeShadowCalls, *shadowMaterial);
+    if (hasCloseShadows) closeShadows.draw(closeShadowCalls, *shadowMaterial);
     painter.setShadowMaps(shadows.texture(), closeShadows.texture());
     counts.shadowCalls += painter.counts.calls - before;
 }

@@ -105,11 +105,11 @@ private:
     std::vector<Scratch> scratches;
     std::vector<RenderTexture*> drawnTargets; // targets into which a camera has drawn in this frame
     ShadowMap shadows;
-    ShadowMap closeShadows; // a fine map of the small items within reach, which hardly show in the other map
+    ShadowMap closeShadows;        // a fine map of the small items within reach, which hardly show in the other map
     Ref<Camera> shadowCacheCamera; // the camera for which the shadows of static objects are cached
     Name depthCopy = Name::of(Kind::Texture), depthFramebuffer = Name::of(Kind::Framebuffer);
     int depthWidth = 0, depthHeight = 0;
-    bool hasShadows = false;
+    bool hasShadows = false, hasCloseShadows = false;
     uint64_t viewNumber = 0; // number of the current view
     Keep<Material> shadowMaterial, skyMaterial, finalMaterial, smoothMaterial, lineMaterial, occlusionMaterial;
     std::vector<Keep<RenderFeature>> created;

@@ -34,6 +34,7 @@ void SceneRenderer::gatherItems(Camera& camera, PipelineAsset& pipeline, bool tw
     planesOf(camera.eyeProjectionMatrix(twoEyes ? Eye::Both : Eye::None) * camera.viewMatrix(), planes);
     gatherLights(camera);
     hasShadows = mainLight && mainLight->shadows != LightShadows::None && pipeline.shadows && camera.data.shadows;
+    hasCloseShadows = hasShadows && pipeline.fineShadows;
     if (hasShadows) placeShadows(camera, pipeline);
     chooseLevels(camera);
     gatherRenderers(camera, twoEyes);
@@ -84,8 +85,8 @@ void SceneRenderer::gatherRenderers(Camera& camera, bool twoEyes) {
         bool isSeen = renderer.shadows != ShadowMode::ShadowsOnly && isInside(planes, bounds, margin);
         bool mayCast = hasShadows && renderer.shadows != ShadowMode::Off && !isReflection(bounds);
         bool casts = mayCast && shadows.mustDraw(renderer, bounds);
-        bool castsClose =
-            mayCast && isSmall(bounds) && closeShadows.mayReach(bounds) && closeShadows.mustDraw(renderer, bounds);
+        bool castsClose = mayCast && hasCloseShadows && isSmall(bounds) && closeShadows.mayReach(bounds) &&
+                          closeShadows.mustDraw(renderer, bounds);
         if (!isSeen && !casts && !castsClose) {
             ++counts.culled;
             return;
@@ -125,7 +126,7 @@ void SceneRenderer::gatherOthers(Camera& camera) {
             Bounds bounds = item.mesh->bounds.transformed(item.matrix);
             bool casts = item.castShadows && hasShadows;
             if (isInside(planes, bounds, eyeDistance()))
-                add(item, bounds, camera.object().position(), true, casts, casts);
+                add(item, bounds, camera.object().position(), true, casts, casts && hasCloseShadows);
         }
 }
 
@@ -257,7 +258,8 @@ void SceneRenderer::placeShadows(Camera& camera, PipelineAsset& pipeline) {
     constexpr float closeRadius = 1; // metres; covers what the hands can reach
     float radius = std::max(pipeline.shadowDistance, 1.0f) * 0.6f;
     shadows.place(camera, *mainLight, radius, pipeline.shadowMapSize, isCached);
-    closeShadows.place(camera, *mainLight, std::min(closeRadius, radius), pipeline.shadowMapSize * 2 / 3, isCached);
+    if (hasCloseShadows)
+        closeShadows.place(camera, *mainLight, std::min(closeRadius, radius), pipeline.shadowMapSize * 2 / 3, isCached);
 }
 
 // --- order

@@ -88,6 +88,10 @@ TEST_F(BootTest, DownloadsTheCatalogOfItsVersionAndStartsTheLauncher) {
     ASSERT_TRUE(wait([&] { return bool(*Varnholt::GameLaunch::Instance); }));
     EXPECT_FALSE(gone);
     EXPECT_EQ((*Varnholt::GameLaunch::Instance)->object().path(), "Boot");
+    EXPECT_TRUE(wait([&] {
+        std::lock_guard lock(mutex);
+        return std::count(requests.begin(), requests.end(), "catalog_7.hash") == 2;
+    })) << "it looks for newer content while the player plays";
     std::lock_guard lock(mutex);
     std::set<std::string> names(requests.begin(), requests.end());
     EXPECT_TRUE(names.contains("catalog_7.hash"));

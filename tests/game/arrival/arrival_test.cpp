@@ -45,7 +45,6 @@ template <class Condition> bool waitFor(TestWorld& world, const Condition& condi
 // One run of the program. Its folders are kept for the next one.
 struct Session {
     TestWorld world;
-    fs::path temporary = world.dataFolder;
     Session(const fs::path& folder, const std::string& host) {
         world.dataFolder = folder / "data";
         world.packagedFolder = folder / "shipped";
@@ -61,10 +60,7 @@ struct Session {
         });
         EXPECT_TRUE(wait([&] { return world.first<StartMessage>() != nullptr; }));
     }
-    ~Session() {
-        content().clear();
-        world.dataFolder = temporary;
-    }
+    ~Session() { content().clear(); }
     template <class Condition> bool wait(const Condition& condition) { return waitFor(world, condition); }
     Updater& update(const std::string& host, const std::string& version) {
         UncomporessResource::Instance().versionInfo = {"1.0.0", version, "http://" + host + "/game"};

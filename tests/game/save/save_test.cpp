@@ -61,7 +61,6 @@ TEST_F(Save, EarlyCallsGetTheSamePlayerWhoIsKeptAfterARestart) {
         EXPECT_EQ(found.Coin, 50);
         EXPECT_TRUE(found.IsVip);
         EXPECT_EQ(found.LastLoginAt, 1700000000000);
-        next.dataFolder = files::temporaryFolder("varnholt-test");
     }
 }
 
@@ -149,7 +148,6 @@ TEST_F(Save, AnOlderFileGetsNewColumnsAndADamagedOneIsSetAside) {
         std::count_if(std::filesystem::directory_iterator(folder), {},
                       [](auto& entry) { return entry.path().string().find("game.db.damaged-") != std::string::npos; }),
         1);
-    next.dataFolder = files::temporaryFolder("varnholt-test");
 }
 
 TEST_F(Save, PlayersCanSaveAfterTheGameHasRunAsRoot) {
