@@ -114,16 +114,19 @@ local function free_place(aim, item, body, base)
     end
     local size, capsules = measure(colliders, item.object.position), capsules_of(colliders, item.object.position)
     local low = extent(item, body, DOWN)
-    local inset = math.min(size.tall, OVERHANG)
-    local side, front = size.across * math.max(0, size.wide - inset), size.along * math.max(0, size.long - inset)
-    local corners = { size.centre + side, size.centre - side, size.centre + front, size.centre - front }
+    local function corners(overhang)
+        local side, front = size.across * math.max(0, size.wide - overhang), size.along * math.max(0, size.long - overhang)
+        return { size.centre + side, size.centre - side, size.centre + front, size.centre - front }
+    end
+    -- On top of others, an item may fall over. It keeps its height from the table's edge then, so that it doesn't fall off.
+    local flat, piled = corners(math.min(size.tall, OVERHANG)), corners(-size.tall)
     local rotations = { UNTURNED }
     for _, degrees in ipairs(size.long > 1.5 * size.wide and { 45, -45, 90 } or {}) do
         table.insert(rotations, engine.Quaternion.Euler(0, degrees, 0))
     end
     local tables = { [base.collider] = true }
-    local function is_carried(place, turned)
-        for _, corner in ipairs(corners) do
+    local function is_carried(place, turned, lift)
+        for _, corner in ipairs(lift > GAP and piled or flat) do
             local above, is_above = place + turned * corner, false
             above.y = place.y + GAP
             for _, below in ipairs(engine.Space.RayAll(above, DOWN, 2 * GAP, SOLID, engine.Triggers.Ignore)) do
@@ -152,7 +155,7 @@ local function free_place(aim, item, body, base)
             for _, turned in ipairs(rotations) do
                 for turn = 0, distance > 0 and 315 or 0, 45 do
                     local place = base.point + engine.Quaternion.Euler(0, turn, 0) * (Z * distance)
-                    if is_carried(place, turned) and is_free(place, turned, lift) and not aim:hides(place - DOWN * low) then
+                    if is_carried(place, turned, lift) and is_free(place, turned, lift) and not aim:hides(place - DOWN * low) then
                         return place - DOWN * math.max(0, lift - GAP), turned
                     end
                 end
