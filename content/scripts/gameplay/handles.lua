@@ -25,6 +25,7 @@ local GAP = 0.02    -- metres in front of the touched surface where this room is
 -- lets the player down when it holds a rung that is lower than FEET.
 local PULLED, LET_DOWN, FEET = -1.1, -0.4, -0.9
 local OVER = 0.3    -- metres that the hand moves behind the player at the top of a ladder, which takes the player over the edge
+local ASIDE = 0.4   -- metres that a climber may be beside the held rung or rail; farther away, there may be no floor at the top
 local HANGING, ARMS = 0.2, 0.3 -- metres above and in front of the eyes: the hand of a player who hangs on a zipline
 local PRESSED = 0.15 -- metres that the hand presses a door's handle down
 
@@ -105,9 +106,11 @@ function handles:climb(side, reach, seconds)
         reach.arm = eye:TransformDirection(reach.place)
         local height = reach.arm.y < FEET and LET_DOWN or PULLED
         reach.up = engine.Vector3(reach.arm.x, height, reach.arm.z)
-        -- Rungs and rails point over the edge with their z axis. The player keeps their distance from a rail at the side.
+        -- Rungs and rails point over the edge with their z axis. The player stays beside a rail.
         local ahead, level = reach.thing.forward, engine.Vector3(reach.arm.x, 0, reach.arm.z)
         local distance = engine.Vector3.Dot(level, ahead)
+        local aside = level - ahead * distance
+        if aside.length > ASIDE then reach.up = reach.up - aside.normalized * (aside.length - ASIDE) end
         reach.over = reach.up - ahead * (distance + (distance < 0 and -OVER or OVER))
         if height == LET_DOWN then reach.up = engine.Vector3(reach.over.x, reach.arm.y, reach.over.z) end -- first over the edge
         if reach.thing:GetComponent(Hestan.Zipline) then
