@@ -402,6 +402,11 @@ void Grabbable::rotateWithVelocity() {
         return turnTo(slerp(current, target, step * SecondHandLookSpeed));
     toAngleAxis(target * inverse(current), angle, axis);
     if (angle > 180) angle -= 360;
+    if (world().clock.time < springUntil) { // the hand yields to a recoil, and returns the item like a damped spring
+        constexpr float rate = 60;          // per second
+        Vector3 pull = axis * (angle * toRadians * rate * rate * step);
+        return rigid->setAngularVelocity((rigid->angularVelocity() + pull) / ((1 + rate * step) * (1 + rate * step)));
+    }
     if (angle == 0) return rigid->setAngularVelocity(Vector3(0));
     // Limited so that the item doesn't turn past the target within one step, which would make it shake.
     float pace = handPace(world().clock), force = MoveAngularVelocityForce * pace;

@@ -21,7 +21,8 @@ float GrabbablesInTrigger::distanceTo(const Grabbable& grab) const {
 }
 
 void GrabbablesInTrigger::onFrame() {
-    if (frameCounter++ % 2 == 0) return; // every second frame is enough
+    // Every second frame is enough, unless frames are so long that a thrown item would pass the hand in between.
+    if (frameCounter++ % 2 == 0 && world().clock.frameTime < 0.025f) return;
     if (!grabber && NearbyGrabbables.empty()) return;
     prune();
     findClosest();

@@ -212,6 +212,31 @@ TEST(HeldStill, ItemsInBothHandsStayInPlaceWhileWalking) {
         }
 }
 
+// The hands have shifted on the item since they gripped it, because they moved differently.
+TEST(HeldStill, ItemsInBothHandsStayInPlaceWhenOneLetsGo) {
+    for (GrabPhysics kind : kinds)
+        for (int releasing : {0, 1}) {
+            SCOPED_TRACE(format("kind {0}, hand {1}", int(kind), releasing));
+            FullHands w(72);
+            SceneObject& board = w.world.box("Board", {0, 1.2f, 0.4f}, {0.5f, 0.04f, 0.2f}, 1);
+            Grabbable& item = board.add<Grabbable>();
+            item.GrabPhysics = kind;
+            item.SecondaryGrabBehavior = OtherGrabBehavior::DualGrab;
+            item.TwoHandedDropBehavior = TwoHandedDropMechanic::Transfer;
+            w.world.frames(1, w.frame);
+            for (auto& side : w.sides) side.hand->ThisGrabber->GrabGrabbable(&item, false, nullptr);
+            w.moveHands(0.5f, [&](auto& s, float t) {
+                return Pose{s.rest.position + Vector3(0, 0, s.isRight ? 0 : 0.2f * t)};
+            });
+            w.run(0.5);
+            Vector3 place = board.position();
+            w.sides[releasing].hand->ThisGrabber->TryRelease();
+            w.run(0.3);
+            EXPECT_TRUE(item.BeingHeld);
+            EXPECT_LT(distance(board.position(), place), 0.003f);
+        }
+}
+
 // A lift that moves as a script would: by its position in each frame, or by its body in each physics step.
 class ScriptedLift : public Component {
 public:

@@ -135,3 +135,26 @@ TEST_P(SmallItems, FastHandTakesTheItemThatItReachesForNotOneOnItsWay) {
 
 INSTANTIATE_TEST_SUITE_P(At, SmallItems, testing::Values(30.0f, 72.0f, 120.0f),
                          [](auto& test) { return format("{0}", int(test.param)); });
+
+TEST(ThrownItems, AreCaughtAtEachFrameRate) {
+    for (float rate : {15.0f, 30.0f, 72.0f})
+        for (float speed : {3.0f, 5.0f})
+            for (int phase = 0; phase < 4; ++phase) {
+                SCOPED_TRACE(format("{0} frames per second, {1} m/s, phase {2}", rate, speed, phase));
+                FullHands w(rate);
+                FullHands::Side& side = w.sides[1];
+                side.grip = 0;
+                side.device->set(Pose{side.rest.position, euler(-90, 90, 0)}); // the palm faces the ball
+                w.run(0.5);
+                SceneObject& ball = content().load<Template>("props/rubber_ball")->instantiate(w.world);
+                float flight = 0.4f + phase * w.frame / 4;
+                Vector3 palm = side.hand->ThisGrabber->object().position();
+                ball.setPosition(palm + Vector3(0, 0, speed * flight));
+                ball.get<Body>()->setUsesGravity(false);
+                ball.get<Body>()->setVelocity({0, 0, -speed});
+                while (ball.position().z - palm.z > speed * (w.frame + 0.03f)) w.world.frame(w.frame);
+                side.grip = 1;
+                w.run(0.3);
+                EXPECT_TRUE(ball.get<Grabbable>()->BeingHeld);
+            }
+}

@@ -124,6 +124,23 @@ TEST(Weapons, ShotsDamagePushAndMarkTheirTarget) {
     EXPECT_EQ(can.childCount(), 0);
 }
 
+TEST(Weapons, RecoilTiltsTheWeaponUpForAMoment) {
+    Pistol w;
+    w.weapon->RecoilForce = {0, 0.5f, -0.6f};
+    w.weapon->RecoilDuration = 0.1f;
+    w.weapon->MuzzlePointTransform->setLocalPosition({0, 0.05f, 0.1f});
+    w.weapon->ReloadMethod = ReloadType::InfiniteAmmo;
+    w.weapon->MustChamberRounds = false;
+    auto tilt = [&] { return std::asin(w.weapon->object().forward().y) / toRadians; };
+    float before = tilt(), highest = before;
+    w.trigger(1);
+    for (int i = 0; i < 10; ++i) w.world.frame(0.01f), highest = std::max(highest, tilt());
+    EXPECT_GT(highest, before + 3);
+    EXPECT_LT(highest, before + 30);
+    w.world.run(0.1);
+    EXPECT_NEAR(tilt(), before, 0.1f);
+}
+
 // In slow motion, the bullet is a visible projectile. It must still hit its target when time returns to normal.
 TEST(Weapons, ShotsInSlowMotionHitWhenTimeReturnsToNormal) {
     for (float rate : rates) {
