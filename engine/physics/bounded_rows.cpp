@@ -86,6 +86,7 @@ bool IslandSolver::activateRows() {
 }
 
 static void add(float* to, const float* what, float times, size_t width) {
+#pragma GCC unroll 4 // saves a third of the instructions
     for (size_t i = 0; i < width; i += 4)
         reinterpret_cast<Four&>(to[i]) += reinterpret_cast<const Four&>(what[i]) * times;
 }

@@ -144,6 +144,7 @@ struct BodyState {
     bool followsArcs = false;     // touches nothing, so its joints can follow their arcs
     bool hasContact = false;      // lies on something or touches it
     bool touchesMoving = false;   // touches a body that doesn't rest
+    bool isStruck = false;        // woken by an impact in this substep, directly or through others
     bool isFast = false;          // may pass through something in this substep
     bool hasFinishedStep = false; // has moved for the whole step, while other bodies still move in substeps
     bool isEnabled = false, isAsleep = false, massChanged = true, isMoving = false;

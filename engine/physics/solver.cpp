@@ -496,18 +496,21 @@ void IslandSolver::couple(JointBlock& block) const {
     size_t count = block.rows.size();
     block.reset(count);
     auto rowAt = [&](int i) -> const JointRow& { return rows[size_t(block.rows[size_t(i)])]; };
-    for (size_t joint = 0; joint + 1 < block.jointStarts.size(); ++joint)
-        for (size_t other = 0; other <= joint; ++other) {
+    for (size_t joint = 0; joint + 1 < block.jointStarts.size(); ++joint) {
+        size_t other = 0; // the first joint that shares a body; the zeros before it are never read
+        while (!shareBody(rowAt(block.jointStarts[joint]), rowAt(block.jointStarts[other]))) ++other;
+        for (int i = block.jointStarts[joint]; i < block.jointStarts[joint + 1]; ++i)
+            block.firstNonZero[size_t(i)] = block.jointStarts[other];
+        for (; other <= joint; ++other) {
             bool isCoupled = shareBody(rowAt(block.jointStarts[joint]), rowAt(block.jointStarts[other]));
             for (int i = block.jointStarts[joint]; i < block.jointStarts[joint + 1]; ++i) {
                 double* line = &block.lower[size_t(i) * count];
                 int end = std::min(block.jointStarts[other + 1], i + 1);
-                if (isCoupled)
-                    block.firstNonZero[size_t(i)] = std::min(block.firstNonZero[size_t(i)], block.jointStarts[other]);
                 for (int k = block.jointStarts[other]; k < end; ++k)
                     line[k] = isCoupled ? coupling(rowAt(i), rowAt(k)) : 0;
             }
         }
+    }
     for (size_t i = 0; i < count; ++i) {
         double& diagonal = block.lower[i * count + i];
         // Keeps the matrix invertible when two joints constrain the same motion.

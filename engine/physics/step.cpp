@@ -112,7 +112,7 @@ int Physics::Inside::substepCount(float length) const {
 void Physics::Inside::advance(const Substep& substep) {
     for (BodyState* body : bodies) {
         body->hasFinishedStep &= !substep.isFirst;
-        body->isFast = false;
+        body->isFast = body->isStruck = false;
         body->groundContacts = nullptr;
         if (!body->isAsleep && (!body->joints.empty() || body->minInertiaRadius > 0) && body->isDynamic())
             body->stabilise(substep.length);
@@ -359,6 +359,14 @@ static btVector3 velocityAt(const ColliderState& c, const btVector3& point) {
 
 // Contacts are found between colliders, and solved between the bodies that own them.
 void Physics::Inside::collectManifolds() {
+    bool isAnyStruck = false;
+    // A moving body wakes the bodies that it touches.
+    auto wake = [&](BodyState& body, const ColliderState& by, const btVector3& speed) {
+        constexpr btScalar gentle = 0.3f; // metres per second
+        body.wake();
+        body.isStruck = (by.body && by.body->isStruck) || speed.length2() > gentle * gentle;
+        isAnyStruck |= body.isStruck;
+    };
     manifolds.clear();
     for (int i = 0; i < dispatcher.getNumManifolds(); ++i) {
         btPersistentManifold* manifold = dispatcher.getManifoldByIndexInternal(i);
@@ -367,13 +375,15 @@ void Physics::Inside::collectManifolds() {
         auto rests = [this](const ColliderState& c) { return c.body ? c.body->isAsleep : c.movedInStep < stepCount; };
         if (rests(a) && rests(b)) continue;
         bool dynamicA = a.body && a.body->isDynamic(), dynamicB = b.body && b.body->isDynamic();
-        // A moving body wakes the bodies that it touches.
         auto restless = [&](const ColliderState& c) {
             return c.body ? c.body->isAwake() && (!c.body->isDynamic() || c.body->quietTime == 0)
                           : c.movedInStep >= stepCount;
         };
-        if (dynamicA && a.body->isAsleep && restless(b)) a.body->wake();
-        if (dynamicB && b.body->isAsleep && restless(a)) b.body->wake();
+        auto speedAt = [&](const ColliderState& c) {
+            return velocityAt(c, manifold->getContactPoint(0).getPositionWorldOnB());
+        };
+        if (dynamicA && a.body->isAsleep && restless(b)) wake(*a.body, b, speedAt(b));
+        if (dynamicB && b.body->isAsleep && restless(a)) wake(*b.body, a, speedAt(a));
         if (!(dynamicA && !a.body->isAsleep) && !(dynamicB && !b.body->isAsleep)) continue;
 
         ContactManifold contact{manifold, &a, &b, nullptr};
@@ -394,6 +404,7 @@ void Physics::Inside::collectManifolds() {
         }
         manifolds.push_back(contact);
     }
+    if (isAnyStruck) collectManifolds(); // otherwise sleeping neighbours would stop the struck bodies like a wall
 }
 
 static bool isSimulated(const BodyState* body) { return body && body->isDynamic() && !body->isAsleep; }

@@ -395,23 +395,25 @@ TEST(Bodies, KeepFlyingWhenTheirParentChanges) {
 
 TEST(Bodies, FastWallsPushObjectsAlongAtAnyFrameRate) {
     for (float rate : {15.0f, 30.0f, 72.0f, 144.0f})
-        for (bool isRequested : {false, true}) {
-            SCOPED_TRACE((isRequested ? "moveTo at " : "setPosition at ") + std::to_string(rate));
-            PhysicsWorld world;
-            world.floor();
-            SceneObject &wall = world.box({0.05f, 1, 1}, {-0.5f, 0.55f, 0}, 5, "Wall"),
-                        &tin = world.box(Vector3(0.1f), {0, 0.05f, 0});
-            bodyOf(wall).setKinematic(true);
-            world.run(1);
-            Vector3 place = wall.position();
-            for (float time = 0; time < 0.6f; time += 1 / rate) {
-                place.x += 5 / rate;
-                if (isRequested) bodyOf(wall).moveTo(place);
-                else wall.setPosition(place);
-                world.frames(1, 1 / rate);
+        for (bool isRequested : {false, true})
+            for (int count : {1, 3}) { // tins in a row, which sleep until the wall hits the first one
+                SCOPED_TRACE(format("{0} at {1}, {2} tins", isRequested ? "moveTo" : "setPosition", rate, count));
+                PhysicsWorld world;
+                world.floor();
+                SceneObject &wall = world.box({0.05f, 1, 1}, {-0.5f, 0.55f, 0}, 5, "Wall"),
+                            &tin = world.box(Vector3(0.1f), {0, 0.05f, 0});
+                for (int i = 1; i < count; ++i) world.box(Vector3(0.1f), {0.1f * float(i), 0.05f, 0});
+                bodyOf(wall).setKinematic(true);
+                world.run(1);
+                Vector3 place = wall.position();
+                for (float time = 0; time < 0.6f; time += 1 / rate) {
+                    place.x += 5 / rate;
+                    if (isRequested) bodyOf(wall).moveTo(place);
+                    else wall.setPosition(place);
+                    world.frames(1, 1 / rate);
+                }
+                EXPECT_GT(bodyOf(tin).simulatedPose().position.x, bodyOf(wall).simulatedPose().position.x + 0.07f);
             }
-            EXPECT_GT(bodyOf(tin).simulatedPose().position.x, bodyOf(wall).simulatedPose().position.x + 0.07f);
-        }
 }
 
 TEST(Bodies, KinematicBodiesPushOthersAndFollowTheirParents) {
