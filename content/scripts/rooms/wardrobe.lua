@@ -1,5 +1,6 @@
 -- A fitting room: an avatar, a mirror that shows its back, and a panel whose buttons go through all clothes.
 local thumb = require "gameplay.thumb"
+local PEOPLE = require("gameplay.layers").PEOPLE
 local wardrobe = { task = "Dress up in front of the mirror", is_endless = true }
 
 -- The kinds of clothes: their index in the avatar's tables, and the clothes of this kind.
@@ -23,7 +24,7 @@ local COLOURS = { -- colours of top, trousers, shoes, hair, lips and eyelids
     { "#e0a33a", "#7a4a55", "#7b4b32", "#c08a4a", "#8e2f6b", "#7a5bb5" },
     { "#b9475a", "#5f6f5a", "#2e3138", "#1d1b1e", "#e0664f", "#4f9a76" },
 }
-local PANELS, HANDS = 5, 8 -- layers
+local PANELS = 5 -- layer
 local SKINS = { "#ffffff", "#d8c4b8", "#9a8176" }
 
 local function colour(text) return GameUtility.HexToColor(text) end
@@ -181,10 +182,10 @@ function wardrobe:update()
     self.mirror:SetFOV(86)
     self.mirror:LookatTarget(self.avatar:FindDeep("Bip001 Pelvis"))
     for _, hand in ipairs(engine.FindComponents(Hestan.HandPhysics)) do
-        for _, part in ipairs(hand.HandModel:GetComponentsInChildren("engine.Renderer")) do part.object.layer = HANDS end
+        for _, part in ipairs(hand.HandModel:GetComponentsInChildren("engine.Renderer")) do part.object.layer = PEOPLE end
     end
     -- Without panels, because the room's task would hang in the mirror, and without hands, because the player has no body in it.
-    self.mirror.mirrorCamera.cullingMask = ~(1 << PANELS | 1 << HANDS)
+    self.mirror.mirrorCamera.cullingMask = ~(1 << PANELS | 1 << PEOPLE)
 end
 
 -- Returns the avatar's renderer with this name.
