@@ -8,8 +8,7 @@ using State = OximeterController::OximeterState;
 
 // Plays the recorded visit to the clinic and checks what the player sees and hears.
 TEST(FirstTreatment, AVisitToTheClinic) {
-    std::filesystem::path folder;
-    std::string coins;
+    std::string coins, save;
     {
         PlayedVisit visit("clinic");
         TestWorld& world = visit.world;
@@ -66,13 +65,12 @@ TEST(FirstTreatment, AVisitToTheClinic) {
         EXPECT_EQ(coins, "120");
         world.quit();
         EXPECT_TRUE(visit.playUntil([&] { return world.isOver(); }, 5));
-        folder = std::exchange(world.dataFolder, {}); // kept for the restart
+        save = files::readText(world.dataFolder / "game.db");
     }
-    TestWorld next;
-    std::filesystem::path own = std::exchange(next.dataFolder, folder);
+    TestWorld next; // the game is started again
+    files::write(next.dataFolder / "game.db", save);
     int saved = 0;
     DataManager::GetMainPlayerInfoAsync([&](dao::MainPlayer player) { saved = player.Coin; }).wait();
     EXPECT_EQ(std::to_string(saved), coins);
     AwaitableSqlConnMgr::instance().Dispose();
-    std::filesystem::remove_all(own);
 }
