@@ -10,7 +10,8 @@ namespace engine {
 // --- indices
 
 void Mesh::setSubmeshCount(int count) {
-    if (count < 0) throw Error("a mesh can't have {0} submeshes", count);
+    constexpr int most = 1 << 16; // a wrong number in a script would otherwise take all memory
+    if (count < 0 || count > most) throw Error("a mesh can't have {0} submeshes", count);
     if (size_t(count) < submeshes.size()) {
         uint32_t left = count ? submeshes[size_t(count)].firstIndex : 0;
         theIndices.write().resize(left);

@@ -30,6 +30,7 @@ TEST_F(TwoTriangles, ListsCanBeSetInAnyOrderAndFaultsAreReported) {
     mesh->vertices.write().pop_back();
     EXPECT_EQ(mesh->validationError(), "a triangle uses vertex 3 of 3");
     EXPECT_THROW(mesh->setTriangles({0, 1, UINT32_MAX}, 0), Error);
+    EXPECT_THROW(mesh->setSubmeshCount(INT32_MAX), Error);
     mesh->setSubmeshCount(0);
     mesh->normals = {{0, 0, 1}};
     EXPECT_EQ(mesh->validationError(), "1 normals for 3 vertices");
