@@ -8,6 +8,7 @@ local handles = { reaching = {} }
 local THERE, STRAIGHT = 0.01, 3 -- metres and degrees between the hand and its target that count as arrived
 local LONGEST = 0.5 -- seconds after which the hand grips anyway, because something may block its path
 local ARM = 1.5     -- metres: maximum distance of the hand from the eyes
+local HOLD = 0.7    -- fraction of a handle's `BreakDistance` that the hand moves away from it while the player looks around or drags
 local WRIST = 4     -- degrees that a dial turns for each degree of the view
 local PULL = 1.2    -- metres per second that the hand moves on a ladder and towards a touched surface
 local TURN = 60     -- degrees per second that a touching hand turns
@@ -48,6 +49,8 @@ end
 -- Moves a hand to a position in the view's coordinates.
 local function put(side, place) engine.FindComponent(Hestan.VREmulator)[side .. "ControllerPosition"] = place end
 
+local function yaw_of(direction) return math.deg(math.atan(direction.x, direction.z)) end
+
 function handles:start(side, reach)
     reach.usual = engine.FindComponent(Hestan.VREmulator)[side .. "ControllerPosition"]
     self.reaching[side] = reach
@@ -55,10 +58,10 @@ end
 function handles:reach(side, thing, place)
     local eye, stick = engine.Camera.main.object, thing:GetComponent(Hestan.JoystickControl)
     if stick then place = thing.position + engine.Vector3.Project(place - thing.position, thing.forward) end -- beside its axis, the hand would tip it
-    local reach = { thing = thing, left = LONGEST, place = eye:InverseTransformPoint(place), height = place.y }
-    reach.distance = reach.place.length
+    local reach = { thing = thing, left = LONGEST, at = place, place = eye:InverseTransformPoint(place) }
+    reach.distance, reach.pointed = reach.place.length, aim.place and eye:InverseTransformDirection(aim.ahead)
     reach.wrist = thing:GetComponent(Hestan.HingeHelper) and self:wrist_for(side, thing)
-    if reach.wrist then reach.follow = self.turn
+    if reach.wrist then reach.follow, reach.wrist.yaw = self.turn, yaw_of(place - eye.position)
     elseif thing:GetComponent(Hestan.Climbable) then reach.follow = self.climb
     elseif stick or thing:GetComponent(Hestan.Lever) then reach.follow = self.tip end
     local body = thing:GetComponentInParent(engine.Body)
@@ -69,13 +72,18 @@ function handles:reach(side, thing, place)
     put(side, reach.place)
 end
 -- Moves the held handle with the mouse pointer.
-function handles:drag(side, reach)
+function handles:drag(reach)
     local ahead = aim.place and engine.Camera.main.object:InverseTransformDirection(aim.ahead)
-    if ahead and reach.pointed then
-        reach.place = reach.place + (ahead - reach.pointed) * reach.distance
-        put(side, reach.place)
-    end
+    if ahead and reach.pointed then reach.place = reach.place + (ahead - reach.pointed) * reach.distance end
     reach.pointed = ahead
+end
+-- Moves the hand to a position in the view's coordinates, but keeps it near the held handle. It only slips off when the player walks
+-- away, not when they drag a slider beyond its end.
+local function pull(side, reach, place)
+    local handle, longest = engine.Camera.main.object:InverseTransformPoint(reach.thing.position), HOLD * reach.grip.BreakDistance
+    local offset = place - handle
+    if longest > 0 and offset.length > longest and handle.length < ARM then place = handle + offset.normalized * longest end
+    put(side, place)
 end
 -- Returns the transform that the hand follows, and its pose at a dial. Of the dial's grab points, the hand uses the one that faces
 -- the view best.
@@ -92,9 +100,8 @@ function handles:wrist_for(side, thing)
 end
 -- Turns a dial with the view, by a larger angle than the head. The hand stays on the dial.
 function handles:turn(_, reach)
-    local ahead, wrist = engine.Camera.main.object:TransformDirection(reach.place), reach.wrist
-    local yaw = math.deg(math.atan(ahead.x, ahead.z))
-    wrist.turned, wrist.yaw = wrist.turned + WRIST * ((yaw - (wrist.yaw or yaw) + 180) % 360 - 180), yaw
+    local yaw, wrist = yaw_of(engine.Camera.main.object:TransformDirection(reach.place)), reach.wrist
+    wrist.turned, wrist.yaw = wrist.turned + WRIST * ((yaw - wrist.yaw + 180) % 360 - 180), yaw
     local turn = engine.Quaternion.AngleAxis(wrist.turned, reach.thing.up)
     wrist.object.position, wrist.object.rotation = reach.thing.position + turn * wrist.arm, turn * wrist.rotation
 end
@@ -103,7 +110,7 @@ end
 function handles:climb(side, reach, seconds)
     local eye = engine.Camera.main.object
     if not reach.arm then
-        reach.arm = eye:TransformDirection(reach.place)
+        reach.arm = reach.at - eye.position
         local height = reach.arm.y < FEET and LET_DOWN or PULLED
         reach.up = engine.Vector3(reach.arm.x, height, reach.arm.z)
         -- Rungs and rails point over the edge with their z axis. The player stays beside a rail.
@@ -127,7 +134,7 @@ function handles:tip(side, reach)
     local eye, ahead = engine.Camera.main.object, reach.place.normalized
     local fall = -eye:TransformDirection(ahead).y
     if fall <= 0 then return end
-    put(side, ahead * math.min((eye.position.y - reach.height) / fall, ARM))
+    pull(side, reach, ahead * math.min((eye.position.y - reach.at.y) / fall, ARM))
 end
 function handles:let_go(side)
     local reach = self.reaching[side]
@@ -142,10 +149,12 @@ end
 function handles:take(side, hand, seconds)
     local reach = self.reaching[side]
     if reach.grip then
-        if reach.distance then self:drag(side, reach) end
-        return reach.follow and reach.follow(self, side, reach, seconds)
+        if reach.distance then self:drag(reach) end
+        if reach.follow then return reach.follow(self, side, reach, seconds) end
+        return pull(side, reach, reach.place)
     end
     reach.left = reach.left - seconds
+    put(side, engine.Camera.main.object:InverseTransformPoint(reach.at)) -- the player may already turn or drag
     if reach.wrist then reach.wrist.object.position, reach.wrist.object.rotation = reach.thing.position + reach.wrist.arm, reach.wrist.rotation end
     local goal = hand.handPhysics.AttachTo
     local is_there = (hand.object.position - goal.position).length < THERE and engine.Vector3.Angle(hand.object.forward, goal.forward) < STRAIGHT
