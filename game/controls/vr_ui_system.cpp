@@ -266,7 +266,9 @@ void VRUISystem::PressDown() {
     initialPressObject = handlerAbove<PointerClickHandler>(eventData->pointerPressRaycast.gameObject);
     SetPressingObject(initialPressObject, false);
     heldDown = eventData->pointerPress;
-    send<PointerDownHandler>(eventData->pointerPress, *eventData);
+    if (!heldDown) // a slider takes no clicks, but moves its handle to the pressed place
+        heldDown = handlerAbove<PointerDownHandler>(eventData->pointerPressRaycast.gameObject);
+    send<PointerDownHandler>(heldDown, *eventData);
     canDrag = false;
     lastPos = aimPoint();
 }

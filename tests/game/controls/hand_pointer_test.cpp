@@ -298,6 +298,8 @@ TEST_F(HandPointerTest, OperatesEveryControlOfABoard) {
     EXPECT_TRUE(board.child("Wards/Dentist")->get<Toggle>()->isOn());
     drag(positionOf("Slider/Area/Handle"), positionOf("Slider/Area", 0.75f, 0.9f));
     EXPECT_NEAR(board.child("Slider")->get<Slider>()->value(), 75, 1);
+    drag(positionOf("Slider/Area", 0.25f), positionOf("Slider/Area", 0.25f));
+    EXPECT_NEAR(board.child("Slider")->get<Slider>()->value(), 25, 1) << "a tap moves the handle, too";
     auto& range = *board.child("Range")->get<RangeSlider>();
     auto part = [&](float value) { return inverseLerp(range.minValue(), range.maxValue(), value); };
     drag(positionOf("Range/Area/High"), positionOf("Range/Area", 0.95f));
