@@ -35,6 +35,9 @@ function range:clear_away(latest)
     self.magazines = kept
 end
 function range:next_task()
+    if self.shots == 0 and self.pistol:GetBulletCount() > 0 and not self.pistol.BulletInChamber and not loads_itself() then
+        return "Pull back the top of the pistol" -- a loaded magazine is not enough for the first shot
+    end
     for _, tin in ipairs(self.tins) do
         if (tin.item.object.position - tin.position).length < MOVED then return first_task() end
     end
@@ -56,8 +59,8 @@ function range:change_hands()
 end
 
 function range:update()
-    self.task = self:next_task()
     if not engine.IsAlive(self.pistol) then return end
+    self.task = self:next_task()
     self:change_hands()
     self:reload()
 end
