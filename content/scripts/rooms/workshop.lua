@@ -4,6 +4,7 @@ local workshop = { task = "Everything with a handle can be moved", is_endless = 
 
 local SLOW = 3   -- seconds in real time
 local EDGE = 0.8 -- metres from the middle of the lift to its edge
+local THERE = 0.1 -- metres from the end of the zipline at which a ride is over
 
 function workshop:enter()
     local light = engine.Find("Lamp"):GetComponent("engine.Light")
@@ -20,6 +21,9 @@ function workshop:enter()
 
     self.lift, self.sensor = engine.Find("Lift/Platform"):GetComponent("MoveToWaypoint"), engine.Find("Lift/Platform/Sensor"):GetComponent("engine.TriggerBox")
     self.below, self.above = engine.Find("Lift/Below"):GetComponent("Waypoint"), engine.Find("Lift/Above"):GetComponent("Waypoint")
+
+    self.zipline = engine.Find("Zipline/Trolley"):GetComponent("Hestan.Zipline")
+    self.trolley = self.zipline.object:GetComponent("Hestan.Climbable")
 
     local time = engine.Find("Time"):GetComponent("Hestan.TimeController")
     engine.Find("SlowButton/push_button_cap"):GetComponent("Hestan.Button").onButtonDown:add(function()
@@ -38,8 +42,16 @@ function workshop:is_blocked()
     end
     return false
 end
--- The lift turns back before it comes down on something.
+-- After a ride, the next one goes back.
+function workshop:turn_zipline()
+    local line, trolley = self.zipline, self.zipline.object
+    if self.trolley.BeingHeld or (trolley.position - line.ZiplineEnd.position).length > THERE then return end
+    line.ZiplineStart, line.ZiplineEnd = line.ZiplineEnd, line.ZiplineStart
+    trolley.rotation = engine.Quaternion.LookRotation(line.ZiplineEnd.position - trolley.position)
+end
 function workshop:update()
+    self:turn_zipline()
+    -- The lift turns back before it comes down on something.
     if self.lift.Destination == self.below and self:is_blocked() then self.lift.Destination = self.above end
 end
 function workshop:leave() app.timers:cancel(self.slow) end
