@@ -1,10 +1,17 @@
 -- All mechanisms that hands can operate. Some of them are connected here: the lever lights a lamp, the slider dims it, the
 -- steering wheel drives the car, and a button slows time.
-local workshop = { task = "Everything with a handle can be moved", is_endless = true }
+local aim = require "gameplay.aim"
+local TASK = "Everything with a handle can be moved"
+local workshop = { task = TASK, is_endless = true }
 
 local SLOW = 3   -- seconds in real time
 local EDGE = 0.8 -- metres from the middle of the lift to its edge
 local THERE = 0.1 -- metres from the end of the zipline at which a ride is over
+-- Items that also need the trigger. With a headset, players who hold one are told so until they have pulled it.
+local TRIGGERED = {
+    { "Bow", "The other hand's trigger draws an arrow" }, { "Zipline/Trolley", "Hold the trigger to ride" },
+    { "Steering/Column/Wheel", "The triggers drive the car" },
+}
 
 function workshop:enter()
     local light = engine.Find("Lamp"):GetComponent("engine.Light")
@@ -22,6 +29,8 @@ function workshop:enter()
     self.lift, self.sensor = engine.Find("Lift/Platform"):GetComponent("MoveToWaypoint"), engine.Find("Lift/Platform/Sensor"):GetComponent("engine.TriggerBox")
     self.below, self.above = engine.Find("Lift/Below"):GetComponent("Waypoint"), engine.Find("Lift/Above"):GetComponent("Waypoint")
 
+    self.task, self.hints = TASK, {}
+    for i, hint in ipairs(TRIGGERED) do self.hints[i] = { item = engine.Find(hint[1]):GetComponent("Hestan.Grabbable"), text = hint[2] } end
     self.zipline = engine.Find("Zipline/Trolley"):GetComponent("Hestan.Zipline")
     self.trolley = self.zipline.object:GetComponent("Hestan.Climbable")
 
@@ -49,7 +58,19 @@ function workshop:turn_zipline()
     line.ZiplineStart, line.ZiplineEnd = line.ZiplineEnd, line.ZiplineStart
     trolley.rotation = engine.Quaternion.LookRotation(line.ZiplineEnd.position - trolley.position)
 end
+function workshop:next_task()
+    if aim.mark then return TASK end -- no headset
+    local input = Hestan.InputBridge.Instance
+    for _, hint in ipairs(self.hints) do
+        if hint.item.BeingHeld and not hint.is_known then
+            hint.is_known = math.max(input.LeftTrigger, input.RightTrigger) > 0.5
+            return hint.text
+        end
+    end
+    return self.task
+end
 function workshop:update()
+    self.task = self:next_task()
     self:turn_zipline()
     -- The lift turns back before it comes down on something.
     if self.lift.Destination == self.below and self:is_blocked() then self.lift.Destination = self.above end
