@@ -127,8 +127,8 @@ struct BodyState {
     btVector3 correction{0, 0, 0}, angularCorrection{0, 0, 0};
     btVector3 excessVelocity{0, 0, 0}; // removed after the substep, because an obstacle stops the body earlier
     std::vector<ColliderState*> colliders;
-    ContactManifold* groundContacts = nullptr; // the last one found, only valid in `ignoreSeams`
-    BodyState* parentBody = nullptr;           // the next body above it in the scene
+    ContactManifold* contacts = nullptr; // the last one found, only valid in `ignoreSeams`
+    BodyState* parentBody = nullptr;     // the next body above it in the scene
     // The members from here on are also read for sleeping bodies, so they are kept together.
     std::vector<Joint::State*> joints;
     int depth = 0;       // number of bodies above it
@@ -325,6 +325,11 @@ inline ColliderState& stateOf(const btCollisionObject* object) {
 }
 
 float contactDistance(const ColliderState& collider);
+inline btVector3 velocityAt(const ColliderState& c, const btVector3& point) {
+    if (!c.body) return {0, 0, 0};
+    return c.body->rigid.getVelocityInLocalPoint(point - c.body->rigid.getWorldTransform().getOrigin());
+}
+
 // Returns how far a convex collider has to move along `out` to leave the other one.
 btScalar exitDistance(const ColliderState& own, const ColliderState& other, const btVector3& out);
 void registerContactAlgorithms(btCollisionDispatcher& dispatcher); // our own, more exact contact tests

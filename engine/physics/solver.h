@@ -148,7 +148,7 @@ struct ContactManifold {
     btPersistentManifold* manifold;
     ColliderState *a, *b;
     TouchingPair* touch;
-    ContactManifold* nextOnGround = nullptr; // of the same moving body, with a static or kinematic collider
+    ContactManifold* nextOfBody[2] = {}; // other contacts of each moving body
 };
 
 // Bodies connected by contacts and joints. Islands are independent of each other.

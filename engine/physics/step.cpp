@@ -113,7 +113,7 @@ void Physics::Inside::advance(const Substep& substep) {
     for (BodyState* body : bodies) {
         body->hasFinishedStep &= !substep.isFirst;
         body->isFast = body->isStruck = false;
-        body->groundContacts = nullptr;
+        body->contacts = nullptr;
         if (!body->isAsleep && (!body->joints.empty() || body->minInertiaRadius > 0) && body->isDynamic())
             body->stabilise(substep.length);
     }
@@ -350,11 +350,6 @@ void Physics::Inside::findContacts(const Substep& substep) {
     inParallel(createdPairs.size(), 128, createdPairs.size() > 1024, [&](size_t first, size_t below) {
         for (size_t i = first; i < below; ++i) findPoints(*createdPairs[i]);
     });
-}
-
-static btVector3 velocityAt(const ColliderState& c, const btVector3& point) {
-    if (!c.body) return {0, 0, 0};
-    return c.body->rigid.getVelocityInLocalPoint(point - c.body->rigid.getWorldTransform().getOrigin());
 }
 
 // Contacts are found between colliders, and solved between the bodies that own them.

@@ -604,25 +604,27 @@ TEST(Bodies, SlideOverTheEdgesOfTriangleMeshes) {
 
 // Without friction or hops, nothing distinguishes a row of flush boxes from a single one.
 TEST(Bodies, SlideAndRollOverFlushBoxes) {
-    for (float speed : {1.0f, 6.0f})
-        for (bool isBall : {false, true}) {
-            SCOPED_TRACE((isBall ? "ball at " : "crate at ") + std::to_string(speed));
-            PhysicsWorld world;
-            for (int i = 0; i < 30; ++i) world.box({0.5f, 0.5f, 3}, {float(i) * 0.5f, -0.25f, 0}, 0, "Tile");
-            SceneObject& object =
-                isBall ? world.ball(0.1f, {0.07f, 0.1f, 0}) : world.box(Vector3(0.2f), {0.07f, 0.1f, 0});
-            auto smooth = make<PhysicsMaterial>();
-            smooth->friction = smooth->staticFriction = 0;
-            for (Collider* collider : world.all<Collider>()) collider->setMaterial(smooth);
-            bodyOf(object).setVelocity({speed, 0, 0});
-            float highest = 0;
-            for (int i = 0; i < 100; ++i) {
-                world.frames(1);
-                highest = std::max(highest, object.position().y);
+    for (float tileMass : {0.0f, 20.0f}) // static boxes, and heavy ones on a floor
+        for (float speed : {1.0f, 6.0f})
+            for (bool isBall : {false, true}) {
+                SCOPED_TRACE(format("{0} at {1} m/s, tiles of {2} kg", isBall ? "ball" : "crate", speed, tileMass));
+                PhysicsWorld world;
+                world.box({40, 1, 10}, {10, -1, 0}, 0, "Floor");
+                for (int i = 0; i < 30; ++i) world.box({0.5f, 0.5f, 3}, {float(i) * 0.5f, -0.25f, 0}, tileMass, "Tile");
+                SceneObject& object =
+                    isBall ? world.ball(0.1f, {0.07f, 0.1f, 0}) : world.box(Vector3(0.2f), {0.07f, 0.1f, 0});
+                auto smooth = make<PhysicsMaterial>();
+                smooth->friction = smooth->staticFriction = 0;
+                for (Collider* collider : world.all<Collider>()) collider->setMaterial(smooth);
+                bodyOf(object).setVelocity({speed, 0, 0});
+                float highest = 0;
+                for (int i = 0; i < 100; ++i) {
+                    world.frames(1);
+                    highest = std::max(highest, object.position().y);
+                }
+                EXPECT_LT(highest, 0.101f);
+                EXPECT_NEAR(bodyOf(object).simulatedPose().position.x, 0.07f + 2 * speed, 0.01f * speed);
             }
-            EXPECT_LT(highest, 0.101f);
-            EXPECT_NEAR(bodyOf(object).simulatedPose().position.x, 0.07f + 2 * speed, 0.01f * speed);
-        }
 }
 
 TEST(Bodies, NeitherSinkIntoNorPassThroughMeshesOfSmallTriangles) {
