@@ -135,8 +135,9 @@ void Physics::Inside::advance(const Substep& substep) {
 // the motion of one frame or of two.
 float Physics::Inside::motionTime(BodyState& body, float length) const {
     float time = float(body.writtenAt - std::exchange(body.reachedAt, body.writtenAt));
-    bool followsFrames = body.isMoving && !body.isMovedInSteps && world.simulatesByItself;
-    return followsFrames && time > length / 10 ? time : length;
+    if (body.isMovedInSteps || !world.simulatesByItself) return length;
+    if (!body.isMoving) return std::max(world.clock.frameTime, length); // it starts to move
+    return time > length / 10 ? time : length;
 }
 
 // A kinematic body moves from its last pose to the new one within the step, so that it pushes and carries other bodies.

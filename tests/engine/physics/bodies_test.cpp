@@ -406,12 +406,15 @@ TEST(Bodies, FastWallsPushObjectsAlongAtAnyFrameRate) {
                 bodyOf(wall).setKinematic(true);
                 world.run(1);
                 Vector3 place = wall.position();
+                float maxSpeed = 0;
                 for (float time = 0; time < 0.6f; time += 1 / rate) {
                     place.x += 5 / rate;
                     if (isRequested) bodyOf(wall).moveTo(place);
                     else wall.setPosition(place);
                     world.frames(1, 1 / rate);
+                    maxSpeed = std::max(maxSpeed, bodyOf(tin).velocity().x);
                 }
+                EXPECT_NEAR(maxSpeed, 5, 0.3f);
                 EXPECT_GT(bodyOf(tin).simulatedPose().position.x, bodyOf(wall).simulatedPose().position.x + 0.07f);
             }
 }
