@@ -125,6 +125,7 @@ struct BodyState {
     Pose shown, shownLocal;
     // Velocities that correct joint errors in this step only.
     btVector3 correction{0, 0, 0}, angularCorrection{0, 0, 0};
+    btVector3 carried{0, 0, 0};        // metres; an obstacle moves it that far after the impact in this substep
     btVector3 excessVelocity{0, 0, 0}; // removed after the substep, because an obstacle stops the body earlier
     std::vector<ColliderState*> colliders;
     ContactManifold* contacts = nullptr; // the last one found, only valid in `ignoreSeams`
@@ -324,12 +325,12 @@ inline ColliderState& stateOf(const btCollisionObject* object) {
     return *static_cast<ColliderState*>(object->getUserPointer());
 }
 
-float contactDistance(const ColliderState& collider);
 inline btVector3 velocityAt(const ColliderState& c, const btVector3& point) {
     if (!c.body) return {0, 0, 0};
     return c.body->rigid.getVelocityInLocalPoint(point - c.body->rigid.getWorldTransform().getOrigin());
 }
 
+float contactDistance(const ColliderState& collider);
 // Returns how far a convex collider has to move along `out` to leave the other one.
 btScalar exitDistance(const ColliderState& own, const ColliderState& other, const btVector3& out);
 void registerContactAlgorithms(btCollisionDispatcher& dispatcher); // our own, more exact contact tests

@@ -606,6 +606,7 @@ void Physics::Inside::move(BodyState& body, const Substep& substep) {
     btTransformUtil::integrateTransform(rigid.getWorldTransform(), rigid.getLinearVelocity() + body.correction,
                                         rigid.getAngularVelocity() + body.angularCorrection,
                                         body.step * body.freeFraction, next);
+    next.getOrigin() += std::exchange(body.carried, btVector3(0, 0, 0));
     rigid.setLinearVelocity(rigid.getLinearVelocity() -
                             std::exchange(body.excessVelocity, btVector3(0, 0, 0)) * rigid.getLinearFactor());
     body.correction = body.angularCorrection = btVector3(0, 0, 0);
@@ -620,10 +621,14 @@ void Physics::Inside::move(BodyState& body, const Substep& substep) {
     body.place(pose);
 }
 
+// True for kinematic bodies and those with joints: they stay on their path when another body hits them.
+static bool keepsPath(const BodyState& obstacle) { return !obstacle.isDynamic() || !obstacle.joints.empty(); }
+
 // The first obstacle on a body's path in this substep.
 struct Physics::Inside::Obstacle {
     float fraction = 1; // of the path, up to the obstacle
     btVector3 normal{0, 1, 0}, point{0, 0, 0}, speed{0, 0, 0};
+    bool movesOn = false; // although it hits this body
 };
 Physics::Inside::Obstacle Physics::Inside::firstObstacle(const BodyState& body) {
     struct Seek final : btBroadphaseAabbCallback {
@@ -633,22 +638,31 @@ Physics::Inside::Obstacle Physics::Inside::firstObstacle(const BodyState& body) 
         bool process(const btBroadphaseProxy* proxy) override {
             ColliderState& other = stateOf(proxy);
             if (other.isTrigger) return true;
-            btVector3 normal, point, speed(0, 0, 0), displacement = sweep.displacement;
+            btVector3 normal, point, speed(0, 0, 0), otherDisplacement(0, 0, 0);
+            bool movesOn = false;
             if (other.body && other.body->isAwake()) {
                 if (!self.body->joints.empty() && other.body->isDynamic()) return true; // left to the solver
-                speed = other.body->rigid.getLinearVelocity();
+                movesOn = !other.body->hasFinishedStep && keepsPath(*other.body);
+                speed = keepsPath(*other.body) ? velocityAt(other, self.body->rigid.getWorldTransform().getOrigin())
+                                               : other.body->rigid.getLinearVelocity();
                 if (!other.body->hasFinishedStep)
-                    displacement -= speed * std::max(self.body->step, other.body->isDynamic() ? other.body->step : 0);
+                    otherDisplacement = (speed + other.body->correction) *
+                                        std::max(self.body->step, other.body->isDynamic() ? other.body->step : 0);
             }
             // Bodies that fall together hardly move relative to each other.
+            btVector3 displacement = sweep.displacement - otherDisplacement;
             if (displacement.length2() < safeDisplacement * safeDisplacement || !physics.collide(self, other))
                 return true;
             Sweep towards = sweep;
             towards.displacement = displacement;
             // Deep initial overlaps are left to the solver.
             float found = sweepCast(self.convex(), towards, other, normal, point);
+            // A free obstacle that moves the same way leaves room behind it.
+            btScalar alongPath = otherDisplacement.dot(sweep.displacement);
+            if (alongPath > 0 && found < 1 && !movesOn)
+                found += (1 - found) * std::min(float(alongPath / sweep.displacement.length2()), 1.0f);
             if (found >= (self.body->joints.empty() ? 0 : 0.01f) && found < first.fraction)
-                first = {found, normal, point, speed};
+                first = {found, normal, point, speed, movesOn};
             return true;
         }
         Inside& physics;
@@ -674,7 +688,8 @@ Physics::Inside::Obstacle Physics::Inside::firstObstacle(const BodyState& body) 
     return first;
 }
 
-// A fast body stops at a thin obstacle; the next step finds the contact and lets the body bounce.
+// A fast body stops at a thin obstacle, or moves on with one that doesn't stop; the next step finds the contact and
+// lets the body bounce.
 float Physics::Inside::freeFraction(BodyState& body) {
     btRigidBody& rigid = body.rigid;
     for (int tries = 0;; ++tries) {
@@ -683,6 +698,7 @@ float Physics::Inside::freeFraction(BodyState& body) {
         if (obstacle.fraction > 0.02f || tries == 3) {
             // Forces act on the body for the whole step, although it reaches the obstacle earlier. With the speed that
             // they add afterwards, it would bounce too high.
+            if (obstacle.movesOn) body.carried = obstacle.speed * (body.step * (1 - obstacle.fraction));
             btScalar approach = (obstacle.speed - rigid.getLinearVelocity()).dot(obstacle.normal),
                      acceleration = -rigid.getTotalForce().dot(obstacle.normal) * rigid.getInvMass(),
                      excess = acceleration * body.step * (1 - obstacle.fraction);

@@ -419,6 +419,49 @@ TEST(Bodies, FastWallsPushObjectsAlongAtAnyFrameRate) {
             }
 }
 
+// A hand waves a thin tray with pens, which rises by more than its thickness in a step.
+TEST(Bodies, StayOnATrayThatIsWaved) {
+    struct Case {
+        float rate;
+        bool isJoined;
+    };
+    for (auto [rate, isJoined] : {Case{72, false}, {90, false}, {30, true}, {72, true}}) {
+        SCOPED_TRACE(format("{0}, {1} frames per second", isJoined ? "joined to the hand" : "kinematic", rate));
+        PhysicsWorld world;
+        SceneObject &tray = world.box({0.4f, 0.012f, 0.3f}, {0, 1, 0}, 1.5f, "Tray"),
+                    &hand = isJoined ? world.addBody(world.at({0, 1, 0}, "Hand"), 1) : tray;
+        for (int side : {-1, 1}) {
+            auto &end = tray.add<BoxCollider>(), &edge = tray.add<BoxCollider>();
+            end.setSize({0.012f, 0.12f, 0.3f});
+            end.setCenter({0.2f * float(side), 0.06f, 0});
+            edge.setSize({0.4f, 0.12f, 0.012f});
+            edge.setCenter({0, 0.06f, 0.15f * float(side)});
+        }
+        bodyOf(hand).setKinematic(true);
+        if (isJoined) hand.add<FixedJoint>().setConnectedBody(&bodyOf(tray));
+        std::vector<SceneObject*> pens;
+        for (int i = 0; i < 8; ++i) {
+            SceneObject& pen = world.at({-0.14f + 0.04f * float(i), 1.02f, i % 2 ? 0.06f : -0.06f}, "Pen");
+            auto& shape = pen.add<CapsuleCollider>();
+            shape.setRadius(0.006f);
+            shape.setHeight(0.09f);
+            shape.setDirection(2);
+            pens.push_back(&world.addBody(pen, 0.02f));
+        }
+        world.run(0.5);
+        for (float time = 0; time < 6; time += 1 / rate) {
+            float swing = std::min(time, 1.0f);
+            hand.setPosition(Vector3(0, 1, 0) + swing * Vector3(0.2f * std::sin(time * 3), 0.15f * std::sin(time * 5),
+                                                                0.2f * std::sin(time * 2)));
+            hand.setRotation(
+                euler(8 * swing * std::sin(time * 4), 40 * swing * std::sin(time * 2), 8 * swing * std::sin(time * 3)));
+            world.frames(1, 1 / rate);
+        }
+        for (SceneObject* pen : pens)
+            EXPECT_LT(distance(bodyOf(*pen).simulatedPose().position, bodyOf(tray).simulatedPose().position), 0.3f);
+    }
+}
+
 TEST(Bodies, KinematicBodiesPushOthersAndFollowTheirParents) {
     PhysicsWorld world;
     world.floor();
