@@ -378,8 +378,12 @@ void Physics::Inside::collectManifolds() {
         auto speedAt = [&](const ColliderState& c) {
             return velocityAt(c, manifold->getContactPoint(0).getPositionWorldOnB());
         };
-        if (dynamicA && a.body->isAsleep && restless(b)) wake(*a.body, b, speedAt(b));
-        if (dynamicB && b.body->isAsleep && restless(a)) wake(*b.body, a, speedAt(a));
+        const btVector3& normal = manifold->getContactPoint(0).m_normalWorldOnB;
+        constexpr btScalar slow = 0.1f; // metres per second; bodies in a heap tremble
+        if (dynamicA && a.body->isAsleep && (restless(b) || speedAt(b).dot(normal) > slow))
+            wake(*a.body, b, speedAt(b));
+        if (dynamicB && b.body->isAsleep && (restless(a) || speedAt(a).dot(normal) < -slow))
+            wake(*b.body, a, speedAt(a));
         if (!(dynamicA && !a.body->isAsleep) && !(dynamicB && !b.body->isAsleep)) continue;
 
         ContactManifold contact{manifold, &a, &b, nullptr};

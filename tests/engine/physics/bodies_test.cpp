@@ -419,6 +419,24 @@ TEST(Bodies, FastWallsPushObjectsAlongAtAnyFrameRate) {
             }
 }
 
+TEST(Bodies, DominoesToppleEachOtherAfterTheyCameToRest) {
+    for (float height : {0.05f, 0.2f}) {
+        SCOPED_TRACE(height);
+        PhysicsWorld world;
+        world.floor();
+        std::vector<SceneObject*> dominoes;
+        for (int i = 0; i < 8; ++i)
+            dominoes.push_back(
+                &world.box(height * Vector3(0.16f, 1, 0.5f), height * Vector3(0.4f * float(i), 0.5f, 0)));
+        world.run(2);
+        Body& first = bodyOf(*dominoes[0]);
+        ASSERT_TRUE(first.isSleeping());
+        first.addForceAt({0.3f, 0, 0}, first.object().position() + Vector3(0, height / 2, 0), ForceMode::Impulse);
+        world.run(4);
+        for (SceneObject* domino : dominoes) EXPECT_GT(angle(domino->up(), up), 60);
+    }
+}
+
 // A hand waves a thin tray with pens, which rises by more than its thickness in a step.
 TEST(Bodies, StayOnATrayThatIsWaved) {
     struct Case {
