@@ -700,9 +700,9 @@ float Physics::Inside::freeFraction(BodyState& body) {
         Obstacle obstacle = firstObstacle(body);
         if (!body.joints.empty()) return obstacle.fraction;
         if (obstacle.fraction > 0.02f || tries == 3) {
+            if (obstacle.movesOn) body.carried = obstacle.speed * (body.step * (1 - obstacle.fraction));
             // Forces act on the body for the whole step, although it reaches the obstacle earlier. With the speed that
             // they add afterwards, it would bounce too high.
-            if (obstacle.movesOn) body.carried = obstacle.speed * (body.step * (1 - obstacle.fraction));
             btScalar approach = (obstacle.speed - rigid.getLinearVelocity()).dot(obstacle.normal),
                      acceleration = -rigid.getTotalForce().dot(obstacle.normal) * rigid.getInvMass(),
                      excess = acceleration * body.step * (1 - obstacle.fraction);
