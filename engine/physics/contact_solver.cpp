@@ -58,7 +58,7 @@ bool isRound(const ColliderState& c) {
 
 void IslandSolver::addContacts(const std::vector<ContactManifold*>& contacts) {
     batches.clear();
-    hasBounces = false;
+    hasBounces = hasSurges = false;
     buildBatches(contacts);
     size_t count = 0;
     for (ContactBatch& batch : batches) batch.firstPoint = std::exchange(count, count + size_t(batch.maxPoints));
@@ -205,6 +205,7 @@ void IslandSolver::addContact(const ContactManifold& contact, ContactBatch& batc
         if (isCarried) {
             btVector3 uneven = velocityAt(one.velocity, armA) - speedA - (velocityAt(other.velocity, armB) - speedB);
             for (int k : {0, 1}) lanes.velocity.target[1 + k][lane] = uneven.dot(tangents[k]);
+            lanes.surge[lane] = std::max(-uneven.dot(normal), btScalar(0));
         }
         if (isRolling) continue;
         btVector3 slip = frictionSlip(contact, point, speedA * leadA, speedB * leadB);
@@ -246,6 +247,8 @@ void IslandSolver::prepare(ContactBatch& batch) {
         // Forces also act on a body during the step in which it bounces.
         point.bounce = bounces ? maximum(forced - approach * restitution, splat(0)) : splat(0);
         point.velocity.target[0] = point.bounce - approach - forced - (bounces ? splat(0) : reach);
+        point.surge = bounces ? point.surge * (1 + restitution) : maximum(point.surge - reach, splat(0));
+        hasSurges |= any(point.surge > 0.01f);
         point.position.target[0] = -gap * (gap < 0 ? splat(0.2f) : splat(1)) / times.step;
         constexpr float maxSpeed = 0.1f; // metres per second
         for (int k : {1, 2}) {
@@ -297,6 +300,21 @@ void IslandSolver::limitBounces(int rounds) {
         Velocity& change = velocityChanges[i];
         change.linear = change.linear.lerp(bouncingChanges[i].linear, weight);
         change.angular = change.angular.lerp(bouncingChanges[i].angular, weight);
+    }
+}
+
+// A wall that is moved in frames makes the motion of several steps in one of them, and stands still in the others.
+// Objects get out of its way that fast in this step, but keep only the speed that the wall's mean motion gives them.
+void IslandSolver::removeSurges(int rounds) {
+    for (size_t i = 0; i < velocityChanges.size(); ++i) {
+        bodies[i].correction.linear += velocityChanges[i].linear;
+        bodies[i].correction.angular += velocityChanges[i].angular;
+    }
+    for (BatchPoint& point : points) point.velocity.target[0] -= point.surge;
+    solveVelocities(false, rounds);
+    for (size_t i = 0; i < velocityChanges.size(); ++i) {
+        bodies[i].correction.linear -= velocityChanges[i].linear;
+        bodies[i].correction.angular -= velocityChanges[i].angular;
     }
 }
 

@@ -125,10 +125,11 @@ struct BodyState {
     Pose shown, shownLocal;
     // Velocities that correct joint errors in this step only.
     btVector3 correction{0, 0, 0}, angularCorrection{0, 0, 0};
+    btVector3 carried{0, 0, 0};        // metres; an obstacle moves it that far after the impact in this substep
     btVector3 excessVelocity{0, 0, 0}; // removed after the substep, because an obstacle stops the body earlier
     std::vector<ColliderState*> colliders;
-    ContactManifold* groundContacts = nullptr; // the last one found, only valid in `ignoreSeams`
-    BodyState* parentBody = nullptr;           // the next body above it in the scene
+    ContactManifold* contacts = nullptr; // the last one found, only valid in `ignoreSeams`
+    BodyState* parentBody = nullptr;     // the next body above it in the scene
     // The members from here on are also read for sleeping bodies, so they are kept together.
     std::vector<Joint::State*> joints;
     int depth = 0;       // number of bodies above it
@@ -322,6 +323,11 @@ inline ColliderState& stateOf(const btBroadphaseProxy* proxy) {
 }
 inline ColliderState& stateOf(const btCollisionObject* object) {
     return *static_cast<ColliderState*>(object->getUserPointer());
+}
+
+inline btVector3 velocityAt(const ColliderState& c, const btVector3& point) {
+    if (!c.body) return {0, 0, 0};
+    return c.body->rigid.getVelocityInLocalPoint(point - c.body->rigid.getWorldTransform().getOrigin());
 }
 
 float contactDistance(const ColliderState& collider);

@@ -60,6 +60,7 @@ void IslandSolver::iterate(Island& island) {
     for (int tries = 0; island.contacts.empty() && hasJoints && tries < maxTries && updateArcs() > 1e-4f; ++tries)
         solveVelocities(hasJoints, rounds);
     if (!hasJoints && hasBounces) limitBounces(rounds);
+    if (!hasJoints && hasSurges) removeSurges(rounds);
 }
 
 void IslandSolver::solveVelocities(bool hasJoints, int rounds) {

@@ -141,9 +141,10 @@ void Physics::Inside::remove(ColliderState& c, bool isDestroyed) {
             c.body = nullptr;
         }
     }
-    if (!isDestroyed) return;
+    // Its pairs may become invalid until it is enabled again, for example when it becomes a trigger.
     if (auto* proxy = c.object.getBroadphaseHandle()) broadphase.destroyProxy(proxy, &dispatcher);
     c.object.setBroadphaseHandle(nullptr);
+    if (!isDestroyed) return;
     for (TouchingPair* touch : std::exchange(c.touches, {}))
         (touch->stateA == &c ? touch->stateA : touch->stateB) = nullptr;
     if (auto found = objectParts.find(&c.collider.object()); found != objectParts.end()) {
@@ -171,7 +172,6 @@ void Physics::Inside::attach(ColliderState& c) {
         c.body->massChanged = true;
         c.body->wake();
     }
-    bool otherKind = !nearest != !c.body;
     c.body = nearest;
     c.callbacksVersion = 0;
     if (nearest) {
@@ -181,7 +181,7 @@ void Physics::Inside::attach(ColliderState& c) {
         c.local = nearest->body.object().pose().inverse() * c.collider.object().pose();
     }
     if (dynamic_cast<MeshCollider*>(&c.collider)) reshape(c);
-    else if (c.shape && otherKind) recreateProxy(c);
+    recreateProxy(c); // the broad phase has no pairs with the previous body's other colliders
 }
 
 // Calls back for each collider on the object. The callback may raise contact and trigger events, whose listeners may

@@ -4,18 +4,11 @@
 
 namespace engine {
 
-// Returns the moving body of a contact with a static or kinematic collider, null for other contacts.
-static BodyState* groundedBody(const ContactManifold& one) {
-    auto moves = [](const ColliderState* c) { return c->body && c->body->isDynamic() && !c->body->isAsleep; };
-    bool isA = moves(one.a);
-    return isA == moves(one.b) ? nullptr : (isA ? one.a : one.b)->body;
-}
-
-// True if the body lies on another surface, over whose plane the collider of this contact doesn't rise.
-static bool isCovered(const ContactManifold& contact, const btManifoldPoint& point, const ContactManifold& ground) {
+// True if the body lies on another surface, over whose plane the other collider of this contact doesn't rise.
+static bool isCovered(const BodyState& body, const ContactManifold& contact, const btManifoldPoint& point,
+                      const ContactManifold& ground) {
     constexpr btScalar maxStep = 0.001f, maxDepth = 0.006f; // metres
-    const BodyState* body = groundedBody(contact);
-    bool isA = contact.a->body == body, isGroundA = ground.a->body == body;
+    bool isA = contact.a->body == &body, isGroundA = ground.a->body == &body;
     for (int i = 0; i < ground.manifold->getNumContacts(); ++i) {
         const btManifoldPoint& support = ground.manifold->getContactPoint(i);
         btVector3 up = support.m_normalWorldOnB * (isGroundA ? 1 : -1);
@@ -29,25 +22,41 @@ static bool isCovered(const ContactManifold& contact, const btManifoldPoint& poi
     return false;
 }
 
+// True for a contact that may stop the sliding or rolling `own`. Links of a rope and limbs never lie flush with others.
+static bool mayTrip(const ColliderState& own, const ColliderState& other) {
+    auto moves = [](const ColliderState& c) { return c.body && c.body->isDynamic() && !c.body->isAsleep; };
+    return moves(own) && (own.body->joints.empty() || !moves(other));
+}
+
+static bool isApproaching(const ContactManifold& contact, const btManifoldPoint& point) {
+    constexpr btScalar slow = 0.01f; // metres per second
+    btVector3 speed =
+        velocityAt(*contact.a, point.getPositionWorldOnA()) - velocityAt(*contact.b, point.getPositionWorldOnB());
+    return speed.dot(point.m_normalWorldOnB) < -slow;
+}
+
 // Where two flush boxes meet, their edges are covered, but the contacts between an object and one of them can't tell.
 // Without this, everything that slides or rolls over a row of boxes would trip over the next edge.
 void Physics::Inside::ignoreSeams() {
     bool hasSeveral = false;
     for (ContactManifold& one : manifolds)
-        if (BodyState* body = groundedBody(one))
-            hasSeveral |= (one.nextOnGround = std::exchange(body->groundContacts, &one)) != nullptr;
+        for (bool isB : {false, true})
+            if (const ColliderState& own = isB ? *one.b : *one.a; mayTrip(own, isB ? *one.a : *one.b))
+                hasSeveral |= (one.nextOfBody[isB] = std::exchange(own.body->contacts, &one)) != nullptr;
     if (!hasSeveral) return;
-    for (ContactManifold& one : manifolds) {
-        BodyState* body = groundedBody(one);
-        if (!body || (body->groundContacts == &one && !one.nextOnGround)) continue;
-        if ((one.a->body == body ? one.b : one.a)->kind == ColliderState::Kind::Mesh) continue; // ignores its own edges
+    auto isIgnored = [](const ContactManifold& one, const btManifoldPoint& point, bool isB) {
+        const ColliderState &own = isB ? *one.b : *one.a, &other = isB ? *one.a : *one.b;
+        if (!mayTrip(own, other) || other.kind == ColliderState::Kind::Mesh) return false; // ignores its own edges
+        for (ContactManifold* ground = own.body->contacts; ground;
+             ground = ground->nextOfBody[ground->b->body == own.body])
+            if (ground != &one && isCovered(*own.body, one, point, *ground)) return true;
+        return false;
+    };
+    for (ContactManifold& one : manifolds)
         for (int i = one.manifold->getNumContacts(); i-- > 0;)
-            for (ContactManifold* ground = body->groundContacts; ground; ground = ground->nextOnGround)
-                if (ground != &one && isCovered(one, one.manifold->getContactPoint(i), *ground)) {
-                    one.manifold->removeContactPoint(i);
-                    break;
-                }
-    }
+            if (const btManifoldPoint& point = one.manifold->getContactPoint(i);
+                isApproaching(one, point) && (isIgnored(one, point, false) || isIgnored(one, point, true)))
+                one.manifold->removeContactPoint(i);
     std::erase_if(manifolds, [](const ContactManifold& one) { return !one.manifold->getNumContacts(); });
 }
 

@@ -44,7 +44,8 @@ struct BatchPoint {
         Four target[3]{};  // change of the relative velocity, metres per second
         Four impulse[3]{}; // accumulated, newton seconds
     };
-    Four bounce{};              // part of the normal's target velocity, metres per second
+    // Parts of the normal's target velocity, metres per second.
+    Four bounce{}, surge{};     // `surge` is the speed of a kinematic body beyond its mean
     Rows velocity;              // lasting changes: impacts, resting contact and friction
     Rows position;              // resolves penetration and slip in this step, without lasting speed
     Four maxPositionFriction{}; // limit of the friction impulse in `position`
@@ -148,7 +149,7 @@ struct ContactManifold {
     btPersistentManifold* manifold;
     ColliderState *a, *b;
     TouchingPair* touch;
-    ContactManifold* nextOnGround = nullptr; // of the same moving body, with a static or kinematic collider
+    ContactManifold* nextOfBody[2] = {}; // other contacts of each moving body
 };
 
 // Bodies connected by contacts and joints. Islands are independent of each other.
@@ -187,6 +188,7 @@ private:
     void rotateBodies();
     void solveVelocities(bool hasJoints, int rounds);
     void limitBounces(int rounds); // so that they add no energy
+    void removeSurges(int rounds); // objects keep only the speed of a kinematic body's mean motion
     float contactWork() const;
     int indexOf(BodyState* body); // in `bodies`; 0 stands for everything static
     void addContacts(const std::vector<ContactManifold*>& contacts);
@@ -224,7 +226,7 @@ private:
     std::vector<Velocity> pushVelocities;  // of each body, to resolve penetration without lasting speed
     std::vector<ContactBatch> batches;
     std::vector<BatchPoint> points;
-    bool hasBounces = false; // any of the points bounces
+    bool hasBounces = false, hasSurges = false; // at any of the points
     std::vector<JointRow> rows;
     struct ActivePoint {          // a contact point while all contacts are solved at once
         Four presses{}, sticks{}; // 0 or 1

@@ -113,7 +113,7 @@ void Physics::Inside::advance(const Substep& substep) {
     for (BodyState* body : bodies) {
         body->hasFinishedStep &= !substep.isFirst;
         body->isFast = body->isStruck = false;
-        body->groundContacts = nullptr;
+        body->contacts = nullptr;
         if (!body->isAsleep && (!body->joints.empty() || body->minInertiaRadius > 0) && body->isDynamic())
             body->stabilise(substep.length);
     }
@@ -135,8 +135,9 @@ void Physics::Inside::advance(const Substep& substep) {
 // the motion of one frame or of two.
 float Physics::Inside::motionTime(BodyState& body, float length) const {
     float time = float(body.writtenAt - std::exchange(body.reachedAt, body.writtenAt));
-    bool followsFrames = body.isMoving && !body.isMovedInSteps && world.simulatesByItself;
-    return followsFrames && time > length / 10 ? time : length;
+    if (body.isMovedInSteps || !world.simulatesByItself) return length;
+    if (!body.isMoving) return std::max(world.clock.frameTime, length); // it starts to move
+    return time > length / 10 ? time : length;
 }
 
 // A kinematic body moves from its last pose to the new one within the step, so that it pushes and carries other bodies.
@@ -352,11 +353,6 @@ void Physics::Inside::findContacts(const Substep& substep) {
     });
 }
 
-static btVector3 velocityAt(const ColliderState& c, const btVector3& point) {
-    if (!c.body) return {0, 0, 0};
-    return c.body->rigid.getVelocityInLocalPoint(point - c.body->rigid.getWorldTransform().getOrigin());
-}
-
 // Contacts are found between colliders, and solved between the bodies that own them.
 void Physics::Inside::collectManifolds() {
     bool isAnyStruck = false;
@@ -382,8 +378,12 @@ void Physics::Inside::collectManifolds() {
         auto speedAt = [&](const ColliderState& c) {
             return velocityAt(c, manifold->getContactPoint(0).getPositionWorldOnB());
         };
-        if (dynamicA && a.body->isAsleep && restless(b)) wake(*a.body, b, speedAt(b));
-        if (dynamicB && b.body->isAsleep && restless(a)) wake(*b.body, a, speedAt(a));
+        const btVector3& normal = manifold->getContactPoint(0).m_normalWorldOnB;
+        constexpr btScalar slow = 0.1f; // metres per second; bodies in a heap tremble
+        if (dynamicA && a.body->isAsleep && (restless(b) || speedAt(b).dot(normal) > slow))
+            wake(*a.body, b, speedAt(b));
+        if (dynamicB && b.body->isAsleep && (restless(a) || speedAt(a).dot(normal) < -slow))
+            wake(*b.body, a, speedAt(a));
         if (!(dynamicA && !a.body->isAsleep) && !(dynamicB && !b.body->isAsleep)) continue;
 
         ContactManifold contact{manifold, &a, &b, nullptr};
@@ -610,6 +610,7 @@ void Physics::Inside::move(BodyState& body, const Substep& substep) {
     btTransformUtil::integrateTransform(rigid.getWorldTransform(), rigid.getLinearVelocity() + body.correction,
                                         rigid.getAngularVelocity() + body.angularCorrection,
                                         body.step * body.freeFraction, next);
+    next.getOrigin() += std::exchange(body.carried, btVector3(0, 0, 0));
     rigid.setLinearVelocity(rigid.getLinearVelocity() -
                             std::exchange(body.excessVelocity, btVector3(0, 0, 0)) * rigid.getLinearFactor());
     body.correction = body.angularCorrection = btVector3(0, 0, 0);
@@ -624,10 +625,14 @@ void Physics::Inside::move(BodyState& body, const Substep& substep) {
     body.place(pose);
 }
 
+// True for kinematic bodies and those with joints: they stay on their path when another body hits them.
+static bool keepsPath(const BodyState& obstacle) { return !obstacle.isDynamic() || !obstacle.joints.empty(); }
+
 // The first obstacle on a body's path in this substep.
 struct Physics::Inside::Obstacle {
     float fraction = 1; // of the path, up to the obstacle
     btVector3 normal{0, 1, 0}, point{0, 0, 0}, speed{0, 0, 0};
+    bool movesOn = false; // although it hits this body
 };
 Physics::Inside::Obstacle Physics::Inside::firstObstacle(const BodyState& body) {
     struct Seek final : btBroadphaseAabbCallback {
@@ -637,22 +642,31 @@ Physics::Inside::Obstacle Physics::Inside::firstObstacle(const BodyState& body) 
         bool process(const btBroadphaseProxy* proxy) override {
             ColliderState& other = stateOf(proxy);
             if (other.isTrigger) return true;
-            btVector3 normal, point, speed(0, 0, 0), displacement = sweep.displacement;
+            btVector3 normal, point, speed(0, 0, 0), otherDisplacement(0, 0, 0);
+            bool movesOn = false;
             if (other.body && other.body->isAwake()) {
                 if (!self.body->joints.empty() && other.body->isDynamic()) return true; // left to the solver
-                speed = other.body->rigid.getLinearVelocity();
+                movesOn = !other.body->hasFinishedStep && keepsPath(*other.body);
+                speed = keepsPath(*other.body) ? velocityAt(other, self.body->rigid.getWorldTransform().getOrigin())
+                                               : other.body->rigid.getLinearVelocity();
                 if (!other.body->hasFinishedStep)
-                    displacement -= speed * std::max(self.body->step, other.body->isDynamic() ? other.body->step : 0);
+                    otherDisplacement = (speed + other.body->correction) *
+                                        std::max(self.body->step, other.body->isDynamic() ? other.body->step : 0);
             }
             // Bodies that fall together hardly move relative to each other.
+            btVector3 displacement = sweep.displacement - otherDisplacement;
             if (displacement.length2() < safeDisplacement * safeDisplacement || !physics.collide(self, other))
                 return true;
             Sweep towards = sweep;
             towards.displacement = displacement;
             // Deep initial overlaps are left to the solver.
             float found = sweepCast(self.convex(), towards, other, normal, point);
+            // A free obstacle that moves the same way leaves room behind it.
+            btScalar alongPath = otherDisplacement.dot(sweep.displacement);
+            if (alongPath > 0 && found < 1 && !movesOn)
+                found += (1 - found) * std::min(float(alongPath / sweep.displacement.length2()), 1.0f);
             if (found >= (self.body->joints.empty() ? 0 : 0.01f) && found < first.fraction)
-                first = {found, normal, point, speed};
+                first = {found, normal, point, speed, movesOn};
             return true;
         }
         Inside& physics;
@@ -678,13 +692,15 @@ Physics::Inside::Obstacle Physics::Inside::firstObstacle(const BodyState& body) 
     return first;
 }
 
-// A fast body stops at a thin obstacle; the next step finds the contact and lets the body bounce.
+// A fast body stops at a thin obstacle, or moves on with one that doesn't stop; the next step finds the contact and
+// lets the body bounce.
 float Physics::Inside::freeFraction(BodyState& body) {
     btRigidBody& rigid = body.rigid;
     for (int tries = 0;; ++tries) {
         Obstacle obstacle = firstObstacle(body);
         if (!body.joints.empty()) return obstacle.fraction;
         if (obstacle.fraction > 0.02f || tries == 3) {
+            if (obstacle.movesOn) body.carried = obstacle.speed * (body.step * (1 - obstacle.fraction));
             // Forces act on the body for the whole step, although it reaches the obstacle earlier. With the speed that
             // they add afterwards, it would bounce too high.
             btScalar approach = (obstacle.speed - rigid.getLinearVelocity()).dot(obstacle.normal),

@@ -406,14 +406,78 @@ TEST(Bodies, FastWallsPushObjectsAlongAtAnyFrameRate) {
                 bodyOf(wall).setKinematic(true);
                 world.run(1);
                 Vector3 place = wall.position();
+                float maxSpeed = 0;
                 for (float time = 0; time < 0.6f; time += 1 / rate) {
                     place.x += 5 / rate;
                     if (isRequested) bodyOf(wall).moveTo(place);
                     else wall.setPosition(place);
                     world.frames(1, 1 / rate);
+                    maxSpeed = std::max(maxSpeed, bodyOf(tin).velocity().x);
                 }
+                EXPECT_NEAR(maxSpeed, 5, 0.3f);
                 EXPECT_GT(bodyOf(tin).simulatedPose().position.x, bodyOf(wall).simulatedPose().position.x + 0.07f);
             }
+}
+
+TEST(Bodies, DominoesToppleEachOtherAfterTheyCameToRest) {
+    for (float height : {0.05f, 0.2f}) {
+        SCOPED_TRACE(height);
+        PhysicsWorld world;
+        world.floor();
+        std::vector<SceneObject*> dominoes;
+        for (int i = 0; i < 8; ++i)
+            dominoes.push_back(
+                &world.box(height * Vector3(0.16f, 1, 0.5f), height * Vector3(0.4f * float(i), 0.5f, 0)));
+        world.run(2);
+        Body& first = bodyOf(*dominoes[0]);
+        ASSERT_TRUE(first.isSleeping());
+        first.addForceAt({0.3f, 0, 0}, first.object().position() + Vector3(0, height / 2, 0), ForceMode::Impulse);
+        world.run(4);
+        for (SceneObject* domino : dominoes) EXPECT_GT(angle(domino->up(), up), 60);
+    }
+}
+
+// A hand waves a thin tray with pens, which rises by more than its thickness in a step.
+TEST(Bodies, StayOnATrayThatIsWaved) {
+    struct Case {
+        float rate;
+        bool isJoined;
+    };
+    for (auto [rate, isJoined] : {Case{72, false}, {90, false}, {30, true}, {72, true}}) {
+        SCOPED_TRACE(format("{0}, {1} frames per second", isJoined ? "joined to the hand" : "kinematic", rate));
+        PhysicsWorld world;
+        SceneObject &tray = world.box({0.4f, 0.012f, 0.3f}, {0, 1, 0}, 1.5f, "Tray"),
+                    &hand = isJoined ? world.addBody(world.at({0, 1, 0}, "Hand"), 1) : tray;
+        for (int side : {-1, 1}) {
+            auto &end = tray.add<BoxCollider>(), &edge = tray.add<BoxCollider>();
+            end.setSize({0.012f, 0.12f, 0.3f});
+            end.setCenter({0.2f * float(side), 0.06f, 0});
+            edge.setSize({0.4f, 0.12f, 0.012f});
+            edge.setCenter({0, 0.06f, 0.15f * float(side)});
+        }
+        bodyOf(hand).setKinematic(true);
+        if (isJoined) hand.add<FixedJoint>().setConnectedBody(&bodyOf(tray));
+        std::vector<SceneObject*> pens;
+        for (int i = 0; i < 8; ++i) {
+            SceneObject& pen = world.at({-0.14f + 0.04f * float(i), 1.02f, i % 2 ? 0.06f : -0.06f}, "Pen");
+            auto& shape = pen.add<CapsuleCollider>();
+            shape.setRadius(0.006f);
+            shape.setHeight(0.09f);
+            shape.setDirection(2);
+            pens.push_back(&world.addBody(pen, 0.02f));
+        }
+        world.run(0.5);
+        for (float time = 0; time < 6; time += 1 / rate) {
+            float swing = std::min(time, 1.0f);
+            hand.setPosition(Vector3(0, 1, 0) + swing * Vector3(0.2f * std::sin(time * 3), 0.15f * std::sin(time * 5),
+                                                                0.2f * std::sin(time * 2)));
+            hand.setRotation(
+                euler(8 * swing * std::sin(time * 4), 40 * swing * std::sin(time * 2), 8 * swing * std::sin(time * 3)));
+            world.frames(1, 1 / rate);
+        }
+        for (SceneObject* pen : pens)
+            EXPECT_LT(distance(bodyOf(*pen).simulatedPose().position, bodyOf(tray).simulatedPose().position), 0.3f);
+    }
 }
 
 TEST(Bodies, KinematicBodiesPushOthersAndFollowTheirParents) {
@@ -604,25 +668,27 @@ TEST(Bodies, SlideOverTheEdgesOfTriangleMeshes) {
 
 // Without friction or hops, nothing distinguishes a row of flush boxes from a single one.
 TEST(Bodies, SlideAndRollOverFlushBoxes) {
-    for (float speed : {1.0f, 6.0f})
-        for (bool isBall : {false, true}) {
-            SCOPED_TRACE((isBall ? "ball at " : "crate at ") + std::to_string(speed));
-            PhysicsWorld world;
-            for (int i = 0; i < 30; ++i) world.box({0.5f, 0.5f, 3}, {float(i) * 0.5f, -0.25f, 0}, 0, "Tile");
-            SceneObject& object =
-                isBall ? world.ball(0.1f, {0.07f, 0.1f, 0}) : world.box(Vector3(0.2f), {0.07f, 0.1f, 0});
-            auto smooth = make<PhysicsMaterial>();
-            smooth->friction = smooth->staticFriction = 0;
-            for (Collider* collider : world.all<Collider>()) collider->setMaterial(smooth);
-            bodyOf(object).setVelocity({speed, 0, 0});
-            float highest = 0;
-            for (int i = 0; i < 100; ++i) {
-                world.frames(1);
-                highest = std::max(highest, object.position().y);
+    for (float tileMass : {0.0f, 20.0f}) // static boxes, and heavy ones on a floor
+        for (float speed : {1.0f, 6.0f})
+            for (bool isBall : {false, true}) {
+                SCOPED_TRACE(format("{0} at {1} m/s, tiles of {2} kg", isBall ? "ball" : "crate", speed, tileMass));
+                PhysicsWorld world;
+                world.box({40, 1, 10}, {10, -1, 0}, 0, "Floor");
+                for (int i = 0; i < 30; ++i) world.box({0.5f, 0.5f, 3}, {float(i) * 0.5f, -0.25f, 0}, tileMass, "Tile");
+                SceneObject& object =
+                    isBall ? world.ball(0.1f, {0.07f, 0.1f, 0}) : world.box(Vector3(0.2f), {0.07f, 0.1f, 0});
+                auto smooth = make<PhysicsMaterial>();
+                smooth->friction = smooth->staticFriction = 0;
+                for (Collider* collider : world.all<Collider>()) collider->setMaterial(smooth);
+                bodyOf(object).setVelocity({speed, 0, 0});
+                float highest = 0;
+                for (int i = 0; i < 100; ++i) {
+                    world.frames(1);
+                    highest = std::max(highest, object.position().y);
+                }
+                EXPECT_LT(highest, 0.101f);
+                EXPECT_NEAR(bodyOf(object).simulatedPose().position.x, 0.07f + 2 * speed, 0.01f * speed);
             }
-            EXPECT_LT(highest, 0.101f);
-            EXPECT_NEAR(bodyOf(object).simulatedPose().position.x, 0.07f + 2 * speed, 0.01f * speed);
-        }
 }
 
 TEST(Bodies, NeitherSinkIntoNorPassThroughMeshesOfSmallTriangles) {

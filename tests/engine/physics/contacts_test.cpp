@@ -347,6 +347,30 @@ TEST(Contacts, TriggersKeepWorkingAfterOneIsDisabledWhileItBecomesSolid) {
     EXPECT_EQ(ear.takeLines(), Lines{"enters Ball"});
 }
 
+TEST(Contacts, TriggersNoticeWhatWasOutOfTheQuestionBefore) {
+    PhysicsWorld world;
+    SceneObject &zone = world.box(Vector3(1), {0, 0, 0}, 0, "Zone"),
+                &cup = world.box(Vector3(0.1f), {0, 0, 0}, 0, "Cup");
+    ContactLogger& logger = zone.add<ContactLogger>();
+    world.frames(2);
+    EXPECT_EQ(logger.takeLines(), Lines{}); // fixed solid objects don't touch
+    zone.get<Collider>()->setEnabled(false);
+    zone.get<Collider>()->setTrigger(true);
+    zone.get<Collider>()->setEnabled(true);
+    world.frames(2);
+    EXPECT_EQ(logger.takeLines(), Lines{"enters Cup"});
+
+    SceneObject* carts[] = {&world.at({0, 0, 0}, "One"), &world.at({0, 0, 0}, "Other")};
+    for (SceneObject* cart : carts) cart->add<Body>().setKinematic(true);
+    zone.setParent(carts[0]);
+    cup.setParent(carts[0]); // a part of the same body
+    world.frames(2);
+    logger.takeLines();
+    cup.setParent(carts[1]);
+    world.frames(2);
+    EXPECT_EQ(logger.takeLines(), Lines{"enters Cup"});
+}
+
 // An object that is scaled to zero leaves the trigger while all written transforms are passed on to the simulation.
 TEST(Contacts, ListenersMayMoveAndDestroyObjectsWhenAnObjectShrinksAway) {
     PhysicsWorld world;
