@@ -227,10 +227,11 @@ function aim:is_own(collider)
     end
     return false
 end
--- Whether furniture or a pane of glass hides a place. Buttons, grabbables and the player's hands don't count.
-function aim:hides(place)
+-- Whether furniture or a pane of glass hides a place. Buttons, grabbables and the player's hands don't count, nor does anything
+-- within `sunk` metres of the place; by default this is `SUNK`.
+function aim:hides(place, sunk)
     local offset = place - self.eye
-    for _, hit in ipairs(engine.Space.RayAll(self.eye, offset.normalized, offset.length - SUNK, SOLID, engine.Triggers.Ignore)) do
+    for _, hit in ipairs(engine.Space.RayAll(self.eye, offset.normalized, offset.length - (sunk or SUNK), SOLID, engine.Triggers.Ignore)) do
         local owners = self:owners_of(hit.collider)
         if #owners == 0 and not owners.push and not self:is_own(hit.collider) then return true end
     end

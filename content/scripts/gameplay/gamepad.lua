@@ -37,7 +37,7 @@ end
 function gamepad:update()
     if not aim.mark then return end -- the headset is on
     local in_menu, is_used = pause:covers_room(), self:is_in_use()
-    if aim.is_paused then aim.mark:SetActive(is_used) end
+    aim.mark:SetActive(is_used or not in_menu)
     if not is_used then return end
     if in_menu then
         local stick = self.stick:ReadValue2D()

@@ -155,7 +155,7 @@ local function free_place(aim, item, body, base)
             for _, turned in ipairs(rotations) do
                 for turn = 0, distance > 0 and 315 or 0, 45 do
                     local place = base.point + engine.Quaternion.Euler(0, turn, 0) * (Z * distance)
-                    if is_carried(place, turned, lift) and is_free(place, turned, lift) and not aim:hides(place - DOWN * low) then
+                    if is_carried(place, turned, lift) and is_free(place, turned, lift) and not aim:hides(place - DOWN * (low + GAP), 0) then
                         return place - DOWN * math.max(0, lift - GAP), turned
                     end
                 end
@@ -225,7 +225,7 @@ function lying.lay(aim, item, is_flying)
         place, turned = free_place(aim, item, body, base)
         place, item.object.rotation = place - DOWN * (extent(item, body, DOWN) + GAP), turned * item.object.rotation
     end
-    if is_behind and aim:hides(place) then place = nil end -- behind a pane of glass, the player couldn't take the item again
+    if is_behind and aim:hides(place, 0) then place = nil end -- behind a pane of glass, the player couldn't take the item again
     if not place then
         local is_limb = limb_of(hit)
         local direction = is_limb and engine.Vector3(-aim.ahead.x, 0, -aim.ahead.z).normalized or hit.normal

@@ -4,11 +4,14 @@ local boards = { task = "A card for the machine, coins for the cabinet", is_endl
 local aim = require("gameplay.aim")
 local lost = require("gameplay.lost")
 local purse = require("gameplay.purse")
+local tidy = require("gameplay.tidy")
 
 local BILL, FAME = 60, 5 -- coins and reputation for a patient who pays; a cure gives ten times the reputation
 local NEXT_PATIENT = 6 -- seconds from one bill to the next
-local CELLS = { -- the items behind the glass, and their prices
-    { thing = "props/rubber_ball", price = 20 }, { thing = "props/pen", price = 30, lies = true }, { thing = "props/plush_toy", price = 100 },
+local CELLS = { -- the items behind the glass, their prices, and their positions (metres from the cell's middle) and rotations there
+    { thing = "props/rubber_ball", price = 20 },
+    { thing = "props/pen", price = 30, position = engine.Vector3(0, -0.04, 0), rotation = engine.Vector3(0, 0, 90) },
+    { thing = "props/plush_toy", price = 100, position = engine.Vector3(0, -0.05, 0), rotation = engine.Vector3(0, 180, 0) },
 }
 local BOUGHT = "bought." -- prefix of the settings that contain how many items of each kind the player has bought
 local MAX_KEPT = 3 -- maximum number of bought items of each kind when the player returns: one in the cell, two on the desk in front of it
@@ -72,7 +75,7 @@ end
 function boards:prepare_cabinet()
     self.cabinet = self.room:Find("Cabinet"):GetComponent("Cabinet")
     for i, cell in ipairs(CELLS) do
-        self.cabinet:SetGridTips(i - 1, tostring(cell.price), 20)
+        self.cabinet:SetGridTips(i - 1, tostring(cell.price), 26)
         self:fill(i)
         for _ = 1, math.min(engine.Settings.Get(BOUGHT .. cell.thing, 0), MAX_KEPT) do
             if not self.cabinet:IsGridShow(i - 1) then self:fill(i) end
@@ -97,7 +100,8 @@ function boards:fill(number)
     thing:GetComponent("engine.Body").isKinematic = true -- until the player buys it
     thing:GetComponent("Hestan.Grabbable").enabled = false -- otherwise a hand at the glass could take it without paying
     self.cabinet:GridSnapItems(number - 1, thing)
-    if CELLS[number].lies then thing.localPosition, thing.localEulerAngles = engine.Vector3(0, -0.04, 0), engine.Vector3(0, 0, 90) end
+    thing.localPosition = CELLS[number].position or thing.localPosition
+    thing.localEulerAngles = CELLS[number].rotation or thing.localEulerAngles
     self.things[number] = thing
 end
 function boards:buy(number)
@@ -159,6 +163,7 @@ function boards:prepare_machine()
     })
     self.machine.State = PosMachineState.Charging
     self.card = self.room:FindDeep("bank_card"):GetComponent("Hestan.Grabbable")
+    self.put_card_back = tidy({ self.card })
 end
 function boards:charge()
     local rate = self.machine.CurrentRate
@@ -169,12 +174,13 @@ function boards:charge()
 end
 
 -- Without a headset, the hand hardly reaches the machine, so the patient also pays when the card is released while the player
--- aims at the machine.
+-- aims at the machine. The card then returns to its place, because on the machine it would cover the buttons for the rates.
 function boards:update()
     local had, has = self.has_card, self.card.BeingHeld
     self.has_card = has
-    if not had or has or not aim.mark or self.machine.State ~= PosMachineState.Charging then return end
-    if aim:measure(self.machine.object) == 0 then self:charge() end
+    if not had or has or not aim.mark or aim:measure(self.machine.object) > 0 then return end
+    self.put_card_back()
+    if self.machine.State == PosMachineState.Charging then self:charge() end
 end
 
 -- --- the player's rating

@@ -293,6 +293,7 @@ function clinic:pressure() return 120 + 4 * math.max(0, CALM - self.oxygen) end
 function clinic:breathe(begins)
     self.gets_oxygen = begins
     if begins and self.chart:worst("oxygen", CALM) == CALM then self.puzzled_time = WONDERS end
+    self:show_task()
 end
 
 -- --- callbacks of the patient's behaviour tree
@@ -381,11 +382,15 @@ function clinic:make_room_for_hint()
     hint.sizeDelta = engine.Vector2(hint.sizeDelta.x, board.size.y + bottom)
 end
 
--- Shows the patient's illnesses and the next hint on the board. The hint is also the room's `task`.
-function clinic:show_chart()
-    self.chart:show(self.board)
+-- Shows the next hint on the board. The hint is also the room's `task`.
+function clinic:show_task()
     self.task = self.chart:task()
     self.hint_label.text = self.task
+end
+-- Shows the patient's illnesses and the next hint on the board.
+function clinic:show_chart()
+    self.chart:show(self.board)
+    self:show_task()
     if self.chart.is_well then self.next:SetActive(true) end
     self:show_earnings()
 end

@@ -96,13 +96,16 @@ function chart:cure(illness)
     self.room:show_chart()
 end
 
--- Returns the next hint. All illnesses are diagnosed first, then cured.
+-- Returns the next hint. All illnesses are diagnosed first, then cured. An illness that can't be cured while the patient wears the
+-- oxygen mask has another hint for this time.
 function chart:task()
     local next_one
     for _, illness in ipairs(self.illnesses) do
         if not illness.is_cured and (not next_one or next_one.is_found and not illness.is_found) then next_one = illness end
     end
-    return not next_one and WELL or next_one.is_found and next_one.cure or next_one.find
+    if not next_one then return WELL end
+    if not next_one.is_found then return next_one.find end
+    return self.room.gets_oxygen and next_one.cure_below_mask or next_one.cure
 end
 
 -- Tells the board the names of the illnesses. It shows them once they are diagnosed.

@@ -3,6 +3,7 @@ local fever = {
     name = "Fever", icon = "ui/illness_fever.sprite",
     find = "So hot! Aim the thermometer and use it",
     cure = "Fever: let the patient eat the ice lolly",
+    cure_below_mask = "Fever: take the mask off, then give the ice lolly",
     looks = { blink_left = 45, blink_right = 45, brows_up = 70, pain = 25 }, warmth = 39.4,
 }
 
