@@ -40,6 +40,7 @@ void PlayerGravity::onStart() {
 }
 
 void PlayerGravity::ToggleGravity(bool gravityOn) {
+    if (GravityEnabled) initialGravity = Gravity; // scripts may have changed it
     stops = std::max(stops + (gravityOn ? -1 : 1), 0);
     GravityEnabled = !stops;
     Gravity = GravityEnabled ? initialGravity : Vector3(0);
