@@ -16,11 +16,8 @@ class Sequence;
 enum class LoopKind { Restart, BackAndForth, Incremental };
 enum class TweenUpdate { Frame, AfterFrame, Step, Manual };
 
-// Changes a value gradually to a target value:
-//
-//     auto flight = tweens::position(tray, shelf, 0.25f);
-//     flight->ease = Ease::InOutQuad;
-//     flight->onComplete.add(*this, &Porter::Arrived);
+// Changes a value gradually to a target value. Scripts write `engine.Tween.Move(tray, place, 0.25).ease =
+// engine.Ease.InOutQuad`, C++ code `tweens::position(tray, place, 0.25f)->ease = Ease::InOutQuad`.
 //
 // A tween starts in the next tween stage, so settings can be changed after its creation. When its target is destroyed,
 // it ends without raising an event. References to an ended tween stay valid.

@@ -4,6 +4,7 @@
 #include "engine/core/files.h"
 #include "engine/core/log.h"
 #include "engine/reflect/describe.h"
+#include "engine/reflect/help.h"
 #include "engine/reflect/json.h"
 
 #include <algorithm>
@@ -205,7 +206,7 @@ Keep<Asset> Content::read(const Place& place, const std::string& address, const 
         if (&reader.type() == &type)
             for (auto& ending : reader.endings)
                 endings += (endings.empty() ? ", whose files end in " : " or ") + ending;
-    throw Error("{0} cannot be read as a {1}{2}", place.name, type.name, endings);
+    throw Error("{0} cannot be read as {1}{2}", place.name, withArticle(type.name), endings);
 }
 
 Keep<Asset> Content::load(const std::string& address, const Class& type) {
@@ -215,7 +216,7 @@ Keep<Asset> Content::load(const std::string& address, const Class& type) {
     if (auto found = loaded.find(key); !known && found != loaded.end()) known = found->second;
     if (known) {
         if (!classOf(*known).isA(type))
-            throw Error("{0} is a {1}, not a {2}", address, classOf(*known).name, type.name);
+            throw Error("{0} is {1}, not {2}", address, withArticle(classOf(*known).name), withArticle(type.name));
         return known;
     }
     size_t hash = address.find('#');

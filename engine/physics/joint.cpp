@@ -1,4 +1,5 @@
 #include "engine/physics/inside.h"
+#include "engine/reflect/help.h"
 
 #include <algorithm>
 #include <cmath>
@@ -158,7 +159,7 @@ template <class Settings> static bool take(Settings& current, Settings& lastVali
         lastValid = current;
         return true;
     }
-    logError("the new settings of a {0} of {1} are invalid; it keeps the old ones", classOf(joint).name,
+    logError("the new settings of {0} of {1} are invalid; it keeps the old ones", withArticle(classOf(joint).name),
              joint.object().name());
     current = lastValid;
     return false;

@@ -241,6 +241,12 @@ std::string similarNames(const Class& type, std::string_view wanted) {
     return near.empty() ? "" : ", but " + near;
 }
 
+std::string withArticle(std::string_view name) {
+    bool isAbbreviation = name.starts_with("UI") || name.starts_with("URL"); // "a UIPointer", but "an Updater"
+    bool hasVowel = !name.empty() && std::string_view("AEIOUaeio").find(name[0]) != std::string_view::npos;
+    return (hasVowel && !isAbbreviation ? "an " : "a ") + std::string(name);
+}
+
 // Scripts use vectors, rotations and colours like classes, but they are plain values. The functions that are called by
 // their names, such as engine.Vector3.Cross, are in described classes.
 struct PlainType {

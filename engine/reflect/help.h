@@ -22,4 +22,6 @@ std::string describe(std::string_view name);
 // there are none.
 std::string similarNames(const Class& type, std::string_view wanted);
 
+std::string withArticle(std::string_view name); // "an engine.Body", "a Hestan.Grabbable"
+
 }

@@ -115,7 +115,7 @@ void JsonReader::read(const Type& type, void* at, const Json& json) {
         case Type::Kind::Whole:
         case Type::Kind::Number:
         case Type::Kind::Text:
-            if (json.is_structured() || json.is_null()) fail("wants a " + type.describe());
+            if (json.is_structured() || json.is_null()) fail("wants " + withArticle(type.describe()));
             if (type.kind == Type::Kind::Text && !json.is_string()) fail("wants a text");
             type.write(at, plainValue(json));
             return;
@@ -182,7 +182,7 @@ void JsonReader::read(const Type& type, void* at, const Json& json) {
             return;
         }
         case Type::Kind::Record:
-            if (!json.is_object()) fail("wants a " + type.describe() + " with its fields");
+            if (!json.is_object()) fail("wants " + withArticle(type.describe()) + " with its fields");
             return readFields(*type.objectClass(), at, json);
         case Type::Kind::Event: return listeners(type, at, json);
         }

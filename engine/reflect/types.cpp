@@ -2,13 +2,17 @@
 
 #include "engine/core/surface.h"
 #include "engine/reflect/describe.h"
+#include "engine/reflect/help.h"
 
 #include <charconv>
 #include <cmath>
 
 namespace engine {
 
-void wants(std::string_view wanted, const Value& got) { throw Error("wants {0}, got {1}", wanted, got.describe()); }
+void wants(std::string_view wanted, const Value& got) {
+    bool hasArticle = wanted.starts_with("a "); // of the name of a class, for example
+    throw Error("wants {0}, got {1}", hasArticle ? withArticle(wanted.substr(2)) : std::string(wanted), got.describe());
+}
 
 std::string classNameOr(const std::type_info& info) {
     const Class* known = Class::of(info);

@@ -1,6 +1,7 @@
 #include "engine/reflect/value.h"
 
 #include "engine/reflect/class.h"
+#include "engine/reflect/help.h"
 
 #include <array>
 #include <cmath>
@@ -126,8 +127,8 @@ std::string Value::describe() const {
     case Kind::Class: return "the class " + data.type->name;
     case Kind::Function: return "a function";
     case Kind::Table: return "a table";
-    case Kind::Place: return "a " + place()->type.describe();
-    case Kind::Object: return "a " + classOf(*object()).name;
+    case Kind::Place: return withArticle(place()->type.describe());
+    case Kind::Object: return withArticle(classOf(*object()).name);
     }
     return {};
 }

@@ -136,7 +136,7 @@ static int callMethod(lua_State* L) {
     if (type.isRecord) {
         auto* box = boxAs<PlaceBox>(L, 1, Box::Kind::Place);
         if (!box || box->place->type.objectClass == nullptr || !box->place->type.objectClass()->isA(type))
-            throw Error("{0} wants a {1} before the colon", method.name, type.name);
+            throw Error("{0} wants {1} before the colon", method.name, withArticle(type.name));
         return invoke(L, method, nullptr, nullptr, 2, box->place.get());
     }
     auto* box = boxAs<ObjectBox>(L, 1, Box::Kind::Object);
@@ -144,7 +144,8 @@ static int callMethod(lua_State* L) {
         for (const Method* other = method.overload.get(); other; other = other->overload.get())
             if (other->isStatic && size_t(lua_gettop(L)) <= other->parameters.size())
                 return invoke(L, *other, nullptr, nullptr, 1); // the class has a static method of the same name
-        throw Error("{0} wants a {1} before the colon, got {2}", method.name, type.name, Binding::get(L, 1).describe());
+        throw Error("{0} wants {1} before the colon, got {2}", method.name, withArticle(type.name),
+                    Binding::get(L, 1).describe());
     }
     Object* self = box->alive();
     if (!self) throw Error("{0}: this {1} is destroyed", method.name, box->type->name);
@@ -203,7 +204,8 @@ static int indexObject(lua_State* L) {
     if (found == LUA_TNIL) {
         lua_pop(L, 1);
         if (!findMember(L, *box->type, lua_upvalueindex(1)))
-            throw Error("a {0} has no {1}{2}", box->type->name, keyText(L, 2), similarNames(*box->type, keyText(L, 2)));
+            throw Error("{0} has no {1}{2}", withArticle(box->type->name), keyText(L, 2),
+                        similarNames(*box->type, keyText(L, 2)));
         found = lua_type(L, -1);
     }
     if (found == LUA_TFUNCTION) return 1;
@@ -218,7 +220,7 @@ static int writeObject(lua_State* L) {
     if (!box) throw Error("this is no object of the game");
     const Field* field = lua_type(L, 2) == LUA_TSTRING ? box->type->field(lua_tostring(L, 2)) : nullptr;
     if (!field)
-        throw Error("a {0} has no field {1}{2}", box->type->name, keyText(L, 2),
+        throw Error("{0} has no field {1}{2}", withArticle(box->type->name), keyText(L, 2),
                     similarNames(*box->type, keyText(L, 2)));
     Object* self = box->alive();
     if (!self) throw Error("{0}: this {1} is destroyed", field->name, box->type->name);
@@ -290,7 +292,7 @@ static int pushPart(lua_State* L, const Type& type, Keep<Place> part) {
 
 static int callEvent(lua_State* L, int first) {
     PlaceBox& box = placeAt(L, 1);
-    if (!box.place->type.event) throw Error("a {0} cannot be called", box.place->type.describe());
+    if (!box.place->type.event) throw Error("{0} cannot be called", withArticle(box.place->type.describe()));
     Arguments arguments(L, first);
     const Type::EventAccess& event = *box.place->type.event;
     for (size_t i = 0; i < std::min(event.argumentCount, size_t(arguments.count)); ++i)
@@ -311,7 +313,7 @@ static int placeAdd(lua_State* L) {
         if (!value.function()) wants("a function", value);
         type.event->add(at, nullptr, Keep<Function>(value.function()), false);
     } else {
-        throw Error("nothing can be added to a {0}", type.describe());
+        throw Error("nothing can be added to {0}", withArticle(type.describe()));
     }
     return 0;
 }
@@ -384,7 +386,7 @@ static int indexPlace(lua_State* L) {
             return readField(L, *field, at, nullptr);
         }
         const Method* method = record.method(name);
-        if (!method) throw Error("a {0} has no {1}{2}", record.name, name, similarNames(record, name));
+        if (!method) throw Error("{0} has no {1}{2}", withArticle(record.name), name, similarNames(record, name));
         pushMethod(L, *method, record);
         return 1;
     }
@@ -416,7 +418,7 @@ static int writePlace(lua_State* L) {
     if (type.kind == Type::Kind::Record) {
         field = type.objectClass()->field(keyText(L, 2));
         if (!field)
-            throw Error("a {0} has no field {1}{2}", type.objectClass()->name, keyText(L, 2),
+            throw Error("{0} has no field {1}{2}", withArticle(type.objectClass()->name), keyText(L, 2),
                         similarNames(*type.objectClass(), keyText(L, 2)));
     }
     if (field || type.list || type.map)
@@ -578,13 +580,13 @@ static int construct(lua_State* L) {
             type.constructor->name = type.name; // its error messages begin with this name
         return invoke(L, *type.constructor, nullptr, nullptr, 2);
     }
-    if (type.isComponent) throw Error("a {0} is made with object:AddComponent", type.name);
+    if (type.isComponent) throw Error("{0} is made with object:AddComponent", withArticle(type.name));
     if (lua_gettop(L) > 1 && !lua_istable(L, 2))
         throw Error("{0} is made without arguments, or from a table", type.name);
     Value made;
     if (type.isRecord && type.makeRecord) made = placeOf(*type.recordType, type.makeRecord());
     else if (type.create && (type.constructor || type.isA(classOf<Asset>()))) made = Value(type.create());
-    else throw Error("a {0} cannot be made by scripts", type.name);
+    else throw Error("{0} cannot be made by scripts", withArticle(type.name));
     if (lua_istable(L, 2)) {
         Value fields = Binding::get(L, 2);
         for (auto& [name, value] : fields.table()->pairs()) {
@@ -743,11 +745,12 @@ static int loadText(lua_State* L) { // only source text, because damaged bytecod
         lua_pushlstring(L, text.data(), text.size());
         lua_replace(L, 1);
     }
+    bool hasEnvironment = !lua_isnone(L, 4);
     size_t length = 0;
     const char* text = luaL_checklstring(L, 1, &length);
     int status = luaL_loadbufferx(L, text, length, luaL_optstring(L, 2, "=load"), "t");
     if (status != LUA_OK) return lua_pushnil(L), lua_insert(L, -2), 2;
-    if (!lua_isnone(L, 4)) {
+    if (hasEnvironment) {
         lua_pushvalue(L, 4);
         if (!lua_setupvalue(L, -2, 1)) lua_pop(L, 1);
     }

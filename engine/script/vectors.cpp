@@ -1,3 +1,4 @@
+#include "engine/reflect/help.h"
 #include "engine/script/binding.h"
 
 // engine.Vector2, Vector3, Vector4, Quaternion and Color in scripts. Scripts receive them as copies.
@@ -57,13 +58,13 @@ static int index(lua_State* L) {
         float size = glm::length(four(box));
         return Binding::pushVector(L, box.valueKind, size > 1e-5f ? four(box) / size : Vector4(0)), 1;
     }
-    throw Error("a {0} has no {1}", metatableOf(box.valueKind), name ? name : "such entry");
+    throw Error("{0} has no {1}", withArticle(metatableOf(box.valueKind)), name ? name : "such entry");
 }
 
 static int newIndex(lua_State* L) {
     VectorBox& box = need(L, 1);
     int part = partIndex(box.valueKind, lua_type(L, 2) == LUA_TSTRING ? lua_tostring(L, 2) : nullptr);
-    if (part < 0) throw Error("a {0} has no such part", metatableOf(box.valueKind));
+    if (part < 0) throw Error("{0} has no such part", withArticle(metatableOf(box.valueKind)));
     box.v[part] = float(numberFrom(Binding::get(L, 3)));
     return 0;
 }

@@ -5,6 +5,13 @@
 
 using namespace engine;
 
+// Returns the height of the floor's surface. The origin of a solid box is in its middle.
+static float surfaceOf(const SceneObject& ground) {
+    auto* box = ground.get<BoxCollider>();
+    if (!box || box->isTrigger()) return ground.position().y;
+    return box->bounds().center.y + box->bounds().extents.y;
+}
+
 // --- falls
 
 void FallDetector::onStart() { ground = world().find("Ground"); }
@@ -28,7 +35,7 @@ void FallDetector::onFrame() {
     if (!startTreat || fallen) return;
     float passed = world().clock.frameTime;
     Vector3 here = object().position(), away = here - treatPosition;
-    currentHeight = ground ? std::abs(here.y - ground->position().y) : 999;
+    currentHeight = ground ? std::abs(here.y - surfaceOf(*ground)) : 999;
     bool isDown = touchGround || touchChair || currentHeight < realHeight;
     if (isDown) currentAngle = angle(object().up(), up);
     bool lies = isDown && currentAngle >= fallAngle;
@@ -127,7 +134,7 @@ void ColliderController::onEnable() {
 
 void ColliderController::standUp() {
     if (!footTransform || !groundTransform) return;
-    float height = footTransform->position().y - groundTransform->position().y;
+    float height = footTransform->position().y - surfaceOf(*groundTransform);
     object().setPosition(object().position() + up * (footTouchGroundDistance - height));
 }
 

@@ -40,6 +40,7 @@ void PlayerGravity::onStart() {
 }
 
 void PlayerGravity::ToggleGravity(bool gravityOn) {
+    if (GravityEnabled) initialGravity = Gravity; // scripts may have changed it
     stops = std::max(stops + (gravityOn ? -1 : 1), 0);
     GravityEnabled = !stops;
     Gravity = GravityEnabled ? initialGravity : Vector3(0);
@@ -111,9 +112,15 @@ void PlayerMovingPlatformSupport::UpdateCurrentPlatform() {
     CurrentPlatform = ground ? ground->inParents<MovingPlatform>() : nullptr;
 }
 
+static bool hasSize(const SceneObject& platform) {
+    Vector3 size = platform.worldScale();
+    return std::min({std::abs(size.x), std::abs(size.y), std::abs(size.z)}) > 1e-4f;
+}
+
 // Moves the player with the platform below; false if there is none.
 bool PlayerMovingPlatformSupport::ridePlatform() {
     if (!CurrentPlatform || !CurrentPlatform->isActive()) return false;
+    if (!hasSize(CurrentPlatform->object())) return false; // it has shrunk to nothing
     if (CurrentPlatform->MovementMethod == MovingPlatformMethod::PositionDifference) {
         const Vector3& offset = CurrentPlatform->PositionDelta;
         if (isZero(offset)) return true;
@@ -124,16 +131,38 @@ bool PlayerMovingPlatformSupport::ridePlatform() {
     }
     bool isRigid = smoothLocomotion && smoothLocomotion->ControllerType == PlayerControllerType::Rigidbody;
     if (characterController || isRigid) {
-        if (body().parent() != &CurrentPlatform->object()) followedPose = CurrentPlatform->object().pose();
-        body().setParent(&CurrentPlatform->object());
+        if (attachedPlatform() != CurrentPlatform) followedPose = CurrentPlatform->object().pose();
+        moveBelow(&carrier());
         requiresReparent = true;
     }
     return true;
 }
 
+// Returns the object that carries the player: the platform itself, or if it is scaled, a child that undoes the scale.
+SceneObject& PlayerMovingPlatformSupport::carrier() {
+    SceneObject& platform = CurrentPlatform->object();
+    if (distance(platform.worldScale(), Vector3{1}) < 0.0001f) return platform;
+    if (!seat || seat->parent() != &platform) {
+        if (seat) seat->destroy();
+        seat = world().create("Seat", &platform);
+    }
+    undoScale();
+    return *seat;
+}
+void PlayerMovingPlatformSupport::undoScale() {
+    if (seat && seat->parent() && hasSize(*seat->parent())) seat->setLocalScale(1.0f / seat->parent()->worldScale());
+}
+
+// Keeps the local scale, because none of the player's parents is scaled.
+void PlayerMovingPlatformSupport::moveBelow(SceneObject* parent) {
+    Vector3 size = body().localScale();
+    body().setParent(parent);
+    body().setLocalScale(size);
+}
+
 // Returns the platform that the player is attached to; null if there is none.
 MovingPlatform* PlayerMovingPlatformSupport::attachedPlatform() {
-    return wasOnPlatform && body().parent() ? body().parent()->get<MovingPlatform>() : nullptr;
+    return wasOnPlatform && body().parent() ? body().parent()->inParents<MovingPlatform>() : nullptr;
 }
 
 void PlayerMovingPlatformSupport::onStep() {
@@ -149,6 +178,7 @@ void PlayerMovingPlatformSupport::onDisable() { PlayerMovement::simulatedToDispl
 void PlayerMovingPlatformSupport::followPlatform() {
     MovingPlatform* platform = attachedPlatform();
     if (!platform) return;
+    undoScale();
     Pose there = platform->object().pose(), previous = std::exchange(followedPose, there);
     if (there.position == previous.position && there.rotation == previous.rotation) return;
     Pose before = previous * there.inverse() * body().pose();
@@ -200,7 +230,8 @@ bool PlayerMovingPlatformSupport::StandStill() {
 }
 
 void PlayerMovingPlatformSupport::StepOff() {
-    if (std::exchange(wasOnPlatform, false) && requiresReparent) body().setParent(initialParent);
+    if (std::exchange(wasOnPlatform, false) && requiresReparent) moveBelow(initialParent);
+    if (seat) seat->destroy();
 }
 
 }

@@ -75,13 +75,16 @@ private:
     bool ridePlatform();
     MovingPlatform* attachedPlatform();
     void followPlatform();
+    engine::SceneObject& carrier();
+    void undoScale();
+    void moveBelow(engine::SceneObject* parent);
     engine::SceneObject& body();
     engine::Hit groundHit;
     engine::Vector3 groundPoint{0}; // the ground hit, in the local space of the object that was hit
     engine::Pose followedPose;      // the platform's pose when the hands last followed it
     engine::Ref<SmoothLocomotion> smoothLocomotion;
     engine::Ref<engine::CharacterCapsule> characterController;
-    engine::Ref<engine::SceneObject> initialParent, lastGround;
+    engine::Ref<engine::SceneObject> initialParent, lastGround, seat;
     bool wasOnPlatform = false, requiresReparent = false, isHindered = false;
 };
 

@@ -144,6 +144,9 @@ local PUSHES = {
     { Hestan.Button, function(button)
         local finger = engine.Create("Finger")
         finger.position = button.object.position
+        for _, region in ipairs(button.object:GetComponents(engine.Collider)) do -- a large button's region is above its object
+            if region.isTrigger then finger.position = region:ClosestPoint(finger.position) end
+        end
         finger:AddComponent("Hestan.UITrigger")
         finger:AddComponent("engine.SphereCollider").radius = 0.015
         app.timers:after(0.3, function() GameUtility.Destroy(finger) end)

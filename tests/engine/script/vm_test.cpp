@@ -172,7 +172,7 @@ TEST_F(ScriptTest, MisuseRaisesAHelpfulError) {
         {"tool.steps = 1.5", "wants a whole number"},
         {"tool.steps = 1 << 40", "wants a whole number from"},
         {"tool.history[9] = 1", "there is no entry 9 in a list of 2"},
-        {"tool.twin = tool.object", "wants a Hestan.Oximeter, got a engine.SceneObject"},
+        {"tool.twin = tool.object", "wants a Hestan.Oximeter, got an engine.SceneObject"},
         {"local function f() return f() + 1 end f()", "stack overflow"},
         {"local function f() tool:Each(f) end f()", ""},
         {"error({})", ""},
@@ -287,6 +287,11 @@ TEST_F(ScriptTest, DroppedFunctionsAreReleased) {
     }
     vm.collect();
     EXPECT_LT(vm.memoryInUse(), before + 100000);
+}
+
+TEST_F(ScriptTest, LoadedTextsReadGlobalsUnlessTheyGetAnEnvironment) {
+    check("x = 5 return load('return x')() == 5 and load('return x', 'rules', 't')() == 5");
+    check("return load('return x', 'rules', 't', {x = 6})() == 6");
 }
 
 TEST_F(ScriptTest, LoaderProvidesModulesAndMayRenameThem) {

@@ -290,6 +290,14 @@ TEST_F(Living, DraggingAShoulderTurnsThePatient) {
     }
 }
 
+TEST_F(Living, PatientsStandOnTheSurfaceOfASolidGround) {
+    world.box("Ground", {0, -0.5f, 0}, {20, 1, 20});
+    SceneObject& patient = create("Patient", {0, 1, 0});
+    SceneObject& foot = create("Foot", {0, -0.9f, 0}, &patient);
+    patient.add<ColliderController>();
+    EXPECT_NEAR(foot.position().y, 0.487f, 1e-3f);
+}
+
 TEST_F(Living, ThrownWeightsKnockThePatientOver) {
     create("Ground", {});
     SceneObject& patient = world.box("Patient", {0, 1, 0}, {0.4f, 1.6f, 0.3f}, 60);

@@ -314,6 +314,29 @@ TEST_F(Devices, PlayersStayActiveWhenTheirLiftIsHidden) {
     EXPECT_EQ(rig->parent(), &lift) << "the lift carries the player again";
 }
 
+TEST_F(Devices, PlayersKeepTheirSizeOnScaledPlatforms) {
+    for (Vector3 later : {Vector3{3, 0.1f, 1.5f}, Vector3{0.5f}, Vector3{0.01f}}) {
+        rig->setPose({{0.2f, 0.62f, 0.1f}, angleAxis(45, up)});
+        SceneObject& platform = world.box("Platform", {0, 0.5f, 0}, {1, 1, 1}, 1);
+        platform.setLocalScale({3, 0.2f, 1.5f});
+        platform.get<Body>()->setKinematic(true);
+        platform.add<MovingPlatform>();
+        run(0.5);
+        ASSERT_TRUE(rig->isBelow(platform));
+        rig->setRotation(angleAxis(90, up));
+        EXPECT_LT(distance(rig->toWorld({0, 0, 1}), rig->position() + Vector3{1, 0, 0}), 0.001f);
+        for (float part : {0.3f, 0.6f, 1.0f}) {
+            platform.setLocalScale(mix(platform.localScale(), later, part));
+            run(0.02);
+            EXPECT_LT(distance(rig->worldScale(), Vector3{1}), 0.001f) << part;
+        }
+        EXPECT_LT(distance(rig->position() * Vector3{1, 0, 1}, {0.2f, 0, 0.1f}), 0.01f) << later.x;
+        platform.destroyNow();
+        run(0.5);
+        EXPECT_EQ(rig->localScale(), Vector3{1});
+    }
+}
+
 TEST_F(Devices, PausesAndTeleportsCauseNoThrowingSpeed) {
     SceneObject& hand = world.create("Hand");
     auto& speed = hand.add<VelocityTracker>();

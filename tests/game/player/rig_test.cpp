@@ -294,6 +294,15 @@ TEST_F(Rig, StepsLiftThePlayerOnlyTemporarily) {
     EXPECT_NEAR(eye.position().y, height, 0.01f);
 }
 
+TEST_F(Rig, ClimbingKeepsTheGravityOfTheRoom) {
+    auto& gravity = *body->inChildren<PlayerGravity>(true);
+    gravity.Gravity = {0, -1.6f, 0}; // a room on the moon
+    gravity.ToggleGravity(false);
+    EXPECT_EQ(gravity.Gravity, Vector3{0});
+    gravity.ToggleGravity(true);
+    EXPECT_EQ(gravity.Gravity.y, -1.6f);
+}
+
 TEST_F(Rig, RidesOnAPlatform) {
     for (auto method : {MovingPlatformMethod::PositionDifference, MovingPlatformMethod::ParentToPlatform}) {
         body->setParent(nullptr);
