@@ -12,35 +12,35 @@ uniform samplerCube _Reflections;
 // and the shadows of the original. xyz: normal; w: distance. Without a mirror, all are 0.
 uniform vec4 _MirrorPlane;
 
-float litIn(sampler2DShadow map, mat4 matrix, vec4 range, vec3 position, vec3 normal) {
-    // Moves the position away from the surface, farther where that is at an angle to the light, so that it doesn't shade itself.
-    float facing = clamp(dot(normal, _MainLightDirection.xyz), 0.0, 1.0);
-    vec3 at = (matrix * vec4(position + normal * (range.z * (2.0 - facing)), 1.0)).xyz;
-    if (any(lessThan(at, vec3(0.0))) || any(greaterThan(at, vec3(1.0)))) return 1.0;
-    float lit = 0.0;
-    if (range.w > 0.5) {
-        // Compares each sample with the depth that the surface itself has there, if that is nearer to the light. On the other side
-        // the surface may end, for example at the floor.
-        mat3 axes = transpose(mat3(matrix));
-        vec3 scales = vec3(dot(axes[0], axes[0]), dot(axes[1], axes[1]), dot(axes[2], axes[2])), across = normal * axes / scales;
-        vec2 slope = across.xy / max(-across.z, 0.05 * inversesqrt(scales.z));
-        float wide = range.y * 1.8;
-        for (int y = -1; y <= 1; ++y)
-            for (int x = -1; x <= 1; ++x) {
-                vec2 off = vec2(float(x), float(y)) * wide;
-                lit += texture(map, at + vec3(off, min(dot(slope, off), 0.0)));
-            }
-        lit /= 9.0;
-    } else {
-        lit = texture(map, at);
-    }
-    vec2 edge = abs(at.xy * 2.0 - 1.0);
+// Samples around a position in the shadow map. Compares each with the depth that the surface itself has there, if that is nearer to
+// the light. On the other side the surface may end, for example at the floor. `across`: the normal in the map's coordinates.
+float softlyLit(vec3 at, vec3 across) {
+    vec3 x = vec3(_ShadowMatrix[0].x, _ShadowMatrix[1].x, _ShadowMatrix[2].x), z = vec3(_ShadowMatrix[0].z, _ShadowMatrix[1].z, _ShadowMatrix[2].z);
+    float wide = dot(x, x), deep = dot(z, z);
+    vec2 slope = across.xy / (wide * max(-across.z / deep, 0.05 * inversesqrt(deep)));
+    float lit = 0.0, apart = _ShadowRange.y * 1.8;
+    for (int y = -1; y <= 1; ++y)
+        for (int x = -1; x <= 1; ++x) {
+            vec2 off = vec2(float(x), float(y)) * apart;
+            lit += texture(_ShadowMap, at + vec3(off, min(dot(slope, off), 0.0)));
+        }
+    return lit / 9.0;
+}
+float fadedOut(float lit, vec2 at) { // no shadows at the edges of a map and outside
+    vec2 edge = abs(at * 2.0 - 1.0);
     return mix(lit, 1.0, smoothstep(0.85, 1.0, max(edge.x, edge.y)));
 }
 float shadowAt(vec3 position, vec3 normal) { // 1: fully lit by the main light
     if (_ShadowRange.x <= 0.0 || (objectInfo.z & 1u) == 0u) return 1.0;
-    float lit = litIn(_ShadowMap, _ShadowMatrix, _ShadowRange, position, normal);
-    if (lit > 0.0 && _CloseShadowRange.x > 0.0) lit = min(lit, litIn(_CloseShadowMap, _CloseShadowMatrix, _CloseShadowRange, position, normal));
+    // Moves the position away from the surface, farther where that is at an angle to the light, so that it doesn't shade itself.
+    vec3 place = (_ShadowMatrix * vec4(position, 1.0)).xyz, across = mat3(_ShadowMatrix) * normal;
+    float away = 2.0 - clamp(dot(normal, _MainLightDirection.xyz), 0.0, 1.0);
+    vec3 at = place + across * (_ShadowRange.z * away);
+    float lit = fadedOut(_ShadowRange.w > 0.5 ? softlyLit(at, across) : texture(_ShadowMap, at), at.xy);
+    if (_CloseShadowRange.x > 0.0) {
+        vec3 close = (place + across * (_CloseShadowRange.y * away)) * vec3(_CloseShadowRange.xx, 1.0) + _CloseShadowPlace.xyz;
+        lit = min(lit, fadedOut(texture(_CloseShadowMap, close), close.xy)); // its texels are so small that one sample is enough
+    }
     return mix(1.0, lit, _ShadowRange.x);
 }
 

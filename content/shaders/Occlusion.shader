@@ -37,7 +37,9 @@ void main() {
         hidden += max(dot(to, normal) / size - 0.15, 0.0) * (1.0 - smoothstep(_Radius * 0.5, _Radius * 1.2, size));
     }
     float open = clamp(1.0 - hidden / 8.0 * 2.2 * _Amount, 0.0, 1.0);
-    result = vec4(open, here.z, 0.0, 1.0);
+    // On a plane, the inverse of the distance changes evenly across the picture. It takes two channels of 16 bits.
+    float inverse = 1.0 / here.z, rounded = unpackHalf2x16(packHalf2x16(vec2(inverse, 0.0))).x;
+    result = vec4(open, rounded, inverse - rounded, 1.0);
 }
 @pass Gather
 @state _ZTest 8
@@ -45,20 +47,23 @@ void main() {
 @state _Cull 0
 @fragment
 uniform sampler2D _Occlusion;
-vec2 occlusionAt(ivec2 at) { return texelFetch(_Occlusion, clamp(at, ivec2(0), textureSize(_Occlusion, 0) - 1), 0).rg; }
+vec2 occlusionAt(ivec2 at) { // x: openness, y: inverse of the distance
+    vec3 found = texelFetch(_Occlusion, clamp(at, ivec2(0), textureSize(_Occlusion, 0) - 1), 0).rgb;
+    return vec2(found.r, found.g + found.b);
+}
 float slope(float before, float here, float after) { return abs(here - before) < abs(after - here) ? here - before : after - here; }
 void main() {
     ivec2 at = ivec2(gl_FragCoord.xy), x1 = ivec2(1, 0), y1 = ivec2(0, 1);
-    float away = occlusionAt(at).g, sum = 0.0, weight = 0.0;
-    vec2 leans = vec2(slope(occlusionAt(at - x1).g, away, occlusionAt(at + x1).g), slope(occlusionAt(at - y1).g, away, occlusionAt(at + y1).g));
+    float away = occlusionAt(at).y, sum = 0.0, weight = 0.0;
+    vec2 leans = vec2(slope(occlusionAt(at - x1).y, away, occlusionAt(at + x1).y), slope(occlusionAt(at - y1).y, away, occlusionAt(at + y1).y));
     for (int y = -2; y < 2; ++y)
         for (int x = -2; x < 2; ++x) {
             vec2 near = occlusionAt(at + ivec2(x, y));
-            float off = abs(near.g - away - dot(leans, vec2(float(x), float(y))));
-            float same = clamp(1.5 - off / (0.015 * away), 0.001, 1.0);
+            float off = abs(near.y - away - dot(leans, vec2(float(x), float(y))));
+            float same = clamp(1.5 - off / (0.002 * away), 0.001, 1.0);
             sum += near.r * same, weight += same;
         }
-    result = vec4(sum / weight, away, 0.0, 1.0);
+    result = vec4(sum / weight, 1.0 / away, 0.0, 1.0);
 }
 @pass Apply
 @state _ZTest 8

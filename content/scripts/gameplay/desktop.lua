@@ -109,7 +109,7 @@ function desktop:show_task(card, time)
     if card == "Task" and self.side_to_use then
         local key = keys_of(self.side_to_use:lower() .. "Trigger")
         if self.has_pad then key = key .. ", " .. PAD_USES[self.side_to_use] end
-        lines[#lines + 1] = "<color=#1A858C>" .. key .. "</color>  use what the hand holds"
+        lines[#lines + 1] = "<color=#12737A>" .. key .. "</color>  use what the hand holds"
     end
     if #lines > 0 then title.text = table.concat(lines, "\n") end
     self:show(card)

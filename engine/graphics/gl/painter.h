@@ -8,10 +8,11 @@ namespace engine::gl {
 
 // Layout of the uniform block "Frame" in the shaders.
 struct FrameValues {
-    Matrix viewProjection{1}, view{1}, projection{1}, shadowMatrix{1}, closeShadowMatrix{1};
+    Matrix viewProjection{1}, view{1}, projection{1}, shadowMatrix{1};
     Vector4 cameraPosition{0}, cameraForward{0, 0, 1, 0}, time{0}, screenSize{1};
     Vector4 sky{0}, horizon{0}, ground{0}, fogColor{0}, fogRange{0};
-    Vector4 mainLightDirection{0, 1, 0, 0}, mainLightColor{0}, shadowRange{0}, closeShadowRange{0}, eyeSide{0};
+    Vector4 mainLightDirection{0, 1, 0, 0}, mainLightColor{0}, shadowRange{0}, closeShadowRange{0}, closeShadowPlace{0},
+        eyeSide{0};
     int lights = 0, lightsPerPixel = 4, unused[2] = {};
 };
 struct LightValues {

@@ -17,7 +17,7 @@ precision highp sampler2DShadow;
 precision highp usamplerBuffer;
 
 layout(std140, binding = 0) uniform Frame {
-    mat4 _ViewProjection, _View, _Projection, _ShadowMatrix, _CloseShadowMatrix;
+    mat4 _ViewProjection, _View, _Projection, _ShadowMatrix;
     vec4 _CameraPosition;     // w: 1 when it is orthographic
     vec4 _CameraForward;
     vec4 _Time;               // game time, frame time, unscaled game time; seconds
@@ -30,7 +30,9 @@ layout(std140, binding = 0) uniform Frame {
     vec4 _MainLightDirection; // towards the light
     vec4 _MainLightColor;
     vec4 _ShadowRange;        // x: strength; y, z: size of a texel, in the map and in metres; w: 1 for soft edges
-    vec4 _CloseShadowRange;   // of the fine map, which contains the small items close to the camera
+    vec4 _CloseShadowRange;   // of the fine map, which contains the small items close to the camera. x: scale from the other map,
+                              // 0 if there is no fine one; y: size of a texel in metres
+    vec4 _CloseShadowPlace;   // xyz: offset from the other map, after scaling
     vec4 _EyeSide;            // x: -1 left, 1 right; yz: size of the final picture, pixels
     ivec4 _LightCount;        // x: number of lights; y: maximum per pixel
 };

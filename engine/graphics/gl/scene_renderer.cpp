@@ -210,12 +210,13 @@ void SceneRenderer::setFrameValues(Camera& camera, Eye eye) {
     frame.shadowRange = frame.closeShadowRange = Vector4(0);
     if (hasShadows) {
         bool isSoft = pipeline.softShadows && mainLight->shadows == LightShadows::Soft;
-        auto range = [&](const ShadowMap& map, bool softened) {
-            return Vector4(mainLight->shadowStrength, 1 / float(map.size), map.texel, softened);
-        };
-        frame.shadowMatrix = shadows.matrix(), frame.shadowRange = range(shadows, isSoft);
-        if (hasCloseShadows) // its texels are so small that one sample is enough
-            frame.closeShadowMatrix = closeShadows.matrix(), frame.closeShadowRange = range(closeShadows, false);
+        frame.shadowMatrix = shadows.matrix();
+        frame.shadowRange = Vector4(mainLight->shadowStrength, 1 / float(shadows.size), shadows.texel, isSoft);
+        if (hasCloseShadows) { // both maps have the same axes
+            Matrix fromOther = closeShadows.matrix() * inverse(shadows.matrix());
+            frame.closeShadowRange = {fromOther[0].x, closeShadows.texel, 0, 0};
+            frame.closeShadowPlace = fromOther[3];
+        }
     }
     frame.lights = int(lights.size()), frame.lightsPerPixel = pipeline.lightsPerPixel;
     painter.changeFrame();
