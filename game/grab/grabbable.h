@@ -3,6 +3,7 @@
 #include "engine/physics/ignored_collisions.h"
 #include "engine/physics/joint.h"
 #include "engine/physics/physics.h"
+#include "game/grab/cargo.h"
 #include "game/grab/fix_joint.h"
 #include "game/grab/grab_condition.h"
 #include "game/grab/grab_point.h"
@@ -378,6 +379,7 @@ protected:
     RopeLinkType linkType = RopeLinkType::None;
     bool positionLocked = false, rotationLocked = false, grabbableIsLocked = false, isTeleporting = false;
     int lockRequests = 0;
+    Cargo cargo;
     engine::Ref<Transform> priorParent;
     engine::Vector3 lockedPosition{0};
     engine::Ref<Grabber> lockingGrabber;

@@ -185,6 +185,7 @@ void Grabbable::UnsubscribeFromMoveEvents() {
     bool isCarried = lockRequests > 0 || (grabbableIsLocked && positionLocked && rotationLocked);
     if (isCarried && lockingGrabber && movedObject().parent() == &lockingGrabber->GrabbableParent())
         movedObject().setParent(priorParent);
+    cargo.release();
     lockRequests = 0;
     grabbableIsLocked = isTeleporting = false;
 }
@@ -205,10 +206,14 @@ void Grabbable::LockGrabbable(bool lockPosition, bool lockRotation, bool overrid
     bool isCarried = lockRequests > 0 || (grabbableIsLocked && positionLocked && rotationLocked);
     positionLocked = lockPosition;
     rotationLocked = lockRotation;
-    if (lockPosition) lockedPosition = hand.toLocal(movedObject().position());
+    if (lockPosition) {
+        lockedPosition = hand.toLocal(movedObject().position());
+        cargo.find(movedObject());
+    }
     if (lockPosition && lockRotation) {
         if (!isCarried) priorParent = movedObject().parent();
         movedObject().setParent(&lockingGrabber->GrabbableParent());
+        cargo.attach();
     }
     grabbableIsLocked = true;
 }
@@ -222,10 +227,15 @@ void Grabbable::UnlockGrabbable() {
         if (off > 0.001f) movedObject().setPosition(place);
     } else if (LockPos()) {
         // Walking moves the item along, but not through obstacles.
-        if (off > 0.0005f) moveAlong(movedObject(), sweptPosition(movedObject(), place) - movedObject().position());
+        if (off > 0.0005f) {
+            Vector3 way = sweptPosition(movedObject(), place) - movedObject().position();
+            moveAlong(movedObject(), way);
+            cargo.moveAlong(way);
+        }
     }
     // Restore the parent even if `enableLockPos` or `enableLockRot` has changed since the lock.
     if (positionLocked && rotationLocked) movedObject().setParent(priorParent);
+    cargo.release();
     grabbableIsLocked = false;
 }
 

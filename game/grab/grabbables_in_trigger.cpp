@@ -1,6 +1,7 @@
 #include "game/grab/grabbables_in_trigger.h"
 
 #include "engine/scene/lists.h"
+#include "game/base/layers.h"
 #include "game/controls/screen_centre.h"
 #include "game/grab/grabbable.h"
 #include "game/grab/grabber.h"
@@ -52,11 +53,22 @@ bool GrabbablesInTrigger::isCandidate(Grabbable& grab) {
 void GrabbablesInTrigger::findClosest() {
     Ref<Grabbable> former = std::exchange(ClosestGrabbable, nullptr);
     if (!grabber || grabber->HoldingItem()) return;
-    float nearest = 2 * nearbyGrabbableDistance;
+    auto [palm, fingertips] = grabber->gripPoints();
+    Vector3 own = object().position();
+    float nearest = unlimited;
     for (auto& [col, grab] : NearbyGrabbables) {
-        float gap = distanceTo(*grab);
-        if (grab == former) gap -= 0.003f; // keeps a hand between two items from switching back and forth
-        if (gap > nearest || (gap == nearest && ClosestGrabbable) || !isCandidate(*grab)) continue;
+        Vector3 position = grab->object().position();
+        if (distance(own, position) > 2 * nearbyGrabbableDistance) continue;
+        // Players aim at the nearest visible part of an item; the position decides between items that touch the hand.
+        // Limbs count from their joint, because a hand that takes an item from a patient also touches the patient.
+        bool countsFromSurface = !col->isTrigger() && col->object().layer() != layers::ragdoll;
+        float gap = grab == former ? -0.006f : 0; // keeps a hand between two items from switching back and forth
+        for (const Vector3& point : {palm, fingertips}) {
+            if (gap >= nearest) break;
+            float toPosition = distance(position, point);
+            gap += countsFromSurface ? distance(col->closestPoint(point), point) + 0.01f * toPosition : toPosition;
+        }
+        if (gap >= nearest || !isCandidate(*grab)) continue;
         nearest = gap;
         ClosestGrabbable = grab;
     }

@@ -258,27 +258,16 @@ bool Grabber::mayGrab(const Grabbable& item) const {
     return !_onlyGrabSpecificItems || item.object().tag() == _specificItemTag;
 }
 
-// Returns the item in reach that is closest to where the hand will stop. A hand that closes at the end of a fast reach
-// is still on its way behind the controller, and closer to the items that it passes.
-static Grabbable* closestAhead(Grabber& hand) {
-    constexpr float delay = 0.05f; // seconds that the hand is behind its controller
-    GrabbablesInTrigger& reach = *hand.GrabsInTrigger();
-    Grabbable* closest = reach.ClosestGrabbable;
-    Vector3 way = hand.GetPhysicalVelocity() * delay, end = hand.object().position() + way;
-    // A hand that speeds up has already closed around an item, and carries it away.
-    bool isStopping = length(hand.GetPhysicalVelocity()) < length(hand.GetGrabberAveragedVelocity());
-    if (!closest || !isStopping || length(way) < 0.01f) return closest;
-    float nearest = distance(closest->object().position(), end);
-    for (auto& [collider, item] : reach.NearbyGrabbables) {
-        if (!reach.isValidGrabbable(collider, item) || !hand.GetInputDownForGrabbable(item)) continue;
-        if (float gap = distance(item->object().position(), end); gap < nearest) nearest = gap, closest = item;
-    }
-    return closest;
+std::array<Vector3, 2> Grabber::gripPoints() const {
+    if (!handPhysics) return {object().position(), object().position()};
+    Pose hand = handPhysics->closingPose();
+    float inwards = HandSide == ControllerHand::Left ? 1 : -1;
+    return {hand.position, hand.position + hand.rotation * Vector3(0.02f * inwards, 0.035f, 0.06f)};
 }
 
 bool Grabber::TryGrab() {
     if (HoldingItem() || !grabsInTrigger) return false;
-    if (Grabbable* candidate = closestAhead(*this)) {
+    if (Grabbable* candidate = grabsInTrigger->ClosestGrabbable) {
         if (!candidate->CanThisHandGrabbed(HandSide == ControllerHand::Right)) return false;
         GrabGrabbable(candidate, false, nullptr);
         return HeldGrabbable == candidate;
@@ -384,7 +373,7 @@ void Grabber::ResetHandGraphics() {
     HandsGraphics->setLocalScale(handsGraphicsScale);
 }
 
-Vector3 Grabber::GetGrabberAveragedVelocity() {
+Vector3 Grabber::GetGrabberAveragedVelocity() const {
     return velocityTracker ? velocityTracker->GetWeightedVelocity() : Vector3(0);
 }
 Vector3 Grabber::GetGrabberAveragedAngularVelocity() {

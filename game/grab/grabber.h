@@ -55,6 +55,8 @@ public:
     bool RemoteGrabbingItem() const { return bool(flyingGrabbable); }
     GrabbablesInTrigger* GrabsInTrigger() const { return grabsInTrigger; }
     Grabbable* RemoteGrabbingGrabbable() const { return flyingGrabbable; }
+    // The palm, and the point where thumb and fingertips meet. The hand takes the item that is closest to both.
+    std::array<engine::Vector3, 2> gripPoints() const;
     Transform& GrabbableParent() const { return _grabbableParent ? *_grabbableParent : object(); }
     SpringController* GetSpringController();
 
@@ -72,7 +74,7 @@ public:
     virtual void HideHandGraphics();
     virtual void ResetHandGraphics();
     virtual void TryRelease();
-    virtual engine::Vector3 GetGrabberAveragedVelocity();
+    virtual engine::Vector3 GetGrabberAveragedVelocity() const;
     virtual engine::Vector3 GetGrabberAveragedAngularVelocity();
     virtual engine::Vector3 GetPhysicalVelocity();
 

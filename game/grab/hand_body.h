@@ -26,6 +26,9 @@ public:
     bool isWaiting = false;
     // The fingers' colliders; children of the held item while the hand model is attached to it.
     std::vector<engine::Ref<engine::Collider>> handColliders;
+    // The pose in which the hand closes. Usually this is the controller's, because the hand is a little behind it at
+    // the end of a reach, and open fingers rest on the table.
+    virtual engine::Pose closingPose() const = 0;
     // Lets the fingers, but not what they hold, pass through an object while the result exists.
     engine::IgnoredCollisions passFingersThrough(const engine::SceneObject& other) const {
         auto parts = other.allInChildren<engine::Collider>();

@@ -255,6 +255,13 @@ static void matchHandVelocity(const Body& hand, const Grabbable& held, float max
 // While the hand waits, the pose that the controller had before the pause.
 Pose HandPhysics::controllerPose() const { return isWaiting ? trackingSpace() * trackedPose : AttachTo->pose(); }
 
+Pose HandPhysics::closingPose() const {
+    constexpr float acceleration = 0.2f; // metres per second above the average speed
+    // A controller that speeds up is already carrying the item away that the hand has closed around.
+    bool isLeaving = ThisGrabber && targetSpeed > length(ThisGrabber->GetGrabberAveragedVelocity()) + acceleration;
+    return isReady() && !isLeaving ? controllerPose() : object().pose();
+}
+
 Pose HandPhysics::targetPose() const { return *PlayerMovement::simulatedToDisplayed * controllerPose(); }
 
 // The space in which devices are tracked. It moves with the player.

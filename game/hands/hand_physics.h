@@ -63,6 +63,7 @@ public:
     float animationControllerForceCompleteCooldown = 1; // minimum seconds between two reported hits
 
     bool HoldingObject() const;
+    engine::Pose closingPose() const override;
     Transform* GrabbableColRoot() const { return grabbableColRoot; }
     void park(); // makes the hand a child of its controller, so that it is hidden together with it
     void LockTransform();

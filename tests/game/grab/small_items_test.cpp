@@ -133,6 +133,40 @@ TEST_P(SmallItems, FastHandTakesTheItemThatItReachesForNotOneOnItsWay) {
     EXPECT_EQ(side.hand->ThisGrabber->HeldGrabbable, &wanted);
 }
 
+// The positions of long items are at one of their ends, so another item's position is often closer to the hand.
+TEST_P(SmallItems, AreTakenWhereTheFingersClose) {
+    const Quaternion flat = euler(90, 0, 0);
+    const Vector3 above{40, 0, 70}, beside{0, 0, 0}; // rotations of the right wrist
+    const struct {
+        const char* prop;
+        Pose place;
+        Vector3 turn;
+    } tray[] = {{"syringe", {{-0.1f, 0.81f, 0.56f}, flat}, above},
+                {"tweezers", {{0, 0.806f, 0.62f}, flat}, above},
+                {"swab", {{0.1f, 0.804f, 0.6f}, flat}, above},
+                {"apple", {{-0.12f, 0.835f, 0.76f}}, above},
+                {"bottle", {{0.02f, 0.8f, 0.7f}}, beside}};
+    std::vector<SceneObject*> items;
+    for (auto& one : tray) items.push_back(&put(one.prop, one.place, 0.2f));
+    for (size_t i = 0; i < items.size(); ++i)
+        for (auto& side : w.sides) {
+            SCOPED_TRACE(format("{0} by the {1} hand", tray[i].prop, side.isRight ? "right" : "left"));
+            for (size_t k = 0; k < items.size(); ++k) items[k]->setPose(tray[k].place);
+            Vector3 mirror(side.isRight ? 1 : -1, 1, 1), grip = Vector3(-0.015f, 0.017f, 0.04f) * mirror;
+            Quaternion wrist = euler(tray[i].turn * Vector3(1, 1, mirror.x));
+            Pose there{centreOfMass(*items[i]) - wrist * grip, wrist},
+                before{there.position + Vector3(0, 0.1f, -0.2f), wrist};
+            move(side, before, before, 0.3f);
+            move(side, before, there, 0.4f);
+            side.grip = 1;
+            move(side, there, there, 0.2f);
+            Grabbable* held = side.hand->ThisGrabber->HeldGrabbable;
+            EXPECT_EQ(held, items[i]->get<Grabbable>()) << "it holds " << (held ? held->object().name() : "nothing");
+            side.grip = 0;
+            move(side, before, before, 0.3f);
+        }
+}
+
 INSTANTIATE_TEST_SUITE_P(At, SmallItems, testing::Values(30.0f, 72.0f, 120.0f),
                          [](auto& test) { return format("{0}", int(test.param)); });
 
