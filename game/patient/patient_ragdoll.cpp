@@ -49,20 +49,40 @@ void PatientRagdoll::onStart() {
                     for (Collider* b : other->transform->all<Collider>()) a->ignore(*b);
 }
 
-// While the patient gets up, the legs pass through each other, so that crossed legs don't block each other.
+// Returns whether a limb has stayed away from its animated pose although nobody holds the patient, for example an arm
+// behind the back.
+bool PatientRagdoll::areLimbsTangled() {
+    constexpr float near = 0.05f, patience = 0.7f; // metres; seconds in which a released limb comes back by itself
+    auto isHeld = [](auto& muscle) { return bool(muscle->customTarget); };
+    auto isAway = [](auto& muscle) {
+        return muscle->exists() && distance(muscle->transform->position(), muscle->animatedPosition()) > near;
+    };
+    bool isFree = state == State::Alive && isBalanced() && std::ranges::none_of(muscles, isHeld);
+    awayTime = isFree && std::ranges::any_of(muscles, isAway) ? awayTime + world().clock.step : 0;
+    return awayTime > patience;
+}
+
+// Tangled limbs are caught behind others, or at the limits of their joints. They come back the shortest way, without
+// both. Limbs may also cross while the patient gets up.
 void PatientRagdoll::onStep() {
     RagdollController::onStep();
-    bool rises = posture() == Posture::Rising;
-    if (std::exchange(canLegsOverlap, rises) == rises) return;
-    if (!rises) return crossedLegs.end();
-    auto colliders = [this](const std::string& side) {
-        IgnoredCollisions::Colliders found;
-        for (const char* part : {"Calf", "Foot"})
-            if (Muscle* muscle = find("Bip001 " + side + " " + part); muscle && muscle->exists())
-                for (Collider* collider : muscle->transform->all<Collider>()) found.emplace_back(collider);
-        return found;
-    };
-    crossedLegs = {colliders("L"), colliders("R")};
+    bool areTangled = areLimbsTangled(), mayCross = areTangled || posture() == Posture::Rising;
+    if (std::exchange(wereTangled, areTangled) != areTangled) {
+        otherLimits.resize(muscles.size());
+        for (size_t i = 0; i < muscles.size(); ++i)
+            if (ConfigurableJoint* joint = muscles[i]->joint.get()) {
+                std::swap(joint->angularXMotion, otherLimits[i].x);
+                std::swap(joint->angularYMotion, otherLimits[i].y);
+                std::swap(joint->angularZMotion, otherLimits[i].z);
+            }
+    }
+    if (std::exchange(couldCross, mayCross) == mayCross) return;
+    IgnoredCollisions::Colliders colliders;
+    if (mayCross)
+        for (auto& muscle : muscles)
+            if (muscle->exists())
+                for (Collider* collider : muscle->transform->all<Collider>()) colliders.emplace_back(collider);
+    crossingLimbs = {colliders, colliders};
 }
 
 // --- blows

@@ -19,8 +19,15 @@ public:
     void onStep() override;
 
 private:
-    bool canLegsOverlap = false;
-    engine::IgnoredCollisions crossedLegs;
+    bool areLimbsTangled();
+
+    struct Limits {
+        engine::JointMotion x = engine::JointMotion::Free, y = engine::JointMotion::Free, z = engine::JointMotion::Free;
+    };
+    std::vector<Limits> otherLimits; // of the joints: none, or the original ones while limbs are tangled
+    engine::IgnoredCollisions crossingLimbs;
+    float awayTime = 0;                           // seconds that a free limb has been away from its animated pose
+    bool wereTangled = false, couldCross = false; // in the last step
 };
 
 // Receives the blows against one part of the body, and counts them towards the patient's death.

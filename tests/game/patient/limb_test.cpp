@@ -462,3 +462,16 @@ TEST(CurrentPatient, UpdatesZonesAndRingsOncePerFrame) {
     scene.world.frames(3);
     EXPECT_EQ(ring.updates, 3);
 }
+
+TEST_F(Limbs, ComeBackWhenThePlayerCrossedThem) {
+    for (const char* foot : {"L Foot", "R Foot"}) {
+        SCOPED_TRACE(foot);
+        ASSERT_TRUE(right.take(*limb(foot).transform));
+        float begin = foot[0] == 'L' ? -60 : -120, radius = 0.3f, height = 0.15f; // degrees around the body, metres
+        for (float angle = begin; angle <= begin + 180; angle += 30)
+            right.moveTo(angleAxis(angle, up) * forward * radius + up * height, 0.25);
+        right.release();
+        right.moveTo({-2, 1, 2}, 0.2);
+        EXPECT_TRUE(world.runUntil([&] { return scene.worst() < 0.05f; }, 3)) << scene.worstMuscle();
+    }
+}
