@@ -327,6 +327,29 @@ TEST_F(PlayerBody, HeadStopsAtWallsAndTheViewDarkensInsideObjects) {
     EXPECT_EQ(darkness(), 0) << "an item held in front of the face doesn't darken the view";
 }
 
+// The cabinet stops the ball that follows the head, but not the head.
+TEST_F(PlayerBody, ViewStopsAtTheWallBehindACabinetWithoutAJump) {
+    world.box("Wall", {0, 1.5f, 1.1f}, {6, 3, 0.2f}).setTag("World");
+    world.box("Cabinet", {1, 1.6f, 0.8f}, {1, 0.7f, 0.4f});
+    SceneObject& eye = *world.find("CenterEyeAnchor");
+    for (const std::vector<Vector3>& path :
+         {std::vector<Vector3>{{1, 1.6f, 0}, {1, 1.6f, 1.2f}},          // from the front
+          {{0, 1.6f, 0.8f}, {0.9f, 1.6f, 0.8f}, {0.9f, 1.6f, 1.2f}}}) { // from the side
+        part<PlayerTeleport>().TeleportPlayer({0, 0, 0}, noRotation);
+        world.run(1, frame);
+        for (const Vector3& goal : path)
+            for (Vector3 at = *head->position(); at != goal;) {
+                at = moveTowards(at, goal, frame);
+                Vector3 before = eye.position();
+                head->set(Pose{at});
+                world.frame(frame);
+                ASSERT_LT(distance(eye.position(), before), 1.1f * frame) << "the view jumps";
+                ASSERT_LT(eye.position().z, 1 - 0.05f) << "the near plane cuts into the wall";
+            }
+        head->set(Pose{{0, 1.6f, 0}});
+    }
+}
+
 TEST_F(PlayerBody, ViewNarrowsWhileTheStickMovesThePlayer) {
     SceneObject& boot = world.create("Boot");
     SceneObject& object = world.create("GlobalVolume", &boot);
