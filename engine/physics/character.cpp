@@ -53,8 +53,6 @@ bool CharacterCapsule::hasRoom(const Form& form, float lift) const {
     btCapsuleShape shape(radius, std::max(0.0f, std::abs(form.height) * self.scale.y - 2 * radius));
     btTransform here = self.object.getWorldTransform(), target = here;
     target.setOrigin(here * bt(form.center * object().worldScale() - self.offset) + bt(up * lift));
-    // No tolerance at the feet: if they sank into the floor a little in each frame, they would fall through it.
-    bool movesFeetDown = form.center.y - std::abs(form.height) / 2 < current.center.y - std::abs(current.height) / 2;
     struct Seek final : btBroadphaseAabbCallback {
         bool process(const btBroadphaseProxy* proxy) override {
             ColliderState& other = stateOf(proxy);
@@ -62,19 +60,20 @@ bool CharacterCapsule::hasRoom(const Form& form, float lift) const {
                 !physics.collide(self, other))
                 return true;
             constexpr float deep = 0.03f; // metres
-            if (touches(shape, target, other, -tolerance) && !touches(self.convex(), here, other, -deep)) fits = false;
+            // No tolerance, because sweeps ignore overlaps: the person would sink into the floor and walk through
+            // tables.
+            if (touches(shape, target, other) && !touches(self.convex(), here, other, -deep)) fits = false;
             return true;
         }
         Seek(Physics::Inside& physics, const ColliderState& self, const btConvexShape& shape, const btTransform& here,
-             const btTransform& target, float tolerance)
-            : physics(physics), self(self), shape(shape), here(here), target(target), tolerance(tolerance) {}
+             const btTransform& target)
+            : physics(physics), self(self), shape(shape), here(here), target(target) {}
         Physics::Inside& physics;
         const ColliderState& self;
         const btConvexShape& shape;
         const btTransform &here, &target;
-        float tolerance; // metres
         bool fits = true;
-    } seek(physics, self, shape, here, target, movesFeetDown ? 0 : 0.002f);
+    } seek(physics, self, shape, here, target);
     btVector3 low, high;
     shape.getAabb(target, low, high);
     physics.broadphase.aabbTest(low, high, seek);

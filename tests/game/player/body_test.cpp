@@ -276,6 +276,21 @@ TEST_F(PlayerBody, FollowsTheHeadThroughFurnitureAndTurnsAroundIt) {
     EXPECT_NEAR(place().z, 1.2f + 1.25f, 0.05f);
 }
 
+TEST_F(PlayerBody, CannotWalkThroughATableAfterRisingAtItsEdge) {
+    world.box("Table", {0, 0.7f, 1.3f}, {4, 0.06f, 1});
+    SceneObject& eye = *world.find("CenterEyeAnchor");
+    for (Vector3 goal : {Vector3(0, 0.6f, 0), Vector3(0, 0.6f, 0.75f), Vector3(0, 1.6f, 0.75f)})
+        for (Vector3 at = *head->position(); at != goal;) {
+            at = moveTowards(at, goal, frame);
+            head->set(Pose{at});
+            world.frame(frame);
+            ASSERT_NEAR(eye.position().z, at.z, 0.001f) << "the view moves with the body";
+        }
+    hands[0]->set(Control::Primary2DAxis, Vector2(0, 1));
+    world.run(1, frame);
+    EXPECT_LT(place().z, 0.8f);
+}
+
 TEST_F(PlayerBody, HeadStopsAtWallsAndTheViewDarkensInsideObjects) {
     auto& fade = *world.first<HeadCollisionFade>();
     auto darkness = [&] { // of the view, 0 to 1
