@@ -45,14 +45,14 @@ void CharacterCapsule::resize(const Form& form) {
 }
 
 // True if a capsule of that size overlaps no static or kinematic collider, except those that it already overlaps.
-bool CharacterCapsule::hasRoom(const Form& form, float lift) const {
+bool CharacterCapsule::hasRoom(const Form& form, const Vector3& offset) const {
     Physics::Inside& physics = world().part<Physics>().inside();
     physics.takeTransforms();
     const ColliderState& self = *state;
     float radius = std::abs(form.radius) * std::max(self.scale.x, self.scale.z);
     btCapsuleShape shape(radius, std::max(0.0f, std::abs(form.height) * self.scale.y - 2 * radius));
     btTransform here = self.object.getWorldTransform(), target = here;
-    target.setOrigin(here * bt(form.center * object().worldScale() - self.offset) + bt(up * lift));
+    target.setOrigin(here * bt(form.center * object().worldScale() - self.offset) + bt(offset));
     struct Seek final : btBroadphaseAabbCallback {
         bool process(const btBroadphaseProxy* proxy) override {
             ColliderState& other = stateOf(proxy);
@@ -366,12 +366,12 @@ void CharacterCapsule::makeRoom() {
         lift = lower - (start - walk.feet());
     }
     Form next = requested;
-    if (!hasRoom(next, lift)) { // below a low ceiling, only grow downwards, so that the feet stay above the floor
+    if (!hasRoom(next, up * lift)) { // below a low ceiling, only grow downwards, so that the feet stay above the floor
         float head = current.center.y + std::abs(current.height) / 2 - lift / state->scale.y;
         float foot = requested.center.y - std::abs(requested.height) / 2;
         next.center.y = (head + foot) / 2;
         next.height = head - foot;
-        if (lower <= 0 || next.height < 2 * std::abs(next.radius) || !hasRoom(next, lift)) return;
+        if (lower <= 0 || next.height < 2 * std::abs(next.radius) || !hasRoom(next, up * lift)) return;
     }
     current = next;
     if (lift > 0) object().setPosition(object().position() + up * lift);

@@ -175,10 +175,11 @@ void HestanPlayerController::standUpBesideFurniture() {
     if (!characterController || !characterController->isEnabled() || !CameraRig || !CenterEyeAnchor || isGripping() ||
         characterController->form().height > characterController->height() - low)
         return;
-    Vector3 here = object().position();
     for (float away = pace; away < leaning; away += pace)
-        for (float direction = 0; direction < 360; direction += 22.5f)
-            if (standAt(here + angleAxis(direction, up) * Vector3(0, 0, away))) return;
+        for (float direction = 0; direction < 360; direction += 22.5f) {
+            Vector3 offset = angleAxis(direction, up) * Vector3(0, 0, away);
+            if (characterController->hasRoomAt(offset) && standAt(object().position() + offset)) return;
+        }
 }
 
 // Moves the body but not the view. Returns false if there is no floor at the place, or no room, or a wall before it.
