@@ -81,8 +81,11 @@ void FullBodyIk::solve() {
     if (!isAnimated && headTarget) moveFeet(feet);
     placeLeg(0, leftLegTarget, feet[0]);
     placeLeg(1, rightLegTarget, feet[1]);
-    placeArm(0, leftArmTarget);
-    placeArm(1, rightArmTarget);
+    for (int side = 0; side < 2; ++side) {
+        SceneObject* target = side ? rightArmTarget : leftArmTarget;
+        if (target && !isAnimated) stretchArm(side, target->position());
+        placeArm(side, target);
+    }
     onSolved.raise();
 }
 
@@ -215,6 +218,19 @@ void FullBodyIk::liftHeel(int side, Pose& foot) const {
     foot.position.y = lowest;
     foot.rotation =
         angleAxis(std::asin(std::min(lifted / (0.18f * scale), 0.9f)) * toDegrees, bones.root->right()) * foot.rotation;
+}
+
+// Lengthens an arm that is too short for its target, because players can have longer arms than their figure.
+void FullBodyIk::stretchArm(int side, const Vector3& target) {
+    using enum HumanBone;
+    constexpr float longest = 1.35f; // times the figure's own length
+    SceneObject *upper = bones[side ? RightUpperArm : LeftUpperArm], *lower = bones[side ? RightForearm : LeftForearm];
+    SceneObject* hand = bones[side ? RightHand : LeftHand];
+    if (!upper || !lower || !hand) return;
+    float own = distance(upper->position(), lower->position()) + distance(lower->position(), hand->position());
+    float stretch = std::min(distance(upper->position(), target) * 1.001f / own, longest);
+    if (!(stretch > 1)) return;
+    for (SceneObject* bone : {lower, hand}) bone->setLocalPosition(bone->localPosition() * stretch);
 }
 
 void FullBodyIk::placeArm(int side, SceneObject* target) {

@@ -46,6 +46,7 @@ private:
     void followHead();
     float bowedBack(float lowered) const;
     void placeTorso();
+    void stretchArm(int side, const Vector3& target);
     void placeArm(int side, SceneObject* target);
     void placeLeg(int side, SceneObject* target, const Pose& foot);
     void moveFeet(Pose (&feet)[2]);

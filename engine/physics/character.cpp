@@ -45,16 +45,14 @@ void CharacterCapsule::resize(const Form& form) {
 }
 
 // True if a capsule of that size overlaps no static or kinematic collider, except those that it already overlaps.
-bool CharacterCapsule::hasRoom(const Form& form, float lift) const {
+bool CharacterCapsule::hasRoom(const Form& form, const Vector3& offset) const {
     Physics::Inside& physics = world().part<Physics>().inside();
     physics.takeTransforms();
     const ColliderState& self = *state;
     float radius = std::abs(form.radius) * std::max(self.scale.x, self.scale.z);
     btCapsuleShape shape(radius, std::max(0.0f, std::abs(form.height) * self.scale.y - 2 * radius));
     btTransform here = self.object.getWorldTransform(), target = here;
-    target.setOrigin(here * bt(form.center * object().worldScale() - self.offset) + bt(up * lift));
-    // No tolerance at the feet: if they sank into the floor a little in each frame, they would fall through it.
-    bool movesFeetDown = form.center.y - std::abs(form.height) / 2 < current.center.y - std::abs(current.height) / 2;
+    target.setOrigin(here * bt(form.center * object().worldScale() - self.offset) + bt(offset));
     struct Seek final : btBroadphaseAabbCallback {
         bool process(const btBroadphaseProxy* proxy) override {
             ColliderState& other = stateOf(proxy);
@@ -62,19 +60,20 @@ bool CharacterCapsule::hasRoom(const Form& form, float lift) const {
                 !physics.collide(self, other))
                 return true;
             constexpr float deep = 0.03f; // metres
-            if (touches(shape, target, other, -tolerance) && !touches(self.convex(), here, other, -deep)) fits = false;
+            // No tolerance, because sweeps ignore overlaps: the person would sink into the floor and walk through
+            // tables.
+            if (touches(shape, target, other) && !touches(self.convex(), here, other, -deep)) fits = false;
             return true;
         }
         Seek(Physics::Inside& physics, const ColliderState& self, const btConvexShape& shape, const btTransform& here,
-             const btTransform& target, float tolerance)
-            : physics(physics), self(self), shape(shape), here(here), target(target), tolerance(tolerance) {}
+             const btTransform& target)
+            : physics(physics), self(self), shape(shape), here(here), target(target) {}
         Physics::Inside& physics;
         const ColliderState& self;
         const btConvexShape& shape;
         const btTransform &here, &target;
-        float tolerance; // metres
         bool fits = true;
-    } seek(physics, self, shape, here, target, movesFeetDown ? 0 : 0.002f);
+    } seek(physics, self, shape, here, target);
     btVector3 low, high;
     shape.getAabb(target, low, high);
     physics.broadphase.aabbTest(low, high, seek);
@@ -367,12 +366,12 @@ void CharacterCapsule::makeRoom() {
         lift = lower - (start - walk.feet());
     }
     Form next = requested;
-    if (!hasRoom(next, lift)) { // below a low ceiling, only grow downwards, so that the feet stay above the floor
+    if (!hasRoom(next, up * lift)) { // below a low ceiling, only grow downwards, so that the feet stay above the floor
         float head = current.center.y + std::abs(current.height) / 2 - lift / state->scale.y;
         float foot = requested.center.y - std::abs(requested.height) / 2;
         next.center.y = (head + foot) / 2;
         next.height = head - foot;
-        if (lower <= 0 || next.height < 2 * std::abs(next.radius) || !hasRoom(next, lift)) return;
+        if (lower <= 0 || next.height < 2 * std::abs(next.radius) || !hasRoom(next, up * lift)) return;
     }
     current = next;
     if (lift > 0) object().setPosition(object().position() + up * lift);

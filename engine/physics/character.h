@@ -25,6 +25,8 @@ public:
     void setRadius(float radius);
     float height() const { return requested.height; } // including both end caps; the capsule is always upright
     void setHeight(float height);
+    // True if the requested size fits at this offset from the current position.
+    bool hasRoomAt(const Vector3& offset) const { return hasRoom(requested, offset); }
     float skinWidth = 0.001f; // metres; distance that it keeps from obstacles
     float stepOffset = 0.1f;  // metres; height of a step that it can climb
     float slopeLimit = 45;    // degrees
@@ -37,7 +39,7 @@ public:
 private:
     DESCRIBED;
     void resize(const Form& form);
-    bool hasRoom(const Form& form, float lift = 0) const;
+    bool hasRoom(const Form& form, const Vector3& offset = Vector3(0)) const;
     void makeRoom();
     Form requested, current;
     int touched = 0;

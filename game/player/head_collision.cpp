@@ -61,26 +61,37 @@ bool HeadCollisionMove::isWall(const Collider* collider) const {
     return collider && (!OnlyCollideAgainstWorld || collider->object().tag() == worldTag);
 }
 
-void HeadCollisionMove::pushBack() {
-    if (!cameraRig || !centerEyeAnchor) return;
-    Vector3 ball = object().position(), eye = centerEyeAnchor->position(), rig = cameraRig->position();
-    cameraRig->setPosition({rig.x + ball.x - eye.x, rig.y, rig.z + ball.z - eye.z});
+// Moves the view horizontally by `depth` metres along the wall's normal, but not along the wall: while furniture holds
+// the ball back, it can be far away from the head.
+void HeadCollisionMove::pushBack(const Vector3& normal, float depth) {
+    if (depth > 0) cameraRig->setPosition(cameraRig->position() + Vector3(normal.x, 0, normal.z) * depth);
 }
 
 void HeadCollisionMove::onContactStay(const Contact& contact) {
-    if (CollisionEnabled && isWall(contact.collider)) pushBack();
+    if (!CollisionEnabled || !cameraRig || !centerEyeAnchor || !isWall(contact.collider)) return;
+    for (auto& point : contact.points)
+        pushBack(point.normal, dot(object().position() - centerEyeAnchor->position(), point.normal));
 }
 
-// Furniture stops the ball but not the head, so the player could lean over it and look through the wall behind. Moves
-// the view back from the wall.
+// Furniture stops the ball but not the head, so the player could lean over it and look through the wall behind. Keeps
+// the view in front of the wall.
 void HeadCollisionMove::onStep() {
-    if (!CollisionEnabled || !OnlyCollideAgainstWorld || !centerEyeAnchor) return;
+    if (!CollisionEnabled || !OnlyCollideAgainstWorld || !cameraRig || !centerEyeAnchor) return;
+    constexpr float near = 0.1f; // metres between the eyes and a wall
     Vector3 ball = object().position(), offset = centerEyeAnchor->position() - ball;
-    constexpr float near = 0.1f;                             // metres between the eyes and a wall
     if (length(offset) < near || length(offset) > 2) return; // farther away: the player was moved elsewhere
-    Hit hits[16];
-    size_t count = physics().rayAll(ball, offset, hits, length(offset) + near, allLayers, Triggers::Ignore);
-    if (std::any_of(hits, hits + count, [this](const Hit& hit) { return isWall(hit.collider); })) pushBack();
+    Hit passed[16];
+    size_t count = physics().rayAll(ball, offset, passed, length(offset), allLayers, Triggers::Ignore);
+    for (const Hit& hit : std::span(passed, count))
+        if (isWall(hit.collider)) pushBack(hit.normal, near - dot(centerEyeAnchor->position() - hit.point, hit.normal));
+    Ref<Collider> close[16];
+    Vector3 eyes = centerEyeAnchor->position();
+    count = physics().overlapSphere(eyes, near, close, allLayers, Triggers::Ignore);
+    for (Collider* wall : std::span(close, count))
+        if (isWall(wall)) {
+            Vector3 away = eyes - wall->closestPoint(eyes);
+            pushBack(normalized(away), near - length(away));
+        }
 }
 
 void HeadFollower::onStart() { // detached, so that moving the player doesn't carry the ball through walls

@@ -31,7 +31,7 @@ private:
     std::vector<engine::Ref<engine::Collider>> collisions;
 };
 
-// On a ball that follows the head but collides with walls: moves the view back to the ball when the head is in a wall.
+// On a ball that follows the head but collides with walls: moves the view back when the head is in a wall.
 class HeadCollisionMove : public engine::Component {
 public:
     bool CollisionEnabled = true, OnlyCollideAgainstWorld = true;
@@ -42,7 +42,7 @@ public:
 
 private:
     bool isWall(const engine::Collider* collider) const;
-    void pushBack();
+    void pushBack(const engine::Vector3& normal, float depth);
 };
 
 // Moves its object, a ball, to the player's head, as far as collisions allow.

@@ -99,6 +99,7 @@ void HestanPlayerController::onFrame() {
         if (playerRigid && playerCapsule) playerCapsule->setHeight(playerClimbing->ClimbingCapsuleHeight);
     }
     CheckCharacterCollisionMove();
+    standUpBesideFurniture();
     if (RotateCharacterWithCamera) RotateTrackingSpaceToCamera();
     CheckPlayerElevationRespawn();
     UpdateDistanceFromGround(); // before the locomotion checks whether the player is grounded
@@ -157,22 +158,43 @@ void HestanPlayerController::CheckCharacterCollisionMove() {
     catchUp();
 }
 
+static constexpr float leaning = 0.5f; // metres that the head can be ahead while the feet stand still
+
 // Furniture stops the body, but not the head of a player who walks through it. Once the head has reached free floor
 // behind it, the body follows. Otherwise the player could not walk on, because the body would still be blocked.
 void HestanPlayerController::catchUp() {
-    constexpr float leaning = 0.5f; // metres that the head can be ahead while the feet stand still
     if (!characterController || isGripping()) return;
     Vector3 eye = CenterEyeAnchor->position(), here = object().position(), feet(eye.x, here.y, eye.z);
-    if (distance(feet, here) < leaning) return;
-    float step = characterController->stepOffset;
-    Hit ground = physics().ray(eye, -up, eye.y - here.y + step, GroundedLayers, Triggers::Ignore);
-    if (!ground || ground.point.y > here.y + step) return;
+    if (distance(feet, here) >= leaning) standAt(feet);
+}
+
+// A player who crouched at the edge of a table and rises would stay low below it, and could then walk through the
+// table. Moves the body to the nearest place with room for it.
+void HestanPlayerController::standUpBesideFurniture() {
+    constexpr float low = 0.05f, pace = 0.05f; // metres
+    if (!characterController || !characterController->isEnabled() || !CameraRig || !CenterEyeAnchor || isGripping() ||
+        characterController->form().height > characterController->height() - low)
+        return;
+    for (float away = pace; away < leaning; away += pace)
+        for (float direction = 0; direction < 360; direction += 22.5f) {
+            Vector3 offset = angleAxis(direction, up) * Vector3(0, 0, away);
+            if (characterController->hasRoomAt(offset) && standAt(object().position() + offset)) return;
+        }
+}
+
+// Moves the body but not the view. Returns false if there is no floor at the place, or no room, or a wall before it.
+bool HestanPlayerController::standAt(const Vector3& feet) {
+    float level = CenterEyeAnchor->position().y, step = characterController->stepOffset;
+    Vector3 here = object().position(), above(feet.x, level, feet.z);
+    Hit ground = physics().ray(above, -up, level - here.y + step, GroundedLayers, Triggers::Ignore);
+    if (!ground || ground.point.y > here.y + step) return false;
     Hit wall =
-        physics().ray({here.x, eye.y, here.z}, feet - here, distance(feet, here), GroundedLayers, Triggers::Ignore);
-    if (wall || isBlocked(*characterController, feet, GroundedLayers | 1u << layers::ragdoll)) return;
+        physics().ray({here.x, level, here.z}, feet - here, distance(feet, here), GroundedLayers, Triggers::Ignore);
+    if (wall || isBlocked(*characterController, feet, GroundedLayers | 1u << layers::ragdoll)) return false;
     Pose view = CameraRig->pose();
     object().setPosition(feet);
     CameraRig->setPose(view);
+    return true;
 }
 
 void HestanPlayerController::CheckRigidbodyCapsuleMove(const Vector3& movePosition) {

@@ -105,6 +105,8 @@ private:
     bool isGripping() const { return playerClimbing && playerClimbing->GrippingAtLeastOneClimbable(); }
     Transform* body() const;
     void catchUp();
+    void standUpBesideFurniture();
+    bool standAt(const engine::Vector3& feet);
     bool isClimbing = false, wasClimbing = false;
     engine::Vector3 initialPosition{0};
 };

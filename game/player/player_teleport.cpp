@@ -198,6 +198,10 @@ Vector3 PlayerTeleport::arcStart(const SceneObject& hand) const {
     return eyes->position() + normalized(offset) * reach;
 }
 
+static bool isTeleportArea(const SceneObject& ground) {
+    return ground.get<TeleportDestination>() || ground.inParents<InvalidTeleportArea>();
+}
+
 void PlayerTeleport::calculateParabola() {
     HOTFIX(void, calculateParabola);
     validTeleport = false;
@@ -223,6 +227,8 @@ void PlayerTeleport::calculateParabola() {
         // wall.
         const Vector3& before = segments[size_t(std::max(0, count - 4))];
         Hit hit = physics().ray(before, next - before, distance(before, next), CollisionLayers);
+        if (hit && hit.collider->isTrigger() && !isTeleportArea(hit.collider->object())) // such as a place on a patient
+            hit = physics().ray(before, next - before, distance(before, next), CollisionLayers, Triggers::Ignore);
         if (!hit || isInHand(*hit.collider)) continue;
         hitCollider = hit.collider;
         next = hit.point;
@@ -239,7 +245,8 @@ void PlayerTeleport::calculateParabola() {
 }
 
 bool PlayerTeleport::mayLandOn(Collider& ground) {
-    return !ground.object().inParents<Grabbable>() && !ground.object().get<InvalidTeleportArea>() && teleportClear();
+    return !ground.object().inParents<Grabbable>() && !ground.object().inParents<InvalidTeleportArea>() &&
+           teleportClear();
 }
 
 bool PlayerTeleport::teleportClear() {

@@ -18,7 +18,7 @@ public:
     bool ForcePlayerRotation = false;
     engine::Event<> OnPlayerTeleported;
 };
-class InvalidTeleportArea : public engine::Component {}; // the player can't teleport onto its collider
+class InvalidTeleportArea : public engine::Component {}; // the player can't teleport onto colliders of its object
 
 // Teleports a player who enters its trigger.
 class TeleportPlayerOnEnter : public engine::Component {

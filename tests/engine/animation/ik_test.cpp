@@ -167,6 +167,21 @@ TEST(FullBodyIk, ElbowsAreBehindTheHands) {
     }
 }
 
+// A tall player's arms are up to a third longer than those of the figure.
+TEST(FullBodyIk, ArmsStretchToTheHandsOfTallPlayers) {
+    Person person;
+    auto& ik = person.body.add<FullBodyIk>();
+    ik.headTarget = person.target({0, 1.55f, 0});
+    SceneObject& hand = person.target({0.85f, 1.42f, 0});
+    ik.rightArmTarget = hand;
+    for (Vector3 place : {Vector3(0.85f, 1.42f, 0), Vector3(0.4f, 1.2f, 0.3f)}) {
+        hand.setPosition(person.body.toWorld(place));
+        for (int i = 0; i < 3; ++i) ik.solve();
+        EXPECT_LT(distance(person.at("R Hand").position(), hand.position()), 0.002f);
+    }
+    EXPECT_NEAR(distance(person.at("R Hand").position(), person.at("R Forearm").position()), 0.25f, 0.001f);
+}
+
 TEST(FullBodyIk, BodyFollowsItsHead) {
     Person person;
     FullBodyIk& ik = person.body.add<FullBodyIk>();

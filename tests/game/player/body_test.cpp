@@ -276,6 +276,21 @@ TEST_F(PlayerBody, FollowsTheHeadThroughFurnitureAndTurnsAroundIt) {
     EXPECT_NEAR(place().z, 1.2f + 1.25f, 0.05f);
 }
 
+TEST_F(PlayerBody, CannotWalkThroughATableAfterRisingAtItsEdge) {
+    world.box("Table", {0, 0.7f, 1.3f}, {4, 0.06f, 1});
+    SceneObject& eye = *world.find("CenterEyeAnchor");
+    for (Vector3 goal : {Vector3(0, 0.6f, 0), Vector3(0, 0.6f, 0.75f), Vector3(0, 1.6f, 0.75f)})
+        for (Vector3 at = *head->position(); at != goal;) {
+            at = moveTowards(at, goal, frame);
+            head->set(Pose{at});
+            world.frame(frame);
+            ASSERT_NEAR(eye.position().z, at.z, 0.001f) << "the view moves with the body";
+        }
+    hands[0]->set(Control::Primary2DAxis, Vector2(0, 1));
+    world.run(1, frame);
+    EXPECT_LT(place().z, 0.8f);
+}
+
 TEST_F(PlayerBody, HeadStopsAtWallsAndTheViewDarkensInsideObjects) {
     auto& fade = *world.first<HeadCollisionFade>();
     auto darkness = [&] { // of the view, 0 to 1
@@ -325,6 +340,29 @@ TEST_F(PlayerBody, HeadStopsAtWallsAndTheViewDarkensInsideObjects) {
     reach(1, eye.position(), 2);
     world.run(0.3, frame);
     EXPECT_EQ(darkness(), 0) << "an item held in front of the face doesn't darken the view";
+}
+
+// The cabinet stops the ball that follows the head, but not the head.
+TEST_F(PlayerBody, ViewStopsAtTheWallBehindACabinetWithoutAJump) {
+    world.box("Wall", {0, 1.5f, 1.1f}, {6, 3, 0.2f}).setTag("World");
+    world.box("Cabinet", {1, 1.6f, 0.8f}, {1, 0.7f, 0.4f});
+    SceneObject& eye = *world.find("CenterEyeAnchor");
+    for (const std::vector<Vector3>& path :
+         {std::vector<Vector3>{{1, 1.6f, 0}, {1, 1.6f, 1.2f}},          // from the front
+          {{0, 1.6f, 0.8f}, {0.9f, 1.6f, 0.8f}, {0.9f, 1.6f, 1.2f}}}) { // from the side
+        part<PlayerTeleport>().TeleportPlayer({0, 0, 0}, noRotation);
+        world.run(1, frame);
+        for (const Vector3& goal : path)
+            for (Vector3 at = *head->position(); at != goal;) {
+                at = moveTowards(at, goal, frame);
+                Vector3 before = eye.position();
+                head->set(Pose{at});
+                world.frame(frame);
+                ASSERT_LT(distance(eye.position(), before), 1.1f * frame) << "the view jumps";
+                ASSERT_LT(eye.position().z, 1 - 0.05f) << "the near plane cuts into the wall";
+            }
+        head->set(Pose{{0, 1.6f, 0}});
+    }
 }
 
 TEST_F(PlayerBody, ViewNarrowsWhileTheStickMovesThePlayer) {

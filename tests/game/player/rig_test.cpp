@@ -402,10 +402,18 @@ TEST_F(Rig, TeleportsOnlyToValidTargets) {
     EXPECT_NEAR(place().z, 2, 0.45f);
     EXPECT_NEAR(place().y, 0.2f, 0.03f);
 
-    target.add<InvalidTeleportArea>();
+    SceneObject& zone = world.box("Zone", {0, 0.4f, 2}, {1, 0.4f, 1});
+    zone.get<BoxCollider>()->setTrigger(true);
+    EXPECT_TRUE(aimAndGo());
+    EXPECT_NEAR(place().y, 0.2f, 0.03f) << "the player would stand on an invisible trigger";
+    zone.destroy();
+
+    SceneObject& desk = world.create("Desk");
+    desk.add<InvalidTeleportArea>();
+    target.setParent(&desk);
     EXPECT_FALSE(aimAndGo());
     EXPECT_EQ(events, "");
-    SceneObject::destroyNow(*target.get<InvalidTeleportArea>());
+    target.setParent(nullptr);
     SceneObject& ladder = world.create("Ladder");
     ladder.add<Grabbable>();
     target.setParent(&ladder);
