@@ -138,6 +138,7 @@ void SoundInstance::update(SoundEvents& events, float seconds) {
 
 SoundEvents::SoundEvents(World& world) : audio(world.part<Audio>()) {
     buses["bus:/"] = &audio.master();
+    addBus(effects);
     world.at(
         Stage::Sound, [this, &world] { update(world.clock.unscaledFrameTime); }, -1); // before `Audio` mixes
 }

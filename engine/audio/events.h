@@ -106,6 +106,7 @@ public:
 class SoundEvents {
 public:
     explicit SoundEvents(World& world);
+    static constexpr const char* effects = "bus:/Effects"; // exists without a bank; `AudioSource`s play on it
 
     void loadBank(const Bytes& bytes, const std::string& name); // without its clips; does nothing if already loaded
     void unloadBank(const std::string& name);                   // stops its sounds; its buses stay

@@ -16,7 +16,7 @@ void AudioSource::applySettings(SoundChannel& c, float factor) const {
 void AudioSource::play() {
     if (!clip || !isActive()) return;
     if (channel) channel->stop();
-    channel = make<SoundChannel>(*clip);
+    channel = make<SoundChannel>(*clip, &world().part<SoundEvents>().bus(SoundEvents::effects));
     channel->loop = loop;
     channel->setTime(std::exchange(startTime, 0));
     applySettings(*channel, 1);
@@ -26,7 +26,8 @@ void AudioSource::play() {
 void AudioSource::playOnce(AudioClip& once, float factor) {
     if (!isActive()) return;
     std::erase_if(others, [](auto& other) { return !other.first->isPlaying(); });
-    auto& [other, volumeFactor] = others.emplace_back(make<SoundChannel>(once), factor);
+    auto& bus = world().part<SoundEvents>().bus(SoundEvents::effects);
+    auto& [other, volumeFactor] = others.emplace_back(make<SoundChannel>(once, &bus), factor);
     applySettings(*other, volumeFactor);
     world().part<Audio>().play(*other);
 }

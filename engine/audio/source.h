@@ -7,7 +7,7 @@ namespace engine {
 // The position from which 3D sounds are heard. If several listeners are active, the newest one counts.
 class AudioListener : public Component {};
 
-// Plays clips at its object's position.
+// Plays clips at its object's position. They belong to the bus "bus:/Effects".
 class AudioSource : public Component {
 public:
     Keep<AudioClip> clip;

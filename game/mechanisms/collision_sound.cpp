@@ -8,10 +8,11 @@ using namespace engine;
 static constexpr const char *bank = "bank:/items/common", *drop = "event:/items/water_bottel/drop";
 
 // Plays the sound with a separate voice at the position, so that two props that land together are both heard.
-static void play(const char* sound, const Vector3& position) {
+static void play(const char* sound, const Vector3& position, float volume = 1) {
     AudioManager::Instance().LoadBank(bank, [=] {
         auto voice = World::current().part<SoundEvents>().create(sound);
         voice->place.position = position;
+        voice->volume = volume;
         voice->start();
         voice->release();
     });
@@ -33,12 +34,15 @@ void CollisionSound::onContactBegin(const Contact& contact) {
     // Only the speed towards the surface counts: a ball that rolls from one board to the next doesn't land.
     float speed = contact.points.empty() ? length(contact.relativeVelocity)
                                          : std::abs(dot(contact.relativeVelocity, contact.points[0].normal));
-    // A held item that is pressed against a surface loses contact for short moments; those are no landings.
+    // An item that trembles, or that a hand presses against a surface, loses contact for short moments; those are no
+    // landings.
     double sinceContact = world().clock.time - lastTouch;
-    bool isLanding = grab && grab->BeingHeld ? sinceContact >= (speed > 0.1f ? 0.12 : 0.25) : speed > 0.1f;
+    bool isHeld = grab && grab->BeingHeld;
+    bool isLanding = speed > 0.1f ? sinceContact >= 0.12 || (!isHeld && speed > 0.5f) : isHeld && sinceContact >= 0.25;
     if (!isLanding || RecentlyPlayedSound) return;
     LastRelativeVelocity = speed;
-    play(drop, object().position());
+    constexpr float loudSpeed = 2; // metres per second, after a fall of 20 cm
+    play(drop, object().position(), clamp(speed / loudSpeed, 0.15f, 1));
     RecentlyPlayedSound = true;
     callAfter(0.1f, [this] { RecentlyPlayedSound = false; });
 }

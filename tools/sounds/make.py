@@ -67,6 +67,12 @@ def mix(*parts):
     return out
 
 
+def full(sound):
+    """Scales a sound to a peak of 1. Filtered noise is otherwise much quieter than a tone."""
+    most = max(abs(s) for s in sound)
+    return [s / most for s in sound]
+
+
 def endless(sound, overlap=0.25):
     """Blends the end of a sound into its beginning, so that it loops."""
     n = round(overlap * RATE)
@@ -176,13 +182,13 @@ def bow():
     wood = shaped(mix(*((0.05 + 0.045 * i, 0.3 + 0.02 * i, knock(i, 500 + 9 * i)) for i in range(28))), lambda t: min(1, t / 0.2))
     twang = mix((0, 1, tone(0.4, 150, fall=0.05, partials=(1, 0.6, 0.4, 0.2))), (0, 0.7, shaped(ring(noise(0.3, 21), 1500, 1200), fading(0.03))))
     hit = mix((0, 1, knock(22, 260)), (0, 0.6, knock(23, 900)))
-    return mix((0, 0.35, wood[: round(1.6 * RATE)]), (1.68, 1, twang), (2.462, 1, hit), (2.9, 0, [0.0]))
+    return mix((0, 0.5, full(wood[: round(1.6 * RATE)])), (1.68, 1, full(twang)), (2.462, 1, full(hit)), (2.9, 0, [0.0]))
 
 
 def motor(length=2.0, pitch=46):
-    """A small engine, with whole periods, so that it loops."""
-    fire = [sum(math.sin(2 * math.pi * pitch * (n + 1) * t) / (n + 1) for n in range(14)) for t in seconds(length)]
-    return mix((0, 1, ring(fire, 180, 160)), (0, 0.5, ring(fire, 420, 300)))
+    """A small engine, with whole periods, so that it loops. The first 0.5 s are cut off, because the filters start from silence."""
+    fire = [sum(math.sin(2 * math.pi * pitch * (n + 1) * t) / (n + 1) for n in range(14)) for t in seconds(length + 0.5)]
+    return mix((0, 1, ring(fire, 180, 160)), (0, 0.5, ring(fire, 420, 300)))[round(0.5 * RATE):]
 
 
 def crank():

@@ -51,6 +51,25 @@ TEST_F(Mechanisms, LandingsMakeOneSoundAtTheirPosition) {
     EXPECT_EQ(audio.startedSounds.size(), 2u);
 }
 
+TEST_F(Mechanisms, HardLandingsAreLouderAndAnItemThatTremblesIsSilent) {
+    AudioManager::Instance().initState = Varnholt::Framework::InitState::Inited;
+    auto& audio = world.part<Audio>();
+    audio.record();
+    SceneObject& cup = world.item("Cup", {0, 0.05f, 0}).object();
+    cup.add<CollisionSound>();
+    world.run(1);
+    auto throwUp = [&](float speed, double pause) {
+        audio.startedSounds.clear();
+        cup.get<Body>()->setVelocity({0, speed, 0});
+        world.run(pause);
+        return audio.startedSounds.empty() ? 0 : audio.startedSounds[0].volume;
+    };
+    for (int i = 0; i < 10; ++i) EXPECT_EQ(throwUp(0.25f, 0.2), 0);
+    float soft = throwUp(1, 1), hard = throwUp(3, 1.5);
+    EXPECT_GT(soft, 0);
+    EXPECT_GT(hard, 1.2f * soft);
+}
+
 TEST_F(Mechanisms, DestroyedItemsLeaveTheHandAndRespawn) {
     Grabbable& cup = world.item("Cup", {0, 1, 0});
     auto& damageable = cup.object().add<Damageable>();

@@ -99,6 +99,44 @@ TEST(AudioManager, TheMusicBusAlsoControlsClips) {
     EXPECT_THROW(manager.SetVolumeByBus("bus:/Nowhere", 1), Error);
 }
 
+TEST(AudioManager, TheVolumeOfEffectsAlsoControlsAudioSources) {
+    Clinic world;
+    AudioManager& manager = world.ready();
+    auto& source = world.create("Button").add<AudioSource>();
+    source.clip = world.song;
+    source.play();
+    source.playOnce(*world.song);
+    world.run(0.1);
+    float full = world.now();
+    EXPECT_GT(full, 0.05f);
+    manager.SetVolumeByVCA("vca:/Effects", 0.5f);
+    world.run(0.1);
+    EXPECT_NEAR(world.now(), full / 2, 0.002f);
+}
+
+TEST(AudioManager, LoopedClipsDontClickWhereTheyRepeat) {
+    Clinic world;
+    for (std::string name : {"motor", "roll", "flame", "water", "spray", "hum", "breath", "heart", "lung", "snore"}) {
+        auto clip = content().load<AudioClip>("sounds/" + name);
+        const std::vector<float>& samples = clip->samples;
+        float largestStep = 0;
+        for (size_t i = 1; i < samples.size(); ++i)
+            largestStep = std::max(largestStep, std::abs(samples[i] - samples[i - 1]));
+        EXPECT_LE(std::abs(samples.front() - samples.back()), largestStep) << name;
+    }
+}
+
+TEST(AudioManager, AllPartsOfTheBowsClipAreAudible) {
+    Clinic world;
+    auto clip = content().load<AudioClip>("sounds/bow");
+    for (auto [from, to] : {std::pair(0.0, 1.66), {1.67, 2.2}, {2.462, 2.68}}) { // drawn, released, hit
+        double sum = 0;
+        auto first = size_t(from * clip->rate), end = size_t(to * clip->rate);
+        for (size_t i = first; i < end; ++i) sum += double(clip->samples[i]) * clip->samples[i];
+        EXPECT_GT(std::sqrt(sum / double(end - first)), 0.02) << from;
+    }
+}
+
 TEST(AudioManager, APitchCanBeReset) {
     Clinic world;
     AudioManager& manager = world.ready();
