@@ -1,5 +1,6 @@
 -- A patient follows when they are led by a hand, an arm or the body. They lose their balance when they are pulled down or by a
--- leg. A patient with a seat gets up to follow, and sits down again when left alone, also after a fall.
+-- leg. A patient with a seat gets up to follow, and sits down again when left alone, also after a fall. While `is_waiting` is true, for
+-- example for food, the patient only walks when led.
 local aim = require "gameplay.aim"
 local paths = require "gameplay.paths"
 local SOLID = require("gameplay.layers").SOLID
@@ -85,7 +86,7 @@ function follower:update(seconds)
     self:climb_down(seconds)
     if engine.IsAlive(self.seat) and self:is_busy_with_seat(seconds) then return false end
     if self.goal and self:is_held() then self.goal = nil end
-    if self.goal and self.body.posture == Posture.Standing then
+    if self.goal and not self.is_waiting and self.body.posture == Posture.Standing then
         if self:walk_to(self.goal, self.goal_rotation, seconds) then self.goal = nil end
         return self.is_walking
     end
@@ -142,7 +143,7 @@ end
 function follower:is_busy_with_seat(seconds)
     if not self.body.isBalanced then return false end
     if self.body.posture == Posture.Standing then
-        self.alone = self:is_held() and 0 or self.alone + seconds
+        self.alone = (self:is_held() or self.is_waiting) and 0 or self.alone + seconds
         return self.alone > ALONE and self:return_to_seat(seconds)
     end
     self.alone = 0

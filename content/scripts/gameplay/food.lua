@@ -59,7 +59,9 @@ function food:update(seconds)
     self.room.mouth:GetComponentInParent(ExtensionsBehaviourTree).mouthCenter = can_eat and self.room.mouth or nil -- the food's goal
     if self.room.is_frozen and self.room:is_frozen() then return end
     local chews = self.chewing > 0 and 0.25 + 0.25 * math.sin(self.chewing * BITES * 2 * math.pi) or 0
-    self.room.face:open_mouth(can_eat and next(self.wanted) and 1 or chews, seconds / 0.15)
+    local is_waiting = can_eat and next(self.wanted) ~= nil
+    self.room.follower.is_waiting = is_waiting
+    self.room.face:open_mouth(is_waiting and 1 or chews, seconds / 0.15)
 end
 
 return food

@@ -3,7 +3,7 @@
 -- hand pulls the player up. A pen or a stethoscope is held against the place under the dot.
 local aim = require "gameplay.aim"
 local SOLID = require("gameplay.layers").SOLID
-local handles = { reaching = {} }
+local handles = { reaching = {}, passed = { Left = {}, Right = {} } }
 
 local THERE, STRAIGHT = 0.01, 3 -- metres and degrees between the hand and its target that count as arrived
 local LONGEST = 0.5 -- seconds after which the hand grips anyway, because something may block its path
@@ -21,6 +21,7 @@ local BEFORE, BESIDE = 0.1, 0.003 -- metres: a pen stops before the touched plac
 local LANDING = 0.7 -- metres per second that the pen moves from there to the surface
 local LONG = 1 / 30 -- seconds: longest step of a pen on its way to that point
 local WAIT = 0.5    -- seconds after which the pen touches the place anyway, because a patient may walk away from it
+local RETURN = 0.5  -- seconds until a hand that has touched something is back
 local GAP = 0.02    -- metres in front of the touched surface where this room is measured
 -- Heights relative to the eyes, in metres: the hand's after it has pulled the player up (PULLED) or let them down (LET_DOWN). It
 -- lets the player down when it holds a rung that is lower than FEET.
@@ -144,6 +145,11 @@ function handles:let_go(side)
     end
     if reach.part and engine.IsAlive(reach.part) then aim.hands[side].handPhysics:IgnoreGameObjectCollisions(reach.part, false) end
     self.reaching[side] = nil
+    if not reach.contact then return end
+    app.timers:after(RETURN, function()
+        if self.reaching[side] then return end
+        for other, item in pairs(self.passed[side]) do self:pass(side, item, other, false) end
+    end)
 end
 
 function handles:take(side, hand, seconds)
@@ -167,6 +173,14 @@ function handles:take(side, hand, seconds)
     end
 end
 
+-- Lets a hand and the item in it pass through another item, or collide with it again.
+function handles:pass(side, item, other, is_passing)
+    self.passed[side][other] = is_passing and item or nil
+    local hand = aim.hands[side].handPhysics.object
+    for _, thing in ipairs({ hand, not item:GetComponent("RopePoint") and item or nil }) do -- the stethoscope always passes through items
+        if engine.IsAlive(other) then GameUtility.IgnoreCollision(thing, other, is_passing) end
+    end
+end
 -- Instruments that work by touch have a child `Contact`, for example at a pen's tip. Its z axis points into the touched surface.
 -- While the trigger is held, the hand moves and turns so that the contact is at the place under the dot.
 function handles:touch(side, hand)
@@ -183,6 +197,9 @@ function handles:touch(side, hand)
     reach.turn = engine.Quaternion.Inverse(upright) * palm.rotation
     local is_pen = item.object:GetComponent(Hestan.Marker) or item.object:GetComponentInChildren("TipPainter")
     if is_pen then reach.pen, reach.wait_left = contact, WAIT end
+    for _, other in ipairs(engine.FindComponents(PropItem)) do -- otherwise the hand would sweep items off a trolley on its way
+        if other.object ~= item.object then self:pass(side, item.object, other.object, true) end
+    end
     self:start(side, reach)
 end
 -- Whether a hand follows the dot with a pen or another instrument that works by touch.
@@ -218,6 +235,7 @@ local function is_before(reach, place, seconds)
     return reach.wait_left < 0 or engine.Vector3.Cross(offset, ahead).length < BESIDE and engine.Vector3.Dot(offset, ahead) > 0
 end
 function handles:press(side, reach, seconds)
+    if self.passed[side][aim.on.thing] then self:pass(side, reach.thing, aim.on.thing, false) end -- this item is to be touched
     local wrist = reach.wrist.object
     local rotation = wrist.parent.rotation
     local place = wrist.parent.position + rotation * reach.contact

@@ -212,6 +212,11 @@ function lying.lay(aim, item, is_flying)
         if has_marked[item] then rest(item, before.position, before.rotation) else stick(item, hit, before) end
         return
     end
+    -- Behind a forearm or a hand, a tool such as the tweezers would lie hidden on the lap.
+    local limb = before and limb_of(hit)
+    if limb and (limb.object.name:find("Forearm") or limb.object.name:find("Hand")) and require("gameplay.handles").can_use(item) then
+        return rest(item, before.position, before.rotation)
+    end
     local base = hit and (carries(aim, hit, item, body) and hit or table_below(aim, hit, item, body))
     local is_behind = base and base ~= hit
     if not hit or hit.distance > (base and aim.FAR or aim.REACH) then -- the limit is shorter at walls, where the item might fall behind something
