@@ -201,6 +201,17 @@ private:
         recording.poseAims[kind].list.push_back(std::move(here));
     }
 
+    // A head moves to a named place from its previous mark on, even if that mark only turned it. Until then, the place
+    // is unknown.
+    void standUntilLastTurn(size_t kind) {
+        auto& positions = recording.positions[kind];
+        auto& rotations = recording.rotations[kind].marks;
+        if (positions.marks.empty() || rotations.empty() || rotations.back().first <= positions.marks.back().first)
+            return;
+        double start = rotations.back().first;
+        recording.poseAims[kind].list.push_back({start, {}, positions.add(start, std::nullopt), {}});
+    }
+
     void readDevice(Recording::Mark& mark, const std::string& device, const Json& json) {
         size_t kind = 0;
         while (kind < kinds && device != recordable[kind].name) ++kind;
@@ -217,6 +228,7 @@ private:
             bool isHead = recordable[kind].traits == InputDevice::Head;
             ofPlace = isHead ? std::vector<std::string_view>{"at", "offset", "from"}
                              : std::vector<std::string_view>{"at", "offset", "with", "rotation"};
+            if (isHead && json.contains("from")) standUntilLastTurn(kind);
             Recording::Aim aim{
                 mark.at, readPlace(json, ofPlace), {}, recording.rotations[kind].add(mark.at, noRotation)};
             if (!isHead || aim.place.from) aim.position = recording.positions[kind].add(mark.at, Vector3(0));

@@ -6,6 +6,7 @@
 #include "engine/physics/physics.h"
 #include "game/controls/input_bridge.h"
 #include "game/grab/grabbable.h"
+#include "game/player/player_controller.h"
 
 using namespace engine;
 
@@ -94,6 +95,12 @@ void HeadCollisionMove::onStep() {
         }
 }
 
+bool HeadCollisionMove::isWallBetween(const Vector3& from, const Vector3& to) const {
+    Hit hits[16];
+    size_t count = physics().rayAll(from, to - from, hits, distance(from, to), allLayers, Triggers::Ignore);
+    return std::any_of(hits, hits + count, [this](const Hit& hit) { return isWall(hit.collider); });
+}
+
 void HeadFollower::onStart() { // detached, so that moving the player doesn't carry the ball through walls
     object().survivesScenes = object().root().survivesScenes;
     object().setParent(nullptr);
@@ -106,10 +113,21 @@ void HeadFollower::onStep() {
     if (!body) return;
     Vector3 offset = head->position() - object().position();
     if (length(offset) > 0.5f && isFree(head->position())) { // teleported, or the player walked through an obstacle
-        object().setPosition(head->position());
+        object().setPosition(reachablePosition());
         offset = Vector3(0);
     }
     body->setVelocity(clampLength(offset, 0.5f) / world().clock.step);
+}
+
+// The head's position, or the one above the player's body if a wall is between them. The head can jump through a wall
+// when the player recentres the view; from the body's side, `HeadCollisionMove` brings it back.
+Vector3 HeadFollower::reachablePosition() const {
+    Vector3 eyes = head->position();
+    auto* player = head->inParents<HestanPlayerController>();
+    auto* walls = object().get<HeadCollisionMove>();
+    if (!player || !walls) return eyes;
+    Vector3 feet = player->object().position(), aboveFeet(feet.x, eyes.y, feet.z);
+    return walls->isWallBetween(aboveFeet, eyes) ? aboveFeet : eyes;
 }
 
 // True when no fixed object is at the position. A ball that is placed inside an object wouldn't darken the view.

@@ -37,6 +37,7 @@ public:
     bool CollisionEnabled = true, OnlyCollideAgainstWorld = true;
     std::string worldTag = "World";
     engine::Ref<engine::SceneObject> cameraRig, centerEyeAnchor;
+    bool isWallBetween(const engine::Vector3& from, const engine::Vector3& to) const;
     void onStep() override;
     void onContactStay(const engine::Contact& contact) override;
 
@@ -53,6 +54,7 @@ public:
     void onStep() override;
 
 private:
+    engine::Vector3 reachablePosition() const;
     bool isFree(const engine::Vector3& position) const;
 };
 

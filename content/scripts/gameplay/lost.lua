@@ -6,7 +6,8 @@ local SOLID = require("gameplay.layers").SOLID
 local lost = {}
 
 local ABYSS = -1   -- metres, below all floors
-local REACH = 0.15 -- metres below the real room's floor at which an item still counts as within reach
+local REACH = 0.07 -- metres below the real room's floor at which a hand can still take every item
+local STEP = 0.15  -- metres by which the floor may be above or below the player's feet
 local PATIENCE = 3 -- seconds until a lost item returns
 local MOVED = 0.3  -- metres: an item that is nearer to its original position isn't lost
 local EYES = 1.5   -- metres above the floor
@@ -44,8 +45,8 @@ local function is_open(from, to, tag)
 end
 -- False while the player climbs to another floor.
 local function is_standing(player)
-    local foot = player.object.position + engine.Vector3(0, REACH, 0)
-    local hit = engine.Space.Ray(foot, engine.Vector3(0, -1, 0), 2 * REACH, SOLID, engine.Triggers.Ignore)
+    local foot = player.object.position + engine.Vector3(0, STEP, 0)
+    local hit = engine.Space.Ray(foot, engine.Vector3(0, -1, 0), 2 * STEP, SOLID, engine.Triggers.Ignore)
     return hit and hit.collider ~= nil
 end
 local function is_free(foot)
@@ -72,7 +73,7 @@ end
 function lost:is_out_of_reach(thing, original)
     local place, player = thing.position, engine.FindComponent(Hestan.HestanPlayerController)
     local floor, lowest = player.object.position.y, player.TrackingSpace.position.y - REACH
-    if place.y < floor - REACH or place.y > floor + HIGHEST or not is_standing(player) then return false end -- the item is on another floor
+    if place.y < floor - STEP or place.y > floor + HIGHEST or not is_standing(player) then return false end -- the item is on another floor
     if thing.parent and not thing:IsBelow(app.scene) then return false end -- the item is attached to a person
     if Hestan.InputBridge.Instance.HMDActive and place.y < lowest and original.y > lowest + THICK then return true end
     -- An item near its original position or in a snap zone isn't lost.

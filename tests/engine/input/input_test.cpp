@@ -301,6 +301,25 @@ TEST_F(InputTest, RecordedHandsFollowNamedObjectsUntilTheyGrip) {
     EXPECT_TRUE(input.keys.isHeld(Key::A) && !input.keys.isHeld(Key::W));
 }
 
+TEST_F(InputTest, RecordedHeadsWalkToANamedPlaceAfterTheyHaveTurned) {
+    struct Room : Guide {
+        std::optional<Pose> pose(uint32_t, const NamedPlace& place, const Pose& now) override {
+            return Pose{place.from.value_or(now.position), noRotation};
+        }
+        std::optional<Vector2> mouse(const NamedPlace&, Vector2) override { return {}; }
+        std::optional<Vector2> finger(const NamedPlace&, Vector2) override { return {}; }
+    };
+    playDevices(world, R"({"marks": [
+        {"at": 0, "headset": {"position": [0, 1.6, 0], "rotation": [0, 0, 0]}},
+        {"at": 1, "headset": {"at": "cup"}},
+        {"at": 2, "headset": {"at": "cup", "from": [3, 1.6, 0]}}]})",
+                "visit.json", std::make_shared<Room>());
+    for (auto [seconds, x] : {std::pair(0.9f, 0.0f), {0.6f, 1.5f}, {0.6f, 3.0f}}) {
+        world.run(seconds);
+        EXPECT_LT(distance(*input.device(InputDevice::Head)->position(), {x, 1.6f, 0}), 0.1f) << x;
+    }
+}
+
 TEST_F(InputTest, RecordedFingersRestOnceTheyHaveTurnedTheView) {
     struct View : Guide {
         Input& input;
