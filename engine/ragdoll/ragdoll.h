@@ -148,6 +148,9 @@ public:
     void onEnable() override { mustResetJoints = !muscles.empty(); }
     void onDisable() override;
 
+protected:
+    bool isUnderfoot(const Collider& thing) const;
+
 private:
     DESCRIBED;
     void initialise();
@@ -190,7 +193,6 @@ private:
     void slideOffSeat();
     void ignoreOverlaps(bool logs);
     void ignoreNearbyColliders();
-    bool isUnderfoot(const Collider& thing) const;
     bool isOffTarget(const Muscle& muscle) const;
     void updateIgnoredColliders();
     std::optional<Vector3> offsetOutOfWall();

@@ -49,16 +49,21 @@ void PatientRagdoll::onStart() {
                     for (Collider* b : other->transform->all<Collider>()) a->ignore(*b);
 }
 
-// Returns whether a limb has stayed away from its animated pose although nobody holds the patient, for example an arm
-// behind the back.
+// Returns whether a limb has stayed away from its animated pose although nobody holds the patient and nothing presses
+// on them, for example an arm behind the back.
 bool PatientRagdoll::areLimbsTangled() {
     constexpr float near = 0.05f, patience = 0.7f; // metres; seconds in which a released limb comes back by itself
     auto isHeld = [](auto& muscle) { return bool(muscle->customTarget); };
     auto isAway = [](auto& muscle) {
         return muscle->exists() && distance(muscle->transform->position(), muscle->animatedPosition()) > near;
     };
-    bool isFree = state == State::Alive && isBalanced() && std::ranges::none_of(muscles, isHeld);
-    awayTime = isFree && std::ranges::any_of(muscles, isAway) ? awayTime + world().clock.step : 0;
+    auto isTouched = [this](auto& muscle) {
+        auto* part = muscle->exists() ? muscle->transform->template get<MuscleCollisionBroadcaster>() : nullptr;
+        return part && std::ranges::any_of(part->others, [this](auto& other) { return other && !isUnderfoot(*other); });
+    };
+    bool isAlone = state == State::Alive && isBalanced() && std::ranges::none_of(muscles, isHeld);
+    bool isCaught = isAlone && std::ranges::any_of(muscles, isAway) && std::ranges::none_of(muscles, isTouched);
+    awayTime = isCaught ? awayTime + world().clock.step : 0;
     return awayTime > patience;
 }
 
@@ -97,7 +102,13 @@ void MuscleCollisionBroadcaster::onContactBegin(const Contact& contact) {
     PatientRagdoll* body = ragdoll();
     bool isOwn = body && std::ranges::any_of(
                              body->muscles, [&](auto& muscle) { return contact.body && muscle->body == contact.body; });
-    if (body && !isOwn) body->onTouched.raise(contact);
+    if (isOwn) return;
+    others.push_back(contact.collider);
+    if (body) body->onTouched.raise(contact);
+}
+
+void MuscleCollisionBroadcaster::onContactEnd(const Contact& contact) {
+    std::erase_if(others, [&](auto& other) { return !other || other == contact.collider; }); // some were destroyed
 }
 
 void MuscleCollisionBroadcaster::reportHit(const Vector3& force, const Vector3& position, bool isDead, bool isHit) {

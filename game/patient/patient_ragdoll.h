@@ -51,6 +51,9 @@ public:
     float RandomForce();
 
     void onContactBegin(const engine::Contact& contact) override;
+    void onContactEnd(const engine::Contact& contact) override;
+
+    std::vector<engine::Ref<engine::Collider>> others; // what touches this part, except the patient's own body
 
     PatientRagdoll* ragdoll() const { return dynamic_cast<PatientRagdoll*>(controller.get()); }
 

@@ -475,3 +475,23 @@ TEST_F(Limbs, ComeBackWhenThePlayerCrossedThem) {
         EXPECT_TRUE(world.runUntil([&] { return scene.worst() < 0.05f; }, 3)) << scene.worstMuscle();
     }
 }
+
+TEST(Patient, KeepsTheJointsWithinTheirLimitsWhileFurniturePressesOnAnArm) {
+    PatientScene scene;
+    SceneObject& stool = scene.world.box("Stool", {0, 0.23f, 0}, {0.36f, 0.46f, 0.36f});
+    scene.body.sit(stool);
+    scene.world.run(1);
+    Vector3 end = scene.muscle("L Forearm").transform->position(), begin = end + forward * 0.7f;
+    SceneObject& board = scene.world.box("Board", begin, {0.3f, 0.5f, 0.1f}, 10);
+    board.get<Body>()->setKinematic(true);
+    for (int i = 1; i <= 72; ++i) {
+        board.get<Body>()->moveTo(lerp(begin, end, float(i) / 72));
+        scene.world.frames(1);
+    }
+    float most = 0;
+    for (int i = 0; i < 360; ++i) {
+        scene.world.frames(1);
+        most = std::max(most, scene.worstTwist());
+    }
+    EXPECT_LT(most, 15);
+}
