@@ -34,8 +34,10 @@ bool SitDownResponse::ExecuteAction(SceneObject* collisionObject) {
         if (auto* animator = target->inChildren<Animator>()) animator->stop();
     playClip(*target);
     if (animatorParameter.empty()) return true;
-    if (isStand && startAction && startAction->isPressed()) sit(*target);
-    if (!isStand && endAction && length(endAction->value2D()) > 0.1f) StandUp();
+    // Players who hold both would otherwise sit down and stand up by turns, and jump to and fro.
+    bool isWalking = endAction && length(endAction->value2D()) > 0.1f;
+    if (isWalking) StandUp();
+    else if (isStand && startAction && startAction->isPressed()) sit(*target);
     return true;
 }
 

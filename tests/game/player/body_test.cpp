@@ -440,6 +440,27 @@ TEST_F(PlayerBody, SitsDownAndStandsUpInEveryWay) {
     }
 }
 
+TEST_F(PlayerBody, DoesNotJumpWhileWalkingPastASeatWithItsButtonHeld) {
+    SceneObject& seat = world.create("Seat");
+    seat.setPosition({0, 0, 1});
+    seat.add<BoxCollider>().setTrigger(true);
+    seat.get<BoxCollider>()->setSize({1.6f, 4, 1.6f});
+    auto& sit = seat.add<SitDownResponse>();
+    sit.referenceType = SitDownResponse::ReferenceType::CollisionObject;
+    sit.startAction = make<InputAction>("sit", "<XRController>{RightHand}/{primaryButton}", false);
+    sit.endAction = make<InputAction>("up", "<XRController>{LeftHand}/{primary2DAxis}", true);
+    sit.sitRadiusOffset = -0.4f;
+    seat.add<TriggerBox>().tags = {"Player"};
+    hands[0]->set(Control::Primary2DAxis, Vector2(0, 1));
+    hands[1]->set(Control::PrimaryButton, 1);
+    for (double end = world.clock.time + 2; world.clock.time < end;) {
+        Vector3 before = place();
+        world.frame(frame);
+        ASSERT_LT(distance(place(), before), 0.1f);
+    }
+    EXPECT_GT(place().z, 1.8f);
+}
+
 TEST_F(PlayerBody, StandsNormallyAfterAnyOrderOfActions) {
     SceneObject& bar = world.box("Bar", {3, 1.4f, 0.3f}, {0.5f, 0.04f, 0.04f});
     bar.add<Climbable>();
