@@ -453,9 +453,10 @@ function aim:put_on()
     for _, side in ipairs(self.sides) do
         local hand = self.hands[side]
         local item, flying = hand and hand.HeldGrabbable, hand and hand.RemoteGrabbingGrabbable
-        if item and item.attachToGrabbable then self.last_away[item] = engine.Time.time end
-        if item and not item.attachToGrabbable then
-            self:track(item, "held")
+        if item then self:track(item, "held") end -- also at a patient: it may come off and be released in the same frame
+        if item and item.attachToGrabbable then
+            self.last_away[item] = engine.Time.time
+        elseif item then
             is_over = is_over or self:place_for(item) ~= nil
         end
         if flying and not item then self:track(flying, "flying") end

@@ -196,7 +196,8 @@ local function is_at(aim, place)
     return angle < SAME and distance < aim.FAR
 end
 local function hangs(aim, item)
-    return not aim.is_loose(item) or item.object:GetComponent("RopePoint") or item.object:GetComponentInParent(Hestan.SnapZone)
+    if item.attachToGrabbable or not aim.is_loose(item) then return true end
+    return item.object:GetComponent("RopePoint") or item.object:GetComponentInParent(Hestan.SnapZone)
 end
 -- Puts a released item down where the dot is. `is_flying`: it was released before it reached the hand.
 function lying.lay(aim, item, is_flying)
