@@ -8,8 +8,7 @@ using namespace engine;
 // Returns the height of the floor's surface. The origin of a solid box is in its middle.
 static float surfaceOf(const SceneObject& ground) {
     auto* box = ground.get<BoxCollider>();
-    if (!box || box->isTrigger()) return ground.position().y;
-    return box->bounds().center.y + box->bounds().extents.y;
+    return box && !box->isTrigger() ? box->bounds().max().y : ground.position().y;
 }
 
 // --- falls

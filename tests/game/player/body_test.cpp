@@ -45,6 +45,16 @@ struct PlayerBody : testing::Test {
         for (float side : {-0.35f, 0.35f}) world.box("Rail", {side, 3.3f, 0.9f}, {0.04f, 0.04f, 0.5f}).add<Climbable>();
         world.run(0.2, frame);
     }
+    SitDownResponse& makeSeat(SceneObject& seat) {
+        seat.add<BoxCollider>().setTrigger(true);
+        seat.get<BoxCollider>()->setSize({1.6f, 4, 1.6f});
+        auto& sit = seat.add<SitDownResponse>();
+        sit.referenceType = SitDownResponse::ReferenceType::CollisionObject;
+        sit.startAction = make<InputAction>("sit", "<XRController>{RightHand}/{primaryButton}", false);
+        sit.endAction = make<InputAction>("up", "<XRController>{LeftHand}/{primary2DAxis}", true);
+        seat.add<TriggerBox>().tags = {"Player"}; // but not the player's hands
+        return sit;
+    }
     SceneObject& anchor(int side) { return *world.find(side ? "RightControllerAnchor" : "LeftControllerAnchor"); }
     Grabber& grabber(int side) {
         Grabber* found = nullptr;
@@ -396,15 +406,9 @@ TEST_F(PlayerBody, ViewNarrowsWhileTheStickMovesThePlayer) {
 TEST_F(PlayerBody, SitsDownAndStandsUpInEveryWay) {
     SceneObject& stool = world.box("Stool", {0, 0.2f, 1.2f}, {0.4f, 0.4f, 0.4f});
     SceneObject& seat = world.create("Seat", &stool);
-    seat.add<BoxCollider>().setTrigger(true);
-    seat.get<BoxCollider>()->setSize({1.6f, 4, 1.6f});
-    auto& sit = seat.add<SitDownResponse>();
-    sit.referenceType = SitDownResponse::ReferenceType::CollisionObject;
-    sit.startAction = make<InputAction>("sit", "<XRController>{RightHand}/{primaryButton}", false);
-    sit.endAction = make<InputAction>("up", "<XRController>{LeftHand}/{primary2DAxis}", true);
+    SitDownResponse& sit = makeSeat(seat);
     sit.trackingYOffset = -0.3f;
     sit.directorEuler = {0, 90, 0};
-    seat.add<TriggerBox>().tags = {"Player"}; // but not the player's hands
     world.run(0.3, frame);
     SceneObject& space = *world.find("TrackingSpace");
     auto press = [&] {
@@ -443,14 +447,8 @@ TEST_F(PlayerBody, SitsDownAndStandsUpInEveryWay) {
 TEST_F(PlayerBody, DoesNotJumpWhileWalkingPastASeatWithItsButtonHeld) {
     SceneObject& seat = world.create("Seat");
     seat.setPosition({0, 0, 1});
-    seat.add<BoxCollider>().setTrigger(true);
-    seat.get<BoxCollider>()->setSize({1.6f, 4, 1.6f});
-    auto& sit = seat.add<SitDownResponse>();
-    sit.referenceType = SitDownResponse::ReferenceType::CollisionObject;
-    sit.startAction = make<InputAction>("sit", "<XRController>{RightHand}/{primaryButton}", false);
-    sit.endAction = make<InputAction>("up", "<XRController>{LeftHand}/{primary2DAxis}", true);
+    SitDownResponse& sit = makeSeat(seat);
     sit.sitRadiusOffset = -0.4f;
-    seat.add<TriggerBox>().tags = {"Player"};
     hands[0]->set(Control::Primary2DAxis, Vector2(0, 1));
     hands[1]->set(Control::PrimaryButton, 1);
     for (double end = world.clock.time + 2; world.clock.time < end;) {
