@@ -28,6 +28,7 @@
 #include <csignal>
 #include <cstdio>
 #include <cstdlib>
+#include <random>
 
 #include <fcntl.h>
 #include <sys/file.h>
@@ -175,9 +176,10 @@ static bool play(Options options) {
     ::umask(077); // only the player may read the files that the game writes
     World world;
     // With `--fast`, a visit repeats exactly: delays in real time follow the game's clock, and random numbers are the
-    // same.
+    // same. Otherwise the seed isn't the time: players who start in the same second would get the same numbers, and a
+    // server confuses players whose KCP conversations have the same number.
     if (options.fast) world.realTime = [&world] { return world.clock.unscaledTime; };
-    else chance().setSeed(uint64_t(std::time(nullptr)));
+    else chance().setSeed(std::random_device()());
     world.dataFolder = options.data.empty() ? defaultDataFolder() : options.data;
     std::error_code failure; // the game also runs on a full or read-only disk, and reports what it cannot save
     std::filesystem::create_directories(world.dataFolder, failure);

@@ -3,6 +3,8 @@
 
 #include <httplib.h>
 
+#include <set>
+
 using namespace engine;
 
 namespace {
@@ -179,6 +181,26 @@ TEST_F(ProgramTest, RefusesToRunTwiceWithTheSameData) {
     std::string refusedGame = another + " 2>&1 | grep -q \"already running\"";
     EXPECT_EQ(playUntil("plays", refusedGame + " && kill -KILL $game && " + another), 0)
         << "a second game reports the running one, and starts after that one was killed";
+}
+
+// Servers distinguish their players by such numbers.
+TEST_F(ProgramTest, DrawsOtherRandomNumbersThanGamesThatStartAtTheSameTime) {
+    ASSERT_EQ(packGame("HotfixMain = { start = function() print('drawn ' .. math.random(0)) end }", savesOnExit), 0);
+    const std::vector<std::string> players = {"Ann", "Bob", "Cleo"}; // at least two of them start in the same second
+    std::string games;
+    for (auto& player : players)
+        games += BUILD_FOLDER "/varnholt --no-window --seconds 1 --content " + (folder / "root").string() + " --data " +
+                 (folder / player).string() + " & ";
+    run("(" + games + "wait)");
+    std::set<std::string> numbers;
+    for (auto& player : players)
+        for (auto& log : files::list(folder / player, ".txt")) {
+            std::string text = files::readText(log);
+            size_t drawn = text.find("drawn ");
+            ASSERT_NE(drawn, text.npos) << text;
+            numbers.insert(text.substr(drawn, text.find('\n', drawn) - drawn));
+        }
+    EXPECT_EQ(numbers.size(), players.size());
 }
 
 TEST_F(ProgramTest, DescribesClassesWithoutAGame) {
