@@ -462,7 +462,10 @@ function aim:put_on()
         if flying and not item then self:track(flying, "flying") end
     end
     for _, item in ipairs(former) do
-        local place = engine.IsAlive(item) and not self.held[item] and not item.BeingHeld and not item.attachToGrabbable and self:place_for(item)
+        local is_free = engine.IsAlive(item) and not self.held[item] and not item.BeingHeld
+        -- A released needle comes out, because in the patient the syringe would be hidden behind the dot.
+        if is_free and item.attachToGrabbable and item.object:GetComponent(PunctureController) then item:DetachFromGrabbable(true) end
+        local place = is_free and not item.attachToGrabbable and self:place_for(item)
         local oximeter = place and item.object:GetComponent(OximeterController)
         if oximeter then
             oximeter:OnPutOnPhone(place:GetComponent("Hestan.SnapZone"))

@@ -189,17 +189,18 @@ function instruments:ready_syringe(syringe)
     end
     syringe.luaFunctionOnRaycastHit = function(_, hit) inject(hit) end
     syringe.luaOnShootNoPlug = function() if not syringe.bEmptyAmmo then inject() end end
-    -- Without a headset, a released bottle goes onto the syringe that is in the other hand or under the dot. With a headset, the
-    -- syringe's snap zone takes it.
-    local tool = syringe.object:GetComponent("Hestan.Grabbable")
+    -- A released bottle goes onto the syringe that is in the other hand or, without a headset, under the dot. The syringe's snap zone
+    -- alone would miss a bottle that only touches the needle.
+    local tool, seat = syringe.object:GetComponent("Hestan.Grabbable"), syringe.PotionSnapZone
     for _, bottle in ipairs(engine.FindComponents(PotionBottle)) do
         local item = bottle.object:GetComponent("Hestan.Grabbable")
         item.OnReleaseEvent:add(function()
-            local seat = aim.mark and engine.IsAlive(syringe) and is_meant(tool, lying.places[item]) and syringe.PotionSnapZone
-            if seat and not seat.HeldItem then seat:GrabGrabbable(item, true) end
+            if not engine.IsAlive(syringe) or seat.HeldItem then return end
+            local is_on = not aim.mark and tool.BeingHeld and is_at(syringe.object, seat.object, bottle.object)
+            if is_on or aim.mark and is_meant(tool, lying.places[item]) then seat:GrabGrabbable(item, true) end
         end)
     end
-    self.syringes[#self.syringes + 1] = { tool = tool, seat = syringe.PotionSnapZone }
+    self.syringes[#self.syringes + 1] = { tool = tool, seat = seat }
 end
 -- Puts the bottle onto the syringe. A hand that held the bottle then holds both.
 local function join(tool, seat, bottle)

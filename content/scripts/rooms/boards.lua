@@ -7,7 +7,8 @@ local purse = require("gameplay.purse")
 local tidy = require("gameplay.tidy")
 
 local BILL, FAME = 60, 5 -- coins and reputation for a patient who pays; a cure gives ten times the reputation
-local NEXT_PATIENT = 6 -- seconds from one bill to the next
+local NEXT_PATIENT = 6 -- seconds from one bill to the next, unless the player chooses a rate earlier
+local ON_MACHINE = 0.12 -- metres between the middles of the machine and of a card that lies on it
 local CELLS = { -- the items behind the glass, their prices, and their positions (metres from the cell's middle) and rotations there
     { thing = "props/rubber_ball", price = 20 },
     { thing = "props/pen", price = 30, position = engine.Vector3(0, -0.04, 0), rotation = engine.Vector3(0, 0, 90) },
@@ -162,6 +163,9 @@ function boards:prepare_machine()
         try_charge = function() self:charge() end,
     })
     self.machine.State = PosMachineState.Charging
+    for _, button in ipairs(self.machine.object:GetComponentsInChildren("PressableButton")) do
+        button.AfterPress:add(function() self:skip_receipt() end) -- before the machine's own listener
+    end
     self.card = self.room:FindDeep("bank_card"):GetComponent("Hestan.Grabbable")
     self.put_card_back = tidy({ self.card })
 end
@@ -172,15 +176,23 @@ function boards:charge()
     self:achieve(1)
     self.next_patient = app.timers:after(NEXT_PATIENT, function() self.machine.State = PosMachineState.Charging end)
 end
+-- Begins the next bill when a rate is pressed, because the machine ignores rates while it shows that the last patient has paid.
+function boards:skip_receipt()
+    if self.machine.State ~= PosMachineState.Success then return end
+    app.timers:cancel(self.next_patient)
+    self.machine.State = PosMachineState.Charging
+end
 
 -- Without a headset, the hand hardly reaches the machine, so the patient also pays when the card is released while the player
--- aims at the machine. The card then returns to its place, because on the machine it would cover the buttons for the rates.
+-- aims at the machine. A card on the machine returns to its place, because it would cover the buttons for the rates.
 function boards:update()
     local had, has = self.has_card, self.card.BeingHeld
     self.has_card = has
-    if not had or has or not aim.mark or aim:measure(self.machine.object) > 0 then return end
-    self.put_card_back()
-    if self.machine.State == PosMachineState.Charging then self:charge() end
+    if has then return end
+    local is_aimed = had and aim.mark and aim:measure(self.machine.object) == 0
+    local is_on_machine = (self.card.object.position - self.machine.object.position).length < ON_MACHINE
+    if is_aimed or is_on_machine then self.put_card_back() end
+    if is_aimed and self.machine.State == PosMachineState.Charging then self:charge() end
 end
 
 -- --- the player's rating

@@ -15,14 +15,23 @@ function range:enter()
     self.socket = engine.Find("toy_pistol_well"):GetComponent("Hestan.MagazineSlide")
     self.shots, self.magazines = 0, {}
     self.pistol.onShootEvent:add(function() self.shots = self.shots + 1 end)
+    local box = engine.Find("AmmoBox")
+    self.supply = box:GetComponent("Hestan.AmmoDispenser")
+    box:Find("Box"):GetComponent("Hestan.GrabAction").OnGrabEvent:add(function(hand) self:give_magazine(hand) end)
     -- Each inserted magazine is replaced, so that the box never gets empty.
     self.pistol.onAttachedAmmoEvent:add(function()
-        engine.Find("AmmoBox"):GetComponent("Hestan.AmmoDispenser"):AddAmmo("Pistol")
+        self.supply:AddAmmo("Pistol")
         self:clear_away(self.socket.HeldMagazine)
     end)
     local put_back, tins = tidy("Tins")
     self.tins = tins
     engine.Find("push_button_cap"):GetComponent("Hestan.Button").onButtonDown:add(put_back)
+end
+-- The box itself serves only players who hold the pistol, but some take the magazine first.
+function range:give_magazine(hand)
+    if self.pistol.object:GetComponent("Hestan.Grabbable").BeingHeld or self.supply.CurrentPistolClips == 0 then return end
+    self.supply.CurrentPistolClips = self.supply.CurrentPistolClips - 1
+    hand:GrabGrabbable(engine.Instantiate("props/toy_magazine", hand.object):GetComponent("Hestan.Grabbable"))
 end
 -- Removes the magazine that was inserted first when there are too many.
 function range:clear_away(latest)
@@ -61,6 +70,7 @@ end
 function range:update()
     if not engine.IsAlive(self.pistol) then return end
     self.task = self:next_task()
+    self.supply.object:SetActive(not loads_itself())
     self:change_hands()
     self:reload()
 end

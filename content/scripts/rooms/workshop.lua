@@ -2,6 +2,7 @@
 -- steering wheel drives the car, and a button slows time.
 local aim = require "gameplay.aim"
 local TASK = "Everything with a handle can be moved"
+local DRIVING = "Use the right hand to drive, the left hand to reverse" -- without a headset
 local workshop = { task = TASK, is_endless = true }
 
 local SLOW = 3   -- seconds in real time
@@ -23,7 +24,8 @@ function workshop:enter()
 
     local car = engine.Find("Car"):GetComponent("Hestan.VehicleController")
     local wheel = engine.Find("Steering/Column/Wheel")
-    car.SteeringGrabbable = wheel:GetComponent("Hestan.Grabbable")
+    self.wheel = wheel:GetComponent("Hestan.Grabbable")
+    car.SteeringGrabbable = self.wheel
     wheel:GetComponent("Hestan.SteeringWheel").onValueChange:add(function(value) car:SetSteeringAngleInverted(value) end)
 
     self.lift, self.sensor = engine.Find("Lift/Platform"):GetComponent("MoveToWaypoint"), engine.Find("Lift/Platform/Sensor"):GetComponent("engine.TriggerBox")
@@ -59,7 +61,7 @@ function workshop:turn_zipline()
     trolley.rotation = engine.Quaternion.LookRotation(line.ZiplineEnd.position - trolley.position)
 end
 function workshop:next_task()
-    if aim.mark then return TASK end -- no headset
+    if aim.mark then return self.wheel.BeingHeld and DRIVING or TASK end -- no headset
     local input = Hestan.InputBridge.Instance
     for _, hint in ipairs(self.hints) do
         if hint.item.BeingHeld and not hint.is_known then
