@@ -12,7 +12,7 @@ local HOME, AHEAD = engine.Vector3(0, 0, 1.2), engine.Quaternion.Euler(0, 180, 0
 local QUICK = 0.06 -- seconds until the face shows a mood
 local TOYS = { -- complete names, because gameplay.prepare searches the scripts for names of modules
     "rooms.fun.stickers", "rooms.fun.sprays", "rooms.fun.food", "rooms.fun.ice", "rooms.fun.sleep", "rooms.fun.pen", "rooms.fun.rash",
-    "rooms.fun.sight", "rooms.fun.lens", "rooms.fun.glass"
+    "rooms.fun.sight", "rooms.fun.lens", "rooms.fun.glass", "rooms.fun.car"
 }
 local MOODS = { -- the first active one is shown
     {name = "pain", shapes = {pain = 100}},

@@ -1,0 +1,43 @@
+-- A toy car that drives around the patient. Players can take it; it drives on when it stands on the floor again.
+local car = {}
+
+local WAIT = 1                 -- seconds that it stands on the floor until it drives on
+local FLOOR, LEVEL = 0.03, 0.9 -- maximum height in metres, and minimum y of its up axis, at which it stands on the floor
+
+function car:enter()
+    self.thing = engine.Find("toy_car")
+    self.drive, self.motor = self.thing:GetComponent("AutoCar"), self.thing:GetComponent("engine.AudioSource")
+    self.body, self.shape = self.thing:GetComponent("engine.Body"), self.thing:GetComponent("engine.Collider")
+    self.grabbable = self.thing:GetComponent("Hestan.Grabbable")
+    self.grabbable.OnGrabEvent:add(function() self:stop() end)
+    engine.Find("push_button_cap"):GetComponent("Hestan.Button").onButtonDown:add(function() self:start() end) -- it was put back
+end
+
+function car:stop()
+    self.drive.enabled, self.shape.isTrigger, self.body.isKinematic, self.standing_time = false, false, false, 0
+    self.motor:Stop()
+end
+
+-- Drives to the nearest point of its round. A driving car is only a trigger, otherwise it would push patients and players aside.
+function car:start()
+    if self.grabbable.BeingHeld then return end
+    local place, points, nearest = self.thing.position, self.drive.points, 1
+    for i, point in ipairs(points) do
+        if (point - place).length < (points[nearest] - place).length then nearest = i end
+    end
+    self.body.isKinematic, self.shape.isTrigger, self.drive.enabled = true, true, true
+    self.drive.currentPointIndex, self.drive.targetPoint = nearest - 1, points[nearest]
+    local offset = points[nearest] - place
+    if offset.length > 0.01 then self.thing.rotation = engine.Quaternion.LookRotation(-offset) end -- the model faces backwards
+    self.motor:Play()
+end
+
+function car:update(seconds)
+    if self.drive.enabled or self.grabbable.BeingHeld then return end
+    self.body.isKinematic = false -- the hand has restored the state of the driving car
+    local is_standing = self.thing.position.y < FLOOR and self.thing.up.y > LEVEL
+    self.standing_time = is_standing and self.standing_time + seconds or 0
+    if self.standing_time > WAIT then self:start() end
+end
+
+return car
