@@ -129,6 +129,9 @@ void shine(Surface s) {
     // Transparent surfaces such as glass reflect as much as opaque ones. Layers on skin, such as a rash, are an exception,
     // because the skin below them already reflects.
     glossy *= mix(1.0, s.alpha, s.skin);
+    // Stronger highlights would look hardly brighter, but a steel edge thinner than a pixel would become a row of white dots,
+    // because each pixel shows the mean of its samples.
+    glossy /= max(1.0, max(glossy.r, max(glossy.g, glossy.b)));
     float covered = clamp(s.alpha + dot(glossy, vec3(0.3333)) * (1.0 - s.alpha), 0.0, 1.0);
     vec3 seen = light * s.alpha + glossy;
     result = vec4(min(inFog(seen, covered), vec3(16.0)), covered);

@@ -63,7 +63,9 @@ layout(location = 11) in vec2 vertexUv7;
 uniform usamplerBuffer _Objects;
 uniform int _FirstObject;
 out vec3 worldPosition;
-out vec3 worldNormal;
+// Without `centroid`, a triangle that covers a part of a pixel could be shaded with a normal from beyond its edge, and
+// narrow bevels would sparkle.
+centroid out vec3 worldNormal;
 out vec4 worldTangent;
 out vec4 vertexColor;
 out vec2 uv;
@@ -106,7 +108,7 @@ static const char* plainVertexText = "void main() { place(vertexPosition, vertex
 
 static const char* fragmentText = R"(
 in vec3 worldPosition;
-in vec3 worldNormal;
+centroid in vec3 worldNormal;
 in vec4 worldTangent;
 in vec4 vertexColor;
 in vec2 uv;

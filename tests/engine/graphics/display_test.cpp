@@ -497,6 +497,35 @@ TEST_F(Studio, AntiAliasingSmoothsEdges) {
     EXPECT_GT(countBlendedPixels(), 30);
 }
 
+// Otherwise the steel rims of distant furniture are rows of white dots.
+TEST_F(Studio, EdgesNarrowerThanAPixelDontSparkle) {
+    sun({0, 0, 0});
+    auto& around = world.create("Surroundings").add<Surroundings>();
+    around.sky = around.horizon = around.ground = {0, 0, 0, 1}, around.reflectionIntensity = 0;
+    auto mesh = Mesh::quad();
+    MeshRenderer& strip = put(mesh, Material::plain({0.8f, 0.8f, 0.8f, 1}, 1, 0.75f), {0, 0, 0});
+    strip.object().setEulerAngles({0, 0, 3});
+    // The brightest pixel of a steel strip that is `high` pixels high. Its normals lean up by these angles at its
+    // edges.
+    auto brightest = [&](float high, float below, float above) {
+        auto& normals = mesh->normals.write();
+        for (size_t i = 0; i < normals.size(); ++i) {
+            float lean = (mesh->vertices[i].y < 0 ? below : above) * toRadians;
+            normals[i] = {0, std::sin(lean), -std::cos(lean)};
+        }
+        strip.object().setLocalScale({2, high * 6 * std::tan(30 * toRadians) / float(height), 1});
+        render();
+        float most = 0;
+        for (const Color& color : picture->pixels()) most = std::max(most, toLinear(color).g);
+        return most;
+    };
+    float wide = brightest(8, 0, 0);
+    EXPECT_GT(wide, 0.8f);
+    EXPECT_LT(brightest(0.25f, 0, 0), 0.6f * wide);
+    // These normals don't reflect the sun to the camera. Continued beyond the lower edge, they would.
+    EXPECT_LT(brightest(0.5f, 20, 60), 0.02f);
+}
+
 // A room with 100 objects, a skinned patient, and 20 lights of which only a few reach each object.
 namespace {
 struct Clinic : Studio {

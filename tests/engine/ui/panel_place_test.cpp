@@ -71,3 +71,23 @@ TEST_F(TwoBoards, AreHitAsTheyAreDrawn) {
         }
     }
 }
+
+// Players also walk around panels, and see them in mirrors.
+TEST_F(Studio, WritingIsNotSeenOnTheBackOfAPanel) {
+    SceneObject &room = world.create("Room"), &board = world.create("Board", &room);
+    board.setLocalScale(Vector3(0.01f));
+    board.add<Canvas>();
+    auto& text = board.add<Label>();
+    text.setText("MMMM"), text.setFontSize(80);
+    board.get<Rectangle>()->setSizeDelta({300, 100});
+    auto isWritten = [&](float depthScale, float turned) {
+        room.setLocalScale({1, 1, depthScale});
+        board.setLocalRotation(euler(0, turned, 0));
+        render();
+        return std::ranges::any_of(picture->pixels(), [](const Color& color) { return color.g > 0.5f; });
+    };
+    EXPECT_TRUE(isWritten(1, 0));
+    EXPECT_FALSE(isWritten(1, 180));
+    EXPECT_TRUE(isWritten(-1, 180)) << "the reflection of a panel that faces the mirror";
+    EXPECT_FALSE(isWritten(-1, 0));
+}
