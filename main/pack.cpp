@@ -172,11 +172,26 @@ static void checkStart(const World& world, const std::string& scene) {
     if (!near.empty()) logWarning("{0}: there is no {1}, but {2}; players stay where they were", scene, start, near);
 }
 
+// Whether one of the lists in this object holds components, also if its name isn't "components", but misspelt.
+static bool hasComponents(const Json& json) {
+    auto isComponent = [](const Json& entry) {
+        const Class* type = entry.contains("type") && entry["type"].is_string()
+                                ? Class::find(entry["type"].get<std::string>())
+                                : nullptr;
+        return type && type->isComponent;
+    };
+    return json.is_object() && std::ranges::any_of(json, [&](const Json& list) {
+               return list.is_array() && std::ranges::any_of(list, [&](const Json& entry) {
+                          return isComponent(entry) || hasComponents(entry);
+                      });
+           });
+}
+
 // Loads the file as the game would: as a template, or as an asset of a described class.
 static void checkJson(const Json& json, const std::string& file, Mistakes& mistakes) {
     World world;
     auto has = [&](const char* name) { return json.is_object() && json.contains(name); };
-    if (isTree(json) && !has("type")) {
+    if ((isTree(json) || hasComponents(json)) && !has("type")) {
         for (auto& mistake : checkTemplate(*content().load<Template>(file), world)) mistakes.push_back(mistake);
         if (file.starts_with("scenes/")) checkStart(world, file);
         return;

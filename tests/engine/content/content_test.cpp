@@ -326,6 +326,8 @@ TEST_F(ContentTest, PackerReportsAllMistakesInOneRun) {
     files::write(source / "props/crate.gltf", std::string_view(R"({"images": [{"uri": "planks.png"}]})"));
     files::write(source / "props/box.json",
                  std::string_view(R"({"name": "Box", "children": [{"template": "props/lid"}]})"));
+    files::write(source / "props/mug.json",
+                 std::string_view(R"({"name": "Mug", "componets": [{"type": "engine.Body", "mass": 1}]})"));
     files::write(source / "props/lid.json",
                  std::string_view(R"({"name": "Lid", "children": [{"template": "props/box"}]})"));
     files::write(source / "pictures/ink.png", std::string_view("\x89PNG"));
@@ -379,6 +381,7 @@ TEST_F(ContentTest, PackerReportsAllMistakesInOneRun) {
             "no bank has the bus bus:/Tool, but bus:/Tools\n",
             "props/broken.json, line 2: syntax error while parsing object - unexpected string literal; expected '}'. Is a comma missing before it?\n",
             "props/loose.json, line 1: syntax error while parsing object separator - invalid literal; last read: '\"name: \"L'; expected ':'\n",
+            "props/mug.json: an object has no componets, but components\n",
             "props/beside.json, template: there is no content at props/pne, but props/pen\n",
             "props/beside.json, layer: there is no layer \"Surfaces\", but Surface\n",
             "props/beside.json, components/0/mas: ",
