@@ -228,6 +228,14 @@ TEST(Sample, ARoomIsReadyBeforeItIsShown) {
     }
 }
 
+TEST(Sample, BoardShowsTheNextStepOfAnIllness) {
+    PlayedVisit visit("clinic");
+    ASSERT_TRUE(visit.playUntil([&] { return visit.world.find("oximeter") != nullptr; }, 15));
+    Varnholt::LuaManager::Instance().SafeDoString("app.room.chart.illnesses[1].find = 'Now hold the hand'");
+    for (int i = 0; i < 20; ++i) visit.frame();
+    EXPECT_EQ(visit.world.find("Hint")->get<Label>()->text(), "Now hold the hand");
+}
+
 #ifndef __SANITIZE_THREAD__ // delays signals until the next system call, and an endless loop makes none
 TEST(Sample, EndlessLoopsDoNotFreezeTheGameAgainAndAgain) {
     PlayedVisit visit("shelf");
