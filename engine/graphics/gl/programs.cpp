@@ -269,11 +269,11 @@ static std::unique_ptr<Program> build(const Shader& shader, const Shader::Pass& 
     made->program = Name(Kind::Program);
     std::string name = shader.name + " (" + pass.name + ")";
     compile(made->program, GL_VERTEX_SHADER,
-            commonText + declarations(shader, switches, true) + vertexText + "#line 1\n" +
+            commonText + declarations(shader, switches, true) + vertexText +
                 (pass.vertex.empty() ? plainVertexText : pass.vertex),
             name);
     compile(made->program, GL_FRAGMENT_SHADER,
-            commonText + declarations(shader, switches, false) + fragmentText + "#line 1\n" +
+            commonText + declarations(shader, switches, false) + fragmentText +
                 (pass.fragment.empty() ? shapeOnlyText : pass.fragment),
             name);
     glLinkProgram(made->program);

@@ -292,7 +292,7 @@ TEST_F(Studio, DamagedMeshesAndShadersAreReplacedAndLogged) {
     EXPECT_TRUE(isPlaceholder(picture->pixel(int(camera.worldToScreenPoint({1, 0, 0}).x), height / 2)));
     render();
     EXPECT_EQ(world.logged("The mesh torn is damaged: a triangle uses vertex 9 of 4"), 1u);
-    EXPECT_EQ(world.logged("the fragment code of the shader Bad (Forward) does not compile"), 1u);
+    EXPECT_EQ(world.logged("the fragment code of the shader Bad (Forward) does not compile:\n0:3("), 1u);
 }
 
 TEST_F(Studio, BlocksOverrideMaterialsForOneRendererAndSlot) {
