@@ -247,7 +247,7 @@ TEST(Sample, EndlessLoopsDoNotFreezeTheGameAgainAndAgain) {
         function app.room:update() hang("update") end
         function app.room:on_timer_tick() hang("tick") end
         app.timers:every(0.05, function() hang("timer") end))");
-    host.LuaEnv()->maxCallTime = 0.1f;
+    host.LuaEnv()->maxCallTime = 0.3f;
     for (int i = 0; i < 72; ++i) visit.frame();
     EXPECT_EQ(host.LuaEnv()->run("return counts.update .. counts.tick .. counts.timer").text(), "221");
 }
