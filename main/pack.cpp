@@ -6,6 +6,7 @@
 #include "engine/core/log.h"
 #include "engine/core/settings.h"
 #include "engine/core/unfinished_files.h"
+#include "engine/graphics/material.h"
 #include "engine/input/action.h"
 #include "engine/models/model.h"
 #include "engine/net/http.h"
@@ -172,11 +173,44 @@ static void checkStart(const World& world, const std::string& scene) {
     if (!near.empty()) logWarning("{0}: there is no {1}, but {2}; players stay where they were", scene, start, near);
 }
 
+// Warns about properties that a material's shader doesn't declare. They are no mistake, because scripts may read them.
+static void checkMaterial(const Material& material, const std::string& file) {
+    if (material.shader() == &Shader::placeholder()) return; // its own shader is missing, which is reported already
+    std::vector<std::string> names = {
+        "_Surface",  "_Cull",        "_ZTest",     "_ZWrite",          "_ColorMask",
+        "_SrcBlend", "_DstBlend",    "_BlendOp",   "_OffsetFactor",    "_OffsetUnits",
+        "_Stencil",  "_StencilComp", "_StencilOp", "_StencilReadMask", "_StencilWriteMask",
+        "_AlphaClip"};
+    for (auto& slot : material.shader()->properties)
+        for (auto* suffix : {"", "_ST"}) names.push_back(slot.property.name() + suffix);
+    for (auto& value : material.values.all()) {
+        std::string name = value.property.name(), near = nearestNames(name, names);
+        if (std::ranges::find(names, name) == names.end())
+            logWarning("{0}: {1} has no property {2}{3}", file, material.shader()->name, name,
+                       near.empty() ? "" : ", but " + near);
+    }
+}
+
+// Whether one of the lists in this object holds components, also if its name isn't "components", but misspelt.
+static bool hasComponents(const Json& json) {
+    auto isComponent = [](const Json& entry) {
+        const Class* type = entry.contains("type") && entry["type"].is_string()
+                                ? Class::find(entry["type"].get<std::string>())
+                                : nullptr;
+        return type && type->isComponent;
+    };
+    return json.is_object() && std::ranges::any_of(json, [&](const Json& list) {
+               return list.is_array() && std::ranges::any_of(list, [&](const Json& entry) {
+                          return isComponent(entry) || hasComponents(entry);
+                      });
+           });
+}
+
 // Loads the file as the game would: as a template, or as an asset of a described class.
 static void checkJson(const Json& json, const std::string& file, Mistakes& mistakes) {
     World world;
     auto has = [&](const char* name) { return json.is_object() && json.contains(name); };
-    if (isTree(json) && !has("type")) {
+    if ((isTree(json) || hasComponents(json)) && !has("type")) {
         for (auto& mistake : checkTemplate(*content().load<Template>(file), world)) mistakes.push_back(mistake);
         if (file.starts_with("scenes/")) checkStart(world, file);
         return;
@@ -213,6 +247,7 @@ static void check(const fs::path& source, const std::string& name, Mistakes& mis
     try {
         if (!isJson) {
             content().load<Asset>(name);
+            if (name.ends_with(".material")) checkMaterial(*content().load<Material>(name), name);
             if (name.ends_with(".glb") || name.ends_with(".gltf"))
                 content().load<Model>(name)->makeParts(); // otherwise the model's parts would only be read when shown
             return;

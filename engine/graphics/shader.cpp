@@ -118,8 +118,8 @@ private:
         else if (what == "lod") shader.levelOfDetail = int(numberAt(1));
         else if (what == "pass") beginPass(words.size() > 1 ? words[1] : "Forward");
         else if (what == "state" && words.size() == 3) pass().state.setFloat(words[1], numberAt(2));
-        else if (what == "vertex") code = &pass().vertex;
-        else if (what == "fragment") code = &pass().fragment;
+        else if (what == "vertex") beginCode(pass().vertex);
+        else if (what == "fragment") beginCode(pass().fragment);
         else if (what == "include" && words.size() == 2) include(words[1]);
         else fail(format("@{0} is not understood here", what));
     }
@@ -163,11 +163,21 @@ private:
         shader.passes.emplace_back().name = name;
         code = nullptr;
     }
+    void beginCode(std::string& part) {
+        code = &part;
+        markLine();
+    }
+    // Lets the compiler's errors name the line of the file, as "0:12", also after included code, whose lines are
+    // "1:12".
+    void markLine() { *code += format("#line {0} 0\n", number + 1); }
     void include(const std::string& file) {
         if (!content().has("shaders/" + file)) fail(format("there is no shaders/{0}", file));
         Bytes bytes = content().bytes("shaders/" + file);
         std::string all(bytes.begin(), bytes.end());
-        if (code) return void((*code += all) += '\n');
+        if (code) {
+            *code += "#line 1\n" + all + "\n";
+            return markLine();
+        }
         if (depth == 20) fail(format("shaders/{0} includes itself", file));
         ShaderText included(all, shader);
         included.depth = depth + 1;

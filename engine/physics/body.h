@@ -48,7 +48,7 @@ public:
     void setDamping(float damping);
     float angularDamping() const { return theAngularDamping; }
     void setAngularDamping(float damping);
-    float maxAngularVelocity() const { return maxAngular; } // radians per second
+    float maxAngularVelocity() const { return maxAngular; } // radians per second; by default 25
     void setMaxAngularVelocity(float maximum);
     Freeze constraints() const { return theConstraints; }
     void setConstraints(Freeze constraints);

@@ -3,6 +3,7 @@
 #include "engine/core/log.h"
 #include "engine/reflect/help.h"
 #include "engine/scene/component.h"
+#include "engine/scene/world.h"
 #include "engine/ui/label.h"
 
 #include <set>
@@ -71,9 +72,28 @@ static std::string nearestTo(const std::string& missing) {
     return nearestNames(missing, {names.begin(), names.end()});
 }
 
+// Explains why no object was found for "Desk/Tray": it is inactive, or has another name.
+static std::string whyNotFound(std::string_view path) {
+    std::string_view wanted = path.substr(path.rfind('/') + 1);
+    std::set<std::string> names;
+    bool isInactive = false;
+    for (SceneObject* root : World::current().roots())
+        root->visit([&](SceneObject& object) {
+            names.insert(object.name());
+            isInactive |= object.name() == wanted && !object.isActive();
+        });
+    if (isInactive) return ", but there is an inactive one";
+    std::string near = names.contains(std::string(wanted)) ? "" : nearestNames(wanted, {names.begin(), names.end()});
+    return near.empty() ? "" : ", but " + near;
+}
+
 std::string Binding::whatWasMissing(lua_State* L) {
     const std::string& missing = vmOf(L).missing;
     if (missing.empty() || vmOf(L).missingAt != placeOfScript(L)) return {};
+    static constexpr std::string_view noObject = "Find has found no \"";
+    if (missing.starts_with(noObject))
+        return "; " + missing +
+               whyNotFound(std::string_view(missing).substr(noObject.size(), missing.size() - noObject.size() - 1));
     if (missing.find(' ') != missing.npos) return "; " + missing;
     std::string near = nearestTo(missing);
     return near.empty() ? "" : "; there is no " + missing + ", but " + near;

@@ -34,7 +34,7 @@ void Grabbable::onCreate() {
         initialInterpolationMode = rigid->interpolation();
         wasKinematic = rigid->isKinematic();
         usedGravity = rigid->usesGravity();
-        rigid->setMaxAngularVelocity(25);
+        rigid->setMaxAngularVelocity(std::max(rigid->maxAngularVelocity(), 25.0f)); // more for a marble, for example
     }
     originalParent = parent;
     originalScale = parent ? object().worldScale() : object().localScale();

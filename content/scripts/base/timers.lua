@@ -44,12 +44,12 @@ function timers:update(seconds)
     end)
     for _, timer in ipairs(due) do
         if not timer.gone then
-            if timer.every then
+            local done, why = xpcall(timer.call, debug.traceback)
+            if not done then Varnholt.Logger.LogError("a timer: " .. tostring(why)) end
+            if timer.every then -- not reached after an endless loop, which would otherwise freeze the game again and again
                 timer.due = math.max(timer.due + timer.every, self.time)
                 self.waiting[#self.waiting + 1] = timer
             end
-            local done, why = xpcall(timer.call, debug.traceback)
-            if not done then Varnholt.Logger.LogError("a timer: " .. tostring(why)) end
         end
     end
 end

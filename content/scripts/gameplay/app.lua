@@ -6,7 +6,7 @@ local rules = require "gameplay.rules"
 
 local ABYSS = -3 -- metres, below all floors
 
-app = { observer = events.new(), timers = timers.new(), parts = {} }
+app = { observer = events.new(), timers = timers.new(), parts = {}, endless = {} }
 
 local function load_module(name)
     local module = require(name)
@@ -95,12 +95,29 @@ end
 -- Logs errors, so that the other modules are still called.
 function app:call(part, what, ...)
     if not part[what] then return end
+    local outer_part, outer_what = self.part, self.what
+    self.part, self.what = part, what
     local done, why = xpcall(part[what], debug.traceback, part, ...)
     if not done then Varnholt.Logger.LogError(what .. ": " .. tostring(why)) end -- an error can be any value
+    self.part, self.what = outer_part, outer_what
+end
+-- The game ends a function that runs for 5 seconds, together with its callers, so that `part` and `what` still name it in the next
+-- update. If that happens twice, the function is not called again, because an endless loop would freeze the game in every frame.
+function app:drop_endless_function()
+    local part, what = self.part, self.what
+    self.part = nil
+    if not part or not part[what] then return end
+    if self.endless[part[what]] then
+        part[what] = false
+        Varnholt.Logger.LogError(what .. " had to be ended twice, and is not called again")
+    else
+        self.endless[part[what]] = true
+    end
 end
 
 -- Only while the scene is running: its objects start in the frame after `enter`, and are destroyed when the scripts end.
 function app:update_modules(what, seconds)
+    self:drop_endless_function()
     self:tell_while(function() return self.is_running end, what, seconds)
 end
 function app:update(seconds)

@@ -293,7 +293,6 @@ function clinic:pressure() return 120 + 4 * math.max(0, CALM - self.oxygen) end
 function clinic:breathe(begins)
     self.gets_oxygen = begins
     if begins and self.chart:worst("oxygen", CALM) == CALM then self.puzzled_time = WONDERS end
-    self:show_task()
 end
 
 -- --- callbacks of the patient's behaviour tree
@@ -342,6 +341,7 @@ function clinic:on_timer_tick(seconds)
     local step = (goal > self.oxygen and 2.5 or 0.5) * seconds
     self.oxygen = self.oxygen + math.max(-step, math.min(step, goal - self.oxygen))
     self:show_mood(seconds)
+    self:show_task() -- an illness or the oxygen mask may have changed the hint
 end
 
 -- Updates the breathing rate and the facial expression: worried and with parted lips when short of breath, smiling when well, and

@@ -20,7 +20,7 @@ layout(std140, binding = 0) uniform Frame {
     mat4 _ViewProjection, _View, _Projection, _ShadowMatrix;
     vec4 _CameraPosition;     // w: 1 when it is orthographic
     vec4 _CameraForward;
-    vec4 _Time;               // game time, frame time, unscaled game time; seconds
+    vec4 _Time;               // game time, frame time, unscaled game time; seconds. The times start again at 0 after 35500 s
     vec4 _ScreenSize;         // xy: pixels; zw: 1 / pixels
     vec4 _SkyColor;           // light from above; w: how strong reflections are
     vec4 _HorizonColor;       // w: 1 if there is a cube map for reflections
@@ -271,11 +271,11 @@ static std::unique_ptr<Program> build(const Shader& shader, const Shader::Pass& 
     made->program = Name(Kind::Program);
     std::string name = shader.name + " (" + pass.name + ")";
     compile(made->program, GL_VERTEX_SHADER,
-            commonText + declarations(shader, switches, true) + vertexText + "#line 1\n" +
+            commonText + declarations(shader, switches, true) + vertexText +
                 (pass.vertex.empty() ? plainVertexText : pass.vertex),
             name);
     compile(made->program, GL_FRAGMENT_SHADER,
-            commonText + declarations(shader, switches, false) + fragmentText + "#line 1\n" +
+            commonText + declarations(shader, switches, false) + fragmentText +
                 (pass.fragment.empty() ? shapeOnlyText : pass.fragment),
             name);
     glLinkProgram(made->program);

@@ -5,6 +5,7 @@
 #include "engine/scene/world.h"
 
 #include <algorithm>
+#include <cmath>
 
 namespace engine::gl {
 
@@ -181,6 +182,10 @@ void SceneRenderer::draw(Camera** cameras, size_t count, bool twoEyes) {
     drawnTargets.push_back(to);
 }
 
+// Shaders receive times as floats, which become too coarse for smooth animations after a day. So the times start again
+// at 0 after ten hours. This number of seconds is also a multiple of 2π, so that most animations don't jump.
+static float shaderTime(double seconds) { return float(std::fmod(seconds, 35500)); }
+
 void SceneRenderer::setFrameValues(Camera& camera, Eye eye) {
     Painter& painter = Painter::get();
     FrameValues& frame = painter.frame;
@@ -193,7 +198,7 @@ void SceneRenderer::setFrameValues(Camera& camera, Eye eye) {
     float side = eye == Eye::Left ? -1.0f : eye == Eye::Right ? 1.0f : 0.0f;
     frame.cameraPosition = Vector4(camera.eyePose(eye).position, camera.orthographic);
     frame.cameraForward = Vector4(camera.object().forward(), 0);
-    frame.time = {float(clock.time), clock.frameTime, float(clock.unscaledTime), 0};
+    frame.time = {shaderTime(clock.time), clock.frameTime, shaderTime(clock.unscaledTime), 0};
     frame.sky = light(around.sky, around.ambientIntensity, around.reflectionIntensity);
     frame.horizon = light(around.horizon, around.ambientIntensity, around.reflections ? 1.0f : 0.0f);
     frame.ground = light(around.ground, around.ambientIntensity, 1);

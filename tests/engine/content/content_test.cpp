@@ -322,10 +322,16 @@ TEST_F(ContentTest, PackerReportsAllMistakesInOneRun) {
                  std::string_view(R"({"bindings": [{"path": "<Keybord>/g"}, {"up": "<Keyboard>/upArow"}]})"));
     files::write(source / "no#1/pen.txt", std::string_view("red ink"));
     files::write(source / "notes/T\xfcr.txt", std::string_view("a door")); // Latin-1
+    files::write(source / "shaders/Underwater/Shimmering.shader",
+                 std::string_view("@property _Speed float 2\n@pass Forward\n@fragment\nvoid main() {}\n"));
+    files::write(source / "props/wave.material",
+                 std::string_view(R"({"shader": "Underwater/Shimmering", "properties": {"_Sped": 3, "_Cull": 0}})"));
     files::write(source / "props/ink.material", std::string_view(R"({"shader": "Inkk"})"));
     files::write(source / "props/crate.gltf", std::string_view(R"({"images": [{"uri": "planks.png"}]})"));
     files::write(source / "props/box.json",
                  std::string_view(R"({"name": "Box", "children": [{"template": "props/lid"}]})"));
+    files::write(source / "props/mug.json",
+                 std::string_view(R"({"name": "Mug", "componets": [{"type": "engine.Body", "mass": 1}]})"));
     files::write(source / "props/lid.json",
                  std::string_view(R"({"name": "Lid", "children": [{"template": "props/box"}]})"));
     files::write(source / "pictures/ink.png", std::string_view("\x89PNG"));
@@ -361,6 +367,7 @@ TEST_F(ContentTest, PackerReportsAllMistakesInOneRun) {
             "scripts/shed.lua:8: there is no sound event:/sawn, but event:/saw\n",
             "scripts/shed.lua:9: there is no Hestan.SnapZon, but Hestan.SnapZone\n",
             "warning: scenes/shed.json: there is no PlayerStart, but PlayerStrat; players stay where they were\n",
+            "warning: props/wave.material: Underwater/Shimmering has no property _Sped, but _Speed\n",
             "warning: deployment.json: there is no setting catalogkey, but catalogKey\n",
             "scripts/a.lua:1",
             "scripts/b.lua:1",
@@ -379,6 +386,7 @@ TEST_F(ContentTest, PackerReportsAllMistakesInOneRun) {
             "no bank has the bus bus:/Tool, but bus:/Tools\n",
             "props/broken.json, line 2: syntax error while parsing object - unexpected string literal; expected '}'. Is a comma missing before it?\n",
             "props/loose.json, line 1: syntax error while parsing object separator - invalid literal; last read: '\"name: \"L'; expected ':'\n",
+            "props/mug.json: an object has no componets, but components\n",
             "props/beside.json, template: there is no content at props/pne, but props/pen\n",
             "props/beside.json, layer: there is no layer \"Surfaces\", but Surface\n",
             "props/beside.json, components/0/mas: ",

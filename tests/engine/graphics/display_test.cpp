@@ -157,6 +157,20 @@ TEST_F(Studio, CamerasUseTheirMaskDepthViewportAndTarget) {
     EXPECT_TRUE(isRed(colorAt({0, 0, 0})));
 }
 
+TEST_F(Studio, ShadersAnimateSmoothlyAfterDays) {
+    auto shader = Shader::parse("@pass Forward\n@fragment\n"
+                                "void main() { result = vec4(vec3(fract(_Time.x * 4.0)), 1.0); }\n",
+                                "Ramp");
+    put(Mesh::box(), make<Material>(shader.get()), {});
+    world.clock.time = 100 * 3600;
+    render();
+    for (int i = 0; i < 10; ++i) {
+        float before = brightness(colorAt({}));
+        render();
+        EXPECT_GT(brightness(colorAt({})), before) << "frame " << i;
+    }
+}
+
 TEST_F(Studio, LaterCamerasDrawOverEarlierOnes) {
     put(Mesh::quad(), unlit({1, 0, 0, 1}), {-0.4f, 0, 0});
     put(Mesh::box(Vector3(0.5f)), unlit({0, 1, 0, 1}), {-0.4f, 0, 3}).object().setLayer(7); // further away
@@ -278,7 +292,7 @@ TEST_F(Studio, DamagedMeshesAndShadersAreReplacedAndLogged) {
     EXPECT_TRUE(isPlaceholder(picture->pixel(int(camera.worldToScreenPoint({1, 0, 0}).x), height / 2)));
     render();
     EXPECT_EQ(world.logged("The mesh torn is damaged: a triangle uses vertex 9 of 4"), 1u);
-    EXPECT_EQ(world.logged("the fragment code of the shader Bad (Forward) does not compile"), 1u);
+    EXPECT_EQ(world.logged("the fragment code of the shader Bad (Forward) does not compile:\n0:3("), 1u);
 }
 
 TEST_F(Studio, BlocksOverrideMaterialsForOneRendererAndSlot) {

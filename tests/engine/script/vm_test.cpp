@@ -154,6 +154,8 @@ TEST_F(ScriptTest, MisuseRaisesAHelpfulError) {
     world.create("Gone").add<Oximeter>();
     vm.setGlobal("gone", Value(world.find("Gone")->get<Oximeter>()));
     world.find("Gone")->destroyNow();
+    world.create("Cup");
+    world.create("Gift").setActive(false);
     world.frames(1);
     struct {
         const char *text, *says;
@@ -188,7 +190,8 @@ TEST_F(ScriptTest, MisuseRaisesAHelpfulError) {
         {"tool:PutOn(7)", "wants a whole number from 0 to 1, got 7"},
         {"tool.side = -1", "wants a whole number from 0 to 1"},
         {"tool.beepVolum = 1", "has no field beepVolum, but beepVolume"},
-        {"local cup = engine.Find('Cpu') cup:Destroy()", "Find has found no \"Cpu\""},
+        {"local cup = engine.Find('Cpu') cup:Destroy()", "Find has found no \"Cpu\", but Cup"},
+        {"engine.Find('Desk/Gift'):Destroy()", "Find has found no \"Desk/Gift\", but there is an inactive one"},
         {"engine.find('Cup')", "there is no engine.find, but engine.Find"},
         {"Engine.Find('Cup')", "there is no Engine, but engine"},
         {"local x = pcall(tool.Fail, tool) return require('rooms.none')", "prop:1: "},

@@ -908,6 +908,19 @@ TEST_F(Grab, ItemThatDestroysItselfOnReleaseMayBeDestroyedInTheHand) {
 
 // --- items in a physical hand
 
+TEST_F(Grab, MarbleRollsDownARampAsFastAsItsBodyAllows) {
+    SceneObject& ramp = world.box("Ramp", {5, 1, 0}, {4, 0.02f, 0.2f});
+    ramp.setEulerAngles({0, 0, -20});
+    SceneObject& marble = world.create("Marble");
+    marble.setPosition(ramp.toWorld({-1.5f, 0.02f, 0}));
+    marble.add<SphereCollider>().setRadius(0.01f);
+    Body& body = marble.add<Body>();
+    body.setMaxAngularVelocity(300);
+    marble.add<Grabbable>();
+    world.run(1);
+    EXPECT_NEAR(length(body.velocity()), 5.0f / 7 * 9.81f * std::sin(20 * toRadians), 0.12f);
+}
+
 TEST(HeldItem, StaysInPlaceWhileThePlayerWalks) {
     GameWorld world;
     TestHand hand(world, ControllerHand::Right, {0, 1, 0}, true);

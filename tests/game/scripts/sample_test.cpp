@@ -228,6 +228,31 @@ TEST(Sample, ARoomIsReadyBeforeItIsShown) {
     }
 }
 
+TEST(Sample, BoardShowsTheNextStepOfAnIllness) {
+    PlayedVisit visit("clinic");
+    ASSERT_TRUE(visit.playUntil([&] { return visit.world.find("oximeter") != nullptr; }, 15));
+    Varnholt::LuaManager::Instance().SafeDoString("app.room.chart.illnesses[1].find = 'Now hold the hand'");
+    for (int i = 0; i < 20; ++i) visit.frame();
+    EXPECT_EQ(visit.world.find("Hint")->get<Label>()->text(), "Now hold the hand");
+}
+
+#ifndef __SANITIZE_THREAD__ // delays signals until the next system call, and an endless loop makes none
+TEST(Sample, EndlessLoopsDoNotFreezeTheGameAgainAndAgain) {
+    PlayedVisit visit("shelf");
+    ASSERT_TRUE(visit.playUntil([&] { return visit.world.find("Shelf(Clone)") != nullptr; }, 15));
+    auto& host = Varnholt::LuaManager::Instance();
+    host.SafeDoString(R"(
+        counts = { update = 0, tick = 0, timer = 0 }
+        local function hang(what) counts[what] = counts[what] + 1 while true do end end
+        function app.room:update() hang("update") end
+        function app.room:on_timer_tick() hang("tick") end
+        app.timers:every(0.05, function() hang("timer") end))");
+    host.LuaEnv()->maxCallTime = 0.3f;
+    for (int i = 0; i < 72; ++i) visit.frame();
+    EXPECT_EQ(host.LuaEnv()->run("return counts.update .. counts.tick .. counts.timer").text(), "221");
+}
+#endif
+
 // The player can leave a room in whatever way its script fails.
 TEST(Sample, ARoomCanBeLeftWhateverItsScriptDoes) {
     PlayedVisit visit("shelf");
