@@ -235,6 +235,22 @@ TEST(Ground, BrakedCartsStayInPlace) {
     }
 }
 
+TEST(Ground, CartsComeToRestOnTheirSpringsAfterABump) {
+    for (float width : {0.8f, 0.3f}) {
+        SCOPED_TRACE(width);
+        PhysicsWorld world;
+        world.box({40, 1, 40}, {0, -0.5f, 0}, 0, "Road");
+        Cart cart(world, {{0, 0.35f, 0}});
+        cart.object.get<BoxCollider>()->setSize({width, 0.2f, 1.4f});
+        for (auto* wheel : cart.wheels) wheel->center.x *= width / 0.8f, wheel->suspensionSpring = 7500;
+        world.run(3);
+        bodyOf(cart.object).setAngularVelocity({0.5f, 0, 1});
+        world.run(5);
+        EXPECT_LT(length(bodyOf(cart.object).angularVelocity()), 0.01f);
+        EXPECT_NEAR(cart.object.position().y, 0.2f + 0.2f - 100 * 9.81f / 4 / 7500, 0.003f);
+    }
+}
+
 TEST(Ground, FreeWheelsSlowDown) {
     PhysicsWorld world;
     world.box({400, 1, 400}, {0, -0.5f, 0}, 0, "Road");
