@@ -84,7 +84,12 @@ void WheelCollider::onStep() {
         float holdingForce = (dot(returnVelocity, sideways) - dot(speed, sideways)) * heldMass / step,
               sideForce = std::clamp(holdingForce, -sidewaysGrip * load, sidewaysGrip * load);
         if ((isLocked && driveForce != stoppingForce) || sideForce != holdingForce) groundObject = nullptr; // sliding
-        body->addForceAt(normal * load + heading * driveForce + sideways * sideForce, ground.point);
+        Vector3 force = normal * load + heading * driveForce + sideways * sideForce;
+        body->addForceAt(force, ground.point);
+        // The object below carries the vehicle. Light ones get less; otherwise a ball would shoot away from the tyre.
+        constexpr float maxAcceleration = 50; // metres per second squared
+        if (Body* carrier = ground.body())
+            carrier->addForceAt(clampLength(-force, maxAcceleration * carrier->mass()), ground.point);
         resistance = rollingResistance * load * radius;
     }
     spin += (motorTorque - driveForce * radius) / inertia * step;

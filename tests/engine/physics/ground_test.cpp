@@ -251,6 +251,21 @@ TEST(Ground, CartsComeToRestOnTheirSpringsAfterABump) {
     }
 }
 
+TEST(Ground, CartsWeighOnWhatTheyStandOn) {
+    PhysicsWorld world;
+    SceneObject &plank = world.box({1.5f, 0.1f, 6}, {0, -0.05f, 0}, 30, "Seesaw"),
+                &ball = world.ball(0.03f, {0.4f, 0.03f, 1.81f}, 0.05f);
+    auto& hinge = plank.add<HingeJoint>();
+    hinge.useLimits = true;
+    hinge.minLimit = -10, hinge.maxLimit = 10;
+    Cart cart(world, {{0, 0.35f, 1.2f}});
+    cart.all(0, 200);
+    float fastest = 0;
+    for (int i = 0; i < 100; ++i) world.frames(1), fastest = std::max(fastest, length(bodyOf(ball).velocity()));
+    EXPECT_NEAR(angle(plank.up(), up), 10, 0.5f);
+    EXPECT_LT(fastest, 5); // it was below a tyre, and rolls down
+}
+
 TEST(Ground, FreeWheelsSlowDown) {
     PhysicsWorld world;
     world.box({400, 1, 400}, {0, -0.5f, 0}, 0, "Road");
