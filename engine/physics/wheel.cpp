@@ -43,6 +43,14 @@ static float sharedMass(const Body& body, const Vector3& point, const Vector3& d
     return 0.25f / (1 / body.mass() + float(torque.dot(rigid.getInvInertiaTensorWorld() * torque)));
 }
 
+// Returns the mean velocity of a point of the ground. Objects that are moved in frames move unevenly from step to step.
+static Vector3 groundVelocity(const Hit& ground) {
+    if (!ground.body()) return Vector3(0);
+    const BodyState& state = ground.body()->inside();
+    Velocity velocity = state.surfaceVelocity();
+    return of(velocity.linear + velocity.angular.cross(bt(ground.point) - state.rigid.getWorldTransform().getOrigin()));
+}
+
 void WheelCollider::onStep() {
     Body* body = object().inParents<Body>();
     float step = world().clock.delta();
@@ -64,8 +72,7 @@ void WheelCollider::onStep() {
         Vector3 normal = ground.normal,
                 heading =
                     normalized(projectOnPlane(object().rotation() * (angleAxis(steerAngle, up) * forward), normal));
-        Vector3 sideways = cross(normal, heading), speed = body->velocityAt(ground.point);
-        if (ground.body()) speed -= ground.body()->velocityAt(ground.point);
+        Vector3 sideways = cross(normal, heading), speed = body->velocityAt(ground.point) - groundVelocity(ground);
         // The suspension carries nothing at full extension, and more the further it is compressed. Springs and dampers
         // are limited to what the vehicle can follow within a step; otherwise it would keep shaking.
         float liftedMass = sharedMass(*body, ground.point, object().up()),

@@ -251,6 +251,25 @@ TEST(Ground, CartsComeToRestOnTheirSpringsAfterABump) {
     }
 }
 
+TEST(Ground, BrakedCartsStayOnAFerryThatIsMovedInFrames) {
+    for (float rate : {30.0f, 72.0f, 144.0f}) {
+        SCOPED_TRACE(rate);
+        PhysicsWorld world;
+        SceneObject& ferry = world.box({4, 0.1f, 4}, {0, -0.05f, 0}, 5, "Ferry");
+        bodyOf(ferry).setKinematic(true);
+        Cart cart(world, {{0, 0.35f, 0}});
+        cart.all(0, 200);
+        world.run(1);
+        float furthest = 0;
+        for (float time = 0; time < 3; time += 1 / rate) { // 2 metres to the right, smoothly
+            ferry.setPosition({1 - std::cos(time / 3 * pi), -0.05f, 0});
+            world.frames(1, 1 / rate);
+            furthest = std::max(furthest, std::abs(cart.object.position().x - ferry.position().x));
+        }
+        EXPECT_LT(furthest, 0.05f);
+    }
+}
+
 TEST(Ground, CartsWeighOnWhatTheyStandOn) {
     PhysicsWorld world;
     SceneObject &plank = world.box({1.5f, 0.1f, 6}, {0, -0.05f, 0}, 30, "Seesaw"),
