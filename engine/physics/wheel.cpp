@@ -35,14 +35,20 @@ Vector3 WheelCollider::creepOffset(const Hit& ground, const Vector3& speed, cons
     return off;
 }
 
-// Returns the mass, in kilograms, that each of four wheels has to move along `direction` when they lift the vehicle or
-// tilt it about one of its axes, whichever is easiest.
-static float tiltedMass(const Body& body, const Vector3& wheel, const Vector3& direction) {
-    btVector3 torque = bt(cross(wheel - body.worldCenterOfMass(), direction)); // of 1 newton
+// Returns the mass in kilograms that one of four wheels has to move when all of them push in this direction. It is
+// smaller than a quarter of the vehicle, because the vehicle also tilts.
+static float sharedMass(const Body& body, const Vector3& point, const Vector3& direction) {
+    btVector3 torque = bt(cross(point - body.worldCenterOfMass(), direction)); // of 1 newton
     const btRigidBody& rigid = body.inside().rigid;
-    torque = torque * rigid.getWorldTransform().getBasis(); // about the vehicle's own axes
-    btVector3 mobility = torque * torque * rigid.getInvInertiaDiagLocal();
-    return 0.25f / std::max({1 / body.mass(), mobility.x(), mobility.y(), mobility.z()});
+    return 0.25f / (1 / body.mass() + float(torque.dot(rigid.getInvInertiaTensorWorld() * torque)));
+}
+
+// Returns the mean velocity of a point of the ground. Objects that are moved in frames move unevenly from step to step.
+static Vector3 groundVelocity(const Hit& ground) {
+    if (!ground.body()) return Vector3(0);
+    const BodyState& state = ground.body()->inside();
+    Velocity velocity = state.surfaceVelocity();
+    return of(velocity.linear + velocity.angular.cross(bt(ground.point) - state.rigid.getWorldTransform().getOrigin()));
 }
 
 void WheelCollider::onStep() {
@@ -66,30 +72,31 @@ void WheelCollider::onStep() {
         Vector3 normal = ground.normal,
                 heading =
                     normalized(projectOnPlane(object().rotation() * (angleAxis(steerAngle, up) * forward), normal));
-        Vector3 sideways = cross(normal, heading), speed = body->velocityAt(ground.point);
-        if (ground.body()) speed -= ground.body()->velocityAt(ground.point);
-        // The suspension carries nothing at full extension, and more the further it is compressed. Stiff springs are
-        // softened as far as the length of the step requires. Strong dampers may only take a part of the vehicle's
-        // tilting speed in this step, because friction slows it, too; otherwise a narrow vehicle would keep shaking.
-        float damper = suspensionSpring * step + suspensionDamper;
-        float softening = damper * step / std::max(body->mass() / 4, 0.001f);
-        damper = std::min(damper / (1 + softening), 0.7f * tiltedMass(*body, ground.point, object().up()) / step);
-        float spring = suspensionSpring / (1 + softening);
+        Vector3 sideways = cross(normal, heading), speed = body->velocityAt(ground.point) - groundVelocity(ground);
+        // The suspension carries nothing at full extension, and more the further it is compressed. Springs and dampers
+        // are limited to what the vehicle can follow within a step; otherwise it would keep shaking.
+        float liftedMass = sharedMass(*body, ground.point, object().up()),
+              spring = std::min(suspensionSpring, liftedMass / (step * step)),
+              damper = std::min(suspensionDamper + spring * step, liftedMass / step);
         float load = std::max(0.0f, spring * (suspensionDistance - extension) - damper * dot(speed, object().up()));
-        // Friction that would stop the tyre's slip within this step, limited by the load. It acts low on the vehicle,
-        // which tilts more easily than it slides, so only a third of the mass has to be stopped.
-        float supportedMass = 0.3f * load / std::max(engine::length(world().part<Physics>().gravity), 0.1f);
+        // Friction that would stop the tyre's slip within this step, limited by the load.
+        float drivenMass = sharedMass(*body, ground.point, heading),
+              heldMass = sharedMass(*body, ground.point, sideways);
         bool isLocked = spin == 0 && brakeTorque > 0; // a braked wheel doesn't roll
         Vector3 returnVelocity =
             creepOffset(ground, speed, isLocked ? Vector3(0) : heading) * (-0.3f / step); // metres per second
         float slip = spin * radius - dot(speed, heading) + dot(returnVelocity, heading);
-        float stoppingForce =
-            slip / (step * (1 / std::max(supportedMass, 0.001f) + (isLocked ? 0 : radius * radius / inertia)));
+        float stoppingForce = slip / (step * (1 / drivenMass + (isLocked ? 0 : radius * radius / inertia)));
         driveForce = std::clamp(stoppingForce, -forwardGrip * load, forwardGrip * load);
-        float holdingForce = (dot(returnVelocity, sideways) - dot(speed, sideways)) * supportedMass / step,
+        float holdingForce = (dot(returnVelocity, sideways) - dot(speed, sideways)) * heldMass / step,
               sideForce = std::clamp(holdingForce, -sidewaysGrip * load, sidewaysGrip * load);
         if ((isLocked && driveForce != stoppingForce) || sideForce != holdingForce) groundObject = nullptr; // sliding
-        body->addForceAt(normal * load + heading * driveForce + sideways * sideForce, ground.point);
+        Vector3 force = normal * load + heading * driveForce + sideways * sideForce;
+        body->addForceAt(force, ground.point);
+        // The object below carries the vehicle. Light ones get less; otherwise a ball would shoot away from the tyre.
+        constexpr float maxAcceleration = 50; // metres per second squared
+        if (Body* carrier = ground.body())
+            carrier->addForceAt(clampLength(-force, maxAcceleration * carrier->mass()), ground.point);
         resistance = rollingResistance * load * radius;
     }
     spin += (motorTorque - driveForce * radius) / inertia * step;

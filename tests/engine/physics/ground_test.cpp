@@ -235,6 +235,56 @@ TEST(Ground, BrakedCartsStayInPlace) {
     }
 }
 
+TEST(Ground, CartsComeToRestOnTheirSpringsAfterABump) {
+    for (float width : {0.8f, 0.3f}) {
+        SCOPED_TRACE(width);
+        PhysicsWorld world;
+        world.box({40, 1, 40}, {0, -0.5f, 0}, 0, "Road");
+        Cart cart(world, {{0, 0.35f, 0}});
+        cart.object.get<BoxCollider>()->setSize({width, 0.2f, 1.4f});
+        for (auto* wheel : cart.wheels) wheel->center.x *= width / 0.8f, wheel->suspensionSpring = 7500;
+        world.run(3);
+        bodyOf(cart.object).setAngularVelocity({0.5f, 0, 1});
+        world.run(5);
+        EXPECT_LT(length(bodyOf(cart.object).angularVelocity()), 0.01f);
+        EXPECT_NEAR(cart.object.position().y, 0.2f + 0.2f - 100 * 9.81f / 4 / 7500, 0.003f);
+    }
+}
+
+TEST(Ground, BrakedCartsStayOnAFerryThatIsMovedInFrames) {
+    for (float rate : {30.0f, 72.0f, 144.0f}) {
+        SCOPED_TRACE(rate);
+        PhysicsWorld world;
+        SceneObject& ferry = world.box({4, 0.1f, 4}, {0, -0.05f, 0}, 5, "Ferry");
+        bodyOf(ferry).setKinematic(true);
+        Cart cart(world, {{0, 0.35f, 0}});
+        cart.all(0, 200);
+        world.run(1);
+        float furthest = 0;
+        for (float time = 0; time < 3; time += 1 / rate) { // 2 metres to the right, smoothly
+            ferry.setPosition({1 - std::cos(time / 3 * pi), -0.05f, 0});
+            world.frames(1, 1 / rate);
+            furthest = std::max(furthest, std::abs(cart.object.position().x - ferry.position().x));
+        }
+        EXPECT_LT(furthest, 0.05f);
+    }
+}
+
+TEST(Ground, CartsWeighOnWhatTheyStandOn) {
+    PhysicsWorld world;
+    SceneObject &plank = world.box({1.5f, 0.1f, 6}, {0, -0.05f, 0}, 30, "Seesaw"),
+                &ball = world.ball(0.03f, {0.4f, 0.03f, 1.81f}, 0.05f);
+    auto& hinge = plank.add<HingeJoint>();
+    hinge.useLimits = true;
+    hinge.minLimit = -10, hinge.maxLimit = 10;
+    Cart cart(world, {{0, 0.35f, 1.2f}});
+    cart.all(0, 200);
+    float fastest = 0;
+    for (int i = 0; i < 100; ++i) world.frames(1), fastest = std::max(fastest, length(bodyOf(ball).velocity()));
+    EXPECT_NEAR(angle(plank.up(), up), 10, 0.5f);
+    EXPECT_LT(fastest, 5); // it was below a tyre, and rolls down
+}
+
 TEST(Ground, FreeWheelsSlowDown) {
     PhysicsWorld world;
     world.box({400, 1, 400}, {0, -0.5f, 0}, 0, "Road");
