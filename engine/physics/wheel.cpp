@@ -35,12 +35,12 @@ Vector3 WheelCollider::creepOffset(const Hit& ground, const Vector3& speed, cons
     return off;
 }
 
-// Returns the mass in kilograms that one of four wheels has to move when all of them push in this direction. It is
-// smaller than a quarter of the vehicle, because the vehicle also tilts.
-static float sharedMass(const Body& body, const Vector3& point, const Vector3& direction) {
+// Returns the mass in kilograms that a force at this point has to move. It is smaller than the body's mass, because the
+// body also rotates.
+static float movedMass(const Body& body, const Vector3& point, const Vector3& direction) {
     btVector3 torque = bt(cross(point - body.worldCenterOfMass(), direction)); // of 1 newton
     const btRigidBody& rigid = body.inside().rigid;
-    return 0.25f / (1 / body.mass() + float(torque.dot(rigid.getInvInertiaTensorWorld() * torque)));
+    return 1 / (1 / body.mass() + float(torque.dot(rigid.getInvInertiaTensorWorld() * torque)));
 }
 
 // Returns the mean velocity of a point of the ground. Objects that are moved in frames move unevenly from step to step.
@@ -75,13 +75,14 @@ void WheelCollider::onStep() {
         Vector3 sideways = cross(normal, heading), speed = body->velocityAt(ground.point) - groundVelocity(ground);
         // The suspension carries nothing at full extension, and more the further it is compressed. Springs and dampers
         // are limited to what the vehicle can follow within a step; otherwise it would keep shaking.
-        float liftedMass = sharedMass(*body, ground.point, object().up()),
+        float share = 1 / float(body->object().allInChildren<WheelCollider>().size()), // of this wheel
+            liftedMass = share * movedMass(*body, ground.point, object().up()),
               spring = std::min(suspensionSpring, liftedMass / (step * step)),
               damper = std::min(suspensionDamper + spring * step, liftedMass / step);
         float load = std::max(0.0f, spring * (suspensionDistance - extension) - damper * dot(speed, object().up()));
         // Friction that would stop the tyre's slip within this step, limited by the load.
-        float drivenMass = sharedMass(*body, ground.point, heading),
-              heldMass = sharedMass(*body, ground.point, sideways);
+        float drivenMass = share * movedMass(*body, ground.point, heading),
+              heldMass = share * movedMass(*body, ground.point, sideways);
         bool isLocked = spin == 0 && brakeTorque > 0; // a braked wheel doesn't roll
         Vector3 returnVelocity =
             creepOffset(ground, speed, isLocked ? Vector3(0) : heading) * (-0.3f / step); // metres per second

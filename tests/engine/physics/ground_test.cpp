@@ -198,12 +198,13 @@ TEST(Ground, JumpingBodiesPushNothing) {
 
 namespace {
 struct Cart {
-    Cart(PhysicsWorld& world, const Pose& pose) : object(world.box({0.8f, 0.2f, 1.4f}, pose.position, 100, "Cart")) {
+    Cart(PhysicsWorld& world, const Pose& pose, int wheelCount = 4)
+        : object(world.box({0.8f, 0.2f, 1.4f}, pose.position, 100, "Cart")) {
         object.setRotation(pose.rotation);
-        for (int i = 0; i < 4; ++i) {
+        for (int i = 0; i < wheelCount; ++i) {
             auto& wheel = world.create("Wheel", &object).add<WheelCollider>();
             wheel.object().setLocalPose(Vector3(0), noRotation);
-            wheel.center = {i & 1 ? 0.4f : -0.4f, 0, i & 2 ? 0.6f : -0.6f};
+            wheel.center = {i & 1 ? 0.4f : -0.4f, 0, 1.2f * float(i / 2) / float(wheelCount / 2 - 1) - 0.6f};
             wheel.radius = 0.2f;
             wheel.suspensionDistance = 0.2f;
             wheel.suspensionSpring = 5000;
@@ -236,18 +237,23 @@ TEST(Ground, BrakedCartsStayInPlace) {
 }
 
 TEST(Ground, CartsComeToRestOnTheirSpringsAfterABump) {
-    for (float width : {0.8f, 0.3f}) {
-        SCOPED_TRACE(width);
+    struct Case {
+        int wheels;
+        float width;
+    };
+    for (auto [wheels, width] : {Case{4, 0.8f}, {4, 0.3f}, {8, 0.8f}}) {
+        SCOPED_TRACE(std::to_string(wheels) + " wheels, " + std::to_string(width) + " metres");
         PhysicsWorld world;
         world.box({40, 1, 40}, {0, -0.5f, 0}, 0, "Road");
-        Cart cart(world, {{0, 0.35f, 0}});
+        Cart cart(world, {{0, 0.35f, 0}}, wheels);
         cart.object.get<BoxCollider>()->setSize({width, 0.2f, 1.4f});
         for (auto* wheel : cart.wheels) wheel->center.x *= width / 0.8f, wheel->suspensionSpring = 7500;
+        cart.all(0, 200);
         world.run(3);
         bodyOf(cart.object).setAngularVelocity({0.5f, 0, 1});
         world.run(5);
         EXPECT_LT(length(bodyOf(cart.object).angularVelocity()), 0.01f);
-        EXPECT_NEAR(cart.object.position().y, 0.2f + 0.2f - 100 * 9.81f / 4 / 7500, 0.003f);
+        EXPECT_NEAR(cart.object.position().y, 0.2f + 0.2f - 100 * 9.81f / float(wheels) / 7500, 0.003f);
     }
 }
 
