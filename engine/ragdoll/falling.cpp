@@ -145,15 +145,18 @@ bool RagdollController::moveCharacterToBody() {
 }
 
 // A character that was led against furniture would stand there bent permanently, because its pose is inside the
-// furniture. After a while, it steps to where its body is.
+// furniture. After a while, it steps to where its body is, or falls if its body was put on the furniture.
 void RagdollController::stepAside() {
     constexpr float leaning = 0.08f, patience = 3; // metres, and seconds
     const Muscle& muscle = *hips();
-    bool leans = theMode == Mode::Active && character.isAtRest() &&
-                 distance(muscle.transform->position(), (muscle.animated * muscle.offset).position) > leaning;
+    Vector3 offset = muscle.transform->position() - (muscle.animated * muscle.offset).position;
+    bool leans = theMode == Mode::Active && character.isAtRest() && length(offset) > leaning;
     if (isHeld()) waitTime = 0;
     else if (waitTime < patience) waitTime = leans ? waitTime + world().clock.frameTime : 0;
-    else if (moveCharacterToBody()) waitTime = 0;
+    else if (moveCharacterToBody()) {
+        waitTime = 0;
+        if (std::abs(offset.y) > leaning) fall();
+    }
 }
 
 // Returns the offset in metres by which the body has to crawl to a place with room above it and an even floor below. It

@@ -72,3 +72,16 @@ TEST(StuckPatient, StepsAsideWhenLedAgainstATable) {
     scene.world.run(5);
     EXPECT_LT(scene.worst(), 0.05f) << scene.worstMuscle();
 }
+
+TEST(StuckPatient, ClimbsDownWhenPutOnATable) {
+    PatientScene scene;
+    scene.world.run(0.5);
+    scene.world.box("Table", {0, 0.82f, 0}, {0.7f, 0.04f, 0.5f});
+    for (auto& muscle : scene.body.muscles) // each muscle moves those below it
+        if (muscle->parent < 0) muscle->transform->move({0, 0.9f, 0}, true);
+    scene.world.run(2);
+    EXPECT_GT(scene.muscle("Pelvis").transform->position().y, 1) << "the table must hold the patient up";
+    scene.world.run(20);
+    EXPECT_EQ(scene.body.posture(), RagdollController::Posture::Standing);
+    EXPECT_LT(scene.worst(), 0.1f) << scene.worstMuscle();
+}
