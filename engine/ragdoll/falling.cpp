@@ -144,6 +144,21 @@ bool RagdollController::moveCharacterToBody() {
     return false;
 }
 
+// A character that was led against furniture would stand there bent permanently, because its pose is inside the
+// furniture. After a while, it steps to where its body is, or falls if its body was put on the furniture.
+void RagdollController::stepAside() {
+    constexpr float leaning = 0.08f, patience = 3; // metres, and seconds
+    const Muscle& muscle = *hips();
+    Vector3 offset = muscle.transform->position() - (muscle.animated * muscle.offset).position;
+    bool leans = theMode == Mode::Active && character.isAtRest() && length(offset) > leaning;
+    if (isHeld()) waitTime = 0;
+    else if (waitTime < patience) waitTime = leans ? waitTime + world().clock.frameTime : 0;
+    else if (moveCharacterToBody()) {
+        waitTime = 0;
+        if (std::abs(offset.y) > leaning) fall();
+    }
+}
+
 // Returns the offset in metres by which the body has to crawl to a place with room above it and an even floor below. It
 // is 0 if the body lies in such a place, or if there is none nearby.
 Vector3 RagdollController::offsetToRoom() {
@@ -202,6 +217,7 @@ void RagdollController::keepBalance() {
     Muscle* muscle = hips();
     if (!muscle || state == State::Frozen) return;
     if (state == State::Dead && thePosture != Posture::Fallen) fall();
+    if (thePosture == Posture::Standing) return stepAside();
     if (isBalanced()) return moveOnSeat();
     if (seat) slideOffSeat();
     if (state == State::Dead) return;
@@ -238,6 +254,7 @@ void RagdollController::keepBalance() {
     }
     if (!isSettled) return;
     minCrawlDistance = 0;
+    waitTime = 0;
     thePosture = Posture::Standing;
 }
 

@@ -21,6 +21,7 @@ public:
     // The pose one frame before `time`. It is interpolated, so it doesn't overshoot when the direction changes.
     Pose delayedAt(double time) const { return at(time - double(interval)); }
     const Pose& latest() const { return last; }
+    bool isAtRest() const { return interval <= 0; }
 
 private:
     Pose last, previous;
@@ -183,6 +184,7 @@ private:
     bool moveCharacterToBody();
     Vector3 offsetToRoom();
     bool isHeld() const;
+    void stepAside();
     void crawlDown();
     void crawl();
     void keepBalance();
@@ -203,7 +205,7 @@ private:
     double simulatedTime = 0;        // game time up to which the bodies are simulated, seconds
     Vector3 hipsUp{0}, hipsAhead{0}; // the figure's directions, in the space of the hips' body
     float hipsHeight = 0;            // metres above the ground, while standing
-    float waitTime = 0;              // seconds that the character has lain still, or been getting up or sitting down
+    float waitTime = 0;              // seconds of lying still, leaning on furniture, getting up or sitting down
     Vector3 crawlOffset{0};          // metres, the remaining way to a place where the character can get up
     float lastCrawlDistance = 0;     // metres at the last check; when it doesn't decrease, the body is stuck
     float minCrawlDistance = 0;      // minimum length of a crawl, metres

@@ -42,7 +42,6 @@ void RagdollController::leaveSeat() {
 
 // Keeps the feet in place while the character sits down or stands up. If the seat was destroyed, the character falls.
 void RagdollController::moveOnSeat() {
-    if (thePosture == Posture::Standing) return;
     if (!seat) {
         leaveSeat();
         return fall();

@@ -1,6 +1,8 @@
 #include "game/patient/patient_ragdoll.h"
 
 #include "engine/physics/collider.h"
+#include "game/base/layers.h"
+#include "game/player/moving_platform.h"
 
 #include <algorithm>
 
@@ -47,6 +49,25 @@ void PatientRagdoll::onStart() {
             if (one->index < other->index && jointsBetween(*this, one->index, other->index) <= 2)
                 for (Collider* a : one->transform->all<Collider>())
                     for (Collider* b : other->transform->all<Collider>()) a->ignore(*b);
+}
+
+// Patients ride on moving platforms, as players do. A body that lies there needs no help, because friction carries it.
+void PatientRagdoll::onFrame() {
+    if (!targetRoot || state == State::Dead || posture() == Posture::Fallen) return;
+    world().each<MovingPlatform>([this](const MovingPlatform& platform) { ride(platform); });
+}
+
+void PatientRagdoll::ride(const MovingPlatform& platform) {
+    const Quaternion& turn = platform.RotationDelta;
+    if (!platform.isActive() || (isZero(platform.PositionDelta) && isZero(Vector3(turn.x, turn.y, turn.z)))) return;
+    constexpr float knee = 0.4f, step = 0.1f; // metres above and below the feet
+    Vector3 feet = targetRoot->position();
+    constexpr uint32_t grounds = defaultLayers & ~(1u << layers::ragdoll);
+    Hit ground = world().part<Physics>().ray(feet + up * knee, -up, knee + step, grounds, Triggers::Ignore);
+    if (!ground || ground.object()->inParents<MovingPlatform>() != &platform) return;
+    Vector3 middle = platform.object().position(), ahead = turn * targetRoot->forward();
+    feet = middle + turn * (feet - middle + platform.PositionDelta);
+    targetRoot->setPose(feet, lookRotation({ahead.x, 0, ahead.z}, up)); // stays upright when the platform tilts
 }
 
 // Returns whether a limb has stayed away from its animated pose although nobody holds the patient and nothing presses

@@ -2,6 +2,8 @@
 
 #include "engine/ragdoll/ragdoll.h"
 
+class MovingPlatform;
+
 // The patient's body. Its muscles are the parts below it that carry a `MuscleCollisionBroadcaster`.
 class PatientRagdoll : public engine::RagdollController {
 public:
@@ -16,9 +18,11 @@ public:
     static PatientRagdoll* of(const engine::SceneObject& figure); // finds the ragdoll below or beside the figure
 
     void onStart() override;
+    void onFrame() override;
     void onStep() override;
 
 private:
+    void ride(const MovingPlatform& platform);
     bool areLimbsTangled();
 
     struct Limits {

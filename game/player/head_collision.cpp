@@ -80,11 +80,15 @@ void HeadCollisionMove::onStep() {
     if (!CollisionEnabled || !OnlyCollideAgainstWorld || !cameraRig || !centerEyeAnchor) return;
     constexpr float near = 0.1f; // metres between the eyes and a wall
     Vector3 ball = object().position(), offset = centerEyeAnchor->position() - ball;
-    if (length(offset) < near || length(offset) > 2) return; // farther away: the player was moved elsewhere
-    Hit passed[16];
-    size_t count = physics().rayAll(ball, offset, passed, length(offset), allLayers, Triggers::Ignore);
-    for (const Hit& hit : std::span(passed, count))
-        if (isWall(hit.collider)) pushBack(hit.normal, near - dot(centerEyeAnchor->position() - hit.point, hit.normal));
+    if (length(offset) > 2) return; // the player was moved elsewhere
+    size_t count = 0;
+    if (length(offset) > near) { // otherwise the ball, which is as large, is still before the wall
+        Hit passed[16];
+        count = physics().rayAll(ball, offset, passed, length(offset), allLayers, Triggers::Ignore);
+        for (const Hit& hit : std::span(passed, count))
+            if (isWall(hit.collider))
+                pushBack(hit.normal, near - dot(centerEyeAnchor->position() - hit.point, hit.normal));
+    }
     Ref<Collider> close[16];
     Vector3 eyes = centerEyeAnchor->position();
     count = physics().overlapSphere(eyes, near, close, allLayers, Triggers::Ignore);

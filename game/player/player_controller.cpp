@@ -128,7 +128,9 @@ void HestanPlayerController::UpdateCharacterHeight() {
         characterController->setHeight(
             limited(CharacterControllerYOffset + CameraHeight - characterController->skinWidth));
         if (isGripping() && playerCapsule) playerCapsule->setHeight(playerClimbing->ClimbingCapsuleHeight);
-        characterController->setCenter({0, std::max(CameraHeight, lower) * 0.5f, 0}); // keeps the feet on the ground
+        // Keeps the feet on the ground. A capsule that overlapped the floor could sink through it.
+        float lowest = lower + characterController->skinWidth - CharacterControllerYOffset;
+        characterController->setCenter({0, std::max(CameraHeight, lowest) * 0.5f, 0});
     } else if (playerRigid && playerCapsule) {
         float height = limited(CameraHeight + CharacterControllerYOffset);
         playerCapsule->setHeight(height);

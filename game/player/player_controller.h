@@ -47,6 +47,7 @@ public:
     float CameraHeight = 0; // metres of the head above the rig's floor
     bool ElevateCameraIfNoHMDPresent = true, EnableResetPlayerHeight = true;
     float ElevateCameraHeight = 1.8f;
+    float seatedOffset = 0; // metres by which a seat raises the view; negative on ordinary chairs
     float MinElevation = -6000, MaxElevation = 6000;
     double LastPlayerMoveTime = 0;
     engine::Vector3 bornPosition{0};

@@ -249,6 +249,17 @@ bool PlayerTeleport::mayLandOn(Collider& ground) {
            teleportClear();
 }
 
+// True when there is floor below the whole capsule. Otherwise the player would land on the edge of a car or a ledge.
+bool PlayerTeleport::hasFloor() const {
+    float edge = controller->radius(), step = controller->stepOffset;
+    Vector3 upwards = TeleportMarker->up(); // perpendicular to the ground, which may be a slope
+    for (Vector3 place :
+         {Vector3(edge, step, 0), Vector3(-edge, step, 0), Vector3(0, step, edge), Vector3(0, step, -edge)})
+        if (!physics().ray(TeleportMarker->toWorld(place), -upwards, 2 * step, CollisionLayers, Triggers::Ignore))
+            return false;
+    return true;
+}
+
 bool PlayerTeleport::teleportClear() {
     HOTFIX(bool, teleportClear);
     if (!controller) controller = object().inChildren<CharacterCapsule>();
@@ -260,6 +271,7 @@ bool PlayerTeleport::teleportClear() {
                           Triggers::Ignore))
             return false;
         if (isBlocked(*controller, TeleportMarker->position(), CollisionLayers, hitCollider)) return false;
+        if (!hasFloor()) return false;
     }
     return hitCollider && (ValidLayers & hitCollider->object().layerBit());
 }

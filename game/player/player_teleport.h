@@ -99,6 +99,7 @@ private:
     bool holdsStick(const engine::Vector2& axis);
     engine::Vector3 arcStart(const engine::SceneObject& hand) const;
     bool mayLandOn(engine::Collider& ground);
+    bool hasFloor() const;
     void fadeView(bool covered);
     void endFade();
     void notifyArrival();

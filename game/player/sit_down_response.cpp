@@ -3,6 +3,7 @@
 #include "engine/animation/animator.h"
 #include "engine/scene/world.h"
 #include "game/controls/player_movement.h"
+#include "game/player/player_controller.h"
 
 using namespace engine;
 
@@ -71,12 +72,12 @@ void SitDownResponse::sit(SceneObject& target) {
     trackingSpace = target.child("CameraRig/TrackingSpace");
     lift(trackingYOffset);
     PlayerMovement::afterTurn->raise();
-    seatedHeight = trackingSpace ? trackingSpace->localPosition().y : 0;
     setPose(animatorParameterValue);
 }
 
 void SitDownResponse::lift(float by) {
     if (trackingSpace) trackingSpace->setLocalPosition(trackingSpace->localPosition() + Vector3(0, by, 0));
+    if (auto* player = seated ? seated->get<HestanPlayerController>() : nullptr) player->seatedOffset += by;
 }
 void SitDownResponse::setPose(int value) {
     auto* animator = seated ? seated->inChildren<Animator>() : nullptr;
@@ -98,9 +99,7 @@ void SitDownResponse::setColliders(bool on) {
 void SitDownResponse::StandUp() {
     if (std::exchange(isStand, true)) return;
     setColliders(true);
-    // A headset that was taken off and put on again in the meantime has already restored the height.
-    bool isLifted = trackingSpace && std::abs(trackingSpace->localPosition().y - seatedHeight) < 0.001f;
-    if (isLifted) PlayerMovement::withHands([this] { lift(-trackingYOffset); });
+    PlayerMovement::withHands([this] { lift(-trackingYOffset); });
     setPose(-1);
     seated = trackingSpace = nullptr;
 }

@@ -49,7 +49,6 @@ private:
     void setPose(int value);
     engine::Vector3 facing(const engine::Vector3& person) const;
     engine::Ref<engine::SceneObject> seated, trackingSpace;
-    float seatedHeight = 0; // metres, local height of the tracking space
     std::vector<engine::Ref<engine::Collider>> disabledColliders;
     engine::Ref<engine::TriggerBox> box;
 };

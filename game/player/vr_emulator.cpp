@@ -140,7 +140,7 @@ void VREmulator::putOnHeadset(InputDevice& found) {
     isHeadReal = true;
     if (player) player->ElevateCameraIfNoHMDPresent = false;
     if (!std::exchange(isHeadEmulated, false)) return;
-    place(trackingSpace, trackingSpaceRest);
+    place(trackingSpace, restingPosition());
     mouseRotationY = 0;
     if (playerTeleport) playerTeleport->ForceStraightArrow = priorStraightSetting;
 }
@@ -224,7 +224,9 @@ void VREmulator::controlHead() {
 
 void VREmulator::controlPlayer() {
     auto isHeld = [](const Action& action) { return action && action->value() == 1; };
-    if (player && AllowUpDownControls) {
+    if (player && player->seatedOffset != 0) {
+        player->ElevateCameraHeight = originalHeight; // sitting down ends a crouch; both can have the same key
+    } else if (player && AllowUpDownControls) {
         float up = isHeld(PlayerUpAction) ? 1.0f : isHeld(PlayerDownAction) ? -1.0f : 0.0f; // m/s
         float& height = player->ElevateCameraHeight;
         bool isUnderCeiling =
@@ -250,11 +252,15 @@ void VREmulator::placeHead() {
     if (!trackingSpace) return;
     isHeadEmulated = true;
     bool hasHands = eyes && (isLeftReal || isRightReal);
-    if (hasHands) place(trackingSpace, trackingSpaceRest);
+    if (hasHands) place(trackingSpace, restingPosition());
     SceneObject& head = hasHands ? *eyes : *trackingSpace;
     Vector3 raised = head.position();
-    raised.y = player->object().position().y + player->ElevateCameraHeight;
+    raised.y = player->object().position().y + player->ElevateCameraHeight + player->seatedOffset;
     head.setPosition(raised);
+}
+
+Vector3 VREmulator::restingPosition() const {
+    return trackingSpaceRest + Vector3(0, player ? player->seatedOffset : 0, 0);
 }
 
 // Enlarges the vertical field of view on narrow screens. An upright phone would otherwise show neither the hands nor a

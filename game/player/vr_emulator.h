@@ -85,6 +85,7 @@ private:
     void controlHead();
     void controlPlayer();
     void placeHead();
+    engine::Vector3 restingPosition() const; // of the tracking space, in local coordinates
     void widenView();
     engine::Vector2 dragDelta() const;
     void smoothDrag();

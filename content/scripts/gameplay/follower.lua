@@ -112,13 +112,19 @@ function follower:offset_to(goal, into_furniture)
     return next and next - here
 end
 
+-- Whether the patient can stand on the collider. Items and other people don't count, because they may move away.
+local function carries(collider)
+    local body = collider.body
+    return not body or body.isKinematic and not collider.object:GetComponentInParent("PatientRagdoll")
+end
+
 -- A patient who has got up on furniture, such as a couch, climbs down at its edge.
 function follower:climb_down(seconds)
     local place, down = self.figure.position, engine.Vector3(0, -1, 0)
     if place.y < 0.001 or self.body.posture ~= Posture.Standing then return end
     local height = place.y -- above the furniture or the floor below the patient
     for _, hit in ipairs(engine.Space.RayAll(place - down * KNEE, down, place.y + KNEE, SOLID, engine.Triggers.Ignore)) do
-        if not hit.collider.body then height = math.min(height, place.y - hit.point.y) end
+        if carries(hit.collider) then height = math.min(height, place.y - hit.point.y) end
     end
     self.figure.position = place + down * math.max(0, math.min(height, DESCENT * seconds))
 end

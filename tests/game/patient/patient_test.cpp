@@ -200,3 +200,18 @@ TEST(Patient, KeepsTheirJointsWhileInactive) {
     scene.world.run(5);
     expectStanding(scene, "active again");
 }
+
+TEST(Patient, RidesOnALift) {
+    PatientScene scene({0, 0.04f, 0});
+    content().load<Template>("workshop/platform.json")->instantiate(scene.world);
+    SceneObject &lift = *scene.world.find("Platform"), &model = *scene.patient.childAt(0);
+    float highest = 0, worst = 0;
+    for (int i = 0; i < 600; ++i) { // 12 seconds: up and down again
+        scene.world.frames(1);
+        highest = std::max(highest, model.position().y);
+        worst = std::max(worst, scene.worst());
+        ASSERT_NEAR(model.position().y, lift.position().y, 0.02f) << i;
+    }
+    EXPECT_GT(highest, 1.5f);
+    EXPECT_LT(worst, 0.1f); // metres; the lift starts and stops suddenly
+}

@@ -57,3 +57,31 @@ TEST(StuckPatient, IsLiftedByAToolOnlyAsFarAsTheToolMoves) {
     world.run(10);
     EXPECT_NEAR(point.position().y, 1.3f, 0.01f);
 }
+
+TEST(StuckPatient, StepsAsideWhenLedAgainstATable) {
+    PatientScene scene;
+    scene.world.box("Table", {0, 0.82f, 0.6f}, {1, 0.04f, 0.6f});
+    scene.world.run(0.5);
+    SceneObject& model = *scene.patient.childAt(0);
+    for (int i = 0; i < 30; ++i) {
+        model.move({0, 0, 0.015f}, true);
+        scene.world.frames(1);
+    }
+    scene.world.run(2);
+    EXPECT_GT(scene.worst(), 0.15f) << "the table must hold the patient back";
+    scene.world.run(5);
+    EXPECT_LT(scene.worst(), 0.05f) << scene.worstMuscle();
+}
+
+TEST(StuckPatient, ClimbsDownWhenPutOnATable) {
+    PatientScene scene;
+    scene.world.run(0.5);
+    scene.world.box("Table", {0, 0.82f, 0}, {0.7f, 0.04f, 0.5f});
+    for (auto& muscle : scene.body.muscles) // each muscle moves those below it
+        if (muscle->parent < 0) muscle->transform->move({0, 0.9f, 0}, true);
+    scene.world.run(2);
+    EXPECT_GT(scene.muscle("Pelvis").transform->position().y, 1) << "the table must hold the patient up";
+    scene.world.run(20);
+    EXPECT_EQ(scene.body.posture(), RagdollController::Posture::Standing);
+    EXPECT_LT(scene.worst(), 0.1f) << scene.worstMuscle();
+}

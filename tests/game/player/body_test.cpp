@@ -301,6 +301,20 @@ TEST_F(PlayerBody, CannotWalkThroughATableAfterRisingAtItsEdge) {
     EXPECT_LT(place().z, 0.8f);
 }
 
+TEST_F(PlayerBody, StaysOnTheFloorWhenTheyArriveLyingBesideAFoot) {
+    SceneObject& foot = world.create("Foot");
+    foot.add<SphereCollider>().setRadius(0.05f);
+    head->set(Pose{{0, 0.2f, 0}});
+    for (float away = 0.16f; away < 0.22f; away += 0.005f) {
+        foot.setPosition({2 + away, 0.05f, 0});
+        part<PlayerTeleport>().TeleportPlayer({2, 0, 0}, noRotation);
+        world.run(0.3, frame);
+        ASSERT_NEAR(place().y, 0, 0.03f) << away;
+        part<PlayerTeleport>().TeleportPlayer({0, 0, 0}, noRotation);
+        world.run(0.3, frame);
+    }
+}
+
 TEST_F(PlayerBody, HeadStopsAtWallsAndTheViewDarkensInsideObjects) {
     auto& fade = *world.first<HeadCollisionFade>();
     auto darkness = [&] { // of the view, 0 to 1

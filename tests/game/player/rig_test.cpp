@@ -402,6 +402,10 @@ TEST_F(Rig, TeleportsOnlyToValidTargets) {
     EXPECT_NEAR(place().z, 2, 0.45f);
     EXPECT_NEAR(place().y, 0.2f, 0.03f);
 
+    target.setLocalScale({0.25f, 1, 1});
+    EXPECT_FALSE(aimAndGo()) << "half of the player would stand in the air";
+    target.setLocalScale(Vector3(1));
+
     SceneObject& zone = world.box("Zone", {0, 0.4f, 2}, {1, 0.4f, 1});
     zone.get<BoxCollider>()->setTrigger(true);
     EXPECT_TRUE(aimAndGo());
