@@ -449,10 +449,6 @@ int CharacterCapsule::move(const Vector3& motion) {
         }
         if (!isLifted && ground && !walk.isWalkable(ground)) // slides down a steep slope
             walk.slide(projectOnPlane(Vector3(0, motion.y * (1 - ground.fraction), 0), ground.normal));
-        if (ground && wallLayers >> ground.collider->layer & 1) { // slips off, for example from a patient's knees
-            Vector3 away = of(walk.transform.getOrigin() - ground.collider->object.getWorldTransform().getOrigin());
-            walk.moveBy(normalized(Vector3(away.x, 0, away.z)) * asideSpeed * clock.delta());
-        }
     }
 
     Vector3 displacement = of(walk.transform.getOrigin() - first);

@@ -243,23 +243,6 @@ TEST(Characters, DoNotStepOnFeet) {
     }
 }
 
-TEST(Characters, SlipOffTheKneesTheyHaveJumpedOnto) {
-    PhysicsWorld world;
-    world.floor();
-    auto& thigh = world.at({0, 0.5f, 0.2f}).add<CapsuleCollider>();
-    thigh.setRadius(0.08f);
-    thigh.setHeight(0.5f);
-    thigh.setDirection(2);
-    thigh.object().setLayer(5);
-    CharacterCapsule& capsule = person(world, {0, 0.7f, 0.05f});
-    capsule.wallLayers = 1u << 5;
-    for (int i = 0; i < 72; ++i) {
-        capsule.move({0, -0.05f, 0});
-        world.frames(1);
-    }
-    EXPECT_NEAR(capsule.object().position().y, 0, 0.01f);
-}
-
 TEST(Characters, AreLiftedByARisingFloor) {
     for (auto [speed, rate, isSunkInFloor] :
          {std::tuple(1.0f, 15.0f, true), {1, 72, true}, {5, 15, false}, {5, 72, true}}) {
