@@ -21,6 +21,5 @@ private:
     engine::Ref<engine::SceneObject> patient;
     Colliders head, props; // colliders of the patient's head, and of the props that pass through it
     engine::IgnoredCollisions passing;
-    std::vector<engine::IgnoredCollisions>
-        leaving; // of props that no longer pass through the head, but are still inside
+    std::vector<engine::IgnoredCollisions> leaving; // released props that are still inside the head
 };
