@@ -21,6 +21,7 @@ local ASIDE = 0.065 -- metres from the middle of a cell to the items on the desk
 local LEVELS = { 0, 500, 2000 } -- reputation that each of the cabinet's levels requires
 local THANKS = 20 -- coins for rating the game
 local RATED = "rated" -- name of the setting that is 1 once the player has rated the game
+local SIGN = "sign." -- prefix of the settings that contain the red, green and blue of the sign's colour
 local ACHIEVEMENTS = { { "First bill <size=14>{1}", "patient paid" }, { "First toy <size=14>{1}", "cabinet" } }
 
 function boards:enter(scene)
@@ -33,10 +34,7 @@ function boards:enter(scene)
     self:prepare_machine()
     self:prepare_feedback()
     purse:open(function() self:show_earnings() end) -- earnings from other rooms count, too
-    local board = self.room:Find("ColorPicker/Board"):GetComponent("ColorBoard")
-    board.OnColorChanged:add(function(color) -- pale, so that the text on it stays readable
-        self.name.object:GetComponent("engine.Image").color = engine.Color(0.6 + color.r * 0.4, 0.6 + color.g * 0.4, 0.6 + color.b * 0.4)
-    end)
+    self:prepare_sign()
 end
 function boards:leave()
     app.timers:cancel(self.next_patient)
@@ -44,6 +42,21 @@ function boards:leave()
     for _, thing in pairs(self.things) do
         if engine.IsAlive(thing) then GameUtility.Destroy(thing) end
     end
+end
+
+-- The sign has the colour that the player picked last, also in later games.
+function boards:prepare_sign()
+    local board = self.room:Find("ColorPicker/Board"):GetComponent("ColorBoard")
+    board.OnColorChanged:add(function(color) -- pale, so that the text on it stays readable
+        self.name.object:GetComponent("engine.Image").color = engine.Color(0.6 + color.r * 0.4, 0.6 + color.g * 0.4, 0.6 + color.b * 0.4)
+    end)
+    if engine.Settings.Has(SIGN .. "r") then
+        local function last(channel) return engine.Settings.Get(SIGN .. channel, 0) end
+        board:SetPanelHSV(engine.Color(last("r"), last("g"), last("b")))
+    end
+    board.OnColorChanged:add(function(color) -- added last, because the board rounds the restored colour
+        for _, channel in ipairs({ "r", "g", "b" }) do engine.Settings.Set(SIGN .. channel, color[channel]) end
+    end)
 end
 
 -- Sets the table whose functions the object's components call.
