@@ -5,10 +5,10 @@
 
 using namespace engine;
 
-static constexpr const char *bank = "bank:/items/common", *drop = "event:/items/water_bottel/drop";
+static constexpr const char* bank = "bank:/items/common";
 
 // Plays the sound with a separate voice at the position, so that two props that land together are both heard.
-static void play(const char* sound, const Vector3& position, float volume = 1) {
+static void play(const std::string& sound, const Vector3& position, float volume = 1) {
     AudioManager::Instance().LoadBank(bank, [=] {
         auto voice = World::current().part<SoundEvents>().create(sound);
         voice->place.position = position;
@@ -24,7 +24,7 @@ void CollisionSound::onStart() {
     startTime = world().clock.time;
     // Reading the length loads the sound; otherwise the first prop that lands would have to wait for it.
     if (AudioManager::Exists() && AudioManager::Instance().isBankLoaded(bank))
-        world().part<SoundEvents>().event(drop).length();
+        world().part<SoundEvents>().event(DropSound).length();
 }
 
 void CollisionSound::onContactBegin(const Contact& contact) {
@@ -42,7 +42,7 @@ void CollisionSound::onContactBegin(const Contact& contact) {
     if (!isLanding || RecentlyPlayedSound) return;
     LastRelativeVelocity = speed;
     constexpr float loudSpeed = 2; // metres per second, after a fall of 20 cm
-    play(drop, object().position(), clamp(speed / loudSpeed, 0.15f, 1));
+    play(DropSound, object().position(), clamp(speed / loudSpeed, 0.15f, 1));
     RecentlyPlayedSound = true;
     callAfter(0.1f, [this] { RecentlyPlayedSound = false; });
 }
@@ -55,7 +55,7 @@ void CollisionSound::onContactEnd(const Contact& contact) {
 
 DESCRIBE(CollisionSound, Component) {
     field<&Self::startTime>("startTime").isStored = false;
-    FIELDS(col, grab);
+    FIELDS(col, grab, DropSound);
     field<&Self::RecentlyPlayedSound>("RecentlyPlayedSound").isStored = false;
     field<&Self::LastRelativeVelocity>("LastRelativeVelocity").isStored = false;
     METHODS(PlayBreakVoice);

@@ -9,6 +9,7 @@ public:
     double startTime = 0;
     engine::Ref<engine::Collider> col;
     engine::Ref<Hestan::Grabbable> grab;
+    std::string DropSound = "event:/items/water_bottel/drop"; // of the bank "bank:/items/common"
     bool RecentlyPlayedSound = false;
     float LastRelativeVelocity = 0; // metres per second, of the last contact that made a sound
 

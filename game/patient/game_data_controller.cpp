@@ -31,8 +31,13 @@ void GameDataController::IgnoreHeadCollisionQueue(const Colliders& colliders) {
 void GameDataController::IgnoreHeadCollision(const Colliders& colliders, bool shouldIgnore) {
     if (shouldIgnore && !head.empty()) return IgnoreHeadCollisionQueue(colliders);
     if (shouldIgnore) return;
+    if (IgnoredCollisions inside(head, colliders); !inside.areApart()) leaving.push_back(std::move(inside));
     for (auto& collider : colliders) std::erase(props, collider);
     passing = {head, props};
+}
+
+void GameDataController::onFrame() {
+    std::erase_if(leaving, [](const IgnoredCollisions& inside) { return inside.areApart(); });
 }
 
 DESCRIBE(GameDataController, Varnholt::Framework::ServiceBase) {

@@ -76,7 +76,7 @@ void HeadCollisionMove::onContactStay(const Contact& contact) {
 
 // Furniture stops the ball but not the head, so the player could lean over it and look through the wall behind. Keeps
 // the view in front of the wall.
-void HeadCollisionMove::onStep() {
+void HeadCollisionMove::keepBeforeWalls() {
     if (!CollisionEnabled || !OnlyCollideAgainstWorld || !cameraRig || !centerEyeAnchor) return;
     constexpr float near = 0.1f; // metres between the eyes and a wall
     Vector3 ball = object().position(), offset = centerEyeAnchor->position() - ball;
@@ -97,6 +97,11 @@ void HeadCollisionMove::onStep() {
             Vector3 away = eyes - wall->closestPoint(eyes);
             pushBack(normalized(away), near - length(away));
         }
+}
+
+// The head also moves while the game is paused, when there are no physics steps.
+void HeadCollisionMove::onFrame() {
+    if (world().clock.frameTime <= 0) keepBeforeWalls();
 }
 
 bool HeadCollisionMove::isWallBetween(const Vector3& from, const Vector3& to) const {

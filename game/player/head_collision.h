@@ -38,11 +38,13 @@ public:
     std::string worldTag = "World";
     engine::Ref<engine::SceneObject> cameraRig, centerEyeAnchor;
     bool isWallBetween(const engine::Vector3& from, const engine::Vector3& to) const;
-    void onStep() override;
+    void onStep() override { keepBeforeWalls(); }
+    void onFrame() override;
     void onContactStay(const engine::Contact& contact) override;
 
 private:
     bool isWall(const engine::Collider* collider) const;
+    void keepBeforeWalls();
     void pushBack(const engine::Vector3& normal, float depth);
 };
 

@@ -163,7 +163,8 @@ bool SmoothLocomotion::WhetherSwitchToRun() {
 }
 bool SmoothLocomotion::CheckJump() {
     HOTFIX(bool, CheckJump);
-    return UpdateJump && IsGrounded() && (isAny(JumpInput) || (JumpAction && JumpAction->value() > 0));
+    bool isSeated = playerController && playerController->seatedOffset != 0; // a jump would end on top of the seat
+    return UpdateJump && !isSeated && IsGrounded() && (isAny(JumpInput) || (JumpAction && JumpAction->value() > 0));
 }
 bool SmoothLocomotion::CheckSprint() {
     HOTFIX(bool, CheckSprint);

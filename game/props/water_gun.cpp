@@ -207,6 +207,7 @@ void WaterGun::OnRelease() {
 
 void WaterGun::onDisable() {
     OnTrigger(0);
+    noise.end();
     if (currentWaterLine) currentWaterLine->bFiring = false;
 }
 
@@ -217,7 +218,9 @@ void WaterGun::onDestroy() {
 
 void WaterGun::onFrame() {
     if (currentWaterLine) currentWaterLine->bFiring = bFire;
-    if (!bFire) return;
+    if (!bFire) return noise.end();
+    noise.begin(object());
+    noise.follow(object());
     fireTimer += world().clock.frameTime;
     if (fireTimer >= fireRate) {
         fireTimer = 0;

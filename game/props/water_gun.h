@@ -6,6 +6,7 @@
 #include "engine/physics/ignored_collisions.h"
 #include "engine/scene/template.h"
 #include "game/grab/grabbable_events.h"
+#include "game/props/tool_noise.h"
 
 class WaterDropPool;
 class WaterLine;
@@ -112,6 +113,7 @@ public:
 private:
     void fire();
     float fireTimer = 0;
+    ToolNoise noise{"event:/gameplay/water_spray"};
     engine::Keep<engine::Material> lineMaterial;
     bool bFire = false;
 };

@@ -107,6 +107,27 @@ def knock(seed, pitch):
     return mix((0, 1, shaped(ring(hit, pitch, 60), fading(0.02))), (0, 0.35, shaped(ring(hit, pitch * 2.7, 200), fading(0.008))))
 
 
+def clink(seed, pitch, partials, half_life):
+    """A dropped item that rings: a short hit, and partials that fade faster the higher they are."""
+    ringing = [(0, volume, tone(0.4, pitch * ratio, fall=half_life / ratio ** 0.6, attack=0.0005)) for ratio, volume in partials]
+    return mix((0, 1.2, shaped(ring(noise(0.1, seed), pitch, pitch), fading(0.004))), *ringing)
+
+
+METAL = ((1, 0.8), (2.76, 1), (5.4, 0.6))  # a free bar
+GLASS = ((1, 1), (2.32, 0.5), (4.25, 0.25))  # the rim of a vessel
+
+
+def thud(seed, pitch):
+    """Cloth, plush or a body on a hard floor."""
+    hit = noise(0.3, seed)
+    return mix((0, 1, shaped(ring(hit, pitch, 130), fading(0.03, 0.004))), (0, 0.25, shaped(ring(hit, pitch * 4, 600), fading(0.015, 0.004))))
+
+
+def bounce(seed, pitch):
+    """A solid rubber ball."""
+    return mix((0, 1, tone(0.16, pitch, fall=0.025, attack=0.002, partials=(1, 0.3), bend=-0.4)), (0, 0.8, shaped(ring(noise(0.06, seed), 700, 500), fading(0.006))))
+
+
 def pop():
     return mix((0, 1, tone(0.09, 260, fall=0.03, bend=1.6)), (0, 0.5, shaped(ring(noise(0.06, 5), 1800, 900), fading(0.006))))
 
@@ -260,6 +281,14 @@ SOUNDS = {  # peak volume, 0 to 1, and the sound
     "knock_1": (0.6, lambda: knock(1, 210)),
     "knock_2": (0.8, lambda: knock(2, 185)),
     "knock_3": (0.6, lambda: knock(3, 240)),
+    "metal_1": (0.3, lambda: clink(61, 1150, METAL, 0.07)),
+    "metal_2": (0.3, lambda: clink(62, 1270, METAL, 0.06)),
+    "glass_1": (0.3, lambda: clink(63, 1900, GLASS, 0.05)),
+    "glass_2": (0.3, lambda: clink(64, 2060, GLASS, 0.04)),
+    "thud_1": (0.6, lambda: thud(65, 115)),
+    "thud_2": (0.6, lambda: thud(66, 130)),
+    "rubber_1": (0.5, lambda: bounce(67, 250)),
+    "rubber_2": (0.5, lambda: bounce(68, 270)),
     "click": (0.5, lambda: mix((0, 1, knock(4, 1500)), (0.035, 0.5, knock(5, 2100)))),
     "latch": (0.6, lambda: mix((0, 1, knock(6, 420)), (0.07, 0.8, knock(7, 380)))),
     "toy_shot": (0.8, lambda: mix((0, 1, pop()), (0, 0.8, shaped(ring(noise(0.2, 21), 700, 500), fading(0.02))), (0.03, 0.3, knock(22, 900)))),

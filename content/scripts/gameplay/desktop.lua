@@ -43,7 +43,9 @@ function desktop.place_player()
         local offset = start and patient.position - start.position
         turn = offset and engine.Quaternion.LookRotation(engine.Vector3(offset.x, 0, offset.z))
     end
-    local view = engine.FindComponent(Hestan.VREmulator)
+    local view, player = engine.FindComponent(Hestan.VREmulator), engine.FindComponent(Hestan.HestanPlayerController)
+    desktop.height = desktop.height or player.ElevateCameraHeight
+    player.ElevateCameraHeight = desktop.height -- the player may have crouched in the previous room
     -- The view is still as the previous room left it: tilted, or level after the stage.
     if start or view.mouseRotationY ~= 0 or desktop.was_tilted then
         view.mouseRotationY, desktop.was_tilted = desktop.tilt(), true

@@ -3,7 +3,7 @@ local SOLID = require("gameplay.layers").SOLID
 local paths = {}
 paths.__index = paths
 
-local SQUARE, BROAD = 0.2, 0.24   -- metres: size of a square, and half the width of a person
+local SQUARE, BROAD = 0.2, 0.27   -- metres: size of a square, and half the width of a person with arms
 local LOW, HIGH = 0.4, 1.1        -- metres above the floor: furniture between these heights is in the way
 local SQUEEZE = 0.3               -- metres at either end of a path that may lead through furniture, such as the patient's seat
 -- Additional cost of a square with furniture, equal to 10 free squares: it isn't blocked, so that a patient in it can get out.

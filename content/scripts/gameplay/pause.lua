@@ -82,7 +82,10 @@ end
 function pause:open()
     local place = engine.Find("Boot/UIRoot/RootOffset")
     self.menu = engine.Instantiate("ui/pause", place)
-    self.menu:GetComponent("UIPausePanel"):InitCallBack(function() self:close() end, nil)
+    self.menu:GetComponent("UIPausePanel"):InitCallBack(function()
+        AudioManager.Instance:Play("event:/ui/common/click", nil, AudioManager.PlayMode.Single) -- the button is destroyed before it clicks
+        self:close()
+    end, nil)
     self.menu:Find("Rooms"):GetComponent("engine.Button").onClick:add(function() rooms:open(function() self:close() end) end)
     self.menu:Find("Quit"):GetComponent("engine.Button").onClick:add(function()
         self:close()

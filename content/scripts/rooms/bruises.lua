@@ -14,11 +14,14 @@ function bruises:enter()
     self.patient.position, self.patient.eulerAngles = stool.position, engine.Vector3(0, 180, 0)
     GameDataController.Instance:SetNpc(self.patient:Find("b_00001_1"))
     self.follower = follower.of(self.patient, stool)
+    self.mouth = self.patient:FindDeep("kouqiang_virtual")
     self.skin = self.patient:GetComponentInChildren("Plastrel_Model")
     self.look_away, self.face, self.pain = gaze:follow_player(self.patient), face.of(self.patient), 0
     for _, name in ipairs({ "reflex_hammer", "rubber_ball" }) do
         engine.Find(name):GetComponent("HitCollisionReaction").onHitReactionCallback:add(function(_, _, _, _, is_hit)
-            if is_hit then self.pain = HURTS end
+            if not is_hit then return end
+            if self.pain <= 0 then AudioManager.Instance:Play("event:/gameplay/wonder", self.mouth, AudioManager.PlayMode.Single) end
+            self.pain = HURTS
         end)
     end
 end

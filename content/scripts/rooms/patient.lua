@@ -50,6 +50,10 @@ function room:leave()
     if engine.IsAlive(self.patient) then GameUtility.Destroy(self.patient) end
 end
 
+function room:play(sound)
+    AudioManager.Instance:Play("event:/gameplay/" .. sound, self.mouth, AudioManager.PlayMode.Single)
+end
+
 -- --- blows
 
 function room:prepare_body()
@@ -82,6 +86,7 @@ function room:soften()
 end
 
 function room:feel_blow()
+    if self.flinch <= 0 then self:play("wonder") end
     self.flinch, self.blow_count = FLINCH, self.blow_count + 1
     self.gaze:onOpenCloseEye(false)
 end
@@ -106,6 +111,7 @@ end
 
 function room:set_tongue_out(is_out)
     self.is_tongue_out = is_out
+    self:play("pull")
     if not is_out then self.glide_time = GLIDE end
 end
 
@@ -210,6 +216,7 @@ function room:freeze()
     GameUtility.ModifyKnotPosition(self.path, 0, here)
     GameUtility.ModifyKnotPosition(self.path, 1, goal)
     self.ice = engine.Instantiate("models/ice_shell.glb", self.figure)
+    self:play("freeze")
     self.bridge:SetBlackboardVariable("is_stone", true)
 end
 
@@ -226,6 +233,7 @@ function room:on_thawed()
     self.body.mode = engine.RagdollController.Mode.Active
     GameUtility.Destroy(self.ice)
     self.ice = nil
+    self:play("shatter")
     self.figure:GetComponent("FallDetector"):StartTreat(self.figure.position)
 end
 

@@ -78,7 +78,10 @@ function surgery:plant(name, node, x, y, z)
     local pullable = thing:GetComponent("TweezerPullableController")
     if pullable then
         pullable.LuaObject = {}
-        pullable.LuaPullOutCallback = function() self.out[name] = true end
+        pullable.LuaPullOutCallback = function()
+            self.out[name] = true
+            AudioManager.Instance:Play("event:/gameplay/pull", thing, AudioManager.PlayMode.Single)
+        end
     else
         thing:GetComponent("ShapeChangeController"):SetExtensionsBehaviourTree(self.bridge)
     end

@@ -51,6 +51,27 @@ TEST_F(Mechanisms, LandingsMakeOneSoundAtTheirPosition) {
     EXPECT_EQ(audio.startedSounds.size(), 2u);
 }
 
+TEST_F(Mechanisms, ItemsSoundLikeTheirMaterial) {
+    AudioManager::Instance().initState = Varnholt::Framework::InitState::Inited;
+    auto& audio = world.part<Audio>();
+    audio.record();
+    const struct {
+        const char *item, *clips;
+    } cases[] = {
+        {"tin", "metal"}, {"bottle", "glass"}, {"rubber_ball", "rubber"}, {"plush_toy", "thud"}, {"pen", "knock"}};
+    for (auto& c : cases) {
+        Pose above{{0, 0.5f, 0}};
+        SceneObject& item =
+            content().load<Template>(std::string("props/") + c.item)->instantiate(world, nullptr, &above);
+        audio.startedSounds.clear();
+        world.run(1);
+        ASSERT_FALSE(audio.startedSounds.empty()) << c.item;
+        EXPECT_NE(audio.startedSounds[0].clip.find(c.clips), std::string::npos)
+            << c.item << " sounds like " << audio.startedSounds[0].clip;
+        item.destroy();
+    }
+}
+
 TEST_F(Mechanisms, HardLandingsAreLouderAndAnItemThatTremblesIsSilent) {
     AudioManager::Instance().initState = Varnholt::Framework::InitState::Inited;
     auto& audio = world.part<Audio>();

@@ -418,6 +418,23 @@ TEST(CurrentPatient, HeldPropsPassThroughTheirHead) {
     EXPECT_TRUE(fork.ignores(head)) << "the fork is still held";
 }
 
+// Otherwise a lolly that is released in front of an oxygen mask would be stuck between mask and face.
+TEST(CurrentPatient, LetsPropsOutOfTheirHead) {
+    PatientScene scene;
+    scene.world.frames(1);
+    auto& data = GameDataController::Instance();
+    data.SetNpc(scene.patient.childAt(0));
+    Collider& head = *scene.muscle("Head").transform->get<Collider>();
+    SceneObject& lolly = scene.world.item("Lolly", head.bounds().center).object();
+    Collider& collider = *lolly.get<Collider>();
+    data.IgnoreHeadCollisionQueue({collider});
+    data.IgnoreHeadCollision({collider}, false);
+    EXPECT_TRUE(collider.ignores(head));
+    lolly.setPosition({3, 1, 0});
+    scene.world.frames(2);
+    EXPECT_FALSE(collider.ignores(head));
+}
+
 TEST(CurrentPatient, IsNotAffectedWhenAnotherPatientIsGrabbed) {
     PatientScene scene;
     SceneObject &ward = scene.world.create("Ward"), &other = PatientScene::place(scene.world, {3, 0, 0});

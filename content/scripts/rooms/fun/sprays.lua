@@ -18,11 +18,17 @@ function sprays:enter()
         local hit = engine.Space.Ray(nozzle.position, nozzle.forward, JET, LIMBS, engine.Triggers.Ignore)
         if not (hit and hit.collider) then return end
         self.drops, self.wet_time = self.drops + 1, SQUINT
-        self.room:feel("pain", SQUINT)
+        self:hurt()
     end
     self:prepare_flame(engine.Find("flamethrower"))
     self.cloud = engine.Find("spray_can"):Find("effect")
     self.clouds, self.is_far = { self.cloud, engine.Find("flamethrower"):Find("effect") }, false
+end
+
+-- The patient cries out once, until the pain has passed.
+function sprays:hurt()
+    local is_new = (self.room.remaining.pain or 0) <= 0 and not self.room:is_frozen()
+    self.room:feel("pain", SQUINT, is_new and "wonder" or nil)
 end
 
 function sprays:prepare_flame(thrower)
@@ -33,7 +39,7 @@ function sprays:prepare_flame(thrower)
     thrower:GetComponent("FlamethrowerDetector"):InitCallBack(function()
         if self.room:is_frozen() then return self.room.ice:melt(engine.Time.frameTime, nozzle.position) end
         self.burns = self.burns + 1
-        self.room:feel("pain", SQUINT)
+        self:hurt()
         marks:CalculateCrossSection()
     end, nothing, nothing)
 end
@@ -44,7 +50,7 @@ function sprays:update(seconds)
     if not self.cloud.activeInTree then return end
     local mouth = self.cloud:InverseTransformPoint(self.room.mouth.position)
     local is_in_cloud = mouth.z > 0 and mouth.z < REACH and mouth.x ^ 2 + mouth.y ^ 2 < BROAD ^ 2
-    if is_in_cloud then self.room:feel("pain", SQUINT) end
+    if is_in_cloud then self:hurt() end
 end
 
 -- Without a headset, the hands stay in front of the camera. A player who sprays towards the patient from too far away is asked to
