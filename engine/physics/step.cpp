@@ -276,14 +276,21 @@ static bool mayStrike(const ColliderState& c, const ColliderState& other) {
 // direction in which they part depends on it.
 static bool findImpact(const ColliderState& c, const ColliderState& other, float step, btTransform& pose) {
     const btRigidBody &rigid = c.body->rigid, &otherRigid = other.body->rigid;
+    btVector3 pivot = rigid.getWorldTransform().getOrigin(),
+              speed = rigid.getLinearVelocity() - velocityAt(other, pivot),
+              spin = rigid.getAngularVelocity() - otherRigid.getAngularVelocity();
+    bool isKinematic = !c.body->isDynamic();
+    // Most pairs in a heap hardly move relative to each other.
+    if (!isKinematic &&
+        speed.length2() + spin.length2() * c.outerRadius * c.outerRadius < minBounceSpeed * minBounceSpeed / 2)
+        return false;
     Sweep sweep;
     sweep.from = c.object.getWorldTransform();
-    sweep.pivot = rigid.getWorldTransform().getOrigin();
-    sweep.displacement = (rigid.getLinearVelocity() - velocityAt(other, sweep.pivot)) * step;
-    sweep.rotation = (rigid.getAngularVelocity() - otherRigid.getAngularVelocity()) * step;
-    sweep.radius = c.outerRadius + float((sweep.from * bt(c.massCenter)).distance(sweep.pivot));
-    bool isKinematic = !c.body->isDynamic();
-    if (lengthOf(sweep) < (isKinematic ? safeLength(other) : minBounceSpeed * step)) return false;
+    sweep.pivot = pivot;
+    sweep.displacement = speed * step;
+    sweep.rotation = spin * step;
+    sweep.radius = c.outerRadius + float((sweep.from * bt(c.massCenter)).distance(pivot));
+    if (isKinematic && lengthOf(sweep) < safeLength(other)) return false;
     btVector3 normal, point;
     float fraction = sweepCast(c.convex(), sweep, other, normal, point);
     // A free body that is further away first moves up to the other one.
