@@ -240,7 +240,6 @@ void IslandSolver::prepare(ContactBatch& batch) {
         Four restitution = point.velocity.target[0], gap = point.position.target[0],
              approach = dot(speed, point.axes[0]), forced = dot(forceVelocity, point.axes[0]),
              reach = maximum(gap, splat(0)) / times.step; // speed that closes the gap in this step
-        constexpr float minBounceSpeed = 0.2f;            // metres per second
         // Bodies that don't touch yet bounce in the step in which they would. Until then they keep their speed.
         FourFlags bounces = (approach < -minBounceSpeed) & (restitution > 0) & (approach + forced < -reach);
         hasBounces |= any(bounces);

@@ -102,7 +102,8 @@ struct RowBuilder {
         auto limit = [&](float speed) { return (maxSpeed + std::max(maxSpeed - speed, 0.0f) * yielding) * divisor; };
         return std::clamp(-force, -limit(-velocity), limit(velocity));
     }
-    void soft(const btVector3& axis, bool turning, float error, JointDrive drive, float velocity = 0) {
+    void soft(const btVector3& axis, bool turning, float error, JointDrive drive, float velocity = 0,
+              bool keepsEnergy = false) {
         // Implicit integration damps springs more in longer steps, and the game's springs are tuned for whole steps.
         // Shorter steps add the missing damping here.
         drive.damper += drive.spring * (solver.times.wholeStep - h) / 2;
@@ -113,6 +114,11 @@ struct RowBuilder {
         }
         JointRow* row = add(axis, turning);
         if (!row) return;
+        if (keepsEnergy) {
+            // Only stiff springs need the damping of implicit integration to stay stable.
+            float stiffness = h * h * drive.spring * row->effectiveMass; // not inverted yet
+            divisor -= drive.spring * (solver.times.wholeStep + h) / 2 * (1 - std::clamp(stiffness, 0.05f, 1.0f));
+        }
         row->softness = 1 / (h * divisor);
         row->maxImpulse = std::min(drive.maxForce * h, FLT_MAX);
         row->minImpulse = -row->maxImpulse;
@@ -272,8 +278,8 @@ struct RowBuilder {
         }
         slot = 7;
         if (hinge.useSpring)
-            soft(axis, true, deltaAngle(hinge.targetAngle, twist * toDegrees) * toRadians,
-                 {hinge.spring, hinge.damper});
+            soft(axis, true, deltaAngle(hinge.targetAngle, twist * toDegrees) * toRadians, {hinge.spring, hinge.damper},
+                 0, true);
         slot = 8;
         if (hinge.useMotor && hinge.motorForce > 0)
             if (JointRow* row = add(axis, true)) {
@@ -290,7 +296,7 @@ struct RowBuilder {
                       : distance < spring.minDistance ? distance - spring.minDistance
                                                       : 0;
         if (error == 0 && maxDistance > spring.minDistance) return;
-        soft(axis, false, error, {spring.spring, spring.damper});
+        soft(axis, false, error, {spring.spring, spring.damper}, 0, true);
     }
 
     static void swingAndTwist(const Quaternion& turn, float& twist, float* swing) {

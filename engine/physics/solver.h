@@ -61,6 +61,7 @@ struct ContactBatch {
     Four minInverseMass{}; // 1/kg; a pair that a contact moves less is held by frozen axes
 };
 
+constexpr float minBounceSpeed = 0.2f;  // metres per second, at which a contact begins to bounce
 constexpr float maxCorrectionSpeed = 2; // metres per second, at which a hard joint brings its anchors together
 
 // One constraint row of a joint, along or about an axis: the Jacobian is (axis, angularA, -axis, angularB).

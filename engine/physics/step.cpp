@@ -264,26 +264,40 @@ static float safeLength(const ColliderState& c) {
     return c.body->joints.empty() ? std::min(c.innerRadius, contactDistance(c) + maxImpactDepth) : c.innerRadius;
 }
 
-// True for a moving kinematic collider and a free body.
+static bool isFree(const BodyState* body) { return body && body->isDynamic() && body->joints.empty(); }
+
+// True if the collider can hit the free body of the other one: it moves by itself, or is kinematic.
 static bool mayStrike(const ColliderState& c, const ColliderState& other) {
-    return c.body && c.body->isMoving && !c.body->isDynamic() && c.kind != ColliderState::Kind::Mesh && other.body &&
-           other.body->isDynamic() && other.body->joints.empty();
+    return c.body && (isFree(c.body) || (c.body->isMoving && !c.body->isDynamic())) &&
+           c.kind != ColliderState::Kind::Mesh && isFree(other.body);
 }
 
-// Finds the pose in which a fast kinematic collider, such as a swung bat, hits the other one within the step.
+// Finds the pose in which a collider, such as a swung bat or a billiard ball, hits the other one within the step. The
+// direction in which they part depends on it.
 static bool findImpact(const ColliderState& c, const ColliderState& other, float step, btTransform& pose) {
     const btRigidBody &rigid = c.body->rigid, &otherRigid = other.body->rigid;
+    btVector3 pivot = rigid.getWorldTransform().getOrigin(),
+              speed = rigid.getLinearVelocity() - velocityAt(other, pivot),
+              spin = rigid.getAngularVelocity() - otherRigid.getAngularVelocity();
+    bool isKinematic = !c.body->isDynamic();
+    // Most pairs in a heap hardly move relative to each other.
+    if (!isKinematic &&
+        speed.length2() + spin.length2() * c.outerRadius * c.outerRadius < minBounceSpeed * minBounceSpeed / 2)
+        return false;
     Sweep sweep;
     sweep.from = c.object.getWorldTransform();
-    sweep.displacement = (rigid.getLinearVelocity() - otherRigid.getLinearVelocity()) * step;
-    sweep.rotation = rigid.getAngularVelocity() * step;
-    sweep.pivot = rigid.getWorldTransform().getOrigin();
-    sweep.radius = c.outerRadius + float((sweep.from * bt(c.massCenter)).distance(sweep.pivot));
-    if (lengthOf(sweep) < safeLength(other)) return false;
+    sweep.pivot = pivot;
+    sweep.displacement = speed * step;
+    sweep.rotation = spin * step;
+    sweep.radius = c.outerRadius + float((sweep.from * bt(c.massCenter)).distance(pivot));
+    if (isKinematic && lengthOf(sweep) < safeLength(other)) return false;
     btVector3 normal, point;
     float fraction = sweepCast(c.convex(), sweep, other, normal, point);
-    if (fraction <= 1) pose = sweep.at(fraction);
-    return fraction <= 1;
+    // A free body that is further away first moves up to the other one.
+    if (fraction > 1 || (!isKinematic && -sweep.displacement.dot(normal) * fraction > contactDistance(other)))
+        return false;
+    pose = sweep.at(fraction);
+    return true;
 }
 
 // Moves the contact points that were found at the impact back to the collider's current pose, so that their distance is
@@ -659,6 +673,10 @@ Physics::Inside::Obstacle Physics::Inside::firstObstacle(const BodyState& body) 
                 return true;
             Sweep towards = sweep;
             towards.displacement = displacement;
+            // Free bodies stop where they touch, because they part in the direction of the normal there.
+            constexpr float maxDepth = 0.0005f; // metres; otherwise bodies that slide would trip over flush edges
+            if (isFree(self.body) && isFree(other.body))
+                towards.allowedDepth = std::min(towards.allowedDepth, maxDepth);
             // Deep initial overlaps are left to the solver.
             float found = sweepCast(self.convex(), towards, other, normal, point);
             // A free obstacle that moves the same way leaves room behind it.

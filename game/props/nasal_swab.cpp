@@ -98,7 +98,7 @@ void NasalSwabController::OnGrabReleaseEvent(Grabber*) {
 // The joint breaks only when the hand pulls along the nostril. A hand that goes far in another direction takes the swab
 // out, too.
 bool NasalSwabController::isTornOut() const {
-    constexpr float reach = 0.4f; // metres from the hand's initial position
+    constexpr float reach = 0.25f; // metres from the hand's initial position
     Grabber* hand = thisGrabbable->GetPrimaryGrabber();
     return hand && _springController && distance(hand->object().position(), _springController->position()) > reach;
 }

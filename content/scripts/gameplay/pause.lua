@@ -82,10 +82,7 @@ end
 function pause:open()
     local place = engine.Find("Boot/UIRoot/RootOffset")
     self.menu = engine.Instantiate("ui/pause", place)
-    self.menu:GetComponent("UIPausePanel"):InitCallBack(function()
-        AudioManager.Instance:Play("event:/ui/common/click", nil, AudioManager.PlayMode.Single) -- the button is destroyed before it clicks
-        self:close()
-    end, nil)
+    self.menu:GetComponent("UIPausePanel"):InitCallBack(function() self:close() end, nil)
     self.menu:Find("Rooms"):GetComponent("engine.Button").onClick:add(function() rooms:open(function() self:close() end) end)
     self.menu:Find("Quit"):GetComponent("engine.Button").onClick:add(function()
         self:close()
@@ -100,7 +97,8 @@ function pause:open()
 end
 
 function pause:close()
-    GameUtility.Destroy(self.menu)
+    engine.Destroy(self.menu) -- at the end of the frame, so that the pressed button still clicks
+    self.menu = nil
     GameUtility.ResumeGame()
     if self.time_scale > 0 then engine.Time.scale = self.time_scale end -- the game may have been in slow motion
     app:tell("resume")

@@ -5,6 +5,7 @@ local thumb = {}
 local HALF = 0.07    -- half the width of a thumb, as a fraction of the screen's shorter side
 local WOBBLE = 0.02  -- movement of a thumb during a tap, as a fraction of the screen's shorter side
 local LONGEST = 0.45 -- seconds: maximum duration of a tap
+local TABLET = 1.7   -- length by width below which a screen is that of a tablet
 local EYES = engine.Vector3(0, 1.6, 0) -- eyes of a player at the start of a room
 local RINGS, TURN = 3, 30 -- rings of points around a tap where buttons are searched for, and degrees between these points
 
@@ -45,9 +46,12 @@ end
 -- Presses the panel's button under the dot.
 function thumb.press_ahead() press_at(aim:dot()) end
 
--- On phones, enlarges a panel whose lines would be too narrow for thumbs, and turns it towards the room's entrance.
+-- On phones, enlarges a panel whose lines would be too narrow for thumbs, and turns it towards the room's entrance. On tablets, the
+-- lines are broad enough, and the hand buttons would cover the end of a larger panel.
 function thumb.enlarge(panel, times, place)
     if Varnholt.Framework.GraphSetting.Instance:GetDeviceType() ~= "Handheld" then return end
+    local screen = engine.Camera.main.pixelRect
+    if math.max(screen.width, screen.height) < TABLET * thumb.shorter_side() then return end
     panel.localScale, panel.position = panel.localScale * times, place
     panel.rotation = engine.Quaternion.LookRotation(place - EYES)
 end

@@ -28,6 +28,10 @@ function workshop:enter()
     car.SteeringGrabbable = self.wheel
     wheel:GetComponent("Hestan.SteeringWheel").onValueChange:add(function(value) car:SetSteeringAngleInverted(value) end)
 
+    local marker = engine.Find("Marker")
+    local tip = marker:GetComponentInChildren("TipPainter") -- makes the sound on the board; releasing the marker disables it
+    marker:GetComponent("Hestan.Grabbable").OnGrabEvent:add(function() tip.enabled = true end)
+
     self.lift, self.sensor = engine.Find("Lift/Platform"):GetComponent("MoveToWaypoint"), engine.Find("Lift/Platform/Sensor"):GetComponent("engine.TriggerBox")
     self.below, self.above = engine.Find("Lift/Below"):GetComponent("Waypoint"), engine.Find("Lift/Above"):GetComponent("Waypoint")
 

@@ -153,6 +153,27 @@ TEST(Bodies, ThrownBallsBounceWithoutTunnelling) {
     }
 }
 
+// Balls move up to 10 cm in a step, so most of them would pass or overlap each other at the end of one.
+TEST(Bodies, BilliardBallsPartAlongTheLineBetweenTheirCentres) {
+    constexpr float radius = 0.0286f;
+    auto smooth = make<PhysicsMaterial>();
+    smooth->friction = smooth->staticFriction = 0;
+    for (float speed : {0.5f, 2.0f, 5.0f})
+        for (float cut : {30.0f, 60.0f, 75.0f}) // degrees between the path and that line
+            for (float start : {-0.3f, -0.31f, -0.32f, -0.33f}) {
+                SCOPED_TRACE(format("{0} m/s, {1} degrees, from {2} m", speed, cut, start));
+                PhysicsWorld world;
+                world.physics.gravity = Vector3(0);
+                float aside = 2 * radius * std::sin(cut * toRadians);
+                SceneObject &cue = world.ball(radius, {aside, 0, start}, 0.17f), &ball = world.ball(radius, {}, 0.17f);
+                for (SceneObject* one : {&cue, &ball}) one->get<SphereCollider>()->setMaterial(smooth);
+                bodyOf(cue).setVelocity({0, 0, speed});
+                world.run(0.6f / speed);
+                Vector3 velocity = bodyOf(ball).velocity();
+                EXPECT_NEAR(std::atan2(-velocity.x, velocity.z) * toDegrees, cut, 2);
+            }
+}
+
 TEST(Bodies, BounceToTheSameHeightInShortAndLongSteps) {
     struct Case {
         float step, radius;

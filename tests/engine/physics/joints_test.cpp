@@ -261,6 +261,38 @@ TEST(Joints, SpringsStretchInRealUnits) {
     EXPECT_NEAR(1 - load.position().y, 5 * 9.81f / 1500, 1e-4f);
 }
 
+TEST(Joints, UndampedSpringsKeepSwinging) {
+    PhysicsWorld world;
+    SceneObject &toy = world.ball(0.1f, {0, -0.1f, 0}), &door = world.box({0.9f, 2, 0.04f}, {3, 0, 0}, 20);
+    auto& spring = toy.add<SpringJoint>(); // two swings per second
+    spring.setAutomaticAnchor(false);
+    spring.setConnectedAnchor({0, 1, 0});
+    spring.minDistance = spring.maxDistance = 1;
+    spring.spring = 160;
+    spring.damper = 0;
+    auto& hinge = door.add<HingeJoint>(); // a swing in two seconds
+    hinge.setAnchor({-0.45f, 0, 0});
+    hinge.setAxis(up);
+    hinge.useSpring = true;
+    hinge.spring = 54;
+    hinge.damper = 0;
+    for (SceneObject* one : {&toy, &door}) bodyOf(*one).setUsesGravity(false), bodyOf(*one).setAngularDamping(0);
+    bodyOf(door).setAngularVelocity({0, 1, 0});
+    auto farthest = [&] { // metres and degrees within two seconds
+        Vector2 most(0);
+        for (int i = 0; i < 100; ++i) {
+            world.frames(1);
+            most = glm::max(most, Vector2(std::abs(toy.position().y), std::abs(hinge.angle())));
+        }
+        return most;
+    };
+    Vector2 before = farthest();
+    world.run(6);
+    Vector2 after = farthest();
+    EXPECT_NEAR(after.x, before.x, 0.5f * before.x);
+    EXPECT_NEAR(after.y, before.y, 0.2f * before.y);
+}
+
 TEST(Joints, SoftSpringsHoldHeavyLoads) {
     for (float step : {0.02f, 0.004f}) { // the second one is that of slow motion
         PhysicsWorld world;
