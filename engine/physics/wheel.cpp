@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 using namespace engine;
 
@@ -64,7 +65,7 @@ void WheelCollider::onStep() {
         if (hits[i].body() != body && (!ground || hits[i].distance < ground.distance)) ground = hits[i];
 
     grounded = bool(ground);
-    placed = true;
+    if (!std::exchange(placed, true)) share = 1 / float(body->object().allInChildren<WheelCollider>().size());
     extension = grounded ? std::clamp(ground.distance - radius, 0.0f, suspensionDistance) : suspensionDistance;
 
     float inertia = mass * radius * radius / 2, driveForce = 0, resistance = 0; // kg m², newtons, newton metres
@@ -75,8 +76,7 @@ void WheelCollider::onStep() {
         Vector3 sideways = cross(normal, heading), speed = body->velocityAt(ground.point) - groundVelocity(ground);
         // The suspension carries nothing at full extension, and more the further it is compressed. Springs and dampers
         // are limited to what the vehicle can follow within a step; otherwise it would keep shaking.
-        float share = 1 / float(body->object().allInChildren<WheelCollider>().size()), // of this wheel
-            liftedMass = share * movedMass(*body, ground.point, object().up()),
+        float liftedMass = share * movedMass(*body, ground.point, object().up()),
               spring = std::min(suspensionSpring, liftedMass / (step * step)),
               damper = std::min(suspensionDamper + spring * step, liftedMass / step);
         float load = std::max(0.0f, spring * (suspensionDistance - extension) - damper * dot(speed, object().up()));

@@ -31,6 +31,7 @@ private:
     float extension = 0; // metres
     float spin = 0;      // radians per second
     float angle = 0;     // radians
+    float share = 1;     // of the vehicle's mass that this wheel moves
     bool grounded = false, placed = false;
     Ref<SceneObject> groundObject; // the ground on which the wheel stands
     Vector3 groundPoint{0};        // where the wheel came to rest, in the space of `groundObject`

@@ -90,10 +90,8 @@ static std::string whyNotFound(std::string_view path) {
 std::string Binding::whatWasMissing(lua_State* L) {
     const std::string& missing = vmOf(L).missing;
     if (missing.empty() || vmOf(L).missingAt != placeOfScript(L)) return {};
-    static constexpr std::string_view noObject = "Find has found no \"";
-    if (missing.starts_with(noObject))
-        return "; " + missing +
-               whyNotFound(std::string_view(missing).substr(noObject.size(), missing.size() - noObject.size() - 1));
+    const std::string& object = vmOf(L).missingObject;
+    if (!object.empty()) return "; " + missing + whyNotFound(object);
     if (missing.find(' ') != missing.npos) return "; " + missing;
     std::string near = nearestTo(missing);
     return near.empty() ? "" : "; there is no " + missing + ", but " + near;
@@ -102,15 +100,17 @@ static bool hasNone(const Call& call) {
     return std::any_of(call.arguments, call.arguments + call.count,
                        [](const Value& value) { return value.kind() == Value::Kind::None; });
 }
-void Binding::noteMissing(lua_State* L, std::string what) {
+void Binding::noteMissing(lua_State* L, std::string what, std::string object) {
     vmOf(L).missing = std::move(what);
+    vmOf(L).missingObject = std::move(object);
     vmOf(L).missingAt = placeOfScript(L);
 }
 static void noteIfMissing(lua_State* L, const Method& method, const Call& call) {
     bool isObject = method.result && method.result().kind == Type::Kind::Object;
     if (!isObject || call.resultCount != 1 || !call.results[0].isNone() || call.count == 0) return;
     std::string name = call.arguments[0].text();
-    if (!name.empty()) Binding::noteMissing(L, method.name + " has found no \"" + name + "\"");
+    if (name.empty()) return;
+    Binding::noteMissing(L, method.name + " has found no \"" + name + "\"", method.name == "Find" ? name : "");
 }
 
 static int invoke(lua_State* L, const Method& method, void* self, Object* owner, int firstArgument,

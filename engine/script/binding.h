@@ -43,7 +43,7 @@ struct Binding {
     static void open(Vm& vm, lua_State* L); // creates globals and metatables
     static int indexNamespace(lua_State* L);
     static void restoreHook(lua_State* L);
-    static void noteMissing(lua_State* L, std::string what);
+    static void noteMissing(lua_State* L, std::string what, std::string object = {});
     // Returns a hint for error messages if the nil that caused the error came from a misspelt name.
     static std::string whatWasMissing(lua_State* L);
     static void pushPlace(lua_State* L); // "rooms/shelf:12: ", the line of the calling script

@@ -59,7 +59,8 @@ private:
     // The last unknown name that a script used, and the line: "Hestan.SnapZon", "gameplay/app:12".
     std::string missing;
     std::string missingAt;
-    size_t memory = 0; // bytes in use
+    std::string missingObject; // the name or path, if it was searched for with `Find`; otherwise empty
+    size_t memory = 0;         // bytes in use
     // When memory runs out, Lua reports no line. Therefore the script's position is stored whenever much more is in
     // use.
     size_t nextGrowth = 0; // value of `memory` at which the position is stored again
