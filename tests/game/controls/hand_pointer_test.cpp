@@ -404,6 +404,12 @@ TEST_F(HandPointerTest, CollidersReceiveClicksThroughPointerEvents) {
     world.run(0.5);
     ring();
     EXPECT_NEAR(vm.global("rung").number(), first * 2, 0.001);
+    world.clock.scale = 0; // in a pause menu
+    for (int clicks : {3, 4}) {
+        world.run(0.5);
+        ring();
+        EXPECT_NEAR(vm.global("rung").number(), first * float(clicks), 0.001);
+    }
 }
 
 TEST(FingerKey, ClicksAndRepeatsWhileAFingerRestsInIt) {
