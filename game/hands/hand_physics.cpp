@@ -202,12 +202,7 @@ void HandPhysics::placeModel() {
 void HandPhysics::onStep() {
     if (!isReady() || isParked) return;
     switch (updateType) {
-    case UpdateType::JOINT:
-        if (configJoint) {
-            configJoint->targetPosition = targetPose().position;
-            configJoint->targetRotation = targetPose().rotation;
-        }
-        break;
+    case UpdateType::JOINT: break; // the joint connects the hand to `AttachTo`
     case UpdateType::RIGID: followByVelocity(); break;
     case UpdateType::FORCE: followByForce(); break;
     }
