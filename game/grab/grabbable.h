@@ -61,7 +61,7 @@ public:
     OtherGrabBehavior SecondaryGrabBehavior = OtherGrabBehavior::None;
     TwoHandedPositionType TwoHandedPosition = TwoHandedPositionType::Lerp;
     float TwoHandedPostionLerpAmount = 0.5f;
-    TwoHandedRotationType TwoHandedRotation = TwoHandedRotationType::Slerp;
+    TwoHandedRotationType TwoHandedRotation = TwoHandedRotationType::Slerp; // LookAtSecondary needs PhysicsJoint
     float TwoHandedRotationLerpAmount = 0.5f;
     TwoHandedDropMechanic TwoHandedDropBehavior = TwoHandedDropMechanic::Drop;
     TwoHandedLookDirection TwoHandedLookVector = TwoHandedLookDirection::Horizontal;
