@@ -349,8 +349,7 @@ protected:
     engine::Ref<Transform> originalParent, primaryGrabOffset, secondaryGrabOffset, primaryGrabTransform,
         secondaryGrabTransform;
     engine::Ref<engine::ConfigurableJoint> connectedJoint;
-    engine::Quaternion rotationOnJoint{1, 0, 0, 0}; // of `grabTransform` relative to the joint when it was connected
-    engine::Ref<engine::FixedJoint> fixedJoint;     // joint on the holding hand
+    engine::Ref<engine::FixedJoint> fixedJoint; // joint on the holding hand
     bool remoteGrabbing = false;
     engine::Ref<Grabber> flyingTo, carriedBy;
     float journeyLength = 0;

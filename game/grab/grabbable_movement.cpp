@@ -187,7 +187,6 @@ void Grabbable::setupConfigJointGrab(Grabber& grabbedBy, GrabType grabType) {
     }
     rigid->setUsesGravity(false); // the hand carries its weight
     makeSpeculative();
-    rotationOnJoint = inverse(connectedJoint->object().rotation()) * grabTransform().rotation();
 }
 
 void Grabbable::setupFixedJointGrab(Grabber& grabbedBy, GrabType grabType) {
@@ -255,15 +254,15 @@ void Grabbable::UpdatePhysicsJoints() {
         slerpDrive(CollisionSlerp, 10);
         if (ApplyCorrectiveForce) moveWithVelocity();
     }
-    // To point the item at the second hand, the grabber rotates, but not the physical hand, which has the joint.
-    Quaternion turn = inverse(grabTransform().rotation()) * joint.object().rotation() * rotationOnJoint;
-    joint.targetRotation = joint.inFrame(turn);
-    bool isTurned = engine::angle(turn, noRotation) > 0.1f, looks = BeingHeldWithTwoHands() && SecondaryLookAtTransform;
-    if (!isTurned && !looks) return;
-    joint.angularXMotion = JointMotion::Free;
-    joint.angularYMotion = joint.angularZMotion = isTurned ? JointMotion::Free : JointMotion::Limited;
-    slerpDrive(1000, 2);
-    if (looks && TwoHandedRotation == TwoHandedRotationType::LookAtSecondary) checkSecondaryLook();
+    if (BeingHeldWithTwoHands() && SecondaryLookAtTransform) {
+        joint.angularXMotion = JointMotion::Free;
+        joint.angularYMotion = joint.angularZMotion = JointMotion::Limited;
+        slerpDrive(1000, 2);
+        if (TwoHandedRotation == TwoHandedRotationType::LookAtSecondary) checkSecondaryLook();
+    }
+    if (!isTurnedInHand(*this)) return;
+    joint.angularXMotion = joint.angularYMotion = joint.angularZMotion = JointMotion::Free;
+    slerpDrive(0, 0); // the physical hand turns the item
 }
 
 void Grabbable::UpdateFixedJoints() {

@@ -743,6 +743,16 @@ TEST_F(Handles, RiflesPointAtTheHandThatHoldsTheirHandle) {
             ASSERT_LT(distance(rifle.object().position(), right.target.position()), 0.01f);
         }
     }
+    SceneObject& wall = world.box("Wall", {0.2f, 1, 0.3f}, {0.05f, 2, 0.6f});
+    left.moveTo({0.1f, 1, 0.1f}, 0.3);
+    world.run(1, frame);
+    for (int i = 0; i < 72; ++i) {
+        Vector3 before = rifle.object().forward();
+        world.frame(frame);
+        ASSERT_LT(angle(rifle.object().forward(), before), 0.1f) << "the rifle rests at the wall";
+        ASSERT_LT(distance(right.hand->object().position(), right.target.position()), 0.03f);
+    }
+    wall.destroy();
     left.release();
     world.run(0.5, frame);
     EXPECT_LT(angle(rifle.object().rotation(), right.target.rotation()), 1);
