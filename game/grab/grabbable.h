@@ -82,7 +82,7 @@ public:
 
     // --- hand pose
     HandPoseType handPoseType = HandPoseType::HandPose;
-    engine::Keep<HandPose> SelectedHandPose;
+    engine::Keep<HandPose> SelectedHandPose; // set in the template, or by a script while the item is held
     HandPoseId CustomHandPose = HandPoseId::Default;
     bool HaveSecondHandPose = false;
     engine::Keep<HandPose> SecondRightHandPose, SecondLeftHandPose;
