@@ -213,6 +213,30 @@ TEST_F(Mechanisms, NeedlesStickUntilPulledOut) {
     EXPECT_FALSE(world.find("JointHelper")) << "the joint's helper object is left";
 }
 
+TEST_F(Mechanisms, HandsSlideAnObjectAlongASkewerAndPullItOff) {
+    SceneObject& skewer = world.create("Skewer");
+    skewer.setPosition({0, 1, 0});
+    skewer.add<CapsuleCollider>().setRadius(0.005f);
+    skewer.get<CapsuleCollider>()->setHeight(0.3f);
+    skewer.add<Body>().setKinematic(true);
+    auto& puncture = skewer.add<PunctureCollider>();
+    Grabbable& cheese = world.item("Cheese", {0, 1.19f, 0});
+    world.frames(2);
+    puncture.DoPuncture(cheese.object().get<Collider>(), Vector3(0));
+    ASSERT_TRUE(puncture.HasPunctured);
+    right.moveTo({0, 1.19f, 0}, 0.2);
+    right.grab();
+    ASSERT_TRUE(cheese.BeingHeld);
+    right.moveTo({0, 1.1f, 0}, 0.5);
+    world.run(0.5);
+    EXPECT_NEAR(cheese.object().position().y, 1.1f, 0.02f) << "pushed onto the skewer";
+    right.moveTo({0, 1.6f, 0}, 0.5);
+    world.run(0.5);
+    EXPECT_FALSE(puncture.HasPunctured);
+    EXPECT_TRUE(cheese.BeingHeld);
+    EXPECT_NEAR(cheese.object().position().y, 1.6f, 0.05f);
+}
+
 TEST_F(Mechanisms, SkewerInARubberBallDoesNotBounce) {
     world.box("Floor", {5, -0.5f, 5}, {4, 1, 4});
     SceneObject &ball = world.create("Ball"), &skewer = world.create("Skewer");
