@@ -3,6 +3,7 @@
 #include "game/base/layers.h"
 #include "game/base/vr_utils.h"
 #include "game/grab/snap_zone.h"
+#include "game/hands/interaction_finger.h"
 #include "game/mechanisms/button.h"
 #include "game/mechanisms/camera_shake.h"
 #include "game/mechanisms/collision_sound.h"
@@ -434,6 +435,29 @@ TEST_F(Mechanisms, OnlyEmptyHandsPushButtons) {
         button.destroy();
         world.run(0.3);
     }
+}
+
+TEST_F(Mechanisms, ButtonsCountAFingerThatBouncesOnce) {
+    Pose table{{0, 1, 2}};
+    SceneObject& housing = content().load<Template>("props/push_button")->instantiate(world, nullptr, &table);
+    auto& button = *housing.inChildren<Button>();
+    int presses = 0;
+    button.onButtonDown.add([&] { ++presses; });
+    SceneObject& finger = world.create("Finger");
+    finger.add<SphereCollider>().setRadius(0.008f);
+    finger.add<Body>().setKinematic(true);
+    finger.add<InteractionFinger>();
+    Vector3 cap = button.object().position() + Vector3(0, 0.015f, 0);
+    auto push = [&](float lift) {
+        finger.setPosition(cap);
+        world.run(0.2);
+        finger.setPosition(cap + Vector3(0, lift, 0));
+        world.run(0.2);
+    };
+    for (int i = 0; i < 3; ++i) push(0.02f);
+    EXPECT_EQ(presses, 1);
+    for (int i = 0; i < 3; ++i) push(0.05f);
+    EXPECT_EQ(presses, 3) << "the first of them still belongs to the bounces";
 }
 
 TEST_F(Mechanisms, LogPanelCountsRepeatedMessages) {
