@@ -181,6 +181,14 @@ void Plastrel_ProceduralPrimitives::onFrame() {
     if (updateEveryFrame && !model && shown != values()) ProceduralPrimitives_Generate(primitiveType);
 }
 
+// An object from a scene has no mesh yet, because scenes store only the shape's settings.
+void Plastrel_ProceduralPrimitives::setModel(Plastrel_Model& sculptable) {
+    model = nullptr;
+    auto* filter = object().get<MeshFilter>();
+    if (filter && !filter->sharedMesh) ProceduralPrimitives_Generate(primitiveType);
+    model = sculptable;
+}
+
 void Plastrel_ProceduralPrimitives::ProceduralPrimitives_Generate(PrimitiveType shape) {
     primitiveType = shape;
     shown = values();
