@@ -216,7 +216,10 @@ void Plastrel_ProceduralPrimitives::ProceduralPrimitives_Generate(PrimitiveType 
                                                    priv_coneBotRadius, "Cone");
         break;
     }
+    Keep<Mesh> former = meshComponent->sharedMesh;
     meshComponent->setMesh(mesh);
+    auto* collider = object().get<MeshCollider>(); // in a scene it can't refer to a generated mesh
+    if (collider && (!collider->mesh() || collider->mesh().get() == former.get())) collider->setMesh(mesh);
     if (!model) return;
     model->RegisterModel(true);
     model->RefreshMeshCollider();
