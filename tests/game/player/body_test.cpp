@@ -407,10 +407,12 @@ TEST_F(PlayerBody, ViewNarrowsWhileTheStickMovesThePlayer) {
     fader.DoFadeOut_Rotate();
     world.frames(3, frame);
     EXPECT_EQ(vignette->intensity, 0.5f) << "the player still walks";
+    world.clock.scale = 0;
     hands[0]->set(Control::Primary2DAxis, Vector2(0));
     world.run(0.35, frame);
-    EXPECT_EQ(vignette->intensity, 0);
+    EXPECT_EQ(vignette->intensity, 0) << "the view is also wide in a menu";
     EXPECT_FALSE(vignette->active);
+    world.clock.scale = 1;
     hands[0]->set(Control::Primary2DAxis, Vector2(0, 1));
     world.run(0.3, frame);
     fader.setEnabled(false);
