@@ -460,6 +460,25 @@ TEST_F(PlayerBody, SitsDownAndStandsUpInEveryWay) {
     }
 }
 
+TEST_F(PlayerBody, SitsDownInTheSamePlaceAfterGettingUpWithoutWalking) {
+    SceneObject& seat = world.create("Seat");
+    seat.setPosition({0, 0, 1});
+    SitDownResponse& sit = makeSeat(seat);
+    sit.sitRadiusOffset = -0.4f;
+    sit.zoneAngle = 361;
+    body->setPosition({0, 0, 0.65f});
+    world.run(0.3, frame);
+    for (int i = 0; i < 3; ++i) {
+        sit.SitDown();
+        world.run(0.3, frame);
+        ASSERT_FALSE(sit.isStand);
+        EXPECT_LT(distance(place(), seat.position()), 0.06f) << i;
+        EXPECT_LT(angle(body->rotation() * forward, -forward), 1) << i;
+        sit.StandUp();
+        world.run(0.3, frame);
+    }
+}
+
 TEST_F(PlayerBody, DoesNotJumpWhileWalkingPastASeatWithItsButtonHeld) {
     SceneObject& seat = world.create("Seat");
     seat.setPosition({0, 0, 1});
