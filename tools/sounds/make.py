@@ -73,6 +73,11 @@ def full(sound):
     return [s / most for s in sound]
 
 
+def dense(sound, drive):
+    """Saturates a sound, which makes it louder at the same peak."""
+    return [math.tanh(drive * s) for s in full(sound)]
+
+
 def endless(sound, overlap=0.25):
     """Blends the end of a sound into its beginning, so that it loops."""
     n = round(overlap * RATE)
@@ -203,7 +208,7 @@ def bow():
     wood = shaped(mix(*((0.05 + 0.045 * i, 0.3 + 0.02 * i, knock(i, 500 + 9 * i)) for i in range(28))), lambda t: min(1, t / 0.2))
     twang = mix((0, 1, tone(0.4, 150, fall=0.05, partials=(1, 0.6, 0.4, 0.2))), (0, 0.7, shaped(ring(noise(0.3, 21), 1500, 1200), fading(0.03))))
     hit = mix((0, 1, knock(22, 260)), (0, 0.6, knock(23, 900)))
-    return mix((0, 0.5, full(wood[: round(1.6 * RATE)])), (1.68, 1, full(twang)), (2.462, 1, full(hit)), (2.9, 0, [0.0]))
+    return mix((0, 0.3, dense(wood[: round(1.6 * RATE)], 2)), (1.68, 1, dense(twang, 2.5)), (2.462, 1, dense(hit, 2.5)), (2.9, 0, [0.0]))
 
 
 def motor(length=2.0, pitch=46):
@@ -218,7 +223,7 @@ def crank():
 
 def boom():
     air = noise(1.6, 24)
-    return mix((0, 1, shaped(ring(air, 70, 80), fading(0.22))), (0, 0.5, shaped(ring(air, 260, 300), fading(0.09))), (0, 0.2, shaped(air, fading(0.02))))
+    return dense(mix((0, 1, shaped(ring(air, 70, 80), fading(0.22))), (0, 0.5, shaped(ring(air, 260, 300), fading(0.09))), (0, 0.2, shaped(air, fading(0.02)))), 3)
 
 
 def creak():
@@ -310,10 +315,10 @@ SOUNDS = {  # peak volume, 0 to 1, and the sound
     "belly": (0.6, belly),
     "pen": (0.25, scratches),
     "hum": (0.08, hum),
-    "bow": (0.6, bow),
+    "bow": (0.9, bow),
     "motor": (0.35, motor),
     "crank": (0.45, crank),
-    "boom": (0.9, boom),
+    "boom": (0.8, boom),
     "door_open": (0.4, creak),
     "door_shut": (0.6, lambda: mix((0, 1, knock(26, 130)), (0.02, 0.7, knock(27, 420)))),
     "roll": (0.3, lambda: endless(mix((0, 1, ring(noise(1.25, 28), 520, 220)), (0, 0.5, ring(noise(1.25, 29), 1400, 300))))),

@@ -30,6 +30,27 @@ const std::string beep = "event:/gameplay/thermometer_one", jingle = "event:/gam
                   room = "event:/gameplay/room";
 }
 
+// The patient cries out at the same time, and must be heard.
+TEST(AudioManager, ToolsAreQuieterThanThePatient) {
+    Clinic world;
+    AudioManager& manager = world.ready();
+    auto loudness = [&](const std::string& event) {
+        double begun = world.audio.clock();
+        manager.PlayAtPosition(event, {0, 0, 0.6f}, PlayMode::Single);
+        world.run(0.4);
+        manager.Stop(event);
+        world.run(0.1);
+        return world.audio.loudness(begun, begun + 0.4);
+    };
+    float patient = loudness("event:/gameplay/wonder");
+    struct {
+        const char* tool;
+        float limit; // relative to the patient
+    } cases[] = {{"signpen_write", 0.4f}, {"scribble", 0.4f}, {"bp_inflate", 0.8f},
+                 {"bp_deflat", 0.8f},     {"spray", 0.8f},    {"thermometer_three", 0.8f}};
+    for (auto& c : cases) EXPECT_LT(loudness("event:/gameplay/" + std::string(c.tool)), c.limit * patient) << c.tool;
+}
+
 TEST(AudioManager, SoundsEndOrLoopAccordingToTheirMode) {
     Clinic world;
     AudioManager& early = AudioManager::Instance();
