@@ -88,6 +88,10 @@ def endless(sound, overlap=0.25):
     return body
 
 
+def rolling(length):
+    return mix((0, 1, ring(noise(length, 28), 520, 220)), (0, 0.5, ring(noise(length, 29), 1400, 300)))
+
+
 def applause():
     chance, hands = random.Random(7), [shaped(ring(noise(0.07, n), 900 + 130 * n, 900), fading(0.012)) for n in range(8)]
     claps = [(person % 5 * 0.05 + beat * chance.uniform(0.21, 0.25), chance.uniform(0.3, 1), hands[person % 8])
@@ -321,7 +325,8 @@ SOUNDS = {  # peak volume, 0 to 1, and the sound
     "boom": (0.8, boom),
     "door_open": (0.4, creak),
     "door_shut": (0.6, lambda: mix((0, 1, knock(26, 130)), (0.02, 0.7, knock(27, 420)))),
-    "roll": (0.3, lambda: endless(mix((0, 1, ring(noise(1.25, 28), 520, 220)), (0, 0.5, ring(noise(1.25, 29), 1400, 300))))),
+    "roll": (0.3, lambda: endless(rolling(1.25))),
+    "drawer": (0.3, lambda: shaped(rolling(0.6), lambda t: min(1, t / 0.03, (0.6 - t) / 0.2))),
     "shot": (0.5, lambda: mix((0, 1, pop()), (0.02, 0.8, shaped(ring(noise(0.5, 31), 2400, 900), swell(0.5))))),
     "voice": (0.6, voice),
     "patient_touched": (0.35, lambda: say(("o", 0.12, 190, 235, 0.8), ("o", 0.16, 235, 180, 1.0), ("u", 0.10, 180, 165, 0.5))),

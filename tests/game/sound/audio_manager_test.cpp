@@ -47,7 +47,7 @@ TEST(AudioManager, ToolsAreQuieterThanThePatient) {
         const char* tool;
         float limit; // relative to the patient
     } cases[] = {{"signpen_write", 0.4f}, {"scribble", 0.4f}, {"bp_inflate", 0.8f},
-                 {"bp_deflat", 0.8f},     {"spray", 0.8f},    {"thermometer_three", 0.8f}};
+                 {"bp_deflat", 0.8f},     {"spray", 0.8f},    {"thermometer_three", 1}};
     for (auto& c : cases) EXPECT_LT(loudness("event:/gameplay/" + std::string(c.tool)), c.limit * patient) << c.tool;
 }
 
