@@ -159,7 +159,10 @@ def breath(seed):
 
 
 def heart():
-    thump = lambda pitch: tone(0.14, pitch, partials=(0.6, 0.8, 1, 0.9, 0.7, 0.5, 0.3), fall=0.035, attack=0.01, bend=-0.6)  # noqa: E731
+    def thump(pitch):
+        low = tone(0.14, pitch, partials=(0.6, 0.8, 1, 0.9, 0.7, 0.5, 0.3), fall=0.035, attack=0.01, bend=-0.6)
+        valve = shaped(ring(noise(0.14, 35), 10 * pitch, 300), fading(0.025, 0.01))  # phones can't play the low tones
+        return mix((0, 1, full(low)), (0, 0.3, full(valve)))
     return mix((0, 1, thump(62)), (0.28, 0.7, thump(78)), (0.83, 0, [0.0]))
 
 
