@@ -7,9 +7,11 @@ local menus = require("gameplay.menus")
 
 local OPEN = 18002
 
+local function gain(loudness) return loudness ^ 1.66 end -- a sound is half as loud when it is 10 dB quieter
+
 local APPLY = {
-    sound = function(set, volume) set:SetVolumeByVCA("vca:/Effects", volume) end,
-    music = function(set, volume) set:SetVolumeByBus("bus:/Music", volume) end,
+    sound = function(set, loudness) set:SetVolumeByVCA("vca:/Effects", gain(loudness)) end,
+    music = function(set, loudness) set:SetVolumeByBus("bus:/Music", gain(loudness)) end,
     silence = function(set, on) set:SetMuteByBus("bus:/", on) end,
     comfort = function(set, level) set:SetMaskDizziness(level) end,
     picture = function(_, fine) Varnholt.Framework.GraphSetting.Instance:SetQualityLevel(2 - fine) end, -- 2 is the lowest quality
