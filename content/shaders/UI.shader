@@ -60,7 +60,12 @@ void main() {
         inside += 0.25 * smoothstep(0.5 - edge, 0.5 + edge, texture(_FontTex, uv + x * off.x + y * off.y).r + uv1.y);
     }
     if (kind < 0.5) color *= picture;
-    else if (kind < 1.5) color.a *= gl_FrontFacing ? inside : 0.0; // no mirrored writing on the back of a panel
+    else if (kind < 1.5) {
+        // Colours are mixed as light, in which dark letters look thinner than light ones, so they cover more of their edges.
+        float brightness = sqrt(clamp(dot(color.rgb, vec3(0.2126, 0.7152, 0.0722)), 0.0, 1.0));
+        inside = 1.0 - pow(max(1.0 - inside, 0.0), mix(2.2, 1.0, brightness));
+        color.a *= gl_FrontFacing ? inside : 0.0; // no mirrored writing on the back of a panel
+    }
     vec2 within = min(onCanvas - _ClipRect.xy, _ClipRect.zw - onCanvas);
     vec2 shown = clamp(within / max(_ClipSoftness.xy, vec2(1e-4)), 0.0, 1.0);
     color.a *= shown.x * shown.y;

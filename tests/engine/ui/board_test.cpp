@@ -203,3 +203,35 @@ TEST_F(BoardTest, TextIsReadable) {
     }
     EXPECT_LT(display.counts().calls, 15);
 }
+
+TEST(Text, SmallDarkLettersAreNotMuchFainterThanLightOnes) {
+    const Color black{0, 0, 0, 1}, white{1, 1, 1, 1};
+    content().addFolder(SOURCE_FOLDER "/content");
+    for (CanvasMode mode : {CanvasMode::Overlay, CanvasMode::Camera}) {
+        PanelWorld world;
+        Camera& eye = world.create("MainCamera").add<Camera>();
+        eye.object().setTag("MainCamera");
+        Display display(world, {.width = 800, .height = 600});
+        world.canvas.worldCamera = eye;
+        world.canvas.renderMode = mode;
+        float ink[2] = {}; // mean difference from the panel's colour
+        for (int isLight : {0, 1}) {
+            Vector2 place(200 + 400 * isLight, 300);
+            auto& panel = world.add<Image>("panel", place, {400, 600});
+            panel.setColor(isLight ? black : white);
+            auto& label = world.add<Label>("label", {0, 0}, {300, 40}, &panel.object());
+            label.setText("Reputation");
+            label.setFontSize(11);
+            label.setColor(isLight ? white : black);
+            label.setAlignment(Alignment::MiddleCenter);
+        }
+        world.frames(2);
+        Keep<Texture> picture = display.picture();
+        for (int isLight : {0, 1})
+            for (int y = 280; y < 320; ++y)
+                for (int x = 400 * isLight + 100; x < 400 * isLight + 300; ++x)
+                    ink[isLight] += std::abs(picture->pixel(x, y).g - picture->pixel(x, 200).g) / 8000;
+        EXPECT_GT(ink[0], 0.6f * ink[1]);
+        EXPECT_LT(ink[0], 1.2f * ink[1]);
+    }
+}
