@@ -1,4 +1,5 @@
 #include "engine/graphics/camera.h"
+#include "engine/graphics/gl/display.h"
 #include "engine/platform/ads.h"
 #include "engine/ui/button.h"
 #include "engine/ui/label.h"
@@ -279,5 +280,33 @@ TEST(Sample, ARoomCanBeLeftWhateverItsScriptDoes) {
         host.LuaEnv()->maxCallTime = 5;
         host.SafeDoString("app:enter('scenes/shelf')");
         EXPECT_TRUE(world.find("Shelf(Clone)")) << leave;
+    }
+}
+
+TEST(Sample, SurgicalInstrumentsStandOutFromTheirTrolley) {
+    PlayedVisit visit("surgery");
+    visit.frameLength = 1 / 15.0f;
+    ASSERT_TRUE(visit.playUntil([&] { return visit.world.find("swab") != nullptr; }, 15));
+    for (int i = 0; i < 15; ++i) visit.frame();
+    Display display(visit.world, {.width = 320, .height = 240});
+    Camera& eye = visit.world.create("Eye").add<Camera>();
+    eye.depth = 100;
+    eye.fieldOfView = 20; // 1 mm per pixel
+    for (const char* name : {"syringe", "tweezers", "swab", "bottle"}) {
+        SceneObject& item = *visit.world.find(name);
+        eye.object().setPosition(item.position() + Vector3(0, 0.65f, -0.2f));
+        eye.object().lookAt(item.position());
+        visit.frame();
+        Keep<Texture> with = display.picture();
+        for (Renderer* part : item.allInChildren<Renderer>()) part->setEnabled(false);
+        visit.frame();
+        Keep<Texture> without = display.picture();
+        int clear = 0; // pixels
+        for (int y = 0; y < 240; ++y)
+            for (int x = 0; x < 320; ++x) {
+                Color a = with->pixel(x, y), b = without->pixel(x, y);
+                clear += std::abs(a.r - b.r) + std::abs(a.g - b.g) + std::abs(a.b - b.b) > 0.3f;
+            }
+        EXPECT_GT(clear, 250) << name;
     }
 }
