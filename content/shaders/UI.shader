@@ -14,6 +14,7 @@
 @property _HoleRadius float 0
 @property _HoleSoftness float 0
 @property _Lift float 0 // metres towards the camera by which the depth differs, to draw a mark on an item that surrounds it
+@property _Rim color 0 0 0 0 // a rim around letters, which shows light ones on a light background
 @keyword UI_CLIP_HOLE
 @property _Surface float 1
 @property _Cull float 0
@@ -54,17 +55,21 @@ void main() {
     // Takes four samples per pixel, because the strokes of small letters are thinner than a pixel.
     vec2 x = dFdx(uv), y = dFdy(uv);
     float texels = max(length(x), length(y)) * float(textureSize(_FontTex, 0).x), edge = clamp(texels * 0.03, 0.01, 0.3);
-    float inside = 0.0;
+    float inside = 0.0, withRim = 0.0;
     for (int i = 0; i < 4; ++i) {
         vec2 off = vec2(float(i) - 1.5, float((i * 2 + 1) % 5) - 1.5) * 0.25;
-        inside += 0.25 * smoothstep(0.5 - edge, 0.5 + edge, texture(_FontTex, uv + x * off.x + y * off.y).r + uv1.y);
+        float depth = texture(_FontTex, uv + x * off.x + y * off.y).r + uv1.y;
+        inside += 0.25 * smoothstep(0.5 - edge, 0.5 + edge, depth);
+        withRim += 0.25 * smoothstep(0.25 - edge, 0.25 + edge, depth);
     }
     if (kind < 0.5) color *= picture;
     else if (kind < 1.5) {
         // Colours are mixed as light, in which dark letters look thinner than light ones, so they cover more of their edges.
         float brightness = sqrt(clamp(dot(color.rgb, vec3(0.2126, 0.7152, 0.0722)), 0.0, 1.0));
         inside = 1.0 - pow(max(1.0 - inside, 0.0), mix(2.2, 1.0, brightness));
-        color.a *= gl_FrontFacing ? inside : 0.0; // no mirrored writing on the back of a panel
+        float covered = mix(withRim * _Rim.a, 1.0, inside);
+        color.rgb = mix(_Rim.rgb, color.rgb, inside / max(covered, 1e-4));
+        color.a *= gl_FrontFacing ? covered : 0.0; // no mirrored writing on the back of a panel
     }
     vec2 within = min(onCanvas - _ClipRect.xy, _ClipRect.zw - onCanvas);
     vec2 shown = clamp(within / max(_ClipSoftness.xy, vec2(1e-4)), 0.0, 1.0);

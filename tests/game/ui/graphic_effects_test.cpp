@@ -1,4 +1,6 @@
 #include "engine/graphics/gl/display.h"
+#include "engine/scene/template.h"
+#include "game/mechanisms/grab_rings.h"
 #include "game/ui/dynamic_text.h"
 #include "game/ui/graphic_interact_extend.h"
 #include "game/ui/input_field_states.h"
@@ -204,4 +206,27 @@ TEST_F(Effects, AnInputFieldShowsItsState) {
     name.object().setActive(false); // the panel is closed while the field is selected
     name.object().setActive(true);
     EXPECT_EQ(hint.text(), "your name");
+}
+
+TEST(RingHelper, ShowsOnWhiteAndOnDarkItems) {
+    content().addFolder(SOURCE_FOLDER "/content");
+    PanelWorld world;
+    Display display(world, {.width = 800, .height = 600});
+    Camera& eye = world.create("MainCamera").add<Camera>();
+    eye.object().setTag("MainCamera");
+    eye.clearFlags = ClearFlags::Color;
+    eye.fieldOfView = 10;
+    SceneObject& ring = content().load<Template>("resources/RingHelper")->instantiate(world);
+    ring.get<Hestan::RingHelper>()->setEnabled(false);
+    ring.setPosition({0, 0, 1});
+    ring.setLocalScale(Vector3(0.2f));
+    for (float brightness : {1.0f, 0.0f}) {
+        eye.background = {brightness, brightness, brightness, 1};
+        world.frames(2);
+        Keep<Texture> picture = display.picture();
+        float item = picture->pixel(10, 10).g, most = 0;
+        for (int y = 200; y < 400; ++y)
+            for (int x = 300; x < 500; ++x) most = std::max(most, std::abs(picture->pixel(x, y).g - item));
+        EXPECT_GT(most, 0.2f) << item;
+    }
 }
