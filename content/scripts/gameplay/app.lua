@@ -39,7 +39,7 @@ function app:enter(scene)
         elseif engine.IsAlive(self.scene) and item.object:IsBelow(self.scene) then item.object:SetParent(nil) end
     end
     local former, address = self.scene or engine.Find("Boot/Ground"), self.address
-    self.address = nil
+    self.address, self.previous_address = nil, address -- nil when the game starts
     local done, made = pcall(engine.EnterScene, scene)
     if not done then -- the current scene still exists, but without the objects that its rules had added, so enter it again
         if address then self:enter(address) end

@@ -39,6 +39,7 @@ function clinic:enter()
     self.food:serve("ice_lolly", ICE, function() self:treat("eats_ice") end)
     instruments:enter(self)
     self:fill_board()
+    self.is_dark = app.previous_address ~= nil -- the view has faded out in the previous room
     self:change_covered(function() self:hang_mirror() end)
     self.bring_back = tidy("Things")
     AudioManager.Instance:Play("event:/gameplay/room", nil, AudioManager.PlayMode.Single)
@@ -83,22 +84,23 @@ function clinic:late_update()
     if self.mirror then self.mirror:late_update() end
 end
 
--- Returns the component that covers the view, with `LIGHT` as its colour, or nil.
-function clinic:light_fader()
+-- Returns the component that covers the view, or nil. Its colour is `LIGHT`, unless the view is already dark, because a sudden
+-- change from dark to light would dazzle the player.
+function clinic:view_fader()
     local fader = engine.FindComponent(Hestan.ScreenFader)
     if not fader then return end
     app.timers:cancel(self.colour_reset)
     self.usual_fade = self.usual_fade or fader.FadeColor
-    fader.FadeColor = LIGHT
+    fader.FadeColor = self.is_dark and self.usual_fade or LIGHT
     return fader
 end
 function clinic:cover_view()
-    local fader = self:light_fader()
+    local fader = self:view_fader()
     if fader then fader:SetSceneAlpha(1, true) end
 end
 function clinic:uncover_view()
     self.is_hidden = false
-    local fader = self:light_fader()
+    local fader = self:view_fader()
     if not fader then return end
     fader:DoFadeOut()
     self.colour_reset = app.timers:after(0.8, function() fader.FadeColor = self.usual_fade end)
@@ -201,7 +203,8 @@ function clinic:offer_next()
     self.next:Find("Call"):GetComponent("engine.Button").onClick:add(function()
         self.next:SetActive(false)
         engine.BuildAhead({ "patient/patient" })
-        local fader = self:light_fader()
+        self.is_dark = false
+        local fader = self:view_fader()
         if fader then fader:DoFadeIn() end
         self.calling = app.timers:after(fader and 1 / fader.FadeInSpeed or 0, function()
             self.calling = nil

@@ -208,10 +208,8 @@ TEST(Sample, ARoomIsReadyBeforeItIsShown) {
         Vm* scripts = Varnholt::LuaManager::LuaEnv();
         return scripts && scripts->run("return app and app.room and " + lua).flag();
     };
-    auto covered = [] {
-        SceneObject* cover = Camera::main()->object().child("ScreenFader");
-        return cover->isActiveSelf() ? cover->get<CanvasGroup>()->alpha : 0;
-    };
+    auto cover = []() -> SceneObject& { return *Camera::main()->object().child("ScreenFader"); };
+    auto covered = [&] { return cover().isActiveSelf() ? cover().get<CanvasGroup>()->alpha : 0; };
     auto playSecond = [&] {
         for (int i = 0; i < 15; ++i) visit.frame();
     };
@@ -221,7 +219,13 @@ TEST(Sample, ARoomIsReadyBeforeItIsShown) {
     for (std::string scene : {"'scenes/surgery'", "'scenes/clinic'"}) {
         Varnholt::LuaManager::Instance().SafeDoString(
             "app.timers:after(0, function() AssetLoadExtension.LoadSceneAsync(" + scene + ", 0, nil, true) end)");
-        ASSERT_TRUE(visit.playUntil([&] { return isTrue("app.address == " + scene) && covered() < 1; }, 5)) << scene;
+        float brightest = 0; // of the colours that cover the view
+        auto isVisible = [&] {
+            if (covered() == 1) brightest = std::max(brightest, cover().get<Image>()->color().g);
+            return isTrue("app.address == " + scene) && covered() < 1;
+        };
+        ASSERT_TRUE(visit.playUntil(isVisible, 5)) << scene;
+        EXPECT_LT(brightest, 0.1f) << scene << " flashes after a dark view";
         EXPECT_TRUE(isTrue("not app.room.is_hidden")) << scene;
         Vector3 first = player.position();
         playSecond();
