@@ -13,7 +13,7 @@ TEST(Panels, TextsFitTheirPanels) {
     for (const std::string& language : words.languages()) {
         words.setLanguage(language);
         for (const std::string& address : content().list("ui")) {
-            if (!address.ends_with(".json") || address.ends_with("root.json")) continue;
+            if (!address.ends_with(".json")) continue;
             Ref<SceneObject> panel = content().load<Template>(address)->instantiate(world);
             world.frames(2);      // layouts size their children
             if (!panel) continue; // it closes itself, like the panel of an ad that has ended
