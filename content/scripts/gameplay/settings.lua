@@ -82,7 +82,7 @@ end
 -- Hides the settings that have no effect without a headset, which can be put on or taken off while the panel is open.
 function settings:update()
     if not engine.IsAlive(self.panel) then return end
-    local has_headset = not engine.FindComponent(Hestan.HestanPlayerController).ElevateCameraIfNoHMDPresent
+    local has_headset = not menus.is_screen()
     for _, name in ipairs({ "Teleport", "Comfort" }) do self.panel:FindDeep(name):SetActive(has_headset) end
 end
 function settings:close()
