@@ -44,6 +44,7 @@ constexpr int64_t maxPixels = 8192 * 8192; // limit, because even a small file c
 constexpr int64_t maxSide = 16384;         // maximum for textures; longer ones would be black
 
 static void checkSize(int64_t width, int64_t height, const std::string& name) {
+    if (width <= 0 || height <= 0) throw Error("{0} is an empty picture", name);
     if (width * height > maxPixels || std::max(width, height) > maxSide)
         throw Error("{0} is too large a picture: {1} by {2}", name, width, height);
 }

@@ -106,6 +106,9 @@ TEST(Picture, DamagedFilesAreReported) {
         for (size_t length = 0; length < good.size(); ++length)
             EXPECT_NE(failure(Bytes(good.begin(), good.begin() + ptrdiff_t(length))), "") << kind << " of " << length;
     }
+    Bytes empty(64); // a BMP file without pixels
+    empty[0] = 'B', empty[1] = 'M', empty[10] = 54, empty[14] = 40, empty[26] = 1, empty[28] = 32;
+    EXPECT_EQ(failure(empty), "the picture is an empty picture");
     for (size_t i = 0; i < png.size(); ++i) {
         Bytes bad = png;
         bad[i] ^= 4;
