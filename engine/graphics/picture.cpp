@@ -149,6 +149,7 @@ static Picture decodeOther(const Bytes& file, const std::string& name) {
     maxAllocation = 1 << 20;
     if (stbi_info_from_memory(file.data(), int(file.size()), &picture.width, &picture.height, &parts)) {
         checkSize(picture.width, picture.height, name);
+        if (textOf(file).starts_with("\x89PNG")) checkPng(file, name);
         constexpr size_t pixelSize = 16; // bytes: up to 8, and its buffers grow by doubling
         maxAllocation += 2 * file.size() + size_t(picture.width) * size_t(picture.height) * pixelSize;
     }
@@ -163,7 +164,6 @@ static Picture decodeOther(const Bytes& file, const std::string& name) {
         stbi__load_and_postprocess_8bit(&source, &picture.width, &picture.height, &parts, 4), stbi_image_free);
     if (!pixels) throw Error("{0} is no picture that can be read: {1}", name, stbi_failure_reason());
     if (source.img_buffer > padded.data() + file.size()) throw Error("{0} is cut short", name);
-    if (textOf(file).starts_with("\x89PNG")) checkPng(file, name);
     picture.pixels.assign(pixels.get(), pixels.get() + size_t(picture.width) * size_t(picture.height) * 4);
     return picture;
 }

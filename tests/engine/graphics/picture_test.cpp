@@ -114,4 +114,6 @@ TEST(Picture, DamagedFilesAreReported) {
         bad[i] ^= 4;
         EXPECT_NE(failure(bad), "") << i;
     }
+    png.resize(png.size() / 2);
+    EXPECT_EQ(failure(png), "the picture is cut short");
 }
