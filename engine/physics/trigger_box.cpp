@@ -55,6 +55,7 @@ std::vector<Ref<SceneObject>> TriggerBox::inside() const {
 }
 
 void TriggerBox::onFrame() {
+    if (world().clock.frameTime <= 0) return; // while the game is paused, the player's input operates a menu
     std::erase_if(visitors, [](const Visitor& v) { return !v.object; });
     auto waits = [&](const Visitor& v) { return !onlyOnce || !v.answered; };
     if (std::none_of(visitors.begin(), visitors.end(), waits)) return;

@@ -23,8 +23,9 @@ public:
     virtual void Validation() {}
 };
 
-// Runs the responses in order, in each frame while an object is inside and all conditions hold; then resets the
-// conditions. Static colliders such as floors and walls don't count as objects, but characters do.
+// Runs the responses in order, in each frame while an object is inside and all conditions hold, but not while the game
+// is paused; then resets the conditions. Static colliders such as floors and walls don't count as objects, but
+// characters do.
 class TriggerBox : public Component {
 public:
     std::vector<Ref<TriggerCondition>> conditions; // empty: those on the same object, in order

@@ -47,8 +47,10 @@ void RagdollController::updateAims(double time, float step) {
 // Converts a correction per 20 ms, as a fraction of the error, to this step length.
 static float forStepLength(float fraction, float step) { return 1 - std::pow(1 - fraction, step / 0.02f); }
 
+// The smaller of the two weights, because the muscles of a held body are weak already. With their product, a hit or a
+// release would let the body collapse.
 static float pinStrength(const Muscle& muscle) {
-    return clamp01(muscle.maxPinWeight) * clamp01(muscle.pinWeightMultiplier);
+    return clamp01(std::min(muscle.maxPinWeight, muscle.pinWeightMultiplier));
 }
 
 void RagdollController::onStep() {

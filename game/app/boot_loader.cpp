@@ -169,7 +169,7 @@ Routine BootLoader::DownloadMissing() {
         retryRequested = isLoading = false;
         StartMessage::show(
             world(),
-            "The game could not be downloaded. Check the network,\nthe free space and the date of this device.\n游戏下载失败，请检查网络、存储空间和日期。",
+            "The game could not be downloaded.\nCheck the network, the free space and the date.\n游戏下载失败，请检查网络、存储空间和日期。",
             "Try again 重试", [self = Ref<BootLoader>(this)] {
                 if (self) self->retryRequested = self->isLoading = true;
             });

@@ -56,6 +56,9 @@ void StartMessage::onGui() {
     const Input& input = world().part<Input>();
     // A button that was already held when the message appeared doesn't count.
     bool wasHeld = std::exchange(isHeld, isButtonHeld(input));
+    float edge = 0.06f * area.height;
+    screen.square({place.x - edge, place.y - edge, place.width + 2 * edge, place.height + 2 * edge},
+                  {0.2f, 0.75f, 0.75f, 1}); // the button's own colour hardly differs from the box
     bool isClicked = screen.button(place, button, 0.4f * area.height);
     if (isClicked || input.keys.wentDown(Key::Enter) || (isHeld && !wasHeld)) press();
 }

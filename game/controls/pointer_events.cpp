@@ -5,7 +5,7 @@ using namespace engine;
 namespace Hestan {
 
 void PointerEvents::OnPointerClick(PointerEvent& data) {
-    double now = world().clock.time;
+    double now = world().clock.unscaledTime; // buttons also work while the game is paused
     if (now - coldTime < 0.5) return;
     coldTime = now;
     if (!DistanceExceeded(&data)) OnPointerClickEvent.raise(&data);

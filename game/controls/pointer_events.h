@@ -17,7 +17,7 @@ public:
     bool Enabled = true;     // unused, kept for existing content
     PointerEventDataEvent OnPointerClickEvent, OnPointerEnterEvent, OnPointerExitEvent, OnPointerDownEvent,
         OnPointerUpEvent;
-    double coldTime = 0.5; // game time of the last click; further clicks are ignored for half a second
+    double coldTime = 0.5; // unscaled time of the last click; further clicks are ignored for half a second
 
     void OnPointerClick(engine::PointerEvent& data) override;
     void OnPointerEnter(engine::PointerEvent& data) override;

@@ -98,7 +98,9 @@ struct Shapes {
     void copy(const DressMeshData& from, const BlendShapeSettings& settings, std::vector<DressBlendShape>& to,
               size_t first) const {
         auto copyDeltas = [&](const std::vector<Vector3>& deltas, std::vector<Vector3>& all) {
-            if (!all.empty()) std::copy(deltas.begin(), deltas.end(), all.begin() + ptrdiff_t(first));
+            if (!all.empty())
+                std::copy_n(deltas.begin(), std::min(deltas.size(), from.vertices.size()),
+                            all.begin() + ptrdiff_t(first));
         };
         for (auto& shape : from.blendShapes) {
             if (!settings.loadAllBlendShapes && !settings.blendShapes.contains(shape.shapeName)) continue;

@@ -102,6 +102,7 @@ void DressAvatarCamera::onStart() {
     dressCamera->cullingMask = layerMask;
     dressCamera->clearFlags = ClearFlags::Color;
     dressCamera->background = {0, 0, 0, 1};
+    dressCamera->data.postProcessing = false; // the player's camera adjusts the colours of the panel
     dressCamera->target = renderTexture = newTexture();
 }
 

@@ -489,8 +489,10 @@ static ClothSkinningCoefficient convertPair(const Vector2& from) {
     return made;
 }
 
-static void combineMeshes(DressMeshData& target, const std::vector<CombineInstance>& sources,
+static void combineMeshes(DressMeshData& target, std::vector<CombineInstance> sources,
                           std::optional<BlendShapeSettings> settings) {
+    for (CombineInstance& source : sources) // the target can be merged with other meshes
+        if (source.meshData == &target) source.meshData = make<DressMeshData>(target);
     SkinnedMeshCombiner::CombineMeshes(target, sources, settings.value_or(BlendShapeSettings()));
 }
 

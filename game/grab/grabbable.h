@@ -61,7 +61,7 @@ public:
     OtherGrabBehavior SecondaryGrabBehavior = OtherGrabBehavior::None;
     TwoHandedPositionType TwoHandedPosition = TwoHandedPositionType::Lerp;
     float TwoHandedPostionLerpAmount = 0.5f;
-    TwoHandedRotationType TwoHandedRotation = TwoHandedRotationType::Slerp;
+    TwoHandedRotationType TwoHandedRotation = TwoHandedRotationType::Slerp; // LookAtSecondary needs PhysicsJoint
     float TwoHandedRotationLerpAmount = 0.5f;
     TwoHandedDropMechanic TwoHandedDropBehavior = TwoHandedDropMechanic::Drop;
     TwoHandedLookDirection TwoHandedLookVector = TwoHandedLookDirection::Horizontal;
@@ -82,7 +82,7 @@ public:
 
     // --- hand pose
     HandPoseType handPoseType = HandPoseType::HandPose;
-    engine::Keep<HandPose> SelectedHandPose;
+    engine::Keep<HandPose> SelectedHandPose; // set in the template, or by a script while the item is held
     HandPoseId CustomHandPose = HandPoseId::Default;
     bool HaveSecondHandPose = false;
     engine::Keep<HandPose> SecondRightHandPose, SecondLeftHandPose;

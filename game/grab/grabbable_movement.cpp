@@ -254,11 +254,15 @@ void Grabbable::UpdatePhysicsJoints() {
         slerpDrive(CollisionSlerp, 10);
         if (ApplyCorrectiveForce) moveWithVelocity();
     }
-    if (!BeingHeldWithTwoHands() || !SecondaryLookAtTransform) return;
-    joint.angularXMotion = JointMotion::Free;
-    joint.angularYMotion = joint.angularZMotion = JointMotion::Limited;
-    slerpDrive(1000, 2);
-    if (TwoHandedRotation == TwoHandedRotationType::LookAtSecondary) checkSecondaryLook();
+    if (BeingHeldWithTwoHands() && SecondaryLookAtTransform) {
+        joint.angularXMotion = JointMotion::Free;
+        joint.angularYMotion = joint.angularZMotion = JointMotion::Limited;
+        slerpDrive(1000, 2);
+        if (TwoHandedRotation == TwoHandedRotationType::LookAtSecondary) checkSecondaryLook();
+    }
+    if (!isTurnedInHand(*this)) return;
+    joint.angularXMotion = joint.angularYMotion = joint.angularZMotion = JointMotion::Free;
+    slerpDrive(0, 0); // the physical hand turns the item
 }
 
 void Grabbable::UpdateFixedJoints() {

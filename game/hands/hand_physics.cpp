@@ -202,12 +202,7 @@ void HandPhysics::placeModel() {
 void HandPhysics::onStep() {
     if (!isReady() || isParked) return;
     switch (updateType) {
-    case UpdateType::JOINT:
-        if (configJoint) {
-            configJoint->targetPosition = targetPose().position;
-            configJoint->targetRotation = targetPose().rotation;
-        }
-        break;
+    case UpdateType::JOINT: break; // the joint connects the hand to `AttachTo`
     case UpdateType::RIGID: followByVelocity(); break;
     case UpdateType::FORCE: followByForce(); break;
     }
@@ -243,13 +238,25 @@ static Grabbable* itemOnJoint(const Grabber* hand) {
     return isJointed && held->GetPrimaryGrabber() == hand ? held : nullptr;
 }
 
+// Returns the angular velocity, relative to the hand, that turns the item to the direction in which its grabber points.
+static Vector3 turnOf(Grabbable& held) {
+    constexpr float share = 0.5f;                            // of the remaining angle, in each step
+    const float maxSpeed = held.RecentlyCollided() ? 2 : 20; // radians per second
+    float degrees;
+    Vector3 axis;
+    toAngleAxis(held.grabTransform().rotation() * inverse(held.object().rotation()), degrees, axis);
+    return clampLength(axis * (deltaAngle(0, degrees) * toRadians * share / held.world().clock.step), maxSpeed);
+}
+
 // Gives an item on a joint the hand's velocity; otherwise the light hand would keep swinging with a heavy item.
 // `maxChange`: metres per second in one step; when it is small, an obstacle can stop the item and thereby the hand.
-static void matchHandVelocity(const Body& hand, const Grabbable& held, float maxChange) {
+static void matchHandVelocity(const Body& hand, Grabbable& held, float maxChange) {
     Body* item = held.object().inParents<Body>();
     if (!item || item == &hand || item->object().get<Joint>()) return;
-    item->setVelocity(moveTowards(item->velocity(), hand.velocityAt(item->worldCenterOfMass()), maxChange));
-    item->setAngularVelocity(hand.angularVelocity());
+    Vector3 turn = isTurnedInHand(held) ? turnOf(held) : Vector3(0), center = item->worldCenterOfMass();
+    Vector3 velocity = hand.velocityAt(center) + cross(turn, center - hand.object().position());
+    item->setVelocity(moveTowards(item->velocity(), velocity, maxChange));
+    item->setAngularVelocity(hand.angularVelocity() + turn);
 }
 
 // While the hand waits, the pose that the controller had before the pause.

@@ -28,24 +28,30 @@ void Button::onTriggerEnter(Collider& collider) {
     if (auto* finger = fingertip(collider)) addOnce(fingertips, finger);
 }
 void Button::onTriggerExit(Collider& collider) {
-    std::erase(grabbers, collider.object().get<Grabber>());
-    std::erase(fingertips, fingertip(collider));
+    std::erase(grabbers, collider.object().get<Grabber>()); // `isPressed` removes fingertips
 }
+
+float Button::distanceTo(const Vector3& point) const {
+    float nearest = INFINITY;
+    for (Collider* region : object().allInChildren<Collider>())
+        if (region->isTrigger()) nearest = std::min(nearest, distance(region->closestPoint(point), point));
+    return nearest;
+}
+
+// A finger that pushes hard slips and bounces by this many metres, which must not count as several presses.
+static constexpr float bounce = 0.02f;
+// A grabber's trigger is as large as the hand's reach. The hand only counts once its palm is at the button.
+static constexpr float palm = 0.03f; // metres from the palm's centre to its skin
 
 bool Button::isPressed() {
     std::erase_if(grabbers, [](auto& g) { return !g || !g->isActive(); }); // an inactive hand sends no exit event
-    std::erase_if(fingertips, [](auto& t) { return !t || !t->isActive(); });
-    return !fingertips.empty() || std::any_of(grabbers.begin(), grabbers.end(),
-                                              [this](auto& g) { return !g->HoldingItem() && isPushedBy(*g); });
-}
-
-// A grabber's trigger is as large as the hand's reach. The hand only counts once its palm is at the button.
-bool Button::isPushedBy(const Grabber& hand) const {
-    constexpr float palm = 0.03f; // metres from the palm's centre to its skin
-    Vector3 position = hand.object().position();
-    for (Collider* region : object().allInChildren<Collider>())
-        if (region->isTrigger() && distance(region->closestPoint(position), position) <= palm) return true;
-    return false;
+    std::erase_if(fingertips, [this](auto& t) {
+        auto* tip = t && t->isActive() ? t->object().template get<Collider>() : nullptr;
+        return !tip || distanceTo(tip->closestPoint(object().position())) > bounce;
+    });
+    return !fingertips.empty() || std::any_of(grabbers.begin(), grabbers.end(), [this](auto& g) {
+        return !g->HoldingItem() && distanceTo(g->object().position()) <= palm;
+    });
 }
 
 void Button::onFrame() {

@@ -33,7 +33,7 @@ public:
 private:
     engine::Vector3 atHeight(float y) const { return {object().localPosition().x, y, object().localPosition().z}; }
     bool isPressed();
-    bool isPushedBy(const Grabber& hand) const;
+    float distanceTo(const engine::Vector3& point) const; // metres from the region that reacts to hands
     void stopAt(const engine::Vector3& end);
     void playSound(engine::AudioClip* clip);
 

@@ -11,6 +11,12 @@ namespace Hestan {
 
 static constexpr const char* noText = "No Text Component Found on RingHelper";
 
+// Writing is only visible from the side that the z axis points away from.
+static void faceCamera(SceneObject& ring, const SceneObject& camera) {
+    Vector3 direction = ring.position() - camera.position();
+    if (!isZero(direction)) ring.setRotation(lookRotation(direction));
+}
+
 // --- rings on items
 
 void RingHelper::onStart() {
@@ -44,7 +50,7 @@ void RingHelper::onFrame() {
 
 void RingHelper::show() {
     canvas->setEnabled(true);
-    object().lookAt(mainCam->position());
+    faceCamera(object(), *mainCam);
     text->setText("o");
     Color color = RingColor;
     float size = ringSizeInRange;
@@ -145,7 +151,7 @@ void NearRingHelper::DoUpdate(float, float) {
     // Both `onFrame` and the patient's updater call this function, so the interval is checked here.
     if (lastUpdateTime != 0 && now - lastUpdateTime <= UpdateInterval) return;
     lastUpdateTime = now;
-    if (mainCam) object().lookAt(mainCam->position());
+    if (mainCam) Hestan::faceCamera(object(), *mainCam);
 }
 
 void NearRingHelper::ShowCanvas(bool show) {

@@ -94,6 +94,9 @@ void PunctureCollider::UpdatePunctureValue() {
     if (!HasPunctured) PunctureValue = 0;
     if (!HasPunctured || !PuncturedObject || !jointHelper) return;
     float above = object().directionToLocal(jointHelper->position() - PuncturedObject->position()).y;
+    // The joints hardly give way, so a hand that holds the punctured object pulls it by the hand's own distance.
+    if (auto* item = PuncturedObject->get<Grabbable>(); item && item->BeingHeld)
+        above -= object().directionToLocal(item->GetGrabbersAveragedPosition() - item->object().position()).y;
     PunctureValue = std::abs(above) < 0.0001f ? 0 : -above;
     if (above < -0.001f) MovePunctureUp();
     else if (above > 0.001f) MovePunctureDown();

@@ -6,8 +6,8 @@
 
 namespace Hestan {
 
-// Makes a sharp item stick in an object that it hits hard enough. The object can then slide along the item's y axis, as
-// the hand pushes and pulls, until it is pulled off.
+// Makes a sharp item, whose tip is ahead on its y axis, stick in an object that it hits hard enough. The object can
+// then slide along this axis, as the hands push and pull, until it is pulled off.
 class PunctureCollider : public engine::Component {
 public:
     float FRequiredPenetrationForce = 150;               // newtons

@@ -56,8 +56,9 @@ void PlayerTeleport::onStart() {
 void PlayerTeleport::onEnable() {
     if (auto* foot = object().get<SphereCollider>(); foot && FrictionMaterial) foot->setMaterial(FrictionMaterial);
 }
-void PlayerTeleport::onDisable() {
-    aimingTeleport = validTeleport = false;
+void PlayerTeleport::onDisable() { stopAiming(); }
+void PlayerTeleport::stopAiming() {
+    aimingTeleport = validTeleport = isStickPushed = false;
     hideTeleport();
 }
 void PlayerTeleport::onDestroy() {
@@ -134,6 +135,7 @@ bool PlayerTeleport::KeyUpFromTeleport() {
 
 void PlayerTeleport::onAfterFrame() {
     if (!UpdateMovement) return;
+    if (world().clock.frameTime <= 0) return stopAiming(); // while the game is paused, the stick operates a menu
     aimingTeleport = KeyDownForTeleport();
     if (aimingTeleport) {
         DoCheckTeleport();

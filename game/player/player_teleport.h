@@ -95,6 +95,7 @@ private:
     struct PhysicsPause;
     struct FadeGuard;
     void setupVariables();
+    void stopAiming();
     bool isScrolling() const; // true while the left hand points at a list; its stick then scrolls the list
     bool holdsStick(const engine::Vector2& axis);
     engine::Vector3 arcStart(const engine::SceneObject& hand) const;

@@ -13,15 +13,16 @@ void UIButtonCollider::onCreate() {
 }
 
 // True for a finger that was pushed through the panel and comes back through the key.
-static bool isPulledOut(const Collider& finger, const SceneObject& key) {
+bool UIButtonCollider::isPulledOut(const Collider& finger) const {
     constexpr float slow = 0.05f; // metres per second
     Body* hand = finger.body();
-    return hand && dot(hand->velocityAt(finger.object().position()), key.forward()) < -slow;
+    Vector3 inwards = PressedInZValue < 0 ? -object().forward() : object().forward();
+    return hand && dot(hand->velocityAt(finger.object().position()), inwards) < -slow;
 }
 void UIButtonCollider::onTriggerEnter(Collider& collider) {
     if (!collider.object().get<UITrigger>() || std::find(fingers.begin(), fingers.end(), &collider) != fingers.end())
         return;
-    if (!isPulledOut(collider, object())) fingers.push_back(collider);
+    if (!isPulledOut(collider)) fingers.push_back(collider);
 }
 
 void UIButtonCollider::onTriggerExit(Collider& collider) {

@@ -16,8 +16,9 @@ public:
     float InitialHoldDownDelay = 0.5f; // seconds before the second click
     float HoldDownDelay = 0.1f;        // seconds between further clicks
     bool AnimateKey = true;
-    float PressedInZValue = 0.01f; // metres that the key, which is the parent object, is pushed in
-    float PressInSpeed = 15;       // fraction of the distance per second
+    // Metres that the key, which is the parent object, is pushed in; negative if its z axis points towards the player.
+    float PressedInZValue = 0.01f;
+    float PressInSpeed = 15; // fraction of the distance per second
     engine::Ref<engine::Button> uiButton;
 
     int itemsInTrigger(); // number of fingers in the volume
@@ -29,6 +30,7 @@ public:
     void onTriggerExit(engine::Collider& collider) override;
 
 private:
+    bool isPulledOut(const engine::Collider& finger) const;
     void moveKey(float to);
     void press();
 

@@ -11,7 +11,8 @@ public:
     float maxDistance = 0.1f;           // unused, kept for existing content
     float sculptingRadiusScale = 0.01f; // radius of a bruise: metres per unit of force
     float sculptingIndentity = 0.005f;  // strength of a bruise per unit of force
-    bool raiseBrush = true;             // true: the skin swells; false: it is dented
+    // The skin always swells. Selects the collider that limits it: the model's raiseLimitCollider or lowerLimitCollider.
+    bool raiseBrush = true;
     float maxRadius = 0.1f, maxIndentity = 1;
     float unPinScale = 0.5f; // loosening of the muscle per unit of force
     float maxUnpin = 1;

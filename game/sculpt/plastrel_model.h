@@ -102,7 +102,9 @@ public:
     bool ignoreRagdollCollision = false;
     engine::Gradient deformationGradient; // colours of bruises, by severity
     float hitDeformationLimit = 0.1f;     // maximum swelling of a bruise, metres
-    bool storedDeformationLimit = false, createCollider = true;
+    bool storedDeformationLimit = false;
+    // Brushes need a collider. The model's start resets this; set it in OnModelInitialized, then call RegisterModel.
+    bool createCollider = true;
     float colliderIntensity = 1;  // factor for the strength of blows
     bool useBakeVertices = false; // true: brushes use the skin's current pose instead of the modelled one
     bool isInitialized = false;

@@ -11,7 +11,7 @@ using DebugType = Plastrel_Debug::DebugType;
 
 Routine Plastrel_Model::startUp() {
     if (!workingModelData || !workingModelData->m_set) {
-        if (auto* primitives = object().get<Plastrel_ProceduralPrimitives>()) primitives->model = this;
+        if (auto* primitives = object().get<Plastrel_ProceduralPrimitives>()) primitives->setModel(*this);
         if (auto* former = object().get<Collider>()) SceneObject::destroy(*former);
         createNewReference = true;
         createCollider = false;

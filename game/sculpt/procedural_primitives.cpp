@@ -181,6 +181,14 @@ void Plastrel_ProceduralPrimitives::onFrame() {
     if (updateEveryFrame && !model && shown != values()) ProceduralPrimitives_Generate(primitiveType);
 }
 
+// An object from a scene has no mesh yet, because scenes store only the shape's settings.
+void Plastrel_ProceduralPrimitives::setModel(Plastrel_Model& sculptable) {
+    model = nullptr;
+    auto* filter = object().get<MeshFilter>();
+    if (filter && !filter->sharedMesh) ProceduralPrimitives_Generate(primitiveType);
+    model = sculptable;
+}
+
 void Plastrel_ProceduralPrimitives::ProceduralPrimitives_Generate(PrimitiveType shape) {
     primitiveType = shape;
     shown = values();
@@ -208,7 +216,10 @@ void Plastrel_ProceduralPrimitives::ProceduralPrimitives_Generate(PrimitiveType 
                                                    priv_coneBotRadius, "Cone");
         break;
     }
+    Keep<Mesh> former = meshComponent->sharedMesh;
     meshComponent->setMesh(mesh);
+    auto* collider = object().get<MeshCollider>(); // in a scene it can't refer to a generated mesh
+    if (collider && (!collider->mesh() || collider->mesh().get() == former.get())) collider->setMesh(mesh);
     if (!model) return;
     model->RegisterModel(true);
     model->RefreshMeshCollider();

@@ -50,7 +50,8 @@ public:
     engine::Ref<engine::MeshFilter> meshComponent;
 
     void ProceduralPrimitives_Generate(PrimitiveType shape);
-    static engine::SceneObject& generate(); // creates an object with a plane
+    static engine::SceneObject& generate();    // creates an object with a plane
+    void setModel(Plastrel_Model& sculptable); // for a model that starts; it reads the mesh afterwards
 
     void onCreate() override;
     void onFrame() override;

@@ -249,7 +249,7 @@ void MobileInputManager::ClearInputState() {
 std::vector<Ref<SceneObject>> MobileInputManager::GetUIElementsUnderPointer(Vector2 screenPosition) {
     MobileInputManager* manager = *Instance;
     EventSystem* system = *EventSystem::current;
-    if ((manager && !manager->enableUIDetection) || !system) return {};
+    if (!manager || !manager->enableUIDetection || !system) return {};
     auto pointer = make<PointerEvent>();
     pointer->position = screenPosition;
     pointer->isOnScreen = true; // finds UI on the screen, not what a hand points at

@@ -1,7 +1,6 @@
 #include "game/ui/fade_controller.h"
 
-#include "engine/content/content.h"
-#include "engine/scene/template.h"
+#include "game/scripts/asset_load_extension.h"
 
 using namespace engine;
 
@@ -69,9 +68,10 @@ Routine FadeController::fade(bool fadeOut, std::function<void()> onComplete) {
 }
 
 void FadeController::TransitionToScene(const std::string& sceneName) {
-    StartFade(true, [this, sceneName] {
-        guarded("the scene " + sceneName,
-                [&] { content().load<Template>("scenes/" + sceneName)->load(world(), sceneName, true); });
+    std::string address = "scenes/" + sceneName;
+    AssetLoadExtension::prepare(address);
+    StartFade(true, [this, address] {
+        AssetLoadExtension::LoadSceneSync(address, 0);
         if (isAlive()) StartFade(false);
     });
 }

@@ -2,10 +2,9 @@
 local pause = {}
 
 local keep_visible = require("gameplay.keep_visible")
+local menus = require("gameplay.menus")
 local rooms = require("gameplay.rooms")
 local settings = require("gameplay.settings")
-
-local function is_screen() return engine.FindComponent(Hestan.HestanPlayerController).ElevateCameraIfNoHMDPresent end
 
 -- While the view is faded out, such as on the way to another room, the menu would be hidden. It opens once the view is visible.
 local PATIENCE = 3 -- maximum seconds to wait, because a room can also keep the view faded out on purpose
@@ -36,7 +35,7 @@ end
 -- Whether the phone was rotated, the headset was put on or taken off, or the view on a screen still turned when the menu opened.
 function pause:is_misplaced()
     local eyes = engine.Camera.main
-    return eyes.aspect ~= self.aspect or is_screen() ~= self.is_screen or
+    return eyes.aspect ~= self.aspect or menus.is_screen() ~= self.is_screen or
         self.is_screen and engine.Quaternion.Angle(eyes.object.rotation, self.view) > 1
 end
 -- A menu that is open when the player enters a room would keep the view faded out. It is closed, and opened again afterwards.
@@ -50,37 +49,14 @@ function pause:toggle()
     elseif engine.IsAlive(self.menu) then self:close() else self:open() end
 end
 
--- Places a menu in front of the player's eyes. With a headset it is nearly upright, so players who bend over a patient look up a
--- little to read it.
-local MAX_TILT = 20 -- degrees: maximum tilt with a headset
-local WIDTH, HEIGHT = 0.77, 0.72 -- metres: size of the largest of these panels
--- Maximum fractions of the screen's width and height that a panel covers; more on phones, because fingers are broad.
-local WIDE, HIGH = 0.95, { Desktop = 0.75, Handheld = 0.95 }
-local function place_before(controller)
-    controller:ForceFrontCenter()
-    local head, menu, distance = controller.followTarget, controller.object, controller.defautDistance
-    if is_screen() then
-        local eyes, high = engine.Camera.main, HIGH[Varnholt.Framework.GraphSetting.Instance:GetDeviceType()] or WIDE
-        distance = math.max(WIDTH / WIDE / eyes.aspect, HEIGHT / high) / 2 / math.tan(math.rad(eyes.fieldOfView / 2))
-        menu.rotation = head.rotation
-    else
-        local down = (head.eulerAngles.x + 180) % 360 - 180
-        menu.rotation = engine.Quaternion.Euler(math.max(-MAX_TILT, math.min(down, MAX_TILT)), menu.eulerAngles.y, 0)
-    end
-    menu.position = head.position + menu.forward * distance
-end
-
 function pause:place()
     local eyes = engine.Camera.main
-    self.aspect, self.is_screen, self.view = eyes.aspect, is_screen(), eyes.object.rotation
-    place_before(engine.Find("Boot/UIRoot"):GetComponent("UIController"))
-    for _, panel in pairs({ self.menu, settings.panel, rooms.panel, self.quit_dialog }) do
-        if engine.IsAlive(panel) then keep_visible(panel) end
-    end
+    self.aspect, self.is_screen, self.view = eyes.aspect, menus.is_screen(), eyes.object.rotation
+    menus.place()
 end
 
 function pause:open()
-    local place = engine.Find("Boot/UIRoot/RootOffset")
+    local place = engine.Find("Boot/Menus")
     self.menu = engine.Instantiate("ui/pause", place)
     self.menu:GetComponent("UIPausePanel"):InitCallBack(function() self:close() end, nil)
     self.menu:Find("Rooms"):GetComponent("engine.Button").onClick:add(function() rooms:open(function() self:close() end) end)

@@ -1,7 +1,7 @@
 -- The menu of rooms, which the pause menu opens.
 local rooms = {}
 
-local keep_visible = require("gameplay.keep_visible")
+local menus = require("gameplay.menus")
 
 local PLACES = {
     { "clinic", "Clinic" }, { "surgery", "Surgery" }, { "patient", "Ward" }, { "fun", "Playroom" },
@@ -14,7 +14,7 @@ local WIDTH, GAP = 600, 20
 -- `close_menu` closes the pause menu.
 function rooms:open(close_menu)
     if engine.IsAlive(self.panel) then return end
-    self.panel = engine.Instantiate("ui/rooms", engine.Find("Boot/UIRoot/RootOffset"))
+    self.panel = menus.open("ui/rooms")
     local columns = math.max(2, math.ceil(#PLACES / ROWS))
     local across = WIDTH / columns
     for i, place in ipairs(PLACES) do
@@ -34,7 +34,6 @@ function rooms:open(close_menu)
         end)
     end
     self.panel:Find("Back"):GetComponent("engine.Button").onClick:add(function() self:close() end)
-    keep_visible(self.panel)
 end
 function rooms:close()
     if engine.IsAlive(self.panel) then GameUtility.Destroy(self.panel) end

@@ -1,9 +1,9 @@
 -- The settings panel. The controls of `ui/settings` are bound to the fields and functions of this table. A button that raises
 -- event 18002 opens the panel, such as the one in the pause menu. To add a setting, add a field here and its effect to APPLY. Then
--- make the panel higher, also in HEIGHT of gameplay/pause.lua, and add a control that is bound to the field.
+-- make the panel higher, also in HEIGHT of gameplay/menus.lua, and add a control that is bound to the field.
 local settings = { sound = 1, music = 1, silence = false, comfort = 1, picture = 1, teleport = false }
 
-local keep_visible = require("gameplay.keep_visible")
+local menus = require("gameplay.menus")
 
 local OPEN = 18002
 
@@ -72,8 +72,7 @@ end
 function settings:open()
     if engine.IsAlive(self.panel) then return end
     self:offer_language()
-    self.panel = engine.Instantiate("ui/settings", engine.Find("Boot/UIRoot/RootOffset"))
-    keep_visible(self.panel)
+    self.panel = menus.open("ui/settings")
     self.context = self.context or Orvane.Context(function() return { modules = { settings = "gameplay.settings" } } end, Varnholt.LuaManager.LuaEnv)
     self.context:Attach(self.panel)
     if engine.FindComponent(Hestan.HestanPlayerController).ElevateCameraIfNoHMDPresent then -- these two have no effect without a headset

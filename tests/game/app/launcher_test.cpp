@@ -218,9 +218,10 @@ TEST(StartMessage, CanBeReadAndTappedOnAPhone) {
     bool isPressed = false;
     StartMessage::show(world, "There is no connection.", "Retry", [&] { isPressed = true; });
     world.frames(2);
-    OnScreen::Item button;
-    for (auto& item : world.part<OnScreen>().items())
-        if (item.text == "Retry") button = item;
+    const std::vector<OnScreen::Item>& items = world.part<OnScreen>().items();
+    OnScreen::Item box = items.front(), edge = items.end()[-2], button = items.back();
+    EXPECT_EQ(button.text, "Retry");
+    EXPECT_GT(edge.background.g, box.background.g + 0.4f) << "it doesn't look like a button";
     EXPECT_GT(button.size, 25);
     EXPECT_GT(button.rect.height, 80);
     Vector2 finger(button.rect.x + button.rect.width / 2, 2340 - button.rect.y - button.rect.height / 2);

@@ -404,6 +404,12 @@ TEST_F(HandPointerTest, CollidersReceiveClicksThroughPointerEvents) {
     world.run(0.5);
     ring();
     EXPECT_NEAR(vm.global("rung").number(), first * 2, 0.001);
+    world.clock.scale = 0; // in a pause menu
+    for (int clicks : {3, 4}) {
+        world.run(0.5);
+        ring();
+        EXPECT_NEAR(vm.global("rung").number(), first * float(clicks), 0.001);
+    }
 }
 
 TEST(FingerKey, ClicksAndRepeatsWhileAFingerRestsInIt) {
@@ -415,7 +421,7 @@ TEST(FingerKey, ClicksAndRepeatsWhileAFingerRestsInIt) {
     auto& box = volume.add<BoxCollider>();
     box.setSize({0.02f, 0.02f, 0.02f});
     box.setTrigger(true);
-    volume.add<UIButtonCollider>();
+    auto& pressed = volume.add<UIButtonCollider>();
     std::vector<double> clicks;
     double start = 0;
     button.onClick.add([&] { clicks.push_back(world.clock.time - start); });
@@ -456,13 +462,16 @@ TEST(FingerKey, ClicksAndRepeatsWhileAFingerRestsInIt) {
     index.setPosition({0, 0, -1});
     world.run(0.2, 0.01f);
 
-    for (float speed : {0.3f, 1.0f, 2.5f}) { // metres per second
-        count = clicks.size();
-        for (float way : {1.0f, -1.0f}) // through the key, and back
-            for (float t = 0; t < 0.12f / speed; t += 0.01f) {
-                index.get<Body>()->moveTo({0, 0, way * (speed * t - 0.06f)});
-                world.frames(1, 0.01f);
+    for (float inwards : {1.0f, -1.0f})          // the key's z axis can also point out of the panel
+        for (float speed : {0.3f, 1.0f, 2.5f}) { // metres per second
+            pressed.PressedInZValue = 0.01f * inwards;
+            count = clicks.size();
+            for (float way : {inwards, -inwards}) { // through the key, and back
+                for (float t = 0; t < 0.12f / speed; t += 0.01f) {
+                    index.get<Body>()->moveTo({0, 0, way * (speed * t - 0.06f)});
+                    world.frames(1, 0.01f);
+                }
+                EXPECT_EQ(clicks.size(), count + 1) << inwards << ' ' << way << ' ' << speed;
             }
-        EXPECT_EQ(clicks.size(), count + 1) << speed;
-    }
+        }
 }

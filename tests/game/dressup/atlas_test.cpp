@@ -187,5 +187,6 @@ TEST_F(Atlas, AMirrorKeepsItsTargetCentred) {
     ASSERT_EQ(photo->width(), 100);
     ASSERT_EQ(photo->height(), 200);
     EXPECT_TRUE(isRed(photo->pixel(50, 100)));
+    EXPECT_NEAR(photo->pixel(50, 100).r, 1, 0.01f) << "the portrait is shown on a panel, too";
     EXPECT_FALSE(isRed(photo->pixel(5, 100)));
 }

@@ -146,6 +146,15 @@ TEST_F(Wearing, FilesAndScriptsDefineTheMakeup) {
         Vestiary.SkinnedMeshCombiner.CombineMeshes(whole, { { meshData = part }, { meshData = part } }, nil)
     )");
     EXPECT_EQ(vm.run("return whole.vertexCount").whole(), 2);
+    vm.run(R"(
+        whole.blendShapes = { { shapeName = "bend", frames = { { deltaVertices = { engine.Vector3(1, 0, 0) } } } } }
+        part.blendShapes = { { shapeName = "bend", frames = { { deltaVertices = { engine.Vector3(2, 0, 0), engine.Vector3(3, 0, 0) } } } } }
+        Vestiary.SkinnedMeshCombiner.CombineMeshes(whole, { { meshData = whole }, { meshData = part } }, nil)
+        deltas = whole.blendShapes[1].frames[1].deltaVertices
+    )");
+    EXPECT_EQ(vm.run("return #whole.vertices").whole(), 3) << "merged with itself and another mesh";
+    EXPECT_EQ(vm.run("return #deltas == 3 and deltas[1].x + 10 * deltas[2].x + 100 * deltas[3].x").whole(), 201)
+        << "deltas without a vertex are ignored";
 }
 
 TEST_F(Wearing, LowerQualitiesHalveTheAtlas) {

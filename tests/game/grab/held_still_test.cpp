@@ -719,6 +719,45 @@ TEST_F(Handles, ItemsStayStillWhenASecondHandGrabsTheirHandle) {
         }
 }
 
+TEST_F(Handles, RiflesPointAtTheHandThatHoldsTheirHandle) {
+    right.target.setPosition({0, 1, 0});
+    left.target.setPosition({0, 1, 0.3f});
+    world.run(0.3, frame);
+    Grabbable& rifle = world.item("Rifle", {0, 1, 0}, {0.05f, 0.05f, 0.6f}, 2);
+    Grabbable& handle = handleOf(rifle.object(), {0, 1, 0.3f});
+    rifle.GrabPhysics = GrabPhysics::PhysicsJoint;
+    rifle.SecondaryGrabBehavior = OtherGrabBehavior::DualGrab;
+    rifle.TwoHandedRotation = TwoHandedRotationType::LookAtSecondary;
+    rifle.SecondaryGrabbable = handle;
+    world.frame(0);
+    right.grabber->GrabGrabbable(&rifle, false, nullptr);
+    right.squeeze(0.7f);
+    left.grabber->GrabGrabbable(&handle, false, nullptr);
+    left.squeeze(0.7f);
+    for (const Vector3& aim : {Vector3(0.2f, 1.1f, 0.2f), {-0.2f, 1, 0.2f}, {0, 0.8f, 0.25f}}) {
+        left.moveTo(aim, 0.3);
+        world.run(0.5, frame);
+        for (int i = 0; i < 36; ++i) {
+            world.frame(frame);
+            ASSERT_LT(angle(rifle.object().forward(), aim - right.target.position()), 2);
+            ASSERT_LT(distance(rifle.object().position(), right.target.position()), 0.01f);
+        }
+    }
+    SceneObject& wall = world.box("Wall", {0.2f, 1, 0.3f}, {0.05f, 2, 0.6f});
+    left.moveTo({0.1f, 1, 0.1f}, 0.3);
+    world.run(1, frame);
+    for (int i = 0; i < 72; ++i) {
+        Vector3 before = rifle.object().forward();
+        world.frame(frame);
+        ASSERT_LT(angle(rifle.object().forward(), before), 0.1f) << "the rifle rests at the wall";
+        ASSERT_LT(distance(right.hand->object().position(), right.target.position()), 0.03f);
+    }
+    wall.destroy();
+    left.release();
+    world.run(0.5, frame);
+    EXPECT_LT(angle(rifle.object().rotation(), right.target.rotation()), 1);
+}
+
 // The board stays calmly on top of the table, and returns to the hands when these are lifted.
 TEST(HeldStill, HeldItemsAreNotPushedIntoATable) {
     for (GrabPhysics kind : {GrabPhysics::Velocity, GrabPhysics::PhysicsJoint, GrabPhysics::FixedJoint})

@@ -546,6 +546,19 @@ TEST_F(Fingers, TakeTheSamePoseEachTime) {
     }
 }
 
+TEST(PhysicalHand, TurnsWithItsControllerOnAJoint) {
+    GameWorld world;
+    TestHand hand(world, ControllerHand::Right, {0, 1, 0}, true);
+    hand.hand->updateType = HandPhysics::UpdateType::JOINT;
+    hand.hand->object().add<ConfigurableJoint>();
+    world.run(0.2);
+    hand.target.setRotation(euler(0, 60, 0));
+    hand.moveTo({0.3f, 1.2f, 0}, 0.5);
+    world.run(1);
+    EXPECT_LT(distance(hand.hand->object().position(), hand.target.position()), 0.01f);
+    EXPECT_LT(angle(hand.hand->object().rotation(), hand.target.rotation()), 2);
+}
+
 TEST(PhysicalHand, StaysWhereItIsDisabledAndFollowsAgainAfterwards) {
     for (GrabPhysics kind :
          {GrabPhysics::Velocity, GrabPhysics::Kinematic, GrabPhysics::PhysicsJoint, GrabPhysics::FixedJoint}) {

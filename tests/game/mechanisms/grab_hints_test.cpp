@@ -209,7 +209,7 @@ TEST_F(GrabHints, NearbyItemsShowARing) {
     EXPECT_EQ(scaler.dynamicPixelsPerUnit, 1500);
     auto width = [&] { return text.characters()[0].right - text.characters()[0].left; };
     float small = width();
-    EXPECT_LT(angle(mark.forward(), eye.position() - mark.position()), 0.1f);
+    EXPECT_LT(angle(mark.forward(), mark.position() - eye.position()), 0.1f);
 
     left.target.setPosition({0, 1, 0.45f});
     world.frames(5);
@@ -277,8 +277,25 @@ TEST_F(GrabHints, PlacesOnThePatientShowARing) {
     world.frames(1);
     EXPECT_TRUE(canvas.isEnabled());
     EXPECT_EQ(mark.get<Label>()->text(), "●");
-    EXPECT_LT(angle(mark.forward(), eye.position() - mark.position()), 0.1f);
+    EXPECT_LT(angle(mark.forward(), mark.position() - eye.position()), 0.1f);
     EXPECT_EQ(mark.get<CanvasScaler>()->dynamicPixelsPerUnit, 7000);
+}
+
+TEST_F(Studio, RingsAreDrawnForThePlayer) {
+    eye.setPosition({0, 0, -1});
+    SceneObject& item = world.create("Item");
+    item.add<Grabbable>();
+    for (const char* address : {"resources/RingHelper", "Assets/Res/prefabs/help/nearringhelper.prefab"}) {
+        SceneObject& ring = content().load<Template>(address)->instantiate(world, &item);
+        if (auto* mark = ring.get<NearRingHelper>()) {
+            mark->ShowRingHelper = true;
+            mark->ShowCanvas(true);
+            mark->SetText(true);
+        }
+        for (int i = 0; i < 20; ++i) render();
+        EXPECT_TRUE(std::ranges::any_of(picture->pixels(), [](const Color& c) { return c.g > 0.3f; })) << address;
+        ring.destroyNow();
+    }
 }
 
 TEST_F(GrabHints, CurvedLineConnectsAnItemToTheHand) {

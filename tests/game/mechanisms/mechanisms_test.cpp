@@ -3,6 +3,7 @@
 #include "game/base/layers.h"
 #include "game/base/vr_utils.h"
 #include "game/grab/snap_zone.h"
+#include "game/hands/interaction_finger.h"
 #include "game/mechanisms/button.h"
 #include "game/mechanisms/camera_shake.h"
 #include "game/mechanisms/collision_sound.h"
@@ -213,6 +214,30 @@ TEST_F(Mechanisms, NeedlesStickUntilPulledOut) {
     EXPECT_FALSE(world.find("JointHelper")) << "the joint's helper object is left";
 }
 
+TEST_F(Mechanisms, HandsSlideAnObjectAlongASkewerAndPullItOff) {
+    SceneObject& skewer = world.create("Skewer");
+    skewer.setPosition({0, 1, 0});
+    skewer.add<CapsuleCollider>().setRadius(0.005f);
+    skewer.get<CapsuleCollider>()->setHeight(0.3f);
+    skewer.add<Body>().setKinematic(true);
+    auto& puncture = skewer.add<PunctureCollider>();
+    Grabbable& cheese = world.item("Cheese", {0, 1.19f, 0});
+    world.frames(2);
+    puncture.DoPuncture(cheese.object().get<Collider>(), Vector3(0));
+    ASSERT_TRUE(puncture.HasPunctured);
+    right.moveTo({0, 1.19f, 0}, 0.2);
+    right.grab();
+    ASSERT_TRUE(cheese.BeingHeld);
+    right.moveTo({0, 1.1f, 0}, 0.5);
+    world.run(0.5);
+    EXPECT_NEAR(cheese.object().position().y, 1.1f, 0.02f) << "pushed onto the skewer";
+    right.moveTo({0, 1.6f, 0}, 0.5);
+    world.run(0.5);
+    EXPECT_FALSE(puncture.HasPunctured);
+    EXPECT_TRUE(cheese.BeingHeld);
+    EXPECT_NEAR(cheese.object().position().y, 1.6f, 0.05f);
+}
+
 TEST_F(Mechanisms, SkewerInARubberBallDoesNotBounce) {
     world.box("Floor", {5, -0.5f, 5}, {4, 1, 4});
     SceneObject &ball = world.create("Ball"), &skewer = world.create("Skewer");
@@ -410,6 +435,29 @@ TEST_F(Mechanisms, OnlyEmptyHandsPushButtons) {
         button.destroy();
         world.run(0.3);
     }
+}
+
+TEST_F(Mechanisms, ButtonsCountAFingerThatBouncesOnce) {
+    Pose table{{0, 1, 2}};
+    SceneObject& housing = content().load<Template>("props/push_button")->instantiate(world, nullptr, &table);
+    auto& button = *housing.inChildren<Button>();
+    int presses = 0;
+    button.onButtonDown.add([&] { ++presses; });
+    SceneObject& finger = world.create("Finger");
+    finger.add<SphereCollider>().setRadius(0.008f);
+    finger.add<Body>().setKinematic(true);
+    finger.add<InteractionFinger>();
+    Vector3 cap = button.object().position() + Vector3(0, 0.015f, 0);
+    auto push = [&](float lift) {
+        finger.setPosition(cap);
+        world.run(0.2);
+        finger.setPosition(cap + Vector3(0, lift, 0));
+        world.run(0.2);
+    };
+    for (int i = 0; i < 3; ++i) push(0.02f);
+    EXPECT_EQ(presses, 1);
+    for (int i = 0; i < 3; ++i) push(0.05f);
+    EXPECT_EQ(presses, 3) << "the first of them still belongs to the bounces";
 }
 
 TEST_F(Mechanisms, LogPanelCountsRepeatedMessages) {

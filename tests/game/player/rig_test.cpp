@@ -508,6 +508,21 @@ TEST_F(Rig, DoesNotTeleportWhenTheHandReachesThroughAWall) {
     }
 }
 
+TEST_F(Rig, DoesNotTeleportAfterTheStickWasPushedInAPauseMenu) {
+    wearHeadset(1.7f); // without a headset, the stick walks too
+    part<LocomotionManager>().ChangeLocomotion(LocomotionType::Teleport, false);
+    part<PlayerTeleport>().TeleportBeginTransform->setPose({0, 1.4f, 0.3f}, euler(35, 0, 0));
+    for (float scale : {0.0f, 1.0f}) {
+        world.clock.scale = scale;
+        walk({0, 1}, 0.2);
+        EXPECT_EQ(part<PlayerTeleport>().AimingTeleport(), scale > 0);
+        world.frames(3, frame);
+        world.clock.scale = 1;
+        world.run(0.5, frame);
+        EXPECT_EQ(place().z > 1, scale > 0) << place().z;
+    }
+}
+
 TEST_F(Rig, TeleportArcIsAsLongInSlowMotion) {
     wearHeadset(1.7f); // without a headset, the stick walks too
     part<LocomotionManager>().ChangeLocomotion(LocomotionType::Teleport, false);

@@ -796,6 +796,24 @@ TEST(Clay, ScriptsReceiveVerticesAndChangeThem) {
     EXPECT_EQ(ball.maskArea, MaskArea::Negative);
 }
 
+// Scenes contain the settings of a ball, but no mesh.
+TEST(Clay, ABallFromASceneHasItsShape) {
+    Clay world;
+    for (bool isModelFirst : {false, true}) {
+        std::string
+            shape = R"({"type": "Plastrel_ProceduralPrimitives", "primitiveType": "Sphere", "priv_sphereRadius": 0.2})",
+            model = R"({"type": "Plastrel_Model"})";
+        auto scene = Template::parse(R"({"components": [{"type": "engine.MeshFilter"}, )" +
+                                         (isModelFirst ? model + ", " + shape : shape + ", " + model) + "]}",
+                                     "ball");
+        SceneObject& ball = scene->instantiate(world);
+        auto& clay = *ball.get<Plastrel_Model>();
+        ASSERT_TRUE(world.waitFor([&] { return clay.isInitialized; }));
+        EXPECT_NEAR(largestRadius(clay), 0.2f, 1e-5f) << isModelFirst;
+        EXPECT_EQ(ball.get<MeshFilter>()->sharedMesh->vertexCount(), 33 * 33) << isModelFirst;
+    }
+}
+
 struct BakedClay : Studio {};
 TEST_F(BakedClay, OffsetsAreBakedIntoATexture) {
     content().addFolder(SOURCE_FOLDER "/content");

@@ -164,6 +164,22 @@ TEST(Sculpting, ScriptsCreateAPrimitiveAndChangeItsType) {
         << "called with a dot instead of a colon";
 }
 
+TEST(Sculpting, AShapeFromASceneCollides) {
+    TestWorld world;
+    SceneObject& cone =
+        Template::parse(R"({"components": [{"type": "engine.MeshFilter"}, {"type": "engine.MeshCollider"},
+            {"type": "Plastrel_ProceduralPrimitives", "primitiveType": "Cone"}]})",
+                        "cone")
+            ->instantiate(world);
+    for (float height : {1.0f, 3.0f}) {
+        cone.get<Plastrel_ProceduralPrimitives>()->priv_coneHeight = height;
+        world.frames(2);
+        Hit hit = physics().ray({0, 5, 0}, {0, -1, 0}, 9);
+        ASSERT_TRUE(hit) << height;
+        EXPECT_NEAR(hit.point.y, height / 2, 1e-4f);
+    }
+}
+
 TEST(Sculpting, SeamsAreClosedMeshesFlippedAndChildrenCombined) {
     EXPECT_EQ(GeometryModification::FlipMesh({0, 1, 2, 3, 4, 5}), (Indices{5, 4, 3, 2, 1, 0}));
     Vertices apart{{0, 0, 0}, {0.01f, 0, 0}, {0.5f, 0, 0}};

@@ -218,6 +218,9 @@ TEST_F(TouchTest, TouchesOfPanelsAndOfTheWorldAreSeparated) {
     lift(1);
     world.frames(2);
     EXPECT_EQ(takeEvents(), "began 1 world pinchStart dragStart (600,300)(600,350) dragEnd ended 1 pinchEnd");
+
+    manager.object().destroyNow();
+    EXPECT_FALSE(MobileInputManager::IsPointerOverUI({200, 300})) << "without a manager, nothing counts as UI";
 }
 
 TEST_F(TouchTest, SwipesDoubleTapsAndRotationsAreRecognised) {

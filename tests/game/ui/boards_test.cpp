@@ -575,6 +575,23 @@ TEST_F(Boards, AnInactiveButtonCanBeLocked) {
     EXPECT_TRUE(hidden.get<Body>()->isKinematic());
 }
 
+TEST_F(Boards, ABouncingButtonReportsOnePress) {
+    auto& button = world.create("Button").add<PressableButton>();
+    int presses = 0;
+    button.AfterPress.add([&](int, int) { ++presses; });
+    button.ResetButton(0, 0.015f, 0.01f, nullptr, {}, {});
+    button.SetRigidbodyToKinematic();
+    auto moveTo = [&](float depth) { // metres
+        button.object().setLocalPosition({0, depth, 0});
+        world.frames(2);
+        return presses;
+    };
+    EXPECT_EQ(moveTo(0), 0);
+    for (float depth : {0.0085f, 0.0075f, 0.0095f}) EXPECT_EQ(moveTo(depth), 1);
+    moveTo(0.002f);
+    EXPECT_EQ(moveTo(0.009f), 2);
+}
+
 TEST_F(Boards, AFingertipClicksAPanelButtonOnce) {
     SceneObject& panel = world.create("Panel");
     int clicks = 0;

@@ -3,6 +3,7 @@
 #include "engine/script/vm.h"
 #include "engine/ui/controls.h"
 #include "game/app/game_launch.h"
+#include "game/arrival/update_tip.h"
 #include "game/ui/fade_controller.h"
 #include "game/ui/language_font_setting.h"
 #include "game/ui/multi_lang_manager.h"
@@ -47,6 +48,21 @@ TEST_F(StartUpPanelsTest, TheNoticeStartsTheGameOnce) {
         EXPECT_EQ(entered(), 1) << "confirmed by " << (confirms ? "a button" : "nobody");
         notice.destroyNow();
     }
+}
+
+TEST_F(StartUpPanelsTest, TextsCoverNeitherEachOtherNorTheirPanel) {
+    SceneObject& notice = createPanel("ui/notice"); // "Loading" appears while the hint fades out
+    float hintsTop = notice.child("Hint")->localPosition().y + notice.child("Hint")->get<Rectangle>()->size().y;
+    EXPECT_GE(notice.child("Waiting")->localPosition().y, hintsTop);
+
+    UpdateTip& update = *createPanel("ui/update").get<UpdateTip>();
+    world.frames(1);
+    Updater::Instance().UpdateError.raise(
+        "Download failed: Unable to load asset bundle from : https://updates.example.org/harrowvinely/pc/12/ui.bundle "
+        "(transfer closed with 447312 bytes remaining to read), check network or contact customer support.");
+    world.frames(1);
+    auto& lines = update.tipText->lines();
+    EXPECT_LE(lines.front().top - lines.back().bottom, update.tipText->object().get<Rectangle>()->size().y);
 }
 
 TEST_F(StartUpPanelsTest, TheWaitingCircleTurnsWhileTheGameIsPaused) {

@@ -1,0 +1,45 @@
+-- The pause menu and the panels that it opens are below the object "Boot/Menus", which this module moves in front of the player.
+-- They are independent of the panels below "RootOffset", because the player may have dragged those aside.
+local menus = {}
+
+local keep_visible = require("gameplay.keep_visible")
+
+function menus.is_screen() return engine.FindComponent(Hestan.HestanPlayerController).ElevateCameraIfNoHMDPresent end
+
+-- With a headset, menus are nearly upright, so players who bend over a patient look up a little to read them.
+local MAX_TILT = 20 -- degrees: maximum tilt with a headset
+local WIDTH, HEIGHT = 0.77, 0.72 -- metres: size of the largest of these panels
+-- Maximum fractions of the screen's width and height that a panel covers; more on phones, because fingers are broad.
+local WIDE, HIGH = 0.95, { Desktop = 0.75, Handheld = 0.95 }
+local function move_before_player(place)
+    local controller = place:GetComponent("UIController")
+    controller:ForceFrontCenter()
+    local head, distance = controller.followTarget, controller.defautDistance
+    if menus.is_screen() then
+        local eyes, high = engine.Camera.main, HIGH[Varnholt.Framework.GraphSetting.Instance:GetDeviceType()] or WIDE
+        distance = math.max(WIDTH / WIDE / eyes.aspect, HEIGHT / high) / 2 / math.tan(math.rad(eyes.fieldOfView / 2))
+        place.rotation = head.rotation
+    else
+        local down = (head.eulerAngles.x + 180) % 360 - 180
+        place.rotation = engine.Quaternion.Euler(math.max(-MAX_TILT, math.min(down, MAX_TILT)), place.eulerAngles.y, 0)
+    end
+    place.position = head.position + place.forward * distance
+end
+
+-- Moves all open menus in front of the player.
+function menus.place()
+    local place = engine.Find("Boot/Menus")
+    move_before_player(place)
+    for _, menu in ipairs(place:GetChildren()) do keep_visible(menu) end
+end
+
+-- A menu that is opened from another one appears in the same place.
+function menus.open(template)
+    local place = engine.Find("Boot/Menus")
+    if place.childCount == 0 then move_before_player(place) end
+    local menu = engine.Instantiate(template, place)
+    keep_visible(menu)
+    return menu
+end
+
+return menus
