@@ -55,20 +55,23 @@ void SitDownResponse::SitDown() {
     if (target) sit(*target);
 }
 
-Vector3 SitDownResponse::facing(const Vector3& person) const {
+Vector3 SitDownResponse::facing(const Vector3& towardsPerson) const {
     Vector3 ahead = object().rotation() * euler(directorEuler) * forward;
-    Vector3 towardsPerson = normalized(projectOnPlane(person - object().position(), up));
-    return angle(ahead, towardsPerson) < zoneAngle / 2 ? towardsPerson : ahead;
+    return angle(ahead, towardsPerson) < zoneAngle / 2 ? normalized(towardsPerson) : ahead;
 }
 
 void SitDownResponse::sit(SceneObject& target) {
     isStand = false;
     seated = target;
     setColliders(false);
-    Vector3 ahead = facing(target.position());
+    // Players who got up without walking are still at the seat: they keep their direction, and stay there.
+    constexpr float atSeat = 0.05f; // metres
+    Vector3 fromSeat = projectOnPlane(target.position() - object().position(), up);
+    float distance = length(fromSeat);
+    Vector3 ahead = facing(distance > atSeat ? fromSeat : projectOnPlane(target.rotation() * forward, up));
     PlayerMovement::beforeTurn->raise(); // hands and held items turn with the player
     target.setRotation(lookRotation(ahead));
-    target.setPosition(target.position() + sitPositionOffset + ahead * sitRadiusOffset);
+    target.setPosition(target.position() + sitPositionOffset + ahead * std::max(sitRadiusOffset, -distance));
     trackingSpace = target.child("CameraRig/TrackingSpace");
     lift(trackingYOffset);
     PlayerMovement::afterTurn->raise();

@@ -22,7 +22,8 @@ public:
     engine::Keep<engine::InputAction> startAction, endAction;
     engine::Vector3 sitPositionOffset{0}; // metres, in world space
     engine::Vector3 directorEuler{0};     // degrees; direction that the seat faces
-    float sitRadiusOffset = 0;            // metres along the direction that the seated player faces
+    // Metres along the direction that the seated player faces. Negative values move players back, at most to the seat.
+    float sitRadiusOffset = 0;
     // Degrees around the seat's direction. A player who approaches within this angle then faces where they came from;
     // others face the seat's direction.
     float zoneAngle = 0;
@@ -47,7 +48,7 @@ private:
     void setColliders(bool on);
     void lift(float by);
     void setPose(int value);
-    engine::Vector3 facing(const engine::Vector3& person) const;
+    engine::Vector3 facing(const engine::Vector3& towardsPerson) const;
     engine::Ref<engine::SceneObject> seated, trackingSpace;
     std::vector<engine::Ref<engine::Collider>> disabledColliders;
     engine::Ref<engine::TriggerBox> box;

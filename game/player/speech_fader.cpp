@@ -62,7 +62,8 @@ void SpeechFader::fade() {
 Routine SpeechFader::doFade(float from, float to) {
     float alpha = from;
     for (updateVignetteIntensity(alpha); alpha != to; co_await frameEnd()) {
-        alpha = moveTowards(alpha, to, world().clock.frameTime * (to > alpha ? FadeInSpeed : FadeOutSpeed));
+        float speed = to > alpha ? FadeInSpeed : FadeOutSpeed;
+        alpha = moveTowards(alpha, to, world().clock.unscaledFrameTime * speed); // the game may be paused
         updateVignetteIntensity(alpha);
     }
     co_await frameEnd();

@@ -312,6 +312,7 @@ def grips():
     yield "bandage_roll", (0.01, 0, 0.020), UPRIGHT, INWARD, ((0.03, 0.03, 0.0), *round_it)
     yield "rubber_ball", (0.02, 0.005, 0.022), UPRIGHT, INWARD, ((0.04, 0.04, 0.0), *round_it)
     yield "plush_toy", (0.05, -0.145, 0.020), UPRIGHT, INWARD, ((0.05, 0.04, -0.01), *round_it)
+    yield "robot", (0.09, 0.05, 0.025), rotation_about((0, 1, 0), 180), INWARD, ((0.05, 0.04, 0.0), *round_it)  # looks at the player
     yield "cream", (0, -0.018, 0.014), ASLANT, INWARD, ((0.02, 0.03, 0.005), *round_it)
     curled = ((60, 75, 45),) * 2
     yield "tray", (0.150, 0.038, 0.030), UPRIGHT, None, ((0.0, 0.09, 0.012), *(curled,) * 4)  # the rim lies on the index finger

@@ -2,6 +2,7 @@
 -- screens, gameplay.desktop and gameplay.phone show the task.
 local keep_visible = require "gameplay.keep_visible"
 local LIMBS = require("gameplay.layers").LIMBS
+local pause = require "gameplay.pause"
 local prepare = require "gameplay.prepare"
 local task = {}
 
@@ -17,6 +18,10 @@ function task:enter()
 end
 function task:update()
     if prepare:is_leaving() then return self:close() end
+    if pause:covers_room() then -- hides a card that the player may not have read yet, so it is shown again afterwards
+        if engine.IsAlive(self.card) then self.told = nil end
+        return self:close()
+    end
     if engine.FindComponent(Hestan.HestanPlayerController).ElevateCameraIfNoHMDPresent then
         if engine.IsAlive(self.card) then self:close() end -- the headset was taken off
         return
@@ -56,14 +61,6 @@ end
 function task:close()
     app.timers:cancel(self.hide_timer)
     if engine.IsAlive(self.place) then GameUtility.Destroy(self.place) end
-end
--- The menu hides a card that the player may not have read yet, so it is shown again afterwards.
-function task:pause()
-    self.is_unread = engine.IsAlive(self.card)
-    self:close()
-end
-function task:resume()
-    if self.is_unread then self.told = nil end
 end
 task.dispose = task.close
 

@@ -407,10 +407,12 @@ TEST_F(PlayerBody, ViewNarrowsWhileTheStickMovesThePlayer) {
     fader.DoFadeOut_Rotate();
     world.frames(3, frame);
     EXPECT_EQ(vignette->intensity, 0.5f) << "the player still walks";
+    world.clock.scale = 0;
     hands[0]->set(Control::Primary2DAxis, Vector2(0));
     world.run(0.35, frame);
-    EXPECT_EQ(vignette->intensity, 0);
+    EXPECT_EQ(vignette->intensity, 0) << "the view is also wide in a menu";
     EXPECT_FALSE(vignette->active);
+    world.clock.scale = 1;
     hands[0]->set(Control::Primary2DAxis, Vector2(0, 1));
     world.run(0.3, frame);
     fader.setEnabled(false);
@@ -455,6 +457,25 @@ TEST_F(PlayerBody, SitsDownAndStandsUpInEveryWay) {
         EXPECT_TRUE(isSteady()) << method;
         body->setPosition({0, 0, 0.6f});
         world.run(0.5, frame);
+    }
+}
+
+TEST_F(PlayerBody, SitsDownInTheSamePlaceAfterGettingUpWithoutWalking) {
+    SceneObject& seat = world.create("Seat");
+    seat.setPosition({0, 0, 1});
+    SitDownResponse& sit = makeSeat(seat);
+    sit.sitRadiusOffset = -0.4f;
+    sit.zoneAngle = 361;
+    body->setPosition({0, 0, 0.65f});
+    world.run(0.3, frame);
+    for (int i = 0; i < 3; ++i) {
+        sit.SitDown();
+        world.run(0.3, frame);
+        ASSERT_FALSE(sit.isStand);
+        EXPECT_LT(distance(place(), seat.position()), 0.06f) << i;
+        EXPECT_LT(angle(body->rotation() * forward, -forward), 1) << i;
+        sit.StandUp();
+        world.run(0.3, frame);
     }
 }
 

@@ -374,3 +374,20 @@ TEST(Stickers, LieWhereTheyTouchABentBody) {
         scene.patient.setLocalScale(Vector3(1));
     }
 }
+
+TEST_F(Studio, BandageSurroundsTheArm) {
+    SceneObject& arm =
+        *content().load<Template>("models/patient.glb")->instantiate(world).descendant("bpmonitor_node_l");
+    SceneObject& graze = content().load<Template>("props/graze.json")->instantiate(world, &arm);
+    graze.setLocalPosition({0, 0.05f, 0});
+    graze.child("bandage")->setActive(true);
+    SceneObject& light = sun({}).object();
+    for (float angle = 0; angle < 360; angle += 30) {
+        Vector3 ahead = arm.rotation() * angleAxis(angle, forward) * up;
+        eye.setPose(arm.position() - ahead * 0.25f, lookRotation(ahead, arm.forward()));
+        light.setRotation(eye.rotation());
+        render();
+        Color color = colorAt(arm.position());
+        EXPECT_GT(color.b, 0.8f * color.r) << "bare skin at " << angle << " degrees";
+    }
+}
