@@ -77,9 +77,13 @@ function settings:open()
     self.panel = menus.open("ui/settings")
     self.context = self.context or Orvane.Context(function() return { modules = { settings = "gameplay.settings" } } end, Varnholt.LuaManager.LuaEnv)
     self.context:Attach(self.panel)
-    if engine.FindComponent(Hestan.HestanPlayerController).ElevateCameraIfNoHMDPresent then -- these two have no effect without a headset
-        for _, name in ipairs({ "Teleport", "Comfort" }) do self.panel:FindDeep(name):SetActive(false) end
-    end
+    self:update()
+end
+-- Hides the settings that have no effect without a headset, which can be put on or taken off while the panel is open.
+function settings:update()
+    if not engine.IsAlive(self.panel) then return end
+    local has_headset = not menus.is_screen()
+    for _, name in ipairs({ "Teleport", "Comfort" }) do self.panel:FindDeep(name):SetActive(has_headset) end
 end
 function settings:close()
     if not engine.IsAlive(self.panel) then return end
