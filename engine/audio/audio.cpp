@@ -180,7 +180,20 @@ struct Audio::Mixer {
         fadingVoices.push_back(std::move(voice));
     }
     uint64_t mixed = 0;
+    float gain = 1; // of the whole mix; below 1 while it would clip
     SDL_AudioDeviceID card = 0;
+
+    // Turns the mix down while it exceeds the full scale, because clipped samples crackle.
+    void limit(float* stereo, size_t frames) {
+        constexpr float recovery = 1 / (0.2f * rate); // per sample, towards 1
+        for (float* end = stereo + frames * 2; stereo != end; stereo += 2) {
+            gain += (1 - gain) * recovery;
+            float peak = std::max(std::abs(stereo[0]), std::abs(stereo[1]));
+            if (peak * gain > 1) gain = 1 / peak;
+            stereo[0] *= gain;
+            stereo[1] *= gain;
+        }
+    }
 
     void mix(float* into, size_t frames) {
         std::lock_guard lock(mutex);
@@ -191,6 +204,7 @@ struct Audio::Mixer {
             for (const End& end : ends) count = std::min<size_t>(count, end.at - mixed);
             render(*renderers.front(), count);
             std::copy_n(renderers.front()->samples.data(), count * 2, into);
+            limit(into, count);
             into += count * 2;
             frames -= count;
             mixed += count;
@@ -318,10 +332,7 @@ bool Audio::openDevice() {
     wanted.samples = 512;
     wanted.userdata = mixer.get();
     wanted.callback = [](void* mixer, Uint8* bytes, int length) {
-        float* samples = reinterpret_cast<float*>(bytes);
-        size_t count = size_t(length) / sizeof(float);
-        static_cast<Mixer*>(mixer)->mix(samples, count / 2);
-        for (size_t i = 0; i < count; ++i) samples[i] = std::clamp(samples[i], -1.0f, 1.0f);
+        static_cast<Mixer*>(mixer)->mix(reinterpret_cast<float*>(bytes), size_t(length) / sizeof(float) / 2);
     };
     if (SDL_InitSubSystem(SDL_INIT_AUDIO) == 0) {
         mixer->card = SDL_OpenAudioDevice(nullptr, 0, &wanted, nullptr, 0);

@@ -73,6 +73,11 @@ def full(sound):
     return [s / most for s in sound]
 
 
+def dense(sound, drive):
+    """Saturates a sound, which makes it louder at the same peak."""
+    return [math.tanh(drive * s) for s in full(sound)]
+
+
 def endless(sound, overlap=0.25):
     """Blends the end of a sound into its beginning, so that it loops."""
     n = round(overlap * RATE)
@@ -81,6 +86,10 @@ def endless(sound, overlap=0.25):
         k = i / n
         body[i] = body[i] * math.sqrt(k) + tail[i] * math.sqrt(1 - k)
     return body
+
+
+def rolling(length):
+    return mix((0, 1, ring(noise(length, 28), 520, 220)), (0, 0.5, ring(noise(length, 29), 1400, 300)))
 
 
 def applause():
@@ -150,7 +159,10 @@ def breath(seed):
 
 
 def heart():
-    thump = lambda pitch: tone(0.14, pitch, partials=(0.6, 0.8, 1, 0.9, 0.7, 0.5, 0.3), fall=0.035, attack=0.01, bend=-0.6)  # noqa: E731
+    def thump(pitch):
+        low = tone(0.14, pitch, partials=(0.6, 0.8, 1, 0.9, 0.7, 0.5, 0.3), fall=0.035, attack=0.01, bend=-0.6)
+        valve = shaped(ring(noise(0.14, 35), 10 * pitch, 300), fading(0.025, 0.01))  # phones can't play the low tones
+        return mix((0, 1, full(low)), (0, 0.3, full(valve)))
     return mix((0, 1, thump(62)), (0.28, 0.7, thump(78)), (0.83, 0, [0.0]))
 
 
@@ -203,7 +215,7 @@ def bow():
     wood = shaped(mix(*((0.05 + 0.045 * i, 0.3 + 0.02 * i, knock(i, 500 + 9 * i)) for i in range(28))), lambda t: min(1, t / 0.2))
     twang = mix((0, 1, tone(0.4, 150, fall=0.05, partials=(1, 0.6, 0.4, 0.2))), (0, 0.7, shaped(ring(noise(0.3, 21), 1500, 1200), fading(0.03))))
     hit = mix((0, 1, knock(22, 260)), (0, 0.6, knock(23, 900)))
-    return mix((0, 0.5, full(wood[: round(1.6 * RATE)])), (1.68, 1, full(twang)), (2.462, 1, full(hit)), (2.9, 0, [0.0]))
+    return mix((0, 0.3, dense(wood[: round(1.6 * RATE)], 2)), (1.68, 1, dense(twang, 2.5)), (2.462, 1, dense(hit, 2.5)), (2.9, 0, [0.0]))
 
 
 def motor(length=2.0, pitch=46):
@@ -218,7 +230,7 @@ def crank():
 
 def boom():
     air = noise(1.6, 24)
-    return mix((0, 1, shaped(ring(air, 70, 80), fading(0.22))), (0, 0.5, shaped(ring(air, 260, 300), fading(0.09))), (0, 0.2, shaped(air, fading(0.02))))
+    return dense(mix((0, 1, shaped(ring(air, 70, 80), fading(0.22))), (0, 0.5, shaped(ring(air, 260, 300), fading(0.09))), (0, 0.2, shaped(air, fading(0.02)))), 3)
 
 
 def creak():
@@ -310,13 +322,14 @@ SOUNDS = {  # peak volume, 0 to 1, and the sound
     "belly": (0.6, belly),
     "pen": (0.25, scratches),
     "hum": (0.08, hum),
-    "bow": (0.6, bow),
+    "bow": (0.9, bow),
     "motor": (0.35, motor),
     "crank": (0.45, crank),
-    "boom": (0.9, boom),
+    "boom": (0.8, boom),
     "door_open": (0.4, creak),
     "door_shut": (0.6, lambda: mix((0, 1, knock(26, 130)), (0.02, 0.7, knock(27, 420)))),
-    "roll": (0.3, lambda: endless(mix((0, 1, ring(noise(1.25, 28), 520, 220)), (0, 0.5, ring(noise(1.25, 29), 1400, 300))))),
+    "roll": (0.3, lambda: endless(rolling(1.25))),
+    "drawer": (0.3, lambda: shaped(rolling(0.6), lambda t: min(1, t / 0.03, (0.6 - t) / 0.2))),
     "shot": (0.5, lambda: mix((0, 1, pop()), (0.02, 0.8, shaped(ring(noise(0.5, 31), 2400, 900), swell(0.5))))),
     "voice": (0.6, voice),
     "patient_touched": (0.35, lambda: say(("o", 0.12, 190, 235, 0.8), ("o", 0.16, 235, 180, 1.0), ("u", 0.10, 180, 165, 0.5))),

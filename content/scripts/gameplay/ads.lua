@@ -1,5 +1,6 @@
 -- Offers coins for ads. An ad is shown only when the player presses a button that says what it pays. In a room:
 --     ads:offer(button, function() earn(10) end)
+local pause = require "gameplay.pause"
 local ads = { ready = false }
 
 local UNIT = "coins" -- id of the ad unit, the same as in boot.json
@@ -31,6 +32,7 @@ function ads:offer(button, pay)
     self.pay = pay -- also for an ad from another room that is still running, and after the player has left this one
     button.interactable = self.ready
     button.onClick:add(function()
+        if pause.is_covered() then return end -- an ad pauses the game, and would stay hidden
         self:set_ready(false)
         self.manager:ShowRewarded(UNIT)
     end)

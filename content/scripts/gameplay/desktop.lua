@@ -169,6 +169,9 @@ function desktop:update()
     if is_active ~= (self.keys ~= nil) then -- the headset can be put on or taken off at any time
         if is_active then
             self:begin()
+            if self.is_placed then -- the headset was taken off, which leaves a level view without any instruments
+                engine.FindComponent(Hestan.VREmulator).mouseRotationY = desktop.tilt()
+            end
         else
             self:finish()
             leave_first_place()

@@ -8,7 +8,7 @@ local settings = require("gameplay.settings")
 
 -- While the view is faded out, such as on the way to another room, the menu would be hidden. It opens once the view is visible.
 local PATIENCE = 3 -- maximum seconds to wait, because a room can also keep the view faded out on purpose
-local function is_covered()
+function pause.is_covered()
     local cover = engine.Camera.main.object:Find("ScreenFader")
     return cover and cover.active
 end
@@ -25,7 +25,7 @@ function pause:update()
     local input = Hestan.InputBridge.Instance
     if input.StartButtonDown or input.BackButtonDown or self.key:WasPerformed() then self.wait_left = self.wait_left or PATIENCE end
     if not self.wait_left then return end
-    if self.wait_left > 0 and is_covered() and not engine.IsAlive(self.menu) then
+    if self.wait_left > 0 and pause.is_covered() and not engine.IsAlive(self.menu) then
         self.wait_left = self.wait_left - engine.Time.unscaledFrameTime
     else
         self.wait_left = nil

@@ -7,9 +7,11 @@ local menus = require("gameplay.menus")
 
 local OPEN = 18002
 
+local function gain(loudness) return loudness ^ 1.66 end -- a sound is half as loud when it is 10 dB quieter
+
 local APPLY = {
-    sound = function(set, volume) set:SetVolumeByVCA("vca:/Effects", volume) end,
-    music = function(set, volume) set:SetVolumeByBus("bus:/Music", volume) end,
+    sound = function(set, loudness) set:SetVolumeByVCA("vca:/Effects", gain(loudness)) end,
+    music = function(set, loudness) set:SetVolumeByBus("bus:/Music", gain(loudness)) end,
     silence = function(set, on) set:SetMuteByBus("bus:/", on) end,
     comfort = function(set, level) set:SetMaskDizziness(level) end,
     picture = function(_, fine) Varnholt.Framework.GraphSetting.Instance:SetQualityLevel(2 - fine) end, -- 2 is the lowest quality
@@ -75,9 +77,13 @@ function settings:open()
     self.panel = menus.open("ui/settings")
     self.context = self.context or Orvane.Context(function() return { modules = { settings = "gameplay.settings" } } end, Varnholt.LuaManager.LuaEnv)
     self.context:Attach(self.panel)
-    if engine.FindComponent(Hestan.HestanPlayerController).ElevateCameraIfNoHMDPresent then -- these two have no effect without a headset
-        for _, name in ipairs({ "Teleport", "Comfort" }) do self.panel:FindDeep(name):SetActive(false) end
-    end
+    self:update()
+end
+-- Hides the settings that have no effect without a headset, which can be put on or taken off while the panel is open.
+function settings:update()
+    if not engine.IsAlive(self.panel) then return end
+    local has_headset = not menus.is_screen()
+    for _, name in ipairs({ "Teleport", "Comfort" }) do self.panel:FindDeep(name):SetActive(has_headset) end
 end
 function settings:close()
     if not engine.IsAlive(self.panel) then return end

@@ -334,6 +334,21 @@ TEST(Audio, LoudestSoundsAreHeardWhenThereAreTooMany) {
     EXPECT_EQ(audio.playingCount(), 0u);
 }
 
+// A clipped sine is nearly square: its root mean square is close to 1.
+TEST(Audio, ManySoundsAtOnceAreTurnedDownInsteadOfClipped) {
+    TestWorld world;
+    Audio& audio = world.part<Audio>();
+    audio.record();
+    for (int count : {1, 20, 1}) {
+        for (int i = 0; i < count; ++i) audio.playAt(*tone(0.5f), {}, 1, 0);
+        world.run(2);
+    }
+    auto isClipped = [](float sample) { return std::abs(sample) > 1.0001f; };
+    EXPECT_TRUE(std::none_of(audio.recording.begin(), audio.recording.end(), isClipped));
+    EXPECT_NEAR(audio.loudness(2.1, 2.4), std::sqrt(0.5f), 0.02f);
+    EXPECT_NEAR(audio.loudness(4.1, 4.4), audio.loudness(0.1, 0.4), 0.002f); // a single sound keeps its volume
+}
+
 // An encoded tone that gets louder every minute.
 static Bytes encodedTone(bool isOgg, int seconds, int rate) {
     std::filesystem::path path = files::temporaryFolder("tone") / "tone";
@@ -423,6 +438,17 @@ TEST(Audio, StreamedClipsSoundLikeDecodedOnes) {
     for (size_t i = Audio::rate / 10; i < size_t(1.9 * 2 * Audio::rate); ++i)
         most = std::max(most, std::abs(audio.recording[i] - audio.recording[half + i]));
     EXPECT_LT(most, 0.005f); // a gap or a repeated piece would differ by the tone's full amplitude
+}
+
+TEST(Audio, FilesThatAreCutShortAreReported) {
+    TestWorld world;
+    for (bool isOgg : {false, true}) {
+        Bytes good = encodedTone(isOgg, 60, 44100), cut(good.begin(), good.end() - ptrdiff_t(good.size() / 3));
+        AudioClip::decode(good, "whole");
+        EXPECT_LT(AudioClip::decode(cut, isOgg ? "music" : "speech")->length(), 50);
+    }
+    EXPECT_EQ(world.logged("whole"), 0u);
+    EXPECT_EQ(world.logged("music is cut short") + world.logged("speech is cut short"), 2u);
 }
 
 TEST(Audio, DamagedFilesAreRefused) {

@@ -91,11 +91,12 @@ TEST_F(Workshop, DrawersStayOnTheirRailsAndAreSilentUntilOpened) {
     hand.target.setPosition(handle.object().position());
     grab(handle, hand);
     hand.moveTo(handle.object().position() + cabinet.forward(), 0.5);
+    EXPECT_NE(world.first<AudioSource>(), nullptr) << "the drawer is silent while it moves";
     run(0.5);
     EXPECT_NEAR(distance(drawer.position(), shut), 0.33f, 0.005f);
     EXPECT_LT(length(projectOnPlane(drawer.position() - shut, cabinet.forward())), 0.002f);
     EXPECT_EQ(drawer.get<Slider>()->SlidePercentage(), 0) << "0 % when fully open";
-    EXPECT_NE(world.first<AudioSource>(), nullptr);
+    EXPECT_EQ(world.first<AudioSource>(), nullptr) << "the drawer sounds although it stands still";
 }
 
 TEST_F(Workshop, LeversSwitchOnceNearEachEndInAnyOrientation) {

@@ -24,10 +24,42 @@ struct Clinic : TestWorld {
         return manager;
     }
     float now() { return audio.loudness(audio.clock() - 0.02, audio.clock()); }
+    float loudness(const std::string& event, float distance) {
+        double begun = audio.clock();
+        AudioManager::Instance().PlayAtPosition(event, {0, 0, distance}, PlayMode::Single);
+        run(0.4);
+        AudioManager::Instance().Stop(event);
+        run(0.1);
+        return audio.loudness(begun, begun + 0.4);
+    }
     bool plays(const std::string& name) { return AudioManager::Instance().GetPlayingTime(name) >= 0; }
 };
 const std::string beep = "event:/gameplay/thermometer_one", jingle = "event:/gameplay/tip",
                   room = "event:/gameplay/room";
+}
+
+// The patient cries out at the same time, and must be heard.
+TEST(AudioManager, ToolsAreQuieterThanThePatient) {
+    Clinic world;
+    world.ready();
+    float patient = world.loudness("event:/gameplay/wonder", 0.6f);
+    struct {
+        const char* tool;
+        float limit; // relative to the patient
+    } cases[] = {{"signpen_write", 0.4f}, {"scribble", 0.4f}, {"bp_inflate", 0.8f},
+                 {"bp_deflat", 0.8f},     {"spray", 0.8f},    {"thermometer_three", 1}};
+    for (auto& c : cases)
+        EXPECT_LT(world.loudness("event:/gameplay/" + std::string(c.tool), 0.6f), c.limit * patient) << c.tool;
+}
+
+// Without a headset, players examine patients from up to 2.5 m.
+TEST(AudioManager, StethoscopesAreAsLoudAtAnyReach) {
+    Clinic world;
+    world.ready();
+    for (std::string place : {"heart", "lung", "belly"}) {
+        float near = world.loudness("event:/gameplay/steth_" + place, 0.6f);
+        EXPECT_NEAR(world.loudness("event:/gameplay/steth_" + place, 2.4f) / near, 1, 0.1) << place;
+    }
 }
 
 TEST(AudioManager, SoundsEndOrLoopAccordingToTheirMode) {
