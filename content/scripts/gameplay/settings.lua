@@ -20,12 +20,12 @@ local APPLY = {
         engine.FindComponent(Hestan.LocomotionManager):ChangeLocomotion(locomotion, false)
     end,
 }
-local function percent(fraction) return string.format("%.0f %%", fraction * 100) end
+local function percent(fraction) return string.format("%.0f%%", fraction * 100) end
 local function one_of(words)
     return function(level) return words[level + 1] end
 end
 local TEXTS = {
-    sound = percent, music = percent, comfort = one_of { "off", "some", "much" }, picture = one_of { "fast", "fine" },
+    sound = percent, music = percent, comfort = one_of { "off", "low", "high" }, picture = one_of { "smooth", "sharp" },
 }
 
 -- A button cycles through all languages. It shows the next language's own name, so that its speakers can read it.

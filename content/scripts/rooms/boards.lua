@@ -22,7 +22,7 @@ local LEVELS = { 0, 500, 2000 } -- reputation that each of the cabinet's levels 
 local THANKS = 20 -- coins for rating the game
 local RATED = "rated" -- name of the setting that is 1 once the player has rated the game
 local SIGN = "sign." -- prefix of the settings that contain the red, green and blue of the sign's colour
-local ACHIEVEMENTS = { { "First bill <size=14>{1}", "patient paid" }, { "First toy <size=14>{1}", "cabinet" } }
+local ACHIEVEMENTS = { { "First bill <size=14>{1}", "patient paid" }, { "First toy <size=14>{1}", "from the cabinet" } }
 
 function boards:enter(scene)
     self.room = engine.Find("Boards(Clone)")

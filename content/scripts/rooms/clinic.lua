@@ -400,7 +400,7 @@ end
 
 -- Shows a reading of the oximeter and the danger that it reveals, or neither if `value` is nil.
 function clinic:show_oxygen(value)
-    self.oxygen_label.text = value and value .. " %" or "-- %"
+    self.oxygen_label.text = value and value .. "%" or "--%"
     self.board:UpdateDeath(value and self:danger() or 0)
 end
 

@@ -5,7 +5,7 @@ local gaze = require "gameplay.gaze"
 local follower = require "gameplay.follower"
 local people = require "gameplay.people"
 local layers = require "gameplay.layers"
-local room = { task = "Try everything on the patient, also the red button", is_endless = true }
+local room = { task = "Try everything on the patient, even the red button", is_endless = true }
 
 local HOME, ASIDE = engine.Vector3(0, 0, 1.2), engine.Vector3(-0.9, 0, 1.8)
 -- Strength of a blow that knocks the patient over. The hand's speed is averaged over the last 0.2 seconds, so a punch at 8 m/s has

@@ -41,7 +41,7 @@ TEST(FirstTreatment, AVisitToTheClinic) {
                              : oxygen >= 90 ? Color{1, 235 / 255.0f, 4 / 255.0f, 1}
                                             : Color{1, 0, 0, 1};
             EXPECT_EQ(value.color(), expected) << oxygen;
-            EXPECT_EQ(onWall.text(), value.text() + " %");
+            EXPECT_EQ(onWall.text(), value.text() + "%");
         }
         EXPECT_LT(farthest, 0.001f) << "the oximeter slips on the finger";
         EXPECT_GT(moved, 0.005f) << "the finger never moved";

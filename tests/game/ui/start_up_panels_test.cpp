@@ -65,6 +65,23 @@ TEST_F(StartUpPanelsTest, TextsCoverNeitherEachOtherNorTheirPanel) {
     EXPECT_LE(lines.front().top - lines.back().bottom, update.tipText->object().get<Rectangle>()->size().y);
 }
 
+TEST_F(StartUpPanelsTest, TheUpdatePanelSpeaksThePlayersLanguage) {
+    world.part<Platform>().language = "ChineseSimplified";
+    MultiLangManager::Instance().Startup();
+    UpdateTip& update = *createPanel("ui/update").get<UpdateTip>();
+    world.frames(1);
+    auto& updater = Updater::Instance();
+    auto& package = UncomporessResource::Instance();
+    for (const std::function<void()>& tell : std::initializer_list<std::function<void()>>{
+             [&] { package.onGetVersionInfo.raise("Checking resource version..."); },
+             [&] { package.DisconnectNet.raise(); }, [&] { updater.ResourceSize.raise(25.5f); },
+             [&] { updater.VerionCheckError.raise("404"); }, [&] { update.StartIniting(); }}) {
+        tell();
+        for (auto& c : update.tipText->characters())
+            EXPECT_FALSE(c.letter >= 'a' && c.letter <= 'z') << update.tipText->text();
+    }
+}
+
 TEST_F(StartUpPanelsTest, TheWaitingCircleTurnsWhileTheGameIsPaused) {
     auto& waiting = *createPanel("ui/waiting").get<UIWaiting>();
     SceneObject& root = *waiting.object().child("Root");

@@ -3,7 +3,7 @@
 local breath = {
     name = "Low oxygen", icon = "ui/illness_breath.sprite",
     find = "Put the oximeter from the tray on a finger",
-    cure = "Short of breath: hold the patient's hand",
+    cure = "Low oxygen: hold the patient's hand",
     oxygen = 88, warmth = 37.9,
 }
 
