@@ -1,6 +1,7 @@
 #include "engine/audio/clip.h"
 
 #include "engine/content/preload.h"
+#include "engine/core/log.h"
 #include "engine/reflect/describe.h"
 
 #include <sndfile.h>
@@ -77,12 +78,28 @@ bool ClipReader::goTo(size_t frame) {
     return sf_seek(decoder->sound, sf_count_t(frame), SEEK_SET) == sf_count_t(frame);
 }
 
+// Returns whether the file's end is missing, for example after an interrupted copy. libsndfile reads the rest of it.
+static bool isCutShort(std::string_view file) {
+    auto byte = [&](size_t at) { return at < file.size() ? size_t(uint8_t(file[at])) : 0; };
+    if (file.starts_with("RIFF")) {
+        size_t length = byte(4) | byte(5) << 8 | byte(6) << 16 | byte(7) << 24;
+        constexpr size_t unknown = 0x7ffff000; // programs that don't know the length yet write this or more
+        return length < unknown && length + 8 > file.size() + 1; // the last padding byte may be missing
+    }
+    size_t page = file.rfind("OggS"), end = page + 27 + byte(page + 26); // a list of sizes follows the header
+    constexpr size_t isLast = 4;
+    bool hasEnd = byte(page + 5) & isLast;
+    for (size_t i = page + 27, sizes = end; i < sizes; ++i) end += byte(i);
+    return !hasEnd || end > file.size();
+}
+
 Keep<AudioClip> AudioClip::decode(const Bytes& bytes, std::string name) {
     auto file = std::make_shared<const Bytes>(bytes);
     ClipReader reader(file, name);
     int channels = reader.channels(), rate = reader.rate();
     if (channels < 1 || channels > 2) throw Error("{0} has {1} channels; one or two can be played", name, channels);
     auto clip = make(name, {}, channels, rate);
+    if (isCutShort(textOf(*file))) logWarning("{0} is cut short", name);
 
     std::vector<float> piece(4096 * size_t(channels));
     size_t frames = reader.frames();

@@ -1,4 +1,14 @@
 // Image files. The code of the stb libraries is compiled in this file only.
+#include <cstddef>
+#include <cstdlib>
+
+// Limits what stb_image allocates for a picture, because a small file can claim or unpack to gigabytes.
+static thread_local size_t maxAllocation = 0; // bytes
+static void* allocate(void* old, size_t size) { return size > maxAllocation ? nullptr : std::realloc(old, size); }
+#define STBI_MALLOC(size) allocate(nullptr, size)
+#define STBI_REALLOC(old, size) allocate(old, size)
+#define STBI_FREE(old) std::free(old)
+
 #define STB_IMAGE_IMPLEMENTATION
 #define STB_IMAGE_STATIC
 #define STBI_NO_JPEG
@@ -16,6 +26,7 @@
 #include "engine/graphics/texture.h"
 
 #include "engine/content/preload.h"
+#include "engine/core/cipher.h"
 #include "engine/core/log.h"
 #include "engine/reflect/describe.h"
 
@@ -25,12 +36,15 @@
 
 #include <jpeglib.h>
 
+#include <jerror.h>
+
 namespace engine {
 
 constexpr int64_t maxPixels = 8192 * 8192; // limit, because even a small file can claim any size
 constexpr int64_t maxSide = 16384;         // maximum for textures; longer ones would be black
 
 static void checkSize(int64_t width, int64_t height, const std::string& name) {
+    if (width <= 0 || height <= 0) throw Error("{0} is an empty picture", name);
     if (width * height > maxPixels || std::max(width, height) > maxSide)
         throw Error("{0} is too large a picture: {1} by {2}", name, width, height);
 }
@@ -62,7 +76,9 @@ struct Jpeg {
         reader.err = jpeg_std_error(&errors);
         reader.client_data = this;
         errors.error_exit = fail;
-        errors.emit_message = [](j_common_ptr, int) {}; // ignore warnings about damage that can be decoded
+        errors.emit_message = [](j_common_ptr of, int) {
+            if (of->err->msg_code == JWRN_JPEG_EOF) fail(of); // other damage can be decoded
+        };
         progress.progress_monitor = limitScans;
         jpeg_create_decompress(&reader);
         reader.progress = &progress;
@@ -112,16 +128,42 @@ static Picture decodeJpeg(const Bytes& file, const std::string& name) {
     return picture;
 }
 
+// Checks the checksums of a PNG file, because stb_image ignores them.
+static void checkPng(ByteView file, const std::string& name) {
+    auto number = [&](size_t at) {
+        return uint32_t(file[at]) << 24 | uint32_t(file[at + 1]) << 16 | uint32_t(file[at + 2]) << 8 | file[at + 3];
+    };
+    constexpr size_t signature = 8, frame = 12; // bytes; a chunk has its length, type and checksum around its data
+    for (size_t at = signature, length = 0;; at += frame + length) {
+        if (at + frame > file.size() || (length = number(at)) > file.size() - at - frame)
+            throw Error("{0} is cut short", name);
+        ByteView content = file.subspan(at + 4, 4 + length);
+        if (crc32(content) != number(at + 8 + length)) throw Error("{0} is damaged: a checksum differs", name);
+        if (textOf(content) == "IEND") return;
+    }
+}
+
 static Picture decodeOther(const Bytes& file, const std::string& name) {
     Picture picture;
     int parts = 0;
-    if (stbi_info_from_memory(file.data(), int(file.size()), &picture.width, &picture.height, &parts))
+    maxAllocation = 1 << 20;
+    if (stbi_info_from_memory(file.data(), int(file.size()), &picture.width, &picture.height, &parts)) {
         checkSize(picture.width, picture.height, name);
+        if (textOf(file).starts_with("\x89PNG")) checkPng(file, name);
+        constexpr size_t pixelSize = 16; // bytes: up to 8, and its buffers grow by doubling
+        maxAllocation += 2 * file.size() + size_t(picture.width) * size_t(picture.height) * pixelSize;
+    }
+
+    // After the file's end, stb_image reads zeros. Add them, so that its position shows whether the file is cut short.
+    Bytes padded(file);
+    padded.resize(file.size() + maxSide * 4); // it reads at most a row at once
+    stbi__context source;
+    stbi__start_mem(&source, padded.data(), int(padded.size()));
     stbi_set_flip_vertically_on_load_thread(1);
     std::unique_ptr<uint8_t, void (*)(void*)> pixels(
-        stbi_load_from_memory(file.data(), int(file.size()), &picture.width, &picture.height, &parts, 4),
-        stbi_image_free);
+        stbi__load_and_postprocess_8bit(&source, &picture.width, &picture.height, &parts, 4), stbi_image_free);
     if (!pixels) throw Error("{0} is no picture that can be read: {1}", name, stbi_failure_reason());
+    if (source.img_buffer > padded.data() + file.size()) throw Error("{0} is cut short", name);
     picture.pixels.assign(pixels.get(), pixels.get() + size_t(picture.width) * size_t(picture.height) * 4);
     return picture;
 }

@@ -55,7 +55,8 @@ void JsonReader::fail(std::string_view why) const { throw Error("{0}: {1}", loca
 
 static Value plainValue(const Json& json) {
     if (json.is_boolean()) return Value(json.get<bool>());
-    if (json.is_number_integer()) return Value(json.get<int64_t>());
+    bool isLarge = json.is_number_unsigned() && json.get<uint64_t>() > uint64_t(INT64_MAX);
+    if (json.is_number_integer() && !isLarge) return Value(json.get<int64_t>());
     if (json.is_number()) return Value(json.get<double>());
     if (json.is_string()) return Value(json.get<std::string>());
     return {};

@@ -628,6 +628,14 @@ bool PrebuiltInstance::build(int parts) {
 }
 
 SceneObject& Template::instantiate(World& world, SceneObject* parent, const Pose* pose) {
+    // The creation callbacks may create further instances. One that creates its own object again would never end.
+    constexpr int maxDepth = 32;
+    static int depth = 0;
+    if (depth == maxDepth) throw Error("{0} creates itself again and again", name);
+    struct Level {
+        Level() { ++depth; }
+        ~Level() { --depth; }
+    } level;
     auto ahead = parent ? nullptr : takePrebuilt(world, *this);
     PrebuiltObjects::Scope scope(ahead ? &ahead->prebuilt : nullptr);
     SceneObject* made = ahead ? std::exchange(ahead->made, nullptr) : nullptr;

@@ -287,7 +287,7 @@ static std::vector<std::string> partsOf(const std::string& place) {
 
 static int numberIn(const std::vector<std::string>& parts, size_t index) {
     double number = 0;
-    if (index >= parts.size() || !parseNumber(parts[index], number) || std::abs(number) > 1e9)
+    if (index >= parts.size() || !parseNumber(parts[index], number) || !(std::abs(number) <= 1e9))
         throw Error("a line's number is missing");
     return int(number);
 }

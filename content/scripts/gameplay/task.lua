@@ -1,6 +1,7 @@
 -- With a headset, shows the room's task in front of the player for a moment whenever it changes, unless the room has a board. On
 -- screens, gameplay.desktop and gameplay.phone show the task.
 local keep_visible = require "gameplay.keep_visible"
+local LIMBS = require("gameplay.layers").LIMBS
 local pause = require "gameplay.pause"
 local prepare = require "gameplay.prepare"
 local task = {}
@@ -8,6 +9,8 @@ local task = {}
 local READING = 8  -- seconds that the card is shown
 local AHEAD = 2    -- metres to the card, which is out of the hands' reach
 local ABOVE = 0.45 -- metres from the eyes up to the card, so that a standing patient doesn't hide it
+local TOP = 1.6    -- metres from the eyes up to the highest place of the card, for players who look into a patient's face
+local RISE = 3     -- metres per second at which the card goes up
 
 function task:enter()
     self:close()
@@ -23,7 +26,7 @@ function task:update()
         if engine.IsAlive(self.card) then self:close() end -- the headset was taken off
         return
     end
-    if engine.IsAlive(self.card) then keep_visible(self.card, 2) end
+    if engine.IsAlive(self.card) and not self:rise() then keep_visible(self.card, 2) end
     local text = app.room and not app.room.board and app.room.task
     if not text or text == self.told then return end
     self.told = text
@@ -40,6 +43,20 @@ function task:show(text)
     self.card = engine.Instantiate("ui/task", self.place)
     self.card:Find("Text"):GetComponent("engine.Label").text = text
     self.hide_timer = app.timers:after(READING, function() self:close() end)
+end
+-- Raises the card while a patient hides it, and returns whether one does. In front of the patient, the card would cover the face
+-- that the player treats.
+function task:rise()
+    local eye = engine.Camera.main.object.position
+    if self.place.position.y > eye.y + TOP then return false end
+    for _, x in ipairs { -0.5, 0, 0.5 } do -- along the card's lower edge
+        local offset = self.place:TransformPoint(engine.Vector3(x, -0.15, 0)) - eye
+        if engine.Space.RayAll(eye, offset, offset.length, LIMBS, engine.Triggers.Ignore)[1] then
+            self.place.position = self.place.position + engine.Vector3(0, RISE * engine.Time.frameTime, 0)
+            return true
+        end
+    end
+    return false
 end
 function task:close()
     app.timers:cancel(self.hide_timer)

@@ -1,6 +1,6 @@
 -- Two text fields and a keyboard. The keyboard appears when a field is selected, accepts only what fits into the field, and
 -- disappears with its OK key.
-local letter = {}
+local letter = { looks_down = 0 } -- degrees; the text fields are at the height of the eyes
 
 local NEAR, WIDTH = 0.6, 0.6 -- metres: distance to the keyboard, and width of the view that it needs
 local CLOSE = 0.35 -- distance on a phone, where the keyboard is in front of the hands

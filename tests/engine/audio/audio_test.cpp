@@ -440,6 +440,17 @@ TEST(Audio, StreamedClipsSoundLikeDecodedOnes) {
     EXPECT_LT(most, 0.005f); // a gap or a repeated piece would differ by the tone's full amplitude
 }
 
+TEST(Audio, FilesThatAreCutShortAreReported) {
+    TestWorld world;
+    for (bool isOgg : {false, true}) {
+        Bytes good = encodedTone(isOgg, 60, 44100), cut(good.begin(), good.end() - ptrdiff_t(good.size() / 3));
+        AudioClip::decode(good, "whole");
+        EXPECT_LT(AudioClip::decode(cut, isOgg ? "music" : "speech")->length(), 50);
+    }
+    EXPECT_EQ(world.logged("whole"), 0u);
+    EXPECT_EQ(world.logged("music is cut short") + world.logged("speech is cut short"), 2u);
+}
+
 TEST(Audio, DamagedFilesAreRefused) {
     Bytes good = files::readBytes(std::filesystem::path(SOURCE_FOLDER) / "content/sounds/coin.ogg");
     auto clip = AudioClip::decode(good, "coin");

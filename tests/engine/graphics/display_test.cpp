@@ -295,6 +295,16 @@ TEST_F(Studio, DamagedMeshesAndShadersAreReplacedAndLogged) {
     EXPECT_EQ(world.logged("the fragment code of the shader Bad (Forward) does not compile:\n0:3("), 1u);
 }
 
+TEST_F(Studio, TheExampleInTheReadmeOfShadersCompiles) {
+    std::string page = files::readText(SOURCE_FOLDER "/content/shaders/README.md");
+    size_t begin = page.find("```\n") + 4, end = page.find("```", begin);
+    auto example = Shader::parse(page.substr(begin, end - begin), "Example");
+    put(Mesh::quad(), make<Material>(example.get()), {0, 0, 0});
+    render();
+    EXPECT_GT(colorAt({0, 0, 0}).g, 0.9f); // by default white; a placeholder is magenta
+    EXPECT_EQ(world.logged("Example"), 0u);
+}
+
 TEST_F(Studio, BlocksOverrideMaterialsForOneRendererAndSlot) {
     auto white = unlit({1, 1, 1, 1});
     auto two = make<Mesh>();

@@ -93,6 +93,27 @@ TEST(Picture, MaliciousFilesAreRefused) {
         for (int k = 0; k < 4; ++k) bad[size_t(chance().range(2, int(bad.size())))] = uint8_t(chance().range(0, 256));
         failure(bad);
     }
-    for (size_t length = 0; length < good.size(); length += 7)
-        failure(Bytes(good.begin(), good.begin() + ptrdiff_t(length)));
+}
+
+// stb_image and libjpeg show zeros or the last pixels instead of what is missing.
+TEST(Picture, DamagedFilesAreReported) {
+    Bytes photo = jpeg(16, 32), png = Texture::decode(photo, "photo")->toPng();
+    Bytes tga(18 + 16 * 32 * 3, 200); // header, pixels
+    std::fill_n(tga.begin(), 18, uint8_t(0));
+    tga[2] = 2, tga[12] = 16, tga[14] = 32, tga[16] = 24; // uncompressed, width, height, bits
+    for (auto& [kind, good] : std::map<std::string, Bytes>{{"JPEG", photo}, {"PNG", png}, {"TGA", tga}}) {
+        EXPECT_EQ(failure(good), "") << kind;
+        for (size_t length = 0; length < good.size(); ++length)
+            EXPECT_NE(failure(Bytes(good.begin(), good.begin() + ptrdiff_t(length))), "") << kind << " of " << length;
+    }
+    Bytes empty(64); // a BMP file without pixels
+    empty[0] = 'B', empty[1] = 'M', empty[10] = 54, empty[14] = 40, empty[26] = 1, empty[28] = 32;
+    EXPECT_EQ(failure(empty), "the picture is an empty picture");
+    for (size_t i = 0; i < png.size(); ++i) {
+        Bytes bad = png;
+        bad[i] ^= 4;
+        EXPECT_NE(failure(bad), "") << i;
+    }
+    png.resize(png.size() / 2);
+    EXPECT_EQ(failure(png), "the picture is cut short");
 }

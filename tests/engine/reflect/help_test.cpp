@@ -96,6 +96,12 @@ TEST(Json, ErrorsNameTheFieldEvenIfTheMessageContainsItsName) {
     }
 }
 
+TEST(Json, LargeNumbersKeepTheirSign) {
+    Note note;
+    JsonReader().readFields(classOf<Note>(), &note, parseJson(R"({"text": 10000000000000000000})", "notes.json"));
+    EXPECT_EQ(note.text, 1e19f);
+}
+
 TEST(Json, CommentsAndStringsDoNotBypassTheNestingLimit) {
     std::string open(5000, '['), close(5000, ']');
     for (std::string trick : {"", "// ]]]]\n", "//\r", "/* ]]]] */", "\"]]]]\","}) {

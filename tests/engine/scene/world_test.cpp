@@ -355,3 +355,17 @@ TEST(World, IdleFramesAllocateNothing) {
     world.frames(50);
     EXPECT_EQ(allocations(), before);
 }
+
+struct Nest : Component {
+    Keep<Template> content;
+    void onCreate() override { content->instantiate(world()); }
+};
+DESCRIBE(Nest, Component) { FIELDS(content); }
+
+TEST(Template, ObjectsThatCreateThemselvesAreReported) {
+    TestWorld world;
+    auto nest = Template::parse(R"({"components": [{"type": "Nest", "content": {"ref": "."}}]})", "nest");
+    nest->instantiate(world);
+    EXPECT_EQ(world.logged("creates itself again and again"), 1u);
+    world.frames(2);
+}

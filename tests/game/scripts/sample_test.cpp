@@ -79,6 +79,12 @@ TEST(Sample, LeavingASceneRemovesAllItsObjects) {
         EXPECT_TRUE(line.level == LogLevel::Info || line.level == LogLevel::Warning) << line.text;
 }
 
+// Ads don't open while the view is faded out.
+static bool isCovered(World& world) {
+    SceneObject* cover = world.find("ScreenFader");
+    return cover && cover->isActive();
+}
+
 TEST(Sample, TheEarnButtonIsEnabledAgain) {
     PlayedVisit visit("clinic");
     auto button = [&]() -> Button* {
@@ -91,6 +97,7 @@ TEST(Sample, TheEarnButtonIsEnabledAgain) {
     EXPECT_FALSE(isOn());
     ASSERT_TRUE(visit.playUntil(isOn, 5)) << "the ad was loaded before the restart";
 
+    ASSERT_TRUE(visit.playUntil([&] { return !isCovered(visit.world); }, 5));
     visit.world.part<AdService>().adTemplate = "ui/none";
     button()->onClick.raise();
     EXPECT_FALSE(isOn());
@@ -107,7 +114,8 @@ TEST(Sample, EachAdPaysEvenIfItsRewardArrivesDuringTheNextOne) {
     };
     auto coins = [&] { return visit.world.find("Board/Coins/Text")->get<Label>()->text(); };
     auto watch = [&] {
-        ASSERT_TRUE(visit.playUntil([&] { return button() && button()->interactable(); }, 20));
+        auto isReady = [&] { return button() && button()->interactable() && !isCovered(visit.world); };
+        ASSERT_TRUE(visit.playUntil(isReady, 20));
         button()->onClick.raise();
         ASSERT_TRUE(visit.playUntil([&] { return service.currentAd().has_value(); }, 1));
     };
