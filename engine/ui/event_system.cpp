@@ -205,6 +205,35 @@ void InputModule::handlePointerExitAndEnter(PointerEvent& data, SceneObject* now
             send<PointerEnterHandler>(object, data);
 }
 
+// --- double clicks
+
+void InputModule::click(SceneObject* object, PointerEvent& data) {
+    if (!object) return;
+    data.lastClicked = object;
+    data.lastClickEnd = world().clock.unscaledTime;
+    send<PointerClickHandler>(object, data);
+    data.pressPosition = data.position; // compared with the next press
+}
+
+bool InputModule::isDoubleClickOnAnother(PointerEvent& data, const std::vector<PointerHit>& hits) const {
+    constexpr double reactionTime = 0.3; // seconds: nobody presses a new button sooner on purpose
+    constexpr float sway = 0.1f;         // of the screen's shorter side, between two taps of a finger
+    double now = world().clock.unscaledTime;
+    if (data.lastClickEnd < 0 || now - data.lastClickEnd > reactionTime) return false;
+    if (data.lastClicked && data.lastClicked->isActive()) {
+        auto isOnClicked = [&](const PointerHit& hit) {
+            return hit.gameObject && hit.gameObject->isBelow(*data.lastClicked);
+        };
+        const PointerHit* front = firstHit(hits);
+        bool isCovered = front && !isOnClicked(*front) && std::any_of(hits.begin(), hits.end(), isOnClicked);
+        if (!isCovered) return false;
+    } else if (distance(data.position, data.pressPosition) > sway * std::min(screenSize().x, screenSize().y)) {
+        return false;
+    }
+    data.lastClickEnd = now; // some players click three times
+    return true;
+}
+
 // --- the screen's pointers
 
 // `isFocusLost`: the mouse buttons read as released in this frame, although the player may still hold them.
@@ -303,6 +332,7 @@ void ScreenInput::process(const ScreenPointer& pointer, PointerButton button) {
 }
 
 void ScreenInput::press(PointerEvent& data) {
+    if (isDoubleClickOnAnother(data, hits)) return;
     SceneObject* over = data.pointerCurrentRaycast.gameObject;
     data.eligibleForClick = true;
     data.dragging = data.isCanceled = false;
@@ -357,7 +387,7 @@ void ScreenInput::release(PointerEvent& data, bool canceled) {
     // Null while the events are sent, because a listener may end all presses, which releases this one a second time.
     Ref<SceneObject> pressed = std::exchange(data.lastPress, nullptr);
     if (pressed) send<PointerUpHandler>(data.pointerPress, data);
-    if (clicked && data.eligibleForClick && data.pointerClick == clicked) send<PointerClickHandler>(clicked, data);
+    if (clicked && data.eligibleForClick && data.pointerClick == clicked) click(clicked, data);
     if (data.dragging && !canceled) sendUpwards<DropHandler>(data.pointerCurrentRaycast.gameObject, data);
     data.eligibleForClick = false;
     data.pointerPress = data.rawPointerPress = data.pointerClick = nullptr;

@@ -43,6 +43,13 @@ public:
     // Sends exit and enter events to an object and its parents when the object under the pointer changes.
     static void handlePointerExitAndEnter(PointerEvent& data, SceneObject* now);
     static const PointerHit* firstHit(const std::vector<PointerHit>& hits);
+
+protected:
+    // Sends a click and remembers it for `isDoubleClickOnAnother`.
+    void click(SceneObject* object, PointerEvent& data);
+    // The second press of a double click is meant for the clicked object. Returns true if that is gone, or covered by a
+    // panel that the click has opened: the press must not reach the object that is now in the same place.
+    bool isDoubleClickOnAnother(PointerEvent& data, const std::vector<PointerHit>& hits) const;
 };
 
 class EventSystem : public Component {

@@ -40,6 +40,8 @@ public:
     bool isCanceled = false; // the press was interrupted, for example because the window has lost the focus
     int clickCount = 0;
     double clickTime = 0; // in unscaled time
+    Ref<SceneObject> lastClicked;
+    double lastClickEnd = -1; // when `lastClicked` was clicked, in unscaled time
     int displayIndex = 0;
     // True for a mouse or a finger. Their rays start at the player's camera, those of a hand at the hand's camera.
     bool isOnScreen = false;

@@ -177,6 +177,10 @@ void VRUISystem::DoProcess() {
     isStale = isStale && isPulled;
     inputDown = IsInputDown = isPulled && !isStale;
     if (!isHandFull) chooseHand();
+    if (inputDown && !wasInputDown && isDoubleClickOnAnother(*eventData, hits)) {
+        isStale = true;
+        inputDown = IsInputDown = false;
+    }
     if (!inputDown) Release();
     else if (wasInputDown) Press();
     else PressDown();
@@ -188,7 +192,6 @@ void VRUISystem::updateHit() {
     if (EventSystem* system = *EventSystem::current) system->RaycastAll(*eventData, hits);
     const PointerHit* hit = firstHit(hits);
     eventData->pointerCurrentRaycast = hit ? *hit : PointerHit();
-    hits.clear();
 
     const Ref<SceneObject>& over = eventData->pointerCurrentRaycast.gameObject;
     handlePointerExitAndEnter(*eventData, over);
@@ -301,8 +304,7 @@ void VRUISystem::Release() {
     SetReleasingObject(handlerAbove<PointerClickHandler>(eventData->pointerCurrentRaycast.gameObject));
     // Dragging a list by its rows must not click the row under the ray.
     bool dragsAnother = eventData->pointerDrag && eventData->pointerDrag != eventData->pointerPress;
-    if (eventData->pointerPress == ReleasingObject && !dragsAnother)
-        send<PointerClickHandler>(eventData->pointerPress, *eventData);
+    if (eventData->pointerPress == ReleasingObject && !dragsAnother) click(eventData->pointerPress, *eventData);
     send<PointerUpHandler>(eventData->pointerPress, *eventData);
     if (heldDown != eventData->pointerPress) send<PointerUpHandler>(heldDown, *eventData);
     heldDown = nullptr;

@@ -226,6 +226,7 @@ function boards:prepare_feedback()
             engine.Settings.Set(RATED, 1)
             engine.Settings.Save() -- the earned coins are saved too, so a killed game must not ask and pay again
             purse:earn(THANKS, 0)
+            AudioManager.Instance:Play("event:/ui/common/coin", nil, AudioManager.PlayMode.Single)
         end,
     })
     self.feedback:SetActive()

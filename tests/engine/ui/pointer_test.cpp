@@ -162,6 +162,28 @@ TEST_F(PointerTest, BothPressesOfADoubleClickCountInSlowFrames) {
     EXPECT_EQ(takeEvents(), "a.up a.click ");
 }
 
+TEST_F(PointerTest, DoubleClickReachesNoPanelThatItsFirstClickOpensOrUncovers) {
+    auto& open = world.addControl<Button>("open", {100, 300}, {100, 100});
+    auto& close = world.addControl<Button>("close", {100, 300}, {200, 200}); // covers the other one
+    int opened = 0, closed = 0;
+    close.object().setActive(false);
+    open.onClick.add([&] { close.object().setActive(true), ++opened; });
+    close.onClick.add([&] { close.object().setActive(false), ++closed; });
+    auto clickTwice = [&] {
+        for (int i = 0; i < 2; ++i) world.click({110, 300}), world.run(0.1);
+        world.run(0.4);
+    };
+    clickTwice();
+    EXPECT_EQ(std::pair(opened, closed), std::pair(1, 0));
+    clickTwice();
+    EXPECT_EQ(std::pair(opened, closed), std::pair(1, 1));
+    takeEvents();
+    for (float x : {100, 300, 100}) world.click({x, 100});
+    EXPECT_EQ(takeEvents(),
+              "a.enter a.down a.up a.click a.exit b.enter b.down b.up b.click b.exit a.enter a.down a.up a.click ")
+        << "quick clicks on several elements all count";
+}
+
 TEST_F(PointerTest, ButtonThatTurnsTheViewDoesNotClick) {
     for (bool turnsView : {false, true}) {
         world.moveMouse({100, 100});
@@ -218,6 +240,7 @@ TEST_F(PointerTest, FrontmostObjectReceivesTheClick) {
 TEST_F(PointerTest, UppermostCanvasReceivesTheClick) {
     auto click = [&] {
         world.moveMouse({700, 500});
+        world.run(0.4); // otherwise it would be a double click
         takeEvents();
         world.click({100, 100});
         return takeEvents();
@@ -308,7 +331,7 @@ TEST_F(PointerTest, CollidersReceiveEventsWhereNoPanelDoes) {
     world.click({400, 300});
     EXPECT_EQ(takeEvents(), "box.enter box.down box.up box.click ");
     a.object().get<Rectangle>()->setAnchoredPosition({400, 300});
-    world.frames(2);
+    world.run(0.4); // otherwise it would be a double click
     takeEvents();
     world.click({400, 300});
     EXPECT_EQ(takeEvents(), "a.down a.up a.click ");

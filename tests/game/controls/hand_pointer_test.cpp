@@ -148,7 +148,7 @@ TEST_F(HandPointerTest, ClicksGoToTheElementWhereTheTriggerIsReleased) {
     other.setPosition({0.3f, 1.5f, 0});
     other.add<UIPointer>();
     other.lookAt(first.position());
-    world.frames(2);
+    world.run(0.4); // otherwise it would be a double click
     setTrigger(true);
     setTrigger(false);
     EXPECT_EQ(takeEvents(), "first down\nfirst click\nfirst up\n");
