@@ -87,10 +87,8 @@ static bool isCutShort(std::string_view file) {
         return length < unknown && length + 8 > file.size() + 1; // the last padding byte may be missing
     }
     size_t page = file.rfind("OggS"), end = page + 27 + byte(page + 26); // a list of sizes follows the header
-    constexpr size_t isLast = 4;
-    bool hasEnd = byte(page + 5) & isLast;
     for (size_t i = page + 27, sizes = end; i < sizes; ++i) end += byte(i);
-    return !hasEnd || end > file.size();
+    return end > file.size(); // programs that split recordings don't mark the last page
 }
 
 Keep<AudioClip> AudioClip::decode(const Bytes& bytes, std::string name) {

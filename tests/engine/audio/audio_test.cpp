@@ -449,6 +449,12 @@ TEST(Audio, FilesThatAreCutShortAreReported) {
     }
     EXPECT_EQ(world.logged("whole"), 0u);
     EXPECT_EQ(world.logged("music is cut short") + world.logged("speech is cut short"), 2u);
+
+    // When programs split a recording, no page is marked as the last one.
+    Bytes piece = encodedTone(true, 60, 44100);
+    piece.resize(textOf(piece).rfind("OggS"));
+    AudioClip::decode(piece, "piece");
+    EXPECT_EQ(world.logged("piece"), 0u);
 }
 
 TEST(Audio, DamagedFilesAreRefused) {
