@@ -11,7 +11,7 @@ public:
     float maxDistance = 0.1f;           // unused, kept for existing content
     float sculptingRadiusScale = 0.01f; // radius of a bruise: metres per unit of force
     float sculptingIndentity = 0.005f;  // strength of a bruise per unit of force
-    // The skin always swells. Selects the collider that limits it: the model's raiseLimitCollider or lowerLimitCollider.
+    // Selects the collider that limits the swelling: the model's raiseLimitCollider or lowerLimitCollider.
     bool raiseBrush = true;
     float maxRadius = 0.1f, maxIndentity = 1;
     float unPinScale = 0.5f; // loosening of the muscle per unit of force
