@@ -189,6 +189,7 @@ void VRUISystem::DoProcess() {
 
 void VRUISystem::updateHit() {
     centrePointer();
+    hits.clear(); // there may be no event system any more
     if (EventSystem* system = *EventSystem::current) system->RaycastAll(*eventData, hits);
     const PointerHit* hit = firstHit(hits);
     eventData->pointerCurrentRaycast = hit ? *hit : PointerHit();
