@@ -13,6 +13,7 @@ local FASTEST = 500 -- degrees per second: fastest turn of the view
 local WOBBLE = 0.04 -- movement of a thumb on a button, as a fraction of the screen's shorter side
 local DOT = engine.Vector2(900, 450) -- units of the dot's canvas per screen; fewer than on a desktop, so that the dot looks larger
 local HAND = { x = 0.17, y = -0.3, z = 0.55 } -- metres from the eyes: both hands are fully visible in portrait and landscape format
+local HINT = { tall = 510, wide = 360 } -- width of the hint in the canvas's units: on a wide screen, the room's board is next to it
 local READING, GLANCE = 20, 8 -- seconds that instructions are shown, and a task that the player has done before
 local EMPTY = 0.7  -- seconds until an empty hand opens: an item may still be flying to it
 -- Long screens have a notch or camera at one end. It covers up to 6 % of the length; the controls' own margins are 2 % or more.
@@ -101,10 +102,16 @@ function phone:show_hint(how)
     local text = self.hint:Find("Text"):GetComponent("engine.Label")
     text.text = table.concat(lines, "\n")
     self.hint:SetActive(true)
-    self.hint:GetComponent("engine.Rectangle").sizeDelta = engine.Vector2(510, text.preferredHeight + 32)
+    self:fit_hint()
     app.timers:cancel(self.hide_timer)
     if self.task and not self.done[self.task] and not app.room.is_endless then return end
     self.hide_timer = app.timers:after(how and READING or GLANCE, function() self.hint:SetActive(false) end)
+end
+function phone:fit_hint()
+    local screen, shape = engine.Camera.main.pixelRect, self.hint:GetComponent("engine.Rectangle")
+    shape.sizeDelta = engine.Vector2(screen.width > screen.height and HINT.wide or HINT.tall, shape.sizeDelta.y)
+    local height = self.hint:Find("Text"):GetComponent("engine.Label").preferredHeight + 32 -- depends on the width
+    shape.sizeDelta = engine.Vector2(shape.sizeDelta.x, height)
 end
 function phone:watch_task()
     local task = app.room and app.room.task
@@ -152,6 +159,7 @@ function phone:fit_to_screen()
     local frame, x, y = self.fingers:GetComponent("engine.Rectangle"), 0, 0
     if screen.width > LONG * screen.height then x = CUTOUT elseif screen.height > LONG * screen.width then y = CUTOUT end
     frame.anchorMin, frame.anchorMax = engine.Vector2(x, y), engine.Vector2(1 - x, 1 - y)
+    self:fit_hint()
 end
 
 -- Adapts the emulator, which smooths per frame, so that a finger turns the view as far and as softly at 15 frames per second as
