@@ -33,12 +33,21 @@ local PRESSED = 0.15 -- metres that the hand presses a door's handle down
 
 -- Classes that react to the trigger without `GrabbableRelayEvents`.
 local USED = {
-    Hestan.RaycastWeapon, Hestan.Bow, Hestan.GrappleShot, Hestan.HandJet, Hestan.Flashlight, Hestan.LaserSword, Hestan.Zipline,
+    Hestan.RaycastWeapon, Hestan.GrappleShot, Hestan.HandJet, Hestan.Flashlight, Hestan.LaserSword, Hestan.Zipline,
     Hestan.SteeringWheel, WaterGun,
 }
+-- Whether no hand holds anything but the bow and its arrow. The other hand has to draw the string.
+local function can_draw()
+    for _, hand in pairs(aim.hands) do
+        local item = hand.HeldGrabbable
+        if item and not item.object:GetComponent(Hestan.Bow) and not item.object:GetComponent(Hestan.Arrow) then return false end
+    end
+    return true
+end
 -- Whether the trigger does something with the item.
 function handles.can_use(item)
     if not item then return false end
+    if item.object:GetComponent(Hestan.Bow) then return can_draw() end
     local wired = item.object:GetComponent(Hestan.GrabbableRelayEvents)
     if wired and wired:HearsTrigger() or item.object:FindDeep("Contact") then return true end
     for _, kind in ipairs(USED) do
