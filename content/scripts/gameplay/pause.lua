@@ -23,7 +23,8 @@ function pause:update()
     local is_open = engine.IsAlive(self.menu) or engine.IsAlive(self.quit_dialog)
     if is_open and self:is_misplaced() then self:place() end
     local input = Hestan.InputBridge.Instance
-    if input.StartButtonDown or input.BackButtonDown or self.key:WasPerformed() then self.wait_left = self.wait_left or PATIENCE end
+    local is_asked = input.StartButtonDown or input.BackButtonDown or self.key:WasPerformed()
+    if is_asked and (is_open or not self:covers_room()) then self.wait_left = self.wait_left or PATIENCE end -- not on top of an ad
     if not self.wait_left then return end
     if self.wait_left > 0 and pause.is_covered() and not engine.IsAlive(self.menu) then
         self.wait_left = self.wait_left - engine.Time.unscaledFrameTime
