@@ -87,8 +87,9 @@ function desktop:begin()
     self.fader = engine.FindComponent(Hestan.SpeechFader)
     self.fader.enabled = false -- a screen doesn't cause motion sickness
     local turning = engine.FindComponent(Hestan.PlayerRotation) -- on a screen, smooth turning is comfortable, and needed to aim
-    self.turn_type, self.turn_speed = turning.RotationType, turning.SmoothTurnSpeed
+    self.turning = { RotationType = turning.RotationType, SmoothTurnSpeed = turning.SmoothTurnSpeed, SmoothTurnMinInput = turning.SmoothTurnMinInput }
     turning.RotationType, turning.SmoothTurnSpeed = Hestan.RotationMechanic.Smooth, 90
+    turning.SmoothTurnMinInput = 0 -- the slowest turn would jump over small targets; the stick's drift is already removed
 end
 
 -- Restores the controls for a headset when the player puts one on, or when the scripts end.
@@ -101,7 +102,7 @@ function desktop:finish()
     engine.Load("input/locomotion", engine.InputAction):Enable()
     self.fader.enabled = true
     local turning = engine.FindComponent(Hestan.PlayerRotation)
-    turning.RotationType, turning.SmoothTurnSpeed = self.turn_type, self.turn_speed
+    for name, value in pairs(self.turning) do turning[name] = value end
 end
 
 -- Shows a card with the current task, because the room's board is mostly out of sight.
