@@ -121,7 +121,10 @@ function desktop:show_task(card, time)
         title.object:GetComponent("engine.Rectangle").sizeDelta = engine.Vector2(500, height)
         self.keys:Find(card):GetComponent("engine.Rectangle").sizeDelta = engine.Vector2(540, height + 20)
     end
-    if time then self.hide_timer = app.timers:after(time, function() self:show() end) end
+    if not time then return end
+    self.hide_timer = app.timers:after(time, function()
+        if card == "Pad" then self:remind() else self:show() end -- the task may have changed a moment ago
+    end)
 end
 -- Whether the trigger does something with the item now.
 local function has_use(item)
@@ -148,7 +151,7 @@ end
 -- Shows the buttons of a game controller when the player uses one for the first time.
 function desktop:watch_pad()
     if self.has_pad or not self.pad:WasPerformed() then return end
-    self.has_pad = true
+    self.has_pad, self.pad_end = true, engine.Time.time + READING
     self:show_task("Pad", READING)
 end
 function desktop:remind()
@@ -183,7 +186,8 @@ function desktop:update()
     if not self.keys then return end
     local task = app.room and app.room.task
     if task and task ~= self.task and self.shown ~= "All" then
-        if self.shown == "Pad" then self:show_task("Pad", READING) else self:show_task("Task", not self.side_to_use and GLANCE) end
+        local is_learning = self.shown == "Pad"
+        self:show_task(is_learning and "Pad" or "Task", is_learning and self.pad_end - engine.Time.time or not self.side_to_use and GLANCE)
     end
     self:watch_use()
     self:watch_pad()
