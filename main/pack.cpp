@@ -6,6 +6,7 @@
 #include "engine/core/log.h"
 #include "engine/core/settings.h"
 #include "engine/core/unfinished_files.h"
+#include "engine/graphics/gl/programs.h"
 #include "engine/graphics/material.h"
 #include "engine/input/action.h"
 #include "engine/models/model.h"
@@ -176,11 +177,8 @@ static void checkStart(const World& world, const std::string& scene) {
 // Warns about properties that a material's shader doesn't declare. They are no mistake, because scripts may read them.
 static void checkMaterial(const Material& material, const std::string& file) {
     if (material.shader() == &Shader::placeholder()) return; // its own shader is missing, which is reported already
-    std::vector<std::string> names = {
-        "_Surface",  "_Cull",        "_ZTest",     "_ZWrite",          "_ColorMask",
-        "_SrcBlend", "_DstBlend",    "_BlendOp",   "_OffsetFactor",    "_OffsetUnits",
-        "_Stencil",  "_StencilComp", "_StencilOp", "_StencilReadMask", "_StencilWriteMask",
-        "_AlphaClip"};
+    std::vector<std::string> names = {"_AlphaClip"};
+    for (Property property : gl::renderStateProperties()) names.push_back(property.name());
     for (auto& slot : material.shader()->properties)
         for (auto* suffix : {"", "_ST"}) names.push_back(slot.property.name() + suffix);
     for (auto& value : material.values.all()) {

@@ -31,7 +31,7 @@ void main() {
     if (color.a < 0.004) discard;
     Surface s;
     s.color = color.rgb;
-    s.alpha = color.a;
+    s.alpha = 1.0;
     s.normal = normal;
     s.metallic = _Metallic;
     s.smoothness = _Smoothness;
@@ -39,4 +39,5 @@ void main() {
     s.emission = vec3(0.0);
     s.skin = 0.0;
     shine(s);
+    result *= color.a; // also the reflections, because the surface below already has its own
 }

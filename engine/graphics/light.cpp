@@ -14,13 +14,13 @@ Surroundings& Surroundings::current() {
 }
 
 void ReflectionProbe::onBeforeRender() {
-    if (std::exchange(isDone, true)) return;
-    if (auto picture = capture()) Surroundings::current().reflections = picture;
+    if (nextFace == 6 || !Drawing::current().works()) return;
+    if (!captured) captured = make<CubeMap>(resolution, PixelFormat::RGBAHalf);
+    capture(nextFace++);
+    if (nextFace == 6) Surroundings::current().reflections = captured;
 }
 
-Keep<CubeMap> ReflectionProbe::capture() const {
-    Drawing& drawing = Drawing::current();
-    if (!drawing.works()) return nullptr;
+void ReflectionProbe::capture(int face) {
     SceneObject& eye = world().create("Reflections");
     auto& camera = eye.add<Camera>();
     camera.setEnabled(false); // drawn only by `render` below
@@ -28,31 +28,25 @@ Keep<CubeMap> ReflectionProbe::capture() const {
     camera.cullingMask = cullingMask;
     camera.data.postProcessing = false;
     camera.target = make<RenderTexture>(resolution, resolution, 24, PixelFormat::RGBAHalf, true);
-    auto cube = make<CubeMap>(resolution, PixelFormat::RGBAHalf);
+    Vector3 axis(0);
+    axis[face / 2] = face % 2 ? -1.0f : 1.0f;
+    Quaternion turned = lookRotation(axis, face / 2 == 1 ? forward : up);
+    eye.setPose(object().position(), turned);
+    camera.render();
     Texture seen(resolution, resolution, PixelFormat::RGBAFloat, false, true),
-        face(resolution, resolution, PixelFormat::RGBAFloat, false, true);
+        picture(resolution, resolution, PixelFormat::RGBAFloat, false, true);
     seen.setWrap(WrapMode::Clamp);
-    for (int i = 0; i < 6; ++i) {
-        Vector3 axis(0);
-        axis[i / 2] = i % 2 ? -1.0f : 1.0f;
-        Quaternion turned = lookRotation(axis, i / 2 == 1 ? forward : up);
-        eye.setPose(object().position(), turned);
-        camera.render();
-        drawing.read(camera.target, seen);
-        for (int y = 0; y < resolution; ++y)
-            for (int x = 0; x < resolution; ++x) {
-                // The faces of a cube map are seen from outside, with the first row at the top.
-                float s = (float(x) + 0.5f) / float(resolution) * 2 - 1,
-                      t = (float(y) + 0.5f) / float(resolution) * 2 - 1;
-                const Vector3 directions[] = {{1, -t, -s}, {-1, -t, s}, {s, 1, t},
-                                              {s, -1, -t}, {s, -t, 1},  {-s, -t, -1}};
-                Vector3 local = inverse(turned) * directions[i];
-                face.setPixel(x, y, seen.sample({local.x / local.z * 0.5f + 0.5f, local.y / local.z * 0.5f + 0.5f}));
-            }
-        cube->setFace(i, face);
-    }
+    Drawing::current().read(camera.target, seen);
+    for (int y = 0; y < resolution; ++y)
+        for (int x = 0; x < resolution; ++x) {
+            // The faces of a cube map are seen from outside, with the first row at the top.
+            float s = (float(x) + 0.5f) / float(resolution) * 2 - 1, t = (float(y) + 0.5f) / float(resolution) * 2 - 1;
+            const Vector3 directions[] = {{1, -t, -s}, {-1, -t, s}, {s, 1, t}, {s, -1, -t}, {s, -t, 1}, {-s, -t, -1}};
+            Vector3 local = inverse(turned) * directions[face];
+            picture.setPixel(x, y, seen.sample({local.x / local.z * 0.5f + 0.5f, local.y / local.z * 0.5f + 0.5f}));
+        }
+    captured->setFace(face, picture);
     eye.destroy();
-    return cube;
 }
 }
 

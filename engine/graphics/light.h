@@ -39,16 +39,17 @@ public:
     static Surroundings& current(); // the active one, or the defaults of a bright room
 };
 
-// Captures its surroundings before the world is first drawn, for reflections on smooth surfaces.
+// Captures its surroundings once, for reflections on smooth surfaces.
 class ReflectionProbe : public Component {
 public:
     int resolution = 64;
     uint32_t cullingMask = ~0u;
     void onBeforeRender() override;
-    Keep<CubeMap> capture() const; // null without a GPU
 
 private:
-    bool isDone = false;
+    void capture(int face);
+    Keep<CubeMap> captured;
+    int nextFace = 0; // one per frame, because all six would delay the frame in which players enter a room
 };
 
 }

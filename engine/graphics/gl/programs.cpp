@@ -341,13 +341,17 @@ static Program* variant(const Shader& shader, int pass, uint64_t switches) {
 
 // --- state
 
+const std::array<Property, 15>& renderStateProperties() {
+    static const std::array<Property, 15> properties = {
+        "_Surface",          "_Cull",         "_ZTest",      "_ZWrite",      "_ColorMask", "_SrcBlend",
+        "_DstBlend",         "_BlendOp",      "_Stencil",    "_StencilComp", "_StencilOp", "_StencilReadMask",
+        "_StencilWriteMask", "_OffsetFactor", "_OffsetUnits"};
+    return properties;
+}
+
 static RenderState stateOf(const Material& material, const Shader& shader, const Shader::Pass& pass) {
-    static const struct {
-        Property surface{"_Surface"}, cull{"_Cull"}, zTest{"_ZTest"}, zWrite{"_ZWrite"}, colorMask{"_ColorMask"},
-            srcBlend{"_SrcBlend"}, dstBlend{"_DstBlend"}, blendOp{"_BlendOp"}, stencil{"_Stencil"},
-            stencilComp{"_StencilComp"}, stencilOp{"_StencilOp"}, stencilReadMask{"_StencilReadMask"},
-            stencilWriteMask{"_StencilWriteMask"}, offsetFactor{"_OffsetFactor"}, offsetUnits{"_OffsetUnits"};
-    } named;
+    const auto& [surface, cull, zTest, zWrite, colorMask, srcBlend, dstBlend, blendOp, stencil, stencilComp, stencilOp,
+                 stencilReadMask, stencilWriteMask, offsetFactor, offsetUnits] = renderStateProperties();
     auto value = [&](Property property, float otherwise) {
         for (const PropertyBlock* from : {&material.values, &pass.state, &shader.defaults})
             if (auto found = from->find(property)) return found->value.x;
@@ -358,22 +362,22 @@ static RenderState stateOf(const Material& material, const Shader& shader, const
         return found ? found->value.x : value(property, otherwise);
     };
     RenderState state;
-    bool isTransparent = value(named.surface, 0) > 0.5f;
-    state.cull = int(value(named.cull, 2));
-    state.depthTest = int(fixed(named.zTest, 4));
-    state.depthWrite = fixed(named.zWrite, isTransparent ? 0 : 1) > 0.5f;
-    state.colorMask = int(fixed(named.colorMask, 15));
-    state.blendSource = int(fixed(named.srcBlend, isTransparent ? 5 : 1));
-    state.blendTarget = int(fixed(named.dstBlend, isTransparent ? 10 : 0));
-    state.blendOperation = int(fixed(named.blendOp, 0));
+    bool isTransparent = value(surface, 0) > 0.5f;
+    state.cull = int(value(cull, 2));
+    state.depthTest = int(fixed(zTest, 4));
+    state.depthWrite = fixed(zWrite, isTransparent ? 0 : 1) > 0.5f;
+    state.colorMask = int(fixed(colorMask, 15));
+    state.blendSource = int(fixed(srcBlend, isTransparent ? 5 : 1));
+    state.blendTarget = int(fixed(dstBlend, isTransparent ? 10 : 0));
+    state.blendOperation = int(fixed(blendOp, 0));
     state.blend = state.blendSource != 1 || state.blendTarget != 0;
-    state.stencil = int(value(named.stencil, 0));
-    state.stencilTest = int(value(named.stencilComp, 8));
-    state.stencilPass = int(value(named.stencilOp, 0));
-    state.stencilRead = int(value(named.stencilReadMask, 255));
-    state.stencilWrite = int(value(named.stencilWriteMask, 255));
-    state.offsetFactor = value(named.offsetFactor, 0);
-    state.offsetUnits = value(named.offsetUnits, 0);
+    state.stencil = int(value(stencil, 0));
+    state.stencilTest = int(value(stencilComp, 8));
+    state.stencilPass = int(value(stencilOp, 0));
+    state.stencilRead = int(value(stencilReadMask, 255));
+    state.stencilWrite = int(value(stencilWriteMask, 255));
+    state.offsetFactor = value(offsetFactor, 0);
+    state.offsetUnits = value(offsetUnits, 0);
     return state;
 }
 

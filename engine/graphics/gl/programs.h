@@ -3,6 +3,8 @@
 #include "engine/graphics/gl/device.h"
 #include "engine/graphics/material.h"
 
+#include <array>
+
 namespace engine::gl {
 
 // A uniform of a shader, and the source of its value.
@@ -49,6 +51,8 @@ struct RenderState {
     float offsetFactor = 0, offsetUnits = 0;
     bool operator==(const RenderState&) const = default;
 };
+const std::array<Property, 15>& renderStateProperties(); // the properties of materials that set this state
+
 struct MaterialSide : GpuSide {
     struct Pass {
         Program* program = nullptr;

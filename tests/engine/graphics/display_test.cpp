@@ -280,6 +280,22 @@ TEST_F(Studio, DecalsOnlyMarkTheirAreaAndLayers) {
     EXPECT_NEAR(other.r, other.g, 0.05f);
 }
 
+// Otherwise, bruises on dark skin have a pale border.
+TEST_F(Studio, FaintPartsOfDecalsDontReflect) {
+    sun({0, 0, 0});
+    put(Mesh::box(Vector3(0.8f)), Material::plain({0.2f, 0.1f, 0.08f, 1}), {0, 0, 0});
+    render();
+    Color before = colorAt({0, 0, -0.4f});
+    auto& decal = world.create("Bruise").add<DecalProjector>();
+    decal.object().setPosition({0, 0, -1});
+    decal.size = {3, 3, 2};
+    decal.pivot = {0, 0, 0.5f};
+    decal.material = Material::of("Decal");
+    decal.material->setColor("_BaseColor", {0.2f, 0.1f, 0.08f, 0.02f});
+    render();
+    EXPECT_NEAR(brightness(colorAt({0, 0, -0.4f})), brightness(before), 0.01f);
+}
+
 TEST_F(Studio, DamagedMeshesAndShadersAreReplacedAndLogged) {
     auto torn = Mesh::quad();
     torn->name = "torn";

@@ -295,30 +295,36 @@ TEST(Sample, ARoomCanBeLeftWhateverItsScriptDoes) {
     }
 }
 
-TEST(Sample, SurgicalInstrumentsStandOutFromTheirTrolley) {
-    PlayedVisit visit("surgery");
-    visit.frameLength = 1 / 15.0f;
-    ASSERT_TRUE(visit.playUntil([&] { return visit.world.find("swab") != nullptr; }, 15));
-    for (int i = 0; i < 15; ++i) visit.frame();
-    Display display(visit.world, {.width = 320, .height = 240});
-    Camera& eye = visit.world.create("Eye").add<Camera>();
-    eye.depth = 100;
-    eye.fieldOfView = 20; // 1 mm per pixel
-    for (const char* name : {"syringe", "tweezers", "swab", "bottle"}) {
-        SceneObject& item = *visit.world.find(name);
-        eye.object().setPosition(item.position() + Vector3(0, 0.65f, -0.2f));
-        eye.object().lookAt(item.position());
-        visit.frame();
-        Keep<Texture> with = display.picture();
-        for (Renderer* part : item.allInChildren<Renderer>()) part->setEnabled(false);
-        visit.frame();
-        Keep<Texture> without = display.picture();
-        int clear = 0; // pixels
-        for (int y = 0; y < 240; ++y)
-            for (int x = 0; x < 320; ++x) {
-                Color a = with->pixel(x, y), b = without->pixel(x, y);
-                clear += std::abs(a.r - b.r) + std::abs(a.g - b.g) + std::abs(a.b - b.b) > 0.3f;
-            }
-        EXPECT_GT(clear, 250) << name;
+TEST(Sample, PaleInstrumentsStandOutFromTheirTrolley) {
+    const std::map<std::string, std::map<std::string, int>> rooms = {
+        // instruments, and how many pixels must differ
+        {"surgery", {{"syringe", 250}, {"tweezers", 250}, {"swab", 250}, {"bottle", 250}}},
+        {"fun", {{"pointer", 2000}}}};
+    for (auto& [room, instruments] : rooms) {
+        PlayedVisit visit(room);
+        visit.frameLength = 1 / 15.0f;
+        ASSERT_TRUE(visit.playUntil([&] { return visit.world.find(instruments.begin()->first) != nullptr; }, 15));
+        for (int i = 0; i < 15; ++i) visit.frame();
+        Display display(visit.world, {.width = 320, .height = 240});
+        Camera& eye = visit.world.create("Eye").add<Camera>();
+        eye.depth = 100;
+        eye.fieldOfView = 20; // 1 mm per pixel
+        for (auto& [name, pixels] : instruments) {
+            SceneObject& item = *visit.world.find(name);
+            eye.object().setPosition(item.position() + Vector3(0, 0.65f, -0.2f));
+            eye.object().lookAt(item.position());
+            visit.frame();
+            Keep<Texture> with = display.picture();
+            for (Renderer* part : item.allInChildren<Renderer>()) part->setEnabled(false);
+            visit.frame();
+            Keep<Texture> without = display.picture();
+            int clear = 0;
+            for (int y = 0; y < 240; ++y)
+                for (int x = 0; x < 320; ++x) {
+                    Color a = with->pixel(x, y), b = without->pixel(x, y);
+                    clear += std::abs(a.r - b.r) + std::abs(a.g - b.g) + std::abs(a.b - b.b) > 0.3f;
+                }
+            EXPECT_GT(clear, pixels) << name;
+        }
     }
 }
