@@ -204,6 +204,7 @@ def voice():
     parts, at = [], 0.0
     for vowel, length, pitch in (("m", 0.12, 115), ("a", 0.24, 135), ("e", 0.16, 128), ("o", 0.2, 140), ("a", 0.3, 112)):
         cords = tone(length, pitch, attack=0.03, partials=[1 / (n + 1) for n in range(18)], bend=-0.12)
+        cords += [0.0] * round(0.02 * RATE)  # the resonances fade out; cut off, they would click
         first, second = vowels[vowel]
         parts += [(at, 1, ring(cords, first, 90)), (at, 0.6, ring(cords, second, 130))]
         at += length + 0.035
