@@ -112,7 +112,9 @@ void SoundInstance::update(SoundEvents& events, float seconds) {
     if (starting) begin(events);
     if (!channel) return;
     const SoundEvent& event = theDescription->event;
-    float loudness = event.volume * volume * randomVolume, speed = event.pitch * pitch * randomPitch;
+    float timeScale = events.world.clock.scale;
+    float loudness = event.volume * volume * randomVolume, speed = event.pitch * randomPitch;
+    speed *= pitch.value_or(event.is3D && timeScale > 0 ? timeScale : 1);
     for (auto& [name, p] : parameters) {
         const SoundParameter& known = event.parameters.at(name);
         p.value = known.speed > 0 ? moveTowards(p.value, p.goal, known.speed * seconds) : p.goal;
@@ -136,7 +138,7 @@ void SoundInstance::update(SoundEvents& events, float seconds) {
 
 // --- banks
 
-SoundEvents::SoundEvents(World& world) : audio(world.part<Audio>()) {
+SoundEvents::SoundEvents(World& world) : world(world), audio(world.part<Audio>()) {
     buses["bus:/"] = &audio.master();
     addBus(effects);
     world.at(

@@ -62,7 +62,9 @@ public:
 
     bool paused = false;
     float volume = 1;
-    float pitch = 1; // speed factor, which also changes the tone; at 0 the sound stands still
+    // Speed factor, which also changes the tone; at 0 the sound stands still. By default, 3D events play at the speed
+    // of game time, or at normal speed while the game is paused.
+    std::optional<float> pitch;
     SoundPlace place;
     float minDistance = 1, maxDistance = 20;
     Keep<Counted> userData;
@@ -124,6 +126,7 @@ private:
     friend class SoundInstance;
     void addBus(const std::string& path);
     void update(float seconds);
+    World& world;
     Audio& audio;
     std::map<std::string, std::vector<Keep<SoundDescription>>> banks;
     std::map<std::string, Keep<SoundDescription>> events;

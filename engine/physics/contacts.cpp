@@ -172,8 +172,10 @@ void Physics::Inside::report() {
 }
 
 void Physics::Inside::report(TouchingPair& touch) {
+    // A fast ball can hit a wall and get away from it within one step. Its touch ends in the next one.
+    bool hasBounced = touch.isTouching && !touch.isReported && touch.seenInStep == stepCount;
     if (touch.passedInStep == stepCount) touch.isTouching = true;
-    else if (touch.hasSeparated) touch.isTouching = false;
+    else if (touch.hasSeparated) touch.isTouching = hasBounced;
     else if (touch.seenInStep != stepCount &&
              !(touch.a && touch.b && isAtRest(touch) && collide(*touch.stateA, *touch.stateB)))
         touch.isTouching = false; // the shapes have separated; sleeping bodies keep their touches

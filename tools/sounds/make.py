@@ -204,6 +204,7 @@ def voice():
     parts, at = [], 0.0
     for vowel, length, pitch in (("m", 0.12, 115), ("a", 0.24, 135), ("e", 0.16, 128), ("o", 0.2, 140), ("a", 0.3, 112)):
         cords = tone(length, pitch, attack=0.03, partials=[1 / (n + 1) for n in range(18)], bend=-0.12)
+        cords += [0.0] * round(0.02 * RATE)  # the resonances fade out; cut off, they would click
         first, second = vowels[vowel]
         parts += [(at, 1, ring(cords, first, 90)), (at, 0.6, ring(cords, second, 130))]
         at += length + 0.035
@@ -333,6 +334,8 @@ SOUNDS = {  # peak volume, 0 to 1, and the sound
     "shot": (0.5, lambda: mix((0, 1, pop()), (0.02, 0.8, shaped(ring(noise(0.5, 31), 2400, 900), swell(0.5))))),
     "voice": (0.6, voice),
     "patient_touched": (0.35, lambda: say(("o", 0.12, 190, 235, 0.8), ("o", 0.16, 235, 180, 1.0), ("u", 0.10, 180, 165, 0.5))),
+    "patient_touched_2": (0.35, lambda: say(("a", 0.14, 205, 245, 0.8), ("o", 0.20, 245, 175, 1.0))),
+    "patient_touched_3": (0.35, lambda: say(("u", 0.10, 175, 210, 0.7), ("o", 0.12, 210, 225, 1.0), ("m", 0.12, 220, 180, 0.6))),
     "patient_well": (0.45, lambda: say(("m", 0.16, 165, 180, 0.8), ("a", 0.34, 215, 175, 1.0), ("a", 0.30, 175, 140, 0.7), ("m", 0.16, 140, 130, 0.4))),
 }
 

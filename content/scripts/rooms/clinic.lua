@@ -42,7 +42,6 @@ function clinic:enter()
     self.is_dark = app.previous_address ~= nil -- the view has faded out in the previous room
     self:change_covered(function() self:hang_mirror() end)
     self.bring_back = tidy("Things")
-    AudioManager.Instance:Play("event:/gameplay/room", nil, AudioManager.PlayMode.Single)
 end
 
 function clinic:update(seconds)
@@ -59,7 +58,6 @@ function clinic:leave()
     self.food:leave()
     self.look_away()
     if engine.IsAlive(self.patient) then GameUtility.Destroy(self.patient) end
-    AudioManager.Instance:Stop("event:/gameplay/room")
 end
 
 -- --- changes while the view is covered

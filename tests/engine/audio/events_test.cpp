@@ -88,6 +88,24 @@ TEST(SoundEvents, BusesAndVolumeGroupsAffectPlayingSounds) {
     EXPECT_THROW(world.events.bus("bus:/Musik"), Error);
 }
 
+TEST(SoundEvents, SlowMotionLowersThePitchOf3DEvents) {
+    const struct {
+        float timeScale;
+        bool is3D;
+        int position; // milliseconds, after 0.4 s
+    } cases[] = {{0.3f, true, 120}, {0.3f, false, 400}, {1, true, 400}, {0, true, 400}};
+    for (auto& c : cases) {
+        Clinic world;
+        world.load("ringing", R"({"events": {"event:/bell": {"clips": ["test/ring"], "is3D": )" +
+                                  std::string(c.is3D ? "true" : "false") + "}}}");
+        world.clock.scale = c.timeScale;
+        auto bell = world.events.create("event:/bell");
+        bell->start();
+        for (int i = 0; i < 40; ++i) world.frame(0.01f);
+        EXPECT_NEAR(bell->timelinePosition(), c.position, 4) << c.timeScale << " " << c.is3D;
+    }
+}
+
 // A missing sound must not interrupt the script that plays it.
 TEST(SoundEvents, UnreadableSoundsAreSilent) {
     Clinic world;

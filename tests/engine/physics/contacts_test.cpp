@@ -64,6 +64,27 @@ TEST(Contacts, ReportTheirImpulseAndTheSpeedBeforehand) {
     EXPECT_EQ(below.takeLines(), Lines{"parts from Crate"});
 }
 
+// Joints are simulated in substeps. After the first one, the ball may already have hit the floor and left it again.
+TEST(Contacts, ReportFastBouncesWhileAJointMoves) {
+    for (float speed : {5.0f, 8.0f, 12.0f}) {
+        PhysicsWorld world;
+        world.floor();
+        SceneObject& lamp = world.ball(0.1f, {3, 3, 0}, 1, "Lamp"); // keeps swinging
+        auto& cord = lamp.add<ConfigurableJoint>();
+        cord.setAnchor({1, 0, 0});
+        cord.setMotions(JointMotion::Locked, JointMotion::Free);
+        SceneObject& ball = world.ball(0.035f, {0, 0.3f, 0});
+        auto rubber = make<PhysicsMaterial>();
+        rubber->bounciness = 0.8f;
+        rubber->bounceCombine = PhysicsMaterial::Combine::Maximum;
+        ball.get<SphereCollider>()->setMaterial(rubber);
+        ContactLogger& log = ball.add<ContactLogger>();
+        bodyOf(ball).setVelocity({0, -speed, 0});
+        ASSERT_TRUE(world.runUntil([&] { return bodyOf(ball).velocity().y > 0 && ball.position().y > 0.3f; }, 1));
+        EXPECT_EQ(log.takeLines(), (Lines{"touches Floor", "parts from Floor"})) << speed;
+    }
+}
+
 namespace {
 struct SteppingLogger : ContactLogger { // simulates another step in the middle of a contact report
     void onContactBegin(const Contact& c) override {

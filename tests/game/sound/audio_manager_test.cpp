@@ -52,6 +52,19 @@ TEST(AudioManager, ToolsAreQuieterThanThePatient) {
         EXPECT_LT(world.loudness("event:/gameplay/" + std::string(c.tool), 0.6f), c.limit * patient) << c.tool;
 }
 
+// Identical repetitions sound like a machine.
+TEST(AudioManager, CriesAndHitsDifferFromTheirPredecessors) {
+    Clinic world;
+    world.ready({"bank:/clinic", "bank:/items/common"});
+    for (std::string event : {"event:/gameplay/wonder", "event:/items/toy/hit", "event:/items/metal/drop"}) {
+        world.audio.startedSounds.clear();
+        for (int i = 0; i < 6; ++i) world.loudness(event, 1);
+        auto& started = world.audio.startedSounds;
+        ASSERT_EQ(started.size(), 6u) << event;
+        for (size_t i = 1; i < started.size(); ++i) EXPECT_NE(started[i].clip, started[i - 1].clip) << event;
+    }
+}
+
 // Without a headset, players examine patients from up to 2.5 m.
 TEST(AudioManager, StethoscopesAreAsLoudAtAnyReach) {
     Clinic world;
