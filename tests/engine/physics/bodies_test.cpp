@@ -174,6 +174,20 @@ TEST(Bodies, BilliardBallsPartAlongTheLineBetweenTheirCentres) {
             }
 }
 
+// A ball whose mass centre is low swings about its lowest point until it stands upright.
+TEST(Bodies, RolyPolysComeToRestUpright) {
+    for (float radius : {0.03f, 0.3f}) {
+        SCOPED_TRACE(radius);
+        PhysicsWorld world;
+        world.floor();
+        SceneObject& toy = world.ball(radius, {0, radius, 0}, 0.2f);
+        bodyOf(toy).setCenterOfMass({0, -radius / 3, 0});
+        toy.setRotation(euler(0, 0, 25));
+        ASSERT_TRUE(world.runUntil([&] { return bodyOf(toy).isSleeping(); }));
+        EXPECT_LT(angle(toy.up(), up), 2);
+    }
+}
+
 TEST(Bodies, BounceToTheSameHeightInShortAndLongSteps) {
     struct Case {
         float step, radius;
