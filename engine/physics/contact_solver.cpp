@@ -66,6 +66,7 @@ void IslandSolver::addContacts(const std::vector<ContactManifold*>& contacts) {
     for (size_t i = 0; i < contacts.size(); ++i)
         addContact(*contacts[i], batches[size_t(contactLanes[i] / 4)], contactLanes[i] % 4);
     for (ContactBatch& batch : batches) prepare(batch);
+    if (hasBounces && contacts.size() > 1) passOnImpacts(contacts);
 }
 
 // Contacts with static bodies come last, so that they win in each iteration: objects then sink into each other rather
@@ -133,6 +134,10 @@ static float combine(float a, float b, PhysicsMaterial::Combine one, PhysicsMate
     return a;
 }
 
+float restitutionOf(const ContactManifold& contact) {
+    return combine(contact.a->bounciness, contact.b->bounciness, contact.a->bounceCombine, contact.b->bounceCombine);
+}
+
 static constexpr float slipCorrection = 0.2f; // fraction of a sticking contact's offset that one step removes
 
 void IslandSolver::addContact(const ContactManifold& contact, ContactBatch& batch, int lane) {
@@ -152,8 +157,7 @@ void IslandSolver::addContact(const ContactManifold& contact, ContactBatch& batc
         combine(contact.a->friction, contact.b->friction, contact.a->frictionCombine, contact.b->frictionCombine);
     float staticFriction = combine(contact.a->staticFriction, contact.b->staticFriction, contact.a->frictionCombine,
                                    contact.b->frictionCombine);
-    float restitution =
-        combine(contact.a->bounciness, contact.b->bounciness, contact.a->bounceCombine, contact.b->bounceCombine);
+    float restitution = restitutionOf(contact);
     auto surfaceOf = [](const ColliderState& c) { return c.body ? c.body->surfaceVelocity() : Velocity{}; };
     Velocity surfaceA = surfaceOf(*contact.a), surfaceB = surfaceOf(*contact.b);
     auto velocityAt = [](const Velocity& body, const btVector3& arm) { return body.linear + body.angular.cross(arm); };

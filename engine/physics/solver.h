@@ -152,6 +152,7 @@ struct ContactManifold {
     TouchingPair* touch;
     ContactManifold* nextOfBody[2] = {}; // other contacts of each moving body
 };
+float restitutionOf(const ContactManifold& contact);
 
 // Bodies connected by contacts and joints. Islands are independent of each other.
 struct Island {
@@ -193,6 +194,7 @@ private:
     float contactWork() const;
     int indexOf(BodyState* body); // in `bodies`; 0 stands for everything static
     void addContacts(const std::vector<ContactManifold*>& contacts);
+    void passOnImpacts(const std::vector<ContactManifold*>& contacts);
     void buildBatches(const std::vector<ContactManifold*>& contacts);
     void addContact(const ContactManifold& contact, ContactBatch& batch, int lane);
     void prepare(ContactBatch& batch);

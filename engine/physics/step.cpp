@@ -738,9 +738,10 @@ float Physics::Inside::freeFraction(BodyState& body) {
     }
 }
 
-// Bodies in a heap always tremble a little, so this compares poses instead of velocities.
-static bool hardlyMoves(BodyState& body) {
-    constexpr float maxDistance = 0.008f; // metres, at the ends of the body
+// Bodies in a heap always tremble a little, so this compares poses instead of velocities. A body on its own must lie
+// still; otherwise a roly-poly would stop in the middle of a swing.
+static bool hardlyMoves(BodyState& body, bool isInHeap) {
+    const float maxDistance = isInHeap ? 0.008f : 0.001f; // metres, at the ends of the body
     if (body.quietTime == 0) body.start = body.now;
     float moved = distance(body.start.position, body.now.position);
     for (int i = 0; i < 3; ++i) {
@@ -787,7 +788,7 @@ static void updateSleep(Island& island, float length) {
         if (std::any_of(body.joints.begin(), body.joints.end(),
                         [](Joint::State* joint) { return hasSeparatedAnchors(*joint); }))
             return false;
-        if (body.joints.empty() ? body.hasContact : isLimp) return hardlyMoves(body);
+        if (body.joints.empty() ? body.hasContact : isLimp) return hardlyMoves(body, island.bodies.size() > 1);
         constexpr float still = 0.0003f; // metres per second; springs return slowly, and floating bodies never rest
         return body.rigid.getLinearVelocity().length2() < still * still &&
                body.rigid.getAngularVelocity().length2() < still * still;

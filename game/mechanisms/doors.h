@@ -78,7 +78,8 @@ private:
     bool isKnown = false, playedOpenSound = false, playedCloseSound = false;
 };
 
-// A sliding door that moves smoothly to a target, from 0 (closed) to 1 (open).
+// A sliding door that moves smoothly to a target, from 0 (closed) to 1 (open). Its position is relative to its parent:
+// a closed door is at the parent's position, so place the parent in the doorway.
 class SlidingDoorMover : public engine::Component {
 public:
     float DoorSpeed = 5;   // smoothing rate, per second

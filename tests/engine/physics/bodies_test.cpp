@@ -174,6 +174,41 @@ TEST(Bodies, BilliardBallsPartAlongTheLineBetweenTheirCentres) {
             }
 }
 
+// As in Newton's cradle, as many balls leave a row as hit it.
+TEST(Bodies, PassAnImpactOnThroughARow) {
+    auto elastic = make<PhysicsMaterial>();
+    elastic->bounciness = 1;
+    for (float gap : {0.0f, 0.001f}) // metres
+        for (int count : {1, 2}) {
+            SCOPED_TRACE(format("{0} balls, gaps of {1} m", count, gap));
+            PhysicsWorld world;
+            world.physics.gravity = Vector3(0);
+            std::vector<Body*> row;
+            for (int i = 0; i < 5; ++i) {
+                SceneObject& ball = world.ball(0.03f, {(0.06f + gap) * float(i) - (i < count ? 0.2f : 0), 0, 0}, 0.2f);
+                ball.get<Collider>()->setMaterial(elastic);
+                row.push_back(&bodyOf(ball));
+                if (i < count) row.back()->setVelocity({2, 0, 0});
+            }
+            world.run(0.3);
+            for (int i = 0; i < 5; ++i) EXPECT_NEAR(row[size_t(i)]->velocity().x, i < 5 - count ? 0 : 2, 0.1f) << i;
+        }
+}
+
+// A ball whose mass centre is low swings about its lowest point until it stands upright.
+TEST(Bodies, RolyPolysComeToRestUpright) {
+    for (float radius : {0.03f, 0.3f}) {
+        SCOPED_TRACE(radius);
+        PhysicsWorld world;
+        world.floor();
+        SceneObject& toy = world.ball(radius, {0, radius, 0}, 0.2f);
+        bodyOf(toy).setCenterOfMass({0, -radius / 3, 0});
+        toy.setRotation(euler(0, 0, 25));
+        ASSERT_TRUE(world.runUntil([&] { return bodyOf(toy).isSleeping(); }));
+        EXPECT_LT(angle(toy.up(), up), 2);
+    }
+}
+
 TEST(Bodies, BounceToTheSameHeightInShortAndLongSteps) {
     struct Case {
         float step, radius;

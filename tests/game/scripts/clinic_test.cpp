@@ -34,9 +34,9 @@ TEST_F(ClinicTest, LostItemsComeBackAndPlacedOnesStay) {
         bool isLost, isLaid = false;
         Vector3 home{0};
     } cases[] = {
-        {"bandage_roll", {2.6f, 0.1f, 2.62f}, true}, // behind the couch
-        {"ice_lolly", {2.1f, 0.23f, 2.05f}, true},   // under the couch
-        {"rubber_ball", {3.8f, 0.05f, 0}, true},     // behind the wall
+        {"bandage_roll", {2.6f, 0.1f, 2.6f}, true}, // behind the couch
+        {"ice_lolly", {2.1f, 0.23f, 2.05f}, true},  // under the couch
+        {"rubber_ball", {3.8f, 0.05f, 0}, true},    // behind the wall
         {"bottle", {0, -5, 0}, true},
         {"tweezers", {-2.6f, 0.78f, -0.35f}, false},     // on the desk
         {"reflex_hammer", {-1.5f, 0.05f, -1.5f}, false}, // on the floor
