@@ -3,6 +3,7 @@
 #include "engine/ragdoll/ragdoll.h"
 
 #include <algorithm>
+#include <cmath>
 
 namespace engine {
 
@@ -226,7 +227,8 @@ void RagdollController::keepBalance() {
         // A body that a hand holds upright on its knees or feet also counts as still.
         bool isStill = length(muscle->body->velocity()) < 0.15f && muscle->target != targetRoot;
         waitTime = isStill ? waitTime + world().clock.frameTime : 0;
-        if (!risesByItself || waitTime < restBeforeRise) return;
+        bool hasCrawled = std::isfinite(lastCrawlDistance); // a character on its way doesn't rest again
+        if (!risesByItself || waitTime < (hasCrawled ? std::min(0.2f, restBeforeRise) : restBeforeRise)) return;
         if (isInAir()) return isHeld() ? void() : crawlDown();
         crawlOffset = offsetToRoom();
         float remaining = length(crawlOffset);
@@ -246,8 +248,8 @@ void RagdollController::keepBalance() {
     if (!isSettled && waitTime < maxRiseTime) return;
     bool isStuck = !isHeld() && std::ranges::any_of(muscles, [this](auto& limb) { return isOffTarget(*limb); });
     if (isStuck && (waitTime < maxStuckTime || !isSettled)) {
-        // The character is stuck again after crawling away, so it won't get free by itself.
-        if (minCrawlDistance >= smallCrawl) return ignoreNearbyColliders();
+        // Only a limb is caught, or the character is stuck again after crawling away: it won't get free by itself.
+        if (isSettled || minCrawlDistance >= smallCrawl) return ignoreNearbyColliders();
         fall(); // the character tries to get up elsewhere
         minCrawlDistance = smallCrawl;
         return;

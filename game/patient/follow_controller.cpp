@@ -1,6 +1,7 @@
 #include "game/patient/follow_controller.h"
 
 #include "engine/physics/physics.h"
+#include "game/base/layers.h"
 
 using namespace engine;
 
@@ -26,9 +27,21 @@ FollowController::Vector3 FollowController::GetCrossValue() {
 void FollowController::onFrame() {
     if (isInHand) return;
     object().setRotation(euler(0, eulerAngles(object().rotation()).y, 0));
+    riseAbovePatients();
     if (!followTarget) return;
     follow();
     showMenu();
+}
+
+// A hovering robot is kinematic, so it would hold down a patient who gets up below it.
+void FollowController::riseAbovePatients() {
+    if (!capsule || !rigidbody || !rigidbody->isKinematic()) return;
+    constexpr float clearance = 0.05f, pace = 2; // metres, and metres per second
+    Vector3 middle = object().toWorld(capsule->center()), cap = up * (capsule->height() / 2 - capsule->radius());
+    Ref<Collider> touched;
+    if (physics().overlapCapsule(middle + cap, middle - cap, capsule->radius() + clearance, {&touched, 1},
+                                 1u << layers::ragdoll, Triggers::Ignore))
+        object().move(up * (pace * world().clock.frameTime), true);
 }
 
 void FollowController::follow() {

@@ -33,6 +33,7 @@ public:
     void onFrame() override;
 
 private:
+    void riseAbovePatients();
     void follow();
     void showMenu();
     engine::Ref<engine::Body> rigidbody;

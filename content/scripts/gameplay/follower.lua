@@ -13,7 +13,7 @@ local BODY = 0.3                 -- metres that the patient comes closer when le
 local TRAIL = 0.8                -- minimum metres between the player and the point that the patient follows, without a headset
 local PACE, START, TURN = 0.95, 4, 150 -- walking speed, acceleration and turning speed, in metres, degrees and seconds
 local HASTE = 0.4                -- maximum increase of the pace, as a fraction, when the hand is far ahead: players walk at 1.25 m/s
-local CLOSEST = 0.55             -- metres that the patient keeps from the player's eyes
+local CLOSEST = 0.55             -- metres that the patient keeps from the player's eyes, and from other patients
 local STUCK = 0.2                -- metres between the body and its animated pose when something blocks the patient
 local BENT, STUMBLES = 0.75, 0.4 -- metres: minimum height of the head; seconds below it until the patient falls
 local STRIDE = 0.6               -- metres that a leg can be pulled until the patient falls
@@ -21,8 +21,9 @@ local ALONE = 3                  -- seconds until a patient who is left alone re
 local GIVES_UP, RESTS = 2, 4     -- seconds until a blocked patient gives up; additional seconds until they try again
 local DESCENT = 2                -- metres per second that a patient climbs down from furniture
 local KNEE = 0.4                 -- metres above the feet from which the ground is searched, because a couch is uneven
-local PATIENCE = 1               -- seconds that a patient waits for a player in their way before they try another path
+local PATIENCE = 1               -- seconds that a patient waits for a person in their way before they try another path
 local Posture = engine.RagdollController.Posture
+local all = {} -- the followers of all patients
 
 -- With a `seat`, the patient sits down on it, and later returns to it and to their current rotation. `known_paths` is the field
 -- `paths` of a previous patient in this room; with it, the room's furniture isn't searched again.
@@ -37,10 +38,27 @@ function follower.of(patient, seat, known_paths)
         self.seat, self.seat_rotation = seat, figure.rotation
         self.body:Sit(seat)
     end
+    for i = #all, 1, -1 do
+        if not engine.IsAlive(all[i].figure) then table.remove(all, i) end
+    end
+    all[#all + 1] = self
     return self
 end
 
 local function horizontal(vector) return engine.Vector3(vector.x, 0, vector.z) end
+
+-- Returns the offset to the nearest person: the player, or another patient.
+function follower:nearest_person()
+    local here = self.figure.position
+    local nearest = horizontal(engine.Camera.main.object.position - here)
+    for _, other in ipairs(all) do
+        if other ~= self and engine.IsAlive(other.figure) then
+            local offset = horizontal(other.figure.position - here)
+            if offset.length < nearest.length then nearest = offset end
+        end
+    end
+    return nearest
+end
 
 -- False for an item that is attached to the patient, such as a needle or clothes: a hand that holds it doesn't lead the patient.
 local function can_lead(item) return not (item and item.attachToGrabbable) end
@@ -93,21 +111,21 @@ function follower:update(seconds)
     local hand, nearer = self:lead()
     local distance = hand and horizontal(hand - self.figure.position).length + nearer or 0
     local offset = distance > (self.is_walking and NEAR or ARM) and self:offset_to(hand)
-    if offset and self:is_at_player(offset, 90) then offset = nil end
+    if offset and self:is_at_person(offset, 90) then offset = nil end
     return self:go(offset, offset, seconds, 1 + math.max(0, math.min(HASTE, distance - ARM)))
 end
 
--- Whether the player is in the patient's way, for example when the leading hand is beside or behind the player. `angle` is the
--- maximum angle between the directions of the player and of `offset`, in degrees.
-function follower:is_at_player(offset, angle)
-    local there = horizontal(engine.Camera.main.object.position - self.figure.position)
+-- Whether a person is in the patient's way, for example the player when the leading hand is beside or behind them. `angle` is the
+-- maximum angle between the directions of the person and of `offset`, in degrees.
+function follower:is_at_person(offset, angle)
+    local there = self:nearest_person()
     return there.length < CLOSEST and engine.Vector3.Angle(there, offset) < angle
 end
 
 -- Returns the offset to the next point on the path around the furniture, or nil.
 function follower:offset_to(goal, into_furniture)
     local here = horizontal(self.figure.position)
-    self.paths:avoid(into_furniture and not self.walks_past and horizontal(engine.Camera.main.object.position))
+    self.paths:avoid(into_furniture and not self.walks_past and here + self:nearest_person())
     local next = self.paths:next(here, horizontal(goal), into_furniture)
     return next and next - here
 end
@@ -180,9 +198,9 @@ function follower:go_to(place, rotation) self.goal, self.goal_rotation = place, 
 function follower:walk_to(goal, rotation, seconds)
     local offset = self:offset_to(goal, true) or goal - horizontal(self.figure.position)
     if offset.length > 0.02 then
-        local waits = self:is_at_player(offset, 45) -- until the player steps aside
+        local waits = self:is_at_person(offset, 45) -- until the person steps aside
         self.waited = waits and (self.waited or 0) + seconds or 0
-        -- The path around the player may be blocked by the player, too, while there is room to walk closely past them.
+        -- The path around the person may be blocked by them, too, while there is room to walk closely past them.
         if self.waited > PATIENCE then self.walks_past, self.waited = not self.walks_past, 0 end
         self.stuck = (self:go(offset, not waits, seconds) or waits) and 0 or self.stuck + seconds
         if self.stuck > GIVES_UP then

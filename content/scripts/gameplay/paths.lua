@@ -8,7 +8,7 @@ local LOW, HIGH = 0.4, 1.1        -- metres above the floor: furniture between t
 local SQUEEZE = 0.3               -- metres at either end of a path that may lead through furniture, such as the patient's seat
 -- Additional cost of a square with furniture, equal to 10 free squares: it isn't blocked, so that a patient in it can get out.
 local THROUGH = 20
-local AWAY = 2                    -- squares between a path and the player
+local AWAY = 2                    -- squares between a path and a person
 local MAX_SQUARES = 1500          -- maximum number of squares to search for a path
 local AROUND, A_FRAME = 28, 8     -- width of the area that is checked in advance, and squares that are checked per frame
 local STEPS = { { 1, 0, 2 }, { -1, 0, 2 }, { 0, 1, 2 }, { 0, -1, 2 }, { 1, 1, 3 }, { 1, -1, 3 }, { -1, 1, 3 }, { -1, -1, 3 } }
@@ -29,7 +29,7 @@ function paths:is_free(x, z)
     return self.squares[key]
 end
 
--- Treats the squares around the player as furniture until the next call. Without a `place`, the player isn't in the way.
+-- Treats the squares around a person as furniture until the next call. Without a `place`, nobody is in the way.
 function paths:avoid(place)
     local x, z
     if place then x, z = square(place) end

@@ -132,6 +132,30 @@ TEST(Patient, GetsUpWhereThereIsRoom) {
     rise([&](GameWorld& world, Vector3) { world.box("Post", standingPosition + up, {0.2f, 2, 0.2f}); });
 }
 
+// A patient with weak muscles gets up with the head against a wall. They pull it free instead of falling again.
+TEST(Patient, GetsUpAtOnceBesideAWall) {
+    struct {
+        float distance, sideways; // metres to the wall; metres per second
+    } cases[] = {{0.8f, 0}, {0.9f, -2}, {1.2f, 0}, {1.3f, -2}};
+    for (auto& c : cases) {
+        SCOPED_TRACE(c.distance);
+        PatientScene scene;
+        scene.world.box("Wall", {c.distance + 0.1f, 1, 0}, {0.2f, 2, 10});
+        scene.world.run(0.2);
+        scene.body.teleport({0, 0, 0}, euler(0, 90, 0));
+        scene.world.run(0.3);
+        for (const char* name : {"Spine1", "Head", "L UpperArm", "R UpperArm", "L Forearm", "R Forearm"})
+            scene.muscle(name).maxPinWeight = 0.2f;
+        scene.body.fall();
+        for (const char* name : {"Spine1", "Head"})
+            scene.muscle(name).body->addForce({5, 0, c.sideways}, ForceMode::VelocityChange);
+        EXPECT_TRUE(
+            scene.world.runUntil([&] { return scene.body.posture() == RagdollController::Posture::Standing; }, 11));
+        scene.world.run(1);
+        EXPECT_LT(scene.worst(), 0.1f) << scene.worstMuscle();
+    }
+}
+
 // A patient who lies partly on a table, or on another patient, crawls off before getting up. Otherwise they would stand
 // in the air.
 TEST(Patient, GetsUpOnlyOnLevelGround) {

@@ -1,5 +1,6 @@
 #include "engine/content/content.h"
 #include "engine/script/vm.h"
+#include "game/base/layers.h"
 #include "game/patient/animation_state_behaviour.h"
 #include "game/patient/face_capture_client.h"
 #include "game/patient/fall_detector.h"
@@ -528,6 +529,22 @@ TEST_F(Living, RobotsFollowThePlayerAroundAWall) {
     vm.run("way, ahead = robot:AdjustMoveDirection(engine.Vector3(0.6, 0, 0.8), 0.3)");
     EXPECT_NEAR(vm.global("way").number(), 0.3, 1e-5);
     EXPECT_EQ(vm.global("ahead"), Value(engine::right));
+}
+
+TEST_F(Living, RobotsMakeWayForAPatientWhoGetsUpBelowThem) {
+    SceneObject& robot = create("Robot", {0, 1.3f, 0});
+    robot.add<Body>().setKinematic(true);
+    auto& form = robot.add<CapsuleCollider>();
+    form.setRadius(0.1f);
+    form.setHeight(0.22f);
+    robot.add<FollowController>();
+    SceneObject& head = world.box("Bip001 Head", {0.05f, 0.8f, 0}, {0.2f, 0.2f, 0.2f});
+    head.setLayer(layers::ragdoll);
+    for (int i = 0; i < 48; ++i) { // to the height of a standing patient's head
+        head.move({0, 0.8f / 48, 0}, true);
+        world.frames(1);
+        EXPECT_GT(robot.position().y - 0.11f, head.position().y + 0.1f) << i;
+    }
 }
 
 TEST_F(Living, HeldRobotsFollowTheHandAndFallWhenReleased) {
