@@ -108,10 +108,22 @@ static std::string shortest(float number) { // 0.1; a double would show the roun
     return {text, std::to_chars(text, std::end(text), number).ptr};
 }
 
-// The default value of a field, read from a new object. Properties are left out, because they may need an object in
-// use.
+static void shorten(Json& json) {
+    if (json.is_number_float()) json = std::stod(shortest(json.get<float>()));
+    else if (json.is_structured())
+        for (Json& part : json) shorten(part);
+}
+
+// The default value of a field, read from a new object. Of the properties, only plain values that content sets can be
+// read from an object that isn't in use.
 static std::string defaultOf(const Field& field, void* fresh) {
     void* at = fresh || field.isStatic ? field.at(fresh) : nullptr;
+    std::shared_ptr<void> copy;
+    if (field.isProperty && field.isStored && fresh && field.type->kind <= Type::Kind::Enumeration) {
+        copy = field.type->make();
+        field.type->write(copy.get(), field.get(fresh));
+        at = copy.get();
+    }
     if (!at || field.locate || field.type->inPlace() || !field.type->read) return {};
     Value value = field.type->read(at);
     if (value.isNone()) return {};
@@ -120,6 +132,7 @@ static std::string defaultOf(const Field& field, void* fresh) {
     auto names = field.type->kind == Type::Kind::Enumeration ? enumerationOf(*field.type->info) : nullptr;
     if (names) return names->nameOf(value.whole());
     Json json = toJson(*field.type, at);
+    shorten(json);
     return json.is_structured() ? json.dump() : shown(value);
 }
 

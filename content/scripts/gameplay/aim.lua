@@ -241,6 +241,14 @@ function aim:hides(place, sunk)
     return false
 end
 
+-- Whether something hides all points where a hand holds a handle. Its middle may be inside a door.
+function aim:hides_grips(handle)
+    for _, point in ipairs(handle:GetComponent(Hestan.Grabbable).GrabPoints) do
+        if not self:hides(point.position) then return false end
+    end
+    return true
+end
+
 -- Finds what the dot is on, once per frame. The result, `aim.on`, has at most one of these: `button`, the function that presses
 -- it; `thing`, an item that would come to the hand; `limb` of a patient; `handle` of an object that stays in its place. `at` is
 -- the position. An object exactly under the dot wins, then the one nearest to it. While a held item is over a place for it
@@ -276,7 +284,8 @@ function aim:look(is_over_place)
             if use == "handle" and exact_angle < snivel_angle and distance < in_front and owner:GetComponentInParent("SnivelControll") then
                 snivel, snivel_angle = { handle = owner, at = place }, exact_angle
             end
-            if use ~= "button" and is_near and exact_angle < on_angle and not (self:hides(place) and self:hides(owner.position)) then
+            if use ~= "button" and is_near and exact_angle < on_angle and
+                not (self:hides(place) and self:hides(owner.position) and (use ~= "handle" or self:hides_grips(owner))) then
                 on, on_angle = { [use] = owner, at = place }, exact_angle
             end
         end

@@ -98,7 +98,10 @@ function app:call(part, what, ...)
     local outer_part, outer_what = self.part, self.what
     self.part, self.what = part, what
     local done, why = xpcall(part[what], debug.traceback, part, ...)
-    if not done then Varnholt.Logger.LogError(what .. ": " .. tostring(why)) end -- an error can be any value
+    if not done then
+        Varnholt.Logger.LogError(what .. ": " .. tostring(why)) -- an error can be any value
+        if tostring(why):find("stack overflow") then self:drop_endless_function() end -- an endless recursion takes seconds, too
+    end
     self.part, self.what = outer_part, outer_what
 end
 -- The game ends a function that runs for 5 seconds, together with its callers, so that `part` and `what` still name it in the next

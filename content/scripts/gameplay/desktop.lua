@@ -46,10 +46,7 @@ function desktop.place_player()
     local view, player = engine.FindComponent(Hestan.VREmulator), engine.FindComponent(Hestan.HestanPlayerController)
     desktop.height = desktop.height or player.ElevateCameraHeight
     player.ElevateCameraHeight = desktop.height -- the player may have crouched in the previous room
-    -- The view is still as the previous room left it: tilted, or level after the stage.
-    if start or view.mouseRotationY ~= 0 or desktop.was_tilted then
-        view.mouseRotationY, desktop.was_tilted = desktop.tilt(), true
-    end
+    view.mouseRotationY = desktop.tilt()
     if not start then return end
     app:put_player(start.position, turn)
     desktop.first_place = start.position

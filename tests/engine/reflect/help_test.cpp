@@ -21,6 +21,11 @@ TEST(Help, DescribesClassesForScriptAuthors) {
             "  :GrabGrabbable(grab: Hestan.Grabbable, sendevent: flag",
         })
         EXPECT_NE(zone.find(line), std::string::npos) << line << "\nis missing in\n" << zone;
+    std::string body = describe("engine.Body"); // most of its fields are properties
+    for (const char* line :
+         {"  mass: number = 1 ", "  usesGravity: flag = true\n", "  angularDamping: number = 0.05\n"})
+        EXPECT_NE(body.find(line), std::string::npos) << line << "\nis missing in\n" << body;
+    EXPECT_NE(describe("engine.Surroundings").find("  sky: colour = [0.76,0.79,0.82,1.0] "), std::string::npos);
     std::string launch = describe("GameLaunch");
     EXPECT_NE(launch.find("  :StartGame() *\n"), std::string::npos) << launch;
     std::string ray =

@@ -266,6 +266,17 @@ TEST(Sample, EndlessLoopsDoNotFreezeTheGameAgainAndAgain) {
 }
 #endif
 
+TEST(Sample, AnEndlessRecursionDoesNotFreezeTheGameAgainAndAgain) {
+    PlayedVisit visit("shelf");
+    ASSERT_TRUE(visit.playUntil([&] { return visit.world.find("Shelf(Clone)") != nullptr; }, 15));
+    auto& host = Varnholt::LuaManager::Instance();
+    host.SafeDoString(R"(
+        count = 0
+        function app.room:late_update(seconds) if seconds then count = count + 1 end self:late_update() end)");
+    for (int i = 0; i < 4; ++i) visit.frame();
+    EXPECT_EQ(host.LuaEnv()->run("return tostring(count)").text(), "2");
+}
+
 // The player can leave a room in whatever way its script fails.
 TEST(Sample, ARoomCanBeLeftWhateverItsScriptDoes) {
     PlayedVisit visit("shelf");
