@@ -48,6 +48,11 @@ struct Font::Face {
             FT_Done_Face(face);
             throw Error("{0} is a bitmap font, which isn't supported", name);
         }
+        // Calligraphic fonts have lines of up to 3.5 em. Letters of a faulty font would fill hundreds of megabytes.
+        if (face->height >= 5 * face->units_per_EM) {
+            FT_Done_Face(face);
+            throw Error("the letters of {0} are much too large for its units per em", name);
+        }
         FT_Set_Pixel_Sizes(face, 0, letterSize);
         units = 1.0f / float(face->units_per_EM);
         makeNextPage();

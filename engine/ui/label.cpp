@@ -1,6 +1,7 @@
 #include "engine/ui/label.h"
 
 #include "engine/ui/panels.h"
+#include "engine/ui/translation.h"
 
 #include <algorithm>
 #include <cmath>
@@ -233,9 +234,8 @@ void Label::translate(std::function<std::string(const std::string&)> words) {
     World::current().each<Label>([](Label& label) { label.changed(); });
 }
 
-std::string Label::shownText() const {
-    return verbatim || theText.empty() || !*translation ? theText : (*translation)(theText);
-}
+std::string translated(const std::string& text) { return text.empty() || !*translation ? text : (*translation)(text); }
+std::string Label::shownText() const { return verbatim ? theText : translated(theText); }
 
 float PlainLabel::shownSize() {
     Canvas* canvas = this->canvas();

@@ -6,6 +6,7 @@
 #include "game/base/logger.h"
 #include "game/base/url_setting.h"
 #include "game/scripts/hot_update_lua.h"
+#include "game/sound/audio_manager.h"
 
 #include <fcntl.h>
 #include <sys/file.h>
@@ -286,6 +287,7 @@ bool AssetBundleCacheManager::switchToNewest(const std::string& version) {
     if (!content().switchToNewest(!isAppRunning)) return false;
     if (content().catalogs() != former) {
         Varnholt::HotUpdateLua::GetKeyValuePairs().clear(); // the previous version's scripts
+        if (AudioManager::Exists()) AudioManager::Instance().reloadBanks();
         if (Varnholt::LuaManager::LuaEnv()) Varnholt::LuaManager::Instance().StartHotfix(true);
     }
     SaveCataLogInfoToLocal(true, version);

@@ -142,6 +142,13 @@ void AudioManager::releaseBanks(const std::vector<std::string>& addresses) {
     }
 }
 
+void AudioManager::reloadBanks() {
+    for (auto& address : std::exchange(loadedBankNames, {})) {
+        events().unloadBank(address);
+        createBank(address);
+    }
+}
+
 void AudioManager::LoadTimingMapAndBack(const std::string& bankName, const std::string& timingMap,
                                         Callback<void(Keep<Asset>)> callback) {
     auto map = std::make_shared<Keep<Asset>>();

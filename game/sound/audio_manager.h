@@ -68,6 +68,7 @@ public:
     // holder.
     void holdBanks(const std::vector<std::string>& addresses, Done callback);
     void releaseBanks(const std::vector<std::string>& addresses);
+    void reloadBanks(); // after an update has replaced their files; stops all their sounds
 
     // --- playing
     void Play(const std::string& eventName, engine::SceneObject* source = nullptr, PlayMode playMode = PlayMode::Loop);

@@ -1,6 +1,5 @@
 #include "game/ui/multi_lang_manager.h"
 
-#include "engine/content/content.h"
 #include "engine/platform/platform.h"
 #include "engine/reflect/json.h"
 #include "engine/ui/label.h"
@@ -101,7 +100,8 @@ std::string MultiLangManager::GetMultiLangValue(const std::string& id, int multi
 constexpr const char* setting = "settings.language";
 
 void MultiLangManager::loadTables() {
-    if (!knownLanguages.empty()) return;
+    if (!knownLanguages.empty() && tablesOrigin == content().catalogs()) return; // an update can replace the tables
+    tablesOrigin = content().catalogs();
     knownLanguages = {{"english", {}}};
     for (auto& address : content().list("resources/multilang"))
         guarded("a string table", [&] {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "engine/content/content.h"
 #include "game/base/mono_singleton.h"
 
 struct MultiLangItem {
@@ -53,5 +54,6 @@ private:
     size_t indexOf(const std::string& language);
 
     std::vector<Language> knownLanguages;
-    size_t currentLanguage = 0; // index in `knownLanguages`; 0 is English
+    std::vector<std::shared_ptr<engine::Catalog>> tablesOrigin; // the catalogs in use when the tables were loaded
+    size_t currentLanguage = 0;                                 // index in `knownLanguages`; 0 is English
 };

@@ -1,6 +1,7 @@
 -- Without a headset the player points with a dot, which is at the mouse pointer or in the middle of the screen. A hand that grips
 -- takes the item or the patient's limb under the dot. An item that is released over a place for it goes there, such as an
 -- oximeter onto a finger.
+local headset = require "gameplay.headset"
 local lying = require "gameplay.lying"
 local SOLID = require("gameplay.layers").SOLID
 local aim = {
@@ -490,8 +491,7 @@ end
 
 function aim:enter() lying.forget() end -- the remembered positions belong to the previous room
 function aim:update()
-    local player = engine.FindComponent(Hestan.HestanPlayerController)
-    local is_wanted = not player or player.ElevateCameraIfNoHMDPresent -- the headset can be put on or taken off at any time
+    local is_wanted = not headset.is_on()
     if is_wanted ~= (self.mark ~= nil) then
         if is_wanted then
             self:begin()

@@ -1,6 +1,7 @@
 -- Controls with mouse and keyboard: a card shows the task and the most important keys for a while, and H shows all keys.
 local aim = require "gameplay.aim"
 local handles = require "gameplay.handles"
+local headset = require "gameplay.headset"
 local pause = require "gameplay.pause"
 local prepare = require "gameplay.prepare"
 local desktop = { used = {} }
@@ -12,7 +13,7 @@ local DOWN = 25    -- degrees that the player looks down at first, because in mo
 
 local device
 local function is_desktop()
-    if not engine.FindComponent(Hestan.HestanPlayerController).ElevateCameraIfNoHMDPresent then return false end
+    if headset.is_on() then return false end
     device = device or Varnholt.Framework.GraphSetting.Instance:GetDeviceType() -- cached, because it never changes
     return device == "Desktop"
 end

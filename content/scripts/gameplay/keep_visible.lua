@@ -1,4 +1,5 @@
 -- Moves a panel in front of walls, furniture and patients that would hide it, and scales it down by the same factor.
+local headset = require("gameplay.headset")
 local SOLID = require("gameplay.layers").SOLID
 local GAP = 0.1  -- fraction of the distance that is kept between the panel and an obstacle
 local LINES = 8  -- the panel is checked at the corners of 8 by 8 squares, close enough to detect the thin corner of a trolley
@@ -17,7 +18,7 @@ return function(panel, lines)
     originals[panel] = originals[panel] or { panel.localPosition, panel.localScale }
     panel.localPosition, panel.localScale = table.unpack(originals[panel])
     local eye, size, scale = engine.Camera.main.object.position, panel:GetComponent("engine.Rectangle").size, 1
-    if engine.FindComponent(Hestan.HestanPlayerController).ElevateCameraIfNoHMDPresent then
+    if not headset.is_on() then
         scale = math.min(1, NEARER / (panel.position - eye).length)
     end
     for i = 0, lines do

@@ -2,9 +2,8 @@
 -- They are independent of the panels below "RootOffset", because the player may have dragged those aside.
 local menus = {}
 
+local headset = require("gameplay.headset")
 local keep_visible = require("gameplay.keep_visible")
-
-function menus.is_screen() return engine.FindComponent(Hestan.HestanPlayerController).ElevateCameraIfNoHMDPresent end
 
 -- With a headset, menus are nearly upright, so players who bend over a patient look up a little to read them.
 local MAX_TILT = 20 -- degrees: maximum tilt with a headset
@@ -15,7 +14,7 @@ local function move_before_player(place)
     local controller = place:GetComponent("UIController")
     controller:ForceFrontCenter()
     local head, distance = controller.followTarget, controller.defautDistance
-    if menus.is_screen() then
+    if not headset.is_on() then
         local eyes, high = engine.Camera.main, HIGH[Varnholt.Framework.GraphSetting.Instance:GetDeviceType()] or WIDE
         distance = math.max(WIDTH / WIDE / eyes.aspect, HEIGHT / high) / 2 / math.tan(math.rad(eyes.fieldOfView / 2))
         place.rotation = head.rotation

@@ -1,6 +1,7 @@
 -- The pause menu. A controller's menu button, Escape, or a button on a phone's screen opens it and pauses the game.
 local pause = {}
 
+local headset = require("gameplay.headset")
 local keep_visible = require("gameplay.keep_visible")
 local menus = require("gameplay.menus")
 local rooms = require("gameplay.rooms")
@@ -36,8 +37,8 @@ end
 -- Whether the phone was rotated, the headset was put on or taken off, or the view on a screen still turned when the menu opened.
 function pause:is_misplaced()
     local eyes = engine.Camera.main
-    return eyes.aspect ~= self.aspect or menus.is_screen() ~= self.is_screen or
-        self.is_screen and engine.Quaternion.Angle(eyes.object.rotation, self.view) > 1
+    return eyes.aspect ~= self.aspect or headset.is_on() ~= self.has_headset or
+        not self.has_headset and engine.Quaternion.Angle(eyes.object.rotation, self.view) > 1
 end
 -- A menu that is open when the player enters a room would keep the view faded out. It is closed, and opened again afterwards.
 function pause:enter()
@@ -52,7 +53,7 @@ end
 
 function pause:place()
     local eyes = engine.Camera.main
-    self.aspect, self.is_screen, self.view = eyes.aspect, menus.is_screen(), eyes.object.rotation
+    self.aspect, self.has_headset, self.view = eyes.aspect, headset.is_on(), eyes.object.rotation
     menus.place()
 end
 

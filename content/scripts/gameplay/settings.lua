@@ -3,6 +3,7 @@
 -- make the panel higher, also in HEIGHT of gameplay/menus.lua, and add a control that is bound to the field.
 local settings = { sound = 1, music = 1, silence = false, comfort = 1, picture = 1, teleport = false }
 
+local headset = require("gameplay.headset")
 local menus = require("gameplay.menus")
 
 local OPEN = 18002
@@ -82,8 +83,7 @@ end
 -- Hides the settings that have no effect without a headset, which can be put on or taken off while the panel is open.
 function settings:update()
     if not engine.IsAlive(self.panel) then return end
-    local has_headset = not menus.is_screen()
-    for _, name in ipairs({ "Teleport", "Comfort" }) do self.panel:FindDeep(name):SetActive(has_headset) end
+    for _, name in ipairs({ "Teleport", "Comfort" }) do self.panel:FindDeep(name):SetActive(headset.is_on()) end
 end
 function settings:close()
     if not engine.IsAlive(self.panel) then return end

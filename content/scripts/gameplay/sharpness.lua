@@ -1,14 +1,11 @@
 -- With a headset, late frames are worse than a low resolution, so the resolution is reduced until the headset's frame rate is
 -- reached.
+local headset = require("gameplay.headset")
 local sharpness = {}
 
 local FULL = { [0] = 1, 0.7, 0.6 } -- initial resolution scale by quality level
 local SOFTEST = 0.5 -- minimum resolution scale: with less, panels can't be read
 local HELD = 7 / 8 -- minimum fraction of the headset's frame rate: with less, too many frames are late
-
-local function is_worn()
-    return not engine.FindComponent(Hestan.HestanPlayerController).ElevateCameraIfNoHMDPresent
-end
 
 function sharpness:begin()
     self.full = FULL[Varnholt.Framework.GraphSetting.Instance.qualityLevel]
@@ -27,7 +24,7 @@ end
 
 function sharpness:update()
     local is_scaling = engine.IsAlive(self.scaler) -- the scaler is destroyed with its scene
-    if is_worn() == is_scaling then return end
+    if headset.is_on() == is_scaling then return end
     if is_scaling then self:finish() else self:begin() end
 end
 

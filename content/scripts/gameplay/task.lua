@@ -1,5 +1,6 @@
 -- With a headset, shows the room's task in front of the player for a moment whenever it changes, unless the room has a board. On
 -- screens, gameplay.desktop and gameplay.phone show the task.
+local headset = require "gameplay.headset"
 local keep_visible = require "gameplay.keep_visible"
 local LIMBS = require("gameplay.layers").LIMBS
 local pause = require "gameplay.pause"
@@ -22,7 +23,7 @@ function task:update()
         if engine.IsAlive(self.card) then self.told = nil end
         return self:close()
     end
-    if engine.FindComponent(Hestan.HestanPlayerController).ElevateCameraIfNoHMDPresent then
+    if not headset.is_on() then
         if engine.IsAlive(self.card) then self:close() end -- the headset was taken off
         return
     end

@@ -1,8 +1,9 @@
 -- A toy pistol, tins to push off a table, and a board that keeps the marks of the last shots. The red button puts the tins back.
+local headset = require "gameplay.headset"
 local tidy = require "gameplay.tidy"
 
 -- Without a headset, players can't insert a magazine, so an empty pistol in the hand loads itself.
-local function loads_itself() return engine.FindComponent(Hestan.HestanPlayerController).ElevateCameraIfNoHMDPresent end
+local function loads_itself() return not headset.is_on() end
 local function first_task() return loads_itself() and "Hit the tins with the pistol" or "Load the pistol and hit the tins" end
 local range = { task = first_task() }
 

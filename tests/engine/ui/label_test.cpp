@@ -187,6 +187,20 @@ TEST_F(LabelTest, LatinAndChineseComeFromTheInstalledFonts) {
     EXPECT_THROW(Font::read(Bytes{1, 2, 3}, "broken.ttf"), Error);
 }
 
+// Fonts that were converted badly say 64 units per em for letters that are 2048 units large.
+TEST_F(LabelTest, FontsWithMuchTooLargeLettersAreRefused) {
+    Bytes file = files::readBytes("/usr/share/fonts/truetype/dejavu/DejaVuSans.ttf");
+    auto number = [&](size_t at) {
+        return size_t(file[at]) << 24 | file[at + 1] << 16 | file[at + 2] << 8 | file[at + 3];
+    };
+    size_t entry = 12; // of the table "head" in the font's list of tables
+    while (std::string_view(reinterpret_cast<char*>(&file[entry]), 4) != "head") entry += 16;
+    uint8_t* unitsPerEm = &file[number(entry + 8) + 18];
+    EXPECT_NO_THROW(Font::read(file, "sound.ttf"));
+    unitsPerEm[0] = 0, unitsPerEm[1] = 64;
+    EXPECT_THROW(Font::read(file, "large.ttf"), Error);
+}
+
 TEST_F(LabelTest, LettersArePreparedAFewPerFrame) {
     Keep<Font> font = Font::standard();
     font->clear();

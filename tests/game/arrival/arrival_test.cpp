@@ -1,3 +1,4 @@
+#include "engine/audio/events.h"
 #include "engine/core/cipher.h"
 #include "engine/core/settings.h"
 #include "engine/core/zip.h"
@@ -11,6 +12,8 @@
 #include "game/arrival/update_tip.h"
 #include "game/base/launcher.h"
 #include "game/base/version_extends.h"
+#include "game/sound/audio_manager.h"
+#include "game/ui/multi_lang_manager.h"
 #include "tests/support/program.h"
 #include "tests/support/test_world.h"
 
@@ -247,6 +250,30 @@ TEST_F(Arrival, ARunningGameKeepsItsContentUntilTheNextStart) {
         EXPECT_NE(session.read("gone/a"), "of version 1");
     }
     EXPECT_EQ(stored(), (std::vector<std::string>{"AssetCacheInfo.json", "notes.bundle", "rules.bundle"}));
+}
+
+// The services for texts and sounds start before the update is complete.
+TEST_F(Arrival, AnUpdateDuringTheStartBringsItsTextsAndSounds) {
+    files::write(folder / "source/ding.ogg", files::readBytes(SOURCE_FOLDER "/content/sounds/coin.ogg"));
+    for (std::string version : {"1", "2"}) {
+        files::write(folder / "source/resources/multilang/german.json",
+                     R"([{"id": "Version", "value": "Fassung)" + version + R"("}])");
+        files::write(folder / "source/bank/first.json", R"({"buses": ["bus:/A"], "events": {"event:/)" + version +
+                                                            R"(": {"clips": ["ding"], "bus": "bus:/A"}}})");
+        pack(std::stoi(version), "any");
+    }
+    files::write(folder / "shipped/catalog.json", files::readText(folder / "root1/ab/catalog_1.json"));
+    Session session(folder, host);
+    auto& texts = MultiLangManager::Instance();
+    texts.setLanguage("german");
+    EXPECT_EQ(texts.translate("Version"), "Fassung1");
+    AudioManager::Instance().LoadBanksync("bank:/first");
+    auto& sounds = session.world.part<SoundEvents>();
+    EXPECT_NO_THROW(sounds.create("event:/1"));
+    Updater& updater = session.update(host, "2");
+    ASSERT_TRUE(session.wait([&] { return updater.IsInitialized(); }));
+    EXPECT_EQ(texts.translate("Version"), "Fassung2");
+    EXPECT_NO_THROW(sounds.create("event:/2"));
 }
 
 TEST_F(Arrival, AnUpdateByAnotherProcessKeepsTheContentInUse) {

@@ -33,7 +33,7 @@ TEST(Aim, TheDotHitsAnyPartOfAnItem) {
     toy.get<Body>()->setKinematic(true);
     toy.setPosition({0, 1.4f, 1});
     Collider& collider = *toy.inChildren<Collider>();
-    load(vm, {"layers", "lying", "aim"});
+    load(vm, {"headset", "layers", "lying", "aim"});
     auto& player = world.create("Player").add<Hestan::HestanPlayerController>();
     world.frames(1);
     player.ElevateCameraIfNoHMDPresent = true;
@@ -97,7 +97,7 @@ TEST(Aim, TheHandReachesForAHandleAfterAButton) {
     world.frames(1);
     player.ElevateCameraIfNoHMDPresent = true;
     vm.run("app = {timers = {after = function(_, _, act) app.later = act end}}");
-    load(vm, {"layers", "lying", "aim", "handles"});
+    load(vm, {"headset", "layers", "lying", "aim", "handles"});
     auto gripAt = [&](const SceneObject& item) {
         eye.lookAt(item.position());
         for (bool isDown : {false, true}) {

@@ -80,6 +80,10 @@ TEST_F(StartUpPanelsTest, TheUpdatePanelSpeaksThePlayersLanguage) {
         for (auto& c : update.tipText->characters())
             EXPECT_FALSE(c.letter >= 'a' && c.letter <= 'z') << update.tipText->text();
     }
+    updater.VersionURL = "https://127.0.0.1:1"; // nothing answers there
+    package.Startup();
+    ASSERT_TRUE(world.runUntil([&] { return update.retryBtn->object().isActive(); }));
+    EXPECT_TRUE(update.tipText->text().starts_with("连接失败：")) << update.tipText->text();
 }
 
 TEST_F(StartUpPanelsTest, TheWaitingCircleTurnsWhileTheGameIsPaused) {
