@@ -421,6 +421,8 @@ TEST_F(PlayerBody, ViewNarrowsWhileTheStickMovesThePlayer) {
 
 TEST_F(PlayerBody, SitsDownAndStandsUpInEveryWay) {
     SceneObject& stool = world.box("Stool", {0, 0.2f, 1.2f}, {0.4f, 0.4f, 0.4f});
+    SceneObject& foot = world.box("Foot", {0, 0.05f, 1.2f}, {0.6f, 0.1f, 0.6f});
+    foot.setParent(&stool);
     SceneObject& seat = world.create("Seat", &stool);
     SitDownResponse& sit = makeSeat(seat);
     sit.trackingYOffset = -0.3f;
@@ -440,6 +442,7 @@ TEST_F(PlayerBody, SitsDownAndStandsUpInEveryWay) {
         press();
         ASSERT_FALSE(sit.isStand) << method;
         EXPECT_FALSE(stool.get<BoxCollider>()->isEnabled());
+        EXPECT_FALSE(foot.get<BoxCollider>()->isEnabled()) << "it would lift players who lean aside";
         EXPECT_NEAR(space.localPosition().y, -0.3f, 0.001f);
         if (method == 0) {
             hands[0]->set(Control::Primary2DAxis, Vector2(0, 1));
@@ -453,6 +456,7 @@ TEST_F(PlayerBody, SitsDownAndStandsUpInEveryWay) {
         world.run(1, frame);
         EXPECT_TRUE(sit.isStand) << method;
         EXPECT_TRUE(stool.get<BoxCollider>()->isEnabled());
+        EXPECT_TRUE(foot.get<BoxCollider>()->isEnabled());
         EXPECT_NEAR(space.localPosition().y, 0, 0.001f);
         EXPECT_TRUE(isSteady()) << method;
         body->setPosition({0, 0, 0.6f});
