@@ -1,6 +1,8 @@
 #include "game/player/tracked_pose.h"
 
 #include "game/controls/input_bridge.h"
+#include "game/controls/player_movement.h"
+#include "game/grab/velocity_tracker.h"
 
 using namespace engine;
 
@@ -22,10 +24,25 @@ void TrackedPose::swapPoses() {
     previous = current;
 }
 
+// True if the device is farther away from its last position than a hand can move in a frame.
+bool TrackedPose::isJump(const Vector3& position) {
+    constexpr float fastest = 15, farthest = 0.2f; // metres per second, metres
+    bool isSame = followed && followed == device;
+    followed = device;
+    return isSame &&
+           distance(position, currentLocalPosition) > std::max(fastest * world().clock.unscaledFrameTime, farthest);
+}
+
 void TrackedPose::apply(const Vector3& position, const Quaternion& rotation) {
+    bool jumps = isJump(position);
     currentLocalPosition = position;
     currentLocalRotation = rotation;
-    object().setLocalPose(position, rotation);
+    if (!jumps) return object().setLocalPose(position, rotation);
+    // Hands and held items jump along; on their way through the room they would hit a patient, or be thrown.
+    jumpFrame = world().clock.frame;
+    PlayerMovement::withHands([&] { object().setLocalPose(position, rotation); }, true);
+    world().each<VelocityTracker>([](VelocityTracker& tracker) { tracker.ignoreJump(); });
+    previous = {position, rotation};
 }
 
 // --- directly from the devices

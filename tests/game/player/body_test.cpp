@@ -128,6 +128,25 @@ TEST_F(PlayerBody, ClimbsALadderHandOverHandOntoTheLoft) {
     EXPECT_TRUE(isSteady());
 }
 
+TEST_F(PlayerBody, IsNotThrownWhenTheControllerOfAClimbingHandIsFoundElsewhere) {
+    addLadder();
+    reach(1, {0.1f, 1.5f, 0.45f});
+    squeeze(1, 1);
+    ASSERT_TRUE(world.runUntil([&] { return grabber(1).HoldingItem(); }, 0.5, frame));
+    world.run(0.2, frame);
+    Vector3 before = place(), device = anchor(1).parent()->localPosition() + Vector3(0.3f, -0.2f, -0.2f);
+    hands[1]->losePose();
+    world.run(0.2, frame);
+    hands[1]->set(Pose{device});
+    world.run(0.5, frame);
+    EXPECT_LT(distance(place(), before), 0.01f);
+    for (int step = 1; step <= 20; ++step) {
+        hands[1]->set(Pose{device - Vector3(0, 0.01f * float(step), 0)});
+        world.frame(frame);
+    }
+    EXPECT_NEAR(place().y, before.y + 0.2f, 0.01f) << "the hand climbs on";
+}
+
 TEST_F(PlayerBody, IsCarriedByAMovingBarInTheHand) {
     for (bool isOnElevator : {false, true}) {
         SCOPED_TRACE(isOnElevator);
