@@ -1,8 +1,6 @@
 #include "game/player/tracked_pose.h"
 
 #include "game/controls/input_bridge.h"
-#include "game/controls/player_movement.h"
-#include "game/grab/velocity_tracker.h"
 
 using namespace engine;
 
@@ -34,15 +32,10 @@ bool TrackedPose::isJump(const Vector3& position) {
 }
 
 void TrackedPose::apply(const Vector3& position, const Quaternion& rotation) {
-    bool jumps = isJump(position);
+    if (isJump(position)) jumpFrame = world().clock.frame;
     currentLocalPosition = position;
     currentLocalRotation = rotation;
-    if (!jumps) return object().setLocalPose(position, rotation);
-    // Hands and held items jump along; on their way through the room they would hit a patient, or be thrown.
-    jumpFrame = world().clock.frame;
-    PlayerMovement::withHands([&] { object().setLocalPose(position, rotation); }, true);
-    world().each<VelocityTracker>([](VelocityTracker& tracker) { tracker.ignoreJump(); });
-    previous = {position, rotation};
+    object().setLocalPose(position, rotation);
 }
 
 // --- directly from the devices

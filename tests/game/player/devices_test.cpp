@@ -219,34 +219,6 @@ TEST_F(Devices, HeldItemsStayInTheHandWhileThePlayerLooksOutOfTheHeadset) {
     EXPECT_FALSE(grabber.HoldingItem());
 }
 
-TEST_F(Devices, HeldItemsHitNothingWhenTheirControllerIsFoundElsewhere) {
-    connect(InputDevice::Head, {0, 1.6f, 0});
-    InputDevice& device = connect(InputDevice::RightHand, {0.4f, 1.2f, 0.5f});
-    SceneObject& hand = part("RightControllerAnchor");
-    Grabber& grabber = *rig->inChildren<HestanPlayerController>()->rightHandPhysics->ThisGrabber;
-    run(0.5);
-    Grabbable& item = world.item("Item", hand.toWorld({0, 0, 0.05f}), Vector3(0.04f));
-    device.set(Control::Grip, 1);
-    ASSERT_TRUE(world.runUntil([&] { return grabber.HoldingItem(); }, 0.5));
-    run(0.5);
-    SceneObject& cup = world.box("Cup", {0, 1.2f, 0.5f}, {0.1f, 0.3f, 0.3f}, 0.2f);
-    cup.get<Body>()->setUsesGravity(false);
-    Vector3 held = hand.toLocal(item.object().position());
-    for (float x : {-0.4f, 0.4f}) {
-        device.losePose();
-        run(0.2);
-        device.set(Pose{{x, 1.2f, 0.5f}, euler(0, 20, 0)});
-        world.frames(2, 1 / 72.0f);
-        EXPECT_LT(distance(hand.toLocal(item.object().position()), held), 0.01f);
-    }
-    Vector3 start = item.object().position();
-    device.set(Control::Grip, 0);
-    run(0.5);
-    EXPECT_FALSE(grabber.HoldingItem());
-    EXPECT_NEAR(item.object().position().x, start.x, 0.1f) << "the jump doesn't throw it";
-    EXPECT_LT(distance(cup.position(), {0, 1.2f, 0.5f}), 0.001f);
-}
-
 TEST_F(Devices, RigsWorkAfterReplacingAnotherInTheSameFrame) {
     for (bool isNewFirst : {false, true}) {
         Ref<SceneObject> previous = rig;
