@@ -234,12 +234,19 @@ void Controllers::readButtons(Hand& hand, Input& input, XrTime time) {
         else if (hand.device->has(control)) hand.device->set(control, Vector2(0));
 }
 
+// While a menu of the system uses the controllers, the buttons stay unchanged, so that the hands keep their items. The
+// sticks return to rest; otherwise the player would walk on.
+void Controllers::releaseSticks() {
+    for (Hand& hand : hands)
+        for (auto& [control, action] : controls)
+            if (hand.device && isAxis(control) && hand.device->has(control)) hand.device->set(control, Vector2(0));
+}
+
 void Controllers::read(Input& input, XrSpace floor, XrTime time) {
     XrActiveActionSet active{actions, XR_NULL_PATH};
     XrActionsSyncInfo all{XR_TYPE_ACTIONS_SYNC_INFO};
     all.countActiveActionSets = 1, all.activeActionSets = &active;
-    // While a menu of the system uses the controllers, the inputs stay unchanged, so that the hands keep their items.
-    if (XR(xrSyncActions, session, &all) == XR_SESSION_NOT_FOCUSED) return;
+    if (XR(xrSyncActions, session, &all) == XR_SESSION_NOT_FOCUSED) return releaseSticks();
     updateDevices(input, time);
     for (Hand& hand : hands) {
         if (!hand.device) continue;

@@ -33,6 +33,7 @@ private:
     XrAction make(const std::string& name, XrActionType type);
     std::optional<Vector2> value(const Hand& hand, Control control, XrAction action) const;
     void readButtons(Hand& hand, Input& input, XrTime time);
+    void releaseSticks();
 
     const Runtime& runtime;
     XrSession session = XR_NULL_HANDLE;

@@ -14,6 +14,7 @@ public:
     // Raised before the hand's buttons are read from the new device, or read as released without one. The player hasn't
     // released them, so whatever a release would carry out has to be cancelled: a click, a shot, a teleport.
     engine::Event<ControllerHand> onChange;
+    bool isHeadsetTakenOff = false; // until the player puts it on again or plays on without it
 
 private:
     void beginFrame(const engine::Input& input);

@@ -105,6 +105,9 @@ bool Grabber::isControllerLost() {
     InputDevice* controller = controllerOf(*this);
     bool isConnected = controller && controller->has(Control::Grip);
     float wasLostFor = std::exchange(controllerLostFor, isConnected ? 0 : controllerLostFor + world().clock.frameTime);
+    // Players who look out of the headset for a moment keep their item, but don't hang on a ladder.
+    if (world().part<ControllerChanges>().isHeadsetTakenOff && HeldGrabbable && HeldGrabbable->CanBeMoved())
+        controllerLostFor = std::min(controllerLostFor, grace / 2);
     return wasLostFor < grace && (!isConnected || wasLostFor > 0);
 }
 

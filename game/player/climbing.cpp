@@ -5,6 +5,7 @@
 #include "game/grab/hand_body.h"
 #include "game/player/player_gravity.h"
 #include "game/player/smooth_locomotion.h"
+#include "game/player/tracked_pose.h"
 
 using namespace engine;
 
@@ -137,7 +138,9 @@ Vector3 PlayerClimbing::pullOf(const Grabber& hand) {
     if (!controller) return Vector3(0);
     Vector3 controllerMoveAmount =
         (right ? previousRightControllerPosition : previousLeftControllerPosition) - controller->position();
-    if (hand.handPhysics && hand.handPhysics->isWaiting) controllerMoveAmount = Vector3(0);
+    auto* tracked = controller->inParents<TrackedPose>();
+    if ((hand.handPhysics && hand.handPhysics->isWaiting) || (tracked && tracked->hasJumped()))
+        controllerMoveAmount = Vector3(0);
     return controllerMoveAmount - (hand.PreviousPosition - gripOf(hand));
 }
 

@@ -48,7 +48,7 @@ void PlayerRotation::DoSnapRotation(float xInput) {
     rotationAmount = 0;
     if (xInput >= SnapInputAmount && previousXInput < SnapInputAmount) rotationAmount = SnapRotationAmount;
     else if (xInput <= -SnapInputAmount && previousXInput > -SnapInputAmount) rotationAmount = -SnapRotationAmount;
-    if (rotationAmount == 0) return;
+    if (rotationAmount == 0 || world().clock.frameTime <= 0) return; // while the game is paused, a menu stays in view
     recentSnapTurnTime = world().clock.time;
     turn();
 }

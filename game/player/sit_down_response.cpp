@@ -90,8 +90,8 @@ void SitDownResponse::setPose(int value) {
 void SitDownResponse::setColliders(bool on) {
     if (!on && object().parent()) {
         disabledColliders.clear();
-        for (Collider* collider : object().parent()->all<Collider>())
-            if (collider->isEnabled()) disabledColliders.push_back(collider);
+        for (Collider* collider : object().parent()->allInChildren<Collider>())
+            if (collider->isEnabled() && !collider->isTrigger()) disabledColliders.push_back(collider);
     }
     for (auto& collider : disabledColliders)
         if (collider) collider->setEnabled(on);

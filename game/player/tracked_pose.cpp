@@ -22,7 +22,17 @@ void TrackedPose::swapPoses() {
     previous = current;
 }
 
+// True if the device is farther away from its last position than a hand can move in a frame.
+bool TrackedPose::isJump(const Vector3& position) {
+    constexpr float fastest = 15, farthest = 0.2f; // metres per second, metres
+    bool isSame = followed && followed == device;
+    followed = device;
+    return isSame &&
+           distance(position, currentLocalPosition) > std::max(fastest * world().clock.unscaledFrameTime, farthest);
+}
+
 void TrackedPose::apply(const Vector3& position, const Quaternion& rotation) {
+    if (isJump(position)) jumpFrame = world().clock.frame;
     currentLocalPosition = position;
     currentLocalRotation = rotation;
     object().setLocalPose(position, rotation);

@@ -18,6 +18,8 @@ public:
     virtual void UpdateDevice() = 0;
     virtual void OnBeforeRender() { UpdateDevice(); }
     void swapPoses(); // exchanges the object's pose with that of the previous frame
+    // True in the frame in which the device has jumped: its tracking was lost for a moment, or the view recentred.
+    bool hasJumped() const { return jumpFrame == world().clock.frame; }
 
     void onCreate() override;
     void onFrame() override;
@@ -29,7 +31,10 @@ protected:
     engine::Ref<engine::InputDevice> device;
 
 private:
-    engine::Pose previous; // local pose in the previous frame
+    bool isJump(const engine::Vector3& position);
+    engine::Pose previous;                     // local pose in the previous frame
+    engine::Ref<engine::InputDevice> followed; // the device that gave the current pose
+    std::optional<uint64_t> jumpFrame;
 };
 
 // Reads the pose directly from the input device.

@@ -3,6 +3,7 @@
 #include "engine/graphics/camera.h"
 #include "engine/ui/event_system.h"
 #include "game/base/layers.h"
+#include "game/controls/controller_changes.h"
 #include "game/controls/dot_pointer.h"
 #include "game/controls/input_bridge.h"
 #include "game/controls/player_movement.h"
@@ -133,6 +134,7 @@ void VREmulator::detectDevices() {
         });
     // After the headset was unplugged, the first key, click or button of a game controller switches to desktop control.
     else if (isHeadReal && (input.keys.any() || input.mouse.any() || isPadUsed(input))) switchToDesktop();
+    world().part<ControllerChanges>().isHeadsetTakenOff = isHeadReal && !headset;
 }
 
 void VREmulator::putOnHeadset(InputDevice& found) {

@@ -232,7 +232,9 @@ XrResult suggest(XrInstance, const XrInteractionProfileSuggestedBinding* all) {
     return XR_SUCCESS;
 }
 XrResult attach(XrSession, const XrSessionActionSetsAttachInfo*) { return headset->session; }
-XrResult sync(XrSession, const XrActionsSyncInfo*) { return headset->session; }
+XrResult sync(XrSession, const XrActionsSyncInfo*) {
+    return headset->session != XR_SUCCESS || headset->isFocused ? headset->session : XR_SESSION_NOT_FOCUSED;
+}
 XrResult profileOf(XrSession, XrPath, XrInteractionProfileState* state) {
     state->interactionProfile = XR_NULL_PATH;
     if (!headset->profile.empty() && (!headset->areControllersOff || headset->keepsProfile))
@@ -342,6 +344,7 @@ template <class Event> static void post(std::deque<XrEventDataBuffer>& events, c
     std::memcpy(&events.emplace_back(), &event, sizeof event);
 }
 void ScriptedHeadset::report(XrSessionState state) {
+    isFocused = state == XR_SESSION_STATE_FOCUSED;
     post(events, XrEventDataSessionStateChanged{XR_TYPE_EVENT_DATA_SESSION_STATE_CHANGED, nullptr,
                                                 handleOf<XrSession>(this), state, now});
 }

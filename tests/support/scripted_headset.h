@@ -25,6 +25,7 @@ struct ScriptedHeadset {
     bool isBusy = false;            // another program uses the headset
     bool isLaidDown = false;        // not worn, so the game isn't shown
     std::vector<const char*> extensions = {XR_KHR_OPENGL_ES_ENABLE_EXTENSION_NAME, XR_MNDX_EGL_ENABLE_EXTENSION_NAME};
+    bool isFocused = false; // otherwise a menu of the system uses the controllers
     void report(XrSessionState state);
     void recenter(const engine::Pose& to);
 

@@ -372,7 +372,7 @@ def stool(root):
     thing = s.done(root)
     collider(thing, (0.32, 0.32, 0.075), (0, 0, 0.4425))
     collider(thing, (0.10, 0.10, 0.32), (0, 0, 0.24), number="_post")
-    collider(thing, (0.42, 0.42, 0.08), (0, 0, 0.04), number="_foot")
+    collider(thing, (0.42, 0.42, 0.13), (0, 0, 0.065), number="_foot")  # too high to step onto
     return thing
 
 

@@ -78,6 +78,8 @@ TEST_F(WornHeadset, ControllersMoveTheHandsAndTheirButtonsWork) {
     player.report(XR_SESSION_STATE_VISIBLE); // the system's menu is open
     frames(2);
     EXPECT_FALSE(world.isFocused);
+    EXPECT_FLOAT_EQ(bridge.LeftGrip, 0.6f) << "the hand keeps its item";
+    EXPECT_EQ(bridge.LeftThumbstickAxis, Vector2(0)) << "the player would walk on";
     player.report(XR_SESSION_STATE_FOCUSED);
     player.profile = "/interaction_profiles/khr/simple_controller"; // the player switches to other controllers
     player.inputs["/user/hand/left/input/select/click"] = {1, 0};

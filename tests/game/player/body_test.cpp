@@ -128,6 +128,25 @@ TEST_F(PlayerBody, ClimbsALadderHandOverHandOntoTheLoft) {
     EXPECT_TRUE(isSteady());
 }
 
+TEST_F(PlayerBody, IsNotThrownWhenTheControllerOfAClimbingHandIsFoundElsewhere) {
+    addLadder();
+    reach(1, {0.1f, 1.5f, 0.45f});
+    squeeze(1, 1);
+    ASSERT_TRUE(world.runUntil([&] { return grabber(1).HoldingItem(); }, 0.5, frame));
+    world.run(0.2, frame);
+    Vector3 before = place(), device = anchor(1).parent()->localPosition() + Vector3(0.3f, -0.2f, -0.2f);
+    hands[1]->losePose();
+    world.run(0.2, frame);
+    hands[1]->set(Pose{device});
+    world.run(0.5, frame);
+    EXPECT_LT(distance(place(), before), 0.01f);
+    for (int step = 1; step <= 20; ++step) {
+        hands[1]->set(Pose{device - Vector3(0, 0.01f * float(step), 0)});
+        world.frame(frame);
+    }
+    EXPECT_NEAR(place().y, before.y + 0.2f, 0.01f) << "the hand climbs on";
+}
+
 TEST_F(PlayerBody, IsCarriedByAMovingBarInTheHand) {
     for (bool isOnElevator : {false, true}) {
         SCOPED_TRACE(isOnElevator);
@@ -421,6 +440,8 @@ TEST_F(PlayerBody, ViewNarrowsWhileTheStickMovesThePlayer) {
 
 TEST_F(PlayerBody, SitsDownAndStandsUpInEveryWay) {
     SceneObject& stool = world.box("Stool", {0, 0.2f, 1.2f}, {0.4f, 0.4f, 0.4f});
+    SceneObject& foot = world.box("Foot", {0, 0.05f, 1.2f}, {0.6f, 0.1f, 0.6f});
+    foot.setParent(&stool);
     SceneObject& seat = world.create("Seat", &stool);
     SitDownResponse& sit = makeSeat(seat);
     sit.trackingYOffset = -0.3f;
@@ -440,6 +461,7 @@ TEST_F(PlayerBody, SitsDownAndStandsUpInEveryWay) {
         press();
         ASSERT_FALSE(sit.isStand) << method;
         EXPECT_FALSE(stool.get<BoxCollider>()->isEnabled());
+        EXPECT_FALSE(foot.get<BoxCollider>()->isEnabled()) << "it would lift players who lean aside";
         EXPECT_NEAR(space.localPosition().y, -0.3f, 0.001f);
         if (method == 0) {
             hands[0]->set(Control::Primary2DAxis, Vector2(0, 1));
@@ -453,6 +475,7 @@ TEST_F(PlayerBody, SitsDownAndStandsUpInEveryWay) {
         world.run(1, frame);
         EXPECT_TRUE(sit.isStand) << method;
         EXPECT_TRUE(stool.get<BoxCollider>()->isEnabled());
+        EXPECT_TRUE(foot.get<BoxCollider>()->isEnabled());
         EXPECT_NEAR(space.localPosition().y, 0, 0.001f);
         EXPECT_TRUE(isSteady()) << method;
         body->setPosition({0, 0, 0.6f});

@@ -185,6 +185,40 @@ TEST_F(Devices, HandsKeepTheirItemThroughAShortLossOfTracking) {
     EXPECT_LT(distance(hand.position(), place), 0.001f);
 }
 
+TEST_F(Devices, HeldItemsStayInTheHandWhileThePlayerLooksOutOfTheHeadset) {
+    Grabber& grabber = *rig->inChildren<HestanPlayerController>()->rightHandPhysics->ThisGrabber;
+    SceneObject& hand = part("RightControllerAnchor");
+    Ref<InputDevice> headset = connect(InputDevice::Head, {0, 1.6f, 0}),
+                     device = connect(InputDevice::RightHand, {0.2f, 1.2f, 0.4f});
+    run(0.5);
+    Grabbable& item = world.item("Item", hand.toWorld({0, 0, 0.05f}), Vector3(0.04f));
+    device->set(Control::Grip, 1);
+    ASSERT_TRUE(world.runUntil([&] { return grabber.HoldingItem(); }, 0.5));
+    run(0.5);
+    Vector3 held = hand.toLocal(item.object().position());
+    auto takeOff = [&] {
+        input.disconnect(*headset);
+        input.disconnect(*device);
+        run(3);
+        EXPECT_TRUE(grabber.HoldingItem());
+    };
+    takeOff();
+    headset = input.connect(InputDevice::Head, "device");
+    headset->set(Pose{{0.4f, 1.5f, 0}, euler(0, 90, 0)});
+    device = input.connect(InputDevice::RightHand, "device");
+    device->set(Pose{{0.8f, 1.1f, -0.2f}, euler(0, 90, 0)});
+    device->set(Control::Grip, 1);
+    for (int i = 0; i < 20; ++i) {
+        world.frame(1 / 72.0f);
+        ASSERT_TRUE(grabber.HoldingItem());
+        ASSERT_LT(distance(hand.toLocal(item.object().position()), held), 0.01f) << i;
+    }
+    takeOff();
+    input.report(Key::W, true); // the player continues with the keyboard
+    run(0.5);
+    EXPECT_FALSE(grabber.HoldingItem());
+}
+
 TEST_F(Devices, RigsWorkAfterReplacingAnotherInTheSameFrame) {
     for (bool isNewFirst : {false, true}) {
         Ref<SceneObject> previous = rig;

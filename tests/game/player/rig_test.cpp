@@ -366,6 +366,13 @@ TEST_F(Rig, TurnsOnceForEachPushOfTheStick) {
         right = {0, 0};
         world.frames(2, frame);
     }
+    float last = body->eulerAngles().y;
+    for (float scale : {0.0f, 1.0f}) { // pushed in a pause menu, and still held when it closes
+        world.clock.scale = scale;
+        right = {0.8f, 0};
+        world.frames(3, frame);
+        EXPECT_NEAR(deltaAngle(last, body->eulerAngles().y), 0, 0.1f) << scale;
+    }
     part<PlayerRotation>().RotationType = RotationMechanic::Smooth;
     start = body->eulerAngles().y;
     right = {-1, 0};
