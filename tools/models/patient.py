@@ -702,18 +702,6 @@ def unseen(points):
     return np.where(deep, np.where(points[:, 2] > WAIST, 1, 2), 0)
 
 
-def neck_lining(points, triangles, hidden, weights):
-    """Returns a piece of cloth that closes the neck inside the shirt. Otherwise a view into a sleeve would leave the body through
-    the neck, because the skin is only visible from outside."""
-    edges = {(a, b) for triangle in triangles[hidden == 0].tolist() for a, b in zip(triangle, triangle[1:] + triangle[:1])}
-    collar = {a: b for a, b in edges if (b, a) not in edges and points[a, 2] > 1.2 and abs(points[a, 0]) < 0.17}
-    ring = [max(collar, key=lambda i: points[i, 1])]
-    while collar[ring[-1]] != ring[0]:
-        ring.append(collar[ring[-1]])
-    fan = np.array([(0, i + 1, i) for i in range(1, len(ring) - 1)])
-    return points[ring], fan, np.tile(vec(0, 0, -1), (len(ring), 1)), np.zeros((len(fan), 3, 2)) + GOWN_PLAIN, 1, weights[ring]
-
-
 def tucked(points):
     """Returns how far the skin is pressed in below the shirt and below the shorts, so that it never shows through them."""
     depth = covered(points, 0.012).max(1) * 0.013
@@ -851,7 +839,7 @@ def main():
             marks.data.foreach_set("uv", covered(bare)[t].astype(np.float32).ravel())
             bind_to_bones(thing, armature, skin_weights, all_names)
             add_shapes(thing, closed, {**face.expressions(v), "without_shirt": tucks[0], "without_shorts": tucks[1]})
-            v2, t2, n2, u2, slots, w2 = joined([parts["shirt"], neck_lining(v, t, hidden, skin_weights), parts["shorts"]])
+            v2, t2, n2, u2, slots, w2 = joined([parts["shirt"], parts["shorts"]])
             bind_to_bones(object_with_normals("clothes", v2, t2, n2, u2, [cloth, trim], slots - 1), armature, w2, all_names)
             v2, t2, n2, u2, _, w2 = parts["hair"]
             bind_to_bones(object_with_normals("hair", v2, t2, n2, u2, [hair_paint]), armature, w2, all_names)
