@@ -70,18 +70,19 @@ local function point(thermometer, rest)
     local direction = (aim:point(SIGHT, thermometer.validLayers) - tip.position).normalized
     tip.position, tip.rotation = tip.position + direction * LASER_GAP, engine.Quaternion.LookRotation(direction)
 end
--- Moving the mouse away pulls out what the tweezers hold, because the hand doesn't follow the pointer.
-local function pull(tweezers)
+-- Without a headset, moving the dot away or opening the tweezers pulls out what they hold, because the hand doesn't follow the dot,
+-- and returns when they open.
+local function pull_out(tweezers, is_opening)
     if not aim.mark or not engine.IsAlive(tweezers) or tweezers.IsMouthOpen then return end
     for _, item in ipairs(engine.FindComponents(TweezerPullableController)) do
-        if item.IsPulling and aim:leaves(item.object) then item:ForcePullOut(tweezers) end
+        if item.IsPulling and (is_opening or aim:leaves(item.object)) then item:ForcePullOut(tweezers) end
     end
 end
 function instruments:update()
     if engine.Time.frameTime == 0 then return end -- the hands also move while the game is paused
     for _, monitor in ipairs(self.monitors) do watch_monitor(monitor) end
     for thermometer, rest in pairs(self.thermometers) do point(thermometer, rest) end
-    for _, tweezers in ipairs(self.tweezers) do pull(tweezers) end
+    for _, tweezers in ipairs(self.tweezers) do pull_out(tweezers) end
     for _, syringe in ipairs(self.syringes) do self:watch_syringe(syringe) end
     self:watch_tube()
 end
@@ -274,6 +275,7 @@ function instruments:ready_tweezers(tweezers)
             close(tweezers)
             tweezers.IsMouthOpen = false
         elseif pull < OPEN and not tweezers.IsMouthOpen then
+            pull_out(tweezers, true)
             tweezers:TryReleaseByGrabber()
             tweezers.IsMouthOpen = true
         end
