@@ -1,6 +1,7 @@
 #include "game/player/vr_emulator.h"
 
 #include "engine/graphics/camera.h"
+#include "engine/ui/canvas.h"
 #include "engine/ui/event_system.h"
 #include "game/base/layers.h"
 #include "game/controls/controller_changes.h"
@@ -380,6 +381,15 @@ bool VREmulator::IsPositionOverUI(Vector2 screenPosition) {
     return MobileInputManager::IsPointerOverUI(screenPosition);
 }
 
+// True on a panel in the room, unless the element there reacts to drags, such as a slider or a list. A panel can fill
+// the whole view of a player who stands in front of it, so a finger that drags across it turns the view.
+static bool isOnPanelInRoom(Vector2 screenPosition) {
+    auto elements = MobileInputManager::GetUIElementsUnderPointer(screenPosition);
+    SceneObject* first = elements.empty() ? nullptr : elements.front().get();
+    Canvas* canvas = first ? first->inParents<Canvas>() : nullptr;
+    return canvas && canvas->mode() == CanvasMode::World && !handlerAbove<DragHandler>(first);
+}
+
 int VREmulator::fingerAt(Vector2 position) const {
     if (MobileInputManager* manager = *MobileInputManager::Instance)
         for (auto& touch : manager->GetAllTouchInfo())
@@ -392,7 +402,7 @@ void VREmulator::OnMobileDragStart(Vector2 startPosition, Vector2 currentPositio
     int finger = fingerAt(currentPosition);
     // A stored finger that the manager no longer reports has been lifted.
     bool isBusy = dragFinger >= 0 && dragFinger != finger && manager && manager->GetTouchInfo(dragFinger);
-    if (IsPositionOverUI(startPosition)) return;
+    if (IsPositionOverUI(startPosition) && !isOnPanelInRoom(startPosition)) return;
     if (isBusy) return void(nextDragFinger = finger);
     dragFinger = finger;
     world().part<Input>().showsCursor = false;
