@@ -21,7 +21,7 @@ local LONG, CUTOUT = 1.9, 0.04 -- length by width, and the fraction of the lengt
 local LOST = 0.1   -- seconds until a hand opens after it has lost its item
 local PUSHED = 0.1 -- deflection of the joystick, 0 to 1, at which a seated player stands up
 local TAKE, LET_GO = "take", "let go"
-local HOW_TO_PUT = "Release to put it where the dot is"
+local HOW_TO_PUT = "Let go to put it where the dot is"
 local PLAYING = { "Joystick", "LeftHand", "RightHand", "Hint" }
 
 local function is_phone()
