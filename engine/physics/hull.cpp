@@ -164,6 +164,7 @@ static void buildHull(ColliderState& c, std::span<const Vector3> points) {
     }
     if (hull.vertices.size() > 64) { // simplify it, because each vertex slows down every test
         btConvexHullShape all(&hull.vertices[0].x(), hull.vertices.size(), sizeof(btVector3));
+        all.setMargin(0); // otherwise the new vertices lie outside by Bullet's default margin of 4 cm
         btShapeHull fewer(&all);
         if (fewer.buildHull(0))
             hull.compute(&fewer.getVertexPointer()->x(), int(sizeof(btVector3)), fewer.numVertices(), 0, 0);

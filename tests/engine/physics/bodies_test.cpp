@@ -383,6 +383,44 @@ TEST(Bodies, FlatSheetsLieOnTheFloor) {
     EXPECT_TRUE(bodyOf(sheet).isSleeping());
 }
 
+// A mesh with many corners gets a hull with fewer, which must not be larger than the mesh.
+TEST(Bodies, FinelyModelledMugStandsOnTheFloor) {
+    PhysicsWorld world;
+    world.floor();
+    auto mesh = make<PointSurface>();
+    for (int i = 0; i < 96; ++i) {
+        float angle = float(i / 2) * pi / 24;
+        mesh->corners.push_back({0.04f * std::cos(angle), i % 2 ? 0.1f : 0, 0.04f * std::sin(angle)});
+        mesh->indices.push_back(uint32_t(i));
+    }
+    SceneObject& mug = world.at({0, 0.1f, 0}, "Mug");
+    mug.add<MeshCollider>().setMesh(mesh);
+    mug.add<Body>();
+    world.run(2);
+    EXPECT_NEAR(mug.position().y, 0, 2e-3f);
+}
+
+TEST(Bodies, BallOnABoxStopsHopping) {
+    PhysicsWorld world;
+    world.floor();
+    world.box({0.1f, 0.05f, 0.1f}, {0, 0.025f, 0}, 0.2f, "Box");
+    SceneObject& ball = world.at({0, 0.3f, 0}, "Ball");
+    auto& sphere = ball.add<SphereCollider>();
+    sphere.setRadius(0.035f);
+    auto rubber = make<PhysicsMaterial>();
+    rubber->bounciness = 0.8f;
+    rubber->bounceCombine = PhysicsMaterial::Combine::Maximum;
+    sphere.setMaterial(rubber);
+    world.addBody(ball, 0.15f);
+    world.run(8);
+    float highest = 0;
+    for (int i = 0; i < 100; ++i) {
+        world.frames(1);
+        highest = std::max(highest, ball.position().y);
+    }
+    EXPECT_NEAR(highest, 0.085f, 2e-3f);
+}
+
 TEST(Bodies, QueriesSeeWrittenPositionsImmediately) {
     PhysicsWorld world;
     SceneObject& cart = world.at({0, 0, 0}, "Cart");

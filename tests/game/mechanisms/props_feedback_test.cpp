@@ -16,6 +16,7 @@ namespace {
 struct PropsTable : FullHands {
     explicit PropsTable(float rate) : FullHands(rate) {
         content().load<Template>("scenes/props")->instantiate(world);
+        world.find("Floor")->destroyNow(); // the room has its own
         AudioManager::Instance().initState = Varnholt::Framework::InitState::Inited;
         world.part<Audio>().record();
         run(1);
@@ -82,6 +83,30 @@ TEST(Props, HighlightStaysWhileTheHandRestsAndEndsWhenItCloses) {
         w.player->inChildren<PlayerTeleport>()->TeleportPlayer({0, 0, -3}, noRotation);
         w.run(1);
         EXPECT_TRUE(w.highlighted().empty()) << rate << ": the player is far away";
+    }
+}
+
+TEST(Props, RoundItemsRollWhenPushedAndThenLieStill) {
+    PropsTable w(72);
+    for (const char* name : {"bandage_roll", "sticker_roll", "bottle"}) {
+        SceneObject& item = content().load<Template>(std::string("props/") + name)->instantiate(w.world);
+        item.setPose({-0.5f, 0.05f, -1.5f}, euler(0, 0, 90));
+        w.run(1);
+        Vector3 start = item.position(), side = item.forward();
+        w.run(10);
+        EXPECT_LT(distance(item.position(), start), 1e-3f) << name;
+        float turned = 0; // degrees
+        item.get<Body>()->setVelocity({0, 0, 1});
+        for (int i = 0; i < 72; ++i) {
+            w.run(w.frame);
+            turned += angle(side, item.forward());
+            side = item.forward();
+        }
+        EXPECT_GT(turned, 60) << name;
+        start = item.position();
+        w.run(10);
+        EXPECT_LT(distance(item.position(), start), 0.05f) << name;
+        item.destroyNow();
     }
 }
 
