@@ -31,8 +31,8 @@ bool TrackedPose::isFoundElsewhere(const std::optional<Vector3>& position) {
     constexpr float fastest = 15, farthest = 0.2f; // metres per second, metres
     auto last = std::exchange(devicePosition, position);
     if (!position) return false;
-    bool isSame = std::exchange(followed, device) == device;
-    if (!isSame || !device || !(device->traits & InputDevice::InHand)) return false;
+    if (std::exchange(followed, device) != device) lag = Vector3(0), last = position;
+    if (!device || !(device->traits & InputDevice::InHand)) return false;
     return !last || distance(*position, *last) > std::max(fastest * world().clock.unscaledFrameTime, farthest);
 }
 
