@@ -46,6 +46,7 @@ void TrackedPose::apply(const std::optional<Vector3>& position, const std::optio
 // walking player: they stop at obstacles, don't strike, and aren't thrown when they are released on the way.
 void TrackedPose::catchUp() {
     caughtUp = Vector3(0);
+    if (world().clock.frameTime <= 0) lag = Vector3(0); // in a pause, hands point at menus, and items stay
     if (isZero(lag) || !devicePosition) return;
     constexpr float speed = 3; // metres per second
     Vector3 from = object().position(), rest = moveTowards(lag, Vector3(0), speed * world().clock.unscaledFrameTime);
