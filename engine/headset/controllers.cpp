@@ -254,7 +254,11 @@ void Controllers::read(Input& input, XrSpace floor, XrTime time) {
         if (!hand.device) continue;
         XrSpaceLocation place{XR_TYPE_SPACE_LOCATION};
         XR(xrLocateSpace, hand.grip, floor, time, &place);
-        if (isPoseValid(place)) hand.device->set(poseOf(place.pose) * hand.handPose);
+        // A controller that the cameras see again has no pose for one frame. Otherwise its way from the estimated to
+        // the real position would count as a fast movement of the hand.
+        bool isSeen = place.locationFlags & XR_SPACE_LOCATION_POSITION_TRACKED_BIT;
+        bool isFound = !std::exchange(hand.isSeen, isSeen) && isSeen;
+        if (isPoseValid(place) && !isFound) hand.device->set(poseOf(place.pose) * hand.handPose);
         else hand.device->losePose();
     }
 }

@@ -29,6 +29,7 @@ private:
         std::optional<XrTime> silentFrom; // start of the time without input; empty during input
         Pose handPose;                    // of the hand, relative to the grip
         Ref<InputDevice> device;
+        bool isSeen = true; // by the cameras; otherwise the runtime estimates the position
     };
     XrAction make(const std::string& name, XrActionType type);
     std::optional<Vector2> value(const Hand& hand, Control control, XrAction action) const;

@@ -31,6 +31,12 @@ public:
 
     // Call after placing the object, so that the jump doesn't count as movement.
     void ignoreJump();
+    // Calls `move`, whose displacement of the trackers' objects doesn't count as movement.
+    template <class Move> static void ignoring(engine::World& world, Move&& move) {
+        world.each<VelocityTracker>([](VelocityTracker& t) { t.last.position -= t.object().position(); });
+        move();
+        world.each<VelocityTracker>([](VelocityTracker& t) { t.last.position += t.object().position(); });
+    }
 
     void onStart() override;
     void onEnable() override { ignoreJump(); }

@@ -139,8 +139,8 @@ Vector3 PlayerClimbing::pullOf(const Grabber& hand) {
     Vector3 controllerMoveAmount =
         (right ? previousRightControllerPosition : previousLeftControllerPosition) - controller->position();
     auto* tracked = controller->inParents<TrackedPose>();
-    if ((hand.handPhysics && hand.handPhysics->isWaiting) || (tracked && tracked->hasJumped()))
-        controllerMoveAmount = Vector3(0);
+    if (tracked) controllerMoveAmount += tracked->catchingUp();
+    if (hand.handPhysics && hand.handPhysics->isWaiting) controllerMoveAmount = Vector3(0);
     return controllerMoveAmount - (hand.PreviousPosition - gripOf(hand));
 }
 

@@ -1,6 +1,8 @@
 #include "game/player/tracked_pose.h"
 
 #include "game/controls/input_bridge.h"
+#include "game/controls/player_movement.h"
+#include "game/grab/velocity_tracker.h"
 
 using namespace engine;
 
@@ -14,6 +16,7 @@ void TrackedPose::onFrame() {
     previous = {object().localPosition(), object().localRotation()};
     RefreshDeviceStatus();
     UpdateDevice();
+    catchUp();
 }
 
 void TrackedPose::swapPoses() {
@@ -22,20 +25,37 @@ void TrackedPose::swapPoses() {
     previous = current;
 }
 
-// True if the device is farther away from its last position than a hand can move in a frame.
-bool TrackedPose::isJump(const Vector3& position) {
+// True if a controller was out of the cameras' sight, or is farther away than a hand can move in a frame, for example
+// because the view was recentred.
+bool TrackedPose::isFoundElsewhere(const std::optional<Vector3>& position) {
     constexpr float fastest = 15, farthest = 0.2f; // metres per second, metres
-    bool isSame = followed && followed == device;
-    followed = device;
-    return isSame &&
-           distance(position, currentLocalPosition) > std::max(fastest * world().clock.unscaledFrameTime, farthest);
+    auto last = std::exchange(devicePosition, position);
+    if (!position) return false;
+    if (std::exchange(followed, device) != device) lag = Vector3(0), last = position;
+    if (!device || !(device->traits & InputDevice::InHand)) return false;
+    return !last || distance(*position, *last) > std::max(fastest * world().clock.unscaledFrameTime, farthest);
 }
 
-void TrackedPose::apply(const Vector3& position, const Quaternion& rotation) {
-    if (isJump(position)) jumpFrame = world().clock.frame;
-    currentLocalPosition = position;
-    currentLocalRotation = rotation;
-    object().setLocalPose(position, rotation);
+void TrackedPose::apply(const std::optional<Vector3>& position, const std::optional<Quaternion>& rotation) {
+    if (isFoundElsewhere(position)) lag = object().localPosition() - *position;
+    if (position) object().setLocalPosition(currentLocalPosition = *position + lag);
+    if (rotation) object().setLocalRotation(currentLocalRotation = *rotation);
+}
+
+// Brings the hand back to its controller at the speed of a fast hand. Hands and held items are moved like those of a
+// walking player: they stop at obstacles, don't strike, and aren't thrown when they are released on the way.
+void TrackedPose::catchUp() {
+    caughtUp = Vector3(0);
+    if (world().clock.frameTime <= 0) lag = Vector3(0); // in a pause, hands point at menus, and items stay
+    if (isZero(lag) || !devicePosition) return;
+    constexpr float speed = 3; // metres per second
+    Vector3 from = object().position(), rest = moveTowards(lag, Vector3(0), speed * world().clock.unscaledFrameTime);
+    VelocityTracker::ignoring(world(), [&] {
+        PlayerMovement::withHands([&] { object().setLocalPosition(currentLocalPosition + rest - lag); });
+    });
+    currentLocalPosition = object().localPosition();
+    caughtUp = object().position() - from;
+    lag = rest;
 }
 
 // --- directly from the devices
@@ -58,8 +78,7 @@ void XRTrackedPoseDriver::RefreshDeviceStatus() {
 }
 
 void XRTrackedPoseDriver::UpdateDevice() {
-    if (device && device->isTracked())
-        apply(device->position().value_or(currentLocalPosition), device->rotation().value_or(currentLocalRotation));
+    if (device) apply(device->position(), device->rotation());
 }
 
 Vector3 XRTrackedPoseDriver::GetHMDLocalPosition() const {

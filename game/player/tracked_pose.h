@@ -18,8 +18,8 @@ public:
     virtual void UpdateDevice() = 0;
     virtual void OnBeforeRender() { UpdateDevice(); }
     void swapPoses(); // exchanges the object's pose with that of the previous frame
-    // True in the frame in which the device has jumped: its tracking was lost for a moment, or the view recentred.
-    bool hasJumped() const { return jumpFrame == world().clock.frame; }
+    // How far the object came closer to its device in this frame, in the world, after the device was found elsewhere.
+    const engine::Vector3& catchingUp() const { return caughtUp; }
 
     void onCreate() override;
     void onFrame() override;
@@ -27,14 +27,17 @@ public:
     void onBeforeRender() override { OnBeforeRender(); }
 
 protected:
-    void apply(const engine::Vector3& position, const engine::Quaternion& rotation);
+    // Values that the device doesn't report stay unchanged.
+    void apply(const std::optional<engine::Vector3>& position, const std::optional<engine::Quaternion>& rotation);
     engine::Ref<engine::InputDevice> device;
 
 private:
-    bool isJump(const engine::Vector3& position);
-    engine::Pose previous;                     // local pose in the previous frame
-    engine::Ref<engine::InputDevice> followed; // the device that gave the current pose
-    std::optional<uint64_t> jumpFrame;
+    bool isFoundElsewhere(const std::optional<engine::Vector3>& position);
+    void catchUp();
+    engine::Pose previous;                         // local pose in the previous frame
+    engine::Ref<engine::InputDevice> followed;     // the device that gave the current pose
+    std::optional<engine::Vector3> devicePosition; // empty while the device's position is unknown
+    engine::Vector3 lag{0}, caughtUp{0}; // from the device to the object, after the device was found elsewhere
 };
 
 // Reads the pose directly from the input device.

@@ -143,6 +143,7 @@ XrResult createHandSpace(XrSession, const XrActionSpaceCreateInfo* wanted, XrSpa
 XrResult locate(XrSpace space, XrSpace base, XrTime, XrSpaceLocation* place) {
     place->locationFlags =
         headset->isTracked ? XR_SPACE_LOCATION_POSITION_VALID_BIT | XR_SPACE_LOCATION_ORIENTATION_VALID_BIT : 0;
+    if (headset->isTracked && headset->areHandsSeen) place->locationFlags |= XR_SPACE_LOCATION_POSITION_TRACKED_BIT;
     if (headset->isTracked) place->pose = raw(objectOf<Space>(base).pose().inverse() * objectOf<Space>(space).pose());
     return headset->session;
 }

@@ -19,6 +19,7 @@ struct ScriptedHeadset {
     std::string profile = "/interaction_profiles/oculus/touch_controller";
     XrResult session = XR_SUCCESS; // returned by all calls of the session, for example XR_ERROR_SESSION_LOST
     bool isPluggedIn = true, isTracked = true;
+    bool areHandsSeen = true;       // by the cameras; otherwise their positions are estimates
     bool hangs = false;             // the runtime never answers
     bool areControllersOff = false; // asleep or without power
     bool keepsProfile = false;      // the runtime still reports the profile of controllers that are off

@@ -9,7 +9,8 @@ local originals = setmetatable({}, { __mode = "k" }) -- each panel's original po
 
 local function hides(thing) -- everything except the player's hands and what they hold
     local held = thing:GetComponentInParent("Hestan.Grabbable")
-    return not (held and held.BeingHeld) and not thing:GetComponentInParent("Hestan.HestanPlayerController")
+    return not (held and held.BeingHeld) and not thing:GetComponentInParent("Hestan.HestanPlayerController") and
+        not thing:GetComponentInParent("Hestan.HandPhysics") -- physical hands aren't below the player
 end
 
 -- `lines` is for panels that call this in each frame: the number of squares along each side, for example 2.

@@ -92,6 +92,27 @@ TEST_F(WornHeadset, ControllersMoveTheHandsAndTheirButtonsWork) {
     EXPECT_NEAR(angle(*input.device(InputDevice::RightHand)->rotation(), noRotation), 15, 0.1f);
 }
 
+TEST_F(WornHeadset, HandsDontJumpWhenTheCamerasSeeTheirControllerAgain) {
+    SceneObject& hand = world.create("Hand");
+    hand.add<Hestan::XRTrackedPoseDriver>().Device = Hestan::TrackableXRDevice::RightController;
+    player.hands[1] = {{0.2f, 1.2f, -0.4f}};
+    frames(10);
+    player.areHandsSeen = false;
+    for (int i = 0; i < 10; ++i) { // the estimated position drifts
+        player.hands[1].position.x += 0.01f;
+        frames(1);
+    }
+    Vector3 before = hand.position();
+    player.hands[1].position.x -= 0.1f;
+    player.areHandsSeen = true;
+    for (int i = 0; i < 10; ++i) {
+        Vector3 last = hand.position();
+        frames(1);
+        ASSERT_LT(distance(hand.position(), last), 3.1f * world.clock.unscaledFrameTime);
+    }
+    EXPECT_NEAR(hand.position().x, before.x - 0.1f, 0.001f);
+}
+
 TEST_F(WornHeadset, ControllersLostForAMomentKeepTheirGrip) {
     player.inputs["/user/hand/right/input/squeeze/value"] = {1, 0};
     InputBridge& bridge = *world.input;

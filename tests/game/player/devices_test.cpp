@@ -185,6 +185,49 @@ TEST_F(Devices, HandsKeepTheirItemThroughAShortLossOfTracking) {
     EXPECT_LT(distance(hand.position(), place), 0.001f);
 }
 
+TEST_F(Devices, HandsMoveAtAHandsSpeedToAControllerThatIsFoundElsewhere) {
+    connect(InputDevice::Head, {0, 1.6f, 0});
+    InputDevice& device = connect(InputDevice::RightHand, {-0.5f, 1.2f, 0.5f});
+    SceneObject& hand = part("RightControllerAnchor");
+    Grabber& grabber = *rig->inChildren<HestanPlayerController>()->rightHandPhysics->ThisGrabber;
+    run(0.5);
+    Grabbable& item = world.item("Item", hand.toWorld({0, 0, 0.05f}), Vector3(0.04f));
+    device.set(Control::Grip, 1);
+    ASSERT_TRUE(world.runUntil([&] { return grabber.HoldingItem(); }, 0.5));
+    run(0.5);
+    Vector3 held = hand.toLocal(item.object().position());
+    auto find = [&](float x) {
+        device.losePose();
+        run(0.2);
+        device.set(Pose{{x, 1.2f, 0.5f}, euler(0, 20, 0)});
+    };
+    for (float x : {-0.4f, -0.1f, 0.9f, 0.1f}) {
+        find(x);
+        for (int i = 0; i < 40; ++i) {
+            Vector3 before = item.object().position();
+            world.frame(1 / 72.0f);
+            ASSERT_LT(distance(item.object().position(), before) * 72, 3.5f) << x;
+        }
+        EXPECT_LT(distance(hand.position(), positionOf(device)), 0.001f);
+        EXPECT_LT(distance(hand.toLocal(item.object().position()), held), 0.01f);
+    }
+
+    SceneObject& wall = world.box("Wall", {0.5f, 1.2f, 0.5f}, {0.1f, 1, 1});
+    find(0.5f); // in the wall, because the cameras are mistaken
+    run(0.5);
+    EXPECT_LT(item.object().position().x, wall.position().x - 0.06f) << "the item stays outside";
+    wall.destroyNow();
+    run(0.5);
+
+    find(-0.5f);
+    run(0.1);
+    Vector3 start = item.object().position();
+    device.set(Control::Grip, 0);
+    run(0.5);
+    EXPECT_FALSE(grabber.HoldingItem());
+    EXPECT_NEAR(item.object().position().x, start.x, 0.1f) << "released on the way, it falls";
+}
+
 TEST_F(Devices, HeldItemsStayInTheHandWhileThePlayerLooksOutOfTheHeadset) {
     Grabber& grabber = *rig->inChildren<HestanPlayerController>()->rightHandPhysics->ThisGrabber;
     SceneObject& hand = part("RightControllerAnchor");
