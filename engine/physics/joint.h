@@ -8,9 +8,10 @@ namespace engine {
 
 enum class JointMotion { Locked, Limited, Free };
 
+// Pulls a joint towards its target. Its oscillations die down even without a damper, unlike those of a `SpringJoint`.
 struct JointDrive {
     float spring = 0; // newtons per metre, or newton metres per radian
-    float damper = 0; // newton seconds per metre or radian; drives calm down even at 0, an `engine.SpringJoint` doesn't
+    float damper = 0; // newton seconds per metre, or newton metre seconds per radian
     float maxForce = std::numeric_limits<float>::infinity(); // newtons or newton metres
     bool operator==(const JointDrive&) const = default;
 };

@@ -45,6 +45,7 @@ private:
     engine::SceneObject* chooseTarget(engine::SceneObject* collisionObject);
     void playClip(engine::SceneObject& target);
     void sit(engine::SceneObject& target);
+    bool belongsToSeat(const engine::Collider& collider) const;
     void setColliders(bool on);
     void lift(float by);
     void setPose(int value);

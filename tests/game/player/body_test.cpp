@@ -441,7 +441,8 @@ TEST_F(PlayerBody, ViewNarrowsWhileTheStickMovesThePlayer) {
 TEST_F(PlayerBody, SitsDownAndStandsUpInEveryWay) {
     SceneObject& stool = world.box("Stool", {0, 0.2f, 1.2f}, {0.4f, 0.4f, 0.4f});
     SceneObject& foot = world.box("Foot", {0, 0.05f, 1.2f}, {0.6f, 0.1f, 0.6f});
-    foot.setParent(&stool);
+    SceneObject& shelf = world.box("Shelf", {3, 1, 1.2f}, {1, 0.05f, 0.4f});
+    for (SceneObject* part : {&foot, &shelf}) part->setParent(&stool);
     SceneObject& seat = world.create("Seat", &stool);
     SitDownResponse& sit = makeSeat(seat);
     sit.trackingYOffset = -0.3f;
@@ -462,6 +463,7 @@ TEST_F(PlayerBody, SitsDownAndStandsUpInEveryWay) {
         ASSERT_FALSE(sit.isStand) << method;
         EXPECT_FALSE(stool.get<BoxCollider>()->isEnabled());
         EXPECT_FALSE(foot.get<BoxCollider>()->isEnabled()) << "it would lift players who lean aside";
+        EXPECT_TRUE(shelf.get<BoxCollider>()->isEnabled()) << "items would fall off when a room is the seat's parent";
         EXPECT_NEAR(space.localPosition().y, -0.3f, 0.001f);
         if (method == 0) {
             hands[0]->set(Control::Primary2DAxis, Vector2(0, 1));
