@@ -346,8 +346,12 @@ void Grabbable::UpdateVelocityPhysics() {
     if (rigid) {
         setCollisionModeWhileHeld();
         if (fixedTo(*rigid)) return pullHandle(); // moving only the light handle wouldn't move the lid
-        rotateWithVelocity();                     // first, because rotation also moves the item around the hand
-        moveWithVelocity();
+        // The movement compensates for the rotation, which also moves the item around the hand. An obstacle blocks the
+        // new rotation; compensating for it would press a flat item on the table instead of lifting it.
+        bool isBlocked = RecentlyCollided();
+        if (isBlocked) moveWithVelocity();
+        rotateWithVelocity();
+        if (!isBlocked) moveWithVelocity();
     }
     if (!ParentToHands || isHandle()) return;
     Grabber* hand = GetPrimaryGrabber();

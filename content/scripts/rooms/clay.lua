@@ -8,6 +8,8 @@ local BRUSHES = { "Raise", "Lower", "Revert", "Grab", "Noise", "Smooth", "Styliz
 local STRENGTH = { Noise = 0.35, Smooth = 1, Stylize = 0.05, SetHeight = 0.02, Heightmap = 0.0003, Revert = 0.1, Grab = 0.8 }
 local RADIUS = 0.12 -- radius of a ball, metres
 local LAYER = 9     -- the balls have their own layer, so that the brush's ray doesn't hit the hand's fingers
+-- Colours of the brushes' buttons
+local CHOSEN, OTHER = engine.Color(0.03, 0.13, 0.22, 1), engine.Color(0.07, 0.45, 0.48, 1)
 
 function clay:enter()
     self.ready, self.balls = 0, {}
@@ -27,11 +29,12 @@ function clay:enter()
     self.tool.mainController, self.tool.targetBrush = self.hand, ring
     self.input = tool:AddComponent("Plastrel_InputVR_CorvaneR")
     tool:SetActive(true)
-    thumb.enlarge(room:Find("Brushes"), 1.45, engine.Vector3(0.8, 1.23, 1.05))
+    self.panel = room:Find("Brushes")
+    thumb.enlarge(self.panel, 1.45, engine.Vector3(0.8, 1.23, 1.05))
     for i, name in ipairs(BRUSHES) do
-        room:Find("Brushes/" .. name):GetComponent("engine.Button").onClick:add(function() self:choose(i) end)
+        self.panel:Find(name):GetComponent("engine.Button").onClick:add(function() self:choose(i) end)
     end
-    room:Find("Brushes/Undo"):GetComponent("engine.Button").onClick:add(function() self.tool:Kdt_OnUndo() end)
+    self.panel:Find("Undo"):GetComponent("engine.Button").onClick:add(function() self.tool:Kdt_OnUndo() end)
     self.tool:Kdt_ChangeRadius(0.07)
     self.tool:Kdt_ChangeHeightmapBrush(engine.Load("pictures/heart_stamp", Plastrel_HeightmapBrushSrc))
     self:choose(1)
@@ -72,6 +75,9 @@ end
 
 function clay:choose(number)
     local name = BRUSHES[number]
+    for i, brush in ipairs(BRUSHES) do
+        self.panel:Find(brush):GetComponent("engine.Image").color = i == number and CHOSEN or OTHER
+    end
     self.tool:Kdt_ChangeBrushState(number)
     self.tool:Kdt_ChangeRadius(name == "Heightmap" and 0.2 or 0.07)
     self.tool:Kdt_ChangeIntensity(STRENGTH[name] or 0.25)
