@@ -320,6 +320,7 @@ protected:
     static float maxApproachSpeed(float distance, float change, float step);
     void moveWithVelocity();
     void rotateWithVelocity();
+    void comeAlong();
     void checkSecondaryLook();
     void makeLookAtTarget();
     void clearLookAtTransform();

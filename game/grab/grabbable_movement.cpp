@@ -346,12 +346,9 @@ void Grabbable::UpdateVelocityPhysics() {
     if (rigid) {
         setCollisionModeWhileHeld();
         if (fixedTo(*rigid)) return pullHandle(); // moving only the light handle wouldn't move the lid
-        // The movement compensates for the rotation, which also moves the item around the hand. An obstacle blocks the
-        // new rotation; compensating for it would press a flat item on the table instead of lifting it.
-        bool isBlocked = RecentlyCollided();
-        if (isBlocked) moveWithVelocity();
-        rotateWithVelocity();
-        if (!isBlocked) moveWithVelocity();
+        rotateWithVelocity();                     // first, because rotation also moves the item around the hand
+        moveWithVelocity();
+        if (RecentlyCollided()) comeAlong();
     }
     if (!ParentToHands || isHandle()) return;
     Grabber* hand = GetPrimaryGrabber();
@@ -366,6 +363,17 @@ float Grabbable::followStrength() const { return sinceLimbContact < 0.05f ? 0.15
 // distance. A faster body would oscillate around its target.
 float Grabbable::maxApproachSpeed(float offset, float change, float step) {
     return change * (std::sqrt(1 + 8 * offset / (change * step)) - 1) / 2;
+}
+
+// Keeps an item that touches something from moving away from the hand. The movement compensates for the rotation, but
+// an obstacle can block the rotation: the compensation alone would then press a flat item on the table that it is
+// lifted from.
+void Grabbable::comeAlong() {
+    constexpr float near = 0.02f; // metres to the hand
+    Vector3 offset = GetGrabbersAveragedPosition() - object().position();
+    if (rigid->isKinematic() || length(offset) < near) return;
+    float approach = dot(rigid->velocity() - handVelocity, normalize(offset));
+    if (approach < 0) rigid->setVelocity(rigid->velocity() - normalize(offset) * approach);
 }
 
 void Grabbable::moveWithVelocity() {

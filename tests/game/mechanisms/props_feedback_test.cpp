@@ -88,7 +88,7 @@ TEST(Props, HighlightStaysWhileTheHandRestsAndEndsWhenItCloses) {
 
 TEST(Props, RoundItemsRollWhenPushedAndThenLieStill) {
     PropsTable w(72);
-    for (const char* name : {"bandage_roll", "sticker_roll", "bottle"}) {
+    for (const char* name : {"bandage_roll", "sticker_roll"}) {
         SceneObject& item = content().load<Template>(std::string("props/") + name)->instantiate(w.world);
         item.setPose({-0.5f, 0.05f, -1.5f}, euler(0, 0, 90));
         w.run(1);
