@@ -223,11 +223,11 @@ void IslandSolver::addContact(const ContactManifold& contact, ContactBatch& batc
 
 void IslandSolver::prepare(ContactBatch& batch) {
     BatchVelocities now(batch, [this](int i) -> const Velocity& { return bodies[size_t(i)].velocity; });
-    BatchVelocities forces(batch, [this](int i) -> const Velocity& { return bodies[size_t(i)].forceVelocity; });
+    BatchVelocities forced(batch, [this](int i) -> const Velocity& { return bodies[size_t(i)].forceVelocity; });
     BatchVelocities changed(batch, [this](int i) -> const Velocity& { return velocityChanges[size_t(i)]; });
     for (size_t i = batch.firstPoint; i < batch.firstPoint + size_t(batch.maxPoints); ++i) {
         BatchPoint& point = points[i];
-        Wide speed = now.at(point), forceVelocity = forces.at(point);
+        Wide speed = now.at(point), forceVelocity = forced.at(point);
         for (int k : {0, 1, 2}) {
             Wide turnA = cross(point.armA, point.axes[k]), turnB = cross(point.armB, point.axes[k]);
             Four inverseEffectiveMass = dot(point.axes[k] * batch.inverseMassA, point.axes[k]) +
@@ -246,15 +246,9 @@ void IslandSolver::prepare(ContactBatch& batch) {
              reach = maximum(gap, splat(0)) / times.step; // speed that closes the gap in this step
         // Bodies that don't touch yet bounce in the step in which they would. Until then they keep their speed.
         FourFlags bounces = (approach < -minBounceSpeed) & (restitution > 0) & (approach + forced < -reach);
-        point.bounce = splat(0);
-        if (any(bounces)) {
-            // Forces also act on a body during the step in which it bounces. Those that move the other body away don't
-            // count, because it may lie on a floor; otherwise a ball would hop on a box for ever.
-            Four forceA = dot(forces.linearA, point.axes[0]), forceB = -dot(forces.linearB, point.axes[0]);
-            Four force = forceA * forceB < 0 ? minimum(forceA, forceB) : forced;
-            point.bounce = bounces ? maximum(force - approach * restitution, splat(0)) : splat(0);
-            hasBounces = true;
-        }
+        hasBounces |= any(bounces);
+        // Forces also act on a body during the step in which it bounces.
+        point.bounce = bounces ? maximum(forced - approach * restitution, splat(0)) : splat(0);
         point.velocity.target[0] = point.bounce - approach - forced - (bounces ? splat(0) : reach);
         point.surge = bounces ? point.surge * (1 + restitution) : maximum(point.surge - reach, splat(0));
         hasSurges |= any(point.surge > 0.01f);

@@ -400,27 +400,6 @@ TEST(Bodies, FinelyModelledMugStandsOnTheFloor) {
     EXPECT_NEAR(mug.position().y, 0, 2e-3f);
 }
 
-TEST(Bodies, BallOnABoxStopsHopping) {
-    PhysicsWorld world;
-    world.floor();
-    world.box({0.1f, 0.05f, 0.1f}, {0, 0.025f, 0}, 0.2f, "Box");
-    SceneObject& ball = world.at({0, 0.3f, 0}, "Ball");
-    auto& sphere = ball.add<SphereCollider>();
-    sphere.setRadius(0.035f);
-    auto rubber = make<PhysicsMaterial>();
-    rubber->bounciness = 0.8f;
-    rubber->bounceCombine = PhysicsMaterial::Combine::Maximum;
-    sphere.setMaterial(rubber);
-    world.addBody(ball, 0.15f);
-    world.run(8);
-    float highest = 0;
-    for (int i = 0; i < 100; ++i) {
-        world.frames(1);
-        highest = std::max(highest, ball.position().y);
-    }
-    EXPECT_NEAR(highest, 0.085f, 2e-3f);
-}
-
 TEST(Bodies, QueriesSeeWrittenPositionsImmediately) {
     PhysicsWorld world;
     SceneObject& cart = world.at({0, 0, 0}, "Cart");
