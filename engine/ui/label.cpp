@@ -1,7 +1,6 @@
 #include "engine/ui/label.h"
 
 #include "engine/ui/panels.h"
-#include "engine/ui/translation.h"
 
 #include <algorithm>
 #include <cmath>
@@ -234,7 +233,9 @@ void Label::translate(std::function<std::string(const std::string&)> words) {
     World::current().each<Label>([](Label& label) { label.changed(); });
 }
 
-std::string translated(const std::string& text) { return text.empty() || !*translation ? text : (*translation)(text); }
+std::string Label::translated(const std::string& text) {
+    return text.empty() || !*translation ? text : (*translation)(text);
+}
 std::string Label::shownText() const { return verbatim ? theText : translated(theText); }
 
 float PlainLabel::shownSize() {

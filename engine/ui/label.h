@@ -18,6 +18,8 @@ public:
     void setText(std::string text);
     // Sets the function that translates the texts of all labels; null: no translation.
     static void translate(std::function<std::string(const std::string&)> words);
+    // Only needed for patterns such as "{0} of {1}", because labels translate their whole text.
+    static std::string translated(const std::string& text);
     bool isVerbatim() const { return verbatim; } // true for text that is never translated, such as names
     void setVerbatim(bool verbatim);
     Font* font() const { return theFont; } // null: the standard font

@@ -3,7 +3,7 @@
 #include "engine/core/zip.h"
 #include "engine/net/http.h"
 #include "engine/reflect/json.h"
-#include "engine/ui/translation.h"
+#include "engine/ui/label.h"
 #include "game/arrival/asset_bundle_cache_manager.h"
 #include "game/base/logger.h"
 #include "game/base/url_setting.h"
@@ -71,8 +71,8 @@ Routine UncomporessResource::CheckVersionInfo() {
     } else {
         Logger::LogError("网络连接错误: " + failure);
         FirstAddressError.raise(
-            format(translated("Connection error:{0}，check network or contact customer support.(code:{1})"), failure,
-                   nameOf(result)));
+            format(Label::translated("Connection error:{0}，check network or contact customer support.(code:{1})"),
+                   failure, nameOf(result)));
     }
 }
 

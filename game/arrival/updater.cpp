@@ -1,7 +1,7 @@
 #include "game/arrival/updater.h"
 
 #include "engine/reflect/names.h"
-#include "engine/ui/translation.h"
+#include "engine/ui/label.h"
 #include "game/arrival/asset_bundle_cache_manager.h"
 #include "game/arrival/content_location_ext.h"
 #include "game/arrival/uncomporess_resource.h"
@@ -178,7 +178,8 @@ Routine Updater::DownLoad() {
 
 void Updater::fail(const std::string& why) {
     Logger::LogError("资源下载失败: " + why);
-    UpdateError.raise(format(translated("Download failed: {0}, check network or contact customer support."), why));
+    UpdateError.raise(
+        format(Label::translated("Download failed: {0}, check network or contact customer support."), why));
 }
 
 void Updater::finish() {

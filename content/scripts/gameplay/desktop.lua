@@ -184,8 +184,11 @@ function desktop:update()
     if not self.keys then return end
     local task = app.room and app.room.task
     if task and task ~= self.task and self.shown ~= "All" then
-        local is_learning = self.shown == "Pad"
-        self:show_task(is_learning and "Pad" or "Task", is_learning and self.pad_end - engine.Time.time or not self.side_to_use and GLANCE)
+        if self.shown == "Pad" then
+            self:show_task("Pad", self.pad_end - engine.Time.time)
+        else
+            self:show_task("Task", not self.side_to_use and GLANCE)
+        end
     end
     self:watch_use()
     self:watch_pad()
