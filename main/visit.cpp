@@ -46,12 +46,12 @@ Visit Visit::read(const std::filesystem::path& file) {
 
 // Functions for conditions and actions, in addition to those of all scripts: the("Tray") returns the object,
 // the("Board/Text", engine.Label) its component, or one of its children's; held("Tray") is true while a hand holds it.
-static constexpr const char* helpers = R"(local function the(path, class)
-    local object = Visit.Find(path) or error("there is no " .. path, 0)
-    return class and (object:GetComponentInChildren(class) or error(path .. " has no " .. tostring(class), 0)) or object
-end
-local function held(path) return the(path, Hestan.Grabbable).BeingHeld end
-)";
+static constexpr const char* helpers = // without line breaks, so that errors name the right line of the action
+    "local function the(path, class) "
+    "local object = Visit.Find(path) or error('there is no ' .. path, 0) "
+    "return class and (object:GetComponentInChildren(class) or error(path .. ' has no ' .. tostring(class), 0)) or object "
+    "end "
+    "local function held(path) return the(path, Hestan.Grabbable).BeingHeld end ";
 
 static Value run(const std::string& lua, const char* name) {
     Vm* scripts = Varnholt::LuaManager::LuaEnv();
