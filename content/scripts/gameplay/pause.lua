@@ -1,4 +1,5 @@
--- The pause menu. A controller's menu button, Escape, or a button on a phone's screen opens it and pauses the game.
+-- The pause menu. A controller's menu button, Escape, or a button on a phone's screen opens it and pauses the game. Its title is the
+-- room's task, for players who have missed the card that showed it.
 local pause = {}
 
 local headset = require("gameplay.headset")
@@ -60,6 +61,7 @@ end
 function pause:open()
     local place = engine.Find("Boot/Menus")
     self.menu = engine.Instantiate("ui/pause", place)
+    if app.room and app.room.task then self.menu:Find("Title"):GetComponent("engine.Label").text = app.room.task end
     self.menu:GetComponent("UIPausePanel"):InitCallBack(function() self:close() end, nil)
     self.menu:Find("Rooms"):GetComponent("engine.Button").onClick:add(function() rooms:open(function() self:close() end) end)
     self.menu:Find("Quit"):GetComponent("engine.Button").onClick:add(function()

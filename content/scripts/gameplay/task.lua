@@ -7,7 +7,8 @@ local pause = require "gameplay.pause"
 local prepare = require "gameplay.prepare"
 local task = {}
 
-local READING = 8  -- seconds that the card is shown
+local READING = 8  -- seconds that the card is shown, not counting the time in which the player looks down
+local DOWN = -0.26 -- slope of the line of sight (15 degrees) below which players don't notice the card
 local AHEAD = 2    -- metres to the card, which is out of the hands' reach
 local ABOVE = 0.45 -- metres from the eyes up to the card, so that a standing patient doesn't hide it
 local TOP = 1.6    -- metres from the eyes up to the highest place of the card, for players who look into a patient's face
@@ -27,7 +28,10 @@ function task:update()
         if engine.IsAlive(self.card) then self:close() end -- the headset was taken off
         return
     end
-    if engine.IsAlive(self.card) and not self:rise() then keep_visible(self.card, 2) end
+    if engine.IsAlive(self.card) then
+        if not self:rise() then keep_visible(self.card, 2) end
+        self:count_down()
+    end
     local text = app.room and not app.room.board and app.room.task
     if not text or text == self.told then return end
     self.told = text
@@ -43,7 +47,12 @@ function task:show(text)
     self.place.position = eye.position + ahead * AHEAD + engine.Vector3(0, ABOVE, 0)
     self.card = engine.Instantiate("ui/task", self.place)
     self.card:Find("Text"):GetComponent("engine.Label").text = text
-    self.hide_timer = app.timers:after(READING, function() self:close() end)
+    self.time_left = READING
+end
+function task:count_down()
+    if engine.Camera.main.object.forward.y < DOWN then return end
+    self.time_left = self.time_left - engine.Time.frameTime
+    if self.time_left <= 0 then self:close() end
 end
 -- Raises the card while a patient hides it, and returns whether one does. In front of the patient, the card would cover the face
 -- that the player treats.
@@ -60,7 +69,6 @@ function task:rise()
     return false
 end
 function task:close()
-    app.timers:cancel(self.hide_timer)
     if engine.IsAlive(self.place) then GameUtility.Destroy(self.place) end
 end
 task.dispose = task.close
