@@ -15,9 +15,10 @@ function pause.is_covered()
     return cover and cover.active
 end
 
+function pause.has_ad() return engine.FindComponent(engine.AdPanel) ~= nil end
 -- Whether the menu, the quit dialog or an ad is open.
 function pause:covers_room()
-    return engine.IsAlive(self.menu) or engine.IsAlive(self.quit_dialog) or engine.FindComponent(engine.AdPanel) ~= nil
+    return engine.IsAlive(self.menu) or engine.IsAlive(self.quit_dialog) or pause.has_ad()
 end
 
 function pause:update()

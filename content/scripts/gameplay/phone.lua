@@ -257,6 +257,7 @@ function phone:update(seconds)
     if not self.is_placed then self:place_player() end
     self:fit_to_screen()
     self:hide_controls(pause:covers_room())
+    self.fingers:Find("Menu"):SetActive(not pause.has_ad()) -- the menu doesn't open on top of an ad
     self:keep_pace(engine.Time.unscaledFrameTime)
     self:sweep()
     self:open_empty_hands(seconds)
