@@ -36,11 +36,16 @@ function pause:update()
         self:toggle()
     end
 end
--- Whether the phone was rotated, the headset was put on or taken off, or the view on a screen still turned when the menu opened.
+-- Whether the phone was rotated, the headset was put on or taken off, the view on a screen still turned when the menu opened, or the
+-- player has recentred the headset's view, which moves it farther than a head moves in a frame.
+local JUMP, JUMP_TURN = 0.5, 40 -- metres and degrees
 function pause:is_misplaced()
     local eyes = engine.Camera.main
-    return eyes.aspect ~= self.aspect or headset.is_on() ~= self.has_headset or
-        not self.has_headset and engine.Quaternion.Angle(eyes.object.rotation, self.view) > 1
+    if eyes.aspect ~= self.aspect or headset.is_on() ~= self.has_headset then return true end
+    local turn, distance = engine.Quaternion.Angle(eyes.object.rotation, self.view), (eyes.object.position - self.eye).length
+    if not self.has_headset then return turn > 1 end
+    self.view, self.eye = eyes.object.rotation, eyes.object.position
+    return turn > JUMP_TURN or distance > JUMP
 end
 -- A menu that is open when the player enters a room would keep the view faded out. It is closed, and opened again afterwards.
 function pause:enter()
@@ -55,7 +60,7 @@ end
 
 function pause:place()
     local eyes = engine.Camera.main
-    self.aspect, self.has_headset, self.view = eyes.aspect, headset.is_on(), eyes.object.rotation
+    self.aspect, self.has_headset, self.view, self.eye = eyes.aspect, headset.is_on(), eyes.object.rotation, eyes.object.position
     menus.place()
 end
 
