@@ -10,6 +10,7 @@ local DRIFT = 0.1    -- a stick that is tilted less counts as released
 function gamepad:enter()
     self.any, self.stick = engine.Load("input/gamepad", engine.InputAction), engine.Load("input/sticks", engine.InputAction)
     self.pointer, self.confirm = engine.Load("input/pointer", engine.InputAction), engine.Load("input/confirm", engine.InputAction)
+    self.back = engine.Load("input/back", engine.InputAction)
     for _, side in ipairs(aim.sides) do self.buttons[side] = engine.Load("input/press" .. side, engine.InputAction) end
 end
 
@@ -22,10 +23,18 @@ function gamepad:is_in_use()
     return self.is_used
 end
 
--- A hand that holds an item presses nothing, because its button stays pressed. Outside of menus the `confirm` button jumps, so a
--- menu ignores it until it is pressed again.
+-- Outside of menus, the buttons `confirm` and `back` make the player jump and crouch. A menu therefore ignores them until they are
+-- pressed again, and reacts when they are released.
+local function is_held(button, was_held) return button:IsPressed() and (was_held or button:WasPerformed()) end
+function gamepad:watch_back(in_menu)
+    local was_held = self.goes_back
+    self.goes_back = in_menu and is_held(self.back, was_held)
+    if in_menu and was_held and not self.goes_back then pause:go_back() end
+end
+
+-- A hand that holds an item presses nothing, because its button stays pressed.
 function gamepad:is_pressing(in_menu)
-    self.confirms = in_menu and self.confirm:IsPressed() and (self.confirms or self.confirm:WasPerformed())
+    self.confirms = in_menu and is_held(self.confirm, self.confirms)
     if self.confirms then return true end
     for side, button in pairs(self.buttons) do
         local hand = aim.hands[side]
@@ -43,6 +52,7 @@ function gamepad:update()
         local stick = self.stick:ReadValue2D()
         if stick.length > DRIFT then aim:move_dot(stick * (engine.Camera.main.pixelRect.height / CROSSING * engine.Time.unscaledFrameTime)) end
     end
+    self:watch_back(in_menu)
     self.presses = self:is_pressing(in_menu)
     engine.EventSystem.current.object:GetComponent(Hestan.DotPointer):Point(aim:dot(), self.presses)
 end

@@ -57,6 +57,13 @@ function pause:toggle()
     if engine.IsAlive(self.quit_dialog) then GameUtility.Destroy(self.quit_dialog) -- the player has cancelled quitting
     elseif engine.IsAlive(self.menu) then self:close() else self:open() end
 end
+-- Returns from a panel that the menu has opened, or closes the menu or the quit dialog.
+function pause:go_back()
+    local panels = engine.Find("Boot/Menus"):GetChildren()
+    if #panels == 0 then return end -- an ad
+    local back = panels[#panels]:Find("Back")
+    if back then back:GetComponent("engine.Button"):Press() else self:toggle() end
+end
 
 function pause:place()
     local eyes = engine.Camera.main
