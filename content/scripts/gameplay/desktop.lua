@@ -197,7 +197,15 @@ function desktop:update()
         if self.shown == "All" then self:remind() else self:show("All") end -- the player may have missed the task
     end
     local is_over = self.shown ~= "All" and prepare:is_leaving()
-    self.keys:SetActive(self.shown ~= nil and not is_in_the_way and not is_over)
+    self.keys:SetActive(self.shown ~= nil and not is_in_the_way and not is_over and not self:hides_panel())
+end
+-- Whether the mouse points at a panel in the room that the card covers. All cards are in the screen's upper right corner.
+function desktop:hides_panel()
+    local card = self.shown and self.keys:Find(self.shown)
+    if not card or not engine.EventSystem.current:IsPointerOverGameObject() then return false end
+    local rect, dot = card:GetComponent("engine.Rectangle").rect, aim:dot()
+    local lower_left = card:TransformPoint(engine.Vector3(rect.x, rect.y, 0))
+    return dot.x > lower_left.x and dot.y > lower_left.y
 end
 -- Shows the card with this name, or none.
 function desktop:show(card)
