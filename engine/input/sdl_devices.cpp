@@ -262,6 +262,34 @@ struct Keyboard {
     }
 };
 
+std::string GameController::Label(const std::string& button) {
+    enum Print { Letters, Shapes, FewLetters, Count } print = Letters;
+    static constexpr struct {
+        Control control;
+        const char* labels[Print::Count];
+    } buttons[] = {
+        {Control::ButtonSouth, {"A", "×", "A"}},     {Control::ButtonEast, {"B", "○", "B"}},
+        {Control::ButtonWest, {"X", "□", "X"}},      {Control::ButtonNorth, {"Y", "△", "Y"}},
+        {Control::LeftShoulder, {"LB", "L1", "L"}},  {Control::RightShoulder, {"RB", "R1", "R"}},
+        {Control::LeftTrigger, {"LT", "L2", "ZL"}},  {Control::RightTrigger, {"RT", "R2", "ZR"}},
+        {Control::Start, {"Start", "Options", "+"}},
+    };
+    int device = 0;
+    while (device < SDL_NumJoysticks() && !SDL_IsGameController(device)) ++device;
+    switch (SDL_GameControllerTypeForIndex(device)) {
+    case SDL_CONTROLLER_TYPE_PS3:
+    case SDL_CONTROLLER_TYPE_PS4:
+    case SDL_CONTROLLER_TYPE_PS5: print = Shapes; break;
+    case SDL_CONTROLLER_TYPE_NINTENDO_SWITCH_PRO:
+    case SDL_CONTROLLER_TYPE_NINTENDO_SWITCH_JOYCON_PAIR: print = FewLetters; break;
+    default: break;
+    }
+    auto control = controlNamed(button);
+    for (auto& known : buttons)
+        if (known.control == control) return known.labels[print];
+    return button;
+}
+
 SdlDevices::SdlDevices(World& world) : state(std::make_shared<State>(world.part<Input>())) {
     world.at(
         Stage::Input,
@@ -277,3 +305,4 @@ void SdlDevices::waitForPlayer(std::function<void()> takeOver) { state->takeOver
 
 using namespace engine;
 DESCRIBE(engine::Keyboard, engine::Record) { method<&Self::Label>("Label"); }
+DESCRIBE(engine::GameController, engine::Record) { method<&Self::Label>("Label"); }

@@ -19,4 +19,10 @@ private:
     std::shared_ptr<State> state;
 };
 
+// The player's game controller, for scripts.
+struct GameController {
+    // Returns what is printed on a button such as "leftShoulder", because it differs between makes.
+    static std::string Label(const std::string& button);
+};
+
 }

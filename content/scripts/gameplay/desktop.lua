@@ -8,7 +8,6 @@ local desktop = { used = {} }
 
 local READING, GLANCE = 16, 8 -- seconds that the cards are shown: the most important keys, and a new task
 local STEP = 0.3   -- metres: a player who has moved less hasn't walked yet
-local PAD_USES = { Right = "RT", Left = "LT" } -- the buttons of a game controller that use the item in each hand
 local DOWN = 25    -- degrees that the player looks down at first, because in most rooms everything important is below eye level
 
 local device
@@ -18,18 +17,25 @@ local function is_desktop()
     return device == "Desktop"
 end
 
--- Returns the keys of an action as they are printed on the player's keyboard: "F" for rightTrigger, "W A S D" for move.
-local function keys_of(action)
+-- Returns the keys or buttons of an action as they are printed on a device. `pattern` matches the device's paths, and `label` returns
+-- what is printed on a key.
+local function labels_of(action, pattern, label)
     for _, binding in ipairs(engine.Load("input/" .. action, engine.InputAction).bindings) do
         local keys = {}
         for _, path in ipairs({ binding.path, binding.up, binding.left, binding.down, binding.right }) do
-            local key = path:match("^<Keyboard>/(.+)")
-            if key then keys[#keys + 1] = engine.Keyboard.Label((key:gsub("^%l", string.upper))) end
+            local key = path:match(pattern)
+            if key then keys[#keys + 1] = label(key) end
         end
         if #keys > 0 then return table.concat(keys, " ") end
     end
     return ""
 end
+-- On the player's keyboard: "F" for rightTrigger, "W A S D" for move.
+local function keys_of(action)
+    return labels_of(action, "^<Keyboard>/(.+)", function(key) return engine.Keyboard.Label((key:gsub("^%l", string.upper))) end)
+end
+-- On the player's game controller: "RT" or "R2" for rightTrigger.
+local function buttons_of(action) return labels_of(action, "^<Gamepad>/(.+)", engine.GameController.Label) end
 
 -- Returns the degrees that the player looks down at first. A room can have its own in `looks_down`.
 function desktop.tilt() return app.room and app.room.looks_down or DOWN end
@@ -70,10 +76,8 @@ end
 function desktop:begin()
     let_mouse_point(true)
     self.keys = engine.Instantiate("ui/keys")
-    for _, card in ipairs({ "First", "All" }) do -- replaces the names of actions, such as <jump>, by their keys
-        local label = self.keys:Find(card .. "/Key"):GetComponent("engine.Label")
-        label.text = label.text:gsub("<(%w+)>", keys_of)
-    end
+    self:name_keys("First", keys_of)
+    self:name_keys("All", keys_of)
     self:show_task("First", READING)
     self.key, self.pad = engine.Load("input/keys", engine.InputAction), engine.Load("input/gamepad", engine.InputAction)
     -- A controller's stick either walks or teleports. A keyboard has keys for both: the emulator handles those for walking, so the
@@ -88,6 +92,12 @@ function desktop:begin()
     self.turning = { RotationType = turning.RotationType, SmoothTurnSpeed = turning.SmoothTurnSpeed, SmoothTurnMinInput = turning.SmoothTurnMinInput }
     turning.RotationType, turning.SmoothTurnSpeed = Hestan.RotationMechanic.Smooth, 90
     turning.SmoothTurnMinInput = 0 -- the slowest turn would jump over small targets; the stick's drift is already removed
+end
+
+-- Replaces the names of actions on a card, such as <jump>, by their keys.
+function desktop:name_keys(card, labels)
+    local label = self.keys:Find(card .. "/Key"):GetComponent("engine.Label")
+    label.text = label.text:gsub("<(%w+)>", labels)
 end
 
 -- Restores the controls for a headset when the player puts one on, or when the scripts end.
@@ -108,8 +118,9 @@ function desktop:show_task(card, time)
     self.task = app.room and app.room.task
     local title, lines = self.keys:Find(card .. "/Title"):GetComponent("engine.Label"), { self.task }
     if card == "Task" and self.side_to_use then
-        local key = keys_of(self.side_to_use:lower() .. "Trigger")
-        if self.has_pad then key = key .. ", " .. PAD_USES[self.side_to_use] end
+        local action = self.side_to_use:lower() .. "Trigger"
+        local key = keys_of(action)
+        if self.has_pad then key = key .. ", " .. buttons_of(action) end
         lines[#lines + 1] = "<color=#12737A>" .. key .. "</color>  use what the hand holds"
     end
     if #lines > 0 then title.text = table.concat(lines, "\n") end
@@ -150,6 +161,7 @@ end
 function desktop:watch_pad()
     if self.has_pad or not self.pad:WasPerformed() then return end
     self.has_pad, self.pad_end = true, engine.Time.time + READING
+    self:name_keys("Pad", buttons_of)
     self:show_task("Pad", READING)
 end
 function desktop:remind()

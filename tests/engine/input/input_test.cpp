@@ -419,6 +419,30 @@ TEST_F(InputTest, LettersWorkByPositionAndShortcutsByLetter) {
     EXPECT_FALSE(input.keys.any());
 }
 
+// The hints name the buttons as they are printed on the player's make of game controller.
+TEST_F(InputTest, ButtonsAreCalledAsOnTheConnectedGameController) {
+    SdlDevices devices(world);
+    struct {
+        uint16_t vendor, product;
+        std::string labels;
+    } makes[] = {
+        {0x045e, 0x02ea, "A LB RT Start "}, {0x054c, 0x09cc, "× L1 R2 Options "}, {0x057e, 0x2009, "A L ZR + "}};
+    for (auto& make : makes) {
+        SDL_VirtualJoystickDesc pad{};
+        pad.version = SDL_VIRTUAL_JOYSTICK_DESC_VERSION;
+        pad.type = SDL_JOYSTICK_TYPE_GAMECONTROLLER;
+        pad.naxes = SDL_CONTROLLER_AXIS_MAX, pad.nbuttons = SDL_CONTROLLER_BUTTON_MAX;
+        pad.vendor_id = make.vendor, pad.product_id = make.product;
+        int index = SDL_JoystickAttachVirtualEx(&pad);
+        ASSERT_GE(index, 0) << SDL_GetError();
+        std::string labels;
+        for (const char* button : {"buttonSouth", "leftShoulder", "rightTrigger", "start"})
+            labels += GameController::Label(button) + " ";
+        EXPECT_EQ(labels, make.labels);
+        SDL_JoystickDetachVirtual(index);
+    }
+}
+
 TEST_F(InputTest, WindowEventsArriveAndGameControllersCanBeUnplugged) {
     SDL_SetHint(SDL_HINT_JOYSTICK_ALLOW_BACKGROUND_EVENTS, "1");
     int pad = -1;
