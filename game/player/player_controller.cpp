@@ -122,17 +122,19 @@ void HestanPlayerController::UpdateCameraHeight() {
 
 void HestanPlayerController::UpdateCharacterHeight() {
     HOTFIX(void, UpdateCharacterHeight);
-    float lower = InputBridge::Instance().HMDActive ? MinimumCapsuleHeight : std::max(MinimumCapsuleHeight, 1.0f);
+    bool isHeadReal = InputBridge::Instance().HMDActive;
+    float lower = isHeadReal ? MinimumCapsuleHeight : std::max(MinimumCapsuleHeight, 1.0f);
+    // Small and seated players have a raised rig (see `OnSetCameraRigPosRecenter`). The body reaches up to their view.
+    float head = CameraHeight + (isHeadReal && CameraRig ? CameraRig->localPosition().y : 0);
     auto limited = [&](float height) { return std::max(std::min(height, MaximumCapsuleHeight), lower); };
     if (characterController) {
-        characterController->setHeight(
-            limited(CharacterControllerYOffset + CameraHeight - characterController->skinWidth));
+        characterController->setHeight(limited(CharacterControllerYOffset + head - characterController->skinWidth));
         if (isGripping() && playerCapsule) playerCapsule->setHeight(playerClimbing->ClimbingCapsuleHeight);
         // Keeps the feet on the ground. A capsule that overlapped the floor could sink through it.
         float lowest = lower + characterController->skinWidth - CharacterControllerYOffset;
-        characterController->setCenter({0, std::max(CameraHeight, lowest) * 0.5f, 0});
+        characterController->setCenter({0, std::max(head, lowest) * 0.5f, 0});
     } else if (playerRigid && playerCapsule) {
-        float height = limited(CameraHeight + CharacterControllerYOffset);
+        float height = limited(head + CharacterControllerYOffset);
         playerCapsule->setHeight(height);
         playerCapsule->setCenter({0, height * 0.5f + 2 * SphereColliderRadius, 0});
     }
