@@ -99,6 +99,7 @@ void Grabber::onDisable() {
 
 // True while a controller is briefly disconnected, and in the first frame after that: its input would look like an open
 // hand and then like a new grip. An item is therefore released only when the hand has come to rest, and isn't thrown.
+// A hand that has dropped its item and returns closed takes nothing until it has opened.
 bool Grabber::isControllerLost() {
     constexpr float grace = 0.3f; // seconds
     if (HandSide == ControllerHand::None) return false;
@@ -108,7 +109,9 @@ bool Grabber::isControllerLost() {
     // Players who look out of the headset for a moment keep their item, but don't hang on a ladder.
     if (world().part<ControllerChanges>().isHeadsetTakenOff && HeldGrabbable && HeldGrabbable->CanBeMoved())
         controllerLostFor = std::min(controllerLostFor, grace / 2);
-    return wasLostFor < grace && (!isConnected || wasLostFor > 0);
+    bool isBack = isConnected && wasLostFor > 0;
+    if (isBack && wasLostFor < neverConnected) waitsForRelease = true;
+    return isBack || (!isConnected && wasLostFor < grace);
 }
 
 void Grabber::updateFreshGrabStatus() {

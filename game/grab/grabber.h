@@ -117,7 +117,8 @@ protected:
     engine::Ref<Transform> fixedJointController;
     // True after the item left the hand while the grab button was pressed: no new grab until the button is released.
     bool waitsForRelease = false;
-    float controllerLostFor = 1e9f; // seconds since the controller was last connected
+    static constexpr float neverConnected = 1e9f;
+    float controllerLostFor = neverConnected; // seconds since the controller was last connected
 };
 
 }

@@ -20,6 +20,7 @@ local ROOM = 0.15   -- metres that a hand needs below a touched place
 local BEFORE, BESIDE = 0.1, 0.003 -- metres: a pen stops before the touched place until it is no farther than this beside it
 local LANDING = 0.7 -- metres per second that the pen moves from there to the surface
 local LONG = 1 / 30 -- seconds: longest step of a pen on its way to that point
+local TAPPED = 0.1  -- seconds that an item stays at the touched place when the trigger was released on its way there
 local WAIT = 0.5    -- seconds after which the pen touches the place anyway, because a patient may walk away from it
 local RETURN = 0.5  -- seconds until a hand that has touched something is back
 local GAP = 0.02    -- metres in front of the touched surface where this room is measured
@@ -201,6 +202,7 @@ function handles:touch(side, hand)
     if needle and needle.IsPunctured and not item.attachToGrabbable then return end
     local palm = hand.handPhysics.object
     local reach = { thing = item.object, grip = item, control = "Trigger", follow = self.press, wrist = { object = hand.handPhysics.AttachTo } }
+    reach.stay_left = TAPPED
     reach.contact, reach.place, reach.rotation = palm:InverseTransformPoint(contact.position), contact.position, palm.rotation
     local upright = engine.Quaternion.LookRotation(contact.forward, palm.forward + palm.up * 0.1) -- the forearm comes from below
     reach.turn = engine.Quaternion.Inverse(upright) * palm.rotation
@@ -219,6 +221,7 @@ end
 -- Returns the place under the dot that the item touches, and updates the surface normal there, `reach.face`. With each
 -- breath, a limb may sway away from the dot. Until the player moves the dot, the item stays at the limb.
 local function touched_place(reach)
+    if reach.is_tapped then return reach.touched end
     local range = (aim.spot - aim.eye).length
     local has_moved = not reach.spot or engine.Vector3.Cross(reach.spot - aim.eye, aim.ahead).length > SAME
     if has_moved or range < reach.range - SWAY then
@@ -226,8 +229,11 @@ local function touched_place(reach)
     elseif range < reach.range + SWAY then
         reach.range = range
     end
-    return aim.eye + aim.ahead * reach.range
+    reach.touched = aim.eye + aim.ahead * reach.range
+    return reach.touched
 end
+-- Whether the hand still has to touch the place under the dot. A short tap on the trigger ends before the hand arrives there.
+local function is_on_its_way(reach) return reach.contact and reach.face and reach.stay_left > 0 end
 -- Whether furniture leaves no room for a hand below the touched place. Ignored at patients, whose limbs leave enough.
 local function is_low(reach)
     if aim.on.limb or reach.face.y > 0.5 then return false end
@@ -254,6 +260,8 @@ function handles:press(side, reach, seconds)
         local up = is_low(reach) and eye.right * (side == "Right" and -1 or 1) - eye.up * 0.4 or eye.up -- a low hand comes from the side
         place, rotation = touched, engine.Quaternion.LookRotation(aim.ahead - reach.face, up) * reach.turn
     end
+    local is_there = reach.grip.attachToGrabbable or not reach.pen and (place - reach.place).length < THERE
+    if is_there then reach.stay_left = reach.stay_left - seconds end
     if reach.grip.attachToGrabbable then -- an inserted needle stays in its place, otherwise it would drag the patient off the stool
         local palm, eye = aim.hands[side].handPhysics.object, engine.Camera.main.object.position
         if not reach.depth then
@@ -293,7 +301,9 @@ function handles:update(seconds)
             local held = hand.HeldGrabbable
             if held then aim.last_away[held] = engine.Time.time end
             local has_another = held and held.object ~= reach.thing -- the handle was a snap zone, which has handed over its item
-            local is_over = input[side .. (reach.control or "Grip")] < 0.5 or not engine.IsAlive(reach.thing) or (reach.grip and not held)
+            local is_released = input[side .. (reach.control or "Grip")] < 0.5
+            reach.is_tapped = is_released and is_on_its_way(reach)
+            local is_over = is_released and not reach.is_tapped or not engine.IsAlive(reach.thing) or (reach.grip and not held)
             if is_over or has_another then self:let_go(side) else self:take(side, hand, seconds) end
         elseif hand and input[side .. "TriggerDown"] then
             self:touch(side, hand)

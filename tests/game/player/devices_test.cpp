@@ -183,6 +183,18 @@ TEST_F(Devices, HandsKeepTheirItemThroughAShortLossOfTracking) {
     EXPECT_FALSE(grabber.HoldingItem());
     EXPECT_EQ(released, 1);
     EXPECT_LT(distance(hand.position(), place), 0.001f);
+    present = input.connect(InputDevice::RightHand, "device"); // in a hand that is still closed
+    present->set(Pose{{0.2f, 1.2f, 0.4f}, euler(0, 20, 0)});
+    world.frames(1, 1 / 72.0f);
+    present->set(Control::Grip, 1);
+    item.object().setPosition(hand.toWorld({0, 0, 0.05f}));
+    run(0.5);
+    EXPECT_FALSE(grabber.HoldingItem());
+    present->set(Control::Grip, 0);
+    run(0.1);
+    item.object().setPosition(hand.toWorld({0, 0, 0.05f}));
+    present->set(Control::Grip, 1);
+    EXPECT_TRUE(world.runUntil([&] { return grabber.HoldingItem(); }, 0.5));
 }
 
 TEST_F(Devices, HandsMoveAtAHandsSpeedToAControllerThatIsFoundElsewhere) {
