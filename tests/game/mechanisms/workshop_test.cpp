@@ -442,18 +442,17 @@ TEST_F(Workshop, MarkersDrawJoinedLinesOfOneWidth) {
     SceneObject& board = world.box("Board", {0, 1, 5}, {12, 1, 0.02f});
     board.setLayer(Layers::number("Surface"));
     SceneObject& pen = put("marker", {0, 1, 4});
-    auto& marker = *pen.get<Marker>();
     pen.get<Body>()->setUsesGravity(false);
     pen.get<Grabbable>()->GrabPhysics = GrabPhysics::None;
     SceneObject& tip = *pen.descendant("marker_tip");
     auto touch = [&](float x, float depth) { // the tip points at the board
         pen.setRotation(euler(-90, 0, 0));
-        pen.setPosition(Vector3(x, 1, 4.99f - marker.RaycastLength + depth) + pen.position() - tip.position());
+        pen.setPosition(Vector3(x, 1, 4.99f + depth) + pen.position() - tip.position());
     };
-    touch(-2.5f, 0.015f); // the tip touches the board when the marker is grabbed
+    touch(-2.5f, 0); // the tip touches the board when the marker is grabbed
     grab(*pen.get<Grabbable>(), hand);
     for (int i = 0; i <= 500; ++i) { // 5 m
-        touch(-2.5f + float(i) * 0.01f, 0.015f);
+        touch(-2.5f + float(i) * 0.01f, 0);
         world.frame(0.02f);
     }
     auto lines = world.all<LineRenderer>();
@@ -463,14 +462,14 @@ TEST_F(Workshop, MarkersDrawJoinedLinesOfOneWidth) {
     for (LineRenderer* line : lines) {
         EXPECT_LE(line->positions.size(), 100u);
         EXPECT_LT(distance(line->positions[0], end), 1e-5f) << "each line begins where the last one ended";
-        EXPECT_NEAR(line->startWidth, marker.LineWidth / 2, 0.0005f);
+        EXPECT_NEAR(line->startWidth, 0.012f, 0.0005f);
         EXPECT_EQ(line->object().parent()->name(), "MarkerLineHolder");
         end = line->positions.back();
     }
     EXPECT_GT(end.x, 2.4f);
     touch(0, -0.1f);
     world.run(0.1, frame);
-    touch(0, 0.015f);
+    touch(0, 0);
     world.run(0.1, frame);
     auto more = world.all<LineRenderer>();
     EXPECT_EQ(more.size(), lines.size() + 1) << "the marker starts a new line after being lifted";
@@ -479,9 +478,20 @@ TEST_F(Workshop, MarkersDrawJoinedLinesOfOneWidth) {
     pen.setActive(false); // hidden in the hand for a moment
     world.run(0.1, frame);
     pen.setActive(true);
-    touch(1, 0.015f);
+    touch(1, 0);
     world.run(0.1, frame);
     EXPECT_EQ(world.all<LineRenderer>().size(), more.size() + 1);
+
+    touch(2, -0.1f);
+    world.run(0.1, frame);
+    for (int i = 0; i <= 50; ++i) { // pressed until the barrel meets the board, with the tip inside it
+        touch(2 + float(i) * 0.01f, 0.014f);
+        world.frame(0.02f);
+    }
+    LineRenderer& pressed = *world.all<LineRenderer>().back();
+    EXPECT_NEAR(pressed.positions.back().x, 2.5f, 0.02f);
+    EXPECT_NEAR(pressed.positions.back().z, 4.99f, 0.001f) << "the line is on the front of the board";
+    EXPECT_GT(pressed.startWidth, 0.014f);
 }
 
 TEST_F(Workshop, HandlesWithTheirOwnBodyReturnToTheirPlace) {
