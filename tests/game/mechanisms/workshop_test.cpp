@@ -481,17 +481,31 @@ TEST_F(Workshop, MarkersDrawJoinedLinesOfOneWidth) {
     touch(1, 0);
     world.run(0.1, frame);
     EXPECT_EQ(world.all<LineRenderer>().size(), more.size() + 1);
+}
 
-    touch(2, -0.1f);
-    world.run(0.1, frame);
-    for (int i = 0; i <= 50; ++i) { // pressed until the barrel meets the board, with the tip inside it
-        touch(2 + float(i) * 0.01f, 0.014f);
-        world.frame(0.02f);
+TEST_F(Workshop, MarkersWriteWhileTheyArePressedAgainstTheBoard) {
+    SceneObject& board = world.box("Board", {0, 1, 1}, {3, 3, 0.02f});
+    board.setLayer(Layers::number("Surface"));
+    SceneObject& pen = put("marker", {0, 1, 0});
+    SceneObject& tip = *pen.descendant("marker_tip");
+    hand.target.setPosition(pen.position());
+    grab(*pen.get<Grabbable>(), hand);
+    run(0.5);
+    hand.target.setRotation(fromTo(tip.up(), forward) * hand.target.rotation());
+    run(0.5);
+    for (float depth : {0.015f, 0.03f, 0.06f}) { // of the tip, if nothing stopped the hand
+        auto reach = [&](float x, float z) { return hand.target.position() + Vector3(x, 1, z) - tip.position(); };
+        hand.moveTo(reach(-0.3f, 0.9f), 0.3);
+        run(0.3);
+        hand.moveTo(reach(-0.3f, 0.99f + depth), 0.2);
+        size_t before = world.all<LineRenderer>().size();
+        hand.moveTo(hand.target.position() + Vector3(0.5f, 0, 0), 0.7);
+        auto lines = world.all<LineRenderer>();
+        EXPECT_LE(lines.size(), before + 1) << "the line breaks off at " << depth;
+        EXPECT_NEAR(lines.back()->positions.back().x, 0.2f, 0.05f) << depth;
+        EXPECT_NEAR(lines.back()->positions.back().z, 0.99f, 0.001f) << depth;
+        hand.moveTo(hand.target.position() - Vector3(0, 0, 0.2f + depth), 0.2);
     }
-    LineRenderer& pressed = *world.all<LineRenderer>().back();
-    EXPECT_NEAR(pressed.positions.back().x, 2.5f, 0.02f);
-    EXPECT_NEAR(pressed.positions.back().z, 4.99f, 0.001f) << "the line is on the front of the board";
-    EXPECT_GT(pressed.startWidth, 0.014f);
 }
 
 TEST_F(Workshop, HandlesWithTheirOwnBodyReturnToTheirPlace) {
