@@ -442,18 +442,17 @@ TEST_F(Workshop, MarkersDrawJoinedLinesOfOneWidth) {
     SceneObject& board = world.box("Board", {0, 1, 5}, {12, 1, 0.02f});
     board.setLayer(Layers::number("Surface"));
     SceneObject& pen = put("marker", {0, 1, 4});
-    auto& marker = *pen.get<Marker>();
     pen.get<Body>()->setUsesGravity(false);
     pen.get<Grabbable>()->GrabPhysics = GrabPhysics::None;
     SceneObject& tip = *pen.descendant("marker_tip");
     auto touch = [&](float x, float depth) { // the tip points at the board
         pen.setRotation(euler(-90, 0, 0));
-        pen.setPosition(Vector3(x, 1, 4.99f - marker.RaycastLength + depth) + pen.position() - tip.position());
+        pen.setPosition(Vector3(x, 1, 4.99f + depth) + pen.position() - tip.position());
     };
-    touch(-2.5f, 0.015f); // the tip touches the board when the marker is grabbed
+    touch(-2.5f, 0); // the tip touches the board when the marker is grabbed
     grab(*pen.get<Grabbable>(), hand);
     for (int i = 0; i <= 500; ++i) { // 5 m
-        touch(-2.5f + float(i) * 0.01f, 0.015f);
+        touch(-2.5f + float(i) * 0.01f, 0);
         world.frame(0.02f);
     }
     auto lines = world.all<LineRenderer>();
@@ -463,14 +462,14 @@ TEST_F(Workshop, MarkersDrawJoinedLinesOfOneWidth) {
     for (LineRenderer* line : lines) {
         EXPECT_LE(line->positions.size(), 100u);
         EXPECT_LT(distance(line->positions[0], end), 1e-5f) << "each line begins where the last one ended";
-        EXPECT_NEAR(line->startWidth, marker.LineWidth / 2, 0.0005f);
+        EXPECT_NEAR(line->startWidth, 0.012f, 0.0005f);
         EXPECT_EQ(line->object().parent()->name(), "MarkerLineHolder");
         end = line->positions.back();
     }
     EXPECT_GT(end.x, 2.4f);
     touch(0, -0.1f);
     world.run(0.1, frame);
-    touch(0, 0.015f);
+    touch(0, 0);
     world.run(0.1, frame);
     auto more = world.all<LineRenderer>();
     EXPECT_EQ(more.size(), lines.size() + 1) << "the marker starts a new line after being lifted";
@@ -479,9 +478,34 @@ TEST_F(Workshop, MarkersDrawJoinedLinesOfOneWidth) {
     pen.setActive(false); // hidden in the hand for a moment
     world.run(0.1, frame);
     pen.setActive(true);
-    touch(1, 0.015f);
+    touch(1, 0);
     world.run(0.1, frame);
     EXPECT_EQ(world.all<LineRenderer>().size(), more.size() + 1);
+}
+
+TEST_F(Workshop, MarkersWriteWhileTheyArePressedAgainstTheBoard) {
+    SceneObject& board = world.box("Board", {0, 1, 1}, {3, 3, 0.02f});
+    board.setLayer(Layers::number("Surface"));
+    SceneObject& pen = put("marker", {0, 1, 0});
+    SceneObject& tip = *pen.descendant("marker_tip");
+    hand.target.setPosition(pen.position());
+    grab(*pen.get<Grabbable>(), hand);
+    run(0.5);
+    hand.target.setRotation(fromTo(tip.up(), forward) * hand.target.rotation());
+    run(0.5);
+    for (float depth : {0.015f, 0.03f, 0.06f}) { // of the tip, if nothing stopped the hand
+        auto reach = [&](float x, float z) { return hand.target.position() + Vector3(x, 1, z) - tip.position(); };
+        hand.moveTo(reach(-0.3f, 0.9f), 0.3);
+        run(0.3);
+        hand.moveTo(reach(-0.3f, 0.99f + depth), 0.2);
+        size_t before = world.all<LineRenderer>().size();
+        hand.moveTo(hand.target.position() + Vector3(0.5f, 0, 0), 0.7);
+        auto lines = world.all<LineRenderer>();
+        EXPECT_LE(lines.size(), before + 1) << "the line breaks off at " << depth;
+        EXPECT_NEAR(lines.back()->positions.back().x, 0.2f, 0.05f) << depth;
+        EXPECT_NEAR(lines.back()->positions.back().z, 0.99f, 0.001f) << depth;
+        hand.moveTo(hand.target.position() - Vector3(0, 0, 0.2f + depth), 0.2);
+    }
 }
 
 TEST_F(Workshop, HandlesWithTheirOwnBodyReturnToTheirPlace) {
