@@ -267,9 +267,16 @@ local function close(tweezers)
     tweezers.selfGrabbable:AttachToGrabbable(swelling, Hestan.ControllerHand.None, 0, true, nil, PunctureType.Npc)
     tweezers:SwitchGrabMode(true) -- the tweezers stay on the swelling
 end
+local function is_squeezing(tweezers)
+    local held = tweezers.clampGrabber.HeldGrabbable
+    local shape = held and held.object:GetComponent("ShapeChangeController")
+    return shape and not shape.alreadyDestroyed
+end
 function instruments:ready_tweezers(tweezers)
     self.tweezers[#self.tweezers + 1] = tweezers
     tweezers.object:GetComponent("Hestan.GrabbableRelayEvents").onTrigger:add(function(pull)
+        -- Without a headset, a short press is enough, as for items that are pulled out.
+        if aim.mark and is_squeezing(tweezers) then pull = 1 end
         tweezers:UpdateClampingValue(pull)
         if pull > CLOSED and tweezers.IsMouthOpen then
             close(tweezers)

@@ -22,6 +22,7 @@ local LOST = 0.1   -- seconds until a hand opens after it has lost its item
 local PUSHED = 0.1 -- deflection of the joystick, 0 to 1, at which a seated player stands up
 local TAKE, LET_GO = "take", "let go"
 local HOW_TO_PUT = "Let go to put it where the dot is"
+local HOW_TO_USE = "Use it or let go where the dot is"
 local PLAYING = { "Joystick", "LeftHand", "RightHand", "Hint" }
 
 local function is_phone()
@@ -119,18 +120,18 @@ function phone:watch_task()
     if self.task then self.done[self.task] = true end
     self:show_hint(not self.has_taken and self.how or nil)
 end
--- Explains how to put an item down while the player holds the first one.
+-- Explains how to use an item and put it down while the player holds the first one.
 function phone:watch_hands()
     if self.has_put then return end
-    local is_holding = false
+    local held
     for side, hand in pairs(aim.hands) do
         local item = hand.HoldingItem and not handles.reaching[side] and hand.HeldGrabbable
-        is_holding = is_holding or item and not item.object:GetComponent(LimbGrabbableCondition)
+        if item and not item.object:GetComponent(LimbGrabbableCondition) then held = item end
     end
-    if is_holding and not self.has_taken then
+    if held and not self.has_taken then
         self.has_taken = true
-        self:show_hint(HOW_TO_PUT)
-    elseif self.has_taken and not is_holding then
+        self:show_hint(handles.can_use(held) and HOW_TO_USE or HOW_TO_PUT)
+    elseif self.has_taken and not held then
         self.has_put = true
         self:show_hint()
     end
