@@ -8,8 +8,15 @@ local function first_task() return loads_itself() and "Hit the tins with the pis
 local range = { task = first_task() }
 
 local MOVED = 0.2   -- metres that a tin was pushed when it counts as hit
-local MAGAZINES = 4 -- maximum number of inserted magazines in the room
+local MAGAZINES = 4 -- maximum number of magazines in the room
 local RELOADING = 1 -- seconds to reload without a headset
+
+-- Creates a magazine at an object, but not below it. Otherwise it would move along with this object after a hand dropped it.
+local function new_magazine(place)
+    local magazine = engine.Instantiate("props/toy_magazine")
+    magazine.position, magazine.rotation = place.position, place.rotation
+    return magazine:GetComponent("Hestan.Grabbable")
+end
 
 function range:enter()
     self.pistol = engine.Find("ToyPistol"):GetComponent("Hestan.RaycastWeapon")
@@ -19,29 +26,30 @@ function range:enter()
     local box = engine.Find("AmmoBox")
     self.supply = box:GetComponent("Hestan.AmmoDispenser")
     box:Find("Box"):GetComponent("Hestan.GrabAction").OnGrabEvent:add(function(hand) self:give_magazine(hand) end)
-    -- Each inserted magazine is replaced, so that the box never gets empty.
-    self.pistol.onAttachedAmmoEvent:add(function()
-        self.supply:AddAmmo("Pistol")
-        self:clear_away(self.socket.HeldMagazine)
-    end)
+    self.pistol.onAttachedAmmoEvent:add(function() self:clear_away(self.socket.HeldMagazine) end)
     local put_back, tins = tidy("Tins")
     self.tins = tins
     engine.Find("push_button_cap"):GetComponent("Hestan.Button").onButtonDown:add(put_back)
 end
 -- The box itself serves only players who hold the pistol, but some take the magazine first.
 function range:give_magazine(hand)
-    if self.pistol.object:GetComponent("Hestan.Grabbable").BeingHeld or self.supply.CurrentPistolClips == 0 then return end
-    self.supply.CurrentPistolClips = self.supply.CurrentPistolClips - 1
-    hand:GrabGrabbable(engine.Instantiate("props/toy_magazine", hand.object):GetComponent("Hestan.Grabbable"))
+    if hand.HeldGrabbable then self.supply:AddAmmo("Pistol") -- replaces the magazine from the box, so that it never gets empty
+    else hand:GrabGrabbable(new_magazine(hand.object)) end
+    self:clear_away(hand.HeldGrabbable)
 end
--- Removes the magazine that was inserted first when there are too many.
+-- When there are too many magazines, the oldest one that isn't in use disappears. `latest` was taken or inserted just now.
 function range:clear_away(latest)
     local kept = {}
     for _, magazine in ipairs(self.magazines) do
         if engine.IsAlive(magazine) and magazine ~= latest then kept[#kept + 1] = magazine end
     end
     kept[#kept + 1] = latest
-    if #kept > MAGAZINES and not kept[1].BeingHeld then GameUtility.Destroy(table.remove(kept, 1).object) end
+    for i, magazine in ipairs(kept) do
+        if #kept > MAGAZINES and not magazine.BeingHeld and magazine ~= self.socket.HeldMagazine then
+            GameUtility.Destroy(table.remove(kept, i).object)
+            break
+        end
+    end
     self.magazines = kept
 end
 function range:next_task()
@@ -83,7 +91,7 @@ function range:reload()
     local socket = self.socket
     socket:EjectMagazine()
     self.reloading = app.timers:after(RELOADING, function()
-        socket:AttachGrabbableMagazine(engine.Instantiate("props/toy_magazine", socket.object):GetComponent("Hestan.Grabbable"))
+        socket:AttachGrabbableMagazine(new_magazine(socket.object))
         engine.Find("toy_pistol_slide"):GetComponent("Hestan.WeaponSlide"):LockBack()
         self.reloading = app.timers:after(0.2, function()
             self.pistol:UnlockSlide()
