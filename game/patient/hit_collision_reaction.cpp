@@ -20,8 +20,9 @@ bool HitCollisionReaction::findConfig() {
 }
 
 void HitCollisionReaction::onStep() {
-    if (body) velocityBeforeStep = isPressed ? Vector3(0) : body->velocity();
-    isPressed = false; // the contacts of this step set it again
+    // An object that the patient pushes gives no blow, nor does a hand that slips off one limb and jumps onto the next.
+    constexpr float slipTime = 0.1f; // seconds
+    if (body) velocityBeforeStep = world().clock.time - lastPressed < slipTime ? Vector3(0) : body->velocity();
 }
 
 void HitCollisionReaction::onFrame() {
@@ -43,7 +44,7 @@ bool HitCollisionReaction::isPatient(const Contact& contact) const {
 
 void HitCollisionReaction::onContactStay(const Contact& contact) {
     if (!isPatient(contact)) return;
-    isPressed = true;
+    lastPressed = world().clock.time;
     if (!BeingHeld()) lastTouch = world().clock.time;
 }
 

@@ -44,7 +44,7 @@ private:
     engine::Ref<Hestan::Grabbable> grab;
     engine::Ref<engine::Body> body;
     Vector3 velocityBeforeStep{0}; // the body's velocity before the current step, because a blow slows it
-    bool isPressed = false;        // true: touched the patient in the last step; being pushed by the patient is no blow
+    double lastPressed = -1e9;     // game time of the last contact with the patient
     float cooling = 0;
     double lastTouch = -1e9; // game time of the last contact with the patient while no hand held the object
 };

@@ -72,27 +72,32 @@ TEST_F(Living, BlowsAreReportedOnceWithTheirForce) {
     }
 }
 
-// A hand slides along the chest to the arm.
+// A hand slides along the chest to the arm, or slips off the chest and jumps onto the arm. Striking the arm later is a
+// blow.
 TEST_F(Living, SlidingAlongThePatientIsNoBlow) {
-    SceneObject &belly = world.box("Belly", {0, 1, 0}, {0.4f, 0.4f, 0.4f}, 30),
-                &arm = world.box("Arm", {0.3f, 1, -0.25f}, {0.1f, 0.4f, 0.3f}, 30);
-    for (auto* limb : {&belly, &arm}) {
-        limb->setLayer(9);
-        limb->get<Body>()->setKinematic(true);
-    }
-    SceneObject& hand = world.box("Hand", {-0.1f, 1, -0.245f}, {0.1f, 0.1f, 0.1f}, 1);
-    hand.get<Body>()->setUsesGravity(false);
-    auto& reaction = hand.add<HitCollisionReaction>();
-    reaction.ragdollLayer = 1 << 9;
-    int calls = 0;
-    reaction.onHitReactionCallback.add([&](float, Collider*, Vector3, Vector3, bool) { ++calls; });
-    world.frames(2);
-    for (int i = 0; i < 20; ++i) {
-        hand.get<Body>()->setVelocity({2, 0, 0.3f});
+    for (auto [gap, blows] : {std::pair{0.05f, 0}, {0.2f, 0}, {0.55f, 1}}) {
+        SceneObject &belly = world.box("Belly", {0, 1, 0}, {0.4f, 0.4f, 0.4f}, 30),
+                    &arm = world.box("Arm", {0.25f + gap, 1, -0.25f}, {0.1f, 0.4f, 0.3f}, 30);
+        for (auto* limb : {&belly, &arm}) {
+            limb->setLayer(9);
+            limb->get<Body>()->setKinematic(true);
+        }
+        SceneObject& hand = world.box("Hand", {-0.1f, 1, -0.245f}, {0.1f, 0.1f, 0.1f}, 1);
+        hand.get<Body>()->setUsesGravity(false);
+        auto& reaction = hand.add<HitCollisionReaction>();
+        reaction.ragdollLayer = 1 << 9;
+        int calls = 0;
+        reaction.onHitReactionCallback.add([&](float, Collider*, Vector3, Vector3, bool) { ++calls; });
+        world.frames(2);
+        for (int i = 0; i < 40; ++i) {
+            hand.get<Body>()->setVelocity({2, 0, 0.3f});
+            world.frames(1);
+        }
+        EXPECT_GT(hand.position().x, 0.1f + gap); // at the arm
+        EXPECT_EQ(calls, blows) << gap;
+        for (auto* made : {&belly, &arm, &hand}) made->destroy();
         world.frames(1);
     }
-    EXPECT_GT(hand.position().x, 0.15f); // at the arm
-    EXPECT_EQ(calls, 0);
 }
 
 // A walking patient kicks a hammer that lies on the floor, and it slides into their other foot.
