@@ -1,5 +1,6 @@
 #include "game/render/outline.h"
 
+#include "engine/graphics/gl/programs.h"
 #include "tests/support/studio.h"
 
 using namespace engine;
@@ -121,6 +122,27 @@ TEST_F(Outlines, FollowAChangedMesh) {
     render();
     EXPECT_TRUE(isClosed());
     EXPECT_LE(widths().second, 3.5f);
+}
+
+// Otherwise the first item that a hand reaches for would delay its frame.
+TEST_F(Outlines, CompileTheirShadersBeforeTheyShow) {
+    MeshRenderer& target = put(Mesh::box(Vector3(0.3f)), unlit({1, 1, 1, 1}), {0, 0, 0});
+    target.object().setActive(false);
+    Outline& outline = target.object().add<Outline>();
+    outline.setEnabled(false);
+    target.object().setActive(true);
+    render();
+    auto programs = [&] {
+        size_t count = 0;
+        for (auto& material : {outline.outlineMaskMaterial, outline.outlineFillMaterial})
+            for (auto& variants : gl::sideOf(*material->shader()).passes) count += variants.size();
+        return count;
+    };
+    size_t before = programs();
+    outline.setEnabled(true);
+    render();
+    EXPECT_TRUE(isClosed());
+    EXPECT_EQ(programs(), before);
 }
 
 TEST_F(Outlines, AreHiddenByObjectsInFrontOrShowThroughThem) {

@@ -199,6 +199,7 @@ TEST_F(ClinicTest, APatientReturnsUntilTheyHavePaidAndPaysOnce) {
     world.settings = std::make_unique<StoredSettings>(file);
     auto crash = [&] {
         std::filesystem::path saved = file;
+        world.settings->finishSaving();
         std::filesystem::copy_file(file, saved += ".saved");
         world.settings = std::make_unique<StoredSettings>(file = saved);
         run("app:enter('scenes/clinic')");

@@ -16,7 +16,7 @@ local WELL = "Well again! Call the next patient below the board"
 function chart.next_person()
     local person = people.next(engine.Settings.Has(UNPAID) and math.floor(engine.Settings.Get(UNPAID, 1)) or nil)
     engine.Settings.Set(UNPAID, person)
-    engine.Settings.Save() -- so that they return even after a crash; the view is still covered, so a slow disk causes no visible delay
+    engine.Settings.Save() -- so that they return even after a crash
     return person
 end
 
