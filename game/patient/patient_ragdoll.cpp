@@ -43,12 +43,14 @@ void PatientRagdoll::onStart() {
             part->controller = this;
             part->muscleIndex = muscle->index;
         }
-    // Neighbouring parts overlap at their joints, so they must not collide.
-    for (auto& one : muscles)
+    // Parts overlap at the joint that connects them, and a hanging arm touches the hips, so these must not collide.
+    for (auto& one : muscles) {
+        int maxJoints = one->parent < 0 ? 2 : 1;
         for (auto& other : muscles)
-            if (one->index < other->index && jointsBetween(*this, one->index, other->index) <= 2)
+            if (one->index < other->index && jointsBetween(*this, one->index, other->index) <= maxJoints)
                 for (Collider* a : one->transform->all<Collider>())
                     for (Collider* b : other->transform->all<Collider>()) a->ignore(*b);
+    }
 }
 
 // Patients ride on moving platforms, as players do. A body that lies there needs no help, because friction carries it.

@@ -493,6 +493,38 @@ TEST_F(Limbs, ComeBackWhenThePlayerCrossedThem) {
     }
 }
 
+TEST_F(Limbs, DontPassThroughEachOther) {
+    constexpr float depth = 0.03f; // metres that a hand can press them into each other
+    auto overlap = [](Muscle& one, Muscle& other) {
+        for (Collider* a : one.transform->all<Collider>())
+            for (Collider* b : other.transform->all<Collider>())
+                if (areNear(*a, *b, -depth)) return true;
+        return false;
+    };
+    using enum RagdollController::State;
+    struct Pull {
+        RagdollController::State state;
+        const char *held, *towards, *limb, *obstacle;
+    };
+    for (auto [state, held, towards, limb, obstacle] : {Pull{Alive, "L Forearm", "Spine1", "L Forearm", "Spine1"},
+                                                        Pull{Dead, "L Calf", "R Calf", "L Thigh", "R Thigh"}}) {
+        scene.body.state = state;
+        world.run(3);
+        SceneObject& point = world.create("Point");
+        point.setPose(scene.muscle(held).transform->pose());
+        Vector3 begin = point.position(), way = scene.muscle(towards).transform->position() - begin;
+        scene.helper.OnGrabbedEvent(&scene.muscle(held), &point);
+        int overlapping = 0;
+        for (int i = 0; i < 144; ++i) {
+            point.setPosition(begin + way * std::min(float(i) / 36, 2.0f));
+            world.frames(1);
+            overlapping += overlap(scene.muscle(limb), scene.muscle(obstacle));
+        }
+        EXPECT_EQ(overlapping, 0) << limb;
+        scene.helper.OnReleaseEvent(&scene.muscle(held));
+    }
+}
+
 TEST(Patient, KeepsTheJointsWithinTheirLimitsWhileFurniturePressesOnAnArm) {
     PatientScene scene;
     SceneObject& stool = scene.world.box("Stool", {0, 0.23f, 0}, {0.36f, 0.46f, 0.36f});
