@@ -91,10 +91,12 @@ bool PatientRagdoll::areLimbsTangled() {
 }
 
 // Tangled limbs are caught behind others, or at the limits of their joints. They come back the shortest way, without
-// both. Limbs may also cross while the patient gets up.
+// both. Limbs may also cross when the patient has been getting up for a while, because one may be caught.
 void PatientRagdoll::onStep() {
     RagdollController::onStep();
-    bool areTangled = areLimbsTangled(), mayCross = areTangled || posture() == Posture::Rising;
+    constexpr float patience = 2; // seconds in which most limbs find their way around the others
+    risingTime = posture() == Posture::Rising ? risingTime + world().clock.step : 0;
+    bool areTangled = areLimbsTangled(), mayCross = areTangled || risingTime > patience;
     if (std::exchange(wereTangled, areTangled) != areTangled) {
         otherLimits.resize(muscles.size());
         for (size_t i = 0; i < muscles.size(); ++i)

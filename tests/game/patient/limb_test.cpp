@@ -493,14 +493,15 @@ TEST_F(Limbs, ComeBackWhenThePlayerCrossedThem) {
     }
 }
 
-TEST_F(Limbs, DontPassThroughEachOther) {
+static bool overlap(const Muscle& one, const Muscle& other) {
     constexpr float depth = 0.03f; // metres that a hand can press them into each other
-    auto overlap = [](Muscle& one, Muscle& other) {
-        for (Collider* a : one.transform->all<Collider>())
-            for (Collider* b : other.transform->all<Collider>())
-                if (areNear(*a, *b, -depth)) return true;
-        return false;
-    };
+    for (Collider* a : one.transform->all<Collider>())
+        for (Collider* b : other.transform->all<Collider>())
+            if (areNear(*a, *b, -depth)) return true;
+    return false;
+}
+
+TEST_F(Limbs, DontPassThroughEachOther) {
     using enum RagdollController::State;
     struct Pull {
         RagdollController::State state;
@@ -523,6 +524,22 @@ TEST_F(Limbs, DontPassThroughEachOther) {
         EXPECT_EQ(overlapping, 0) << limb;
         scene.helper.OnReleaseEvent(&scene.muscle(held));
     }
+}
+
+TEST(Patient, GetsUpWithoutAnArmThroughTheHips) {
+    PatientScene scene;
+    scene.world.run(0.5);
+    scene.body.fall();
+    scene.muscle("Spine1").body->setVelocity({1.5f, 0, 0}); // onto an arm
+    int overlapping = 0;
+    EXPECT_TRUE(scene.world.runUntil(
+        [&] {
+            for (const char* arm : {"L Forearm", "R Forearm"})
+                overlapping += overlap(scene.muscle("Pelvis"), scene.muscle(arm));
+            return scene.body.posture() == RagdollController::Posture::Standing;
+        },
+        10));
+    EXPECT_EQ(overlapping, 0);
 }
 
 TEST(Patient, KeepsTheJointsWithinTheirLimitsWhileFurniturePressesOnAnArm) {
