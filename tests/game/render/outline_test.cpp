@@ -129,13 +129,15 @@ TEST_F(Outlines, CompileTheirShadersBeforeTheyShow) {
     MeshRenderer& target = put(Mesh::box(Vector3(0.3f)), unlit({1, 1, 1, 1}), {0, 0, 0});
     target.object().setActive(false);
     Outline& outline = target.object().add<Outline>();
+    outline.OutlineColor({1, 0, 0, 1});
     outline.setEnabled(false);
     target.object().setActive(true);
     render();
     auto programs = [&] {
         size_t count = 0;
-        for (auto& material : {outline.outlineMaskMaterial, outline.outlineFillMaterial})
-            for (auto& variants : gl::sideOf(*material->shader()).passes) count += variants.size();
+        for (auto name : {"Materials/OutlineMask", "Materials/OutlineFill"})
+            for (auto& variants : gl::sideOf(*content().resource<Material>(name)->shader()).passes)
+                count += variants.size();
         return count;
     };
     size_t before = programs();
