@@ -75,6 +75,30 @@ Keep<Mesh> threeParts() { // boxes beside each other, a submesh each
 }
 }
 
+// Otherwise the first item that a hand reaches for would delay its frame. This is the first test, because the others
+// compile the shaders, too.
+TEST_F(Outlines, CompileTheirShadersBeforeTheyShow) {
+    MeshRenderer& target = put(Mesh::box(Vector3(0.3f)), unlit({1, 1, 1, 1}), {0, 0, 0});
+    target.object().setActive(false);
+    Outline& outline = target.object().add<Outline>();
+    outline.OutlineColor({1, 0, 0, 1});
+    outline.setEnabled(false);
+    target.object().setActive(true);
+    render();
+    auto programs = [&] {
+        size_t count = 0;
+        for (auto name : {"Materials/OutlineMask", "Materials/OutlineFill"})
+            for (auto& variants : gl::sideOf(*content().resource<Material>(name)->shader()).passes)
+                count += variants.size();
+        return count;
+    };
+    size_t before = programs();
+    outline.setEnabled(true);
+    render();
+    EXPECT_TRUE(isClosed());
+    EXPECT_EQ(programs(), before);
+}
+
 TEST_F(Outlines, AreClosedAndTwoToThreePixelsWideAtAnyDistanceAndScale) {
     auto white = unlit({1, 1, 1, 1});
     struct {
@@ -122,29 +146,6 @@ TEST_F(Outlines, FollowAChangedMesh) {
     render();
     EXPECT_TRUE(isClosed());
     EXPECT_LE(widths().second, 3.5f);
-}
-
-// Otherwise the first item that a hand reaches for would delay its frame.
-TEST_F(Outlines, CompileTheirShadersBeforeTheyShow) {
-    MeshRenderer& target = put(Mesh::box(Vector3(0.3f)), unlit({1, 1, 1, 1}), {0, 0, 0});
-    target.object().setActive(false);
-    Outline& outline = target.object().add<Outline>();
-    outline.OutlineColor({1, 0, 0, 1});
-    outline.setEnabled(false);
-    target.object().setActive(true);
-    render();
-    auto programs = [&] {
-        size_t count = 0;
-        for (auto name : {"Materials/OutlineMask", "Materials/OutlineFill"})
-            for (auto& variants : gl::sideOf(*content().resource<Material>(name)->shader()).passes)
-                count += variants.size();
-        return count;
-    };
-    size_t before = programs();
-    outline.setEnabled(true);
-    render();
-    EXPECT_TRUE(isClosed());
-    EXPECT_EQ(programs(), before);
 }
 
 TEST_F(Outlines, AreHiddenByObjectsInFrontOrShowThroughThem) {
