@@ -218,6 +218,7 @@ TEST_F(ClinicTest, APatientReturnsUntilTheyAreWellAndPaysOnce) {
     EXPECT_TRUE(is("purse.Coin == coins")) << "the same patient pays again";
     run("illnesses[2].cured()");
     EXPECT_TRUE(is("purse.Coin == coins + 100 and app.room.chart.is_well"));
+    EXPECT_TRUE(is("app.room.task:find('reception') ~= nil")) << "nothing tells the player what the coins are for";
 
     play(1);
     crash();

@@ -13,6 +13,7 @@ local FOUND, CURED = 1, 2          -- values of these settings; an illness that 
 local FEE, CURE, FAME = 20, 100, 50 -- coins for a diagnosis; coins and reputation for a cure
 local RELIEF = 1.5                 -- seconds until a cure shows in the face
 local WELL = "Well again! Call the next patient below the board"
+local RICH = "Well again! The reception sells toys for your coins" -- replaces `WELL` after every fifth patient
 
 -- Returns the person who comes next. A patient who isn't well yet returns when the player does.
 function chart.next_person()
@@ -108,7 +109,9 @@ function chart:cure(illness)
     engine.Settings.Set(illness.key, CURED)
     if self.is_well then
         people.cure(self.room.person)
-        engine.Settings.Set(TURN, engine.Settings.Get(TURN, 0) + 1)
+        local turn = engine.Settings.Get(TURN, 0) + 1
+        engine.Settings.Set(TURN, turn)
+        self.farewell = turn % 5 == 0 and RICH or WELL
         chart.dismiss()
     end
     engine.Settings.Save()
@@ -124,7 +127,7 @@ function chart:task()
     for _, illness in ipairs(self.illnesses) do
         if not illness.is_cured and (not next_one or next_one.is_found and not illness.is_found) then next_one = illness end
     end
-    if not next_one then return WELL end
+    if not next_one then return self.farewell end
     if not next_one.is_found then return next_one.find end
     return self.room.gets_oxygen and next_one.cure_below_mask or next_one.cure
 end
