@@ -3,7 +3,7 @@ local aim = require "gameplay.aim"
 local sight = {}
 
 local NEAR, BESIDE = 2.3, 9 -- maximum distance in metres, and angle to the line of sight in degrees
-local BROAD = 0.2           -- metres from the line of sight that also count, because players bend over an arm and then only move their eyes
+local BROAD = 0.2           -- metres from the line of sight: players who bend over an arm only turn their eyes to a wound
 local MOMENT = 0.7          -- seconds that the player has to look at the spot
 
 function sight:update(seconds)
