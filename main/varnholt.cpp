@@ -33,6 +33,7 @@
 #include <fcntl.h>
 #include <sys/file.h>
 #include <sys/stat.h>
+#include <unistd.h>
 
 using namespace engine;
 
@@ -268,7 +269,16 @@ static void tellPlayer(const std::exception& failure) {
             "again.\n\n游戏无法启动。请再次启动，更新可能会解决问题。如果文件缺失或损坏，请重新解压。");
 }
 
+// A launcher may start the game without standard streams. The files that are opened first would take their place, and
+// messages of the game would be written into them, for example into the connection to the display.
+static void replaceClosedStreams() {
+    int opened = 0;
+    while (opened >= 0 && opened <= STDERR_FILENO) opened = ::open("/dev/null", O_RDWR);
+    if (opened >= 0) ::close(opened);
+}
+
 int main(int count, char** words) {
+    replaceClosedStreams();
     keepMemory();
     struct End {
         ~End() {

@@ -76,6 +76,9 @@ struct SoundOutput {
     }
 
     void render(std::vector<float>& into, size_t frames) {
+        // Without sources there is only silence, once the filters of the last one have faded away.
+        silentFrames = sources ? 0 : silentFrames + frames;
+        if (silentFrames > Audio::rate) return into.assign(frames * 2, 0);
         if (!streams.empty()) {
             CurrentContext current(context);
             for (SoundStream* stream : streams) stream->feed(frames);
@@ -85,6 +88,8 @@ struct SoundOutput {
     }
 
     std::vector<SoundStream*> streams;
+    std::atomic<int> sources = 0;
+    size_t silentFrames = 0; // rendered since the last source was deleted
     ALCdevice* device = nullptr;
     ALCcontext* context = nullptr;
     std::unordered_map<Ref<AudioClip>, ALuint, SameObject<AudioClip>, SameObject<AudioClip>> buffers;
@@ -125,6 +130,7 @@ struct SoundChannel::Voice {
             source = 0;
             return;
         }
+        ++output.sources;
         alSourcef(source, AL_ROLLOFF_FACTOR, 0);
         alSourcef(source, AL_MAX_GAIN, 16);
         // The last resampler is the best. The default one makes sounds dull and hiss unless they have the mix's rate.
@@ -147,6 +153,7 @@ struct SoundChannel::Voice {
         CurrentContext current(output.context);
         stream.reset();
         alDeleteSources(1, &source);
+        --output.sources;
     }
     // Calls a function with the stream while the mixer can't use it.
     template <class Call> auto withStream(Call call) {

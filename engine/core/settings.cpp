@@ -52,17 +52,32 @@ std::string StoredSettings::text(const std::string& key, const std::string& othe
 void StoredSettings::set(const std::string& key, int64_t value) { values[key] = value, changed = true; }
 void StoredSettings::set(const std::string& key, double value) { values[key] = value, changed = true; }
 void StoredSettings::set(const std::string& key, std::string value) { values[key] = std::move(value), changed = true; }
-void StoredSettings::remove(const std::string& key) { changed |= values.erase(key) > 0; }
+void StoredSettings::remove(const std::string& key) {
+    if (values.erase(key)) changed = true;
+}
 void StoredSettings::removeAll() { values.clear(), changed = true; }
 
+std::string StoredSettings::toText() const {
+    nlohmann::json json = nlohmann::json::object();
+    for (auto& [key, value] : values) std::visit([&](auto& v) { json[key] = v; }, value);
+    return json.dump(4, ' ', false, nlohmann::json::error_handler_t::replace);
+}
+
 bool StoredSettings::save() {
-    if (file.empty() || !changed) return true;
-    return guarded("saving the stored settings", [this] {
-        nlohmann::json json = nlohmann::json::object();
-        for (auto& [key, value] : values) std::visit([&](auto& v) { json[key] = v; }, value);
-        files::write(file, json.dump(4, ' ', false, nlohmann::json::error_handler_t::replace));
-        changed = false;
+    saveSoon();
+    finishSaving();
+    return file.empty() || !changed;
+}
+void StoredSettings::saveSoon() {
+    if (file.empty() || !changed) return;
+    if (!writer) writer.emplace("settings");
+    changed = false;
+    writer->post([this, text = toText()](std::stop_token) {
+        if (!guarded("saving the stored settings", [&] { files::write(file, text); })) changed = true;
     });
+}
+void StoredSettings::finishSaving() {
+    if (writer) writer->finish();
 }
 
 void Deployment::load(const std::filesystem::path& file) {

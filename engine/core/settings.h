@@ -1,8 +1,12 @@
 #pragma once
 
+#include "engine/core/thread.h"
+
+#include <atomic>
 #include <cstdint>
 #include <filesystem>
 #include <map>
+#include <optional>
 #include <string>
 #include <variant>
 
@@ -25,12 +29,18 @@ public:
     void remove(const std::string& key);
     void removeAll();
     bool save(); // if writing fails, logs it and returns false; the next call tries again
+    // Saves in the background, because a slow disk would delay the frame. If writing fails, logs it; the next call
+    // tries again.
+    void saveSoon();
+    void finishSaving(); // waits for `saveSoon`
 
 private:
     using Value = std::variant<int64_t, double, std::string>;
+    std::string toText() const;
     std::filesystem::path file;
     std::map<std::string, Value> values;
-    bool changed = false;
+    std::atomic<bool> changed = false;
+    std::optional<Worker> writer; // created at its first use
 };
 
 // Settings that differ between releases and aren't part of the code: hosts, keys, credentials. They are read from a

@@ -30,6 +30,9 @@ public:
     void popView();
     Matrix view{1}, projection{1};
 
+    // Compiles the material's shader, which would otherwise delay the first frame that shows the material.
+    virtual void prepare(const Material&) {}
+
     virtual void drawMesh(Mesh&, const Matrix&, Material&, int /*submesh*/ = -1, int /*pass*/ = 0,
                           const PropertyBlock* = nullptr) {}
     // Draws a texture into a rectangle of the current view; `source` is the part of the texture, 0 to 1.

@@ -149,7 +149,9 @@ void SkinnedMeshRenderer::deform(Mesh& into, const std::vector<Matrix>& places) 
             Four sum = boneCount ? Four{} : transformNormal(normalColumns[0]);
             for (const BoneWeight* each = weight - boneCount; each != weight; ++each)
                 sum += times(transformNormal(normalColumns[numberOf(*each)]), each->weight);
-            toNormals[v] = normalized(Vector3(sum[0], sum[1], sum[2]));
+            Four squares = sum * sum;
+            sum = times(sum, 1 / std::sqrt(std::max(squares[0] + squares[1] + squares[2], 1e-10f)));
+            toNormals[v] = {sum[0], sum[1], sum[2]};
         }
         if (hasTangents) toTangents[v] = Vector4(turn(Vector3(from.tangents[v])), from.tangents[v].w);
     }

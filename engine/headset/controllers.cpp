@@ -236,17 +236,19 @@ void Controllers::readButtons(Hand& hand, Input& input, XrTime time) {
 
 // While a menu of the system uses the controllers, the buttons stay unchanged, so that the hands keep their items. The
 // sticks return to rest; otherwise the player would walk on.
-void Controllers::releaseSticks() {
-    for (Hand& hand : hands)
+void Controllers::rest() {
+    for (Hand& hand : hands) {
+        hand.isSeen = false; // the controller will be elsewhere when the menu is closed
         for (auto& [control, action] : controls)
             if (hand.device && isAxis(control) && hand.device->has(control)) hand.device->set(control, Vector2(0));
+    }
 }
 
 void Controllers::read(Input& input, XrSpace floor, XrTime time) {
     XrActiveActionSet active{actions, XR_NULL_PATH};
     XrActionsSyncInfo all{XR_TYPE_ACTIONS_SYNC_INFO};
     all.countActiveActionSets = 1, all.activeActionSets = &active;
-    if (XR(xrSyncActions, session, &all) == XR_SESSION_NOT_FOCUSED) return releaseSticks();
+    if (XR(xrSyncActions, session, &all) == XR_SESSION_NOT_FOCUSED) return rest();
     updateDevices(input, time);
     for (Hand& hand : hands) {
         if (!hand.device) continue;
@@ -254,8 +256,8 @@ void Controllers::read(Input& input, XrSpace floor, XrTime time) {
         if (!hand.device) continue;
         XrSpaceLocation place{XR_TYPE_SPACE_LOCATION};
         XR(xrLocateSpace, hand.grip, floor, time, &place);
-        // A controller that the cameras see again has no pose for one frame. Otherwise its way from the estimated to
-        // the real position would count as a fast movement of the hand.
+        // A controller that the cameras see again, or that was used for the system's menu, has no pose for one frame.
+        // Otherwise its way from the last known to the real position would count as a fast movement of the hand.
         bool isSeen = place.locationFlags & XR_SPACE_LOCATION_POSITION_TRACKED_BIT;
         bool isFound = !std::exchange(hand.isSeen, isSeen) && isSeen;
         if (isPoseValid(place) && !isFound) hand.device->set(poseOf(place.pose) * hand.handPose);

@@ -29,12 +29,13 @@ private:
         std::optional<XrTime> silentFrom; // start of the time without input; empty during input
         Pose handPose;                    // of the hand, relative to the grip
         Ref<InputDevice> device;
-        bool isSeen = true; // by the cameras; otherwise the runtime estimates the position
+        // By the cameras. False while the runtime estimates the position, or the system's menu uses the controller.
+        bool isSeen = true;
     };
     XrAction make(const std::string& name, XrActionType type);
     std::optional<Vector2> value(const Hand& hand, Control control, XrAction action) const;
     void readButtons(Hand& hand, Input& input, XrTime time);
-    void releaseSticks();
+    void rest();
 
     const Runtime& runtime;
     XrSession session = XR_NULL_HANDLE;

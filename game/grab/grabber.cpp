@@ -109,8 +109,8 @@ bool Grabber::isControllerLost() {
     // Players who look out of the headset for a moment keep their item, but don't hang on a ladder.
     if (world().part<ControllerChanges>().isHeadsetTakenOff && HeldGrabbable && HeldGrabbable->CanBeMoved())
         controllerLostFor = std::min(controllerLostFor, grace / 2);
-    bool isBack = isConnected && wasLostFor > 0;
-    if (isBack && wasLostFor < neverConnected) waitsForRelease = true;
+    bool isBack = isConnected && wasLostFor > 0 && wasLostFor < neverConnected;
+    if (isBack) waitsForRelease = true;
     return isBack || (!isConnected && wasLostFor < grace);
 }
 

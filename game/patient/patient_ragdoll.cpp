@@ -43,12 +43,14 @@ void PatientRagdoll::onStart() {
             part->controller = this;
             part->muscleIndex = muscle->index;
         }
-    // Neighbouring parts overlap at their joints, so they must not collide.
-    for (auto& one : muscles)
+    // Parts overlap at the joint that connects them, and a hanging arm touches the hips, so these must not collide.
+    for (auto& one : muscles) {
+        int maxJoints = one->parent < 0 ? 2 : 1;
         for (auto& other : muscles)
-            if (one->index < other->index && jointsBetween(*this, one->index, other->index) <= 2)
+            if (one->index < other->index && jointsBetween(*this, one->index, other->index) <= maxJoints)
                 for (Collider* a : one->transform->all<Collider>())
                     for (Collider* b : other->transform->all<Collider>()) a->ignore(*b);
+    }
 }
 
 // Patients ride on moving platforms, as players do. A body that lies there needs no help, because friction carries it.
@@ -89,10 +91,12 @@ bool PatientRagdoll::areLimbsTangled() {
 }
 
 // Tangled limbs are caught behind others, or at the limits of their joints. They come back the shortest way, without
-// both. Limbs may also cross while the patient gets up.
+// both. Limbs may also cross when the patient has been getting up for a while, because one may be caught.
 void PatientRagdoll::onStep() {
     RagdollController::onStep();
-    bool areTangled = areLimbsTangled(), mayCross = areTangled || posture() == Posture::Rising;
+    constexpr float patience = 2; // seconds in which most limbs find their way around the others
+    risingTime = posture() == Posture::Rising ? risingTime + world().clock.step : 0;
+    bool areTangled = areLimbsTangled(), mayCross = areTangled || risingTime > patience;
     if (std::exchange(wereTangled, areTangled) != areTangled) {
         otherLimits.resize(muscles.size());
         for (size_t i = 0; i < muscles.size(); ++i)

@@ -31,6 +31,7 @@ private:
     std::vector<Limits> otherLimits; // of the joints: none, or the original ones while limbs are tangled
     engine::IgnoredCollisions crossingLimbs;
     float awayTime = 0;                           // seconds that a free limb has been away from its animated pose
+    float risingTime = 0;                         // seconds that the patient has been getting up
     bool wereTangled = false, couldCross = false; // in the last step
 };
 

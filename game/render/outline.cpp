@@ -2,6 +2,7 @@
 
 #include "engine/content/content.h"
 #include "engine/graphics/companion.h"
+#include "engine/graphics/drawing.h"
 #include "engine/scene/world.h"
 
 using namespace engine;
@@ -24,6 +25,8 @@ void Outline::onCreate() {
             child->destroy();
         }
     InitOutlineMaterials();
+    for (auto& material : {outlineMaskMaterial, outlineFillMaterial})
+        if (material) Drawing::current().prepare(*material);
     needsUpdate = true;
     eachMesh([](SceneObject& shown, Renderer* source, Mesh* mesh) {
         bool isSkin = dynamic_cast<SkinnedMeshRenderer*>(source);

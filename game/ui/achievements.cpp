@@ -82,7 +82,7 @@ void AchievementController::onStart() {
 
 void AchievementController::store(const char* key, int64_t value) {
     world().settings->set(key, value);
-    world().settings->save();
+    world().settings->saveSoon();
 }
 
 void AchievementController::showPage() {
@@ -139,7 +139,7 @@ void AchievementController::OnStartViewingAchievements() {
     if (hasNewAchievement) {
         setNew(false);
         world().settings->set("LastViewedAchievementTime", currentTimestamp());
-        world().settings->save();
+        world().settings->saveSoon();
     }
     RefreshNewImageStatus();
     refresh();

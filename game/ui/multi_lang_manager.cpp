@@ -109,15 +109,20 @@ void MultiLangManager::loadTables() {
             knownLanguages.push_back({name, MultiLangData::read(textOf(name), name)});
         });
     size_t last = indexOf(world().settings->text(setting));
-    auto isSystemLanguage = [&](const Language& language) {
+    auto find = [&](std::string_view systemLanguage) {
         // Each table translates "English" as the name of its own language. The type of this entry is the system's name
         // for the language.
-        auto own = language.texts.multiLangItemDict.find("English");
-        return own != language.texts.multiLangItemDict.end() && own->second.type == world().part<Platform>().language;
+        auto matches = [&](const Language& language) {
+            auto own = language.texts.multiLangItemDict.find("English");
+            return own != language.texts.multiLangItemDict.end() && own->second.type.starts_with(systemLanguage);
+        };
+        return size_t(std::ranges::find_if(knownLanguages, matches) - knownLanguages.begin());
     };
     // No language was chosen yet, or its table no longer exists.
-    if (last == knownLanguages.size())
-        last = size_t(std::ranges::find_if(knownLanguages, isSystemLanguage) - knownLanguages.begin());
+    const std::string& system = world().part<Platform>().language;
+    if (last == knownLanguages.size()) last = find(system);
+    // Most readers of traditional Chinese can also read simplified Chinese, and the other way round.
+    if (last == knownLanguages.size() && system.starts_with("Chinese")) last = find("Chinese");
     selectLanguage(last == knownLanguages.size() ? 0 : last);
 }
 

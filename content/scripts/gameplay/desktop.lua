@@ -113,6 +113,10 @@ function desktop:finish()
     for name, value in pairs(self.turning) do turning[name] = value end
 end
 
+-- Whether the player needs to see the task until it is done, because no board shows it.
+local function is_task_kept()
+    return app.room and app.room.task and not app.room.board and not app.room.is_endless
+end
 -- Shows a card with the current task, because the room's board is mostly out of sight.
 function desktop:show_task(card, time)
     self.task = app.room and app.room.task
@@ -130,9 +134,9 @@ function desktop:show_task(card, time)
         title.object:GetComponent("engine.Rectangle").sizeDelta = engine.Vector2(500, height)
         self.keys:Find(card):GetComponent("engine.Rectangle").sizeDelta = engine.Vector2(540, height + 20)
     end
-    if not time then return end
+    if not time or (card == "Task" and is_task_kept()) then return end
     self.hide_timer = app.timers:after(time, function()
-        if card == "Pad" then self:remind() else self:show() end -- the task may have changed a moment ago
+        if card == "Pad" or is_task_kept() then self:remind() else self:show() end -- the task may have changed a moment ago
     end)
 end
 -- Whether the trigger does something with the item now.

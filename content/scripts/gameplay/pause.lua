@@ -10,6 +10,7 @@ local settings = require("gameplay.settings")
 
 -- While the view is faded out, such as on the way to another room, the menu would be hidden. It opens once the view is visible.
 local PATIENCE = 3 -- maximum seconds to wait, because a room can also keep the view faded out on purpose
+local LONGEST = 0.1 -- seconds that a frame counts at most; the view doesn't fade in further during a longer one
 function pause.is_covered()
     local cover = engine.Camera.main.object:Find("ScreenFader")
     return cover and cover.active
@@ -30,7 +31,7 @@ function pause:update()
     if is_asked and (is_open or not self:covers_room()) then self.wait_left = self.wait_left or PATIENCE end -- not on top of an ad
     if not self.wait_left then return end
     if self.wait_left > 0 and pause.is_covered() and not engine.IsAlive(self.menu) then
-        self.wait_left = self.wait_left - engine.Time.unscaledFrameTime
+        self.wait_left = self.wait_left - math.min(engine.Time.unscaledFrameTime, LONGEST)
     else
         self.wait_left = nil
         self:toggle()

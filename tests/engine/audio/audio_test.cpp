@@ -286,6 +286,22 @@ TEST(Audio, PausingAndStoppingDoNotClick) {
     EXPECT_LT(highest, 0.08f); // the tone itself changes by 0.013 in two samples
 }
 
+// Silence isn't mixed.
+TEST(Audio, SoundsAfterALongSilenceAreHeardAtOnce) {
+    TestWorld world;
+    Audio& audio = world.part<Audio>();
+    audio.record();
+    auto clip = tone(0.3f);
+    double begun[2];
+    for (double& at : begun) {
+        at = audio.clock();
+        audio.playAt(*clip, {1, 0, 0});
+        world.run(3);
+    }
+    EXPECT_GT(audio.loudness(begun[0], begun[0] + 0.1), 0.1f);
+    EXPECT_EQ(audio.loudness(begun[1], begun[1] + 0.1), audio.loudness(begun[0], begun[0] + 0.1));
+}
+
 TEST(Audio, RunningObjectsAreSilentWhileTheGameIsPaused) {
     struct Case {
         const char* what;

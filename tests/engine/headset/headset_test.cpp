@@ -113,6 +113,26 @@ TEST_F(WornHeadset, HandsDontJumpWhenTheCamerasSeeTheirControllerAgain) {
     EXPECT_NEAR(hand.position().x, before.x - 0.1f, 0.001f);
 }
 
+TEST_F(WornHeadset, HandsDontJumpWhenTheSystemMenuIsClosed) {
+    SceneObject& hand = world.create("Hand");
+    hand.add<Hestan::XRTrackedPoseDriver>().Device = Hestan::TrackableXRDevice::RightController;
+    player.hands[1] = {{0.2f, 1.2f, -0.4f}};
+    frames(10);
+    Vector3 before = hand.position();
+    player.report(XR_SESSION_STATE_VISIBLE);
+    frames(10);
+    player.hands[1].position.x -= 0.15f; // points at the menu
+    frames(10);
+    EXPECT_EQ(hand.position(), before);
+    player.report(XR_SESSION_STATE_FOCUSED);
+    for (int i = 0; i < 10; ++i) {
+        Vector3 last = hand.position();
+        frames(1);
+        ASSERT_LT(distance(hand.position(), last), 3.1f * world.clock.unscaledFrameTime);
+    }
+    EXPECT_NEAR(hand.position().x, before.x - 0.15f, 0.001f);
+}
+
 TEST_F(WornHeadset, ControllersLostForAMomentKeepTheirGrip) {
     player.inputs["/user/hand/right/input/squeeze/value"] = {1, 0};
     InputBridge& bridge = *world.input;

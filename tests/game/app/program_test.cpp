@@ -174,6 +174,14 @@ TEST_F(ProgramTest, SavesOnLogout) {
     EXPECT_TRUE(hasSaved());
 }
 
+// Otherwise messages would be written into the first files that the game opens.
+TEST_F(ProgramTest, LaunchersCanCloseTheStandardStreams) {
+    ASSERT_EQ(packGame("HotfixMain = { start = function() end }", savesOnExit), 0);
+    std::string check = "ls -l /proc/$game/fd/[012] | grep -c /dev/null > " + (folder / "count").string();
+    EXPECT_EQ(playUntil("plays", check + "; kill $game; wait $game", "exec <&- >&- 2>&-; "), 0);
+    EXPECT_EQ(files::readText(folder / "count"), "3\n");
+}
+
 TEST_F(ProgramTest, RefusesToRunTwiceWithTheSameData) {
     ASSERT_EQ(packGame("HotfixMain = { start = function() end }", savesOnExit), 0);
     std::string another = BUILD_FOLDER "/varnholt --no-window --fast --seconds 1 --content " +

@@ -493,6 +493,55 @@ TEST_F(Limbs, ComeBackWhenThePlayerCrossedThem) {
     }
 }
 
+static bool overlap(const Muscle& one, const Muscle& other) {
+    constexpr float depth = 0.03f; // metres that a hand can press them into each other
+    for (Collider* a : one.transform->all<Collider>())
+        for (Collider* b : other.transform->all<Collider>())
+            if (areNear(*a, *b, -depth)) return true;
+    return false;
+}
+
+TEST_F(Limbs, DontPassThroughEachOther) {
+    using enum RagdollController::State;
+    struct Pull {
+        RagdollController::State state;
+        const char *held, *towards, *limb, *obstacle;
+    };
+    for (auto [state, held, towards, limb, obstacle] : {Pull{Alive, "L Forearm", "Spine1", "L Forearm", "Spine1"},
+                                                        Pull{Dead, "L Calf", "R Calf", "L Thigh", "R Thigh"}}) {
+        scene.body.state = state;
+        world.run(3);
+        SceneObject& point = world.create("Point");
+        point.setPose(scene.muscle(held).transform->pose());
+        Vector3 begin = point.position(), way = scene.muscle(towards).transform->position() - begin;
+        scene.helper.OnGrabbedEvent(&scene.muscle(held), &point);
+        int overlapping = 0;
+        for (int i = 0; i < 144; ++i) {
+            point.setPosition(begin + way * std::min(float(i) / 36, 2.0f));
+            world.frames(1);
+            overlapping += overlap(scene.muscle(limb), scene.muscle(obstacle));
+        }
+        EXPECT_EQ(overlapping, 0) << limb;
+        scene.helper.OnReleaseEvent(&scene.muscle(held));
+    }
+}
+
+TEST(Patient, GetsUpWithoutAnArmThroughTheHips) {
+    PatientScene scene;
+    scene.world.run(0.5);
+    scene.body.fall();
+    scene.muscle("Spine1").body->setVelocity({1.5f, 0, 0}); // onto an arm
+    int overlapping = 0;
+    EXPECT_TRUE(scene.world.runUntil(
+        [&] {
+            for (const char* arm : {"L Forearm", "R Forearm"})
+                overlapping += overlap(scene.muscle("Pelvis"), scene.muscle(arm));
+            return scene.body.posture() == RagdollController::Posture::Standing;
+        },
+        10));
+    EXPECT_EQ(overlapping, 0);
+}
+
 TEST(Patient, KeepsTheJointsWithinTheirLimitsWhileFurniturePressesOnAnArm) {
     PatientScene scene;
     SceneObject& stool = scene.world.box("Stool", {0, 0.23f, 0}, {0.36f, 0.46f, 0.36f});

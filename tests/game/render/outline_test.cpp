@@ -1,5 +1,6 @@
 #include "game/render/outline.h"
 
+#include "engine/graphics/gl/programs.h"
 #include "tests/support/studio.h"
 
 using namespace engine;
@@ -72,6 +73,30 @@ Keep<Mesh> threeParts() { // boxes beside each other, a submesh each
     mesh->combine(parts, false);
     return mesh;
 }
+}
+
+// Otherwise the first item that a hand reaches for would delay its frame. This is the first test, because the others
+// compile the shaders, too.
+TEST_F(Outlines, CompileTheirShadersBeforeTheyShow) {
+    MeshRenderer& target = put(Mesh::box(Vector3(0.3f)), unlit({1, 1, 1, 1}), {0, 0, 0});
+    target.object().setActive(false);
+    Outline& outline = target.object().add<Outline>();
+    outline.OutlineColor({1, 0, 0, 1});
+    outline.setEnabled(false);
+    target.object().setActive(true);
+    render();
+    auto programs = [&] {
+        size_t count = 0;
+        for (auto name : {"Materials/OutlineMask", "Materials/OutlineFill"})
+            for (auto& variants : gl::sideOf(*content().resource<Material>(name)->shader()).passes)
+                count += variants.size();
+        return count;
+    };
+    size_t before = programs();
+    outline.setEnabled(true);
+    render();
+    EXPECT_TRUE(isClosed());
+    EXPECT_EQ(programs(), before);
 }
 
 TEST_F(Outlines, AreClosedAndTwoToThreePixelsWideAtAnyDistanceAndScale) {

@@ -97,9 +97,7 @@ TEST_F(ClinicTest, LostItemsComeBackAndPlacedOnesStay) {
     EXPECT_GT(bottle.position().y, 0) << "the bottle lies in the floor";
 }
 
-TEST_F(ClinicTest, APatientPaysOnceAndTheMirrorShowsTheirInjury) {
-    run("before = app.room.chart.illnesses[1] before.found() app:enter('scenes/letter') app:enter('scenes/clinic')");
-    EXPECT_TRUE(is("app.room.chart.illnesses[1].number ~= before.number")) << "the same patient pays again";
+TEST_F(ClinicTest, TheMirrorShowsAnInjury) {
     run("engine.Settings.Set('clinic.turn', 2) app:enter('scenes/clinic')"); // a graze
     play(2);
     run(R"(engine.FindComponent(Hestan.PlayerTeleport):TeleportPlayerNoAuto(engine.Vector3(-0.75, 0, -1.5), engine.Quaternion.Euler(0, 180, 0))
@@ -194,24 +192,42 @@ TEST_F(ClinicTest, TheUnfoldedListLeavesRoomForTheHint) {
 }
 
 // After a crash, the player finds what was on the disk.
-TEST_F(ClinicTest, APatientReturnsUntilTheyHavePaidAndPaysOnce) {
+TEST_F(ClinicTest, APatientReturnsUntilTheyAreWellAndPaysOnce) {
     std::filesystem::path file = world.dataFolder / "settings.json";
     world.settings = std::make_unique<StoredSettings>(file);
     auto crash = [&] {
         std::filesystem::path saved = file;
+        world.settings->finishSaving();
         std::filesystem::copy_file(file, saved += ".saved");
         world.settings = std::make_unique<StoredSettings>(file = saved);
-        run("app:enter('scenes/clinic')");
+        run("app:enter('scenes/clinic') illnesses, purse = app.room.chart.illnesses, require('gameplay.purse')");
     };
-    run("app:enter('scenes/clinic')");
-    run("person, illness = app.room.person, app.room.chart.illnesses[1].number app:enter('scenes/patient')");
+    run("engine.Settings.Set('clinic.turn', 4) app:enter('scenes/clinic')"); // two illnesses
+    run("person, first, second = app.room.person, app.room.chart.illnesses[1].number, app.room.chart.illnesses[2].number");
+    run("app:enter('scenes/patient')");
+    const char* isSamePatient =
+        "app.room.person == person and illnesses[1].number == first and illnesses[2].number == second";
     crash();
-    EXPECT_TRUE(is("app.room.person == person and app.room.chart.illnesses[1].number == illness"));
-    run("app.room.chart.illnesses[1].cured()");
+    EXPECT_TRUE(is(isSamePatient)) << "before the diagnosis";
+    EXPECT_FALSE(is("illnesses[1].is_found or illnesses[2].is_found"));
+
+    run("illnesses[1].cured() illnesses[2].found()");
     play(1); // until the coins are saved
     crash();
-    EXPECT_TRUE(is("app.room.person ~= person and app.room.chart.illnesses[1].number ~= illness"))
-        << "the same patient pays again";
+    EXPECT_TRUE(is(isSamePatient)) << "between the cures";
+    run("coins = purse.Coin illnesses[1].cured() illnesses[2].found()");
+    EXPECT_TRUE(is("purse.Coin == coins")) << "the same patient pays again";
+    run("illnesses[2].cured()");
+    EXPECT_TRUE(is("purse.Coin == coins + 100 and app.room.chart.is_well"));
+    EXPECT_TRUE(is("app.room.task:find('reception') ~= nil")) << "nothing tells the player what the coins are for";
+
+    play(1);
+    crash();
+    EXPECT_TRUE(is("app.room.person ~= person and illnesses[1].number ~= first")) << "a cured patient returns";
+    EXPECT_FALSE(is("illnesses[1].is_found")) << "the next patient has the state of the one before";
+
+    run("engine.Settings.Set('clinic.turn', 0) engine.Settings.Set('clinic.first', 2) app:enter('scenes/clinic')");
+    EXPECT_FALSE(is("app.room.chart.illnesses[1].is_cured")) << "nobody can call the next patient";
 }
 
 TEST_F(ClinicTest, TheReceptionAsksForARatingAndPaysForItOnce) {

@@ -1,5 +1,6 @@
 #include "engine/graphics/camera.h"
 #include "engine/graphics/gl/display.h"
+#include "engine/input/input.h"
 #include "engine/platform/ads.h"
 #include "engine/ui/button.h"
 #include "engine/ui/label.h"
@@ -239,6 +240,23 @@ TEST(Sample, ARoomIsReadyBeforeItIsShown) {
         playSecond();
         EXPECT_LT(distance(player.position(), first), 0.05f) << scene;
     }
+}
+
+TEST(Sample, TheMenuWaitsForTheViewAlsoInSlowFrames) {
+    PlayedVisit visit("clinic");
+    auto is = [](const std::string& condition) {
+        auto& host = Varnholt::LuaManager::Instance();
+        host.SafeDoString("answer = " + condition);
+        return host.LuaEnv()->global("answer").flag();
+    };
+    ASSERT_TRUE(visit.playUntil([&] { return visit.world.find("oximeter") != nullptr; }, 15))
+        << "the clinic never opened";
+    ASSERT_TRUE(is("require('gameplay.pause').is_covered()"));
+    visit.frameLength = 1;
+    Input& input = visit.world.part<Input>();
+    input.report(Key::Escape, true);
+    ASSERT_TRUE(visit.playUntil([&] { return visit.world.find("Pause(Clone)") != nullptr; }, 5));
+    EXPECT_FALSE(is("require('gameplay.pause').is_covered()")) << "the paused game would stay hidden";
 }
 
 TEST(Sample, BoardShowsTheNextStepOfAnIllness) {

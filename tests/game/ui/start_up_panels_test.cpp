@@ -253,8 +253,8 @@ TEST_F(StartUpPanelsTest, IncompleteLanguagesFallBackToTheOriginalText) {
     putTable(
         "dutch",
         R"([{"id": "Continue", "value": ""}, {"id": "Stay", "value": "Blijf"}, {"id": "First tool", "value": "Eerste\u0020gereedschap"}])");
-    world.part<Platform>().language = "ChineseSimplified";
-    world.settings->set("settings.language", "klingon"); // there is no such table
+    world.part<Platform>().language = "ChineseTraditional"; // its readers understand simplified Chinese
+    world.settings->set("settings.language", "klingon");    // there is no such table
     auto& words = MultiLangManager::Instance();
     EXPECT_EQ(words.language(), "simplechinese")
         << "the system's language is used, and the broken table affects no other";

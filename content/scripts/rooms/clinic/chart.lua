@@ -6,32 +6,52 @@ chart.__index = chart
 -- Each patient has the next illness of this list. Every second time through the list, each patient also has the illness after it.
 -- Each name is a full module name, because gameplay.prepare searches the scripts for these.
 local ILLNESSES = { "rooms.clinic.breath", "rooms.clinic.fever", "rooms.clinic.graze", "rooms.clinic.splinter" }
-local TURN = "clinic.turn"         -- key of the setting with the number of patients who have paid
-local UNPAID = "clinic.unpaid"     -- key of the setting with the person who hasn't paid yet
+local TURN = "clinic.turn"         -- key of the setting with the number of patients who are well again
+local ILL = "clinic.unpaid"        -- key of the setting with the person who isn't well yet
+local STATES = { "clinic.first", "clinic.second" } -- keys of the settings with the states of this person's illnesses
+local FOUND, CURED = 1, 2          -- values of these settings; an illness that isn't diagnosed yet has none
 local FEE, CURE, FAME = 20, 100, 50 -- coins for a diagnosis; coins and reputation for a cure
 local RELIEF = 1.5                 -- seconds until a cure shows in the face
 local WELL = "Well again! Call the next patient below the board"
+local RICH = "Well again! The reception sells toys for your coins" -- replaces `WELL` after every fifth patient
 
--- Returns the person who comes next. A patient who hasn't paid yet returns when the player does.
+-- Returns the person who comes next. A patient who isn't well yet returns when the player does.
 function chart.next_person()
-    local person = people.next(engine.Settings.Has(UNPAID) and math.floor(engine.Settings.Get(UNPAID, 1)) or nil)
-    engine.Settings.Set(UNPAID, person)
-    engine.Settings.Save() -- so that they return even after a crash; the view is still covered, so a slow disk causes no visible delay
+    local person = people.next(engine.Settings.Has(ILL) and math.floor(engine.Settings.Get(ILL, 1)) or nil)
+    engine.Settings.Set(ILL, person)
+    engine.Settings.Save() -- so that they return even after a crash
     return person
 end
 
-function chart.dismiss() engine.Settings.Remove(UNPAID) end -- the current patient won't return
+-- The current patient won't return.
+function chart.dismiss()
+    engine.Settings.Remove(ILL)
+    for _, state in ipairs(STATES) do engine.Settings.Remove(state) end
+end
 
--- Creates the chart of a new patient.
+local function are_cured(illnesses)
+    for _, illness in ipairs(illnesses) do
+        if not illness.is_cured then return false end
+    end
+    return true
+end
+
+-- Creates the chart of a new patient, or of one who returns.
 function chart.new(room)
     local self = setmetatable({ room = room, illnesses = {}, in_gown = nil, is_well = false }, chart)
     local turn, count = math.floor(engine.Settings.Get(TURN, 0)), #ILLNESSES
     self:add(turn % count + 1)
     if turn // count % 2 == 1 then self:add((turn + 1) % count + 1) end
-    return self
+    if not are_cured(self.illnesses) then return self end
+    chart.dismiss() -- the states belong to illnesses that this version of the game doesn't have
+    return chart.new(room)
 end
 function chart:add(number)
-    local illness = setmetatable({ number = number, room = self.room, ill = 1 }, { __index = require(ILLNESSES[number]) })
+    local key = STATES[#self.illnesses + 1]
+    local state = engine.Settings.Get(key, 0)
+    local illness = setmetatable({
+        number = number, room = self.room, key = key, is_found = state >= FOUND, is_cured = state >= CURED, ill = state < CURED and 1 or 0,
+    }, { __index = require(ILLNESSES[number]) })
     function illness.found() self:find(illness) end
     function illness.cured() self:cure(illness) end
     self.illnesses[#self.illnesses + 1], self.in_gown = illness, self.in_gown or illness.in_gown
@@ -71,26 +91,30 @@ function chart:look(shapes, seconds)
     return worst
 end
 
--- Pays the player for a diagnosis. Also saves that the next patient comes next, because players who leave and return, or whose game
--- is killed, would otherwise be paid again for the same one.
+-- Pays the player for a diagnosis. It is saved first, because players who leave and return, or whose game is killed, would otherwise
+-- be paid again for the same one.
 function chart:find(illness)
     if illness.is_found then return end
     illness.is_found = true
-    if not self.has_paid then
-        engine.Settings.Set(TURN, engine.Settings.Get(TURN, 0) + 1)
-        chart.dismiss()
-        engine.Settings.Save()
-    end
-    self.has_paid = true
+    engine.Settings.Set(illness.key, FOUND)
+    engine.Settings.Save()
     self.room:earn(FEE, 0)
     self.room:show_chart()
 end
 function chart:cure(illness)
     if illness.is_cured then return end
     self:find(illness)
-    illness.is_cured, self.is_well = true, true
-    for _, one in ipairs(self.illnesses) do self.is_well = self.is_well and one.is_cured end
-    if self.is_well then people.cure(self.room.person) end
+    illness.is_cured = true
+    self.is_well = are_cured(self.illnesses)
+    engine.Settings.Set(illness.key, CURED)
+    if self.is_well then
+        people.cure(self.room.person)
+        local turn = engine.Settings.Get(TURN, 0) + 1
+        engine.Settings.Set(TURN, turn)
+        self.farewell = turn % 5 == 0 and RICH or WELL
+        chart.dismiss()
+    end
+    engine.Settings.Save()
     self.room:say("sounds/patient_well")
     self.room:earn(CURE, FAME)
     self.room:show_chart()
@@ -103,7 +127,7 @@ function chart:task()
     for _, illness in ipairs(self.illnesses) do
         if not illness.is_cured and (not next_one or next_one.is_found and not illness.is_found) then next_one = illness end
     end
-    if not next_one then return WELL end
+    if not next_one then return self.farewell end
     if not next_one.is_found then return next_one.find end
     return self.room.gets_oxygen and next_one.cure_below_mask or next_one.cure
 end
