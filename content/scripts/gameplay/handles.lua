@@ -191,6 +191,20 @@ function handles:pass(side, item, other, is_passing)
         if engine.IsAlive(other) then GameUtility.IgnoreCollision(thing, other, is_passing) end
     end
 end
+-- Returns the place under the dot that the item touches, and updates the surface normal there, `reach.face`. With each
+-- breath, a limb may sway away from the dot. Until the player moves the dot, the item stays at the limb.
+local function touched_place(reach)
+    if reach.is_tapped then return reach.touched end
+    local range = (aim.spot - aim.eye).length
+    local has_moved = not reach.spot or engine.Vector3.Cross(reach.spot - aim.eye, aim.ahead).length > SAME
+    if has_moved or range < reach.range - SWAY then
+        reach.spot, reach.face, reach.range = aim.spot, aim.face, range
+    elseif range < reach.range + SWAY then
+        reach.range = range
+    end
+    reach.touched = aim.eye + aim.ahead * reach.range
+    return reach.touched
+end
 -- Instruments that work by touch have a child `Contact`, for example at a pen's tip. Its z axis points into the touched surface.
 -- While the trigger is held, the hand moves and turns so that the contact is at the place under the dot.
 function handles:touch(side, hand)
@@ -211,26 +225,13 @@ function handles:touch(side, hand)
     for _, other in ipairs(engine.FindComponents(PropItem)) do -- otherwise the hand would sweep items off a trolley on its way
         if other.object ~= item.object then self:pass(side, item.object, other.object, true) end
     end
+    touched_place(reach) -- now, because a tap can end before the next frame
     self:start(side, reach)
 end
 -- Whether a hand follows the dot with a pen or another instrument that works by touch.
 function handles:is_touching()
     local left, right = self.reaching.Left, self.reaching.Right
     return left and left.contact ~= nil or right and right.contact ~= nil or false
-end
--- Returns the place under the dot that the item touches, and updates the surface normal there, `reach.face`. With each
--- breath, a limb may sway away from the dot. Until the player moves the dot, the item stays at the limb.
-local function touched_place(reach)
-    if reach.is_tapped then return reach.touched end
-    local range = (aim.spot - aim.eye).length
-    local has_moved = not reach.spot or engine.Vector3.Cross(reach.spot - aim.eye, aim.ahead).length > SAME
-    if has_moved or range < reach.range - SWAY then
-        reach.spot, reach.face, reach.range = aim.spot, aim.face, range
-    elseif range < reach.range + SWAY then
-        reach.range = range
-    end
-    reach.touched = aim.eye + aim.ahead * reach.range
-    return reach.touched
 end
 -- Whether the hand still has to touch the place under the dot. A short tap on the trigger ends before the hand arrives there.
 local function is_on_its_way(reach) return reach.contact and reach.face and reach.stay_left > 0 end
