@@ -187,7 +187,8 @@ end
 function handles:pass(side, item, other, is_passing)
     self.passed[side][other] = is_passing and item or nil
     local hand = aim.hands[side].handPhysics.object
-    for _, thing in ipairs({ hand, not item:GetComponent("RopePoint") and item or nil }) do -- the stethoscope always passes through items
+    local collides = engine.IsAlive(item) and not item:GetComponent("RopePoint") -- the stethoscope always passes through items
+    for _, thing in ipairs({ hand, collides and item or nil }) do
         if engine.IsAlive(other) then GameUtility.IgnoreCollision(thing, other, is_passing) end
     end
 end
