@@ -124,7 +124,7 @@ struct Settings {
     }
     static bool Has(const std::string& key) { return stored().has(key); }
     static void Remove(const std::string& key) { stored().remove(key); }
-    static void Save() { stored().saveSoon(); } // writes the settings now; the end of the game does that too
+    static void Save() { stored().saveSoon(); } // in the background; the end of the game saves them too
 };
 
 }
