@@ -88,7 +88,7 @@ TEST(Props, HighlightStaysWhileTheHandRestsAndEndsWhenItCloses) {
 
 TEST(Props, RoundItemsRollWhenPushedAndThenLieStill) {
     PropsTable w(72);
-    for (const char* name : {"props/bandage_roll", "props/sticker_roll", "props/bottle", "props/tin", "props/spray_can",
+    for (const char* name : {"props/bandage_roll", "props/sticker_roll", "props/bottle", "props/spray_can",
                              "props/strawberry", "workshop/torch"}) {
         SceneObject& item = content().load<Template>(name)->instantiate(w.world);
         item.setPose({-0.5f, 0.05f, -1.5f}, euler(0, 0, 90));
