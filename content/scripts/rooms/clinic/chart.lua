@@ -7,7 +7,7 @@ chart.__index = chart
 -- Each name is a full module name, because gameplay.prepare searches the scripts for these.
 local ILLNESSES = { "rooms.clinic.breath", "rooms.clinic.fever", "rooms.clinic.graze", "rooms.clinic.splinter" }
 local TURN = "clinic.turn"         -- key of the setting with the number of patients who are well again
-local ILL = "clinic.unpaid"        -- key of the setting with the person who isn't well yet
+local ILL = "clinic.unpaid"        -- key of the setting with the person who isn't well yet (an old name, for saved games)
 local STATES = { "clinic.first", "clinic.second" } -- keys of the settings with the states of this person's illnesses
 local FOUND, CURED = 1, 2          -- values of these settings; an illness that isn't diagnosed yet has none
 local FEE, CURE, FAME = 20, 100, 50 -- coins for a diagnosis; coins and reputation for a cure
@@ -91,8 +91,8 @@ function chart:look(shapes, seconds)
     return worst
 end
 
--- Pays the player for a diagnosis. It is saved first, because players who leave and return, or whose game is killed, would otherwise
--- be paid again for the same one.
+-- Pays the player for a diagnosis, and saves it. Otherwise players who leave and return, or whose game is killed, would be paid again
+-- for the same one.
 function chart:find(illness)
     if illness.is_found then return end
     illness.is_found = true
