@@ -1,12 +1,14 @@
 -- The pause menu. A controller's menu button, Escape, or a button on a phone's screen opens it and pauses the game. Its title is the
 -- room's task, for players who have missed the card that showed it.
-local pause = {}
+local pause = { has_focus = true, is_resting = false }
 
 local headset = require("gameplay.headset")
 local keep_visible = require("gameplay.keep_visible")
 local menus = require("gameplay.menus")
 local rooms = require("gameplay.rooms")
 local settings = require("gameplay.settings")
+
+local FOCUS = 45002 -- event: the game has lost or regained the player's input
 
 -- While the view is faded out, such as on the way to another room, the menu would be hidden. It opens once the view is visible.
 local PATIENCE = 3 -- maximum seconds to wait, because a room can also keep the view faded out on purpose
@@ -23,6 +25,7 @@ function pause:covers_room()
 end
 
 function pause:update()
+    self:rest(not self.has_focus and headset.is_on())
     self.key = self.key or engine.Load("input/pause", engine.InputAction)
     local is_open = engine.IsAlive(self.menu) or engine.IsAlive(self.quit_dialog)
     if is_open and self:is_misplaced() then self:place() end
@@ -50,6 +53,7 @@ function pause:is_misplaced()
 end
 -- A menu that is open when the player enters a room would keep the view faded out. It is closed, and opened again afterwards.
 function pause:enter()
+    self.listener = self.listener or app.observer:add_listener(FOCUS, function(has_focus) self.has_focus = has_focus end)
     if not engine.IsAlive(self.menu) then return end
     self:close()
     self.wait_left = PATIENCE
@@ -85,17 +89,37 @@ function pause:open()
         if self.quit_dialog then keep_visible(self.quit_dialog) end
     end)
     self:place()
-    self.time_scale = engine.Time.scale
-    GameUtility.PauseGame()
+    self:stop_time()
     app:tell("pause")
 end
 
 function pause:close()
     engine.Destroy(self.menu) -- at the end of the frame, so that the pressed button still clicks
     self.menu = nil
+    self:continue_time()
+    app:tell("resume")
+end
+
+function pause:stop_time()
+    self.time_scale = engine.Time.scale
+    GameUtility.PauseGame()
+end
+function pause:continue_time()
     GameUtility.ResumeGame()
     if self.time_scale > 0 then engine.Time.scale = self.time_scale end -- the game may have been in slow motion
-    app:tell("resume")
+end
+
+-- While a menu of the headset's system covers the game, time stops, and the hands and their rays are hidden, because the system shows
+-- the controllers itself.
+function pause:rest(is_covered)
+    if is_covered == self.is_resting then return end
+    self.is_resting = is_covered
+    for _, hand in ipairs(engine.FindComponents(Hestan.HandPhysics)) do
+        for _, part in ipairs(hand.HandModelOffset:GetComponentsInChildren(engine.Renderer)) do part.enabled = not is_covered end
+    end
+    Hestan.VRUISystem.Instance.allowInput = not is_covered
+    if engine.IsAlive(self.menu) then return end -- it has stopped time
+    if is_covered then self:stop_time() else self:continue_time() end
 end
 
 function pause:dispose()
