@@ -27,8 +27,10 @@ end
 function pause:update()
     self:rest(not self.has_focus and headset.is_on())
     self.key = self.key or engine.Load("input/pause", engine.InputAction)
+    self.escape = self.escape or engine.Load("input/escape", engine.InputAction)
     local is_open = engine.IsAlive(self.menu) or engine.IsAlive(self.quit_dialog)
     if is_open and self:is_misplaced() then self:place() end
+    if is_open and self.escape:WasPerformed() then return self:go_back() end
     local input = Hestan.InputBridge.Instance
     local is_asked = input.StartButtonDown or input.BackButtonDown or self.key:WasPerformed()
     if is_asked and (is_open or not self:covers_room()) then self.wait_left = self.wait_left or PATIENCE end -- not on top of an ad
