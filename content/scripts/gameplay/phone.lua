@@ -98,7 +98,7 @@ end
 function phone:show_hint(how)
     self.task, self.how = app.room and app.room.task, how
     local lines = { self.task and "<b>" .. self.task .. "</b>" }
-    lines[#lines + 1] = how
+    if engine.FindComponent(Hestan.Grabbable) then lines[#lines + 1] = how end -- the stage has no items
     if #lines == 0 then return self.hint:SetActive(false) end
     local text = self.hint:Find("Text"):GetComponent("engine.Label")
     text.text = table.concat(lines, "\n")
