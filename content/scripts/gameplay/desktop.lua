@@ -2,6 +2,7 @@
 local aim = require "gameplay.aim"
 local handles = require "gameplay.handles"
 local headset = require "gameplay.headset"
+local height = require "gameplay.height"
 local pause = require "gameplay.pause"
 local prepare = require "gameplay.prepare"
 local desktop = { used = {} }
@@ -187,6 +188,7 @@ function desktop:update()
     if is_active ~= (self.keys ~= nil) then -- the headset can be put on or taken off at any time
         if is_active then
             self:begin()
+            self.is_placed = self.is_placed and not height.is_lying -- a headset on a table faces in any direction
             if self.is_placed then -- the headset was taken off, which leaves a level view without any instruments
                 engine.FindComponent(Hestan.VREmulator).mouseRotationY = desktop.tilt()
             end

@@ -4,6 +4,8 @@
 -- `rise` is the height of the eyes above the usual eye level, in metres; `still` and `away` are the seconds that the player has
 -- stood still, and been without the headset. `stature` is the rise of a player who stands upright: smaller ones than `TIPTOE` don't
 -- adjust the view, only the size of the player's reflection.
+-- `is_lying` is true while the headset lies on a table, also after it was switched off there.
+local headset = require "gameplay.headset"
 local height = { rise = 0, still = 0, away = 0, stature = 0 }
 
 local TIPTOE = 0.3   -- metres above the player's usual eye level: less may be standing on tiptoe
@@ -18,6 +20,7 @@ local LYING = 0.9    -- metres above the real floor: the eyes of seated players 
 function height:update(seconds)
     local player = engine.FindComponent(Hestan.HestanPlayerController)
     local rise = player.CenterEyeAnchor.position.y - player.object.position.y - player.playerHeight
+    if headset.is_on() then self.is_lying = player.CenterEyeAnchor.position.y - player.TrackingSpace.position.y < LYING end
     local is_worn = engine.PlayerScreen.isWorn
     if not is_worn then self.away = self.away + seconds elseif self.away < AWAY then self.away = 0 end
     if math.abs(rise - self.rise) > STILL or not is_worn then
