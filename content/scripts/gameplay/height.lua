@@ -1,13 +1,15 @@
--- When the game starts, it adjusts the view to the player's height. Players who were seated at that moment, or weren't wearing the
--- headset yet, would be too tall for all instruments once they stand. Players who get the headset from somebody taller would hardly
--- see over a trolley. This module adjusts the view again for them.
--- `rise` is the height of the eyes above the usual eye level, in metres; `still` and `away` are the seconds that the player has
--- stood still, and been without the headset. `stature` is the rise of a player who stands upright: smaller ones than `TIPTOE` don't
--- adjust the view, only the size of the player's reflection.
+-- Raises or lowers the view to the usual eye level, so that players of any height reach all instruments. This happens when the game
+-- starts, when a seated player gets up, and when somebody else puts the headset on. Seated players and children get a lower eye level;
+-- otherwise they would have to bend far down to a seated patient's hands.
+-- `usual` is the usual eye level, and `rise` the height of the eyes above the player's own one, in metres; `still` and `away` are the
+-- seconds that the player has stood still, and been without the headset. `stature` is the upright player's height above the usual eye
+-- level: rises below `TIPTOE` don't adjust the view, only the size of the player's reflection.
 -- `is_lying` is true while the headset lies on a table, also after it was switched off there.
 local headset = require "gameplay.headset"
 local height = { rise = 0, still = 0, away = 0, stature = 0 }
 
+local SMALL = 1.37   -- metres above the real floor: lower eyes are those of seated players and children
+local LOWER = 0.15   -- metres by which their eye level is below the usual one
 local TIPTOE = 0.3   -- metres above the player's usual eye level: less may be standing on tiptoe
 local STILL = 0.05   -- metres: a player whose eyes move more is still getting up
 local CROUCH = 0.12  -- metres: players whose eyes are lower than this below their stature don't stand upright
@@ -16,6 +18,19 @@ local TIRED = 8      -- seconds that a player can crouch: somebody who is lower 
 local PATIENCE = 0.7 -- seconds that the player has to stand still
 local AWAY = 2       -- seconds without the headset, after which another player may put it on
 local LYING = 0.9    -- metres above the real floor: the eyes of seated players are higher, a headset on a table is lower
+
+function height:place_view(player)
+    local eyes = player.CenterEyeAnchor.position.y - player.TrackingSpace.position.y
+    self.stature = eyes < SMALL and -LOWER or 0
+    player.playerHeight = self.usual + self.stature
+    player:OnSetCameraRigPosRecenter()
+end
+function height:enter()
+    if self.usual then return end -- only when the game starts
+    local player = engine.FindComponent(Hestan.HestanPlayerController)
+    self.usual = player.playerHeight
+    if headset.is_on() then self:place_view(player) end
+end
 
 function height:update(seconds)
     local player = engine.FindComponent(Hestan.HestanPlayerController)
@@ -30,16 +45,20 @@ function height:update(seconds)
     self.still = self.still + seconds
     if self.still < PATIENCE then return end
     if rise < TIPTOE and self.away < AWAY then
-        local growth = math.max(rise, 0) - self.stature
+        local growth = math.max(rise, 0) + player.playerHeight - self.usual - self.stature
         if growth > -CROUCH or self.still > TIRED then
             self.stature = self.stature + math.max(-PACE * seconds, math.min(growth, PACE * seconds))
         end
         return
     end
     local previous_height = player.CenterEyeAnchor.position.y - player.TrackingSpace.position.y - rise
-    player:OnSetCameraRigPosRecenter()
-    self.away, self.still, self.stature = 0, 0, 0
+    self:place_view(player)
+    self.away, self.still = 0, 0
     if previous_height < LYING then app:place_player() end -- the headset lay in another place, facing another way
+end
+
+function height:dispose()
+    if self.usual then engine.FindComponent(Hestan.HestanPlayerController).playerHeight = self.usual end
 end
 
 return height

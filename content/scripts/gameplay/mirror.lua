@@ -23,7 +23,7 @@ function mirror.hang(place)
     self.seen = bind:CreateDummyAvatar(V(0, 0, 0), engine.Quaternion.Euler(0, 0, 0), self.beyond).object
     people.dress(self.seen, "doctor")
     self.solver = self.body:GetComponent("engine.FullBodyIk")
-    self.size, self.eye_level = self.solver.scale, engine.FindComponent(Hestan.HestanPlayerController).playerHeight
+    self.size, self.eye_level = self.solver.scale, height.usual
     return self
 end
 
