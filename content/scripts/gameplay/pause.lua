@@ -119,7 +119,7 @@ function pause:rest(is_covered)
     for _, hand in ipairs(engine.FindComponents(Hestan.HandPhysics)) do
         for _, part in ipairs(hand.HandModelOffset:GetComponentsInChildren(engine.Renderer)) do part.enabled = not is_covered end
     end
-    Hestan.VRUISystem.Instance.allowInput = not is_covered
+    if headset.is_on() then Hestan.VRUISystem.Instance.allowInput = not is_covered end -- otherwise only the mouse operates panels
     if engine.IsAlive(self.menu) then return end -- it has stopped time
     if is_covered then self:stop_time() else self:continue_time() end
 end
