@@ -8,9 +8,13 @@
 #include "engine/core/unfinished_files.h"
 #include "engine/graphics/gl/programs.h"
 #include "engine/graphics/material.h"
+#include "engine/graphics/renderer.h"
 #include "engine/input/action.h"
 #include "engine/models/model.h"
 #include "engine/net/http.h"
+#include "engine/physics/body.h"
+#include "engine/physics/collider.h"
+#include "engine/physics/joint.h"
 #include "engine/reflect/json.h"
 #include "engine/scene/template_check.h"
 #include "main/pack_files.h"
@@ -174,6 +178,24 @@ static void checkStart(const World& world, const std::string& scene) {
     if (!near.empty()) logWarning("{0}: there is no {1}, but {2}; players stay where they were", scene, start, near);
 }
 
+// Warns about visible objects that nothing collides with. They are no mistake, because scripts may add the shape.
+static void checkShapes(const World& world, const std::string& file) {
+    for (SceneObject* root : world.roots()) {
+        for (auto* collider : root->allInChildren<MeshCollider>(true)) {
+            auto* shown = collider->object().get<MeshFilter>();
+            if (!collider->mesh() && shown && shown->sharedMesh)
+                logWarning("{0}: without a \"mesh\", the engine.MeshCollider of {1} has no effect", file,
+                           collider->object().name());
+        }
+        for (auto* body : root->allInChildren<Body>(true)) {
+            SceneObject& item = body->object();
+            bool canFall = !body->isKinematic() && body->usesGravity() && !item.get<Joint>();
+            if (canFall && !item.allInChildren<Renderer>(true).empty() && item.allInChildren<Collider>(true).empty())
+                logWarning("{0}: {1} has no collider and falls through the floor", file, item.name());
+        }
+    }
+}
+
 // Warns about properties that a material's shader doesn't declare. They are no mistake, because scripts may read them.
 static void checkMaterial(const Material& material, const std::string& file) {
     if (material.shader() == &Shader::placeholder()) return; // its own shader is missing, which is reported already
@@ -211,6 +233,7 @@ static void checkJson(const Json& json, const std::string& file, Mistakes& mista
     if ((isTree(json) || hasComponents(json)) && !has("type")) {
         for (auto& mistake : checkTemplate(*content().load<Template>(file), world)) mistakes.push_back(mistake);
         if (file.starts_with("scenes/")) checkStart(world, file);
+        checkShapes(world, file);
         return;
     }
     size_t before = mistakes.size();

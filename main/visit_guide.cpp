@@ -132,8 +132,12 @@ private:
         auto* item = tool ? tool->inParents<Hestan::Grabbable>() : nullptr;
         SceneObject* point = grip(item, side);
         if (!point && !(item && grabber && grabber->HeldGrabbable == item)) return {};
-        Pose held = point ? point->pose() : now; // an item without grab points stays in the hand as it was grabbed
-        return Pose{there, place.rotation.value_or(target.rotation())} * (tool->pose().inverse() * held);
+        // An item without grab points stays in the hand as it was grabbed. It trails behind its aim while an obstacle
+        // stops it; the hand must not move on because of that.
+        Pose held = point ? point->pose() : grabber->object().parent()->pose();
+        Pose aimed = point ? item->object().pose() : item->grabTransform().pose();
+        Pose toolAimed = aimed * (item->object().pose().inverse() * tool->pose());
+        return Pose{there, place.rotation.value_or(target.rotation())} * (toolAimed.inverse() * held);
     }
 
     World& world;

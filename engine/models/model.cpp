@@ -272,6 +272,8 @@ static bool isColour(const Gltf& file, size_t image) {
     return false;
 }
 
+static constexpr float clearness = 0.8f; // fraction of the background's light that passes through clear glass
+
 Keep<Material> Model::material(const std::string& part) const {
     const Json& from = file.item("materials", find("materials", part));
     const Json extensions = from.value("extensions", Json::object());
@@ -339,6 +341,14 @@ Keep<Material> Model::material(const std::string& part) const {
         material->setFloat("_AlphaClip", 1);
         material->setFloat("_Cutoff", from.value("alphaCutoff", 0.5f));
     } else if (alpha == "BLEND") {
+        material->setFloat("_Surface", 1);
+    }
+    float transmission =
+        extensions.value("KHR_materials_transmission", Json::object()).value("transmissionFactor", 0.0f);
+    if (transmission > 0) { // modelling programs export glass as an opaque material that transmits light
+        Color glass = material->getColor("_BaseColor");
+        glass.a *= 1 - clearness * std::min(transmission, 1.0f);
+        material->setColor("_BaseColor", glass);
         material->setFloat("_Surface", 1);
     }
     return material;

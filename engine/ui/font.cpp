@@ -194,9 +194,14 @@ const Font::Glyph& Font::glyph(char32_t letter, Font*& from) {
         from = &font;
         return &found->second;
     };
-    if (auto* glyph = own(*this)) return *glyph;
+    // Some fonts have letters without strokes, for example a "℃" that looks like a space. Fallbacks may draw them.
+    auto isDrawn = [](const Glyph& glyph) { return glyph.place.width > 0; };
+    const Glyph* blank = own(*this);
+    if (blank && isDrawn(*blank)) return *blank;
     for (auto& font : fallbackFontAssetTable)
-        if (auto* glyph = font && font != this ? own(*font) : nullptr) return *glyph;
+        if (auto* glyph = font && font != this ? own(*font) : nullptr; glyph && (!blank || isDrawn(*glyph)))
+            return *glyph;
+    if (blank) return from = this, *blank;
     Keep<Font> last = standard();
     if (last != this) return last->glyph(letter, from);
     // Plain signs that replace coloured check marks and crosses.

@@ -47,13 +47,17 @@ function app:enter(scene)
     end
     self.scene, self.address, self.is_running = made, scene, false
     if engine.IsAlive(former) then GameUtility.Destroy(former) end -- immediately, otherwise the modules would find its objects
+    self.arrival = nil
     self:place_player()
+    local player = engine.FindComponent(Hestan.HestanPlayerController)
+    self.arrival = player and { position = player.object.position, rotation = player.object.rotation }
     self:load_room(scene:match("[^/]+$"))
     self:tell_while(function() return self.scene == made end, "enter", scene) -- a module may enter another scene
 end
 
+-- Without a `PlayerStart`, players stay where they were, and return there when they fall off the floor.
 function app:place_player()
-    local start = engine.Find("PlayerStart")
+    local start = engine.Find("PlayerStart") or self.arrival
     if start then self:put_player(start.position, start.rotation) end
 end
 -- Moves the player immediately; otherwise they would see the new room from their position in the previous one.

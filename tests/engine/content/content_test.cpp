@@ -83,11 +83,13 @@ TEST_F(ContentTest, PackerListsMissingTranslations) {
     files::write(
         source / "resources/multilang/german.json",
         std::string_view(
-            R"([{"id": "Continue", "value": "Weiter"}, {"id": "Stay", "value": "Hier bleiben"}, {"id": "Paid", "value": ""}])"));
+            R"([{"id": "English", "type": "German", "value": "Deutsch"}, {"id": "Continue", "value": "Weiter"}, {"id": "Stay", "value": "Hier bleiben"}, {"id": "Paid", "value": ""}])"));
     files::write(
         source / "resources/multilang/french.json",
         std::string_view(
-            R"([{"id": "Stay", "value": "Rester"}, {"id": "coins", "value": "sous"}, {"id": "Paid", "value": "Payé"}])"));
+            R"([{"id": "English", "type": "French", "value": "Français"}, {"id": "Stay", "value": "Rester"}, {"id": "coins", "value": "sous"}])"));
+    files::write(source / "resources/multilang/fair_french.json",
+                 std::string_view(R"([{"id": "Paid", "type": "French", "value": "Payé"}])"));
     files::write(source / "resources/multilang/dutch.json",
                  std::string_view(R"([{"id": "Stay", "value": "Blijf"}, {"id": "Stay", "value": "Blijven"}])"));
     auto [done, output] = pack();
@@ -101,6 +103,7 @@ TEST_F(ContentTest, PackerListsMissingTranslations) {
     EXPECT_NE(output.find("multilang/dutch.json is left out by the game: the text id Stay comes twice"), output.npos)
         << output;
     EXPECT_NE(output.find(R"(multilang/french.json lacks 2 texts: "Well again!", "Continue")"), output.npos) << output;
+    EXPECT_EQ(output.find("fair_french"), output.npos) << "the game adds its texts to those of french.json\n" << output;
 }
 
 TEST_F(ContentTest, SettingsCanBeWrittenInline) {
@@ -394,6 +397,26 @@ TEST_F(ContentTest, PackerReportsAllMistakesInOneRun) {
         EXPECT_NE(output.find(mistake), std::string::npos) << mistake << "\nis missing in\n" << output;
     for (const char* echo : {"named \"Tip\"", "props/broken, line", "shed.lua:1:", "shed.lua:3:", "own.lua"})
         EXPECT_EQ(output.find(echo), std::string::npos) << output;
+}
+
+TEST_F(ContentTest, PackerWarnsAboutItemsThatNothingCollidesWith) {
+    writeSmallGame();
+    std::filesystem::copy(SOURCE_FOLDER "/content/shaders", source / "shaders",
+                          std::filesystem::copy_options::recursive);
+    files::write(source / "toys/ball.glb", files::readBytes(SOURCE_FOLDER "/content/models/rubber_ball.glb"));
+    files::write(source / "scenes/toys.json", std::string_view(R"({"name": "Toys", "children": [
+        {"name": "ghost", "template": "toys/ball.glb", "components": [{"type": "engine.Body"}]},
+        {"name": "hollow", "template": "toys/ball.glb", "components": [{"type": "engine.Body"}, {"type": "engine.MeshCollider"}]},
+        {"name": "ball", "template": "toys/ball.glb", "components": [{"type": "engine.Body"}, {"type": "engine.SphereCollider"}]},
+        {"name": "balloon", "template": "toys/ball.glb", "components": [{"type": "engine.Body", "usesGravity": false}]},
+        {"name": "cube", "components": [{"type": "engine.MeshFilter"}, {"type": "Plastrel_ProceduralPrimitives"},
+            {"type": "engine.MeshRenderer"}, {"type": "engine.Body"}, {"type": "engine.MeshCollider"}]}]})"));
+    auto [packed, output] = pack();
+    EXPECT_TRUE(packed) << output;
+    for (const char* warning : {"warning: scenes/toys.json: ghost has no collider and falls through the floor\n",
+                                "warning: scenes/toys.json: without a \"mesh\", the engine.MeshCollider of hollow has"})
+        EXPECT_NE(output.find(warning), std::string::npos) << warning << output;
+    for (const char* solid : {"ball", "balloon", "cube"}) EXPECT_EQ(output.find(solid), std::string::npos) << output;
 }
 
 // The packer reports settings that it doesn't know as misspelt, so it must know all that the code reads.

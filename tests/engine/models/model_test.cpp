@@ -214,6 +214,12 @@ TEST_F(ModelTest, TexturesUseTheSettingsInTheFile) {
             json["materials"][0]["extensions"]["KHR_materials_emissive_strength"]["emissiveStrength"] = 8;
             json["materials"].push_back({{"name", "sign"}, {"extensions", {{"KHR_materials_unlit", Json::object()}}}});
         }));
+    files::write(folder / "window.glb", lever([](Json& json) {
+                     json["materials"][0]["extensions"]["KHR_materials_transmission"]["transmissionFactor"] = 1;
+                 }));
+    auto glass = content().load<Material>("window.glb");
+    EXPECT_EQ(glass->getFloat("_Surface"), 1);
+    EXPECT_LT(glass->getColor("_BaseColor").a, 0.3f);
     EXPECT_GT(content().load<Material>("lamp.glb")->getColor("_EmissionColor").r, 1);
     EXPECT_EQ(content().load<Material>("lamp.glb#sign")->shader(), Material::of("Unlit")->shader());
 }

@@ -167,7 +167,7 @@ TEST_F(LabelTest, SingleLettersCanBeMoved) {
 
 TEST_F(LabelTest, LatinAndChineseComeFromTheInstalledFonts) {
     Keep<Font> font = Font::standard();
-    for (char32_t letter : U"Aß血氧仪●○…") {
+    for (char32_t letter : U"Aß血氧仪●○…℃ǎ") { // the last two have no strokes in the first font
         if (!letter) break;
         Font* from = nullptr;
         auto& glyph = font->glyph(letter, from);
@@ -183,6 +183,8 @@ TEST_F(LabelTest, LatinAndChineseComeFromTheInstalledFonts) {
         EXPECT_GT(outside, 20) << uint32_t(letter);
     }
     Font* from = nullptr;
+    font->glyph(U' ', from);
+    EXPECT_EQ(from, font.get()) << "the width of a space must match the letters around it";
     EXPECT_NE(&font->glyph(U'✅', from), &font->glyph(U'❌', from)) << "the two signs must differ";
     EXPECT_THROW(Font::read(Bytes{1, 2, 3}, "broken.ttf"), Error);
 }
