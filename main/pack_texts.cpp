@@ -56,7 +56,7 @@ std::vector<std::string> missingTexts(const fs::path& source) {
     fs::path folder = source / "resources/multilang";
     if (!fs::exists(folder)) return {};
     Texts texts;
-    std::vector<Language> tables;
+    std::map<std::string, MultiLangData> tables;
     std::vector<std::string> lines;
     for (auto& path : files::list(source)) {
         std::string name = path.filename().string();
@@ -69,16 +69,18 @@ std::vector<std::string> missingTexts(const fs::path& source) {
             continue;
         }
         try {
-            tables.push_back({name, MultiLangData::read(files::readText(path), name)});
+            tables[name] = MultiLangData::read(files::readText(path), name);
         } catch (const std::exception& error) {
             lines.push_back(format("resources/multilang/{0} is left out by the game: {1}", name, error.what()));
         }
     }
-    for (auto& [name, table] : tables) {
+    for (auto& path : files::list(folder)) {
+        std::string name = path.filename().string();
+        if (!tables.contains(name)) continue;
         std::vector<std::string> squeezed; // the game drops plain spaces when it reads a table
-        for (auto& row : parseJson(files::readText(folder / name), name)) {
+        for (auto& row : parseJson(files::readText(path), name)) {
             texts.add(row["id"]); // includes texts that `sentencesIn` doesn't recognise
-            auto* value = table.find(row["id"]);
+            auto* value = tables[name].find(row["id"]);
             if (value && *value != row["value"]) squeezed.push_back(row["value"].dump());
         }
         if (!squeezed.empty())
@@ -86,7 +88,7 @@ std::vector<std::string> missingTexts(const fs::path& source) {
                                    name, squeezed.size(), squeezed[0]));
     }
 
-    for (auto& [name, table] : Language::joined(tables)) {
+    for (auto& [name, table] : tables) {
         Texts missing;
         for (auto& text : texts.all) {
             if (table.find(text)) continue;

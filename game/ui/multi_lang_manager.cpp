@@ -73,31 +73,6 @@ std::string MultiLangData::translated(const std::string& text) const {
     return shown;
 }
 
-const MultiLangItem* Language::ownName() const {
-    auto found = texts.multiLangItemDict.find("English");
-    return found == texts.multiLangItemDict.end() ? nullptr : &found->second;
-}
-
-std::vector<Language> Language::joined(std::vector<Language> tables) {
-    auto additions = std::ranges::stable_partition(tables, [](const Language& table) { return table.ownName(); });
-    std::vector<Language> languages(tables.begin(), additions.begin());
-    for (const Language& more : additions) {
-        std::string type = more.texts.multiLangItems.empty() ? "" : more.texts.multiLangItems[0].type;
-        auto whole = std::ranges::find_if(languages, [&](const Language& language) {
-            return !type.empty() && language.ownName() && language.ownName()->type == type;
-        });
-        if (whole == languages.end()) {
-            languages.push_back(more);
-            continue;
-        }
-        for (const MultiLangItem& item : more.texts.multiLangItems) {
-            whole->texts.multiLangItems.push_back(item);
-            whole->texts.multiLangItemDict[item.id] = item;
-        }
-    }
-    return languages;
-}
-
 // Doesn't load any tables yet. The first label to need them is "Loading" on the start panel.
 void MultiLangManager::Startup() {
     Label::translate(
@@ -128,17 +103,18 @@ void MultiLangManager::loadTables() {
     if (!knownLanguages.empty() && tablesOrigin == content().catalogs()) return; // an update can replace the tables
     tablesOrigin = content().catalogs();
     knownLanguages = {{"english", {}}};
-    std::vector<Language> tables;
     for (auto& address : content().list("resources/multilang"))
         guarded("a string table", [&] {
             std::string name = std::filesystem::path(address).stem().string();
-            tables.push_back({name, MultiLangData::read(textOf(name), name)});
+            knownLanguages.push_back({name, MultiLangData::read(textOf(name), name)});
         });
-    std::ranges::move(Language::joined(std::move(tables)), std::back_inserter(knownLanguages));
     size_t last = indexOf(world().settings->text(setting));
     auto find = [&](std::string_view systemLanguage) {
+        // Each table translates "English" as the name of its own language. The type of this entry is the system's name
+        // for the language.
         auto matches = [&](const Language& language) {
-            return language.ownName() && language.ownName()->type.starts_with(systemLanguage);
+            auto own = language.texts.multiLangItemDict.find("English");
+            return own != language.texts.multiLangItemDict.end() && own->second.type.starts_with(systemLanguage);
         };
         return size_t(std::ranges::find_if(knownLanguages, matches) - knownLanguages.begin());
     };

@@ -20,21 +20,10 @@ struct MultiLangData {
     static std::vector<std::string> partsOf(const std::string& line); // the tags and the texts between them
 };
 
-struct Language {
-    std::string name; // of the table's file
-    MultiLangData texts;
-    // Each table translates "English" as the name of its own language. The type of this entry is the system's name for
-    // the language. Returns null if the table lacks the entry.
-    const MultiLangItem* ownName() const;
-    // Tables without this entry add their texts to the table of the same type, so that games can keep their own texts
-    // in separate files.
-    static std::vector<Language> joined(std::vector<Language> tables);
-};
-
-// Shows all labels in the player's language, with the string tables "multilang/NAME". Labels contain English text. The
-// id of a translation is its English text without white space. The language is that of the system until the player
-// chooses another one. The tables are loaded when the first label needs them, and are independent of those that scripts
-// load.
+// Shows all labels in the player's language, with the string tables "multilang/NAME", one for each language. Labels
+// contain English text. The id of a translation is its English text without white space. The language is that of the
+// system until the player chooses another one. The tables are loaded when the first label needs them, and are
+// independent of those that scripts load.
 class MultiLangManager : public Varnholt::Framework::MonoSingleton<MultiLangManager>,
                          public Varnholt::Framework::IInitializable {
 public:
@@ -56,6 +45,10 @@ public:
     std::string translate(const std::string& text);
 
 private:
+    struct Language {
+        std::string name;
+        MultiLangData texts;
+    };
     void loadTables();
     void selectLanguage(size_t language);
     size_t indexOf(const std::string& language);

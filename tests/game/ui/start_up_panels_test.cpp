@@ -274,22 +274,6 @@ TEST_F(StartUpPanelsTest, IncompleteLanguagesFallBackToTheOriginalText) {
     EXPECT_EQ(words.translate(lines), lines);
 }
 
-TEST_F(StartUpPanelsTest, GamesKeepTheirOwnTranslationsInSeparateFiles) {
-    putTable(
-        "fair_german",
-        R"([{"id": "Tent", "type": "German", "value": "Zelt"}, {"id": "Stay", "type": "German", "value": "Halt"}])");
-    putTable(
-        "german",
-        R"([{"id": "English", "type": "German", "value": "Deutsch"}, {"id": "Stay", "type": "German", "value": "Bleib"}, {"id": "Go", "type": "German", "value": "Los"}])");
-    putTable("dutch", R"([{"id": "Go", "type": "Dutch", "value": "Vooruit"}])");
-    auto& words = MultiLangManager::Instance();
-    words.setLanguage("german");
-    for (auto [text, shown] : {std::pair("Tent", "Zelt"), {"Stay", "Halt"}, {"Go", "Los"}})
-        EXPECT_EQ(words.translate(text), shown);
-    EXPECT_EQ(std::ranges::count(words.languages(), "fair_german"), 0) << "players can't choose it as a language";
-    EXPECT_EQ(std::ranges::count(words.languages(), "dutch"), 1) << "no other table has this type";
-}
-
 TEST_F(StartUpPanelsTest, LongTranslationsShrinkToTheirLabel) {
     putTable("german", R"([{"id": "OK", "value": "Einverstanden"}, {"id": "Keys", "value": "Tastenbelegung"}])");
     MultiLangManager::Instance().Startup();
