@@ -68,8 +68,8 @@ std::string languageOf(std::string_view locale) {
     return "English";
 }
 
-// LANGUAGE lists the languages that the user prefers, such as "zh_CN:en". Desktops set it besides the locale, whose
-// language it replaces unless that is "C".
+// LANGUAGE lists the user's preferred languages, for example "zh_CN:en". It takes precedence over the locale's
+// language, unless the locale is "C".
 static std::string preferredLocale() {
     std::string locale;
     for (const char* name : {"LC_ALL", "LC_MESSAGES", "LANG"})
