@@ -68,6 +68,18 @@ std::string languageOf(std::string_view locale) {
     return "English";
 }
 
+// LANGUAGE lists the user's preferred languages, for example "zh_CN:en". It takes precedence over the locale's
+// language, unless the locale is "C".
+static std::string preferredLocale() {
+    std::string locale;
+    for (const char* name : {"LC_ALL", "LC_MESSAGES", "LANG"})
+        if (const char* value = std::getenv(name); value && locale.empty()) locale = value;
+    const char* preferred = std::getenv("LANGUAGE");
+    if (!preferred || !*preferred || locale.empty() || locale == "POSIX" || locale.substr(0, locale.find('.')) == "C")
+        return locale;
+    return std::string(preferred).substr(0, std::string_view(preferred).find(':'));
+}
+
 static Reachability reachabilityNow() {
     ifaddrs* list = nullptr;
     if (getifaddrs(&list) != 0) return Reachability::None;
@@ -90,10 +102,7 @@ void Platform::useThisMachine() {
     deviceName = host;
     deviceModel = firstLine("/sys/devices/virtual/dmi/id/product_name", "Desktop");
     deviceId = digestOf(firstLine("/etc/machine-id", host));
-    const char* locale = nullptr;
-    for (const char* name : {"LC_ALL", "LC_MESSAGES", "LANG"})
-        if (!locale || !*locale) locale = std::getenv(name);
-    language = languageOf(locale ? locale : "");
+    language = languageOf(preferredLocale());
     reachability = reachabilityNow;
     opener = [](const std::string& link) {
         if (SDL_OpenURL(link.c_str()) != 0) logWarning("the link {0} cannot be opened: {1}", link, SDL_GetError());

@@ -11,6 +11,7 @@ namespace {
 
 constexpr float slant = 0.2f;     // horizontal shift of italic letters per unit of height
 constexpr float boldness = 0.07f; // distance by which the edge of bold letters moves outwards, in the shader's unit
+constexpr float wideBoldness = 0.035f; // for Chinese letters, whose many strokes would otherwise run together
 constexpr float boldSpacing = 0.02f;
 constexpr float smallestTranslation = 0.6f; // smallest size of a translated text, relative to its font size
 constexpr size_t maxBytes = 200000;         // bytes that a label shows; a longer text would block the game
@@ -299,7 +300,7 @@ Label::Layout Label::computeLayout(const std::string& text, Vector2 room, float 
         }
         Letter* before = i > first ? &letters[i - 1] : nullptr;
         if (before && l.font && before->font == l.font) x += l.font->kerning(before->letter, l.letter) * l.look.size;
-        if (before && !l.look.isUnbroken && !isSpace(l.letter)) {
+        if (before && !(l.look.isUnbroken && before->look.isUnbroken) && !isSpace(l.letter)) {
             bool atSpace = isSpace(before->letter) || before->letter == '-';
             bool atWide = (isWide(l.letter) || isWide(before->letter)) && !mayNotBeginLine(l.letter) &&
                           !mayNotEndLine(before->letter);
@@ -445,7 +446,7 @@ void Label::build(std::vector<UiMesh>& meshes) {
                      letter.glyph.uv, letter.look.color);
         for (size_t v = size_t(first); v < mesh.vertices.size(); ++v) {
             if (letter.look.isItalic) mesh.vertices[v].position.x += (mesh.vertices[v].position.y - baseline) * slant;
-            if (letter.look.isBold) mesh.vertices[v].weight = boldness;
+            if (letter.look.isBold) mesh.vertices[v].weight = isWide(letter.letter) ? wideBoldness : boldness;
         }
         return first;
     };

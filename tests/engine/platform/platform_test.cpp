@@ -59,6 +59,25 @@ TEST(Platform, KnowsTheDeviceIdAndTheLanguage) {
         EXPECT_EQ(languageOf(locale), language);
 }
 
+TEST(Platform, FollowsTheUsersListOfLanguages) {
+    struct Variable { // of the environment; restored after the test
+        const char* name;
+        const char* now = std::getenv(name);
+        std::optional<std::string> before = now ? std::optional<std::string>(now) : std::nullopt;
+        ~Variable() { before ? setenv(name, before->c_str(), 1) : unsetenv(name); }
+    } all{"LC_ALL"}, messages{"LC_MESSAGES"}, locale{"LANG"}, list{"LANGUAGE"};
+    unsetenv("LC_ALL"), unsetenv("LC_MESSAGES");
+    for (auto [lang, languages, expected] : {std::tuple("en_US.UTF-8", "zh_CN:en", "ChineseSimplified"),
+                                             {"zh_CN.UTF-8", "en_US:en", "English"},
+                                             {"zh_TW.UTF-8", "", "ChineseTraditional"},
+                                             {"C.UTF-8", "zh_CN", "English"}}) {
+        setenv("LANG", lang, 1), setenv("LANGUAGE", languages, 1);
+        Platform platform;
+        platform.useThisMachine();
+        EXPECT_EQ(platform.language, expected) << lang << ", " << languages;
+    }
+}
+
 // Needs a display. On a machine without a display, run the test with `xvfb-run`.
 TEST(Platform, WindowFollowsTheGame) {
     if (!Window::isPossible()) GTEST_SKIP() << "there is no display";

@@ -1,3 +1,4 @@
+#include "engine/graphics/gl/display.h"
 #include "engine/ui/prerender_letters.h"
 #include "tests/engine/ui/panel_world.h"
 
@@ -41,6 +42,7 @@ TEST_F(LabelTest, BreaksLinesWhereAReaderExpectsIt) {
         {85, "请把手指，放好", "请把手|指，放好"}, // a comma never begins a line
         {60, "Oxygenation", "Oxyge|nation"},       // too long for any line
         {100, "<nobr>AB CD EF</nobr> GH", "AB CD EF |GH"},
+        {85, "请测量<nobr>血氧</nobr>了", "请测量|血氧了"}, // the line may break before and after the tag
         {200, "", ""},
     };
     for (auto& c : cases) {
@@ -201,6 +203,28 @@ TEST_F(LabelTest, FontsWithMuchTooLargeLettersAreRefused) {
     EXPECT_NO_THROW(Font::read(file, "sound.ttf"));
     unitsPerEm[0] = 0, unitsPerEm[1] = 64;
     EXPECT_THROW(Font::read(file, "large.ttf"), Error);
+}
+
+TEST_F(LabelTest, StrokesOfBoldChineseLettersStayApart) {
+    Display display{world, {.width = 800, .height = 600}};
+    label.setFontSize(96);
+    label.setColor({1, 1, 1, 1});
+    label.setText("置");
+    auto strokes = [&] { // the most that a vertical line through the letter crosses
+        world.frames(1);
+        auto drawn = display.picture();
+        int most = 0;
+        for (int x = 300; x < 500; ++x) {
+            int crossed = 0;
+            for (int y = 200; y < 400; ++y) crossed += drawn->pixel(x, y).g > 0.5f && drawn->pixel(x, y - 1).g <= 0.5f;
+            most = std::max(most, crossed);
+        }
+        return most;
+    };
+    int regular = strokes();
+    EXPECT_GE(regular, 7);
+    label.setStyle(Label::Style::Bold);
+    EXPECT_EQ(strokes(), regular);
 }
 
 TEST_F(LabelTest, LettersArePreparedAFewPerFrame) {
