@@ -95,6 +95,9 @@ TEST_F(Surgery, AStuckItemComesOutWhenTheHandHasPulledFarEnough) {
         EXPECT_LT(item.position().y, 0.1f) << name << " lies on the floor";
         EXPECT_GT(item.position().y, -0.05f) << name << " lies on the floor";
         EXPECT_TRUE(item.get<Grabbable>()->IsGrabbable(false)) << "a hand can pick up the " << name;
+        for (Collider* finger : right.hand->object().allInChildren<Collider>())
+            for (Collider* part : item.allInChildren<Collider>())
+                EXPECT_FALSE(finger->ignores(*part)) << "the hand passes through the " << name;
         tweezers.UpdateClampingValue(0);
         moveBy({-0.1f, -0.14f, 0}, 0.5f);
     }
