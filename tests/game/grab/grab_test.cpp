@@ -306,6 +306,22 @@ TEST_F(Grab, HandCanGrabWithTheTriggerDownAfterARegrab) {
     EXPECT_TRUE(cup.BeingHeld);
 }
 
+TEST_F(Grab, AHandThatAScriptHasEmptiedOpensBeforeItGrabsAgain) {
+    Grabbable& cup = addItem();
+    cup.GrabButton = GrabButton::Trigger;
+    world.frames(5);
+    for (int i = 0; i < 2; ++i) {
+        world.input->RightTrigger = 1;
+        world.run(0.2);
+        ASSERT_TRUE(cup.BeingHeld) << i;
+        cup.DropItem(right.grabber);
+        world.run(0.2);
+        EXPECT_FALSE(cup.BeingHeld) << i;
+        world.input->RightTrigger = 0;
+        world.frames(3);
+    }
+}
+
 TEST_F(Grab, TwoHandsShareAnItemAndHandItOver) {
     for (auto behaviour : {TwoHandedDropMechanic::Transfer, TwoHandedDropMechanic::None, TwoHandedDropMechanic::Drop}) {
         Grabbable& cup = addItem();
@@ -524,6 +540,24 @@ TEST_F(Grab, RemotelyGrabbedItemsFlyToTheHandAndFallWhenLetGo) {
     EXPECT_FALSE(cup.RemoteGrabbing() || cup.object().get<Body>()->isKinematic())
         << "the item hovers at a hand that already holds another one";
     EXPECT_NEAR(cup.GetVelocityToHitTargetByTime({0, 0, 0}, {0, 0, 2}, {0, -9.81f, 0}, 1).y, 4.905f, 1e-3f);
+}
+
+TEST_F(Grab, RemotelyGrabbedItemsThatAreStuckFallAfterAWhile) {
+    Grabbable& cup = world.item("Cup", {0, 1, 2});
+    Body& body = *cup.object().get<Body>();
+    body.setConstraints(Freeze::All);
+    cup.RemoteGrabbable = true;
+    cup.RemoteGrabMechanic = RemoteGrabMovement::Velocity;
+    world.frames(2);
+    right.squeeze(0.7f);
+    right.grabber->RemoteGrabGrabbable(&cup);
+    world.run(4.5);
+    EXPECT_TRUE(right.grabber->RemoteGrabbingItem());
+    world.run(1);
+    EXPECT_FALSE(right.grabber->RemoteGrabbingItem()) << "the hand could take nothing else";
+    body.setConstraints(Freeze::None);
+    world.run(1);
+    EXPECT_LT(cup.object().position().y, 0.2f);
 }
 
 TEST_F(Grab, RemotelyGrabbedItemsFlyOnWhenTheOtherHandGivesUp) {
@@ -852,6 +886,23 @@ TEST_F(Grab, ClampHoldsItsItemUntilItOpens) {
     pill.DetachFromGrabbable(true);
     world.run(1);
     EXPECT_LT(pill.object().position().y, 0.1f);
+}
+
+TEST_F(Grab, ClampKeepsItsItemWhileBothAreHidden) {
+    SceneObject& tweezers = world.create("Tweezers");
+    tweezers.setPosition({0, 1, 0.5f});
+    Grabber& clamp = world.create("ClampPoint", &tweezers).add<Grabber>();
+    clamp.IsProp = true;
+    clamp.CanDropRelease = false;
+    Grabbable& pill = world.item("Pill", {0, 1, 0.5f}, Vector3(0.01f), 0.01f);
+    world.frames(2);
+    clamp.GrabGrabbable(&pill, false, nullptr);
+    world.frames(2);
+    tweezers.setActive(false);
+    world.frames(2);
+    tweezers.setActive(true);
+    world.frames(2);
+    EXPECT_EQ(clamp.HeldGrabbable, &pill);
 }
 
 TEST_F(Grab, LimbIsTouchedWhileAnyFingerTouchesIt) {

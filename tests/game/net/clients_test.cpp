@@ -227,6 +227,26 @@ TEST(TruskTcpNetwork, ReportsALostConnectionOnceAndReconnects) {
     EXPECT_LT(player.longestFrame, 5); // seconds; a blocking call would take longer
 }
 
+TEST(TruskTcpNetwork, MessagesStayInOrderWhenAHandlerUpdatesTheNetwork) {
+    Network world;
+    TcpListener listener(0, here);
+    Player<Tcp> player(listener.port(), 4096);
+    player.client->Connect();
+    ASSERT_TRUE(player.hears("0"));
+    ASSERT_TRUE(listener.waitToReceive(5));
+    auto line = listener.accept();
+    int calls = 0;
+    player.client->ReceivePkgHandle = [&](const ByteArray& message) {
+        if (++calls == 1) line->send(writeAsServer({2, "next"}));
+        std::this_thread::sleep_for(std::chrono::milliseconds(50));
+        if (calls < 5) player.client->UpdateNetwork();
+        player.heard.push_back(player.read(message));
+    };
+    line->send(writeAsServer({1, "first"}));
+    EXPECT_TRUE(player.hears("2 next"));
+    EXPECT_EQ(player.heard, (std::vector<std::string>{"0", "1 first", "2 next"}));
+}
+
 TEST(TruskTcpNetwork, FramesNeverWaitForASlowServer) {
     Network world;
     TcpListener listener(0, here); // accepts no connection at first

@@ -274,6 +274,13 @@ TEST_F(ClinicTest, AnAdPaysForItsOwnUnitAndCanBeRepeatedAfterAFailure) {
     EXPECT_FALSE(is(canWatch));
     manager.OnRewardedAdDisplayFailed.raise("coins");
     EXPECT_TRUE(is(canWatch));
+
+    const char* attempt = "[AdsManager] Attempting initialize AdsManager...";
+    manager.Dispose();
+    size_t attempts = world.logged(attempt);
+    manager.OnManagerInitialized.raise(false); // the service can't be reached
+    run("app.timers:update(31)");
+    EXPECT_EQ(world.logged(attempt), attempts + 1);
 }
 
 TEST_F(ClinicTest, SettingsAreRestoredByTheNextStart) {
