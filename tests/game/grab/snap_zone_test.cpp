@@ -261,6 +261,27 @@ TEST_F(SnapZones, LetItemsHoverAgainThatHoveredBefore) {
     }
 }
 
+TEST_F(SnapZones, TakeTheirItemBackOnlyOnceItIsFree) {
+    Grabbable& finger = world.box("Finger", {1, 1, 0}, Vector3(0.03f)).add<Grabbable>();
+    SnapZone& stand = addZone("Stand", {0.5f, 1, 0});
+    stand.CanDropItem = false;
+    Grabbable& item = addClip();
+    world.frames(3);
+    stand.GrabGrabbable(&item, true);
+    world.frames(3);
+    right.squeeze(0.7f);
+    right.grabber->GrabGrabbable(&item, false, nullptr);
+    right.moveTo({1, 1.05f, 0}, 0.3);
+    world.run(0.2);
+    item.AttachToGrabbable(&finger, ControllerHand::Right, 1, true, nullptr, PunctureType::Npc);
+    right.release();
+    world.run(0.5);
+    EXPECT_FALSE(stand.HeldItem) << "the item is on a finger";
+    item.DetachFromGrabbable(true);
+    world.run(0.3);
+    expectIn(stand, item);
+}
+
 TEST_F(SnapZones, KeepACopyOfATakenItemIfTheyAreSupplies) {
     SnapZone& supplies = addZone("Supplies", {0, 1, 0});
     supplies.DuplicateItemOnGrab = true;

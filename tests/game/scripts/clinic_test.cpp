@@ -275,6 +275,16 @@ TEST_F(ClinicTest, AnAdPaysForItsOwnUnitAndCanBeRepeatedAfterAFailure) {
     manager.OnRewardedAdDisplayFailed.raise("coins");
     EXPECT_TRUE(is(canWatch));
 
+    auto press = [&](int covered) {
+        run(format("engine.FindComponent(Hestan.ScreenFader):SetSceneAlpha({0}, true) "
+                   "engine.Find('Earn/Watch'):GetComponent('engine.Button'):Press()",
+                   covered));
+    };
+    press(1);
+    EXPECT_TRUE(is(canWatch)) << "the ad would pause the game behind a covered view";
+    press(0);
+    EXPECT_FALSE(is(canWatch));
+
     const char* attempt = "[AdsManager] Attempting initialize AdsManager...";
     manager.Dispose();
     size_t attempts = world.logged(attempt);
