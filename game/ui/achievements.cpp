@@ -99,7 +99,7 @@ void AchievementController::unlock() {
 
 void AchievementController::RefreshNewImageStatus() {
     if (!New_image) return;
-    New_image->setActive(hasNewAchievement && !isCurrentlyViewingAchievements);
+    New_image->setActive(hasNewAchievement);
     store("HasNewAchievement", hasNewAchievement);
 }
 

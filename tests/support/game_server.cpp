@@ -205,6 +205,7 @@ void Relay::run(std::stop_token stop) {
     auto take = [&](TestPort& from, TestPort& to) {
         while (auto datagram = from.receive(0)) {
             if (isCut || random.fraction() < conditions.loss) continue;
+            if (&from == &back && !datagram->empty() && random.fraction() < conditions.damage) datagram->back() ^= 1;
             for (int copies = random.fraction() < conditions.repeat ? 2 : 1; copies > 0; --copies) {
                 int wait = conditions.delay + (conditions.jitter ? random.range(0, conditions.jitter) : 0);
                 inTransit.emplace(Steady::now() + std::chrono::milliseconds(wait), std::pair(&to, *datagram));

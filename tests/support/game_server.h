@@ -62,12 +62,14 @@ private:
     std::jthread threads[3];
 };
 
-// Relays datagrams between a client and a server, and delays, loses and repeats some of them like a real network.
+// Relays datagrams between a client and a server, and delays, loses, repeats and damages some of them like a real
+// network.
 class Relay {
 public:
     struct Conditions {
         int delay = 0, jitter = 0;  // ms each way; jitter changes the order of datagrams
         float loss = 0, repeat = 0; // fraction of all datagrams, 0 to 1
+        float damage = 0;           // fraction of the server's datagrams
     };
     Relay(int serverPort, Conditions conditions);
     int port() const { return front.port; }

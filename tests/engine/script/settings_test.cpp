@@ -40,3 +40,29 @@ TEST(Settings, AreSavedWhileTheGameContinues) {
     EXPECT_TRUE(world.settings->save()) << "a failed attempt must be repeated";
     EXPECT_EQ(StoredSettings(file).whole("coins"), 30);
 }
+
+TEST(Settings, ChangesSurviveARestartAndADamagedFileIsKept) {
+    TestWorld world;
+    auto file = world.dataFolder / "settings.json";
+    { // each run saves only when it ends
+        StoredSettings first(file);
+        first.set("coins", int64_t(20));
+        first.set("volume", int64_t(1));
+        first.set("name", std::string("Ann"));
+    }
+    StoredSettings(file).remove("coins");
+    {
+        StoredSettings last(file);
+        EXPECT_FALSE(last.has("coins")) << "a removed setting has returned";
+        EXPECT_EQ(last.number("volume"), 1) << "a whole number is also a number";
+        EXPECT_EQ(last.text("name"), "Ann");
+        EXPECT_EQ(last.whole("name", 7), 7);
+        last.removeAll();
+    }
+    EXPECT_FALSE(StoredSettings(file).has("name"));
+
+    files::write(file, std::string_view("{\"coins\": 2"));
+    EXPECT_EQ(StoredSettings(file).whole("coins", 7), 7);
+    EXPECT_EQ(files::readText(file.string() + ".damaged"), "{\"coins\": 2");
+    EXPECT_EQ(world.logged("the stored settings are damaged"), 1u);
+}

@@ -229,17 +229,25 @@ TEST_F(Ads, RewardOnceAndOnlyTheLayerThatShowedTheAd) {
 }
 
 TEST_F(Ads, TheOlderLayerReportsWhyThereIsNoAd) {
-    auto& older = olderLayer(
-        {{"InterstitialAdUnitId", "A"}, {"androidConfig", {{"InterstitialAdUnitId", "B"}}}, {"HasUserConsent", false}});
+    auto& older = olderLayer({{"InterstitialAdUnitId", "A"},
+                              {"androidConfig", {{"InterstitialAdUnitId", "B"}}},
+                              {"HasUserConsent", false},
+                              {"RewardedVideoAdUnitId", "C"},
+                              {"IsAgeRestrictedUser", true}});
     Strings told;
     auto show = [&] { older.ShowInterstitial(nullptr, nullptr, [&](std::string why) { told.push_back(why); }); };
     show();
     older.Initialize();
     world.run(0.3);
     EXPECT_LT(firstAsked("no consent"), firstAsked("load Interstitial B"));
+    EXPECT_LT(firstAsked("do not sell"), firstAsked("load Interstitial B"));
     show();
     EXPECT_EQ(told, (Strings{"广告SDK未初始化", "插屏广告未准备好"}));
     EXPECT_EQ(timesAsked("load Interstitial A"), 0u); // the Android unit replaces the general one
+    size_t loads = timesAsked("load Rewarded C");
+    older.ShowRewardedVideo(nullptr, nullptr, nullptr, [&](std::string why) { told.push_back(why); });
+    EXPECT_EQ(told.back(), "激励视频广告未准备好");
+    EXPECT_EQ(timesAsked("load Rewarded C"), loads + 1) << "otherwise there is never an ad after a failed load";
     Ref<AdsPlugin::AdsManager> second = world.create("Second").add<AdsPlugin::AdsManager>();
     world.frames(1);
     EXPECT_FALSE(second);

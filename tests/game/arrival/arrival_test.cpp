@@ -707,3 +707,23 @@ TEST(Unzip, ASecondStartKeepsTheContent) {
     world.frames(3);
     EXPECT_EQ(files::tryReadText(world.dataFolder / "ab/a.bundle"), "first");
 }
+
+TEST(Unzip, APackageThatCannotBeDeletedIsUnpackedOnce) {
+    TestWorld world;
+    UnzipManager& unzip = shipPackage(world);
+    fs::path package = world.packagedFolder / "RemoteRes.zip", copy = world.dataFolder / "copy.zip";
+    fs::copy_file(package, copy);
+    auto time = fs::last_write_time(package);
+    unzip.Startup();
+    ASSERT_TRUE(waitFor(world, [&] { return unzip.IsInitialized(); }));
+    fs::copy_file(copy, package);
+    fs::last_write_time(package, time);
+    files::write(world.dataFolder / "ab/a.bundle", std::string_view("updated"));
+    for (int start = 0; start < 2; ++start) {
+        unzip.Startup();
+        for (int i = 0; i < 30; ++i, world.frames(1)) std::this_thread::sleep_for(std::chrono::milliseconds(10));
+        EXPECT_EQ(files::tryReadText(world.dataFolder / "ab/a.bundle"), start ? "first" : "updated");
+        if (start == 0)
+            fs::last_write_time(package, time + std::chrono::hours(1)); // the next application brings another package
+    }
+}

@@ -117,6 +117,7 @@ TEST_F(Requests, TheStartUpServiceReturnsServersAndVersions) {
         asked.push_back(request.body);
         if (asked.size() == 1) response.status = 500;
         else if (asked.size() == 2) response.set_content("[1]", "application/json");
+        else if (asked.size() == 4) response.set_content(R"({"app_version": "9/../../game"})", "application/json");
         else
             response.set_content(
                 R"({"serverlist": "", "verifying": "https://login", "app_version": "2.0.0", "res_version": "1.0.0",
@@ -153,5 +154,10 @@ TEST_F(Requests, TheStartUpServiceReturnsServersAndVersions) {
     EXPECT_EQ(updater.KBSizeToString(1023) + updater.KBSizeToString(1536), "1023K1.5M");
     EXPECT_TRUE(updater.ShowUpdatePrompt(5242880));
     EXPECT_FALSE(updater.ShowUpdatePrompt(5242879));
+
+    updater.StartCheckUpdate(); // the version becomes part of a file's name
+    EXPECT_TRUE(wait([&] { return world.logged("The server's \"app_version\" is invalid") > 0; }, 0.02f));
+    world.frames(3);
+    EXPECT_EQ(updater.serverAppVersion, "1.9.9");
     deployment().set("startUpUrl", "");
 }

@@ -18,6 +18,10 @@ struct PressLogger : EventLogger, PointerDownHandler, PointerUpHandler, PointerC
     void OnPointerUp(PointerEvent& event) override { note(event.isCanceled ? "cancelled" : "up"); }
     void OnPointerClick(PointerEvent&) override { note("click"); }
 };
+struct HoldLogger : EventLogger, PointerDownHandler, PointerUpHandler { // such as a slider, which takes no clicks
+    void OnPointerDown(PointerEvent&) override { note("down"); }
+    void OnPointerUp(PointerEvent&) override { note("up"); }
+};
 struct DragLogger : EventLogger, BeginDragHandler, DragHandler, EndDragHandler {
     void OnBeginDrag(PointerEvent&) override { note("begin"); }
     void OnDrag(PointerEvent&) override { note("drag"); }
@@ -25,6 +29,7 @@ struct DragLogger : EventLogger, BeginDragHandler, DragHandler, EndDragHandler {
 };
 }
 DESCRIBE(PressLogger, Component) {}
+DESCRIBE(HoldLogger, Component) {}
 DESCRIBE(DragLogger, Component) {}
 
 struct HandPointerTest : HandPanel {
@@ -54,6 +59,12 @@ TEST_F(HandPointerTest, PressAndDragEventsArriveInOrder) {
     setTrigger(true, 3);
     setTrigger(false, 2);
     EXPECT_EQ(takeEvents(), "button down\nbutton click\nbutton up\n");
+
+    element("slider", {0, 70}, {40, 40}).add<HoldLogger>();
+    aim({0, 70});
+    setTrigger(true, 3);
+    setTrigger(false, 2);
+    EXPECT_EQ(takeEvents(), "slider down\nslider up\n");
 
     aim({0, 0});
     setTrigger(true);
@@ -177,12 +188,14 @@ TEST_F(HandPointerTest, ButtonsClickListsScrollAndTheOtherTriggerTakesThePointer
     setTrigger(false);
     EXPECT_NEAR(content.get<Rectangle>()->anchoredPosition().y - top, 100, 15) << "the list follows the ray";
     EXPECT_TRUE(ui->isEnterScrollView() == false) << "a list without clickable rows doesn't count as a target";
-    for (int rate : {20, 70, 140}) { // frames per second
+    for (int rate : {20, 70, 140}) {            // frames per second
+        world.clock.scale = rate == 70 ? 0 : 1; // lists of the pause menu scroll too
         top = content.get<Rectangle>()->anchoredPosition().y;
         world.input->RightThumbstickAxis = {0, -1};
         world.frames(rate / 10, 1 / float(rate));
         world.input->RightThumbstickAxis = {0, 0};
         EXPECT_NEAR(content.get<Rectangle>()->anchoredPosition().y - top, 144, 1) << rate;
+        world.clock.scale = 1;
     }
 
     EXPECT_TRUE(right.isActive());

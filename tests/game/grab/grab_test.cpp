@@ -32,6 +32,18 @@ struct Witness : GrabbableEvents {
 };
 using EventList = std::vector<std::string>;
 
+struct ButtonWitness : GrabbableEvents {
+    std::string pressed;
+    void OnButton1() override { pressed += "1"; }
+    void OnButton1Down() override { pressed += "1 down"; }
+    void OnButton1Up() override { pressed += "1 up"; }
+    void OnButton2() override { pressed += "2"; }
+    void OnButton2Down() override { pressed += "2 down"; }
+    void OnButton2Up() override { pressed += "2 up"; }
+    void OnTriggerDown() override { pressed += "trigger down"; }
+    void OnTriggerUp() override { pressed += "trigger up"; }
+};
+
 struct Grab : testing::Test {
     GameWorld world;
     TestHand right{world, ControllerHand::Right, {0, 1, 0}}, left{world, ControllerHand::Left, {-1, 1, 0}};
@@ -53,6 +65,7 @@ struct Grab : testing::Test {
 };
 }
 DESCRIBE(Witness, Hestan::GrabbableEvents) {}
+DESCRIBE(ButtonWitness, Hestan::GrabbableEvents) {}
 
 TEST_F(Grab, GripTakesNearbyItemsAndLetsGoBelowTheDeadBand) {
     Grabbable& cup = addItem();
@@ -98,6 +111,63 @@ TEST_F(Grab, TriggerDoesNotUseTheHeldItemWhilePaused) {
         world.frames(1);
         world.input->RightTriggerDown = false;
         EXPECT_EQ(events(cup), isPaused ? EventList{} : EventList{"trigger"});
+    }
+}
+
+TEST_F(Grab, ToggledItemsAreTakenAndDroppedByPressesOfTheirHand) {
+    for (TestHand* hand : {&right, &left}) {
+        TestHand& other = hand == &right ? left : right;
+        hand->target.setPosition({0, 1, 0});
+        other.target.setPosition({-1, 1, 0});
+        Grabbable& cup = addItem();
+        cup.Grabtype = HoldType::Toggle;
+        world.frames(5);
+        auto press = [&](const TestHand& pressed) {
+            bool& down = pressed.right ? world.input->RightGripDown : world.input->LeftGripDown;
+            down = true;
+            world.frames(1);
+            down = false;
+            world.frames(10);
+        };
+        const std::pair<const TestHand*, bool> presses[] = {
+            {&other, false}, {hand, true}, {&other, true}, {hand, false}};
+        for (auto& [pressed, isHeld] : presses) {
+            press(*pressed);
+            EXPECT_EQ(cup.BeingHeld, isHeld) << "item of the " << (hand->right ? "right" : "left")
+                                             << " hand, press of the " << (pressed->right ? "right" : "left") << " one";
+        }
+        cup.object().destroyNow();
+        world.frames(2);
+    }
+}
+
+TEST_F(Grab, ItemsAreNotifiedOfTheButtonsOfTheirHand) {
+    using Button = bool InputBridge::*;
+    const std::tuple<Button, Button, const char*> buttons[] = {
+        {&InputBridge::AButton, &InputBridge::XButton, "1"},
+        {&InputBridge::AButtonDown, &InputBridge::XButtonDown, "1 down"},
+        {&InputBridge::AButtonUp, &InputBridge::XButtonUp, "1 up"},
+        {&InputBridge::BButton, &InputBridge::YButton, "2"},
+        {&InputBridge::BButtonDown, &InputBridge::YButtonDown, "2 down"},
+        {&InputBridge::BButtonUp, &InputBridge::YButtonUp, "2 up"},
+        {&InputBridge::RightTriggerDown, &InputBridge::LeftTriggerDown, "trigger down"},
+        {&InputBridge::RightTriggerUp, &InputBridge::LeftTriggerUp, "trigger up"},
+    };
+    for (TestHand* hand : {&right, &left}) {
+        auto& pressed = world.itemWith<ButtonWitness>("Tool", {2, 1, 0}).pressed;
+        world.frames(2);
+        hand->squeeze(0.7f);
+        hand->grabber->GrabGrabbable(world.find("Tool")->get<Grabbable>(), false, nullptr);
+        for (auto& [ofRight, ofLeft, name] : buttons)
+            for (bool isOwn : {true, false}) {
+                bool& button = (*world.input).*(isOwn == hand->right ? ofRight : ofLeft);
+                pressed.clear();
+                button = true;
+                world.frames(1);
+                button = false;
+                EXPECT_EQ(pressed, isOwn ? name : "") << (hand->right ? "right" : "left") << " hand, " << name;
+            }
+        world.find("Tool")->destroyNow();
     }
 }
 
@@ -169,6 +239,59 @@ TEST_F(Grab, ShortSwingsThrowAlikeAtAllFrameRates) {
     }
 }
 
+TEST_F(Grab, AWalkingPlayerAddsOnlyTheirOwnSpeedToAThrow) {
+    SceneObject& space = world.create("TrackingSpace");
+    right.target.setParent(&space);
+    Grabbable& cup = addItem();
+    cup.object().setPosition({0.03f, 1, 0});
+    world.frames(5);
+    right.grab();
+    auto walk = [&](int frames) {
+        for (int i = 0; i < frames; ++i) {
+            space.setPosition(space.position() + Vector3(0, 0, 0.04f)); // 2 metres a second
+            world.frames(1);
+        }
+    };
+    walk(50);
+    right.squeeze(0);
+    walk(1);
+    EXPECT_FALSE(cup.BeingHeld);
+    EXPECT_NEAR(cup.object().get<Body>()->velocity().z, 2, 0.3f);
+}
+
+TEST_F(Grab, ThrownItemsSpinWithTheHand) {
+    for (float speed : {200.0f, -200.0f}) { // degrees per second
+        right.target.setRotation(noRotation);
+        Grabbable& cup = addItem();
+        world.frames(5);
+        right.grab();
+        float degrees = 0;
+        auto turn = [&](int frames) {
+            for (int i = 0; i < frames; ++i, world.frames(1))
+                right.target.setRotation(euler(0, std::remainder(degrees += speed * 0.02f, 360.0f), 0));
+        };
+        turn(47); // just beyond half a turn, where the sign of the quaternion changes
+        right.squeeze(0);
+        turn(1);
+        EXPECT_FALSE(cup.BeingHeld);
+        EXPECT_NEAR(cup.object().get<Body>()->angularVelocity().y, speed * toRadians * cup.ThrowForceMultiplierAngular,
+                    0.5f);
+        cup.object().destroyNow();
+        world.frames(2);
+    }
+}
+
+TEST_F(Grab, AnEmptyZoneDoesNotHideTheItemBesideIt) {
+    SceneObject& stand = world.box("Stand", {0.01f, 1, 0}, Vector3(0.02f));
+    stand.get<BoxCollider>()->setTrigger(true);
+    stand.add<SnapZone>();
+    stand.add<Grabbable>().IsSnapZoneProxy = true;
+    Grabbable& cup = addItem({0.09f, 1, 0});
+    world.frames(5);
+    right.grab();
+    EXPECT_EQ(right.grabber->HeldGrabbable, &cup);
+}
+
 // Tweezers that close are dropped and grabbed again, to change the pose of the fingers.
 TEST_F(Grab, HandCanGrabWithTheTriggerDownAfterARegrab) {
     Grabbable& cup = addItem();
@@ -181,6 +304,22 @@ TEST_F(Grab, HandCanGrabWithTheTriggerDownAfterARegrab) {
     ASSERT_FALSE(cup.BeingHeld);
     right.grab();
     EXPECT_TRUE(cup.BeingHeld);
+}
+
+TEST_F(Grab, AHandThatAScriptHasEmptiedOpensBeforeItGrabsAgain) {
+    Grabbable& cup = addItem();
+    cup.GrabButton = GrabButton::Trigger;
+    world.frames(5);
+    for (int i = 0; i < 2; ++i) {
+        world.input->RightTrigger = 1;
+        world.run(0.2);
+        ASSERT_TRUE(cup.BeingHeld) << i;
+        cup.DropItem(right.grabber);
+        world.run(0.2);
+        EXPECT_FALSE(cup.BeingHeld) << i;
+        world.input->RightTrigger = 0;
+        world.frames(3);
+    }
 }
 
 TEST_F(Grab, TwoHandsShareAnItemAndHandItOver) {
@@ -401,6 +540,24 @@ TEST_F(Grab, RemotelyGrabbedItemsFlyToTheHandAndFallWhenLetGo) {
     EXPECT_FALSE(cup.RemoteGrabbing() || cup.object().get<Body>()->isKinematic())
         << "the item hovers at a hand that already holds another one";
     EXPECT_NEAR(cup.GetVelocityToHitTargetByTime({0, 0, 0}, {0, 0, 2}, {0, -9.81f, 0}, 1).y, 4.905f, 1e-3f);
+}
+
+TEST_F(Grab, RemotelyGrabbedItemsThatAreStuckFallAfterAWhile) {
+    Grabbable& cup = world.item("Cup", {0, 1, 2});
+    Body& body = *cup.object().get<Body>();
+    body.setConstraints(Freeze::All);
+    cup.RemoteGrabbable = true;
+    cup.RemoteGrabMechanic = RemoteGrabMovement::Velocity;
+    world.frames(2);
+    right.squeeze(0.7f);
+    right.grabber->RemoteGrabGrabbable(&cup);
+    world.run(4.5);
+    EXPECT_TRUE(right.grabber->RemoteGrabbingItem());
+    world.run(1);
+    EXPECT_FALSE(right.grabber->RemoteGrabbingItem()) << "the hand could take nothing else";
+    body.setConstraints(Freeze::None);
+    world.run(1);
+    EXPECT_LT(cup.object().position().y, 0.2f);
 }
 
 TEST_F(Grab, RemotelyGrabbedItemsFlyOnWhenTheOtherHandGivesUp) {
@@ -731,11 +888,33 @@ TEST_F(Grab, ClampHoldsItsItemUntilItOpens) {
     EXPECT_LT(pill.object().position().y, 0.1f);
 }
 
+TEST_F(Grab, ClampKeepsItsItemWhileBothAreHidden) {
+    SceneObject& tweezers = world.create("Tweezers");
+    tweezers.setPosition({0, 1, 0.5f});
+    Grabber& clamp = world.create("ClampPoint", &tweezers).add<Grabber>();
+    clamp.IsProp = true;
+    clamp.CanDropRelease = false;
+    Grabbable& pill = world.item("Pill", {0, 1, 0.5f}, Vector3(0.01f), 0.01f);
+    world.frames(2);
+    clamp.GrabGrabbable(&pill, false, nullptr);
+    world.frames(2);
+    tweezers.setActive(false);
+    world.frames(2);
+    tweezers.setActive(true);
+    world.frames(2);
+    EXPECT_EQ(clamp.HeldGrabbable, &pill);
+}
+
 TEST_F(Grab, LimbIsTouchedWhileAnyFingerTouchesIt) {
     SceneObject& limb = world.box("Limb", {3, 1, 0}, Vector3(0.2f), 1);
-    limb.get<Body>()->setUsesGravity(false);
+    limb.get<Body>()->setConstraints(Freeze::All);
     limb.add<Grabbable>();
     auto& touched = limb.add<LimbGrabbableCondition>();
+    SceneObject& other = world.create("leftphysichand");
+    other.setTag("Hand");
+    other.setPosition({3, 0.89f, 0});
+    other.add<Body>().setKinematic(true);
+    other.add<SphereCollider>().setRadius(0.015f);
     SceneObject& hand = world.create("rightphysichand");
     hand.setTag("Hand");
     hand.setPosition({3, 1.2f, 0});
@@ -753,7 +932,11 @@ TEST_F(Grab, LimbIsTouchedWhileAnyFingerTouchesIt) {
     EXPECT_TRUE(touched.canRightGrabbed && touched.canBeGrabbed);
     fingers[1]->get<SphereCollider>()->setEnabled(false);
     world.frames(3);
-    EXPECT_FALSE(touched.canRightGrabbed || touched.canBeGrabbed);
+    EXPECT_FALSE(touched.canRightGrabbed);
+    EXPECT_TRUE(touched.canLeftGrabbed && touched.canBeGrabbed) << "the other hand still touches the limb";
+    other.get<SphereCollider>()->setEnabled(false);
+    world.frames(3);
+    EXPECT_FALSE(touched.canLeftGrabbed || touched.canBeGrabbed);
 }
 
 TEST_F(Grab, ScriptsCanGrabDropAndListen) {
@@ -919,6 +1102,23 @@ TEST_F(Grab, MarbleRollsDownARampAsFastAsItsBodyAllows) {
     marble.add<Grabbable>();
     world.run(1);
     EXPECT_NEAR(length(body.velocity()), 5.0f / 7 * 9.81f * std::sin(20 * toRadians), 0.12f);
+}
+
+// Fingertips and thumb meet on the inner side of each hand.
+TEST(EmptyHand, TakesTheItemOnTheSideOfItsThumb) {
+    for (ControllerHand side : {ControllerHand::Left, ControllerHand::Right}) {
+        GameWorld world;
+        TestHand hand(world, side, {0, 1, 0}, true);
+        float inwards = side == ControllerHand::Left ? 1 : -1;
+        Grabbable *inner = nullptr, *outer = nullptr;
+        for (auto [item, x] : {std::pair(&outer, -0.055f), {&inner, 0.055f}}) {
+            *item = &world.item(x > 0 ? "Inner" : "Outer", {x * inwards, 1.035f, 0.06f}, Vector3(0.02f));
+            (*item)->object().get<Body>()->setKinematic(true);
+        }
+        world.run(0.3);
+        EXPECT_EQ(hand.grabber->GrabsInTrigger()->ClosestGrabbable, inner)
+            << (side == ControllerHand::Left ? "left" : "right");
+    }
 }
 
 TEST(HeldItem, StaysInPlaceWhileThePlayerWalks) {

@@ -199,6 +199,109 @@ TEST_F(SnapZones, TakeItemsOutOfHandsButNotOutOfOtherZones) {
     expectFree(item);
 }
 
+TEST_F(SnapZones, TakeOnlyTheItemsThatTheyAllow) {
+    struct {
+        std::vector<std::string> allowed, excluded;
+        bool isTaken;
+    } cases[] = {{{}, {}, true},           {{"Pen", "Clip"}, {}, true}, {{"Pen", "Clip 2"}, {}, false},
+                 {{}, {"Pen"}, true},      {{}, {"Pen", "li"}, false}, // a part of the name is enough
+                 {{"Clip"}, {"Cl"}, false}};
+    for (auto& c : cases) {
+        SnapZone& stand = addZone("Stand", {0.5f, 1, 0});
+        stand.OnlyAllowNames = c.allowed;
+        stand.ExcludeTransformNames = c.excluded;
+        Grabbable& item = addClip();
+        right.target.setPosition({0, 1, 0});
+        world.frames(5);
+        right.grab();
+        right.moveTo({0.5f, 1, 0}, 0.3);
+        world.run(0.2);
+        right.release();
+        world.run(0.3);
+        EXPECT_EQ(stand.HeldItem == &item, c.isTaken) << &c - cases;
+        stand.object().destroyNow();
+        item.object().destroyNow();
+        world.frames(2);
+    }
+}
+
+TEST_F(SnapZones, ScaleAndDelayItemsAsTheseAsk) {
+    SnapZone& stand = addZone("Stand", {0.5f, 1, 0});
+    Grabbable& item = addClip();
+    item.object().setLocalScale(Vector3(2));
+    auto& scale = item.object().add<SnapZoneScale>();
+    scale.Scale = 0.5f;
+    item.object().add<SnapZoneCoolDown>().CoolDownTime = 1;
+    world.frames(3);
+    stand.GrabGrabbable(&item, true);
+    EXPECT_EQ(stand.HeldItem, &item);
+    EXPECT_EQ(item.object().localScale(), Vector3(0.5f));
+    stand.ReleaseAll();
+    world.run(0.5);
+    stand.GrabGrabbable(&item, true);
+    EXPECT_FALSE(stand.HeldItem) << "the item has left the zone only half a second ago";
+    world.run(0.6);
+    stand.GrabGrabbable(&item, true);
+    EXPECT_EQ(stand.HeldItem, &item);
+}
+
+TEST_F(SnapZones, LetItemsHoverAgainThatHoveredBefore) {
+    for (bool hovers : {false, true}) {
+        SnapZone& stand = addZone("Stand", {0.5f, 1, 0});
+        Grabbable& item = addClip();
+        item.object().get<Body>()->setKinematic(hovers);
+        world.frames(3);
+        stand.GrabGrabbable(&item, true);
+        world.frames(3);
+        EXPECT_TRUE(item.object().get<Body>()->isKinematic());
+        stand.ReleaseAll();
+        EXPECT_EQ(item.object().get<Body>()->isKinematic(), hovers);
+        stand.object().destroyNow();
+        item.object().destroyNow();
+    }
+}
+
+TEST_F(SnapZones, TakeTheirItemBackOnlyOnceItIsFree) {
+    Grabbable& finger = world.box("Finger", {1, 1, 0}, Vector3(0.03f)).add<Grabbable>();
+    SnapZone& stand = addZone("Stand", {0.5f, 1, 0});
+    stand.CanDropItem = false;
+    Grabbable& item = addClip();
+    world.frames(3);
+    stand.GrabGrabbable(&item, true);
+    world.frames(3);
+    right.squeeze(0.7f);
+    right.grabber->GrabGrabbable(&item, false, nullptr);
+    right.moveTo({1, 1.05f, 0}, 0.3);
+    world.run(0.2);
+    item.AttachToGrabbable(&finger, ControllerHand::Right, 1, true, nullptr, PunctureType::Npc);
+    right.release();
+    world.run(0.5);
+    EXPECT_FALSE(stand.HeldItem) << "the item is on a finger";
+    item.DetachFromGrabbable(true);
+    world.run(0.3);
+    expectIn(stand, item);
+}
+
+TEST_F(SnapZones, KeepACopyOfATakenItemIfTheyAreSupplies) {
+    SnapZone& supplies = addZone("Supplies", {0, 1, 0});
+    supplies.DuplicateItemOnGrab = true;
+    Grabbable& item = addClip();
+    world.frames(3);
+    supplies.GrabGrabbable(&item, true);
+    for (int i = 0; i < 3; ++i) {
+        Ref<Grabbable> next = supplies.HeldItem;
+        right.squeeze(0.7f);
+        supplies.GrabEquipped(right.grabber);
+        world.run(0.3);
+        EXPECT_EQ(right.grabber->HeldGrabbable, next) << i;
+        ASSERT_TRUE(supplies.HeldItem && supplies.HeldItem != next) << i;
+        right.moveTo({1, 1, 0}, 0.2);
+        right.release();
+        right.target.setPosition({0, 1, 0});
+        world.frames(2);
+    }
+}
+
 TEST_F(SnapZones, ReleaseTheEndOfARopeWhenTheyAreDestroyed) {
     Grabbable& end = addClip();
     end.LinkToRope(world.item("Other end", {1, 1, 0}).object().get<Body>(), 2);

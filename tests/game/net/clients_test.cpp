@@ -227,6 +227,26 @@ TEST(TruskTcpNetwork, ReportsALostConnectionOnceAndReconnects) {
     EXPECT_LT(player.longestFrame, 5); // seconds; a blocking call would take longer
 }
 
+TEST(TruskTcpNetwork, MessagesStayInOrderWhenAHandlerUpdatesTheNetwork) {
+    Network world;
+    TcpListener listener(0, here);
+    Player<Tcp> player(listener.port(), 4096);
+    player.client->Connect();
+    ASSERT_TRUE(player.hears("0"));
+    ASSERT_TRUE(listener.waitToReceive(5));
+    auto line = listener.accept();
+    int calls = 0;
+    player.client->ReceivePkgHandle = [&](const ByteArray& message) {
+        if (++calls == 1) line->send(writeAsServer({2, "next"}));
+        std::this_thread::sleep_for(std::chrono::milliseconds(50));
+        if (calls < 5) player.client->UpdateNetwork();
+        player.heard.push_back(player.read(message));
+    };
+    line->send(writeAsServer({1, "first"}));
+    EXPECT_TRUE(player.hears("2 next"));
+    EXPECT_EQ(player.heard, (std::vector<std::string>{"0", "1 first", "2 next"}));
+}
+
 TEST(TruskTcpNetwork, FramesNeverWaitForASlowServer) {
     Network world;
     TcpListener listener(0, here); // accepts no connection at first
@@ -294,6 +314,31 @@ TEST(TruskTcpNetwork, SendsOnlySoManyMessagesThatWaitedForTheConnection) {
     player.client->SendMessage(toServer(1, "now"));
     EXPECT_TRUE(player.hears("1 now"));
     EXPECT_EQ(server.receivedCount, 4001);
+    // The sending thread can't send them as fast.
+    std::vector<ByteArray> many(20000, toServer(1, "connected", false));
+    for (ByteArray& message : many) player.client->SendMessage(std::move(message));
+    player.until([&] { return server.receivedCount == 24001; });
+    EXPECT_EQ(server.receivedCount, 24001) << "only messages that wait for a connection are dropped";
+}
+
+// The handler connects again, which drops everything that belongs to the lost connection.
+TEST(TruskTcpNetwork, DeliversTheLastMessagesBeforeItReportsTheLoss) {
+    Network world;
+    TcpListener listener(0, here);
+    Player<Tcp> player(listener.port(), 4096);
+    player.client->Connect();
+    ASSERT_TRUE(player.hears("0"));
+    player.client->setOnClosed([&](TruskNetworkBase*, int result, const std::string&) {
+        player.heard.push_back(std::to_string(result));
+        if (result != -5) player.client->Connect();
+    });
+    ASSERT_TRUE(listener.waitToReceive(5));
+    listener.accept()->send(writeAsServer({5, "you have won"})); // and closes the connection
+    for (int i = 0; i < 5000 && player.client->IsConnect(); ++i) // without an update, as during a long frame
+        std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    ASSERT_TRUE(player.until([&] { return player.heard.size() >= 4; }));
+    player.heard.resize(4);
+    EXPECT_EQ(player.heard, (std::vector<std::string>{"0", "5 you have won", "-3", "-5"}));
 }
 
 TEST(TruskUdpNetwork, JoinsSplitMessagesAndSurvivesALostPiece) {
@@ -317,10 +362,13 @@ TEST(TruskUdpNetwork, JoinsSplitMessagesAndSurvivesALostPiece) {
     server.answer(both);
     ASSERT_TRUE(player.until([&] { return player.heard.size() == 9; }));
     EXPECT_EQ(player.heard[5] + player.heard[6] + player.heard[7] + player.heard[8], "1 one2 two1 one2 two");
+    server.answer(ByteView(both).first(one.size() + 3)); // the rest is lost
+    server.answer(writeAsServer({3, "plain"}, false));   // has no checksum
+    EXPECT_TRUE(player.hears("3 plain"));
     server.answer(Bytes{0xff, 0xff, 0, 0});
     for (int i = 0; i < 300; ++i) server.answer(ByteView(one).first(8));
     ASSERT_TRUE(player.hears("-2")); // the error is reported
-    EXPECT_EQ(player.heard.size(), 10u);
+    EXPECT_EQ(player.heard.size(), 12u);
 
     player.client->SetHostPort("localhost", server.port); // host names are not resolved
     player.client->Connect();
@@ -330,7 +378,7 @@ TEST(TruskUdpNetwork, JoinsSplitMessagesAndSurvivesALostPiece) {
 TEST(TruskKcpNetwork, DeliversMessagesOnceAndInOrderOverABadNetwork) {
     Network world;
     GameServer server;
-    Relay relay(server.ports.kcp, {.delay = 15, .jitter = 15, .loss = 0.2f, .repeat = 0.2f});
+    Relay relay(server.ports.kcp, {.delay = 15, .jitter = 15, .loss = 0.2f, .repeat = 0.2f, .damage = 0.1f});
     Player<KcpClient> player(relay.port(), 4096);
     player.client->Connect();
     player.client->AdjustWindowSize(256, 256);

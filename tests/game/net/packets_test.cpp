@@ -109,6 +109,28 @@ TEST(Frames, AreReadFromPiecesOfAnySize) {
     EXPECT_EQ(length, 0);
 }
 
+TEST(MessageQueue, IsFloodedOnlyWhileTooMuchWaits) {
+    MessageQueue queue;
+    std::vector<ByteArray> taken;
+    auto add = [&](int count, size_t size) {
+        for (int i = 0; i < count; ++i) queue.Add(ByteArray(size));
+    };
+    for (int frame = 0; frame < 40; ++frame) { // 40 MB in all
+        add(1, 1 << 20);
+        EXPECT_FALSE(queue.isFlooded()) << frame;
+        queue.MoveTo(taken);
+        taken.clear();
+    }
+    for (auto [count, size] : {std::pair(16, 1 << 20), {4000, 1}}) {
+        add(count - 1, size_t(size));
+        EXPECT_FALSE(queue.isFlooded()) << count;
+        add(1, size_t(size));
+        EXPECT_TRUE(queue.isFlooded()) << count;
+        queue.Dispose();
+        EXPECT_FALSE(queue.isFlooded()) << count;
+    }
+}
+
 TEST(Frames, AreReadDespiteDamagedOnes) {
     Packets world;
     Random random(8);

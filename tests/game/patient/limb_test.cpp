@@ -349,9 +349,11 @@ TEST_F(Limbs, FifthBlowKillsAtTheLatest) {
     auto strike = [&] { relay.Hit(1, {0, 0, 50}, leftHand.transform->position()); };
     counter.hits.clear();
 
-    scene.body.hit_time = world.realTime();
-    strike();
-    EXPECT_EQ(blows, 0);
+    for (double ago : {0.0, 29.0}) { // seconds; scripts protect a patient for half a minute
+        scene.body.hit_time = world.realTime() - ago;
+        strike();
+        EXPECT_EQ(blows, 0) << ago;
+    }
     scene.body.hit_time = -30;
     relay.Hit(1, {0, 0, 50}, leftHand.transform->position(), false, false);
     EXPECT_EQ(relay._cumulativeTimes, 0);
@@ -361,6 +363,7 @@ TEST_F(Limbs, FifthBlowKillsAtTheLatest) {
         blows = deaths = 0;
         while (scene.body.state == RagdollController::State::Alive && blows < 10) strike();
         EXPECT_EQ(deaths, 1);
+        EXPECT_EQ(relay._cumulativeForce + float(relay._cumulativeTimes), 0) << "the next life begins with old blows";
         maxBlows = std::max(maxBlows, blows);
         strike(); // the dead patient reacts, but doesn't die again
         EXPECT_EQ(deaths, 1);

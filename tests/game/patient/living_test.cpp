@@ -339,6 +339,10 @@ TEST_F(Living, ThrownWeightsKnockThePatientOver) {
     EXPECT_EQ(body.constraints(), Freeze::None);
     EXPECT_TRUE(control.flying);
     EXPECT_NEAR(control.lastHitForce, 2, 1e-3f);
+    body.setVelocity(Vector3(0));
+    patient.setPosition({0, 1, 0});
+    hurl(4);
+    EXPECT_NEAR(control.lastHitForce, 2, 1e-3f) << "only the first of two blows counts";
     world.run(5);
     EXPECT_TRUE(fall.fallen);
     EXPECT_TRUE(body.isKinematic());

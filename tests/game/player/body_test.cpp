@@ -465,6 +465,7 @@ TEST_F(PlayerBody, SitsDownAndStandsUpInEveryWay) {
         EXPECT_FALSE(foot.get<BoxCollider>()->isEnabled()) << "it would lift players who lean aside";
         EXPECT_TRUE(shelf.get<BoxCollider>()->isEnabled()) << "items would fall off when a room is the seat's parent";
         EXPECT_NEAR(space.localPosition().y, -0.3f, 0.001f);
+        EXPECT_NEAR(part<HestanPlayerController>().seatedOffset, -0.3f, 0.001f); // without a headset, the view uses it
         if (method == 0) {
             hands[0]->set(Control::Primary2DAxis, Vector2(0, 1));
             world.frames(3, frame);
@@ -479,6 +480,7 @@ TEST_F(PlayerBody, SitsDownAndStandsUpInEveryWay) {
         EXPECT_TRUE(stool.get<BoxCollider>()->isEnabled());
         EXPECT_TRUE(foot.get<BoxCollider>()->isEnabled());
         EXPECT_NEAR(space.localPosition().y, 0, 0.001f);
+        EXPECT_NEAR(part<HestanPlayerController>().seatedOffset, 0, 0.001f);
         EXPECT_TRUE(isSteady()) << method;
         body->setPosition({0, 0, 0.6f});
         world.run(0.5, frame);
@@ -501,6 +503,21 @@ TEST_F(PlayerBody, SitsDownInTheSamePlaceAfterGettingUpWithoutWalking) {
         EXPECT_LT(angle(body->rotation() * forward, -forward), 1) << i;
         sit.StandUp();
         world.run(0.3, frame);
+    }
+}
+
+TEST_F(PlayerBody, FacesTheirSideOfASeatOrItsFront) {
+    SceneObject& seat = world.create("Seat"); // its front is at +z
+    SitDownResponse& sit = makeSeat(seat);
+    sit.zoneAngle = 100;
+    for (auto [side, facing] : {std::pair(0, 0), {40, 40}, {-40, -40}, {60, 0}, {-60, 0}, {180, 0}}) { // degrees
+        body->setPosition(euler(0, float(side), 0) * Vector3(0, 0, 0.6f));
+        world.run(0.3, frame);
+        sit.SitDown();
+        ASSERT_FALSE(sit.isStand) << side;
+        EXPECT_LT(angle(body->rotation() * forward, euler(0, float(facing), 0) * forward), 2) << side;
+        sit.StandUp();
+        world.frames(3, frame);
     }
 }
 

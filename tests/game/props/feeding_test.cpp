@@ -100,9 +100,12 @@ TEST_P(Feeding, TheMouthOpensForFoodInTheHandAndChewsOnce) {
     EXPECT_EQ(meal.events, "open ");
     meal.bring(0.02f);
     EXPECT_EQ(meal.events, "open chew ");
+    Collider &palm = *meal.hand.hand->object().get<Collider>(), &ball = *meal.ball.get<Collider>();
+    EXPECT_TRUE(palm.ignores(ball));
     meal.hand.release();
     meal.world.run(0.5, meal.frame);
     EXPECT_EQ(meal.events, "open chew ");
+    EXPECT_FALSE(palm.ignores(ball)) << "the hand passes through released food";
 }
 
 TEST_P(Feeding, TheMouthClosesOnceHoweverTheFoodIsRemoved) {

@@ -135,7 +135,11 @@ TEST_F(Examination, SqueezesRaiseTheNeedleUpToThePressure) {
     snapZone("bpmonitor_node_r").GrabGrabbable(&item, true);
     EXPECT_EQ(monitor.State(), BpMonitorController::BpMonitorState::Attached);
     EXPECT_FALSE(monitor.IsLeftArm());
-    EXPECT_EQ(item.GrabPoints.size(), 4u);
+    auto expectGripsFor = [&](const char* otherArm) {
+        EXPECT_EQ(item.GrabPoints.size(), 4u);
+        for (auto& point : item.GrabPoints) EXPECT_EQ(point->name().find(otherArm), std::string::npos) << point->name();
+    };
+    expectGripsFor("_la_");
     world.frames(2);
 
     TestHand hand(world, ControllerHand::Right, bulb.position(), true);
@@ -183,6 +187,7 @@ TEST_F(Examination, SqueezesRaiseTheNeedleUpToThePressure) {
     hand.release();
     object.setParent(nullptr);
     snapZone("bpmonitor_node_l").GrabGrabbable(&item, true);
+    expectGripsFor("_ra_");
     world.run(1);
     EXPECT_EQ(world.logged("获取 BP 数据失败"), 1u) << "logged once, not in each frame";
 }
@@ -283,7 +288,7 @@ TEST_F(Examination, TheThermometerShowsTheTemperatureOfItsTarget) {
         EXPECT_NEAR(thermometer.currentTemperature, shown, 0.02f) << metres;
     }
     aim({3, 1, -0.05f}, 0.4f);
-    for (auto [rate, frames] : {std::pair(72, 57), {120, 57}, {15, 12}}) {
+    for (auto [rate, frames] : {std::pair(72, 57), {120, 57}, {200, 57}, {15, 12}}) {
         thermometer.currentTemperature = 20;
         for (int i = 1; i < frames; ++i) world.frame(1.0f / float(rate));
         EXPECT_LT(thermometer.currentTemperature, 37) << rate;
@@ -314,6 +319,21 @@ TEST_F(Examination, TheThermometerShowsTheTemperatureOfItsTarget) {
     EXPECT_EQ(thermometer.screenUnitText->color(), (Color{1, 0, 0, 1}));
     world.run(2);
     EXPECT_EQ(heard("beep_2"), beeps + 1);
+    for (auto [state, beep] :
+         {std::pair(0, "beep_1"), {10002, "beep_2"}, {10003, "beep_2"}, {10001, "beep_3"}, {10004, "beep_3"}}) {
+        thermometer.Deactivate();
+        thermometer.Activate();
+        thermometer.thermometryState = state;
+        world.run(0.1);
+        beeps = heard(beep);
+        world.run(3);
+        EXPECT_EQ(heard(beep), beeps + 1) << state;
+    }
+    thermometer.currentTemperature = 20;
+    world.frames(1);
+    thermometer.Deactivate(); // after a short press
+    EXPECT_EQ(text(), "38.5");
+    thermometer.Activate();
     vm.run("person.base = nil");
     world.run(0.5);
     EXPECT_EQ(world.logged("TemperatureMeasurement, npc's temperature is null"), 1u);

@@ -126,6 +126,12 @@ TEST_F(Ward, TheOximeterStartsOnAFingerAndShowsTheReadings) {
     world.run(0.2);
     EXPECT_TRUE(isDark());
     EXPECT_EQ(number("off"), 1);
+    tool->setParent(nullptr);
+    left->GrabGrabbable(item, true); // for example on the next patient
+    world.run(3.3);
+    ASSERT_EQ(oximeter->State(), State::Running);
+    EXPECT_EQ(number("before"), 0)
+        << "scripts would report an equal reading as unchanged, and the display would stay white";
 }
 
 TEST_F(Ward, TheOximeterShutsDownWheneverItIsPulledOff) {

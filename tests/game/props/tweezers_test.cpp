@@ -62,6 +62,9 @@ TEST_F(Surgery, AStuckItemComesOutWhenTheHandHasPulledFarEnough) {
         vm.run(
             "outs = 0 item.LuaObject = {} item.LuaPullOutCallback = function(t, hit) assert(t == item.LuaObject and hit == false) outs = outs + 1 end");
         ASSERT_EQ(tweezers.clampRaycaster->HoveredGrabbable, item.get<Grabbable>()) << name;
+        auto& skin = player.world.create("Skin", item.parent()).add<BoxCollider>();
+        skin.object().setPosition({0, 5, 0});
+        pullable.IgnoreCollisions();
         tweezers.clampRaycaster->TryPullOut();
         tweezers.clampRaycaster->TryPullOut(); // a second call has no effect
         EXPECT_TRUE(pullable._isPulling);
@@ -81,6 +84,7 @@ TEST_F(Surgery, AStuckItemComesOutWhenTheHandHasPulledFarEnough) {
         moveBy({0, 0.02f, 0}, 0.3f);
         EXPECT_FALSE(pullable._isPulling) << name;
         EXPECT_EQ(vm.global("outs"), Value(1)) << name;
+        for (Collider* part : item.allInChildren<Collider>()) EXPECT_FALSE(part->ignores(skin)) << name;
         EXPECT_EQ(tweezers.ClampGrabber()->HeldGrabbable, item.get<Grabbable>()) << name;
         tweezers.UpdateClampingValue(1);
         moveBy({0.1f, 0.1f, 0}, 0.5f);
@@ -95,6 +99,9 @@ TEST_F(Surgery, AStuckItemComesOutWhenTheHandHasPulledFarEnough) {
         EXPECT_LT(item.position().y, 0.1f) << name << " lies on the floor";
         EXPECT_GT(item.position().y, -0.05f) << name << " lies on the floor";
         EXPECT_TRUE(item.get<Grabbable>()->IsGrabbable(false)) << "a hand can pick up the " << name;
+        for (Collider* finger : right.hand->object().allInChildren<Collider>())
+            for (Collider* part : item.allInChildren<Collider>())
+                EXPECT_FALSE(finger->ignores(*part)) << "the hand passes through the " << name;
         tweezers.UpdateClampingValue(0);
         moveBy({-0.1f, -0.14f, 0}, 0.5f);
     }

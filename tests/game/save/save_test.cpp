@@ -108,6 +108,43 @@ TEST_F(Save, EveryTableKeepsWhatScriptsStore) {
     EXPECT_EQ(world.logged("SaveTaskStatisticDataAsync: "), 1u);
 }
 
+// Players' files contain these columns, so a column with another name would lose its values.
+TEST_F(Save, EveryColumnOfAnExistingFileIsRead) {
+    struct {
+        const char *row, *read, *fields, *expected;
+    } cases[] = {
+        {"main_player (id, coin, reputation, last_login_at, finish_pos_hint, is_vip, donate_count, penalty_count, discord_reward, cabinet_tab_owned_1, cabinet_tab_owned_2) values (1, 2, 3, 4, 1, 0, 5, 6, 0, 1, 0)",
+         "GetMainPlayerInfoAsync",
+         "Id Coin Reputation LastLoginAt FinishPosHint IsVip DonateCount PenaltyCount DiscordReward CabinetTabOwned1 CabinetTabOwned2",
+         "1 2 3 4 true false 5 6 false true false "},
+        {"task_statistic (id, progress) values (1, 2)", "GetTaskStatisticDataAsync", "Id Progress", "1 2 "},
+        {"sign_event (id, coin, is_penalty, npc_type, is_dead, wait_patient_count, finish) values (1, 2, 1, 3, 0, 4, 1)",
+         "GetSignEventDataAsync", "Id Coin IsPenalty NpcType IsDead WaitPatientCount Finish",
+         "1 2 true 3 false 4 true "},
+        {"unlock_item (item_id, unlock) values (1, 1)", "GetUnlockItemDataAsync", "ItemId Unlock", "1 true "},
+        {"cabinet_grid_day_limit (id, day_limit) values (1, 2)", "GetGridDayLimitDataAsync", "Id DayLimit", "1 2 "},
+        {"achievement_type (id, value, create_at, update_at) values (1, 2, 3, 4)", "GetAchievementTypeAsync",
+         "Id Value CreateAt UpdateAt", "1 2 3 4 "},
+        {"achievement_list (id, type_id, create_at, is_check) values (1, 2, 3, 1)", "GetAchievementListAsync",
+         "Id TypeId CreateAt IsCheck", "1 2 3 true "},
+        {"npc_attach_item (id, item_id) values (1, 2)", "GetNpcAttachItemDataAsync", "Id ItemId", "1 2 "},
+    };
+    {
+        Database file(world.dataFolder / "game.db");
+        makeTables(file);
+        for (auto& c : cases) EXPECT_NO_THROW(file.execute(std::string("insert into ") + c.row)) << c.row;
+    }
+    for (auto& c : cases) {
+        play(format(R"(DataManager.{0}(function(found)
+            local values = ''
+            for field in ('{1}'):gmatch('%S+') do values = values .. tostring({2}[field]) .. ' ' end
+            done = values
+        end))",
+                    c.read, c.fields, &c == cases ? "found" : "found[1]"));
+        EXPECT_EQ(result(), c.expected) << c.read;
+    }
+}
+
 TEST_F(Save, AMissingTableIsReportedWhenAnItemIsAttached) {
     AwaitableSqlConnMgr::instance().GetAsyncSqlConn().ExecuteAsync("drop table npc_attach_item").wait();
     play("DataManager.SaveNpcAttachItemDataAsync(dao.NpcAttachItem{ItemId = 1}, 3) "

@@ -1,6 +1,7 @@
 #include "engine/input/input.h"
 #include "engine/ui/button.h"
 #include "engine/ui/label.h"
+#include "game/ads/ads_manager2.h"
 #include "game/scripts/lua_manager.h"
 #include "tests/support/visit.h"
 
@@ -211,6 +212,8 @@ TEST_F(ClinicTest, APatientReturnsUntilTheyAreWellAndPaysOnce) {
     EXPECT_TRUE(is(isSamePatient)) << "before the diagnosis";
     EXPECT_FALSE(is("illnesses[1].is_found or illnesses[2].is_found"));
 
+    run("illnesses[1].found()");
+    EXPECT_TRUE(is("app.room.chart:task() == illnesses[2].find")) << "both illnesses are found before one is cured";
     run("illnesses[1].cured() illnesses[2].found()");
     play(1); // until the coins are saved
     crash();
@@ -228,6 +231,95 @@ TEST_F(ClinicTest, APatientReturnsUntilTheyAreWellAndPaysOnce) {
 
     run("engine.Settings.Set('clinic.turn', 0) engine.Settings.Set('clinic.first', 2) app:enter('scenes/clinic')");
     EXPECT_FALSE(is("app.room.chart.illnesses[1].is_cured")) << "nobody can call the next patient";
+}
+
+TEST_F(ClinicTest, WornInstrumentsReturnWhenTheNextPatientIsCalled) {
+    const std::pair<const char*, const char*> worn[] = {{"oximeter", "pinch_l_virtual"},
+                                                        {"oxygen_cylinder", "kouqiang_virtual"},
+                                                        {"blood_pressure_monitor", "bpmonitor_node_r"}};
+    for (auto& [tool, place] : worn) {
+        run(format(
+            R"(item = engine.Find('{0}'):GetComponent('Hestan.Grabbable') places = places or {} places['{0}'] = item.object.position
+            app.room.patient:FindDeep('{1}'):GetComponent('Hestan.SnapZone'):GrabGrabbable(item))",
+            tool, place));
+        play(0.3);
+        EXPECT_TRUE(is("item.object:IsBelow(app.room.patient)")) << tool;
+    }
+    run("app.room:change_patient()");
+    play(2);
+    for (auto& [tool, place] : worn)
+        EXPECT_TRUE(
+            is(format("engine.Find('{0}') and (engine.Find('{0}').position - places['{0}']).length < 0.2", tool)))
+            << tool;
+}
+
+TEST_F(ClinicTest, OnlyBlowsThatCountFrightenThePatient) {
+    for (bool counts : {false, true}) {
+        run(format(
+            "oxygen = app.room.oxygen app.room.body:OnHit(engine.Vector3(0, 0, 9), engine.Vector3(0, 1, 0), false, {0})",
+            counts ? "true" : "false"));
+        EXPECT_TRUE(is(counts ? "app.room.oxygen < oxygen - 5" : "app.room.oxygen == oxygen"));
+    }
+}
+
+TEST_F(ClinicTest, AnAdPaysForItsOwnUnitAndCanBeRepeatedAfterAFailure) {
+    auto& manager = *world.first<Varnholt::Framework::AdsManager2>();
+    const char* canWatch = "engine.Find('Earn/Watch'):GetComponent('engine.Button').interactable";
+    run("coins = require('gameplay.purse').Coin");
+    for (auto [unit, isOurs] : {std::pair("banner", false), {"coins", true}}) {
+        manager.OnRewardedAdReceivedReward.raise(unit);
+        EXPECT_EQ(is("require('gameplay.purse').Coin == coins + 10"), isOurs) << unit;
+    }
+    manager.OnRewardedAdDisplayed.raise("coins");
+    EXPECT_FALSE(is(canWatch));
+    manager.OnRewardedAdDisplayFailed.raise("coins");
+    EXPECT_TRUE(is(canWatch));
+
+    auto press = [&](int covered) {
+        run(format("engine.FindComponent(Hestan.ScreenFader):SetSceneAlpha({0}, true) "
+                   "engine.Find('Earn/Watch'):GetComponent('engine.Button'):Press()",
+                   covered));
+    };
+    press(1);
+    EXPECT_TRUE(is(canWatch)) << "the ad would pause the game behind a covered view";
+    press(0);
+    EXPECT_FALSE(is(canWatch));
+
+    const char* attempt = "[AdsManager] Attempting initialize AdsManager...";
+    manager.Dispose();
+    size_t attempts = world.logged(attempt);
+    manager.OnManagerInitialized.raise(false); // the service can't be reached
+    run("app.timers:update(31)");
+    EXPECT_EQ(world.logged(attempt), attempts + 1);
+}
+
+TEST_F(ClinicTest, SettingsAreRestoredByTheNextStart) {
+    run("settings = require('gameplay.settings')");
+    for (const char* silence : {"true", "false"}) {
+        run(format(R"(settings:changed('silence', {0}) settings:changed('music', 0.25) settings:changed('comfort', 2)
+            package.loaded['gameplay.settings'] = nil
+            next_start = require('gameplay.settings') next_start:enter())",
+                   silence));
+        EXPECT_TRUE(
+            is(format("next_start.silence == {0} and next_start.music == 0.25 and next_start.comfort == 2", silence)));
+    }
+    run(R"(words = MultiLangManager.Instance words.language = words.languages[#words.languages]
+        next_start:offer_language())");
+    EXPECT_TRUE(is("#words.languages > 1 and next_start.next_language == 'English'")) << "the last one's button";
+}
+
+TEST_F(ClinicTest, ARoomIsEnteredAtItsStartWithTheItemsThatSurvive) {
+    run(R"(player = engine.FindComponent(Hestan.PlayerTeleport) player.TeleportDelay = 0.3
+        hand = engine.Find('rightphysichand'):GetComponentInChildren('Hestan.Grabber') hand.ForceGrab = true
+        ball = engine.Find('rubber_ball'):GetComponent('Hestan.Grabbable') ball.object.survivesScenes = true
+        hand:GrabGrabbable(ball))");
+    play(0.3);
+    run(R"(player:TeleportPlayer(engine.Vector3(1, 0, -1), engine.Quaternion.Euler(0, 0, 0)) -- has not begun to move yet
+        app:enter('scenes/boards'))");
+    play(1);
+    EXPECT_TRUE(is("(player.object.position - engine.Find('PlayerStart').position).length < 0.3"));
+    EXPECT_TRUE(is("player.TeleportDelay > 0.2"));
+    EXPECT_TRUE(is("engine.IsAlive(ball) and hand.HeldGrabbable == ball"));
 }
 
 TEST_F(ClinicTest, TheReceptionAsksForARatingAndPaysForItOnce) {

@@ -23,6 +23,12 @@ TEST(EventDispatcher, ChangedListenersCountFromTheNextDispatch) {
     events.UnRegister(7, a);
     events.Dispatch(7); // the first dispatch removed both copies of a
     EXPECT_EQ(heard, "b!b!b!");
+    heard.clear();
+    EventListener c([&](GameEventArg&) { heard += "c"; }), d([&](GameEventArg&) { heard += "d"; });
+    for (auto& listener : {c, d, c}) events.Register(8, listener);
+    events.UnRegister(8, c); // removes the newest copy
+    events.Dispatch(8);
+    EXPECT_EQ(heard, "cd");
 }
 
 TEST(EventDispatcher, ArgumentsAreConvertedWhenRead) {
@@ -42,4 +48,7 @@ TEST(EventDispatcher, ArgumentsAreConvertedWhenRead) {
     EXPECT_EQ(argument.GetArgInt(7), 0);
     EXPECT_FALSE(argument.GetArgBool(7));
     EXPECT_THROW(argument.SetArg(-1, 5), Error);
+    argument.SetArg(0, -5);
+    EXPECT_EQ(argument.GetArgInt(0), -5);
+    EXPECT_THROW(argument.GetArgUint(0), Error);
 }

@@ -168,6 +168,10 @@ TEST(GameUtility, ScriptsUseAndReplaceTheFunctions) {
         U.SetPosition(deep, U.CreateVector3(2, 1, 0))
         assert(U.DistanceBetweenPoints(U.GetLocalPosition(deep, patient), engine.Vector3(0, 0, 2)) < 0.001)
         assert(math.abs(U.GetLocalEulerAngles(arm, deep).y) < 0.01)
+        local tilted = engine.Create("Tilted")
+        U.SetRotation(tilted, U.CreateQuaternionEuler(90, 0, 0))
+        assert(U.DistanceBetweenPoints(U.GetLocalRotation(patient, tilted) * engine.Vector3(0, 0, 1), engine.Vector3(1, 0, 0)) < 0.001)
+        assert(U.DistanceBetweenPoints(U.GetLocalRotation(patient, tilted) * engine.Vector3(0, 1, 0), engine.Vector3(0, 0, -1)) < 0.001)
 
         deep:AddComponent("engine.SphereCollider")
         local hit, point, object = U.Raycast(engine.Vector3(0, 1, 0), engine.Vector3(5, 1, 0), -1)

@@ -16,11 +16,11 @@ namespace {
 constexpr const char* countingApp = R"(
     local rules = require "gameplay.rules"
     app = { observer = { heard = {} } }
-    seen = { init = 0, update = 0, late = 0, tick = 0, greeting = rules.greeting }
+    seen = { init = 0, update = 0, late = 0, tick = 0, time = 0, greeting = rules.greeting }
     function app:init_app() seen.init = seen.init + 1; seen.self = self == app end
     function app:update(passed) seen.update = seen.update + 1; if seen.update == 3 then error("third update") end end
     function app:late_update(passed) seen.late = seen.late + 1 end
-    function app:on_timer_tick(passed) seen.tick = seen.tick + 1; if seen.onTick then seen.onTick() end end
+    function app:on_timer_tick(passed) seen.tick, seen.time = seen.tick + 1, seen.time + passed; if seen.onTick then seen.onTick() end end
     function app:dispose() print("disposed") end
     function app.observer:add_listener(id, call) self.heard[#self.heard + 1] = { id = id, call = call }; return #self.heard end
     function app.observer:remove_listener(handle) self.heard[handle].call = nil end
@@ -81,6 +81,10 @@ TEST_F(LuaHostTest, TheAppIsCalledAlsoAfterAFailureAndARestart) {
     EXPECT_EQ(seen("update"), 50);
     EXPECT_EQ(seen("late"), 50);
     EXPECT_NEAR(double(seen("tick")), 10, 1);
+    EXPECT_NEAR(run("seen.time").number(), 1, 0.11);
+    host().StartApp(); // a script may start the app again
+    world.run(1);
+    EXPECT_NEAR(double(seen("tick")), 20, 2) << "there are two timers";
 
     Keep<Table> formerApp = host().App;
     host().Restart();

@@ -144,6 +144,32 @@ TEST(AudioManager, TheMusicBusAlsoControlsClips) {
     EXPECT_THROW(manager.SetVolumeByBus("bus:/Nowhere", 1), Error);
 }
 
+TEST(AudioManager, MusicThatStartsLaterIsMutedToo) {
+    Clinic world;
+    AudioManager& manager = world.ready();
+    manager.SetMuteByBus("bus:/Music", 1);
+    manager.PlayAudioClip(world.song, "song");
+    world.run(0.1);
+    EXPECT_EQ(world.now(), 0);
+    manager.SetMuteByBus("bus:/Music", 0);
+    world.run(0.1);
+    EXPECT_GT(world.now(), 0.05f);
+}
+
+TEST(AudioManager, ALoopEndsAfterAScriptHasChangedItsMode) {
+    Clinic world;
+    AudioManager& manager = world.ready();
+    manager.PlayAudioClip(world.song, "song", nullptr, PlayMode::Loop);
+    manager.Play(jingle, nullptr, PlayMode::Loop);
+    world.run(2.5);
+    for (const std::string& name : {std::string("song"), jingle}) {
+        EXPECT_TRUE(world.plays(name)) << name;
+        manager.SetPlayerMode(name, PlayMode::Single);
+    }
+    world.run(1.5);
+    EXPECT_EQ(world.audio.playingCount(), 0u);
+}
+
 TEST(AudioManager, TheVolumeOfEffectsAlsoControlsAudioSources) {
     Clinic world;
     AudioManager& manager = world.ready();
@@ -350,6 +376,12 @@ TEST(AudioBankLoader, ABankIsUnloadedWithItsLastUser) {
     createBottle("Third").destroyNow(); // before its bank is loaded
     world.frames(3);
     EXPECT_FALSE(world.part<SoundEvents>().hasBank("bank:/items/common"));
+    manager.LoadBank("bank:/items/common", [] {}); // by a script, for all rooms
+    SceneObject& last = createBottle("Last");
+    world.frames(3);
+    last.destroyNow();
+    world.frames(3);
+    EXPECT_TRUE(manager.isBankLoaded("bank:/items/common"));
 }
 
 TEST(LipSyncAudioBridge, TheMouthFollowsTheVoice) {

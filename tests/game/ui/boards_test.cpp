@@ -173,7 +173,7 @@ TEST_F(Boards, APatientPaysWhatTheDisplaySays) {
         rates = ""
         return {
             update_charge_probability = function(_, rate) rates = rates .. rate .. " " end,
-            try_charge = function() machine.State = PosMachineState.Success end,
+            try_charge = function() charges = (charges or 0) + 1 machine.State = PosMachineState.Success end,
         })"));
     world.run(0.2);
     machine.OnButtonPress(0, 5); // nothing is charged yet
@@ -197,9 +197,14 @@ TEST_F(Boards, APatientPaysWhatTheDisplaySays) {
     card.setTag("BankCard");
     card.get<Body>()->setKinematic(true);
     world.run(0.1);
-    card.setPosition(object.toWorld({0, 0.07f, 0.05f}));
-    world.run(0.2);
-    EXPECT_EQ(machine.tips->text(), "Paid");
+    for (int times = 0; times < 3; ++times) {
+        card.setPosition(object.toWorld({0, 0.07f, 0.05f}));
+        world.run(0.2);
+        EXPECT_EQ(machine.tips->text(), "Paid");
+        card.setPosition(object.toWorld({0, 1, 0.05f}));
+        world.run(0.2);
+    }
+    EXPECT_EQ(vm.global("charges").whole(), 1) << "the patient pays once";
 }
 
 TEST_F(Boards, TheNameplateCountsToThePlayersCoinsAndReputation) {
@@ -240,7 +245,10 @@ TEST_F(Boards, AchievementsAreNewUntilTheyAreSeenAlsoAfterARestart) {
         EXPECT_TRUE(page.Left_imgar->isActive() && page.New_image->isActive());
         auto list = AchievementController::achievementInfoList();
         ASSERT_EQ(list.size(), 3u) << "each achievement is listed once";
-        EXPECT_EQ(list[1].id * 10 + list[1].order, 32);
+        for (auto [index, id] : {std::pair(0, 1), {1, 3}, {2, 2}}) { // the newest first
+            EXPECT_EQ(list[size_t(index)].id, id);
+            EXPECT_EQ(list[size_t(index)].order, index + 1);
+        }
         auto* row = page.IllnessListView->Row(0)->get<AchievementItem>();
         EXPECT_TRUE(row->firstitem->isActive());
         EXPECT_EQ(row->f_tagtext->text(), "three <size=14><color=#00FF00>#3</size></color>");
@@ -254,6 +262,13 @@ TEST_F(Boards, AchievementsAreNewUntilTheyAreSeenAlsoAfterARestart) {
     page.SetNewtag(); // the player is already viewing the achievements
     EXPECT_EQ(world.settings->whole("HasNewAchievement", -1), 0);
     EXPECT_TRUE(world.settings->text("LastViewedAchievementTime").starts_with("-")) << "a local time";
+
+    auto file = world.dataFolder / "settings.json";
+    world.settings = std::make_unique<StoredSettings>(file);
+    page.OnStopViewingAchievements();
+    page.SetNewtag();
+    world.settings->finishSaving();
+    EXPECT_EQ(StoredSettings(file).whole("HasNewAchievement"), 1) << "the player would miss it after a crash";
 
     files::write(world.dataFolder / "full", "no folder");
     world.settings = std::make_unique<StoredSettings>(world.dataFolder / "full/settings.json");
@@ -502,6 +517,18 @@ TEST_F(Boards, SmallWidgetsWork) {
     effect.StartCoinEffect(7, 7);
     world.frames(2);
     EXPECT_TRUE(effect.coinTrueNumber->isActive());
+    effect.StartCoinEffect(0, 1000);
+    world.run(0.5);
+    effect.StartCoinEffect(50, 60); // before the other one has ended
+    for (int i = 0; i < 150; ++i) {
+        world.frames(1);
+        now = std::stoi(effect.coinEffectNumberTop->text());
+        ASSERT_TRUE(now >= 50 && now <= 60) << now;
+    }
+    effect.StartCoinEffect(0, 1000);
+    world.run(0.5);
+    effect.object().setActive(false); // the board is hidden while it counts
+    EXPECT_TRUE(effect.coinTrueNumber->isActiveSelf() && !effect.coinEffectNumber->isActiveSelf());
 
     // A toggle's label follows it, also when a script has set the label later.
     SceneObject& box = world.create("Box");
