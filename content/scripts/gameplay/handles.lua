@@ -12,6 +12,7 @@ local HOLD = 0.7    -- fraction of a handle's `BreakDistance` that the hand move
 -- `BreakDistance` is multiplied by this while the player stands near the handle. The hand turns with the view until the next frame;
 -- otherwise, it would slip off in a quick swipe on a slow phone.
 local SLACK = 2
+local HUB = 0.1     -- metres from the middle of a steering wheel within which the dot selects no particular part of the rim
 local WRIST = 4     -- degrees that a dial turns for each degree of the view
 local PULL = 1.2    -- metres per second that the hand moves on a ladder and towards a touched surface
 local TURN = 60     -- degrees per second that a touching hand turns
@@ -72,6 +73,10 @@ end
 function handles:reach(side, thing, place)
     local eye, stick = engine.Camera.main.object, thing:GetComponent(Hestan.JoystickControl)
     if stick then place = thing.position + engine.Vector3.Project(place - thing.position, thing.forward) end -- beside its axis, the hand would tip it
+    if aim:is_inside_rim(thing, HUB) then -- each hand takes its own side of the wheel
+        local aside = engine.Vector3.ProjectOnPlane(eye.right, thing.forward).normalized * aim.RIM
+        place = thing.position + aside * (side == "Right" and 1 or -1)
+    end
     local reach = { thing = thing, left = LONGEST, at = place, place = eye:InverseTransformPoint(place) }
     reach.distance, reach.pointed = reach.place.length, aim.place and eye:InverseTransformDirection(aim.ahead)
     reach.wrist = thing:GetComponent(Hestan.HingeHelper) and self:wrist_for(side, thing)
