@@ -17,6 +17,8 @@ aim.REACH, aim.FAR = REACH, FAR
 local NEAR = 5  -- degrees between the dot and an item within which the dot selects it
 local SLIM = 3  -- degrees between the dot and a patient's hand within which the hand wins over the knee that it rests on
 local INSIDE = 0.05 -- metres behind the face at which a tongue under the dot wins over the head
+aim.RIM = 0.17      -- metres from the middle of a steering wheel to its rim
+local INWARDS = 0.1 -- factor for the angle between the rim and a dot inside it, so that the dot selects the nearest part of the rim
 local SUNK = 0.03 -- metres that an item may sink into the surface below it
 local SPREAD = FAR * math.tan(math.rad(NEAR))
 local SIDES = { [Hestan.ControllerHand.Left] = "Left", [Hestan.ControllerHand.Right] = "Right" }
@@ -250,6 +252,12 @@ function aim:hides_grips(handle)
     return true
 end
 
+-- Whether the dot is inside the rim of a steering wheel, or within `radius` metres of its middle. Hub and spokes have no colliders.
+function aim:is_inside_rim(handle, radius)
+    local is_wheel = handle:GetComponent(Hestan.SteeringWheel)
+    return is_wheel and engine.Vector3.Cross(handle.position - self.eye, self.ahead).length < (radius or aim.RIM)
+end
+
 -- Finds what the dot is on, once per frame. The result, `aim.on`, has at most one of these: `button`, the function that presses
 -- it; `thing`, an item that would come to the hand; `limb` of a patient; `handle` of an object that stays in its place. `at` is
 -- the position. An object exactly under the dot wins, then the one nearest to it. While a held item is over a place for it
@@ -273,6 +281,7 @@ function aim:look(is_over_place)
         if use and not (use == "handle" and is_over_place) then
             local angle, distance, place, exact_angle = self:miss(collider)
             local is_near = distance < (use == "thing" and FAR or REACH)
+            if use == "handle" and self:is_inside_rim(owner) then exact_angle = exact_angle * INWARDS end
             if use == "button" and is_near and angle == 0 and exact_angle < button_angle then
                 button, button_angle = { button = owner, at = place }, exact_angle -- the card machine's buttons are less than a degree apart
             end

@@ -9,6 +9,10 @@ local THERE, STRAIGHT = 0.01, 3 -- metres and degrees between the hand and its t
 local LONGEST = 0.5 -- seconds after which the hand grips anyway, because something may block its path
 local ARM = 1.5     -- metres: maximum distance of the hand from the eyes
 local HOLD = 0.7    -- fraction of a handle's `BreakDistance` that the hand moves away from it while the player looks around or drags
+-- `BreakDistance` is multiplied by this while the player stands near the handle. The hand turns with the view until the next frame;
+-- otherwise, it would slip off in a quick swipe on a slow phone.
+local SLACK = 2
+local HUB = 0.1     -- metres from the middle of a steering wheel within which the dot selects no particular part of the rim
 local WRIST = 4     -- degrees that a dial turns for each degree of the view
 local PULL = 1.2    -- metres per second that the hand moves on a ladder and towards a touched surface
 local TURN = 60     -- degrees per second that a touching hand turns
@@ -69,6 +73,10 @@ end
 function handles:reach(side, thing, place)
     local eye, stick = engine.Camera.main.object, thing:GetComponent(Hestan.JoystickControl)
     if stick then place = thing.position + engine.Vector3.Project(place - thing.position, thing.forward) end -- beside its axis, the hand would tip it
+    if aim:is_inside_rim(thing, HUB) then -- each hand takes its own side of the wheel
+        local aside = engine.Vector3.ProjectOnPlane(eye.right, thing.forward).normalized * aim.RIM
+        place = thing.position + aside * (side == "Right" and 1 or -1)
+    end
     local reach = { thing = thing, left = LONGEST, at = place, place = eye:InverseTransformPoint(place) }
     reach.distance, reach.pointed = reach.place.length, aim.place and eye:InverseTransformDirection(aim.ahead)
     reach.wrist = thing:GetComponent(Hestan.HingeHelper) and self:wrist_for(side, thing)
@@ -91,9 +99,10 @@ end
 -- Moves the hand to a position in the view's coordinates, but keeps it near the held handle. It only slips off when the player walks
 -- away, not when they drag a slider beyond its end.
 local function pull(side, reach, place)
-    local handle, longest = engine.Camera.main.object:InverseTransformPoint(reach.thing.position), HOLD * reach.grip.BreakDistance
-    local offset = place - handle
-    if longest > 0 and offset.length > longest and handle.length < ARM then place = handle + offset.normalized * longest end
+    local handle, longest = engine.Camera.main.object:InverseTransformPoint(reach.thing.position), HOLD * reach.slip
+    local offset, is_near = place - handle, handle.length < ARM
+    if longest > 0 and offset.length > longest and is_near then place = handle + offset.normalized * longest end
+    reach.grip.BreakDistance = (is_near and SLACK or 1) * reach.slip
     put(side, place)
 end
 -- Returns the transform that the hand follows, and its pose at a dial. Of the dial's grab points, the hand uses the one that faces
@@ -144,8 +153,9 @@ end
 function handles:tip(side, reach)
     local eye, ahead = engine.Camera.main.object, reach.place.normalized
     local fall = -eye:TransformDirection(ahead).y
-    if fall <= 0 then return end
-    pull(side, reach, ahead * math.min((eye.position.y - reach.at.y) / fall, ARM))
+    -- A player who looks above the horizon pushes the lever to its end.
+    local distance = fall > 0 and math.min((eye.position.y - reach.at.y) / fall, ARM) or ARM
+    pull(side, reach, ahead * distance)
 end
 function handles:let_go(side)
     local reach = self.reaching[side]
@@ -154,6 +164,7 @@ function handles:let_go(side)
         reach.wrist.object.localPosition, reach.wrist.object.localEulerAngles = engine.Vector3(0, 0, 0), engine.Vector3(0, 0, 0)
     end
     if reach.part and engine.IsAlive(reach.part) then aim.hands[side].handPhysics:IgnoreGameObjectCollisions(reach.part, false) end
+    if reach.slip and engine.IsAlive(reach.grip) then reach.grip.BreakDistance = reach.slip end
     self.reaching[side] = nil
     if not reach.contact then return end
     app.timers:after(RETURN, function()
@@ -176,6 +187,8 @@ function handles:take(side, hand, seconds)
     local is_there = (hand.object.position - goal.position).length < THERE and engine.Vector3.Angle(hand.object.forward, goal.forward) < STRAIGHT
     if reach.left > 0 and not is_there then return end
     reach.grip = reach.thing:GetComponent(Hestan.Grabbable)
+    local other = self.reaching[side == "Left" and "Right" or "Left"]
+    reach.slip = other and other.grip == reach.grip and other.slip or reach.grip.BreakDistance
     hand:GrabGrabbable(reach.grip)
     if reach.thing:GetComponentInParent(Hestan.DoorHelper) then
         reach.place = reach.place - engine.Camera.main.object:InverseTransformDirection(engine.Vector3(0, PRESSED, 0))

@@ -120,11 +120,13 @@ function phone:watch_task()
     if self.task then self.done[self.task] = true end
     self:show_hint(not self.has_taken and self.how or nil)
 end
--- Explains how to use an item and put it down while the player holds the first one.
+-- Explains how to use an item and put it down while the player holds the first one. A player who holds a handle already knows how to
+-- take items, so the first instructions disappear.
 function phone:watch_hands()
     if self.has_put then return end
     local held
     for side, hand in pairs(aim.hands) do
+        if hand.HoldingItem and handles.reaching[side] and self.how and not self.has_taken then self:show_hint() end
         local item = hand.HoldingItem and not handles.reaching[side] and hand.HeldGrabbable
         if item and not item.object:GetComponent(LimbGrabbableCondition) then held = item end
     end

@@ -2,7 +2,8 @@
 -- steering wheel drives the car, and a button slows time.
 local aim = require "gameplay.aim"
 local TASK = "Everything with a handle can be moved"
-local DRIVING = "Use the right hand to drive, the left hand to reverse" -- without a headset
+-- Tasks without a headset, while the player holds the steering wheel or hangs on the zipline
+local DRIVING, RIDING = "Use the right hand to drive, the left hand to reverse", "Keep using the handle to ride"
 local workshop = { task = TASK, is_endless = true }
 
 local SLOW = 3   -- seconds in real time
@@ -65,7 +66,7 @@ function workshop:turn_zipline()
     trolley.rotation = engine.Quaternion.LookRotation(line.ZiplineEnd.position - trolley.position)
 end
 function workshop:next_task()
-    if aim.mark then return self.wheel.BeingHeld and DRIVING or TASK end -- no headset
+    if aim.mark then return self.wheel.BeingHeld and DRIVING or self.trolley.BeingHeld and RIDING or TASK end -- no headset
     local input = Hestan.InputBridge.Instance
     for _, hint in ipairs(self.hints) do
         if hint.item.BeingHeld and not hint.is_known then
