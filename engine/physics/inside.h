@@ -365,4 +365,27 @@ struct Sweep {
 float sweepCast(const btConvexShape& shape, const Sweep& sweep, const ColliderState& collider, btVector3& normal,
                 btVector3& point);
 
+// --- colliders near a box, a shape or its path; some are up to a few centimetres away
+template <class Call>
+void eachNear(BroadPhase& broadphase, const btVector3& low, const btVector3& high, const Call& call) {
+    struct Each final : btBroadphaseAabbCallback {
+        explicit Each(const Call& call) : call(call) {}
+        bool process(const btBroadphaseProxy* proxy) override { return call(stateOf(proxy)), true; }
+        const Call& call;
+    } each(call);
+    broadphase.aabbTest(low, high, each);
+}
+template <class Call>
+void eachNear(BroadPhase& broadphase, const btConvexShape& shape, const btTransform& transform, const Call& call) {
+    btVector3 low, high;
+    shape.getAabb(transform, low, high);
+    eachNear(broadphase, low, high, call);
+}
+template <class Call>
+void eachNear(BroadPhase& broadphase, const btConvexShape& shape, const Sweep& sweep, const Call& call) {
+    btVector3 low, high;
+    sweep.bounds(shape, low, high);
+    eachNear(broadphase, low, high, call);
+}
+
 }

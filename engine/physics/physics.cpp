@@ -267,13 +267,9 @@ void Physics::Inside::updateProxy(ColliderState& c) {
 void Physics::Inside::wakeAround(const ColliderState& c) {
     auto* proxy = c.object.getBroadphaseHandle();
     if (!proxy || c.isTrigger) return;
-    struct : btBroadphaseAabbCallback {
-        bool process(const btBroadphaseProxy* other) override {
-            if (BodyState* body = stateOf(other).body) body->wake();
-            return true;
-        }
-    } waker;
-    broadphase.aabbTest(proxy->m_aabbMin, proxy->m_aabbMax, waker);
+    eachNear(broadphase, proxy->m_aabbMin, proxy->m_aabbMax, [](ColliderState& other) {
+        if (other.body) other.body->wake();
+    });
 }
 
 void Physics::Inside::takeTransforms() {

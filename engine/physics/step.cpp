@@ -649,50 +649,6 @@ struct Physics::Inside::Obstacle {
     bool movesOn = false; // although it hits this body
 };
 Physics::Inside::Obstacle Physics::Inside::firstObstacle(const BodyState& body) {
-    struct Seek final : btBroadphaseAabbCallback {
-        Seek(Inside& physics, ColliderState& self, const Sweep& sweep, Obstacle& first)
-            : physics(physics), self(self), sweep(sweep), first(first),
-              safeDisplacement(std::max(0.0f, safeLength(self) - float(sweep.rotation.length()) * sweep.radius)) {}
-        bool process(const btBroadphaseProxy* proxy) override {
-            ColliderState& other = stateOf(proxy);
-            if (other.isTrigger) return true;
-            btVector3 normal, point, speed(0, 0, 0), otherDisplacement(0, 0, 0);
-            bool movesOn = false;
-            if (other.body && other.body->isAwake()) {
-                if (!self.body->joints.empty() && other.body->isDynamic()) return true; // left to the solver
-                movesOn = !other.body->hasFinishedStep && keepsPath(*other.body);
-                speed = keepsPath(*other.body) ? velocityAt(other, self.body->rigid.getWorldTransform().getOrigin())
-                                               : other.body->rigid.getLinearVelocity();
-                if (!other.body->hasFinishedStep)
-                    otherDisplacement = (speed + other.body->correction) *
-                                        std::max(self.body->step, other.body->isDynamic() ? other.body->step : 0);
-            }
-            // Bodies that fall together hardly move relative to each other.
-            btVector3 displacement = sweep.displacement - otherDisplacement;
-            if (displacement.length2() < safeDisplacement * safeDisplacement || !physics.collide(self, other))
-                return true;
-            Sweep towards = sweep;
-            towards.displacement = displacement;
-            // Free bodies stop where they touch, because they part in the direction of the normal there.
-            constexpr float maxDepth = 0.0005f; // metres; otherwise bodies that slide would trip over flush edges
-            if (isFree(self.body) && isFree(other.body))
-                towards.allowedDepth = std::min(towards.allowedDepth, maxDepth);
-            // Deep initial overlaps are left to the solver.
-            float found = sweepCast(self.convex(), towards, other, normal, point);
-            // A free obstacle that moves the same way leaves room behind it.
-            btScalar alongPath = otherDisplacement.dot(sweep.displacement);
-            if (alongPath > 0 && found < 1 && !movesOn)
-                found += (1 - found) * std::min(float(alongPath / sweep.displacement.length2()), 1.0f);
-            if (found >= (self.body->joints.empty() ? 0 : 0.01f) && found < first.fraction)
-                first = {found, normal, point, speed, movesOn};
-            return true;
-        }
-        Inside& physics;
-        ColliderState& self;
-        const Sweep& sweep;
-        Obstacle& first;
-        float safeDisplacement; // metres, relative to the other collider
-    };
     Obstacle first;
     for (ColliderState* c : body.colliders) {
         Sweep sweep;
@@ -702,10 +658,38 @@ Physics::Inside::Obstacle Physics::Inside::firstObstacle(const BodyState& body) 
         sweep.allowedDepth =
             body.joints.empty() ? std::min(c->innerRadius * 0.2f, maxImpactDepth) : c->innerRadius * 0.8f;
         sweep.maxStartDepth = c->innerRadius * 0.9f;
-        btVector3 low, high;
-        sweep.bounds(c->convex(), low, high);
-        Seek seek(*this, *c, sweep, first);
-        broadphase.aabbTest(low, high, seek);
+        // Metres, relative to the other collider.
+        float safeDisplacement = std::max(0.0f, safeLength(*c) - float(sweep.rotation.length()) * sweep.radius);
+        eachNear(broadphase, c->convex(), sweep, [&](ColliderState& other) {
+            if (other.isTrigger) return;
+            btVector3 normal, point, speed(0, 0, 0), otherDisplacement(0, 0, 0);
+            bool movesOn = false;
+            if (other.body && other.body->isAwake()) {
+                if (!body.joints.empty() && other.body->isDynamic()) return; // left to the solver
+                movesOn = !other.body->hasFinishedStep && keepsPath(*other.body);
+                speed = keepsPath(*other.body) ? velocityAt(other, body.rigid.getWorldTransform().getOrigin())
+                                               : other.body->rigid.getLinearVelocity();
+                if (!other.body->hasFinishedStep)
+                    otherDisplacement = (speed + other.body->correction) *
+                                        std::max(body.step, other.body->isDynamic() ? other.body->step : 0);
+            }
+            // Bodies that fall together hardly move relative to each other.
+            btVector3 displacement = sweep.displacement - otherDisplacement;
+            if (displacement.length2() < safeDisplacement * safeDisplacement || !collide(*c, other)) return;
+            Sweep towards = sweep;
+            towards.displacement = displacement;
+            // Free bodies stop where they touch, because they part in the direction of the normal there.
+            constexpr float maxDepth = 0.0005f; // metres; otherwise bodies that slide would trip over flush edges
+            if (isFree(&body) && isFree(other.body)) towards.allowedDepth = std::min(towards.allowedDepth, maxDepth);
+            // Deep initial overlaps are left to the solver.
+            float found = sweepCast(c->convex(), towards, other, normal, point);
+            // A free obstacle that moves the same way leaves room behind it.
+            btScalar alongPath = otherDisplacement.dot(sweep.displacement);
+            if (alongPath > 0 && found < 1 && !movesOn)
+                found += (1 - found) * std::min(float(alongPath / sweep.displacement.length2()), 1.0f);
+            if (found >= (body.joints.empty() ? 0 : 0.01f) && found < first.fraction)
+                first = {found, normal, point, speed, movesOn};
+        });
     }
     return first;
 }
