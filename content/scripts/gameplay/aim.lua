@@ -5,7 +5,7 @@ local headset = require "gameplay.headset"
 local lying = require "gameplay.lying"
 local SOLID = require("gameplay.layers").SOLID
 local aim = {
-    owners = setmetatable({}, { __mode = "k" }), sides = { "Right", "Left" }, hands = {}, waiting = {}, held = {}, on = {}, points = true,
+    owners = setmetatable({}, { __mode = "k" }), sides = { "Right", "Left" }, hands = {}, usual = {}, waiting = {}, held = {}, on = {}, points = true,
     last_away = setmetatable({}, { __mode = "k" }), -- item -> time when it was last attached to a patient, or held by a hand that moves by itself
 }
 
@@ -339,6 +339,14 @@ function aim:point(range, layers, ahead)
     local from = self.eye + self.ahead * (ahead or 0)
     local hit = engine.Space.Ray(from, self.ahead, range, layers, engine.Triggers.Ignore)
     return hit and hit.collider and hit.point or self.eye + self.ahead * range
+end
+
+-- Moves a hand to a place in the view's coordinates, or back to its usual one.
+function aim:move_hand(side, place)
+    local emulator, control = engine.FindComponent(Hestan.VREmulator), side .. "ControllerPosition"
+    self.usual[side] = self.usual[side] or emulator[control]
+    emulator[control] = place or self.usual[side]
+    if not place then self.usual[side] = nil end
 end
 
 function aim:push()
