@@ -1,7 +1,5 @@
 #include "engine/physics/inside.h"
 
-#include <LinearMath/btAabbUtil2.h>
-
 #include <algorithm>
 #include <tuple>
 
@@ -49,8 +47,7 @@ TouchingPair& Physics::Inside::touchOf(btBroadphasePair& pair) {
 
 void Physics::Inside::recordImpulses() {
     for (ContactManifold& one : manifolds) {
-        const BodyState* solved =
-            one.a->body && one.a->body->isDynamic() && !one.a->body->isAsleep ? one.a->body : one.b->body;
+        const BodyState* solved = isSimulated(one.a->body) ? one.a->body : one.b->body;
         if (!one.touch || islands[size_t(solved->island)].step == 0) continue; // recorded in an earlier substep
         TouchingPair& touch = *one.touch;
         bool same = touch.stateA == one.a;
@@ -92,15 +89,12 @@ void Physics::Inside::testTriggers() {
         bool isNew = !list[i].m_internalInfo1;
         TouchingPair& touch = touchOf(list[i]);
         touch.seenInStep = stepCount;
-        // The broad phase keeps pairs up to some centimetres apart.
-        bool isNear = TestAabbAgainstAabb2(list[i].m_pProxy0->m_aabbMin, list[i].m_pProxy0->m_aabbMax,
-                                           list[i].m_pProxy1->m_aabbMin, list[i].m_pProxy1->m_aabbMax);
-        if (!isNear || !collide(a, b)) touch.isTouching = false;
+        if (!doBoxesTouch(list[i]) || !collide(a, b)) touch.isTouching = false;
         else if (isNew || !touch.isTouching || a.movedInStep + 1 >= stepCount || b.movedInStep + 1 >= stepCount)
             touch.isTouching = overlap(a, b);
     }
     for (BodyState* body : activeBodies)
-        if (body->isDynamic() && !body->isAsleep) findPassedTriggers(*body);
+        if (isSimulated(body)) findPassedTriggers(*body);
 }
 
 // A fast ball can be in front of a thin trigger before the step, and behind it afterwards. Its touch begins in this

@@ -13,6 +13,7 @@
 #include <BulletCollision/CollisionDispatch/btDefaultCollisionConfiguration.h>
 #include <BulletCollision/CollisionShapes/btConvexShape.h>
 #include <BulletDynamics/Dynamics/btRigidBody.h>
+#include <LinearMath/btAabbUtil2.h>
 
 #include <unordered_map>
 #include <unordered_set>
@@ -315,6 +316,13 @@ struct Physics::Inside {
     bool isWrittenInSteps = false; // new transforms come from step callbacks, not from a frame
     bool defersProxies = false;    // true while bodies move in parallel; the broad phase is updated afterwards
 };
+
+inline bool isSimulated(const BodyState* body) { return body && body->isDynamic() && !body->isAsleep; }
+// False for pairs that the broad phase keeps although their bounding boxes are up to some centimetres apart.
+inline bool doBoxesTouch(const btBroadphasePair& pair) {
+    return TestAabbAgainstAabb2(pair.m_pProxy0->m_aabbMin, pair.m_pProxy0->m_aabbMax, pair.m_pProxy1->m_aabbMin,
+                                pair.m_pProxy1->m_aabbMax);
+}
 
 // True for small, light items such as tins and pens. They neither stop nor lift a walking person, who kicks them aside.
 bool isKickedAside(const ColliderState& item);

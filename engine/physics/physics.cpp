@@ -57,8 +57,7 @@ void moveAlong(SceneObject& object, const Vector3& offset) {
 
 size_t Physics::bodyCount() const { return state->bodies.size(); }
 size_t Physics::awakeCount() const {
-    return size_t(std::count_if(state->bodies.begin(), state->bodies.end(),
-                                [](BodyState* b) { return b->isDynamic() && !b->isAsleep; }));
+    return size_t(std::count_if(state->bodies.begin(), state->bodies.end(), isSimulated));
 }
 
 Physics::Inside::Inside(Physics& physics, World& world) : physics(physics), world(world) {

@@ -4,7 +4,6 @@
 #include <BulletCollision/CollisionDispatch/btCollisionObjectWrapper.h>
 #include <BulletCollision/CollisionDispatch/btManifoldResult.h>
 #include <BulletCollision/CollisionShapes/btPolyhedralConvexShape.h>
-#include <LinearMath/btAabbUtil2.h>
 #include <LinearMath/btTransformUtil.h>
 
 #include <algorithm>
@@ -104,8 +103,7 @@ int Physics::Inside::substepCount(float length) const {
     constexpr float longest = 0.01f; // seconds
     for (Joint::State* joint : joints)
         for (BodyState* body : joint->attachedTo)
-            if (body && body->isDynamic() && !body->isAsleep)
-                return std::clamp(int(std::ceil(length / longest - 0.01f)), 1, 8);
+            if (isSimulated(body)) return std::clamp(int(std::ceil(length / longest - 0.01f)), 1, 8);
     return 1;
 }
 
@@ -236,9 +234,7 @@ Physics::Inside::PairAction Physics::Inside::actionFor(const btBroadphasePair& p
     const ColliderState &a = stateOf(pair.m_pProxy0), &b = stateOf(pair.m_pProxy1);
     auto rests = [this](const ColliderState& c) { return c.body ? c.body->isAsleep : c.movedInStep + 1 < stepCount; };
     if (rests(a) && rests(b)) return PairAction::Skip; // most pairs in a room
-    // The broad phase keeps pairs up to some centimetres apart.
-    bool near = TestAabbAgainstAabb2(pair.m_pProxy0->m_aabbMin, pair.m_pProxy0->m_aabbMax, pair.m_pProxy1->m_aabbMin,
-                                     pair.m_pProxy1->m_aabbMax);
+    bool near = doBoxesTouch(pair);
     if (!near && !pair.m_algorithm) return PairAction::Skip;
     if (a.isTrigger || b.isTrigger) return PairAction::Skip;
     bool dynamic = (a.body && a.body->isDynamic()) || (b.body && b.body->isDynamic());
@@ -384,21 +380,19 @@ void Physics::Inside::collectManifolds() {
         ColliderState &a = stateOf(manifold->getBody0()), &b = stateOf(manifold->getBody1());
         auto rests = [this](const ColliderState& c) { return c.body ? c.body->isAsleep : c.movedInStep < stepCount; };
         if (rests(a) && rests(b)) continue;
-        bool dynamicA = a.body && a.body->isDynamic(), dynamicB = b.body && b.body->isDynamic();
         auto restless = [&](const ColliderState& c) {
             return c.body ? c.body->isAwake() && (!c.body->isDynamic() || c.body->quietTime == 0)
                           : c.movedInStep >= stepCount;
         };
+        auto sleeps = [](const ColliderState& c) { return c.body && c.body->isDynamic() && c.body->isAsleep; };
         auto speedAt = [&](const ColliderState& c) {
             return velocityAt(c, manifold->getContactPoint(0).getPositionWorldOnB());
         };
         const btVector3& normal = manifold->getContactPoint(0).m_normalWorldOnB;
         constexpr btScalar slow = 0.1f; // metres per second; bodies in a heap tremble
-        if (dynamicA && a.body->isAsleep && (restless(b) || speedAt(b).dot(normal) > slow))
-            wake(*a.body, b, speedAt(b));
-        if (dynamicB && b.body->isAsleep && (restless(a) || speedAt(a).dot(normal) < -slow))
-            wake(*b.body, a, speedAt(a));
-        if (!(dynamicA && !a.body->isAsleep) && !(dynamicB && !b.body->isAsleep)) continue;
+        if (sleeps(a) && (restless(b) || speedAt(b).dot(normal) > slow)) wake(*a.body, b, speedAt(b));
+        if (sleeps(b) && (restless(a) || speedAt(a).dot(normal) < -slow)) wake(*b.body, a, speedAt(a));
+        if (!isSimulated(a.body) && !isSimulated(b.body)) continue;
 
         ContactManifold contact{manifold, &a, &b, nullptr};
         constexpr uint32_t contacts = uint32_t(Callbacks::Contact) | uint32_t(Callbacks::ContactStay);
@@ -420,8 +414,6 @@ void Physics::Inside::collectManifolds() {
     }
     if (isAnyStruck) collectManifolds(); // otherwise sleeping neighbours would stop the struck bodies like a wall
 }
-
-static bool isSimulated(const BodyState* body) { return body && body->isDynamic() && !body->isAsleep; }
 
 void Physics::Inside::buildIslands() {
     roots.resize(activeBodies.size());
