@@ -290,7 +290,7 @@ end
 -- --- callbacks of the patient's behaviour tree
 
 function clinic:on_movement_complete_callback()
-    self.patient:GetComponentInChildren("ExtensionsBehaviourTree"):SetBlackboardVariable("is_treatment", true)
+    self.bridge:SetBlackboardVariable("is_treatment", true)
 end
 function clinic:notify_treatment_start() end
 function clinic:notify_treatment_complete() end
