@@ -44,6 +44,15 @@ void CharacterCapsule::resize(const Form& form) {
     changeShape();
 }
 
+// Calls back for each collider near a shape or its path that stops the person.
+template <class Place, class Call> static void eachObstacle(Physics::Inside& physics, const ColliderState& self,
+                                                            const btConvexShape& shape, const Place& place,
+                                                            const Call& call) {
+    eachNear(physics.broadphase, shape, place, [&](ColliderState& other) {
+        if (&other != &self && !other.isTrigger && physics.collide(self, other)) call(other);
+    });
+}
+
 // True if a capsule of that size overlaps no static or kinematic collider, except those that it already overlaps.
 bool CharacterCapsule::hasRoom(const Form& form, const Vector3& offset) const {
     Physics::Inside& physics = world().part<Physics>().inside();
@@ -53,31 +62,15 @@ bool CharacterCapsule::hasRoom(const Form& form, const Vector3& offset) const {
     btCapsuleShape shape(radius, std::max(0.0f, std::abs(form.height) * self.scale.y - 2 * radius));
     btTransform here = self.object.getWorldTransform(), target = here;
     target.setOrigin(here * bt(form.center * object().worldScale() - self.offset) + bt(offset));
-    struct Seek final : btBroadphaseAabbCallback {
-        bool process(const btBroadphaseProxy* proxy) override {
-            ColliderState& other = stateOf(proxy);
-            if (&other == &self || other.isTrigger || (other.body && other.body->isDynamic()) ||
-                !physics.collide(self, other))
-                return true;
-            constexpr float deep = 0.03f; // metres
-            // No tolerance, because sweeps ignore overlaps: the person would sink into the floor and walk through
-            // tables.
-            if (touches(shape, target, other) && !touches(self.convex(), here, other, -deep)) fits = false;
-            return true;
-        }
-        Seek(Physics::Inside& physics, const ColliderState& self, const btConvexShape& shape, const btTransform& here,
-             const btTransform& target)
-            : physics(physics), self(self), shape(shape), here(here), target(target) {}
-        Physics::Inside& physics;
-        const ColliderState& self;
-        const btConvexShape& shape;
-        const btTransform &here, &target;
-        bool fits = true;
-    } seek(physics, self, shape, here, target);
-    btVector3 low, high;
-    shape.getAabb(target, low, high);
-    physics.broadphase.aabbTest(low, high, seek);
-    return seek.fits;
+    bool fits = true;
+    eachObstacle(physics, self, shape, target, [&](const ColliderState& other) {
+        constexpr float deep = 0.03f; // metres
+        // No tolerance, because sweeps ignore overlaps: the person would sink into the floor and walk through tables.
+        if (!(other.body && other.body->isDynamic()) && touches(shape, target, other) &&
+            !touches(self.convex(), here, other, -deep))
+            fits = false;
+    });
+    return fits;
 }
 
 static btVector3 surfaceVelocityAt(const BodyState& body, const btVector3& point) {
@@ -105,27 +98,12 @@ struct Walk {
     Block wall; // the first one on the way
     Block findBlock(const Vector3& motion) {
         Block block;
-        btVector3 low, high, lowEnd, highEnd, step = bt(motion);
-        shape.getAabb(transform, low, high);
-        lowEnd = low + step;
-        highEnd = high + step;
-        low.setMin(lowEnd);
-        high.setMax(highEnd);
-        struct Seek final : btBroadphaseAabbCallback {
-            Seek(Walk& walk, const btVector3& step, Block& block) : walk(walk), step(step), block(block) {}
-            bool process(const btBroadphaseProxy* proxy) override {
-                ColliderState& other = stateOf(proxy);
-                if (&other == &walk.self || other.isTrigger || !walk.physics.collide(walk.self, other)) return true;
-                btVector3 normal, point;
-                float part = sweepCast(walk.shape, {walk.transform, step}, other, normal, point);
-                if (part < block.fraction) block = {part, of(normal), of(point), &other};
-                return true;
-            }
-            Walk& walk;
-            const btVector3& step;
-            Block& block;
-        } seek(*this, step, block);
-        physics.broadphase.aabbTest(low, high, seek);
+        Sweep path{transform, bt(motion)};
+        eachObstacle(physics, self, shape, path, [&](ColliderState& other) {
+            btVector3 normal, point;
+            float part = sweepCast(shape, path, other, normal, point);
+            if (part < block.fraction) block = {part, of(normal), of(point), &other};
+        });
         return block;
     }
     // Moves as far as possible, but stays a skin's width away from obstacles.
@@ -187,70 +165,44 @@ struct Walk {
     // Returns how fast the fastest kinematic floor at the capsule rises, in metres per second. Null without such a
     // floor.
     std::optional<float> risingSpeed() {
-        struct Seek final : btBroadphaseAabbCallback {
-            explicit Seek(Walk& walk) : walk(walk) {}
-            bool process(const btBroadphaseProxy* proxy) override {
-                ColliderState& other = stateOf(proxy);
-                if (!other.body || other.body->isDynamic() || other.isTrigger ||
-                    !walk.physics.collide(walk.self, other))
-                    return true;
-                float speed = float(surfaceVelocityAt(*other.body, walk.transform.getOrigin()).y());
-                fastest = std::max(fastest.value_or(0), speed);
-                return true;
-            }
-            Walk& walk;
-            std::optional<float> fastest;
-        } seek(*this);
-        btVector3 low, high;
-        shape.getAabb(transform, low, high);
-        physics.broadphase.aabbTest(low, high, seek);
-        return seek.fastest;
+        std::optional<float> fastest;
+        eachObstacle(physics, self, shape, transform, [&](const ColliderState& other) {
+            if (!other.body || other.body->isDynamic()) return;
+            float speed = float(surfaceVelocityAt(*other.body, transform.getOrigin()).y());
+            fastest = std::max(fastest.value_or(0), speed);
+        });
+        return fastest;
     }
     // Moves a person out of the way of kinematic objects such as sliding doors. A person who stands beside a rising
     // lift, but not clear of its edge, moves aside by up to `limit` metres; otherwise the lift would carry them up by
     // the edge of their capsule. Returns true if there is such a lift.
     bool makeWay(float limit) {
-        struct Seek final : btBroadphaseAabbCallback {
-            Seek(Walk& walk, const Vector3& middle, const btVector3& floorVelocity)
-                : walk(walk), middle(middle), floorVelocity(floorVelocity) {}
-            bool process(const btBroadphaseProxy* proxy) override {
-                constexpr float slow = 0.01f, minSize = 0.8f; // metres per second, metres
-                ColliderState& other = stateOf(proxy);
-                // Small or carried objects don't move a person.
-                if (!other.body || other.body->isDynamic() || other.isTrigger || 2 * other.outerRadius < minSize ||
-                    (other.body->parentBody && other.body->parentBody->isDynamic()) ||
-                    !walk.physics.collide(walk.self, other))
-                    return true;
-                Vector3 speed = of(surfaceVelocityAt(*other.body, bt(middle)) - floorVelocity), top;
-                Vector3 feet(middle.x, walk.feet() - 0.005f, middle.z), away = feet - closestPoint(other, feet);
-                bool isBelow = away.y > 0.001f, rises = speed.y > slow;
-                away.y = speed.y = 0;
-                float missing = walk.radius + walk.skin - length(away);
-                if (isZero(away)) away = speed; // the object has already reached the middle
-                bool approaches = dot(speed, away) > slow * length(away);
-                if (isBelow || missing <= length(path) || !(rises || approaches)) return true;
-                if (raycast(other, middle, -up, walk.height, top) >= 0) return true; // the person stands on it
-                path = normalized(away) * missing;
-                isLift = !approaches;
-                return true;
-            }
-            Walk& walk;
-            const Vector3& middle;
-            const btVector3& floorVelocity;
-            Vector3 path{0};
-            bool isLift = false;
-        };
-        Vector3 middle = of(transform.getOrigin());
+        Vector3 middle = of(transform.getOrigin()), path(0);
         Hit floor = physics.physics.ray(middle, -up, height / 2 + stepOffset, allLayers, Triggers::Ignore);
         btVector3 floorVelocity(0, 0, 0);
         if (floor.body()) floorVelocity = surfaceVelocityAt(floor.body()->inside(), bt(middle));
-        Seek seek(*this, middle, floorVelocity);
-        btVector3 low, high;
-        shape.getAabb(transform, low, high);
-        physics.broadphase.aabbTest(low, high, seek);
-        if (isZero(seek.path) || (seek.isLift && !floor)) return false;
-        moveBy(seek.isLift ? clampLength(seek.path, limit) : seek.path);
-        return seek.isLift;
+        bool isLift = false;
+        eachObstacle(physics, self, shape, transform, [&](const ColliderState& other) {
+            constexpr float slow = 0.01f, minSize = 0.8f; // metres per second, metres
+            // Small or carried objects don't move a person.
+            if (!other.body || other.body->isDynamic() || 2 * other.outerRadius < minSize ||
+                (other.body->parentBody && other.body->parentBody->isDynamic()))
+                return;
+            Vector3 speed = of(surfaceVelocityAt(*other.body, bt(middle)) - floorVelocity), top;
+            Vector3 below(middle.x, feet() - 0.005f, middle.z), away = below - closestPoint(other, below);
+            bool isBelow = away.y > 0.001f, rises = speed.y > slow;
+            away.y = speed.y = 0;
+            float missing = radius + skin - length(away);
+            if (isZero(away)) away = speed; // the object has already reached the middle
+            bool approaches = dot(speed, away) > slow * length(away);
+            if (isBelow || missing <= length(path) || !(rises || approaches)) return;
+            if (raycast(other, middle, -up, height, top) >= 0) return; // the person stands on it
+            path = normalized(away) * missing;
+            isLift = !approaches;
+        });
+        if (isZero(path) || (isLift && !floor)) return false;
+        moveBy(isLift ? clampLength(path, limit) : path);
+        return isLift;
     }
     // Slides in short pieces, because a long one would continue to rise after the end of a slope.
     void follow(const Vector3& motion) {
@@ -316,28 +268,18 @@ static void kick(BodyState* body, const Vector3& away, const Vector3& speed) {
 }
 
 // Items at the edge of a table stay where they are when a person steps up to it.
-static void kickSmallItems(Walk& walk, const Vector3& speed) {
+static void kickSmallItems(const Walk& walk, const Vector3& speed) {
     constexpr float kneeHeight = 0.5f; // metres
-    struct Seek final : btBroadphaseAabbCallback {
-        Seek(Walk& walk, const Vector3& speed) : walk(walk), speed(speed) {}
-        bool process(const btBroadphaseProxy* proxy) override {
-            ColliderState& item = stateOf(proxy);
-            if (!isKickedAside(item) || !walk.physics.areSolid(walk.self, item) ||
-                !touches(walk.shape, walk.transform, item))
-                return true;
-            Vector3 centre = item.body->body.worldCenterOfMass();
-            if (centre.y > walk.feet() + kneeHeight) return true;
-            Vector3 away = centre - of(walk.transform.getOrigin());
-            away.y = 0;
-            kick(item.body, normalized(away), speed);
-            return true;
-        }
-        Walk& walk;
-        const Vector3& speed;
-    } seek(walk, speed);
-    btVector3 low, high;
-    walk.shape.getAabb(walk.transform, low, high);
-    walk.physics.broadphase.aabbTest(low, high, seek);
+    eachNear(walk.physics.broadphase, walk.shape, walk.transform, [&](ColliderState& item) {
+        if (!isKickedAside(item) || !walk.physics.areSolid(walk.self, item) ||
+            !touches(walk.shape, walk.transform, item))
+            return;
+        Vector3 centre = item.body->body.worldCenterOfMass();
+        if (centre.y > walk.feet() + kneeHeight) return;
+        Vector3 away = centre - of(walk.transform.getOrigin());
+        away.y = 0;
+        kick(item.body, normalized(away), speed);
+    });
 }
 
 static Walk startWalk(const CharacterCapsule& capsule, Physics::Inside& physics, ColliderState& self) {

@@ -1,7 +1,5 @@
 #include "engine/physics/inside.h"
 
-#include <LinearMath/btAabbUtil2.h>
-
 #include <algorithm>
 #include <tuple>
 
@@ -9,6 +7,7 @@ namespace engine {
 
 static constexpr Callbacks callbackKinds[] = {Callbacks::Contact, Callbacks::ContactStay, Callbacks::Trigger,
                                               Callbacks::TriggerStay};
+static constexpr uint32_t triggerCallbacks = uint32_t(Callbacks::Trigger) | uint32_t(Callbacks::TriggerStay);
 
 // Returns the contact and trigger callbacks that components on the collider's object or on its body's object override.
 uint32_t Physics::Inside::callbacksOf(ColliderState& c) {
@@ -48,8 +47,7 @@ TouchingPair& Physics::Inside::touchOf(btBroadphasePair& pair) {
 
 void Physics::Inside::recordImpulses() {
     for (ContactManifold& one : manifolds) {
-        const BodyState* solved =
-            one.a->body && one.a->body->isDynamic() && !one.a->body->isAsleep ? one.a->body : one.b->body;
+        const BodyState* solved = isSimulated(one.a->body) ? one.a->body : one.b->body;
         if (!one.touch || islands[size_t(solved->island)].step == 0) continue; // recorded in an earlier substep
         TouchingPair& touch = *one.touch;
         bool same = touch.stateA == one.a;
@@ -84,23 +82,19 @@ bool Physics::Inside::overlap(const ColliderState& a, const ColliderState& b) co
 
 void Physics::Inside::testTriggers() {
     if (!triggerCount) return;
-    constexpr uint32_t triggers = uint32_t(Callbacks::Trigger) | uint32_t(Callbacks::TriggerStay);
     auto& list = pairs.getOverlappingPairArray();
     for (int i = 0; i < list.size(); ++i) {
         ColliderState &a = stateOf(list[i].m_pProxy0), &b = stateOf(list[i].m_pProxy1);
-        if ((!a.isTrigger && !b.isTrigger) || !((callbacksOf(a) | callbacksOf(b)) & triggers)) continue;
+        if ((!a.isTrigger && !b.isTrigger) || !((callbacksOf(a) | callbacksOf(b)) & triggerCallbacks)) continue;
         bool isNew = !list[i].m_internalInfo1;
         TouchingPair& touch = touchOf(list[i]);
         touch.seenInStep = stepCount;
-        // The broad phase keeps pairs up to some centimetres apart.
-        bool isNear = TestAabbAgainstAabb2(list[i].m_pProxy0->m_aabbMin, list[i].m_pProxy0->m_aabbMax,
-                                           list[i].m_pProxy1->m_aabbMin, list[i].m_pProxy1->m_aabbMax);
-        if (!isNear || !collide(a, b)) touch.isTouching = false;
+        if (!doBoxesTouch(list[i]) || !collide(a, b)) touch.isTouching = false;
         else if (isNew || !touch.isTouching || a.movedInStep + 1 >= stepCount || b.movedInStep + 1 >= stepCount)
             touch.isTouching = overlap(a, b);
     }
     for (BodyState* body : activeBodies)
-        if (body->isDynamic() && !body->isAsleep) findPassedTriggers(*body);
+        if (isSimulated(body)) findPassedTriggers(*body);
 }
 
 // A fast ball can be in front of a thin trigger before the step, and behind it afterwards. Its touch begins in this
@@ -117,26 +111,14 @@ void Physics::Inside::findPassedTriggers(const BodyState& body) {
         sweep.radius = own->outerRadius + float((sweep.from * bt(own->massCenter)).distance(sweep.pivot));
         // A slower collider overlaps the trigger after one of the steps.
         if (sweep.displacement.length() + sweep.rotation.length() * sweep.radius < 2 * own->innerRadius) continue;
-        struct Seek final : btBroadphaseAabbCallback {
-            Seek(Inside& physics, ColliderState& own, const Sweep& sweep) : physics(physics), own(own), sweep(sweep) {}
-            bool process(const btBroadphaseProxy* proxy) override {
-                constexpr uint32_t triggers = uint32_t(Callbacks::Trigger) | uint32_t(Callbacks::TriggerStay);
-                ColliderState& other = stateOf(proxy);
-                if (!other.isTrigger || other.body == own.body || !physics.collide(own, other) ||
-                    !((physics.callbacksOf(own) | physics.callbacksOf(other)) & triggers))
-                    return true;
-                btVector3 normal, point;
-                float fraction = sweepCast(own.convex(), sweep, other, normal, point);
-                if (fraction <= 1) physics.passedTriggers.push_back({fraction, &own, &other});
-                return true;
-            }
-            Inside& physics;
-            ColliderState& own;
-            const Sweep& sweep;
-        } seek(*this, *own, sweep);
-        btVector3 low, high;
-        sweep.bounds(own->convex(), low, high);
-        broadphase.aabbTest(low, high, seek);
+        eachNear(broadphase, own->convex(), sweep, [&](ColliderState& other) {
+            if (!other.isTrigger || other.body == own->body || !collide(*own, other) ||
+                !((callbacksOf(*own) | callbacksOf(other)) & triggerCallbacks))
+                return;
+            btVector3 normal, point;
+            float fraction = sweepCast(own->convex(), sweep, other, normal, point);
+            if (fraction <= 1) passedTriggers.push_back({fraction, own, &other});
+        });
     }
     std::sort(passedTriggers.begin(), passedTriggers.end(), [](const PassedTrigger& a, const PassedTrigger& b) {
         return std::tuple(a.fraction, a.own->id, a.trigger->id) < std::tuple(b.fraction, b.own->id, b.trigger->id);

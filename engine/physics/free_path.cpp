@@ -6,24 +6,6 @@
 
 namespace engine {
 
-namespace {
-struct Seek final : btBroadphaseAabbCallback {
-    Seek(Physics::Inside& physics, const ColliderState& self, const Sweep& sweep)
-        : physics(physics), self(self), sweep(sweep) {}
-    bool process(const btBroadphaseProxy* proxy) override {
-        const ColliderState& other = stateOf(proxy);
-        btVector3 normal, point;
-        if (&other == &self || other.isTrigger || !physics.collide(self, other)) return true;
-        fraction = std::min(fraction, sweepCast(self.convex(), sweep, other, normal, point));
-        return true;
-    }
-    Physics::Inside& physics;
-    const ColliderState& self;
-    const Sweep& sweep;
-    float fraction = 1;
-};
-}
-
 float freePathFraction(const Collider& collider, const Vector3& displacement) {
     if (isZero(displacement)) return 1;
     Physics::Inside& physics = collider.object().world().part<Physics>().inside();
@@ -43,11 +25,13 @@ float freePathFraction(const Collider& collider, const Vector3& displacement) {
         sweep.displacement = bt(displacement * (1 + behind / distance));
         sweep.allowedDepth = c->innerRadius * 0.2f; // a collider that lies on something may slide along it
         sweep.maxStartDepth = -1;
-        btVector3 low, high;
-        sweep.bounds(c->convex(), low, high);
-        Seek seek(physics, *c, sweep);
-        physics.broadphase.aabbTest(low, high, seek);
-        return std::clamp((seek.fraction * (distance + behind) - behind) / distance, 0.0f, 1.0f);
+        float fraction = 1;
+        eachNear(physics.broadphase, c->convex(), sweep, [&](const ColliderState& other) {
+            btVector3 normal, point;
+            if (&other != c && !other.isTrigger && physics.collide(*c, other))
+                fraction = std::min(fraction, sweepCast(c->convex(), sweep, other, normal, point));
+        });
+        return std::clamp((fraction * (distance + behind) - behind) / distance, 0.0f, 1.0f);
     }
     return 1;
 }

@@ -13,6 +13,7 @@
 #include <BulletCollision/CollisionDispatch/btDefaultCollisionConfiguration.h>
 #include <BulletCollision/CollisionShapes/btConvexShape.h>
 #include <BulletDynamics/Dynamics/btRigidBody.h>
+#include <LinearMath/btAabbUtil2.h>
 
 #include <unordered_map>
 #include <unordered_set>
@@ -316,6 +317,13 @@ struct Physics::Inside {
     bool defersProxies = false;    // true while bodies move in parallel; the broad phase is updated afterwards
 };
 
+inline bool isSimulated(const BodyState* body) { return body && body->isDynamic() && !body->isAsleep; }
+// False for pairs that the broad phase keeps although their bounding boxes are up to some centimetres apart.
+inline bool doBoxesTouch(const btBroadphasePair& pair) {
+    return TestAabbAgainstAabb2(pair.m_pProxy0->m_aabbMin, pair.m_pProxy0->m_aabbMax, pair.m_pProxy1->m_aabbMin,
+                                pair.m_pProxy1->m_aabbMax);
+}
+
 // True for small, light items such as tins and pens. They neither stop nor lift a walking person, who kicks them aside.
 bool isKickedAside(const ColliderState& item);
 inline ColliderState& stateOf(const btBroadphaseProxy* proxy) {
@@ -364,5 +372,28 @@ struct Sweep {
 // shape already overlaps at the start doesn't count.
 float sweepCast(const btConvexShape& shape, const Sweep& sweep, const ColliderState& collider, btVector3& normal,
                 btVector3& point);
+
+// --- colliders near a box, a shape or its path; some are up to a few centimetres away
+template <class Call>
+void eachNear(BroadPhase& broadphase, const btVector3& low, const btVector3& high, const Call& call) {
+    struct Each final : btBroadphaseAabbCallback {
+        explicit Each(const Call& call) : call(call) {}
+        bool process(const btBroadphaseProxy* proxy) override { return call(stateOf(proxy)), true; }
+        const Call& call;
+    } each(call);
+    broadphase.aabbTest(low, high, each);
+}
+template <class Call>
+void eachNear(BroadPhase& broadphase, const btConvexShape& shape, const btTransform& transform, const Call& call) {
+    btVector3 low, high;
+    shape.getAabb(transform, low, high);
+    eachNear(broadphase, low, high, call);
+}
+template <class Call>
+void eachNear(BroadPhase& broadphase, const btConvexShape& shape, const Sweep& sweep, const Call& call) {
+    btVector3 low, high;
+    sweep.bounds(shape, low, high);
+    eachNear(broadphase, low, high, call);
+}
 
 }

@@ -7,18 +7,9 @@
 
 namespace engine {
 
-namespace {
-struct Around final : btBroadphaseAabbCallback {
-    bool process(const btBroadphaseProxy* proxy) override {
-        found.push_back(&stateOf(proxy));
-        return true;
-    }
-    std::vector<ColliderState*> found;
-};
-bool isSolidConvex(const ColliderState& c) {
+static bool isSolidConvex(const ColliderState& c) {
     return c.isEnabled && c.shape && !c.isTrigger && c.kind != ColliderState::Kind::Mesh &&
            c.kind != ColliderState::Kind::None;
-}
 }
 
 std::vector<Penetration> findPenetrations(const Body& body, float depth) {
@@ -31,10 +22,10 @@ std::vector<Penetration> findPenetrations(const Body& body, float depth) {
         own->convex().getAabb(own->object.getWorldTransform(), low, high);
         btScalar beside = std::max(-depth, 0.0f);
         low -= btVector3(beside, beside, beside), high += btVector3(beside, beside, beside);
-        Around around;
-        physics.broadphase.aabbTest(low, high, around);
-        std::ranges::sort(around.found, {}, &ColliderState::id); // keeps the order the same in each run
-        for (ColliderState* other : around.found)
+        std::vector<ColliderState*> around;
+        eachNear(physics.broadphase, low, high, [&](ColliderState& other) { around.push_back(&other); });
+        std::ranges::sort(around, {}, &ColliderState::id); // keeps the order the same in each run
+        for (ColliderState* other : around)
             if (isSolidConvex(*other) && !(other->body && other->body->isDynamic()) && physics.collide(*own, *other) &&
                 areWithin(-depth, own->convex(), own->object.getWorldTransform(), other->convex(),
                           other->object.getWorldTransform()))

@@ -57,8 +57,7 @@ void moveAlong(SceneObject& object, const Vector3& offset) {
 
 size_t Physics::bodyCount() const { return state->bodies.size(); }
 size_t Physics::awakeCount() const {
-    return size_t(std::count_if(state->bodies.begin(), state->bodies.end(),
-                                [](BodyState* b) { return b->isDynamic() && !b->isAsleep; }));
+    return size_t(std::count_if(state->bodies.begin(), state->bodies.end(), isSimulated));
 }
 
 Physics::Inside::Inside(Physics& physics, World& world) : physics(physics), world(world) {
@@ -267,13 +266,9 @@ void Physics::Inside::updateProxy(ColliderState& c) {
 void Physics::Inside::wakeAround(const ColliderState& c) {
     auto* proxy = c.object.getBroadphaseHandle();
     if (!proxy || c.isTrigger) return;
-    struct : btBroadphaseAabbCallback {
-        bool process(const btBroadphaseProxy* other) override {
-            if (BodyState* body = stateOf(other).body) body->wake();
-            return true;
-        }
-    } waker;
-    broadphase.aabbTest(proxy->m_aabbMin, proxy->m_aabbMax, waker);
+    eachNear(broadphase, proxy->m_aabbMin, proxy->m_aabbMax, [](ColliderState& other) {
+        if (other.body) other.body->wake();
+    });
 }
 
 void Physics::Inside::takeTransforms() {

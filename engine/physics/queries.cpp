@@ -1,10 +1,9 @@
 #include "engine/physics/inside.h"
-#include "engine/physics/static_queries.h"
+#include "engine/physics/selective_queries.h"
 
 #include <BulletCollision/CollisionShapes/btBoxShape.h>
 #include <BulletCollision/CollisionShapes/btCapsuleShape.h>
 #include <BulletCollision/CollisionShapes/btSphereShape.h>
-#include <LinearMath/btAabbUtil2.h>
 
 #include <algorithm>
 
@@ -50,16 +49,6 @@ template <class Call> struct EachOnRay final : btBroadphaseRayCallback {
     bool process(const btBroadphaseProxy* proxy) override { return call(stateOf(proxy)); }
     const Call& call;
 };
-template <class Call> struct EachIn final : btBroadphaseAabbCallback {
-    explicit EachIn(const Call& call) : call(call) {}
-    bool process(const btBroadphaseProxy* proxy) override {
-        if (!done && TestAabbAgainstAabb2(low, high, proxy->m_aabbMin, proxy->m_aabbMax)) done = !call(stateOf(proxy));
-        return !done;
-    }
-    const Call& call;
-    btVector3 low, high;
-    bool done = false;
-};
 
 template <class Call> void eachOnRay(btDbvtBroadphase& broadphase, const Vector3& origin, const Vector3& direction,
                                      float length, const Call& call) {
@@ -67,12 +56,13 @@ template <class Call> void eachOnRay(btDbvtBroadphase& broadphase, const Vector3
     broadphase.rayTest(bt(origin), bt(origin + direction * length), each);
 }
 
+// Calls back for each collider whose bounding box overlaps, until `call` returns false.
 template <class Call>
-void eachIn(btDbvtBroadphase& broadphase, const btVector3& low, const btVector3& high, const Call& call) {
-    EachIn<Call> each(call);
-    each.low = low;
-    each.high = high;
-    broadphase.aabbTest(low, high, each);
+void eachIn(BroadPhase& broadphase, const btVector3& low, const btVector3& high, const Call& call) {
+    bool done = false;
+    eachNear(broadphase, low, high, [&](ColliderState& c) {
+        if (!done && TestAabbAgainstAabb2(low, high, c.low, c.high)) done = !call(c);
+    });
 }
 
 bool isRay(const Vector3& origin, Vector3& direction, float& length) {
@@ -84,7 +74,10 @@ bool isRay(const Vector3& origin, Vector3& direction, float& length) {
     return true;
 }
 
-Hit nearest(Physics::Inside& physics, const Filter& filter, const Vector3& origin, Vector3 direction, float length) {
+constexpr auto isAnything = [](Collider&) { return true; };
+
+Hit nearest(Physics::Inside& physics, const Filter& filter, const Vector3& origin, Vector3 direction, float length,
+            const ColliderTest& accepts = isAnything) {
     Hit hit;
     if (!isRay(origin, direction, length)) return hit;
     ColliderState* found = nullptr;
@@ -92,7 +85,7 @@ Hit nearest(Physics::Inside& physics, const Filter& filter, const Vector3& origi
         if (!filter(c)) return true;
         Vector3 normal;
         float distance = raycast(c, origin, direction, found ? hit.distance : length, normal);
-        if (distance >= 0 && (!found || distance < hit.distance)) {
+        if (distance >= 0 && (!found || distance < hit.distance) && accepts(c.collider)) {
             found = &c;
             hit.distance = distance;
             hit.normal = normal;
@@ -150,12 +143,10 @@ size_t gather(Physics::Inside& physics, const Filter& filter, const btConvexShap
     return count;
 }
 
-bool any(Physics::Inside& physics, const Filter& filter, const btConvexShape& shape, const btTransform& transform) {
+bool any(Physics::Inside& physics, const Filter& filter, const btConvexShape& shape, const btTransform& transform,
+         const ColliderTest& accepts = isAnything) {
     bool found = false;
-    overlaps(physics, filter, shape, transform, [&](ColliderState&) {
-        found = true;
-        return false;
-    });
+    overlaps(physics, filter, shape, transform, [&](ColliderState& c) { return !(found = accepts(c.collider)); });
     return found;
 }
 
@@ -249,6 +240,32 @@ size_t Physics::overlapCapsule(const Vector3& a, const Vector3& b, float radius,
 bool Physics::checkSphere(const Vector3& center, float radius, uint32_t layers, Triggers triggers) {
     state->takeTransforms();
     return isValid(center, radius) && any(*state, Filter(*this, layers, triggers), btSphereShape(radius), at(center));
+}
+
+Hit nearestHit(const Vector3& origin, const Vector3& direction, float length, uint32_t layers,
+               const ColliderTest& accepts) {
+    auto& all = physics();
+    all.takeTransforms();
+    return nearest(all.inside(), Filter(all, layers, Triggers::Ignore), origin, direction, length, accepts);
+}
+
+Hit nearestHit(const Vector3& from, const Vector3& to, uint32_t layers, const ColliderTest& accepts) {
+    return nearestHit(from, to - from, distance(from, to), layers, accepts);
+}
+
+bool isAnyInSphere(const Vector3& center, float radius, uint32_t layers, const ColliderTest& accepts) {
+    auto& all = physics();
+    all.takeTransforms();
+    return isValid(center, radius) &&
+           any(all.inside(), Filter(all, layers, Triggers::Ignore), btSphereShape(radius), at(center), accepts);
+}
+
+bool isAnyInCapsule(const Vector3& a, const Vector3& b, float radius, uint32_t layers, const ColliderTest& accepts) {
+    auto& all = physics();
+    all.takeTransforms();
+    if (!isValid(a, radius) || !isFinite(b)) return false;
+    CapsuleBetween capsule(a, b, radius);
+    return any(all.inside(), Filter(all, layers, Triggers::Ignore), capsule.shape, capsule.transform, accepts);
 }
 
 static Filter staticFilter(const Physics& physics) {

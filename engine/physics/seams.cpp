@@ -24,8 +24,7 @@ static bool isCovered(const BodyState& body, const ContactManifold& contact, con
 
 // True for a contact that may stop the sliding or rolling `own`. Links of a rope and limbs never lie flush with others.
 static bool mayTrip(const ColliderState& own, const ColliderState& other) {
-    auto moves = [](const ColliderState& c) { return c.body && c.body->isDynamic() && !c.body->isAsleep; };
-    return moves(own) && (own.body->joints.empty() || !moves(other));
+    return isSimulated(own.body) && (own.body->joints.empty() || !isSimulated(other.body));
 }
 
 static bool isApproaching(const ContactManifold& contact, const btManifoldPoint& point) {

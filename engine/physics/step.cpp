@@ -4,7 +4,6 @@
 #include <BulletCollision/CollisionDispatch/btCollisionObjectWrapper.h>
 #include <BulletCollision/CollisionDispatch/btManifoldResult.h>
 #include <BulletCollision/CollisionShapes/btPolyhedralConvexShape.h>
-#include <LinearMath/btAabbUtil2.h>
 #include <LinearMath/btTransformUtil.h>
 
 #include <algorithm>
@@ -104,8 +103,7 @@ int Physics::Inside::substepCount(float length) const {
     constexpr float longest = 0.01f; // seconds
     for (Joint::State* joint : joints)
         for (BodyState* body : joint->attachedTo)
-            if (body && body->isDynamic() && !body->isAsleep)
-                return std::clamp(int(std::ceil(length / longest - 0.01f)), 1, 8);
+            if (isSimulated(body)) return std::clamp(int(std::ceil(length / longest - 0.01f)), 1, 8);
     return 1;
 }
 
@@ -236,9 +234,7 @@ Physics::Inside::PairAction Physics::Inside::actionFor(const btBroadphasePair& p
     const ColliderState &a = stateOf(pair.m_pProxy0), &b = stateOf(pair.m_pProxy1);
     auto rests = [this](const ColliderState& c) { return c.body ? c.body->isAsleep : c.movedInStep + 1 < stepCount; };
     if (rests(a) && rests(b)) return PairAction::Skip; // most pairs in a room
-    // The broad phase keeps pairs up to some centimetres apart.
-    bool near = TestAabbAgainstAabb2(pair.m_pProxy0->m_aabbMin, pair.m_pProxy0->m_aabbMax, pair.m_pProxy1->m_aabbMin,
-                                     pair.m_pProxy1->m_aabbMax);
+    bool near = doBoxesTouch(pair);
     if (!near && !pair.m_algorithm) return PairAction::Skip;
     if (a.isTrigger || b.isTrigger) return PairAction::Skip;
     bool dynamic = (a.body && a.body->isDynamic()) || (b.body && b.body->isDynamic());
@@ -384,21 +380,19 @@ void Physics::Inside::collectManifolds() {
         ColliderState &a = stateOf(manifold->getBody0()), &b = stateOf(manifold->getBody1());
         auto rests = [this](const ColliderState& c) { return c.body ? c.body->isAsleep : c.movedInStep < stepCount; };
         if (rests(a) && rests(b)) continue;
-        bool dynamicA = a.body && a.body->isDynamic(), dynamicB = b.body && b.body->isDynamic();
         auto restless = [&](const ColliderState& c) {
             return c.body ? c.body->isAwake() && (!c.body->isDynamic() || c.body->quietTime == 0)
                           : c.movedInStep >= stepCount;
         };
+        auto sleeps = [](const ColliderState& c) { return c.body && c.body->isDynamic() && c.body->isAsleep; };
         auto speedAt = [&](const ColliderState& c) {
             return velocityAt(c, manifold->getContactPoint(0).getPositionWorldOnB());
         };
         const btVector3& normal = manifold->getContactPoint(0).m_normalWorldOnB;
         constexpr btScalar slow = 0.1f; // metres per second; bodies in a heap tremble
-        if (dynamicA && a.body->isAsleep && (restless(b) || speedAt(b).dot(normal) > slow))
-            wake(*a.body, b, speedAt(b));
-        if (dynamicB && b.body->isAsleep && (restless(a) || speedAt(a).dot(normal) < -slow))
-            wake(*b.body, a, speedAt(a));
-        if (!(dynamicA && !a.body->isAsleep) && !(dynamicB && !b.body->isAsleep)) continue;
+        if (sleeps(a) && (restless(b) || speedAt(b).dot(normal) > slow)) wake(*a.body, b, speedAt(b));
+        if (sleeps(b) && (restless(a) || speedAt(a).dot(normal) < -slow)) wake(*b.body, a, speedAt(a));
+        if (!isSimulated(a.body) && !isSimulated(b.body)) continue;
 
         ContactManifold contact{manifold, &a, &b, nullptr};
         constexpr uint32_t contacts = uint32_t(Callbacks::Contact) | uint32_t(Callbacks::ContactStay);
@@ -420,8 +414,6 @@ void Physics::Inside::collectManifolds() {
     }
     if (isAnyStruck) collectManifolds(); // otherwise sleeping neighbours would stop the struck bodies like a wall
 }
-
-static bool isSimulated(const BodyState* body) { return body && body->isDynamic() && !body->isAsleep; }
 
 void Physics::Inside::buildIslands() {
     roots.resize(activeBodies.size());
@@ -649,50 +641,6 @@ struct Physics::Inside::Obstacle {
     bool movesOn = false; // although it hits this body
 };
 Physics::Inside::Obstacle Physics::Inside::firstObstacle(const BodyState& body) {
-    struct Seek final : btBroadphaseAabbCallback {
-        Seek(Inside& physics, ColliderState& self, const Sweep& sweep, Obstacle& first)
-            : physics(physics), self(self), sweep(sweep), first(first),
-              safeDisplacement(std::max(0.0f, safeLength(self) - float(sweep.rotation.length()) * sweep.radius)) {}
-        bool process(const btBroadphaseProxy* proxy) override {
-            ColliderState& other = stateOf(proxy);
-            if (other.isTrigger) return true;
-            btVector3 normal, point, speed(0, 0, 0), otherDisplacement(0, 0, 0);
-            bool movesOn = false;
-            if (other.body && other.body->isAwake()) {
-                if (!self.body->joints.empty() && other.body->isDynamic()) return true; // left to the solver
-                movesOn = !other.body->hasFinishedStep && keepsPath(*other.body);
-                speed = keepsPath(*other.body) ? velocityAt(other, self.body->rigid.getWorldTransform().getOrigin())
-                                               : other.body->rigid.getLinearVelocity();
-                if (!other.body->hasFinishedStep)
-                    otherDisplacement = (speed + other.body->correction) *
-                                        std::max(self.body->step, other.body->isDynamic() ? other.body->step : 0);
-            }
-            // Bodies that fall together hardly move relative to each other.
-            btVector3 displacement = sweep.displacement - otherDisplacement;
-            if (displacement.length2() < safeDisplacement * safeDisplacement || !physics.collide(self, other))
-                return true;
-            Sweep towards = sweep;
-            towards.displacement = displacement;
-            // Free bodies stop where they touch, because they part in the direction of the normal there.
-            constexpr float maxDepth = 0.0005f; // metres; otherwise bodies that slide would trip over flush edges
-            if (isFree(self.body) && isFree(other.body))
-                towards.allowedDepth = std::min(towards.allowedDepth, maxDepth);
-            // Deep initial overlaps are left to the solver.
-            float found = sweepCast(self.convex(), towards, other, normal, point);
-            // A free obstacle that moves the same way leaves room behind it.
-            btScalar alongPath = otherDisplacement.dot(sweep.displacement);
-            if (alongPath > 0 && found < 1 && !movesOn)
-                found += (1 - found) * std::min(float(alongPath / sweep.displacement.length2()), 1.0f);
-            if (found >= (self.body->joints.empty() ? 0 : 0.01f) && found < first.fraction)
-                first = {found, normal, point, speed, movesOn};
-            return true;
-        }
-        Inside& physics;
-        ColliderState& self;
-        const Sweep& sweep;
-        Obstacle& first;
-        float safeDisplacement; // metres, relative to the other collider
-    };
     Obstacle first;
     for (ColliderState* c : body.colliders) {
         Sweep sweep;
@@ -702,10 +650,38 @@ Physics::Inside::Obstacle Physics::Inside::firstObstacle(const BodyState& body) 
         sweep.allowedDepth =
             body.joints.empty() ? std::min(c->innerRadius * 0.2f, maxImpactDepth) : c->innerRadius * 0.8f;
         sweep.maxStartDepth = c->innerRadius * 0.9f;
-        btVector3 low, high;
-        sweep.bounds(c->convex(), low, high);
-        Seek seek(*this, *c, sweep, first);
-        broadphase.aabbTest(low, high, seek);
+        // Metres, relative to the other collider.
+        float safeDisplacement = std::max(0.0f, safeLength(*c) - float(sweep.rotation.length()) * sweep.radius);
+        eachNear(broadphase, c->convex(), sweep, [&](ColliderState& other) {
+            if (other.isTrigger) return;
+            btVector3 normal, point, speed(0, 0, 0), otherDisplacement(0, 0, 0);
+            bool movesOn = false;
+            if (other.body && other.body->isAwake()) {
+                if (!body.joints.empty() && other.body->isDynamic()) return; // left to the solver
+                movesOn = !other.body->hasFinishedStep && keepsPath(*other.body);
+                speed = keepsPath(*other.body) ? velocityAt(other, body.rigid.getWorldTransform().getOrigin())
+                                               : other.body->rigid.getLinearVelocity();
+                if (!other.body->hasFinishedStep)
+                    otherDisplacement = (speed + other.body->correction) *
+                                        std::max(body.step, other.body->isDynamic() ? other.body->step : 0);
+            }
+            // Bodies that fall together hardly move relative to each other.
+            btVector3 displacement = sweep.displacement - otherDisplacement;
+            if (displacement.length2() < safeDisplacement * safeDisplacement || !collide(*c, other)) return;
+            Sweep towards = sweep;
+            towards.displacement = displacement;
+            // Free bodies stop where they touch, because they part in the direction of the normal there.
+            constexpr float maxDepth = 0.0005f; // metres; otherwise bodies that slide would trip over flush edges
+            if (isFree(&body) && isFree(other.body)) towards.allowedDepth = std::min(towards.allowedDepth, maxDepth);
+            // Deep initial overlaps are left to the solver.
+            float found = sweepCast(c->convex(), towards, other, normal, point);
+            // A free obstacle that moves the same way leaves room behind it.
+            btScalar alongPath = otherDisplacement.dot(sweep.displacement);
+            if (alongPath > 0 && found < 1 && !movesOn)
+                found += (1 - found) * std::min(float(alongPath / sweep.displacement.length2()), 1.0f);
+            if (found >= (body.joints.empty() ? 0 : 0.01f) && found < first.fraction)
+                first = {found, normal, point, speed, movesOn};
+        });
     }
     return first;
 }

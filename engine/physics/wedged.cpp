@@ -57,10 +57,9 @@ static void replaceContact(const btVector3& out, const StuckContact& touch) {
 // its colliders would then be pushed up and others down, so it would stay stuck or slip through. This pushes all of
 // them out in the same direction, the shortest one for the whole object.
 void Physics::Inside::freeWedged() {
-    auto moves = [](const ColliderState* c) { return c->body && c->body->isDynamic() && !c->body->isAsleep; };
     auto mayStick = [&](const ContactManifold& one) {
-        bool isA = moves(one.a);
-        return isA != moves(one.b) && (isA ? one.a : one.b)->body->colliders.size() > 1 &&
+        bool isA = isSimulated(one.a->body);
+        return isA != isSimulated(one.b->body) && (isA ? one.a : one.b)->body->colliders.size() > 1 &&
                (isA ? one.b : one.a)->kind != ColliderState::Kind::Mesh;
     };
     auto isDeep = [](const btPersistentManifold& manifold) {
@@ -77,7 +76,7 @@ void Physics::Inside::freeWedged() {
     for (ContactManifold& one : manifolds) {
         if (!mayStick(one)) continue;
         const btVector3& away = deepestOf(*one.manifold)->m_normalWorldOnB; // the normal points away from b
-        if (moves(one.a)) touches.push_back({one.manifold, one.a, one.b, away, isDeep(*one.manifold)});
+        if (isSimulated(one.a->body)) touches.push_back({one.manifold, one.a, one.b, away, isDeep(*one.manifold)});
         else touches.push_back({one.manifold, one.b, one.a, -away, isDeep(*one.manifold)});
     }
     for (size_t i = 0; i < touches.size(); ++i) {

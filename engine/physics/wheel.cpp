@@ -1,6 +1,7 @@
 #include "engine/physics/wheel.h"
 
 #include "engine/physics/inside.h"
+#include "engine/physics/selective_queries.h"
 
 #include <algorithm>
 #include <cmath>
@@ -58,11 +59,8 @@ void WheelCollider::onStep() {
     if (!body || body->isKinematic() || !(step > 0) || !(radius > 0) || !(mass > 0)) return;
     Vector3 top = object().toWorld(center), down = -object().up();
     // The nearest ground that doesn't belong to the vehicle.
-    Hit hits[16], ground;
-    size_t count =
-        world().part<Physics>().rayAll(top, down, hits, suspensionDistance + radius, defaultLayers, Triggers::Ignore);
-    for (size_t i = 0; i < count; ++i)
-        if (hits[i].body() != body && (!ground || hits[i].distance < ground.distance)) ground = hits[i];
+    Hit ground = nearestHit(top, down, suspensionDistance + radius, defaultLayers,
+                            [&](Collider& c) { return c.body() != body; });
 
     grounded = bool(ground);
     if (!std::exchange(placed, true)) share = 1 / float(body->object().allInChildren<WheelCollider>().size());

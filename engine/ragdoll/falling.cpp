@@ -1,5 +1,6 @@
 #include "engine/animation/animator.h"
 #include "engine/physics/collider.h"
+#include "engine/physics/selective_queries.h"
 #include "engine/ragdoll/ragdoll.h"
 
 #include <algorithm>
@@ -24,19 +25,15 @@ void RagdollController::fall() {
     lastCrawlDistance = std::numeric_limits<float>::infinity();
 }
 
-// Returns whether a character can stand on the hit object. Other characters don't count, because they may move away.
-static bool isSupport(const Hit& hit) {
-    Body* body = hit.body();
+// Returns whether a character can stand on a collider. Other characters don't count, because they may move away.
+static bool isSupport(const Collider& collider) {
+    Body* body = collider.body();
     return !body || (body->isKinematic() && !body->object().inParents<RagdollController>());
 }
 
 float RagdollController::groundBelow(const Vector3& point, float maxDistance) {
-    Hit hits[24];
-    size_t count = world().part<Physics>().rayAll(point, -up, hits, maxDistance, defaultLayers, Triggers::Ignore);
-    float highest = point.y - maxDistance;
-    for (const Hit& hit : std::span(hits, count))
-        if (isSupport(hit)) highest = std::max(highest, hit.point.y);
-    return highest;
+    Hit ground = nearestHit(point, -up, maxDistance, defaultLayers, [](Collider& c) { return isSupport(c); });
+    return ground ? ground.point.y : point.y - maxDistance;
 }
 
 bool RagdollController::isLying() const {
@@ -163,13 +160,10 @@ void RagdollController::stepAside() {
 // Returns the offset in metres by which the body has to crawl to a place with room above it and an even floor below. It
 // is 0 if the body lies in such a place, or if there is none nearby.
 Vector3 RagdollController::offsetToRoom() {
-    auto& physics = world().part<Physics>();
     constexpr float radius = 0.06f; // metres; small enough for a head that leans on a wall
     auto isFree = [&](const Vector3& from, const Vector3& to) {
-        Ref<Collider> found[32];
-        size_t count = physics.overlapCapsule(from, to, radius, found, defaultLayers, Triggers::Ignore);
-        return std::none_of(found, found + count,
-                            [](auto& thing) { return !thing->body() || thing->body()->isKinematic(); });
+        return !isAnyInCapsule(from, to, radius, defaultLayers,
+                               [](Collider& c) { return !c.body() || c.body()->isKinematic(); });
     };
     constexpr float maxDrop = 2, maxUnevenness = 0.3f; // metres
     for (float distance = minCrawlDistance; distance < 2.5f; distance += 0.25f)

@@ -1,5 +1,6 @@
 #include "engine/ragdoll/ragdoll.h"
 
+#include "engine/physics/selective_queries.h"
 #include <algorithm>
 
 namespace engine {
@@ -49,16 +50,11 @@ void RagdollController::updateIgnoredColliders() {
 // Limbs behind a wall never come back by themselves. Returns the offset in metres that moves the whole body to the side
 // from which it came. Returns nothing if only limbs are caught, from more than one side: getting up frees them.
 std::optional<Vector3> RagdollController::offsetOutOfWall() {
-    auto& physics = world().part<Physics>();
     constexpr float clearance = 0.1f; // metres
     Vector3 offset(0);
     auto between = [&](const Vector3& from, const Vector3& to) {
-        Hit hits[8], first;
-        size_t count =
-            physics.rayAll(from + offset, to - from, hits, distance(from, to), defaultLayers, Triggers::Ignore);
-        for (const Hit& hit : std::span(hits, count))
-            if (!hit.body() && (!first || hit.distance < first.distance)) first = hit;
-        return first;
+        return nearestHit(from + offset, to - from, distance(from, to), defaultLayers,
+                          [](Collider& c) { return !c.body(); });
     };
     std::vector<bool> isBeyond(muscles.size());
     bool areHipsBeyond = false;

@@ -1,7 +1,7 @@
 #include "game/hands/auto_poser.h"
 
 #include "engine/physics/character.h"
-#include "engine/physics/physics.h"
+#include "engine/physics/selective_queries.h"
 #include "game/grab/grab_point.h"
 #include "game/hands/hand_physics.h"
 
@@ -119,9 +119,7 @@ bool AutoPoser::LoopThroughJoints(Joints& from, const Joints& to, const Vector3&
 }
 
 bool AutoPoser::touches(const Vector3& center, float radius) {
-    Ref<Collider> found[64];
-    size_t count = physics().overlapSphere(center, radius, found, CollisionLayerMask, Triggers::Ignore);
-    return std::any_of(found, found + count, [this](auto& collider) { return IsValidCollision(collider); });
+    return isAnyInSphere(center, radius, CollisionLayerMask, [this](Collider& c) { return IsValidCollision(&c); });
 }
 
 // Fingers ignore the hand's own colliders and the player's capsule, but not the copied colliders of the held item.

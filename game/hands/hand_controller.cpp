@@ -1,6 +1,7 @@
 #include "game/hands/hand_controller.h"
 
 #include "engine/content/content.h"
+#include "engine/physics/selective_queries.h"
 #include "game/base/layers.h"
 #include "game/grab/grabbable.h"
 
@@ -367,10 +368,8 @@ void HandCollision::onFrame() {
 // the pistol; if it collided at once, it would tear the pistol out of the other hand.
 bool HandCollision::isNearHeldItem() const {
     if (!HandGrabber) return false;
-    Ref<Collider> near[32];
-    size_t count = physics().overlapSphere(HandGrabber->object().position(), 0.07f, near, allLayers, Triggers::Ignore);
-    return std::any_of(near, near + count, [](auto& collider) {
-        Grabbable* item = collider ? grabbableOf(*collider) : nullptr;
+    return isAnyInSphere(HandGrabber->object().position(), 0.07f, allLayers, [](Collider& c) {
+        Grabbable* item = grabbableOf(c);
         return item && item->BeingHeld;
     });
 }
@@ -379,9 +378,8 @@ bool HandCollision::isNearHeldItem() const {
 // if it collided before the fingers are out, it would get stuck there.
 bool HandCollision::isInPatient() {
     float reach = wasInPatient ? 0.1f : 0.01f; // metres
-    Ref<Collider> limb[1];
-    wasInPatient = HandGrabber && physics().overlapSphere(HandGrabber->object().position(), reach, limb,
-                                                          1u << layers::ragdoll, Triggers::Ignore) > 0;
+    wasInPatient = HandGrabber && physics().checkSphere(HandGrabber->object().position(), reach, 1u << layers::ragdoll,
+                                                        Triggers::Ignore);
     return wasInPatient;
 }
 

@@ -2,6 +2,7 @@
 
 #include "engine/graphics/camera.h"
 #include "engine/physics/character.h"
+#include "engine/physics/selective_queries.h"
 #include "game/grab/grabbable.h"
 #include "game/grab/grabber.h"
 #include "game/grab/in_hands.h"
@@ -37,30 +38,23 @@ void moveOutOfWall(HandPhysics& hand) {
     Body* held = hand.HoldingObject() ? hand.ThisGrabber->HeldGrabbable->object().inParents<Body>() : nullptr;
     Vector3 center = held && held->object().isBelow(object) ? held->worldCenterOfMass() : position;
     auto isBehindWall = [&](const Vector3& point) {
-        Hit hits[16];
         Vector3 from(trunk.x, point.y, trunk.z);
-        size_t count =
-            physics().rayAll(from, point - from, hits, distance(from, point), defaultLayers, Triggers::Ignore);
-        return std::any_of(hits, hits + count, [](const Hit& hit) { return !hit.body(); });
+        return bool(nearestHit(from, point, defaultLayers, [](Collider& c) { return !c.body(); }));
     };
     if (!isBehindWall(position) && !isBehindWall(center)) return;
     object.setPosition(position + Vector3(trunk.x, center.y, trunk.z) - center);
     object.setPosition(sweptPosition(object, position));
 }
 
-static bool isOfPlayer(const Collider& part) { return isInHands(part) || part.object().inParents<CharacterCapsule>(); }
-
 bool returnToController(HandPhysics& hand) {
     Camera* eyes = Camera::main();
     if (!eyes || !hand.AttachTo) return false;
     constexpr float clearance = 0.05f; // metres around the palm
     Vector3 from = eyes->object().position(), target = hand.AttachTo->position();
-    Hit hits[32];
-    size_t count = physics().rayAll(from, target - from, hits, distance(from, target), defaultLayers, Triggers::Ignore);
-    if (std::any_of(hits, hits + count, [](const Hit& hit) { return !isOfPlayer(*hit.collider); })) return false;
-    Ref<Collider> near[32];
-    count = physics().overlapSphere(target, clearance, near, defaultLayers, Triggers::Ignore);
-    if (std::any_of(near, near + count, [](auto& part) { return part && !isOfPlayer(*part); })) return false;
+    auto isInTheWay = [](Collider& c) { return !isInHands(c) && !c.object().inParents<CharacterCapsule>(); };
+    if (nearestHit(from, target, defaultLayers, isInTheWay) ||
+        isAnyInSphere(target, clearance, defaultLayers, isInTheWay))
+        return false;
     hand.object().setPosition(target);
     moveHeldItem(hand.ThisGrabber, Vector3(0));
     return true;

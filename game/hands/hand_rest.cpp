@@ -1,6 +1,6 @@
 #include "game/hands/hand_rest.h"
 
-#include "engine/physics/static_queries.h"
+#include "engine/physics/selective_queries.h"
 #include "game/grab/grabbable.h"
 #include "game/grab/grabber.h"
 #include "game/hands/hand_physics.h"

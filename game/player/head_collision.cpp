@@ -3,7 +3,7 @@
 #include "engine/graphics/camera.h"
 #include "engine/physics/character.h"
 #include "engine/physics/joint.h"
-#include "engine/physics/physics.h"
+#include "engine/physics/selective_queries.h"
 #include "game/controls/input_bridge.h"
 #include "game/grab/grabbable.h"
 #include "game/player/player_controller.h"
@@ -105,9 +105,7 @@ void HeadCollisionMove::onFrame() {
 }
 
 bool HeadCollisionMove::isWallBetween(const Vector3& from, const Vector3& to) const {
-    Hit hits[16];
-    size_t count = physics().rayAll(from, to - from, hits, distance(from, to), allLayers, Triggers::Ignore);
-    return std::any_of(hits, hits + count, [this](const Hit& hit) { return isWall(hit.collider); });
+    return bool(nearestHit(from, to, allLayers, [this](Collider& c) { return isWall(&c); }));
 }
 
 void HeadFollower::onStart() { // detached, so that moving the player doesn't carry the ball through walls
@@ -142,11 +140,9 @@ Vector3 HeadFollower::reachablePosition() const {
 // True when no fixed object is at the position. A ball that is placed inside an object wouldn't darken the view.
 bool HeadFollower::isFree(const Vector3& position) const {
     auto* own = object().get<Collider>();
-    Ref<Collider> found[32];
-    size_t count = physics().overlapSphere(position, 0.08f, found, allLayers, Triggers::Ignore);
-    return std::none_of(found, found + count, [&](const Ref<Collider>& one) {
-        bool isLoose = one->body() && !one->body()->isKinematic();
-        return one != own && !isLoose && !(own && own->ignores(*one)) && !one->object().get<CharacterCapsule>();
+    return !isAnyInSphere(position, 0.08f, allLayers, [&](Collider& one) {
+        bool isLoose = one.body() && !one.body()->isKinematic();
+        return &one != own && !isLoose && !(own && own->ignores(one)) && !one.object().get<CharacterCapsule>();
     });
 }
 

@@ -2,11 +2,12 @@
 
 #include "engine/graphics/camera.h"
 #include "engine/input/input.h"
+#include "engine/physics/selective_queries.h"
 #include "engine/physics/teleport.h"
 #include "game/base/layers.h"
 #include "game/controls/input_bridge.h"
 #include "game/controls/vr_ui_system.h"
-#include "game/grab/grabbable.h"
+#include "game/grab/in_hands.h"
 #include "game/hands/character_ik.h"
 #include "game/player/player_gravity.h"
 #include "game/player/player_teleport.h"
@@ -25,21 +26,11 @@ Hit groundBelow(const SceneObject& from, uint32_t layers, float& height) {
     return ground;
 }
 
-bool isInHand(const Collider& collider) {
-    if (collider.object().inParents<HandPhysics>()) return true;
-    auto* item = collider.object().inParents<Grabbable>();
-    return item && item->BeingHeld;
-}
-
 bool isBlocked(const CharacterCapsule& capsule, const Vector3& feet, uint32_t layers, const Collider* ground) {
     Vector3 up = capsule.object().up();
     float radius = capsule.radius();
-    std::array<Ref<Collider>, 32> around;
-    size_t count =
-        physics().overlapCapsule(feet + up * (capsule.stepOffset + radius), feet + up * (capsule.height() - radius),
-                                 radius, around, layers, Triggers::Ignore);
-    return std::any_of(around.begin(), around.begin() + ptrdiff_t(count),
-                       [&](auto& one) { return one && one != ground && !isInHand(*one); });
+    return isAnyInCapsule(feet + up * (capsule.stepOffset + radius), feet + up * (capsule.height() - radius), radius,
+                          layers, [&](Collider& c) { return &c != ground && !isInHands(c); });
 }
 
 // --- players

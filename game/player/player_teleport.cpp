@@ -1,11 +1,13 @@
 #include "game/player/player_teleport.h"
 
+#include "engine/physics/selective_queries.h"
 #include "engine/physics/teleport.h"
 #include "engine/scene/scripted_routine.h"
 #include "game/controls/controller_changes.h"
 #include "game/controls/input_bridge.h"
 #include "game/controls/player_movement.h"
 #include "game/grab/grabbable.h"
+#include "game/grab/in_hands.h"
 #include "game/hands/hand_physics.h"
 
 using namespace engine;
@@ -191,12 +193,9 @@ Vector3 PlayerTeleport::arcStart(const SceneObject& hand) const {
     if (!eyes) return hand.position();
     constexpr float before = 0.05f; // metres from the wall to the arc's start
     Vector3 offset = hand.position() - eyes->position();
-    float reach = length(offset);
-    std::array<Hit, 16> hits;
-    size_t count = physics().rayAll(eyes->position(), offset, hits, reach, CollisionLayers, Triggers::Ignore);
-    for (const Hit& hit : std::span(hits).first(count))
-        if (!hit.collider->body() && !isInHand(*hit.collider))
-            reach = std::min(reach, std::max(0.0f, hit.distance - before));
+    Hit wall = nearestHit(eyes->position(), offset, length(offset), CollisionLayers,
+                          [](Collider& c) { return !c.body() && !isInHands(c); });
+    float reach = wall ? std::max(0.0f, wall.distance - before) : length(offset);
     return eyes->position() + normalized(offset) * reach;
 }
 
@@ -231,7 +230,7 @@ void PlayerTeleport::calculateParabola() {
         Hit hit = physics().ray(before, next - before, distance(before, next), CollisionLayers);
         if (hit && hit.collider->isTrigger() && !isTeleportArea(hit.collider->object())) // such as a place on a patient
             hit = physics().ray(before, next - before, distance(before, next), CollisionLayers, Triggers::Ignore);
-        if (!hit || isInHand(*hit.collider)) continue;
+        if (!hit || isInHands(*hit.collider)) continue;
         hitCollider = hit.collider;
         next = hit.point;
         slope = angle(object().up(), hit.normal);

@@ -1,6 +1,6 @@
 #include "game/props/stethoscope.h"
 
-#include "engine/physics/physics.h"
+#include "engine/physics/selective_queries.h"
 #include "game/grab/grabbable.h"
 #include "game/grab/grabber.h"
 #include "game/scripts/game_utility.h"
@@ -102,14 +102,10 @@ static void setAtRest(Body& body, const Vector3& place, const Quaternion& turned
 
 // Returns the first static obstacle between two points. Movable objects don't count, because the tube pushes them away.
 static Hit wallBetween(const Vector3& from, const Vector3& to, const Collider* tube) {
-    Hit hits[16], first;
     float far = distance(from, to);
-    if (far < 0.001f) return first;
-    size_t count = physics().rayAll(from, (to - from) / far, hits, far, defaultLayers, Triggers::Ignore);
-    for (const Hit& hit : std::span(hits, count))
-        if (!hit.body() && !(tube && tube->ignores(*hit.collider)) && (!first || hit.distance < first.distance))
-            first = hit;
-    return first;
+    if (far < 0.001f) return {};
+    return nearestHit(from, (to - from) / far, far, defaultLayers,
+                      [&](Collider& c) { return !c.body() && !(tube && tube->ignores(c)); });
 }
 
 // Returns the offset, redirected along static obstacles that are in its way. Its length stays the same.

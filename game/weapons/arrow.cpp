@@ -1,5 +1,6 @@
 #include "game/weapons/arrow.h"
 
+#include "engine/physics/selective_queries.h"
 #include "game/grab/hand_body.h"
 #include "game/mechanisms/damageable.h"
 #include "game/mechanisms/sound_slice.h"
@@ -91,12 +92,9 @@ void Arrow::lookAhead() {
     constexpr float back = 0.1f; // metres; also finds a surface that the tip has already entered
     Vector3 tip = stepStartPose.position + stepStartPose.rotation * Vector3(0, 0, tipDistance()),
             ahead = normalized(stepStartVelocity);
-    Hit hits[16], nearest;
-    size_t count = physics().rayAll(tip - ahead * back, ahead, hits, travel + back, defaultLayers, Triggers::Ignore);
-    for (const Hit& hit : std::span(hits, count)) {
-        if (nearest && nearest.distance < hit.distance) continue;
-        if (!hit.object()->isBelow(object()) && !(flightTime < 1 && belongsToShooter(*hit.object()))) nearest = hit;
-    }
+    Hit nearest = nearestHit(tip - ahead * back, ahead, travel + back, defaultLayers, [this](Collider& c) {
+        return !c.object().isBelow(object()) && !(flightTime < 1 && belongsToShooter(c.object()));
+    });
     if (!nearest) return;
     if (Body* struck = nearest.body())
         struck->addForceAt(stepStartVelocity * rb->mass(), nearest.point, ForceMode::Impulse);

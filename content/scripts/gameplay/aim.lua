@@ -5,7 +5,7 @@ local headset = require "gameplay.headset"
 local lying = require "gameplay.lying"
 local SOLID = require("gameplay.layers").SOLID
 local aim = {
-    owners = setmetatable({}, { __mode = "k" }), sides = { "Right", "Left" }, hands = {}, waiting = {}, held = {}, on = {}, points = true,
+    owners = setmetatable({}, { __mode = "k" }), sides = { "Right", "Left" }, hands = {}, usual = {}, waiting = {}, held = {}, on = {}, points = true,
     last_away = setmetatable({}, { __mode = "k" }), -- item -> time when it was last attached to a patient, or held by a hand that moves by itself
 }
 
@@ -264,43 +264,39 @@ end
 -- (`is_over_place`), handles are ignored. `aim.spot` is the point where the line of sight hits anything, and `aim.face` the surface
 -- normal at this point. Both ignore what hangs from a hand, otherwise a swinging tube would draw a touching hand towards it.
 function aim:look(is_over_place)
-    local on, on_angle, palm, palm_angle, button, button_angle, tongue, tongue_angle = {}, NEAR, nil, SLIM, nil, NEAR, nil, NEAR
     local owners, hit, surface = self:under_dot()
     self.spot, self.face = surface and surface.point or self.eye + self.ahead * FAR, surface and surface.normal
+    -- The object of each kind that is nearest to the dot, and its angle. Snivel sways with the head, away from a resting dot.
+    local best, least = { any = {} }, { any = NEAR, button = NEAR, palm = SLIM, tongue = NEAR, snivel = SLIM }
     if owners then
         local use, owner = first_use(owners)
         if use == "thing" then return { thing = owner, at = hit.point } end
         if (use == "limb" or (use == "handle" and not is_over_place)) and hit.distance < REACH then
-            on, on_angle = { [use] = owner, at = hit.point }, -1
+            best.any, least.any = { [use] = owner, at = hit.point }, -1
         end
     end
-    local inside, in_front = on.limb and hit.distance + INSIDE, math.min(hit and hit.distance or REACH, REACH)
-    local snivel, snivel_angle = nil, SLIM -- sways with the patient's head, away from a resting dot
+    local inside, in_front = best.any.limb and hit.distance + INSIDE or 0, math.min(hit and hit.distance or REACH, REACH)
     for _, collider in ipairs(engine.Space.OverlapCapsule(self.eye, self.eye + self.ahead * FAR, SPREAD)) do
         local use, owner = first_use(self:owners_of(collider))
         if use and not (use == "handle" and is_over_place) then
             local angle, distance, place, exact_angle = self:miss(collider)
             local is_near = distance < (use == "thing" and FAR or REACH)
             if use == "handle" and self:is_inside_rim(owner) then exact_angle = exact_angle * INWARDS end
-            if use == "button" and is_near and angle == 0 and exact_angle < button_angle then
-                button, button_angle = { button = owner, at = place }, exact_angle -- the card machine's buttons are less than a degree apart
+            local function consider(kind, its_angle)
+                if its_angle < least[kind] then best[kind], least[kind] = { [use] = owner, at = place }, its_angle end
             end
-            if use == "limb" and is_near and angle < palm_angle and owner.name:find("Hand") then
-                palm, palm_angle = { limb = owner, at = place }, angle
-            end
-            if use == "handle" and inside and angle == 0 and exact_angle < tongue_angle and distance < inside then
-                tongue, tongue_angle = { handle = owner, at = place }, exact_angle
-            end
-            if use == "handle" and exact_angle < snivel_angle and distance < in_front and owner:GetComponentInParent("SnivelControll") then
-                snivel, snivel_angle = { handle = owner, at = place }, exact_angle
-            end
-            if use ~= "button" and is_near and exact_angle < on_angle and
+            if use == "button" then
+                if is_near and angle == 0 then consider("button", exact_angle) end -- the card machine's buttons are less than a degree apart
+            elseif is_near and exact_angle < least.any and
                 not (self:hides(place) and self:hides(owner.position) and (use ~= "handle" or self:hides_grips(owner))) then
-                on, on_angle = { [use] = owner, at = place }, exact_angle
+                consider("any", exact_angle)
             end
+            if use == "limb" and is_near and owner.name:find("Hand") then consider("palm", angle) end
+            if use == "handle" and angle == 0 and distance < inside then consider("tongue", exact_angle) end
+            if use == "handle" and distance < in_front and owner:GetComponentInParent("SnivelControll") then consider("snivel", exact_angle) end
         end
     end
-    return button or snivel or on.limb and (tongue or palm) or on -- an item next to a button isn't taken
+    return best.button or best.snivel or best.any.limb and (best.tongue or best.palm) or best.any -- an item next to a button isn't taken
 end
 
 -- Returns the angle between the dot and a point in degrees (0 below one degree, because thumbs wobble), the distance to the
@@ -348,6 +344,14 @@ function aim:point(range, layers, ahead)
     local from = self.eye + self.ahead * (ahead or 0)
     local hit = engine.Space.Ray(from, self.ahead, range, layers, engine.Triggers.Ignore)
     return hit and hit.collider and hit.point or self.eye + self.ahead * range
+end
+
+-- Moves a hand to a place in the view's coordinates, or back to its usual one.
+function aim:move_hand(side, place)
+    local emulator, control = engine.FindComponent(Hestan.VREmulator), side .. "ControllerPosition"
+    self.usual[side] = self.usual[side] or emulator[control]
+    emulator[control] = place or self.usual[side]
+    if not place then self.usual[side] = nil end
 end
 
 function aim:push()

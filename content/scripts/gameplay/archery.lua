@@ -16,11 +16,7 @@ local function held_bow()
         if hand then return bow, hand.HandSide == Hestan.ControllerHand.Left and "Left" or "Right" end
     end
 end
-local function is_free(side)
-    for _, hand in ipairs(engine.FindComponents(Hestan.Grabber)) do
-        if not hand.IsProp and hand.HandSide == Hestan.ControllerHand[side] then return not hand.HoldingItem end
-    end
-end
+local function is_free(side) return not aim.hands[side].HoldingItem end
 
 -- Returns the point at which the arrow is aimed: above the place under the aiming dot, because the arrow drops on its way.
 local function goal_of(bow)
@@ -28,13 +24,9 @@ local function goal_of(bow)
     return spot - engine.Space.gravity * (((spot - aim.eye).length / speed) ^ 2 / 2)
 end
 
-function archery:move_hand(side, position)
-    self.usual[side] = self.usual[side] or self.emulator[side .. "ControllerPosition"]
-    self.emulator[side .. "ControllerPosition"] = position
-end
 function archery:return_hands()
-    for side, position in pairs(self.usual) do self.emulator[side .. "ControllerPosition"] = position end
-    self.usual, self.drawn = nil, nil
+    for _, side in ipairs(aim.sides) do aim:move_hand(side) end
+    self.drawn = nil
 end
 
 function archery:update(seconds)
@@ -51,15 +43,14 @@ function archery:update(seconds)
     if self.drawn and pull < 0.2 then return self:return_hands() end
     if not self.drawn then
         if pull < 0.75 or not is_free(OTHER[side]) then return end
-        self.emulator, self.usual = engine.FindComponent(Hestan.VREmulator), {}
         self.drawn = (bow.ArrowRest.position - bow.ArrowKnock.position).length
     end
     -- Stop at the string's maximum: with the hand farther back, the arrow would point in another direction.
     if bow.GrabbedArrow then self.drawn = math.min(self.drawn + PACE * seconds, bow.MaxStringDistance) end
     local eye = engine.Camera.main.object
     local rest, goal = eye:InverseTransformPoint(bow.ArrowRest.position), eye:InverseTransformPoint(goal_of(bow))
-    self:move_hand(side, AT_EYES[side])
-    self:move_hand(OTHER[side], rest - (goal - rest).normalized * self.drawn)
+    aim:move_hand(side, AT_EYES[side])
+    aim:move_hand(OTHER[side], rest - (goal - rest).normalized * self.drawn)
 end
 
 return archery

@@ -61,15 +61,8 @@ function handles.can_use(item)
     return false
 end
 
--- Moves a hand to a position in the view's coordinates.
-local function put(side, place) engine.FindComponent(Hestan.VREmulator)[side .. "ControllerPosition"] = place end
-
 local function yaw_of(direction) return math.deg(math.atan(direction.x, direction.z)) end
 
-function handles:start(side, reach)
-    reach.usual = engine.FindComponent(Hestan.VREmulator)[side .. "ControllerPosition"]
-    self.reaching[side] = reach
-end
 function handles:reach(side, thing, place)
     local eye, stick = engine.Camera.main.object, thing:GetComponent(Hestan.JoystickControl)
     if stick then place = thing.position + engine.Vector3.Project(place - thing.position, thing.forward) end -- beside its axis, the hand would tip it
@@ -86,9 +79,9 @@ function handles:reach(side, thing, place)
     local body = thing:GetComponentInParent(engine.Body)
     reach.part = body and (stick or not body.isKinematic) and body.object
     if reach.part then aim.hands[side].handPhysics:IgnoreGameObjectCollisions(reach.part, true) end -- otherwise the hand would push it on its way, or be stopped by it
-    self:start(side, reach)
+    self.reaching[side] = reach
     aim.hands[side].FreshGrip = false -- the hand takes no other item on the way
-    put(side, reach.place)
+    aim:move_hand(side, reach.place)
 end
 -- Moves the held handle with the mouse pointer.
 function handles:drag(reach)
@@ -103,7 +96,7 @@ local function pull(side, reach, place)
     local offset, is_near = place - handle, handle.length < ARM
     if longest > 0 and offset.length > longest and is_near then place = handle + offset.normalized * longest end
     reach.grip.BreakDistance = (is_near and SLACK or 1) * reach.slip
-    put(side, place)
+    aim:move_hand(side, place)
 end
 -- Returns the transform that the hand follows, and its pose at a dial. Of the dial's grab points, the hand uses the one that faces
 -- the view best.
@@ -147,7 +140,7 @@ function handles:climb(side, reach, seconds)
     end
     if (reach.arm - reach.up).length < 0.01 then reach.up = reach.over end
     reach.arm = engine.Vector3.MoveTowards(reach.arm, reach.up, PULL * seconds)
-    put(side, eye:InverseTransformDirection(reach.arm))
+    aim:move_hand(side, eye:InverseTransformDirection(reach.arm))
 end
 -- Tips a lever or joystick when the player looks up or down: the hand on it keeps its height.
 function handles:tip(side, reach)
@@ -159,7 +152,7 @@ function handles:tip(side, reach)
 end
 function handles:let_go(side)
     local reach = self.reaching[side]
-    put(side, reach.usual)
+    aim:move_hand(side)
     if reach.wrist then
         reach.wrist.object.localPosition, reach.wrist.object.localEulerAngles = engine.Vector3(0, 0, 0), engine.Vector3(0, 0, 0)
     end
@@ -181,7 +174,7 @@ function handles:take(side, hand, seconds)
         return pull(side, reach, reach.place)
     end
     reach.left = reach.left - seconds
-    put(side, engine.Camera.main.object:InverseTransformPoint(reach.at)) -- the player may already turn or drag
+    aim:move_hand(side, engine.Camera.main.object:InverseTransformPoint(reach.at)) -- the player may already turn or drag
     if reach.wrist then reach.wrist.object.position, reach.wrist.object.rotation = reach.thing.position + reach.wrist.arm, reach.wrist.rotation end
     local goal = hand.handPhysics.AttachTo
     local is_there = (hand.object.position - goal.position).length < THERE and engine.Vector3.Angle(hand.object.forward, goal.forward) < STRAIGHT
@@ -192,7 +185,7 @@ function handles:take(side, hand, seconds)
     hand:GrabGrabbable(reach.grip)
     if reach.thing:GetComponentInParent(Hestan.DoorHelper) then
         reach.place = reach.place - engine.Camera.main.object:InverseTransformDirection(engine.Vector3(0, PRESSED, 0))
-        put(side, reach.place)
+        aim:move_hand(side, reach.place)
     end
 end
 
@@ -240,7 +233,7 @@ function handles:touch(side, hand)
         if other.object ~= item.object then self:pass(side, item.object, other.object, true) end
     end
     touched_place(reach) -- now, because a tap can end before the next frame
-    self:start(side, reach)
+    self.reaching[side] = reach
 end
 -- Whether a hand follows the dot with a pen or another instrument that works by touch.
 function handles:is_touching()

@@ -15,13 +15,11 @@ local OVERHANG = 0.02 -- metres that an item may reach beyond the edge of a tabl
 local PILE = 0.04 -- metres: height of other items that an item is put on when there is no place beside them
 local RIM = 0.03 -- metres below a table's top within which a dot on its side counts as on top
 local LEDGE, DOWN = 0.3, engine.Vector3(0, -1, 0) -- metres: maximum distance between the dot and a free place on the same table
--- Returns the first hit in this direction other than the item and the player's hands, and whether the item itself is there.
+-- Returns the first hit in this direction other than the item and the player's hands.
 local function ground(aim, body, direction, length)
-    local found, is_there
     for _, hit in ipairs(engine.Space.RayAll(aim.eye, direction, length, SOLID, engine.Triggers.Ignore)) do -- nearest first
-        if hit.collider.body == body then is_there = true elseif not aim:is_own(hit.collider) then found = found or hit end
+        if hit.collider.body ~= body and not aim:is_own(hit.collider) then return hit end
     end
-    return found, is_there
 end
 -- Returns the farthest place in this direction that the player can reach, for items that are released farther away. It is in front
 -- of patients and items that are in the way.
@@ -208,8 +206,7 @@ function lying.lay(aim, item, is_flying)
     if hangs(aim, item) or (not is_flying and body.velocity.length > SWING) then return end
     local before = lying.places[item]
     if before and is_at(aim, before.at) then return rest(item, before.position, before.rotation) end
-    local hit, is_there = ground(aim, body, aim.ahead, SIGHT)
-    if is_there and is_flying then return end
+    local hit = ground(aim, body, aim.ahead, SIGHT)
     if before and limb_of(hit) and hit.distance < aim.REACH and marks(item) then
         if has_marked[item] then rest(item, before.position, before.rotation) else stick(item, hit, before) end
         return

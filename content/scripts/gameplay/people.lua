@@ -1,5 +1,6 @@
 -- A dozen recognisable characters and the doctor. Patients come in a fixed order, which starts with the first one for a new
 -- player, so that recorded visits stay the same.
+local PEOPLE = require("gameplay.layers").PEOPLE
 local people = {}
 
 local HAIR = {
@@ -296,6 +297,20 @@ function people.arrive(figures, except)
     for i, figure in ipairs(figures) do
         people.dress(figure, (except + i - 1) % #PERSONS + 1, false, function() figure:SetActive(true) end)
     end
+end
+
+-- Brings a patient into a room: creates `figure` from the prefab at `address`, dresses it as the person `who`, and lets it face the
+-- player. Sets the room's fields `patient`, `figure` and `bridge`, the component through which the game calls the room's functions.
+function people.bring(room, address, who, in_gown, position)
+    room.patient = engine.Instantiate(address)
+    people.dress(room.patient, who, in_gown)
+    room.patient.position, room.patient.eulerAngles = position, engine.Vector3(0, 180, 0)
+    room.figure = room.patient:Find("b_00001_1")
+    room.figure:SetLayerOfTree(PEOPLE)
+    GameDataController.Instance:SetNpc(room.figure)
+    room.bridge = room.figure:GetComponent("ExtensionsBehaviourTree")
+    room.bridge.IsPatient = true
+    room.bridge:SetLuaObject(room)
 end
 
 return people

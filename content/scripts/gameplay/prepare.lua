@@ -36,7 +36,7 @@ end
 local function things_of(scene, module)
     local things = { scene }
     local text = module and Varnholt.LuaManager.CustomLoader(module) or ""
-    for patient in text:gmatch('engine%.Instantiate%("(patient/[%w_]+)"%)') do things[#things + 1] = patient end
+    for patient in text:gmatch('"(patient/[%w_]+)"') do things[#things + 1] = patient end
     return things
 end
 

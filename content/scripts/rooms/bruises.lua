@@ -9,10 +9,7 @@ local HURTS = 0.9 -- seconds that a blow shows in the face
 
 function bruises:enter()
     local stool = engine.Find("stool")
-    self.patient = engine.Instantiate("patient/battered")
-    people.dress(self.patient, people.next(), true)
-    self.patient.position, self.patient.eulerAngles = stool.position, engine.Vector3(0, 180, 0)
-    GameDataController.Instance:SetNpc(self.patient:Find("b_00001_1"))
+    people.bring(self, "patient/battered", people.next(), true, stool.position)
     self.follower = follower.of(self.patient, stool)
     self.mouth = self.patient:FindDeep("kouqiang_virtual")
     self.skin = self.patient:GetComponentInChildren("Plastrel_Model")

@@ -12,7 +12,6 @@ local mirror = require "gameplay.mirror"
 local people = require "gameplay.people"
 local purse = require "gameplay.purse"
 local tidy = require "gameplay.tidy"
-local PEOPLE = require("gameplay.layers").PEOPLE
 local clinic = {}
 
 local LOW, CALM, FRIGHT = 88, 98, 75 -- blood oxygen in percent: short of breath, well, and the minimum after blows
@@ -136,7 +135,7 @@ function clinic:hang_mirror()
     self:mirror_patient()
 end
 function clinic:mirror_patient()
-    local copy = self.mirror:show_figure("models/patient.glb", self.patient:Find("b_00001_1"))
+    local copy = self.mirror:show_figure("models/patient.glb", self.figure)
     people.dress(copy, self.person, self.chart.in_gown)
     for _, mark in ipairs(self.marks) do self.mirror:show_mark(mark, copy:FindDeep(mark.parent.name)) end
     for _ = 1, DRESSING do coroutine.yield(true) end
@@ -146,25 +145,17 @@ end
 function clinic:call_patient()
     self.touched, self.gets_oxygen, self.is_measured, self.puzzled_time = false, false, false, 0
     local stool = engine.Find("stool")
-    self.patient = engine.Instantiate("patient/patient")
     self.person = chart.next_person()
     self.chart = chart.new(self)
     self.oxygen = self.chart:worst("oxygen", CALM)
-    people.dress(self.patient, self.person, self.chart.in_gown)
-    self.patient.position = stool.position
-    self.patient.eulerAngles = engine.Vector3(0, 180, 0)
-    self.patient:Find("b_00001_1"):SetLayerOfTree(PEOPLE)
-    GameDataController.Instance:SetNpc(self.patient:Find("b_00001_1"))
-    local bridge = self.patient:GetComponentInChildren("ExtensionsBehaviourTree")
-    bridge.IsPatient = true
-    bridge:SetLuaObject(self)
+    people.bring(self, "patient/patient", self.person, self.chart.in_gown, stool.position)
     self.body = self.patient:GetComponentInChildren("PatientRagdoll")
     self.body.OnHitEvent:add(function(force, point, is_dead, counts)
         if counts then self.oxygen = math.max(FRIGHT, self.oxygen - 8) end
     end)
     self.follower = follower.of(self.patient, stool, self.follower and self.follower.paths)
-    bridge:EnableNpcMoveToDoctor(true)
-    bridge:StartBehaviourTree()
+    self.bridge:EnableNpcMoveToDoctor(true)
+    self.bridge:StartBehaviourTree()
 
     self.face = face.of(self.patient)
     self.mouth = self.patient:FindDeep("kouqiang_virtual")
@@ -299,7 +290,7 @@ end
 -- --- callbacks of the patient's behaviour tree
 
 function clinic:on_movement_complete_callback()
-    self.patient:GetComponentInChildren("ExtensionsBehaviourTree"):SetBlackboardVariable("is_treatment", true)
+    self.bridge:SetBlackboardVariable("is_treatment", true)
 end
 function clinic:notify_treatment_start() end
 function clinic:notify_treatment_complete() end

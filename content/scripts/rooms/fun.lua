@@ -4,7 +4,6 @@ local face = require "gameplay.face"
 local gaze = require "gameplay.gaze"
 local lost = require "gameplay.lost"
 local people = require "gameplay.people"
-local PEOPLE = require("gameplay.layers").PEOPLE
 local TASK = "Feed, paint, wash or freeze the patient"
 local room = { task = TASK, is_endless = true }
 
@@ -34,15 +33,7 @@ function room:enter()
 end
 
 function room:call_patient()
-    self.patient = engine.Instantiate("patient/playful")
-    people.dress(self.patient, people.next(), true)
-    self.patient.position, self.patient.rotation = HOME, AHEAD
-    self.figure = self.patient:Find("b_00001_1")
-    self.figure:SetLayerOfTree(PEOPLE)
-    GameDataController.Instance:SetNpc(self.figure)
-    self.bridge = self.figure:GetComponent("ExtensionsBehaviourTree")
-    self.bridge.IsPatient = true
-    self.bridge:SetLuaObject(self)
+    people.bring(self, "patient/playful", people.next(), true, HOME)
     self.bridge:SetBlackboardVariable("is_treatment", true)
     self.look_away = gaze:follow_player(self.patient)
     self.face = face.of(self.figure)

@@ -23,20 +23,12 @@ local NEAR = 0.7          -- metres to a hand, within which the patient isn't al
 local PATIENCE, GLANCE = 8, 2 -- seconds until a patient who is alone looks at an item, and duration of this look
 
 function room:enter()
-    self.patient = engine.Instantiate("patient/playful")
-    people.dress(self.patient, people.next())
-    self.patient.position, self.patient.eulerAngles = HOME, engine.Vector3(0, 180, 0)
-    self.figure = self.patient:Find("b_00001_1")
-    self.figure:SetLayerOfTree(layers.PEOPLE)
-    GameDataController.Instance:SetNpc(self.figure)
+    people.bring(self, "patient/playful", people.next(), nil, HOME)
     self:prepare_body()
     self:prepare_face()
     self:prepare_eyes()
     self.follower = follower.of(self.patient)
     self.path = engine.Find("HomePath"):GetComponent("engine.SplineContainer")
-    self.bridge = self.figure:GetComponent("ExtensionsBehaviourTree")
-    self.bridge.IsPatient = true
-    self.bridge:SetLuaObject(self)
     self.bridge:SetBlackboardVariable("splineContainer", self.path)
     self.bridge:StartBehaviourTree()
     engine.Find("push_button_cap"):GetComponent("Hestan.Button").onButtonDown:add(function() self:freeze() end)

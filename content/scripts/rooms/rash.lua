@@ -2,7 +2,6 @@
 local follower = require "gameplay.follower"
 local people = require "gameplay.people"
 local rash = require "gameplay.rash"
-local PEOPLE = require("gameplay.layers").PEOPLE
 local room = {}
 
 local FOREARM = engine.Vector3(-0.424, 1.104, 0.03) -- the forearm's outer side, on the skin in the rest pose
@@ -10,15 +9,10 @@ local RADIUS, TIP = 0.05, 0.025 -- metres: size of the rash, and reach of the sw
 
 function room:enter()
     local stool = engine.Find("stool")
-    self.patient = engine.Instantiate("patient/patient")
-    people.dress(self.patient, people.next(), true)
-    self.patient.position, self.patient.eulerAngles = stool.position, engine.Vector3(0, 180, 0)
-    local figure = self.patient:Find("b_00001_1")
-    figure:SetLayerOfTree(PEOPLE)
-    GameDataController.Instance:SetNpc(figure)
+    people.bring(self, "patient/patient", people.next(), true, stool.position)
     self.follower = follower.of(self.patient, stool)
-    self.rash = rash.on(figure, FOREARM, RADIUS)
-    self.forearm = figure:FindDeep("Bip001 L Forearm")
+    self.rash = rash.on(self.figure, FOREARM, RADIUS)
+    self.forearm = self.figure:FindDeep("Bip001 L Forearm")
     self.swab = engine.Find("swab")
     self.tip, self.grabbable = self.swab:Find("swab_tip"), self.swab:GetComponent("Hestan.Grabbable")
 end

@@ -56,15 +56,7 @@ end
 
 function surgery:call_patient()
     local stool = engine.Find("stool")
-    self.patient = engine.Instantiate("patient/patient")
-    people.dress(self.patient, people.next(), true)
-    self.patient.position = stool.position
-    self.patient.eulerAngles = engine.Vector3(0, 180, 0)
-    local figure = self.patient:Find("b_00001_1")
-    GameDataController.Instance:SetNpc(figure)
-    self.bridge = figure:GetComponent("ExtensionsBehaviourTree")
-    self.bridge.IsPatient = true
-    self.bridge:SetLuaObject(self)
+    people.bring(self, "patient/patient", people.next(), true, stool.position)
     self.follower = follower.of(self.patient, stool)
     self.face = faces.of(self.patient)
     self.limbs = self.patient:GetComponentsInChildren("LimbGrabbableCondition")

@@ -1,5 +1,6 @@
 #include "engine/core/thread.h"
 #include "engine/physics/async_shapes.h"
+#include "engine/physics/selective_queries.h"
 #include "tests/engine/physics/scenes.h"
 #include "tests/support/allocations.h"
 
@@ -110,6 +111,17 @@ TEST(Queries, FindEachBoxInALongRow) {
     expectAt(0, [](int i) { return i % 4 == 3; });
 }
 
+TEST(Queries, FindAnAcceptedColliderBehindManyOthers) {
+    PhysicsWorld world;
+    for (int i = 0; i < 50; ++i) world.ball(0.1f, {0, 0, 0.3f * float(i)}, 1);
+    SceneObject& wall = world.box(Vector3(1), {0, 0, 20}, 0);
+    auto isStatic = [](Collider& c) { return !c.body(); };
+    EXPECT_EQ(nearestHit({0, 0, -1}, {0, 0, 30}, defaultLayers, isStatic).object(), &wall);
+    EXPECT_FALSE(nearestHit({0, 0, -1}, {0, 0, 18}, defaultLayers, isStatic));
+    EXPECT_TRUE(isAnyInCapsule({0, 0, 0}, {0, 0, 20}, 0.2f, defaultLayers, isStatic));
+    EXPECT_FALSE(isAnyInCapsule({0, 0, 0}, {0, 0, 18}, 0.2f, defaultLayers, isStatic));
+}
+
 TEST(Queries, DoNotAllocate) {
     PhysicsWorld world;
     for (int i = 0; i < 200; ++i) world.ball(0.1f, {float(i % 20), 0, float(i / 20)}, i % 2 ? 1 : 0);
@@ -125,6 +137,7 @@ TEST(Queries, DoNotAllocate) {
             world.physics.sphereCast(from, 0.1f, forward, 30);
             world.physics.overlapSphere(from + forward * 2.0f, 1, found);
             world.physics.checkSphere(from, 0.02f);
+            nearestHit(from, forward, 30, defaultLayers, [&](Collider& c) { return c.body() || &c == found[0]; });
         }
     };
     all();
