@@ -32,6 +32,8 @@ public:
 
     // Compiles the material's shader, which would otherwise delay the first frame that shows the material.
     virtual void prepare(const Material&) {}
+    // Compiles the content's shaders. Otherwise each would delay the first frame that shows it.
+    virtual void prepareShaders() {}
 
     virtual void drawMesh(Mesh&, const Matrix&, Material&, int /*submesh*/ = -1, int /*pass*/ = 0,
                           const PropertyBlock* = nullptr) {}

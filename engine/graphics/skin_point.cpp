@@ -32,7 +32,10 @@ struct SkinMap {
     std::vector<Vector3> measured; // the mesh's vertices when the patches were last measured
     uint32_t version = 0, form = 0;
 
-    void update(const Mesh& mesh); // brings the map up to date; throws if the mesh is faulty
+    void update(const Mesh& mesh);             // brings the map up to date; throws if the mesh is faulty
+    static uint32_t formOf(const Mesh& mesh) { // changes with everything but the vertices' positions
+        return mesh.indices().version + mesh.bonesPerVertex.version + mesh.boneWeights.version;
+    }
 
 private:
     void build(const Mesh& mesh);
@@ -168,8 +171,7 @@ void SkinMap::update(const Mesh& mesh) {
     if (version == now) return;
     if (std::string why = mesh.validationError(); !why.empty())
         throw Error("{0} can't be searched: {1}", mesh.name, why);
-    uint32_t nowForm = mesh.indices().version + mesh.bonesPerVertex.version + mesh.boneWeights.version;
-    if (std::exchange(form, nowForm) != nowForm) build(mesh);
+    if (uint32_t now = formOf(mesh); std::exchange(form, now) != now) build(mesh);
     measure(mesh); // enough when only vertices have moved, as for a bruise
     version = now;
 }
@@ -200,6 +202,15 @@ std::shared_ptr<SkinMap> indexSkin(const Mesh& mesh) {
     return map;
 }
 void keepMap(Mesh& mesh, std::shared_ptr<SkinMap> map) { storedMap(mesh) = std::move(map); }
+Task<void> indexAhead(Ref<Mesh> mesh) {
+    uint32_t version = mesh->version();
+    auto indexing = inPool([copy = mesh->copy()] { return indexSkin(*copy); });
+    auto map = co_await indexing;
+    bool isValid = map->version; // otherwise the first search reports the fault
+    if (!isValid || !World::exists() || !mesh || mesh->version() != version) co_return;
+    map->version = version, map->form = SkinMap::formOf(*mesh); // the copy counts its changes anew
+    keepMap(*mesh, map);
+}
 
 // Marks the bones from the limb's own to the next limb; all bones if none has the limb's name.
 static std::vector<bool> findBones(const SkinnedMeshRenderer& skin, SceneObject& limb) {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "engine/core/task.h"
 #include "engine/graphics/renderer.h"
 
 namespace engine {
@@ -34,5 +35,7 @@ Matrix visibleMatrix(const SkinnedMeshRenderer& skin, const SceneObject& limb);
 struct SkinMap;
 std::shared_ptr<SkinMap> indexSkin(const Mesh& mesh);
 void keepMap(Mesh& mesh, std::shared_ptr<SkinMap> map);
+// Does both in the background, for a mesh that the main thread may still write to.
+Task<void> indexAhead(Ref<Mesh> mesh);
 
 }

@@ -1,5 +1,6 @@
 #include "engine/animation/tween.h"
 #include "engine/content/preload.h"
+#include "engine/graphics/drawing.h"
 #include "engine/reflect/help.h"
 #include "engine/scene/prebuild.h"
 #include "engine/scene/time_stop.h"
@@ -53,7 +54,10 @@ struct Functions {
     }
     static Keep<Asset> Load(const std::string& address, const Class& type) { return content().load(address, type); }
     // Starts loading content that is needed soon, and everything it refers to, in the background.
-    static void Prepare(std::vector<std::string> addresses) { preloadContent(std::move(addresses)); }
+    static void Prepare(std::vector<std::string> addresses) {
+        Drawing::current().prepareShaders();
+        preloadContent(std::move(addresses));
+    }
     // Builds instances of these templates in advance, for the next `Instantiate` or `EnterScene`.
     static void BuildAhead(std::vector<std::string> templates) { prebuild(World::current(), std::move(templates)); }
     static void Destroy(Object* what, float seconds) {

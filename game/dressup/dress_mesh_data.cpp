@@ -1,5 +1,6 @@
 #include "game/dressup/dress_mesh_data.h"
 
+#include "engine/graphics/skin_point.h"
 #include "game/dressup/dress_utils.h"
 
 #include <unordered_set>
@@ -209,6 +210,7 @@ void DressMeshData::ApplyDataToMesh(SkinnedMeshRenderer* renderer, DressSkeleton
     }
     mesh->recalculateBounds();
     mesh->bounds = boundsFor(*mesh, renderer->object().name());
+    indexAhead(*mesh); // for the first sticker or wound on these clothes
 
     bool isLive = !bones.empty() && std::all_of(bones.begin(), bones.end(), [](auto& bone) { return bool(bone); });
     renderer->bones = isLive ? bones : skeleton.HashesToTransforms(boneNameHashes);

@@ -1,5 +1,6 @@
 #include "engine/graphics/gl/painter.h"
 
+#include "engine/content/content.h"
 #include "engine/core/log.h"
 #include "engine/graphics/gl/scene_renderer.h"
 
@@ -138,6 +139,15 @@ bool looksSame(const DrawCall& a, const DrawCall& b) {
     return x.program == y.program && x.state == y.state &&
            std::ranges::all_of(x.program->uniforms, isSame, &Uniform::property) &&
            std::ranges::all_of(x.program->blocks, isSame, &Block::property);
+}
+
+// Variants with keywords or optional textures are compiled when a room with such a material is entered.
+void Painter::prepareShaders() {
+    prepare(*copyMaterial);
+    static constexpr std::string_view folder = "shaders/", ending = ".shader";
+    for (const std::string& file : content().list("shaders"))
+        if (file.ends_with(ending))
+            prepare(*Material::of(file.substr(folder.size(), file.size() - folder.size() - ending.size())));
 }
 
 void Painter::setTexture(const Uniform& uniform, const Texture* texture) {

@@ -79,6 +79,7 @@ public:
     void clear(bool color, bool depth, const Color& with) override;
     void setView(const Matrix& view, const Matrix& projection) override;
     void prepare(const Material& material) override { readyMaterial(material, 0, nullptr, nullptr, true); }
+    void prepareShaders() override;
     void drawMesh(Mesh& mesh, const Matrix& matrix, Material& material, int submesh, int pass,
                   const PropertyBlock* block) override;
     void drawRect(const Rect& place, Texture* texture, Material* material, int pass, const Rect& source) override;

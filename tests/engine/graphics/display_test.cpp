@@ -1,8 +1,11 @@
+#include "engine/core/files.h"
 #include "engine/graphics/decal.h"
+#include "engine/graphics/gl/programs.h"
 #include "engine/graphics/line.h"
 #include "engine/graphics/liquid.h"
 #include "engine/graphics/particles.h"
 #include "engine/graphics/volume.h"
+#include "engine/script/vm.h"
 #include "tests/support/allocations.h"
 #include "tests/support/studio.h"
 
@@ -27,6 +30,15 @@ TEST_F(Studio, DisplayFailsToOpenWhenNoShaderCompiles) {
     auto code = std::exchange(last.passes[0].fragment, "no code");
     EXPECT_THROW(Display(world, {.width = 16, .height = 16}), Error);
     last.gpu = std::move(compiled), last.passes[0].fragment = code;
+}
+
+TEST_F(Studio, ShadersAreCompiledBeforeTheyAreNeeded) {
+    files::write(world.dataFolder / "shaders/new.shader",
+                 "@pass Forward\n@fragment\nvoid main() { result = vec4(1); }\n");
+    content().addFolder(world.dataFolder);
+    Vm scripts;
+    scripts.run("engine.Prepare({})"); // as before each room
+    EXPECT_EQ(gl::sideOf(*Shader::find("new")).passes[0].size(), 1u);
 }
 
 // Most headsets need desktop OpenGL instead of OpenGL ES.

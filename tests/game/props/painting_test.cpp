@@ -37,6 +37,18 @@ TEST(Painting, APenDrawsLinesInTheSignatureArea) {
     EXPECT_EQ(sheet.count(0), left);
 }
 
+TEST(Painting, ASkinMayChangeWhileItIsIndexed) {
+    GameWorld world;
+    auto& skin = world.create("Skin").add<SkinnedMeshRenderer>();
+    skin.sharedMesh = Mesh::quad();
+    skin.sharedMesh->setTriangles({0, 1, 2, 2, 1, 3});
+    indexAhead(*skin.sharedMesh);
+    skin.sharedMesh->setTriangles({2, 1, 3});
+    while (!isPoolIdle()) std::this_thread::yield();
+    world.frames(1); // receives the index
+    EXPECT_EQ(nearestSkinPoint(skin, skin.object(), {0.4f, 0.4f, 0}).triangle, 0);
+}
+
 TEST(Painting, ShirtAndShortsOfThePatientCanBeDrawnOn) {
     GameWorld world;
     SceneObject& figure = content().load<Template>("models/patient.glb")->instantiate(world);
