@@ -9,11 +9,11 @@ local keep_visible = require("gameplay.keep_visible")
 -- With a headset, menus are nearly upright, so players who bend over a patient look up a little to read them.
 local MAX_TILT = 20 -- degrees: maximum tilt with a headset
 local WIDTH, HEIGHT = 0.77, 0.72 -- metres: size of the largest of these panels
--- Eyes can't fuse text that is very near. A menu that a patient or a wall would bring nearer than `NEAREST` is shown beside them instead,
--- or else above them, but still in view.
+-- Eyes can't fuse text that is very near. If a patient would bring a headset player's menu nearer than `NEAREST`, it is shown beside
+-- the patient, or above them if there is no space. It stays in view, so a wall can still bring it nearer.
 local NEAREST = 0.5 -- metres
 local TURNS = { 0, 10, -10, 20, -20, 30, -30, 40, -40 } -- degrees to the side, in order of preference
-local RAISED = -10  -- degrees: tilt of a menu above a patient
+local RAISED = -10 -- degrees: tilt of a menu above a patient
 -- Maximum fractions of the screen's width and height that a panel covers; more on phones, because fingers are broad.
 local WIDE, HIGH = 0.95, { Desktop = 0.75, Handheld = 0.95 }
 local function move_before_player(place)
@@ -29,17 +29,17 @@ local function move_before_player(place)
     end
     local down, ahead = (head.eulerAngles.x + 180) % 360 - 180, place.eulerAngles.y
     local tilt = math.max(-MAX_TILT, math.min(down, MAX_TILT))
-    local function turn(up, aside)
-        place.rotation = engine.Quaternion.Euler(up, ahead + aside, 0)
+    local function move(slope, aside)
+        place.rotation = engine.Quaternion.Euler(slope, ahead + aside, 0)
         place.position = head.position + place.forward * distance
     end
-    for _, up in ipairs { tilt, RAISED } do
+    for _, slope in ipairs { tilt, RAISED } do
         for _, aside in ipairs(TURNS) do
-            turn(up, aside)
+            move(slope, aside)
             if clear_fraction(place, engine.Vector2(WIDTH, HEIGHT)) * distance >= NEAREST then return end
         end
     end
-    turn(tilt, 0)
+    move(tilt, 0)
 end
 
 -- Moves all open menus in front of the player.
