@@ -10,6 +10,7 @@ local task = {}
 local READING = 8  -- seconds that the card is shown, not counting the time in which the player looks down
 local DOWN = -0.26 -- slope of the line of sight (15 degrees) below which players don't notice the card
 local AHEAD = 2    -- metres to the card, which is out of the hands' reach
+local STRAY, BACK = 0.8, 0.05 -- metres from the place ahead of the player at which the card starts to follow them, and stops
 local ABOVE = 0.45 -- metres from the eyes up to the card, so that a standing patient doesn't hide it
 local TOP = 1.6    -- metres from the eyes up to the highest place of the card, for players who look into a patient's face
 local RISE = 3     -- metres per second at which the card goes up
@@ -29,6 +30,7 @@ function task:update()
         return
     end
     if engine.IsAlive(self.card) then
+        self:follow()
         if not self:rise() then keep_visible(self.card, 2) end
         self:count_down()
     end
@@ -38,16 +40,25 @@ function task:update()
     self:show(text)
 end
 
+local function ahead_of(eye) return engine.Vector3(eye.forward.x, 0, eye.forward.z).normalized * AHEAD end
+
 function task:show(text)
     self:close()
     local eye = engine.Camera.main.object
     self.place = engine.Create("TaskPlace") -- stays ahead of the player, also where that is behind a wall
-    self.place:AddComponent("UIMovement").m_Camera = eye
-    local ahead = engine.Vector3(eye.forward.x, 0, eye.forward.z).normalized
-    self.place.position = eye.position + ahead * AHEAD + engine.Vector3(0, ABOVE, 0)
+    self.movement = self.place:AddComponent("UIMovement")
+    self.movement.m_Camera = eye
+    self.place.position = eye.position + ahead_of(eye) + engine.Vector3(0, ABOVE, 0)
     self.card = engine.Instantiate("ui/task", self.place)
     self.card:Find("Text"):GetComponent("engine.Label").text = text
     self.time_left = READING
+end
+-- The card rests while the player reads it. If it followed each turn of the head, eyes could not reach the ends of its lines.
+function task:follow()
+    local eye = engine.Camera.main.object
+    local offset = self.place.position - eye.position - ahead_of(eye)
+    local distance = engine.Vector3(offset.x, 0, offset.z).length
+    if distance > STRAY then self.movement.enabled = true elseif distance < BACK then self.movement.enabled = false end
 end
 function task:count_down()
     if engine.Camera.main.object.forward.y < DOWN then return end
