@@ -83,13 +83,11 @@ TEST_F(ContentTest, PackerListsMissingTranslations) {
     files::write(
         source / "resources/multilang/german.json",
         std::string_view(
-            R"([{"id": "English", "type": "German", "value": "Deutsch"}, {"id": "Continue", "value": "Weiter"}, {"id": "Stay", "value": "Hier bleiben"}, {"id": "Paid", "value": ""}])"));
+            R"([{"id": "Continue", "value": "Weiter"}, {"id": "Stay", "value": "Hier bleiben"}, {"id": "Paid", "value": ""}])"));
     files::write(
         source / "resources/multilang/french.json",
         std::string_view(
-            R"([{"id": "English", "type": "French", "value": "Français"}, {"id": "Stay", "value": "Rester"}, {"id": "coins", "value": "sous"}])"));
-    files::write(source / "resources/multilang/fair_french.json",
-                 std::string_view(R"([{"id": "Paid", "type": "French", "value": "Payé"}])"));
+            R"([{"id": "Stay", "value": "Rester"}, {"id": "coins", "value": "sous"}, {"id": "Paid", "value": "Payé"}])"));
     files::write(source / "resources/multilang/dutch.json",
                  std::string_view(R"([{"id": "Stay", "value": "Blijf"}, {"id": "Stay", "value": "Blijven"}])"));
     auto [done, output] = pack();
@@ -103,7 +101,6 @@ TEST_F(ContentTest, PackerListsMissingTranslations) {
     EXPECT_NE(output.find("multilang/dutch.json is left out by the game: the text id Stay comes twice"), output.npos)
         << output;
     EXPECT_NE(output.find(R"(multilang/french.json lacks 2 texts: "Well again!", "Continue")"), output.npos) << output;
-    EXPECT_EQ(output.find("fair_french"), output.npos) << "the game adds its texts to those of french.json\n" << output;
 }
 
 TEST_F(ContentTest, SettingsCanBeWrittenInline) {
