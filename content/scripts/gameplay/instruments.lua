@@ -175,8 +175,8 @@ function instruments:ready_bottle(bottle)
         app.timers:after(REFILLS, function() if engine.IsAlive(liquid) then liquid:RecoverLiquid(false) end end)
     end)
 end
--- The trigger injects. Without a bottle or in the air, the plunger only clicks. Without a headset, the patient under the dot gets
--- the injection.
+-- The trigger injects, or takes the bottle that the needle of an empty syringe is at. Otherwise the plunger only clicks. Without a
+-- headset, the patient under the dot gets the injection.
 function instruments:ready_syringe(syringe)
     syringe.luaObject = {}
     syringe.luaFunctionPlayerAudio = function()
@@ -189,10 +189,17 @@ function instruments:ready_syringe(syringe)
         if hit and self.room and self.room.inject then self.room:inject(syringe.HeldBottle, hit) end
     end
     syringe.luaFunctionOnRaycastHit = function(_, hit) inject(hit) end
-    syringe.luaOnShootNoPlug = function() if not syringe.bEmptyAmmo then inject() end end
+    local tool, seat = syringe.object:GetComponent("Hestan.Grabbable"), syringe.PotionSnapZone
+    syringe.luaOnShootNoPlug = function()
+        if not syringe.bEmptyAmmo then return inject() end
+        for _, bottle in ipairs(aim.mark and {} or engine.FindComponents(PotionBottle)) do
+            if is_at(syringe.object, seat.object, bottle.object) then
+                return seat:GrabGrabbable(bottle.object:GetComponent("Hestan.Grabbable"), true)
+            end
+        end
+    end
     -- A released bottle goes onto the syringe that is in the other hand or, without a headset, under the dot. The syringe's snap zone
     -- alone would miss a bottle that only touches the needle.
-    local tool, seat = syringe.object:GetComponent("Hestan.Grabbable"), syringe.PotionSnapZone
     for _, bottle in ipairs(engine.FindComponents(PotionBottle)) do
         local item = bottle.object:GetComponent("Hestan.Grabbable")
         item.OnReleaseEvent:add(function()
