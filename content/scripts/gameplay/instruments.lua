@@ -21,6 +21,7 @@ local LASER_GAP = 0.03             -- metres between the thermometer's tip and t
 local NEEDLE = 2                   -- metres: range of an injection at the dot
 local AT_BOTTLE = 0.05             -- metres: maximum distance between a released syringe and the bottle that it joins
 local REFILLS = 3                  -- seconds until an emptied bottle is filled again
+local AT_HEAD = 0.25               -- metres between the eyes and a released stethoscope that the player puts on
 local TUBE = 0.88                  -- metres between a stethoscope's ends at which it comes off the neck
 local PICK_UP = 3                  -- seconds until a stethoscope on the floor returns to its place
 
@@ -84,6 +85,7 @@ function instruments:update()
     for thermometer, rest in pairs(self.thermometers) do point(thermometer, rest) end
     for _, tweezers in ipairs(self.tweezers) do pull_out(tweezers) end
     for _, syringe in ipairs(self.syringes) do self:watch_syringe(syringe) end
+    self:watch_ears()
     self:watch_tube()
 end
 
@@ -105,7 +107,7 @@ end
 -- and lungs are audible while the chest piece is held. A stethoscope on the floor returns to its place.
 function instruments:ready_stethoscope(stethoscope)
     if not stethoscope then return end
-    self.stethoscope = stethoscope
+    self.stethoscope, self.were_ears_held = stethoscope, false
     local ears, chest_piece = stethoscope.ropeStartGrabbable, stethoscope.ropeEndGrabbable
     ears.OnGrabBeforeEvent:add(function() self:wear(false) end)
     chest_piece.OnGrabEvent:add(function() self:wear(true) end)
@@ -132,6 +134,16 @@ function instruments:ready_stethoscope(stethoscope)
         stethoscope:ResetChildTransforms()
     end
     self:meet_patient()
+end
+
+-- With a headset: puts the stethoscope around the neck when one hand releases the ear pieces at the head while the other one holds the
+-- chest piece. A hand that takes the ear pieces from the other one also releases them, but holds them in the same frame.
+function instruments:watch_ears()
+    if not engine.IsAlive(self.stethoscope) then return end
+    local ears, were_held = self.stethoscope.ropeStartGrabbable, self.were_ears_held
+    self.were_ears_held = ears.BeingHeld
+    if aim.mark or not were_held or ears.BeingHeld or not self.stethoscope.ropeEndGrabbable.BeingHeld then return end
+    if (ears.object.position - engine.Camera.main.object.position).length < AT_HEAD then self:wear(true) end
 end
 
 -- Takes the stethoscope off the neck when a hand pulls its tube taut. A released chest piece swings on the taut tube.
@@ -175,8 +187,8 @@ function instruments:ready_bottle(bottle)
         app.timers:after(REFILLS, function() if engine.IsAlive(liquid) then liquid:RecoverLiquid(false) end end)
     end)
 end
--- The trigger injects. Without a bottle or in the air, the plunger only clicks. Without a headset, the patient under the dot gets
--- the injection.
+-- The trigger injects, or takes the bottle that the needle of an empty syringe is at. Otherwise the plunger only clicks. Without a
+-- headset, the patient under the dot gets the injection.
 function instruments:ready_syringe(syringe)
     syringe.luaObject = {}
     syringe.luaFunctionPlayerAudio = function()
@@ -189,10 +201,17 @@ function instruments:ready_syringe(syringe)
         if hit and self.room and self.room.inject then self.room:inject(syringe.HeldBottle, hit) end
     end
     syringe.luaFunctionOnRaycastHit = function(_, hit) inject(hit) end
-    syringe.luaOnShootNoPlug = function() if not syringe.bEmptyAmmo then inject() end end
+    local tool, seat = syringe.object:GetComponent("Hestan.Grabbable"), syringe.PotionSnapZone
+    syringe.luaOnShootNoPlug = function()
+        if not syringe.bEmptyAmmo then return inject() end
+        for _, bottle in ipairs(aim.mark and {} or engine.FindComponents(PotionBottle)) do
+            if is_at(syringe.object, seat.object, bottle.object) then
+                return seat:GrabGrabbable(bottle.object:GetComponent("Hestan.Grabbable"), true)
+            end
+        end
+    end
     -- A released bottle goes onto the syringe that is in the other hand or, without a headset, under the dot. The syringe's snap zone
     -- alone would miss a bottle that only touches the needle.
-    local tool, seat = syringe.object:GetComponent("Hestan.Grabbable"), syringe.PotionSnapZone
     for _, bottle in ipairs(engine.FindComponents(PotionBottle)) do
         local item = bottle.object:GetComponent("Hestan.Grabbable")
         item.OnReleaseEvent:add(function()
