@@ -729,3 +729,27 @@ TEST(ControllerOffsets, AreMirroredBetweenTheHands) {
         EXPECT_EQ(offset.RightControllerPositionOffset, offset.LeftControllerPositionOffset * Vector3(-1, 1, 1))
             << offset.ControllerName;
 }
+
+// Mirroring in z reverses rotations about x.
+TEST(HandPoser, TakesEachNewPoseAndMirrorsThoseOfTheOtherHand) {
+    TestWorld world;
+    auto& poser = world.create("Hand").add<HandPoser>();
+    SceneObject &bone = world.create("Bip R Finger1", &poser.object()), &tip = world.create("Tip", &bone);
+    poser.IndexJoints = {bone};
+    poser.UpdateJointPositions = true;
+    for (float i : {1.0f, 2.0f, 3.0f}) {
+        auto pose = make<HandPose>();
+        pose->name = format("pose {0}", i);
+        pose->Joints.IndexJoints = {{"Bip L Finger1", {i, 2, 3}, euler(20 * i, 0, 0)}};
+        poser.CurrentPose = pose;
+        world.run(2);
+        EXPECT_LT(distance(bone.localPosition(), {i, 2, -3}), 0.01f) << i;
+        EXPECT_LT(angle(bone.localRotation(), euler(-20 * i, 0, 0)), 0.5f) << i;
+    }
+    // With another number of joints, only those with the same name count.
+    poser.IndexJoints = {bone, tip};
+    poser.UpdateJoints({{"Thumb", Vector3(0), noRotation}}, poser.IndexJoints, 1.0f);
+    EXPECT_LT(distance(bone.localPosition(), {3, 2, -3}), 0.01f);
+    poser.UpdateJoints({{"Bip R Finger1", Vector3(0), noRotation}}, poser.IndexJoints, 1.0f);
+    EXPECT_EQ(bone.localPosition(), Vector3(0));
+}
