@@ -463,6 +463,11 @@ TEST_F(Studio, LiquidStaysLevelWhenItsBottleIsTilted) {
     render();
     EXPECT_TRUE(isWet(-0.3f, -0.05f) && isWet(0.3f, -0.05f));
     EXPECT_FALSE(isWet(-0.3f, 0.12f) || isWet(0.3f, 0.12f));
+    body.object().setEulerAngles({90, 0, 0}); // tipped forwards: 0.4 m high, so that the level is at 0.1 m
+    filling.level = 0.75f;
+    world.run(8);
+    render();
+    EXPECT_TRUE(isWet(0, 0.06f) && !isWet(0, 0.15f));
     filling.level = 0;
     render();
     EXPECT_FALSE(isWet(0, -0.15f));
