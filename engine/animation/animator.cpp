@@ -453,11 +453,16 @@ void Animator::reachGoals() {
         Quaternion wanted = goal.rotation * (i < 2 ? axes.feet[i] : axes.hands[i - 2]);
         end->setRotation(slerp(turned, wanted, goal.rotationWeight));
     }
-    SceneObject* head = lookAtWeight > 0 ? bone(Head) : nullptr;
-    if (!head || isZero(lookAtPosition - head->position())) return;
+    SceneObject* head = lookAtWeight > 0 || lastLook ? bone(Head) : nullptr;
+    if (!head) return;
+    // A clip that doesn't animate the head leaves it as it was turned in the last frame.
+    if (auto last = std::exchange(lastLook, {}); last && head->localRotation() == last->after)
+        head->setLocalRotation(last->before);
+    if (lookAtWeight <= 0 || isZero(lookAtPosition - head->position())) return;
     constexpr float maxAngle = 80; // degrees, limit for the neck
-    Quaternion full = fromTo(object().forward(), lookAtPosition - head->position());
+    Quaternion full = fromTo(object().forward(), lookAtPosition - head->position()), before = head->localRotation();
     head->setRotation(slerp(noRotation, rotateTowards(noRotation, full, maxAngle), lookAtWeight) * head->rotation());
+    lastLook = {before, head->localRotation()};
 }
 
 }

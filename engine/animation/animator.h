@@ -109,6 +109,10 @@ private:
     TargetAxes axes;
     float lookAtWeight = 0;
     Vector3 lookAtPosition{0};
+    struct Look {
+        Quaternion before, after;
+    };
+    std::optional<Look> lastLook; // the head's local rotation in the last frame, before and after it was turned
     Goal goals[4];
 };
 

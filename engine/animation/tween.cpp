@@ -24,7 +24,7 @@ public:
     }
     void killAll(const Object& target, bool complete) {
         for (auto& tween : std::vector<Keep<Tween>>(tweens))
-            if (tween && !tween->owned && tween->target == &target && tween->isActive()) tween->kill(complete);
+            if (tween && !tween->owned && tween->target == &target) tween->kill(complete);
     }
 
 private:

@@ -427,11 +427,11 @@ void Body::applyForce(const Vector3& linear, const Vector3& turning, ForceMode m
 }
 void Body::addForce(const Vector3& force, ForceMode mode) { applyForce(force, Vector3(0), mode); }
 void Body::addRelativeForce(const Vector3& force, ForceMode mode) {
-    applyForce(state->now.rotation * force, Vector3(0), mode);
+    applyForce(measured(*state).now.rotation * force, Vector3(0), mode);
 }
 void Body::addTorque(const Vector3& torque, ForceMode mode) { applyForce(Vector3(0), torque, mode); }
 void Body::addRelativeTorque(const Vector3& torque, ForceMode mode) {
-    applyForce(Vector3(0), state->now.rotation * torque, mode);
+    applyForce(Vector3(0), measured(*state).now.rotation * torque, mode);
 }
 
 void Body::addForceAt(const Vector3& force, const Vector3& point, ForceMode mode) {

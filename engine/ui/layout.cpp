@@ -241,11 +241,11 @@ void LineLayout::arrange(int axis) {
     float alignment = alignmentOn(childAlignment, axis);
     auto put = [&](Rectangle& child, float position, float size) {
         float scale = (axis == 0 ? childScaleWidth : childScaleHeight) ? child.object().localScale()[axis] : 1;
-        if (sets) {
-            place(child, axis, position, scale ? size / scale : size);
-        } else {
-            place(child, axis, position + (size - child.size()[axis] * scale) * alignment);
-        }
+        float own = !sets ? child.size()[axis] : scale ? size / scale : size; // without its scale
+        if (!sets) position += (size - own * scale) * alignment;
+        position += own * (scale - 1) * (axis == 0 ? child.pivot().x : 1 - child.pivot().y); // scaled about its pivot
+        if (sets) place(child, axis, position, own);
+        else place(child, axis, position);
     };
     if (axis != along) {
         for (Rectangle* child : list) {

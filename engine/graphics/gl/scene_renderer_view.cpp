@@ -59,9 +59,9 @@ void SceneRenderer::chooseLevels(Camera& camera) {
     world.each<LodGroup>([&](LodGroup& group) {
         if (!group.isActive()) return;
         int shown = group.levelFor(camera);
-        for (size_t level = 0; level < group.levels.size(); ++level)
-            for (const Ref<Renderer>& renderer : group.levels[level].renderers)
-                if (renderer) renderer->hiddenInView = int(level) == shown ? 0 : viewNumber;
+        for (const LodLevel& level : group.levels)
+            for (const Ref<Renderer>& renderer : level.renderers)
+                if (renderer) renderer->hiddenInView = viewNumber;
         if (shown < 0) return;
         // A renderer in several levels is shown with each of them.
         for (const Ref<Renderer>& renderer : group.levels[size_t(shown)].renderers)

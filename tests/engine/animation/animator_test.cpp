@@ -1,6 +1,7 @@
 #include "engine/animation/animator.h"
 #include "engine/animation/clip_player.h"
 #include "engine/animation/timeline.h"
+#include "engine/graphics/renderer.h"
 #include "engine/script/vm.h"
 #include "tests/support/test_world.h"
 
@@ -108,6 +109,75 @@ TEST(Animator, FollowsItsTransitions) {
     EXPECT_EQ(f.animator.currentState().name, "Wave");
     f.world.run(1.2);
     EXPECT_EQ(f.animator.currentState().name, "Idle");
+}
+
+TEST(Animator, BlendsTheClipsNextToItsParameter) {
+    Figure f;
+    moves("idle", 0), moves("walk", 10), moves("run", 40);
+    f.animator.controller = AnimatorController::parse(R"({"parameters": [{"name": "pace"}],
+        "layers": [{"states": [{"name": "Move", "blendBy": "pace", "blend": [
+            {"clip": {"asset": "clips/idle"}, "at": 0}, {"clip": {"asset": "clips/walk"}, "at": 1},
+            {"clip": {"asset": "clips/run"}, "at": 3}]}]}]})",
+                                                      "mover");
+    for (auto [pace, far] : {std::pair(-1.0f, 0.0f), {0.25f, 2.5f}, {1, 10}, {1.5f, 17.5f}, {3, 40}, {9, 40}}) {
+        f.animator.setFloat("pace", pace);
+        f.animator.play("Move", 0, 0.48f);
+        f.world.frames(1);
+        EXPECT_NEAR(f.armAt(), far / 2, 1e-3f) << pace;
+    }
+}
+
+TEST(Animator, TransitionsStartAtTheirOffsetAndResetOnlyTheirOwnTriggers) {
+    Figure f;
+    moves("idle", 0), moves("walk", 10)->length = 2;
+    f.animator.controller = AnimatorController::parse(R"({
+        "parameters": [{"name": "go", "kind": "Trigger"}, {"name": "halt", "kind": "Trigger"}],
+        "layers": [{"states": [
+            {"name": "Idle", "clip": {"asset": "clips/idle"},
+             "transitions": [{"to": "Walk", "conditions": [{"parameter": "go"}], "duration": 0, "offset": 0.25}]},
+            {"name": "Walk", "clip": {"asset": "clips/walk"},
+             "transitions": [{"to": "Idle", "conditions": [{"parameter": "halt"}], "duration": 0}]}]}]})",
+                                                      "walker");
+    f.animator.setTrigger("go"), f.animator.setTrigger("halt");
+    f.world.frames(1);
+    EXPECT_EQ(f.animator.currentState().name, "Walk");
+    EXPECT_NEAR(f.animator.currentState().normalizedTime, 0.25f, 1e-4f);
+    f.world.frames(1);
+    EXPECT_EQ(f.animator.currentState().name, "Idle") << "the second trigger is still set";
+
+    f.animator.play("Walk");
+    f.animator.crossFade("Idle", 0.5f); // half of the two seconds of the current state
+    f.world.run(0.9);
+    EXPECT_TRUE(f.animator.isInTransition());
+    f.world.run(0.2);
+    EXPECT_FALSE(f.animator.isInTransition());
+}
+
+TEST(Animator, StatesMayReturnToThemselves) {
+    Figure f;
+    moves("wave", 10, "Arm", false);
+    f.animator.controller =
+        AnimatorController::parse(R"({"layers": [{"states": [{"name": "Wave", "clip": {"asset": "clips/wave"},
+        "transitions": [{"to": "Wave", "exitTime": 1, "duration": 0}]}]}]})",
+                                  "waver");
+    f.world.run(2.5);
+    EXPECT_NEAR(f.armAt(), 5, 0.01f);
+}
+
+TEST(Animator, HiddenFiguresKeepTheirTimeOrRest) {
+    using enum Animator::CullingMode;
+    for (auto [mode, arm, time] :
+         {std::tuple(AlwaysAnimate, 5.0f, 0.5f), {CullUpdateTransforms, 0, 0.5f}, {CullCompletely, 0, 0}}) {
+        Figure f;
+        f.body.add<MeshRenderer>(); // no camera has seen it
+        moves("walk", 10);
+        f.animator.controller = AnimatorController::parse(
+            R"({"layers": [{"states": [{"name": "Walk", "clip": {"asset": "clips/walk"}}]}]})", "walker");
+        f.animator.cullingMode = mode;
+        f.world.run(0.5);
+        EXPECT_NEAR(f.armAt(), arm, 0.01f) << int(mode);
+        EXPECT_NEAR(f.animator.currentState().normalizedTime, time, 1e-3f) << int(mode);
+    }
 }
 
 TEST(Animator, SpeedParameterPlaysForwardsAndBackwards) {
@@ -544,6 +614,20 @@ TEST(Timeline, ShowsItsItemsAndRaisesOnStopped) {
     player.play();
     player.stop();
     EXPECT_EQ(stops, 2);
+}
+
+TEST(Timeline, AnObjectIsShownDuringEachOfItsItems) {
+    TestWorld world;
+    SceneObject &stage = world.create("Stage"), &lamp = world.create("Lamp", &stage);
+    TimelinePlayer& player = stage.add<TimelinePlayer>();
+    player.timeline = make<Timeline>();
+    player.timeline->items = {{.start = 0, .length = 1, .object = "Lamp", .shows = true},
+                              {.start = 2, .length = 1, .object = "Lamp", .shows = true}};
+    for (auto [time, isShown] : {std::pair(0.5f, true), {1.5f, false}, {2.5f, true}, {3.5f, false}}) {
+        player.setTime(time);
+        player.evaluate();
+        EXPECT_EQ(lamp.isActive(), isShown) << time;
+    }
 }
 
 TEST(Timeline, CallsNothingAgainWhenItHidesItsOwnPlayer) {

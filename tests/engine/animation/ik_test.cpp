@@ -234,4 +234,13 @@ TEST(Animator, ReachesTheGoalsOfItsIkPass) {
     EXPECT_NEAR(distance(person.at("R Hand").position(), goal), 0, 1e-3);
     EXPECT_NEAR(angle(person.at("Head").rotation(), facing), 45, 0.5);
     EXPECT_EQ(animator.bone(HumanBone::LeftShoulder), &person.at("L Clavicle"));
+
+    // The neck turns by 80 degrees at most. A hand takes the rotation of its goal by its own weight.
+    apple = person.body.toWorld({0.3f, 1.55f, -3});
+    Quaternion relaxed = person.at("R Hand").rotation();
+    animator.onIk.add([&](int) { animator.setGoalWeights(Limb::RightHand, 0, 1); });
+    animator.setGoalRotation(Limb::RightHand, person.body.rotation() * euler(0, 0, 70));
+    person.world.frames(1);
+    EXPECT_NEAR(angle(person.at("Head").rotation(), facing), 80, 0.5);
+    EXPECT_GT(angle(person.at("R Hand").rotation(), relaxed), 20);
 }

@@ -223,6 +223,10 @@ TEST(Tween, SpeedBasedTweensSnapToWholeNumbers) {
     EXPECT_FLOAT_EQ(tween->duration(), 0.5f);
     tween->complete(false);
     EXPECT_EQ(value, 10);
+    auto later = tweens::value([&] { return value; }, [&](float v) { value = v; }, 10, 20);
+    later->speedBased = true;
+    later->from = Vector4(4, 0, 0, 0);
+    EXPECT_FLOAT_EQ(later->duration(), 0.3f);
 }
 
 TEST(Sequence, AppendsJoinsAndInsertsParts) {
@@ -246,6 +250,30 @@ TEST(Sequence, AppendsJoinsAndInsertsParts) {
     EXPECT_NEAR(distance(box.localPosition(), {1, 0.5f, 0}), 0, 1e-4);
     world.frames(6);
     EXPECT_EQ(calls, "ia.");
+}
+
+TEST(Sequence, PartsKeepTheirDelayForwardsAndBackwards) {
+    TestWorld world;
+    SceneObject& box = world.create("Box");
+    auto move = tweens::localPosition(box, {1, 0, 0}, 0.2f);
+    move->ease = Ease::Linear;
+    move->delay = 0.2f;
+    auto sequence = tweens::sequence();
+    sequence->append(move);
+    sequence->loops = 2;
+    sequence->loopKind = LoopKind::BackAndForth;
+    EXPECT_FLOAT_EQ(sequence->duration(), 0.8f);
+    for (auto [frames, expected] : {std::pair(5, 0.0f), {10, 0.5f}, {7, 0.8f}, {13, 0.0f}}) {
+        world.frames(frames);
+        EXPECT_NEAR(box.localPosition().x, expected, 1e-3f) << sequence->elapsed();
+    }
+
+    auto grow = tweens::localScale(box, Vector3(3), 0.2f);
+    grow->ease = Ease::Linear;
+    auto pause = tweens::sequence();
+    pause->append(tweens::localPosition(box, {5, 0, 0}, 0.1f)).appendInterval(0.4f).join(grow); // with the pause
+    world.frames(10);
+    EXPECT_NEAR(box.localScale().x, 2, 1e-3f);
 }
 
 TEST(Sequence, StartsEachLoopFromTheBeginning) {

@@ -61,7 +61,35 @@ TEST(Audio, SoundsComeFromTheirSideAndFadeWithDistance) {
     EXPECT_EQ(audio.startedSounds[2].position, Vector3(10, 0, 6));
 }
 
-// Music and the clicks of panels sound as recorded, not as if they came from the front.
+// Between the two distances, the volume is (min / distance - min / max) / (1 - min / max).
+TEST(Audio, VolumeFollowsTheDistanceByItsFormula) {
+    auto heard = [clip = tone(0.4f)](float distance, float blend) {
+        TestWorld world;
+        world.create("Ears").add<AudioListener>();
+        Audio& audio = world.part<Audio>();
+        audio.record();
+        auto sound = audio.playAt(*clip, {0, 0, distance}, 1, blend);
+        sound->minDistance = 1, sound->maxDistance = 10;
+        world.run(0.3);
+        return audio.loudness(0.1, 0.3);
+    };
+    for (auto [distance, gain] : {std::pair(0.5f, 1.0f), {2, 4 / 9.0f}, {5, 1 / 9.0f}}) {
+        EXPECT_NEAR(heard(distance, 1) / heard(1, 1), gain, 0.02f) << distance;
+        EXPECT_NEAR(heard(distance, 0.5f) / heard(1, 0.5f), (1 + gain) / 2, 0.04f) << distance;
+    }
+}
+
+TEST(Spectrum, SeparatesTheTonesOfBothSides) {
+    Spectrum spectrum(1024);
+    std::vector<float> samples;
+    auto wave = [](int i, int periods) { return std::sin(2 * pi * float(i * periods) / 1024); };
+    for (int i = 0; i < 1024; ++i) samples.insert(samples.end(), {0.5f * wave(i, 20), 0.25f * wave(i, 60)});
+    spectrum.process(samples.data(), 1024);
+    auto sides = spectrum.read();
+    for (auto [side, periods, height] : {std::tuple(0, 20, 0.5f), {0, 60, 0.0f}, {1, 20, 0.0f}, {1, 60, 0.25f}})
+        EXPECT_NEAR(sides[size_t(side)][size_t(periods)], height, 0.001f) << side << " " << periods;
+}
+
 // A siren ahead of the player, who may ride towards it or in the same car.
 TEST(Audio, ThePitchDependsOnTheSpeedsOfSoundAndListener) {
     struct Case {
@@ -90,6 +118,7 @@ TEST(Audio, ThePitchDependsOnTheSpeedsOfSoundAndListener) {
     }
 }
 
+// Music and the clicks of panels sound as recorded, not as if they came from the front.
 TEST(Audio, SoundsWithoutAPositionKeepTheirToneAndChannels) {
     TestWorld world;
     Audio& audio = world.part<Audio>();
@@ -341,11 +370,18 @@ TEST(Audio, LoudestSoundsAreHeardWhenThereAreTooMany) {
     world.run(0.5);
     EXPECT_GT(audio.loudness(0.6, 0.9), 0.2f);
     EXPECT_EQ(audio.playingCount(), 401u);
+    auto hum = make<SoundChannel>(*tone(0.4f)), beep = make<SoundChannel>(*tone(3)); // inaudible, but not stopped
+    for (auto& channel : {hum, beep}) channel->volume = 0, audio.play(*channel);
+    hum->loop = true, hum->pitch = 0.5f;
+    beep->end = audio.clock() + 0.5;
     for (auto& channel : drops)
         channel->volume = channel == drops.back() ? 1 : 0; // becomes audible in the middle of its clip
     world.run(1);
     EXPECT_NEAR(drops.back()->time(), 2, 0.03);
     EXPECT_GT(audio.loudness(1.6, 1.9), 0.2f);
+    EXPECT_NEAR(hum->time(), 0.1, 0.03); // half a second of a clip of 0.4 s
+    EXPECT_FALSE(beep->isPlaying());
+    hum->stop();
     world.run(2.1);
     EXPECT_EQ(audio.playingCount(), 0u);
 }
@@ -510,6 +546,31 @@ TEST(Audio, DamagedFilesAreRefused) {
             AudioClip::decode(damaged, "damaged");
         } catch (const Error&) {}
     }
+}
+
+TEST(AudioSource, PlaysItsOwnClipOnceAndOthersBesides) {
+    TestWorld world;
+    world.create("Ears").add<AudioListener>();
+    Audio& audio = world.part<Audio>();
+    audio.record();
+    auto& source = world.create("Radio").add<AudioSource>();
+    source.clip = tone(5);
+    auto now = [&] { return world.run(0.2), audio.loudness(audio.clock() - 0.1, audio.clock()); };
+    source.play();
+    float full = now();
+    source.play(); // from the start, instead of twice
+    EXPECT_NEAR(now(), full, 0.01f);
+    EXPECT_NEAR(source.time(), 0.2f, 0.01f);
+    EXPECT_EQ(audio.playingCount(), 1u);
+    source.mute = true;
+    EXPECT_EQ(now(), 0);
+    source.mute = false;
+    source.stop();
+    source.playOnce(*source.clip, 0.5f);
+    EXPECT_NEAR(now(), full / 2, 0.01f);
+    source.stop();
+    now();
+    EXPECT_EQ(audio.playingCount(), 0u);
 }
 
 TEST(AudioSource, FollowsItsObjectAndStopsWithIt) {

@@ -18,7 +18,7 @@ struct Clinic : TestWorld {
             "buses": ["bus:/Music", "bus:/Music/Loud"], "volumeGroups": {"vca:/All": ["bus:/Music"]},
             "events": {
                 "event:/ring": {"clips": ["test/ring"], "bus": "bus:/Music/Loud", "loop": true, "fadeOut": 0.5, "parameters": {
-                    "level": {"to": 4, "value": 4, "speed": 4, "volume": [[0, 0], [4, 1]]}}},
+                    "level": {"to": 4, "value": 4, "speed": 4, "volume": [[0, 0], [4, 1]]}, "tone": {"to": 2}}},
                 "event:/knock": {"clips": ["test/knock", "test/tap"], "is3D": true, "maxDistance": 10}}})");
     }
     void load(const std::string& name, std::string_view json) {
@@ -54,6 +54,15 @@ TEST(SoundEvents, InstancesRestartFadeAndEnd) {
     world.run(0.5);
     EXPECT_NEAR(world.currentLoudness(), full / 2, 0.01f);
     EXPECT_THROW(ring->setParameter("lever", 1), Error);
+    ring->setParameter("tone", 9); // changes at once, up to its limit
+    EXPECT_EQ(ring->parameter("tone"), 2);
+
+    ring->stop();
+    world.run(0.25);
+    ring->start(); // while it fades out
+    world.run(0.6);
+    EXPECT_EQ(ring->state(), PlaybackState::Playing);
+    EXPECT_NEAR(world.currentLoudness(), full / 2, 0.01f);
 
     Ref<SoundInstance> seen = ring.get();
     ring->stop();

@@ -44,6 +44,32 @@ TEST(Maths, EulerAnglesKeepTheRotationNearStraightUp) {
     }
 }
 
+TEST(Maths, AnglesColoursCurvesAndBoxesHaveTheirKnownValues) {
+    for (auto [from, to, change] : {std::tuple(350.0f, 10.0f, 20.0f), {10, 350, -20}, {0, 180, 180}, {90, -180, 90}})
+        EXPECT_NEAR(deltaAngle(from, to), change, 1e-3f) << from;
+    EXPECT_NEAR(signedAngle(forward, right, up), 90, 1e-3f);
+    EXPECT_NEAR(signedAngle(right, forward, up), -90, 1e-3f);
+    for (const Vector3& way : {right, up, forward, -right, -up, -forward}) // half a turn has no single axis
+        EXPECT_LT(distance(fromTo(way, -way) * way, -way), 1e-5f);
+    EXPECT_LT(angle(slerp(euler(0, 10, 0), -euler(0, 50, 0), 0.25f), euler(0, 20, 0)), 0.1f); // q and -q are equal
+
+    for (auto [linear, gamma] : {std::pair(0.002f, 0.02584f), {0.2140f, 0.5f}, {1, 1}}) { // of the sRGB standard
+        EXPECT_NEAR(toGamma(Color{linear, 0, 0, 1}).r, gamma, 1e-4f);
+        EXPECT_NEAR(toLinear(Color{gamma, 0, 0, 1}).r, linear, 1e-4f);
+    }
+    constexpr float step = std::numeric_limits<float>::infinity();
+    for (const Curve& curve : {Curve({{0, 1, 0, step}, {1, 5, 0, 0}}), Curve({{0, 1, 0, 0}, {1, 5, step, 0}})})
+        EXPECT_EQ(curve.evaluate(0.9f), 1);
+
+    Bounds turned = Bounds{{1, 0, 0}, {1, 2, 3}}.transformed(placement({0, 0, 5}, euler(0, 90, 0), Vector3(1)));
+    EXPECT_LT(distance(turned.center, {0, 0, 4}), 1e-5f);
+    EXPECT_LT(distance(turned.extents, {3, 2, 1}), 1e-5f);
+
+    float speed = 0, place = 0; // a limited speed applies to each second, not to each frame
+    for (int i = 0; i < 50; ++i) place = smoothDamp(place, 100, speed, 0.1f, 0.02f, 3);
+    EXPECT_NEAR(place, 3, 0.4f);
+}
+
 TEST(Text, NumbersAreRoundedLikeDecimalOnes) {
     for (auto [value, decimals, text] :
          {std::tuple(1.005, 2, "1.01"), {-0.004, 2, "0.00"}, {57537073800.0, 4, "57537073800.0000"}})

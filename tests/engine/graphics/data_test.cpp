@@ -1,6 +1,7 @@
 #include "engine/graphics/camera.h"
 #include "engine/graphics/decal.h"
 #include "engine/graphics/lod_group.h"
+#include "engine/graphics/painting.h"
 #include "engine/graphics/particles.h"
 #include "engine/graphics/static_lines.h"
 #include "tests/support/test_world.h"
@@ -62,6 +63,26 @@ TEST_F(TwoTriangles, CombiningKeepsMirroredPartsFacingOutwards) {
     for (const Vector3& normal : both->normals) EXPECT_TRUE(near(normal, -forward));
 }
 
+// Bumps look right if normal, tangent and bitangent follow the surface and its texture.
+TEST_F(TwoTriangles, CombiningKeepsTheDirectionsOfTextures) {
+    mesh->vertices = {{0, 0, 0}, {0, 1, 1}, {1, 0, 0}, {1, 1, 1}}; // a slope
+    for (float side : {1.0f, -1.0f}) {                             // the texture is mirrored the second time
+        mesh->uv[0] = {{0, 0}, {0, 1}, {side, 0}, {side, 1}};
+        mesh->recalculateNormals(), mesh->recalculateTangents();
+        for (Vector3 scale : {Vector3(1), Vector3(1, 3, 1), Vector3(-1, 2, 1)}) {
+            auto made = make<Mesh>();
+            made->combine({{mesh, -1, placement(Vector3(0), euler(0, 0, 90), scale)}});
+            for (size_t i = 0; i < 4; ++i) {
+                Vector3 u = normalized(made->vertices[2] - made->vertices[0]) * side,
+                        v = normalized(made->vertices[1] - made->vertices[0]), tangent(made->tangents[i]);
+                EXPECT_LT(std::abs(dot(made->normals[i], v)), 1e-4f);
+                EXPECT_TRUE(near(tangent, u));
+                EXPECT_TRUE(near(cross(made->normals[i], tangent) * made->tangents[i].w, v)) << side << " " << scale.x;
+            }
+        }
+    }
+}
+
 TEST_F(TwoTriangles, CombiningPartsAppendsTheirBones) {
     mesh->bindPoses = {Matrix(1), Matrix(1)};
     mesh->setFourBones({{{0}, {1}}, {{1}, {1}}, {{0, 1}, {0.5f, 0.5f}}, {{1}, {1}}});
@@ -71,6 +92,16 @@ TEST_F(TwoTriangles, CombiningPartsAppendsTheirBones) {
     EXPECT_EQ(both->bindPoses.size(), 4u);
     EXPECT_EQ(both->validationError(), "");
     EXPECT_EQ(both->fourBones()[3].bones[0], 2); // vertex 0 of the second part, whose bones begin at 2
+
+    // Of five bones, the four with the largest weights remain, and their weights add up to 1.
+    mesh->bonesPerVertex = {5, 0, 0, 0};
+    mesh->boneWeights = {{0, 0.1f}, {1, 0.2f}, {2, 0.3f}, {3, 0.15f}, {4, 0.25f}};
+    FourBones first = mesh->fourBones()[0];
+    std::pair<int, float> expected[] = {{2, 0.3f}, {4, 0.25f}, {1, 0.2f}, {3, 0.15f}};
+    for (size_t i = 0; i < 4; ++i) {
+        EXPECT_EQ(first.bones[i], expected[i].first);
+        EXPECT_NEAR(first.weights[i], expected[i].second / 0.9f, 1e-5f);
+    }
 }
 
 TEST(Skin, FollowsAnyNumberOfBonesAndShapes) {
@@ -105,6 +136,36 @@ TEST(Skin, FollowsAnyNumberOfBonesAndShapes) {
 
     mesh->vertices.write()[1] = {2, 0, 0}; // like a stroke of a sculpting brush
     EXPECT_TRUE(near(skin.shownMesh()->vertices[1], {2, 1, 0}));
+}
+
+// A shape of two frames moves a vertex first to the side and then up.
+TEST(Skin, ShapesPassThroughTheirFrames) {
+    TestWorld world;
+    auto& skin = world.create("Body").add<SkinnedMeshRenderer>();
+    auto mesh = make<Mesh>();
+    mesh->vertices = {{0, 0, 0}, {0, 0, 1}, {0, 1, 1}};
+    mesh->setTriangles({0, 2, 1});
+    mesh->addBlendShapeFrame("blink", 40, {{1, 0, 0}, {0, 0, 0}, {0, 0, 0}});
+    mesh->addBlendShapeFrame("blink", 100, {{1, 2, 0}, {0, 0, 0}, {0, 0, 0}});
+    skin.sharedMesh = mesh;
+    skin.object().setLocalScale(Vector3(2));
+    for (auto [weight, place] : {std::pair(20.0f, Vector3(0.5f, 0, 0)),
+                                 {40, {1, 0, 0}},
+                                 {70, {1, 1, 0}},
+                                 {100, {1, 2, 0}},
+                                 {130, {1, 3, 0}}}) {
+        skin.setBlendShapeWeight(0, weight);
+        Mesh baked;
+        skin.bake(baked, true);
+        EXPECT_TRUE(near(baked.vertices[0], place)) << weight;
+        skin.bake(baked, false); // includes the object's scale
+        EXPECT_TRUE(near(baked.vertices[0], place * 2.0f)) << weight;
+    }
+    mesh->bindPoses = {Matrix(1)}; // a bone that isn't there: the vertices stay with the object
+    mesh->setFourBones({{{0}, {1}}, {{0}, {1}}, {{0}, {1}}});
+    skin.object().setPosition({0, 0, 7});
+    skin.setBlendShapeWeight(0, 0);
+    EXPECT_TRUE(near(skin.shownMesh()->vertices[2], {0, 2, 9}));
 }
 
 TEST(Skin, NormalsStayPerpendicularWhenScaledOrMirrored) {
@@ -166,6 +227,23 @@ TEST(LineRenderer, StaticLineDisappearsWhenItIsCleared) {
     EXPECT_EQ(draw(50), 1u);
     line.positions.clear();
     EXPECT_EQ(draw(1), 0u);
+}
+
+TEST(LineRenderer, IsAsWideAsItSaysAlsoAtItsCorners) {
+    TestWorld world;
+    auto& line = world.create("Stroke").add<LineRenderer>();
+    line.object().setPosition({0, 0, 5});
+    line.useWorldSpace = false;
+    line.alignment = LineAlignment::LocalZ;
+    line.positions = {{0, 0, 0}, {1, 0, 0}, {1, 1, 0}};
+    line.startWidth = 0.1f, line.endWidth = 0.3f;
+    Mesh ribbon;
+    line.build(ribbon, Vector3(0));
+    ASSERT_EQ(ribbon.vertexCount(), 6);
+    float widths[] = {0.1f, 0.2f * std::sqrt(2.0f), 0.3f}; // at a right angle, the edges meet on the diagonal
+    for (size_t i = 0; i < 3; ++i)
+        EXPECT_NEAR(distance(ribbon.vertices[i * 2], ribbon.vertices[i * 2 + 1]), widths[i], 1e-4f) << i;
+    for (const Vector3& vertex : ribbon.vertices) EXPECT_TRUE(line.bounds().contains(vertex));
 }
 
 TEST(Texture, PixelsSurviveEncodingAndDecoding) {
@@ -273,7 +351,7 @@ TEST(Camera, PointsAndRaysAgree) {
     object.setEulerAngles({20, 130, 5});
     auto& camera = object.add<Camera>();
     camera.setEnabled(false); // a disabled camera still converts coordinates
-    camera.viewport = {0.5f, 0, 0.5f, 1};
+    camera.viewport = {0.5f, 0.25f, 0.5f, 0.5f};
     for (bool orthographic : {false, true}) {
         camera.orthographic = orthographic;
         EXPECT_TRUE(near(camera.worldToScreenPoint(object.toWorld({0, 0, 5})), {600, 200, 5}));
@@ -282,6 +360,19 @@ TEST(Camera, PointsAndRaysAgree) {
         Ray ray = camera.screenPointToRay(screen);
         EXPECT_LT(length(cross(point - ray.origin, ray.direction)), 1e-3f);
         EXPECT_GT(dot(point - ray.origin, ray.direction), 0);
+    }
+}
+
+TEST(Camera, TheMainOneIsActive) {
+    TestWorld world;
+    Camera* cameras[2];
+    for (Camera*& camera : cameras) {
+        camera = &world.create().add<Camera>();
+        camera->object().setTag("MainCamera");
+    }
+    for (int i : {0, 1}) {
+        cameras[i]->setEnabled(false), cameras[1 - i]->setEnabled(true);
+        EXPECT_EQ(Camera::main(), cameras[1 - i]);
     }
 }
 
@@ -295,6 +386,13 @@ TEST(LodGroup, ChoosesBySizeOnTheScreen) {
         group.object().setPosition({0, 0, away});
         EXPECT_EQ(group.levelFor(camera), level) << away;
     }
+    camera.orthographic = true;
+    for (auto [half, level] : {std::pair(0.9f, 0), {1.1f, 1}, {4.9f, 1}, {5.1f, -1}}) { // metres
+        camera.orthographicSize = half;
+        EXPECT_EQ(group.levelFor(camera), level) << half;
+    }
+    group.hidesWhenSmall = false;
+    EXPECT_EQ(group.levelFor(camera), 1);
     group.force(0);
     EXPECT_EQ(group.levelFor(camera), 0);
 }
@@ -317,6 +415,29 @@ TEST(ParticleEffect, SameTimeShowsTheSameParticles) {
     EXPECT_TRUE(world.runUntil([&] { return stopped == 1; }, 5)); // once the last drop is gone
 }
 
+TEST(ParticleEffect, ParticlesFlyLikeThrownBallsAndGrow) {
+    for (bool useWorldSpace : {false, true}) {
+        TestWorld world;
+        SceneObject& nozzle = world.create();
+        nozzle.setPose({1, 2, 3}, euler(0, 90, 0)); // looks along x
+        auto& drop = nozzle.add<ParticleEffect>();
+        drop.useWorldSpace = useWorldSpace;
+        drop.shape = ParticleShape::Point;
+        drop.rate = 0, drop.bursts = {{0, 1}}, drop.looping = false;
+        drop.speedMin = drop.speedMax = 5, drop.gravity = 1, drop.simulationSpeed = 2;
+        drop.sizeMin = drop.sizeMax = 0.1f, drop.sizeOverLife = Curve::linear(0, 1, 1, 3);
+        nozzle.setEulerAngles({0, 90, 40}); // gravity pulls down all the same
+        world.run(0.3);
+        ASSERT_EQ(drop.particleCount(), 1);
+        float age = drop.living()[0].age;
+        EXPECT_NEAR(age, 0.6f, 0.041f);
+        const auto& corners = drop.shownMesh()->vertices;
+        Vector3 middle = (corners[0] + corners[3]) * 0.5f;
+        EXPECT_LT(distance(middle, {1 + 5 * age, 2 - 9.81f / 2 * age * age, 3}), 1e-3f);
+        EXPECT_NEAR(distance(corners[0], corners[1]), 0.1f * (1 + 2 * age / 2), 1e-4f);
+    }
+}
+
 TEST(ParticleEffect, PlaysAgainWhileItsLastParticlesFly) {
     TestWorld world;
     auto& burst = world.create("Burst").add<ParticleEffect>();
@@ -326,6 +447,43 @@ TEST(ParticleEffect, PlaysAgainWhileItsLastParticlesFly) {
     burst.play();
     world.run(0.5);
     EXPECT_EQ(burst.particleCount(), 20);
+}
+
+TEST(ParticleEffect, BurstsOnceInEachLoop) {
+    TestWorld world;
+    auto& pulse = world.create("Pulse").add<ParticleEffect>();
+    pulse.rate = 0, pulse.bursts = {{0, 1}}, pulse.duration = 0.33f; // no multiple of a frame
+    pulse.lifetimeMin = pulse.lifetimeMax = 100;
+    world.run(10);
+    EXPECT_EQ(pulse.particleCount(), 31);
+}
+
+// Paint covers a disc of pi r² texels with a soft edge, also on a wide texture.
+TEST(Paintable, PaintsRoundDots) {
+    TestWorld world;
+    auto& sheet = world.create("Sheet").add<MeshRenderer>();
+    sheet.setSharedMesh(Mesh::quad());
+    auto material = Material::of("Lit");
+    auto black = make<Texture>(128, 64, PixelFormat::RGBA8, false);
+    black->setPixels(std::vector<Color>(128 * 64, Color{0, 0, 0, 1}));
+    material->setTexture("_BaseMap", black);
+    sheet.setSharedMaterial(material);
+    auto& paint = sheet.object().add<Paintable>();
+    paint.paint({0.25f, 0.75f}, 0.1f, {1, 0.4f, 0, 1});
+    float covered = 0, area = pi * 12.8f * 12.8f;
+    Vector2 middle(0);
+    for (int y = 0; y < 64; ++y)
+        for (int x = 0; x < 128; ++x) {
+            float share = paint.picture()->pixel(x, y).r;
+            covered += share;
+            middle += Vector2(float(x) + 0.5f, float(y) + 0.5f) * share;
+        }
+    EXPECT_NEAR(covered, area, 0.01f * area);
+    EXPECT_LT(distance(middle / covered, {32, 48}), 0.05f);
+    EXPECT_NEAR(float(paint.count(0)), area, 0.03f * area);
+    EXPECT_EQ(paint.count(1), 0) << "less than half green";
+    paint.clean();
+    EXPECT_EQ(paint.picture()->pixels(), black->pixels());
 }
 
 TEST(ParticleEffect, HiddenObjectKeepsNoParticles) {
@@ -352,6 +510,10 @@ TEST(ParticleEffect, PrewarmedEffectStartsWithParticles) {
     smoke.prewarm = true;
     smoke.play();
     EXPECT_GT(smoke.particleCount(), 10);
+    smoke.stop(true, true);
+    smoke.looping = false; // an explosion can't have taken place already
+    smoke.play();
+    EXPECT_EQ(smoke.particleCount(), 0);
 }
 
 TEST(Quality, EachLevelHasItsPipeline) {

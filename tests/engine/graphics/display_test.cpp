@@ -290,6 +290,12 @@ TEST_F(Studio, DecalsOnlyMarkTheirAreaAndLayers) {
     EXPECT_GT(on.r, on.g + 0.3f);
     EXPECT_NEAR(above.r, above.g, 0.05f);
     EXPECT_NEAR(other.r, other.g, 0.05f);
+    for (float drawDistance : {1.9f, 2.1f}) { // the camera is two metres away
+        decal.drawDistance = drawDistance;
+        render();
+        on = colorAt({-0.5f, 0, -0.4f});
+        EXPECT_EQ(on.r > on.g + 0.3f, drawDistance > 2) << drawDistance;
+    }
 }
 
 // Otherwise, bruises on dark skin have a pale border.
@@ -469,6 +475,11 @@ TEST_F(Studio, LiquidStaysLevelWhenItsBottleIsTilted) {
     render();
     EXPECT_TRUE(isWet(-0.3f, -0.05f) && isWet(0.3f, -0.05f));
     EXPECT_FALSE(isWet(-0.3f, 0.12f) || isWet(0.3f, 0.12f));
+    body.object().setEulerAngles({90, 0, 0}); // tipped forwards: 0.4 m high, so that the level is at 0.1 m
+    filling.level = 0.75f;
+    world.run(8);
+    render();
+    EXPECT_TRUE(isWet(0, 0.06f) && !isWet(0, 0.15f));
     filling.level = 0;
     render();
     EXPECT_FALSE(isWet(0, -0.15f));
@@ -651,4 +662,40 @@ TEST_F(Studio, UnsupportedSampleCountsAreCorrected) {
         render();
         EXPECT_TRUE(isRed(colorAt({0, 0, 0}))) << samples;
     }
+}
+
+TEST_F(Studio, LampsAndObjectsKeepToTheirLayersAndOrder) {
+    auto& lamp = world.create("Lamp").add<Light>();
+    lamp.object().setPosition({0, 0, -1.5f});
+    lamp.type = LightType::Point, lamp.range = 10, lamp.intensity = 2;
+    auto material = Material::of("Lit");
+    auto &left = put(Mesh::quad(), material, {-0.6f, 0, 0}), &other = put(Mesh::quad(), material, {0.6f, 0, 0});
+    auto look = [&](const MeshRenderer& at) { return brightness(colorAt(at.object().position())); };
+    render();
+    float lit = look(left);
+    EXPECT_NEAR(look(other), lit, 0.02f);
+    other.object().setLayer(5);
+    lamp.cullingMask = ~(1u << 5);
+    render();
+    EXPECT_NEAR(look(left), lit, 0.02f);
+    EXPECT_LT(look(other), lit - 0.2f);
+    lamp.cullingMask = ~0u;
+    lamp.renderingLayers = 1, other.renderingLayers = 2;
+    render();
+    EXPECT_NEAR(look(left), lit, 0.02f);
+    EXPECT_LT(look(other), lit - 0.2f);
+    left.shadows = ShadowMode::ShadowsOnly;
+    render();
+    EXPECT_EQ(look(left), 0) << "only its shadow is visible";
+
+    auto &near = put(Mesh::quad(), unlit({1, 0, 0, 0.99f}), {0, 0, -0.5f}),
+         &far = put(Mesh::quad(), unlit({0, 1, 0, 0.99f}), {0, 0, -0.3f});
+    render();
+    EXPECT_TRUE(isRed(colorAt({0, 0, -0.5f})));
+    far.sortingOrder = 1; // is drawn later in spite of its distance
+    render();
+    EXPECT_TRUE(isGreen(colorAt({0, 0, -0.5f})));
+    near.sortingOrder = 2;
+    render();
+    EXPECT_TRUE(isRed(colorAt({0, 0, -0.5f})));
 }

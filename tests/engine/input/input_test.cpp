@@ -161,6 +161,13 @@ TEST_F(InputTest, ActionsReportWhenTheyArePerformed) {
     input.connect(InputDevice::GameController, "pad").set(Control::LeftStick, Vector2(0, -1));
     world.frames(1);
     EXPECT_EQ(walk->value2D(), Vector2(0, -1));
+    EXPECT_EQ(input.axis("Vertical"), -1);
+    EXPECT_EQ(input.axis("Horizontal"), 0);
+    for (auto [axis, value] : {std::pair("x", 0.0f), {"y", -1.0f}}) {
+        auto part = make<InputAction>(axis, format("<Gamepad>/leftStick/{0}", axis), true);
+        part->enable();
+        EXPECT_EQ(part->value(), value) << axis;
+    }
     walk->disable();
     EXPECT_EQ(walk->value2D(), Vector2(0));
 

@@ -144,6 +144,10 @@ TEST_F(ModelTest, FilesOfOtherToolsAreReadCorrectly) {
     });
     for (auto& four : content().load<Mesh>(heavy)->fourBones())
         EXPECT_NEAR(four.weights[0] + four.weights[1] + four.weights[2] + four.weights[3], 1, 1e-5f);
+    auto weighted = content().load<Mesh>(heavy);
+    float sum = 0;
+    for (const BoneWeight& weight : weighted->boneWeights) sum += weight.weight;
+    EXPECT_NEAR(sum, 3, 1e-5f); // of three vertices
 
     // A mesh with two skins follows the bones of each.
     std::string shared = load([](Json& json) {
@@ -182,6 +186,57 @@ TEST_F(ModelTest, FilesOfOtherToolsAreReadCorrectly) {
     EXPECT_FALSE(content().load<Clip>(smiling + "#pull")->loops);
 }
 
+// The file's coordinates are those of a mirror image in x.
+TEST_F(ModelTest, GeometryIsMirroredAsAWhole) {
+    auto load = [&, count = 0](const std::function<void(Json&)>& change) mutable {
+        std::string name = "mirrored" + std::to_string(++count) + ".glb";
+        files::write(folder / name, lever(change));
+        return name;
+    };
+    // A node whose matrix turns, stretches and mirrors: (1, 2, 3) is at (12, 2, 3).
+    std::string bent = load([](Json& json) {
+        json["nodes"][1] = {{"name", "tip"}, {"matrix", {0, 0, 2, 0, 0, 1, 0, 0, 3, 0, 0, 0, 3, 0, 1, 1}}};
+    });
+    SceneObject& tip = *content().load<Template>(bent)->instantiate(world).child("tip");
+    EXPECT_LT(distance(tip.toWorld({-1, 2, 3}), {-12, 2, 3}), 1e-4f);
+
+    // Strips and fans of four vertices. Each second triangle of a strip is listed the other way round.
+    for (auto [mode, expected] : {std::pair(5, std::vector<uint32_t>{0, 2, 1, 2, 3, 1}), {6, {0, 2, 1, 0, 3, 2}}}) {
+        std::string strip = load([mode = mode](Json& json) {
+            json["accessors"][0]["count"] = 4;
+            Json& primitive = json["meshes"][0]["primitives"][0];
+            primitive = {{"mode", mode}, {"attributes", {{"POSITION", 0}}}};
+        });
+        EXPECT_EQ(content().load<Mesh>(strip)->triangles(0), expected) << mode;
+    }
+
+    // Bind poses are D M D, where D mirrors x. Their numbers are those at the beginning of the file.
+    std::string posed = load([](Json& json) {
+        json["skins"][0]["inverseBindMatrices"] = 7;
+        json["accessors"].push_back({{"bufferView", 0}, {"componentType", 5126}, {"count", 2}, {"type", "MAT4"}});
+        json["accessors"].push_back(
+            {{"bufferView", 0}, {"byteOffset", 128}, {"componentType", 5126}, {"count", 3}, {"type", "VEC4"}});
+        json["meshes"][0]["primitives"][0]["attributes"]["TANGENT"] = 8;
+    });
+    auto mesh = content().load<Mesh>(posed);
+    const float numbers[16] = {0, 0, 0, 1, 0, 0, 0, 2, 0, 0, 0, 0.25f, 0, 0, 1, 1};
+    Matrix file(1), mirror = placement(Vector3(0), noRotation, {-1, 1, 1});
+    for (int i = 0; i < 16; ++i) file[i / 4][i % 4] = numbers[i];
+    EXPECT_EQ(mesh->bindPoses[0], mirror * file * mirror);
+    EXPECT_EQ(mesh->tangents[0].w, -1); // 1 in the file
+}
+
+// The keys of a cubic spline have an incoming and an outgoing tangent: x begins at 0 and ends at 3 with a slope of 1.
+TEST_F(ModelTest, ClipsFollowTheirSplines) {
+    files::write(folder / "spline.glb", lever([](Json& json) {
+                     json["animations"][0]["samplers"][0]["interpolation"] = "CUBICSPLINE";
+                     json["accessors"][6]["byteOffset"] = 104, json["accessors"][6]["count"] = 6;
+                 }));
+    auto& made = content().load<Template>("spline.glb")->instantiate(world);
+    content().load<Clip>("spline.glb#pull")->sample(made, 0.5f);
+    EXPECT_LT(distance(made.child("tip")->localPosition(), {-(0.5f * 3 - 0.125f), 0, -0.125f}), 1e-4f);
+}
+
 TEST_F(ModelTest, TexturesUseTheSettingsInTheFile) {
     Bytes png = Texture::plain({0.5f, 0.5f, 0.5f, 1})->toPng();
     files::write(folder / "100% grey.png", png);
@@ -194,6 +249,7 @@ TEST_F(ModelTest, TexturesUseTheSettingsInTheFile) {
                          {"index", 0},
                          {"extensions", {{"KHR_texture_transform", {{"scale", {2, 4}}, {"offset", {0.5f, 0.25f}}}}}}};
                      material["occlusionTexture"] = {{"index", 0}, {"texCoord", 1}, {"strength", 0.5f}};
+                     material["alphaMode"] = "MASK", material["alphaCutoff"] = 0.3f;
                  }));
     auto steel = content().load<Material>("painted.glb");
     Texture *color = steel->getTexture("_BaseMap"), *shade = steel->getTexture("_OcclusionMap");
@@ -207,6 +263,9 @@ TEST_F(ModelTest, TexturesUseTheSettingsInTheFile) {
     EXPECT_EQ(steel->getFloat("_OcclusionMapUv"), 1);
     EXPECT_EQ(steel->getFloat("_BaseMapUv"), 0);
     EXPECT_EQ(steel->getFloat("_OcclusionStrength"), 0.5f);
+    EXPECT_EQ(steel->getFloat("_AlphaClip"), 1);
+    EXPECT_EQ(steel->getFloat("_Cutoff"), 0.3f);
+    EXPECT_EQ(steel->getFloat("_Cull"), 0) << "both sides are visible";
 
     files::write(
         folder / "lamp.glb", lever([](Json& json) {

@@ -1,6 +1,8 @@
 #include "engine/physics/passing.h"
 #include "tests/engine/physics/scenes.h"
 
+#include <bit>
+
 using namespace engine;
 
 TEST(Bodies, FallAndComeToRestOnTheFloorExactly) {
@@ -809,4 +811,102 @@ TEST(Bodies, RestAndRollOnTriangleMeshes) {
     world.run(1);
     EXPECT_NEAR(die.position().y, 0.015f, 1.2e-3f);
     EXPECT_TRUE(bodyOf(die).isSleeping());
+}
+
+// The inertia is that of a box: m (a² + b²) / 12 about each axis.
+TEST(Bodies, RotateAboutTheirMassCentreWithTheInertiaOfTheirParts) {
+    PhysicsWorld world;
+    world.physics.gravity = Vector3(0);
+    SceneObject& tool = world.addBody(world.at(Vector3(0)), 12);
+    SceneObject& handle = world.at({0.5f, 0, 0}, "Handle", &tool); // one metre long, across its own object
+    handle.setRotation(euler(0, 90, 0));
+    handle.add<BoxCollider>().setSize({0.1f, 0.1f, 1});
+    Body& body = bodyOf(tool);
+    body.setAngularDamping(0);
+    float along = 0.01f + 0.01f, across = 1 + 0.01f; // kg m²
+    EXPECT_LT(distance(body.worldCenterOfMass(), {0.5f, 0, 0}), 1e-5f);
+    body.addTorque({0.1f, 0, 0}, ForceMode::Impulse);
+    EXPECT_NEAR(body.angularVelocity().x, 0.1f / along, 0.01f);
+    body.setAngularVelocity(Vector3(0));
+    body.addForceAt({0, 0, 6}, {0.5f, 0, 0}, ForceMode::Impulse); // at the mass centre
+    EXPECT_LT(length(body.angularVelocity()), 1e-4f);
+    EXPECT_NEAR(body.velocity().z, 0.5f, 1e-4f);
+    body.addForceAt({0, 0, 6}, {1, 0, 0}, ForceMode::Impulse); // at the tip
+    EXPECT_NEAR(body.angularVelocity().y, -3 / across, 0.01f);
+    EXPECT_NEAR(body.velocityAt({0, 0, 0}).z, 1 - 0.5f * 3 / across, 0.01f) << "the other end hardly moves";
+
+    // A new mass centre changes neither the rotation nor the velocity of any point.
+    Vector3 tip = body.velocityAt({1, 0, 0});
+    body.setCenterOfMass({0.2f, 0, 0});
+    body.worldCenterOfMass();
+    EXPECT_LT(distance(body.velocityAt({1, 0, 0}), tip), 1e-4f);
+
+    SceneObject& top = world.box(Vector3(1), {5, 0, 0});
+    top.setRotation(euler(0, 0, 90)); // applies at once
+    bodyOf(top).addRelativeTorque(up, ForceMode::VelocityChange);
+    bodyOf(top).addRelativeForce(up, ForceMode::VelocityChange);
+    EXPECT_LT(distance(bodyOf(top).angularVelocity(), -right), 1e-4f);
+    EXPECT_LT(distance(bodyOf(top).velocity(), -right), 1e-4f);
+    bodyOf(top).addExplosionForce(1, {5, 0, -2}, 0, 5, ForceMode::VelocityChange); // as if from 5 m below
+    EXPECT_GT(bodyOf(top).velocity().y, 0.9f);
+}
+
+TEST(Bodies, StopOnlyOnTheirFrozenAxes) {
+    for (int bit = 2; bit <= 64; bit *= 2) {
+        PhysicsWorld world;
+        world.physics.gravity = Vector3(0);
+        Body& body = bodyOf(world.ball(0.1f, Vector3(0)));
+        body.setDamping(0), body.setAngularDamping(0);
+        body.setVelocity({1, 2, 3}), body.setAngularVelocity({4, 5, 6});
+        body.setConstraints(Freeze(bit));
+        float expected[6] = {1, 2, 3, 4, 5, 6};
+        expected[std::countr_zero(unsigned(bit)) - 1] = 0;
+        for (int round = 0; round < 2; ++round) {
+            Vector3 moves = body.velocity(), turns = body.angularVelocity();
+            for (int i = 0; i < 3; ++i) {
+                EXPECT_NEAR(moves[i], expected[i], 1e-4f) << bit;
+                EXPECT_NEAR(turns[i], expected[i + 3], 1e-4f) << bit;
+            }
+            body.setVelocity({1, 2, 3}), body.setAngularVelocity({4, 5, 6}); // stays frozen
+            world.frames(1);
+        }
+    }
+}
+
+TEST(Bodies, TeleportedObjectsPushNothingOnTheirWay) {
+    PhysicsWorld world;
+    world.physics.gravity = Vector3(0);
+    SceneObject &bar = world.box({0.1f, 1, 2}, {-1, 0, 0}, 1, "Bar"), &ball = world.ball(0.1f, {0, 0, 0});
+    bodyOf(bar).setKinematic(true);
+    world.frames(3);
+    bar.setPosition({1, 0, 0}); // to the other side of the ball
+    world.frames(3);
+    bar.setPose({0.5f, 0, 0}, euler(0, 10, 0));
+    world.frames(3);
+    EXPECT_EQ(ball.position(), Vector3(0));
+    ball.setPosition({1.3f, 0, 0}), bodyOf(ball).setVelocity(Vector3(0));
+    world.frames(3);
+    bar.setRotation(euler(0, 170, 0)); // passes the ball at 90 degrees
+    world.frames(3);
+    EXPECT_LT(distance(ball.position(), {1.3f, 0, 0}), 1e-4f);
+}
+
+TEST(Bodies, StrongDampingStopsThemWithoutReversal) {
+    PhysicsWorld world;
+    world.physics.gravity = Vector3(0);
+    Body& body = bodyOf(world.ball(0.1f, Vector3(0)));
+    body.setDamping(80); // per second, more than one for each step
+    body.setVelocity({1, 0, 0});
+    world.frames(1);
+    EXPECT_EQ(body.velocity().x, 0);
+    world.run(3);
+    ASSERT_TRUE(body.isSleeping());
+    world.physics.gravity = {0, -9.81f, 0};
+    body.setUsesGravity(false);
+    world.run(3);
+    ASSERT_TRUE(body.isSleeping());
+    body.setDamping(0);
+    body.setUsesGravity(true); // wakes it
+    world.run(0.5);
+    EXPECT_LT(body.simulatedPose().position.y, -1);
 }

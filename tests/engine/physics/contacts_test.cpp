@@ -1,5 +1,6 @@
 #include "engine/physics/ignored_collisions.h"
 #include "engine/physics/inside.h"
+#include "engine/physics/passing.h"
 #include "tests/engine/physics/scenes.h"
 
 using namespace engine;
@@ -62,6 +63,36 @@ TEST(Contacts, ReportTheirImpulseAndTheSpeedBeforehand) {
     world.frames(1);
     EXPECT_EQ(above.takeLines(), Lines{"parts from Floor"});
     EXPECT_EQ(below.takeLines(), Lines{"parts from Crate"});
+}
+
+// Whichever of the two is created first or is lighter: normals point from the other collider to the listener's own.
+TEST(Contacts, AreSeenFromTheListenersSide) {
+    for (bool isLowerFirst : {true, false})
+        for (float lowerMass : {0.0f, 1.0f}) {
+            PhysicsWorld world;
+            SceneObject* balls[2];
+            for (int i : {0, 1}) {
+                bool isLower = (i == 0) == isLowerFirst;
+                balls[isLower ? 0 : 1] = &world.ball(0.1f, {0, isLower ? 0.0f : 0.25f, 0}, isLower ? lowerMass : 1);
+            }
+            world.physics.gravity = Vector3(0);
+            for (SceneObject* ball : balls) ball->add<ContactLogger>();
+            bodyOf(*balls[1]).setVelocity({0, -2, 0});
+            world.run(0.1);
+            for (int i : {0, 1}) {
+                SCOPED_TRACE(format("{0} {1} {2}", isLowerFirst, lowerMass, i));
+                auto& contacts = balls[i]->get<ContactLogger>()->contacts;
+                ASSERT_EQ(contacts.size(), 1u);
+                Vector3 side = i ? up : -up;
+                EXPECT_GT(dot(contacts[0].impulse, side), 0.5f);
+                EXPECT_GT(dot(contacts[0].relativeVelocity, side), 1);
+                ASSERT_FALSE(contacts[0].points.empty());
+                const ContactPoint& point = contacts[0].points[0];
+                EXPECT_GT(dot(point.normal, side), 0.99f);
+                EXPECT_EQ(point.collider, balls[i]->get<Collider>());
+                EXPECT_EQ(point.otherCollider, balls[1 - i]->get<Collider>());
+            }
+        }
 }
 
 // Joints are simulated in substeps. After the first one, the ball may already have hit the floor and left it again.
@@ -216,6 +247,22 @@ TEST(Contacts, TriggersReportEverythingThatEntersOrLeaves) {
     hand.setPosition({0, 3, 0});
     world.frames(1);
     EXPECT_EQ(ear.takeLines(), Lines{"leaves Hand"});
+}
+
+TEST(Contacts, TriggersReportPassingBodiesButNoIgnoredOnes) {
+    PhysicsWorld world;
+    world.physics.gravity = Vector3(0);
+    SceneObject &zone = world.box(Vector3(1), Vector3(0), 0, "Zone"), &ball = world.ball(0.1f, {3, 0, 0});
+    zone.get<Collider>()->setTrigger(true);
+    ContactLogger& log = zone.add<ContactLogger>();
+    setPassing(bodyOf(ball), true);
+    ball.setPosition(Vector3(0));
+    world.frames(2);
+    EXPECT_EQ(log.takeLines(), Lines{"enters Ball"});
+    zone.get<Collider>()->ignore(*ball.get<Collider>());
+    bodyOf(ball).setVelocity({0.1f, 0, 0});
+    world.frames(3);
+    EXPECT_EQ(log.takeLines(), Lines{"leaves Ball"});
 }
 
 TEST(Contacts, TriggersReportWhatFliesThroughWithinAStep) {

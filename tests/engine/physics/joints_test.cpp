@@ -663,3 +663,59 @@ TEST(Joints, BodiesSleepWhileTheirOtherBodyIsSwitchedOff) {
     world.run(2);
     EXPECT_LT(distance(crate.position(), lamp.position()), 0.7f);
 }
+
+// A rod that sticks out of a wall: the joint at its end carries its weight and the torque of its lever.
+TEST(Joints, BreakAboveTheirLimitOfForceOrTorque) {
+    constexpr float weight = 2 * 9.81f, torque = weight * 0.5f, none = 1e9f; // N, N·m
+    struct {
+        float breakForce, breakTorque;
+        bool breaks;
+    } cases[] = {{1.2f * weight, 1.2f * torque, false}, {0.8f * weight, none, true}, {none, 0.8f * torque, true}};
+    for (auto& c : cases) {
+        PhysicsWorld world;
+        SceneObject& rod = world.box({1, 0.05f, 0.05f}, {0.5f, 1, 0}, 2);
+        auto& joint = rod.add<FixedJoint>();
+        joint.setAnchor({-0.5f, 0, 0});
+        joint.breakForce = c.breakForce, joint.breakTorque = c.breakTorque;
+        world.run(1);
+        EXPECT_EQ(!rod.get<FixedJoint>(), c.breaks) << c.breakForce << " " << c.breakTorque;
+    }
+}
+
+// A lid and the table below it turn at different speeds, and neither looks along the world's axes.
+TEST(Joints, HingesMeasureTheRotationBetweenTheirBodies) {
+    PhysicsWorld world;
+    SceneObject &table = world.box({1, 0.1f, 1}, {0, 0, 0}, 5, "Table"),
+                &lid = world.box({0.5f, 0.1f, 0.5f}, {0, 1, 0}, 1, "Lid");
+    table.setRotation(euler(0, 40, 0)), lid.setRotation(euler(0, 110, 0));
+    for (SceneObject* one : {&table, &lid}) bodyOf(*one).setUsesGravity(false), bodyOf(*one).setAngularDamping(0);
+    auto& hinge = lid.add<HingeJoint>();
+    hinge.setAxis(up);
+    hinge.setConnectedBody(&bodyOf(table));
+    EXPECT_NEAR(hinge.angle(), 0, 0.01f);
+    bodyOf(lid).setAngularVelocity({0, 1.5f, 0}), bodyOf(table).setAngularVelocity({0, 0.5f, 0});
+    world.run(1);
+    EXPECT_NEAR(hinge.velocity(), 1 * toDegrees, 0.5f);
+    EXPECT_NEAR(hinge.angle(), 1 * toDegrees, 1);
+}
+
+TEST(Joints, FollowTheirConnectedAnchorOnScaledBodies) {
+    PhysicsWorld world;
+    SceneObject &shelf = world.box(Vector3(0.1f), {1, 2, 3}, 1, "Shelf"),
+                &lamp = world.box(Vector3(0.1f), {1.5f, 1.5f, 3.2f}, 1, "Lamp");
+    shelf.setLocalScale({2, 4, 1}), shelf.setRotation(euler(0, 90, 0));
+    bodyOf(shelf).setKinematic(true), bodyOf(lamp).setUsesGravity(false);
+    auto& joint = lamp.add<ConfigurableJoint>();
+    joint.setMotions(Locked, Locked);
+    joint.setConnectedBody(&bodyOf(shelf));
+    EXPECT_LT(distance(shelf.toWorld(joint.connectedAnchor()), lamp.position()), 1e-5f);
+    world.run(1);
+    bodyOf(lamp).sleep();
+    joint.setAutomaticAnchor(false);
+    joint.setConnectedAnchor({0.1f, 0.1f, 0.1f});
+    world.run(2);
+    EXPECT_LT(distance(lamp.position(), shelf.toWorld({0.1f, 0.1f, 0.1f})), 2e-3f) << "a sleeping body wakes";
+    lamp.setPosition({1, 1, 1});
+    joint.setAutomaticAnchor(true);
+    EXPECT_LT(distance(shelf.toWorld(joint.connectedAnchor()), {1, 1, 1}), 1e-4f);
+}

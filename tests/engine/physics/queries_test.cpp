@@ -70,14 +70,19 @@ TEST(Queries, RespectLayersTriggersAndTheBufferSize) {
     EXPECT_EQ(first(defaultLayers, Triggers::Default), "1");
     EXPECT_EQ(first(defaultLayers, Triggers::Ignore), "2");
     EXPECT_EQ(first(defaultLayers & ~(1u << 9), Triggers::Ignore), "3");
+    world.find("3")->setLayer(9); // as when an item is taken into a hand
+    EXPECT_EQ(first(defaultLayers & ~(1u << 9), Triggers::Ignore), "4");
     world.physics.queriesHitTriggers = false;
     EXPECT_EQ(first(defaultLayers, Triggers::Default), "2");
     Hit hits[10];
     EXPECT_EQ(world.physics.rayAll(Vector3(0), forward, hits, unlimited, allLayers, Triggers::Include), 5u);
     EXPECT_EQ(world.physics.rayAll(Vector3(0), forward, std::span(hits, 2)), 2u);
+    EXPECT_EQ(world.physics.rayAll(Vector3(0), forward * 7.0f, hits, 3.5f), 1u);
+    EXPECT_LT(distance(hits[0].point, {0, 0, 2.95f}), 1e-4f);
     Ref<Collider> found[3];
     EXPECT_EQ(world.physics.overlapSphere({0, 0, 3.5f}, 0.6f, found), 2u);
     EXPECT_EQ(world.physics.overlapBox({0, 0, 4}, {0.1f, 0.1f, 2}, noRotation, found), 3u);
+    EXPECT_EQ(world.physics.overlapBox({0, 0, 4}, {0.1f, 0.1f, 2}, euler(0, 90, 0), found), 1u);
     RayQuery queries[] = {
         {Vector3(0), forward, 0}, {Vector3(0), forward}, {{5, 0, 0}, forward}, {Vector3(0), Vector3(0)}};
     world.physics.rays(queries, hits);

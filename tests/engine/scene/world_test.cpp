@@ -125,6 +125,27 @@ TEST(World, TransformsFollowTheirParents) {
     EXPECT_THROW(hand.setParent(&tool), Error);
 }
 
+TEST(World, ObjectsTurnAboutTheirOwnAxesThoseOfTheWorldAndPoints) {
+    TestWorld world;
+    SceneObject& tool = world.create("Tool");
+    auto expectAxes = [&](const Vector3& ahead, const Vector3& above) {
+        EXPECT_LT(distance(tool.forward(), ahead), 1e-5f);
+        EXPECT_LT(distance(tool.up(), above), 1e-5f);
+        tool.setPose({1, 0, 0}, euler(0, 90, 0)); // looks along x again
+    };
+    expectAxes(forward, up);
+    tool.turn({0, 0, 90});
+    expectAxes(right, forward);
+    tool.turn({0, 0, 90}, true);
+    expectAxes(up, -right);
+    tool.turnAround(Vector3(0), forward, 90);
+    EXPECT_LT(distance(tool.position(), up), 1e-5f);
+    expectAxes(up, -right);
+    world.create("Cap", &tool).destroy();
+    world.create("Knob", &tool);
+    EXPECT_EQ(tool.childCount(), 1);
+}
+
 TEST(World, ObjectsCanBePlacedOnFlatParents) {
     TestWorld world;
     SceneObject& wall = world.create("Wall");

@@ -171,6 +171,28 @@ TEST_F(ControlsTest, SlidersFollowThePointer) {
     EXPECT_EQ(s.handleRect()->anchorMin().x, 1);
 }
 
+TEST_F(ControlsTest, SlidersWorkWithAnyPivotAndTwoHandles) {
+    auto& volume = slider();
+    volume.object().get<Rectangle>()->setPivot({0, 0.5f}); // grows to the right from 200
+    world.frames(1);
+    world.click({250, 300});
+    EXPECT_NEAR(volume.value(), 0.25f, 0.01f);
+
+    auto& range = world.addControl<RangeSlider>("range", {200, 200}, {200, 20});
+    auto& low = world.add<Image>("low", {0, 0}, {20, 0}, &range.object());
+    auto& high = world.add<Image>("high", {0, 0}, {20, 0}, &range.object());
+    range.lowHandleRect = low.rectangle(), range.highHandleRect = high.rectangle();
+    for (float to : {250.0f, 150.0f}) { // both handles are in the middle: the pointer takes the one on its side
+        range.SetValuesWithoutNotify(0.5f, 0.5f);
+        world.click({to, 200});
+        EXPECT_NEAR(range.highValue() - range.lowValue(), 0.25f, 0.01f) << to;
+    }
+    range.SetValuesWithoutNotify(0.4f, 0.6f);
+    range.setHighValue(0.2f), range.setLowValue(0.9f);
+    EXPECT_EQ(range.lowValue(), range.highValue()) << "they never pass each other";
+    EXPECT_NEAR(range.lowValue(), 0.4f, 1e-4f);
+}
+
 TEST_F(ControlsTest, ContentCanSetAValueBeforeItsLimits) {
     auto made = Template::parse(
         R"({"components": [{"type": "engine.Slider", "value": 30, "minValue": 20, "maxValue": 40}]})", "slider");
@@ -273,6 +295,60 @@ TEST_F(ListTest, ScrollsAndSpringsBack) {
     world.input.turnWheel({0, -1});
     world.frames(1);
     EXPECT_GT(content.anchoredPosition().y, 5);
+}
+
+TEST_F(ListTest, MovesOnlyAlongItsAxesAndRestsWhenItIsHidden) {
+    content.setAnchors({0, 1}, {0, 1});
+    content.setSizeDelta({1000, 1000});
+    content.setAnchoredPosition({400, 0});
+    for (bool vertical : {true, false}) {
+        view.vertical = vertical, view.horizontal = !vertical;
+        Vector2 before = content.anchoredPosition();
+        world.moveMouse({400, 300});
+        world.pressMouse();
+        for (int i = 1; i <= 5; ++i) world.moveMouse(Vector2(400, 300) + Vector2(-9, 9) * float(i));
+        world.pressMouse(false);
+        Vector2 moved = content.anchoredPosition() - before;
+        EXPECT_EQ(moved.x < -10, !vertical) << moved.x;
+        EXPECT_EQ(moved.y > 10, vertical) << moved.y;
+        EXPECT_EQ(moved[vertical ? 0 : 1], 0);
+        view.object().setActive(false);
+        world.frames(1);
+        view.object().setActive(true);
+        before = content.anchoredPosition();
+        world.run(0.5);
+        EXPECT_EQ(content.anchoredPosition(), before) << "a panel that is opened again doesn't keep rolling";
+    }
+}
+
+TEST_F(ListTest, MakesRoomForItsCurrentScrollBar) {
+    ScrollBar* bars[2];
+    for (ScrollBar*& bar : bars) {
+        bar = &world.addControl<ScrollBar>("bar", {520, 300}, {20, 100});
+        bar->setDirection(SliderDirection::BottomToTop);
+    }
+    auto& window = world.create("window", &view.object()).add<Rectangle>();
+    window.fillParent();
+    content.object().setParent(&window.object());
+    view.viewport = window;
+    view.verticalScrollbar = *bars[0];
+    view.verticalScrollbarVisibility = ScrollView::BarVisibility::AutoHideAndExpandViewport;
+    content.setSizeDelta({0, 900});
+    world.frames(2);
+    EXPECT_EQ(window.size(), Vector2(180, 100));
+    view.verticalScrollbar = *bars[1];
+    content.setSizeDelta({0, 800});
+    world.frames(2);
+    bars[0]->setValue(0.5f); // belongs to something else now
+    world.frames(1);
+    EXPECT_EQ(view.verticalNormalizedPosition(), 1);
+    bars[1]->setValue(0.25f);
+    world.frames(1);
+    EXPECT_NEAR(view.verticalNormalizedPosition(), 0.25f, 1e-3f);
+    content.setSizeDelta({0, 50});
+    world.frames(2);
+    EXPECT_EQ(window.size(), Vector2(200, 100));
+    EXPECT_FALSE(bars[1]->object().isActive());
 }
 
 TEST_F(ListTest, FollowsOneFingerAndScriptsAtTheSameTime) {
@@ -554,6 +630,38 @@ TEST_F(InputFieldTest, AcceptsTypedText) {
     EXPECT_FALSE(field.isFocused());
 }
 
+TEST_F(InputFieldTest, KeysMoveTheCaretWithinTheText) {
+    world.click({300, 300});
+    world.type("Annabel");
+    field.setSelectionAnchorPosition(2), field.setSelectionFocusPosition(5);
+    world.strike(Key::LeftArrow); // to the selection's start
+    EXPECT_EQ(field.caretPosition(), 2);
+    field.setSelectionAnchorPosition(2), field.setSelectionFocusPosition(5);
+    world.strike(Key::RightArrow);
+    EXPECT_EQ(field.caretPosition(), 5);
+    EXPECT_EQ(field.selectedText(), "");
+
+    for (bool restores : {true, false}) {
+        field.restoreOriginalTextOnEscape = restores;
+        field.setText("Ann");
+        world.click({700, 500});
+        world.click({300, 300});
+        field.SelectAll();
+        world.type("Li");
+        world.strike(Key::Escape);
+        EXPECT_EQ(field.text(), restores ? "Ann" : "Li");
+    }
+
+    field.lineType = InputField::LineType::MultiLineNewline;
+    field.setText("88\n88\n88");
+    world.click({300, 300});
+    field.setCaretPosition(4);
+    world.strike(Key::UpArrow);
+    EXPECT_EQ(field.caretPosition(), 1);
+    world.strike(Key::DownArrow), world.strike(Key::DownArrow);
+    EXPECT_EQ(field.caretPosition(), 7);
+}
+
 TEST_F(InputFieldTest, NextFieldMayFollowWhenItLosesTheFocus) {
     auto& next = world.addControl<InputField>("next", {300, 200}, {200, 30});
     next.textComponent = world.add<Label>("Text", {0, 0}, {200, 30}, &next.object());
@@ -679,8 +787,13 @@ TEST_F(InputFieldTest, RefusesInvalidCharacters) {
         field.setText(c.typed);
         EXPECT_EQ(field.text(), c.taken) << "set by a script instead of typed";
     }
-    field.contentType = InputField::ContentType::Password;
+    field.contentType = InputField::ContentType::DecimalNumber;
     field.characterLimit = 0;
+    field.setText("-5");
+    field.setCaretPosition(0);
+    field.Insert("3");
+    EXPECT_EQ(field.text(), "-5") << "nothing precedes the sign";
+    field.contentType = InputField::ContentType::Password;
     field.setText("安8");
     EXPECT_EQ(field.textComponent->text(), "**");
 }

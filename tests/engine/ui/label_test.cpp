@@ -40,6 +40,7 @@ TEST_F(LabelTest, BreaksLinesWhereAReaderExpectsIt) {
         {100, "two\nlines", "two|lines"},
         {85, "血氧仪正在测量", "血氧仪正|在测量"},
         {85, "请把手指，放好", "请把手|指，放好"}, // a comma never begins a line
+        {85, "请把手（放好", "请把手|（放好"},     // nor does a bracket end one
         {60, "Oxygenation", "Oxyge|nation"},       // too long for any line
         {100, "<nobr>AB CD EF</nobr> GH", "AB CD EF |GH"},
         {85, "请测量<nobr>血氧</nobr>了", "请测量|血氧了"}, // the line may break before and after the tag
@@ -92,6 +93,13 @@ TEST_F(LabelTest, TagsFormatLettersAndUnknownTagsAreShown) {
     EXPECT_NEAR(color(1).a, 0.5f, 0.01f);
     EXPECT_NEAR(width(2), 2 * width(1), 0.01f);
     EXPECT_EQ(color(7), (Color{1, 1, 1, 1}));
+
+    label.setColor({1, 1, 1, 0.5f}); // a fading text: its coloured words fade, too
+    label.setText("<color=#FF000080>a</color>b<size=+10>b</size><size=50%>b</size>");
+    auto& faded = label.meshes()[0].vertices;
+    EXPECT_NEAR(faded[0].color.a, 0.25f, 0.01f);
+    EXPECT_NEAR(width(2), 2 * width(1), 0.01f);
+    EXPECT_NEAR(width(3), width(1) / 2, 0.01f);
 }
 
 TEST_F(LabelTest, SetColorChangesLettersWithoutAColourTag) {
@@ -149,7 +157,19 @@ TEST_F(LabelTest, FollowsItsAlignment) {
         EXPECT_NEAR(line.bottom - r.y, (r.height - (line.top - line.bottom)) * f.y, 0.01f) << i;
     }
     label.setRightToLeft(true);
-    EXPECT_GT(label.characters()[0].left, label.characters()[1].left);
+    EXPECT_NEAR(label.characters()[0].right, label.lines()[0].right, 0.01f);
+    EXPECT_NEAR(label.characters()[1].left, label.lines()[0].left, 0.01f);
+    label.setRightToLeft(false);
+
+    label.setAlignment(Alignment::UpperLeft);
+    label.setText("88\n<align=right>88</align>\n<align=center>88");
+    float height = label.lines()[0].top - label.lines()[0].bottom, width = label.lines()[0].right - r.x;
+    label.setLineSpacing(1.5f);
+    for (int i = 0; i < 3; ++i) {
+        const auto& line = label.lines()[size_t(i)];
+        EXPECT_NEAR(line.left - r.x, (r.width - width) * (i == 0 ? 0 : i == 1 ? 1 : 0.5f), 0.01f) << i;
+        EXPECT_NEAR(line.top, r.y + r.height - 1.5f * height * float(i), 0.01f) << i;
+    }
 }
 
 TEST_F(LabelTest, SingleLettersCanBeMoved) {

@@ -47,6 +47,38 @@ TEST_F(LayoutTest, RowsDistributeTheirWidth) {
     EXPECT_EQ(childRectangles(row).substr(childRectangles(row).find(", ") + 2), "10 5 80 40, ");
 }
 
+TEST_F(LayoutTest, RowsRespectPriorityScaleAndDirection) {
+    auto& row = group<HorizontalLayout>({200, 50});
+    row.childForceExpandWidth = row.childForceExpandHeight = false;
+    auto& first = addTo(row, 40, 20);
+    addTo(row, 60, 20);
+    auto& other = first.object().add<LayoutElement>(); // a second opinion about the same child
+    other.preferredWidth = 30;
+    EXPECT_EQ(childRectangles(row), "0 0 40 20, 40 0 60 20, ") << "the larger of two equal ones";
+    other.priority = first.priority + 1;
+    EXPECT_EQ(childRectangles(row), "0 0 30 20, 30 0 60 20, ");
+    other.priority = first.priority - 1;
+    EXPECT_EQ(childRectangles(row), "0 0 40 20, 40 0 60 20, ");
+    row.reverseArrangement = true;
+    EXPECT_EQ(childRectangles(row), "60 0 40 20, 0 0 60 20, ");
+
+    row.reverseArrangement = false;
+    row.childScaleWidth = row.childScaleHeight = true;
+    first.object().setLocalScale({2, 0.5f, 1}); // looks 80 wide and 10 high
+    for (bool controls : {true, false}) {
+        row.childControlWidth = row.childControlHeight = controls;
+        world.frames(1);
+        std::vector<float> edges;
+        for (SceneObject* child : row.object().children())
+            for (int corner : {1, 3}) {
+                Vector3 at = child->get<Rectangle>()->worldCorners()[size_t(corner)];
+                edges.insert(edges.end(), {at.x - 300, 325 - at.y}); // from the row's upper left corner
+            }
+        std::vector<float> expected{0, 0, 80, 10, 80, 0, 140, 20};
+        for (size_t i = 0; i < edges.size(); ++i) EXPECT_NEAR(edges[i], expected[i], 0.01f) << controls << " " << i;
+    }
+}
+
 TEST_F(LayoutTest, NestedGroupsAndFittersSettleInOneFrame) {
     auto& column = group<VerticalLayout>({100, 10});
     column.childForceExpandHeight = false;
@@ -78,7 +110,13 @@ TEST_F(LayoutTest, GridsFillFromAnyCornerAlongEitherAxis) {
     EXPECT_EQ(childRectangles(grid), "0 0 30 20, 35 0 30 20, 70 0 30 20, 0 25 30 20, ");
     grid.startCorner = GridLayout::Corner::LowerRight;
     EXPECT_EQ(childRectangles(grid), "70 25 30 20, 35 25 30 20, 0 25 30 20, 70 0 30 20, ");
+    grid.startCorner = GridLayout::Corner::UpperRight;
+    EXPECT_EQ(childRectangles(grid), "70 0 30 20, 35 0 30 20, 0 0 30 20, 70 25 30 20, ");
+    grid.startCorner = GridLayout::Corner::LowerLeft;
+    EXPECT_EQ(childRectangles(grid), "0 25 30 20, 35 25 30 20, 70 25 30 20, 0 0 30 20, ");
     grid.startCorner = GridLayout::Corner::UpperLeft;
+    grid.constraint = GridLayout::Constraint::FixedRowCount;
+    EXPECT_EQ(childRectangles(grid), "0 0 30 20, 35 0 30 20, 0 25 30 20, 35 25 30 20, ");
     grid.startAxis = GridLayout::Axis::Vertical;
     grid.constraint = GridLayout::Constraint::FixedColumnCount;
     EXPECT_EQ(childRectangles(grid), "0 0 30 20, 0 25 30 20, 35 0 30 20, 35 25 30 20, ");
@@ -123,6 +161,18 @@ TEST_F(LayoutTest, FittersFollowTheirSettings) {
     EXPECT_EQ(height(), 50);
     picture.aspectRatio = 4;
     EXPECT_EQ(height(), 25);
+    // A picture inside its frame, or around it.
+    using Mode = AspectFitter::Mode;
+    auto& inner =
+        world.add<AspectFitter>("inner", {0, 0}, {1, 1}, &world.add<Image>("frame", {400, 300}, {100, 50}).object());
+    for (auto [mode, ratio, size] : {std::tuple(Mode::FitInParent, 4.0f, Vector2(100, 25)),
+                                     {Mode::FitInParent, 1, {50, 50}},
+                                     {Mode::EnvelopeParent, 4, {200, 50}},
+                                     {Mode::EnvelopeParent, 1, {100, 100}}}) {
+        inner.aspectMode = mode, inner.aspectRatio = ratio;
+        world.frames(1);
+        EXPECT_EQ(inner.object().get<Rectangle>()->size(), size) << ratio;
+    }
     auto& text = world.add<Label>("text", {400, 300}, {100, 10});
     auto& fitter = text.object().add<SizeFitter>();
     text.setText("a line");
@@ -131,4 +181,8 @@ TEST_F(LayoutTest, FittersFollowTheirSettings) {
     fitter.verticalFit = SizeFitter::Fit::PreferredSize;
     world.frames(1);
     EXPECT_NEAR(text.rectangle().size().y, text.preferredHeight(), 0.1f);
+    text.object().add<LayoutElement>().minHeight = 3;
+    fitter.verticalFit = SizeFitter::Fit::MinSize;
+    world.frames(1);
+    EXPECT_EQ(text.rectangle().size().y, 3);
 }

@@ -72,6 +72,22 @@ TEST_F(RectangleTest, FollowsMovesOfItsObject) {
     EXPECT_LT(std::abs(note.object().position().x + 100), 1e-3f);
 }
 
+TEST_F(RectangleTest, FlipsToTheMirrorImageOfItsPlace) {
+    note.setAnchors({0.1f, 0}, {0.3f, 0.5f});
+    note.setPivot({0.2f, 0.7f});
+    note.setSizeDelta({10, 6});
+    note.setAnchoredPosition({8, 3});
+    note.setSize(0, 70); // whatever the anchors span
+    EXPECT_NEAR(note.size().x, 70, 1e-4f);
+    auto before = note.worldCorners();
+    note.flipAlong(0, false, false);
+    expectPlace({-before[2].x, before[0].y}, {-before[0].x, before[2].y}, "left and right");
+    note.flipAlong(1, false, false);
+    expectPlace({-before[2].x, -before[2].y}, {-before[0].x, -before[0].y}, "top and bottom");
+    note.setInset(1, true, 5, 20), note.setInset(0, false, 30, 40); // from the upper left corner
+    expectPlace({-70, 25}, {-30, 45}, "inset");
+}
+
 TEST_F(RectangleTest, ScreenPanelsMayHaveAParentThatIsScaledToZero) {
     SceneObject& root = world.create("UIRoot");
     auto& panel = world.create("Panel", &root).add<Canvas>();

@@ -401,6 +401,27 @@ TEST_F(Wearing, AllPartsOfTheBodyHaveTheSkinColour) {
     }
 }
 
+TEST_F(Wearing, TattoosAndLashesStayWhenClothesChange) {
+    skin->material->name = "body";
+    auto lash = definition("eyelash");
+    Avatar avatar(world);
+    avatar.wear(SlotType::Bra, {dressItem("Torso", *box, SlotType::Bra, *skin, white, *body)});
+    avatar.wear(SlotType::Face, {dressItem("Face", *box, SlotType::Face, *lash, white, *rendererNamed("face"))});
+    avatar.combine();
+    avatar.data->PutOnTattoo(layer(*skin, white, {2, 3, 0.1f, 0.2f}), 0);
+    avatar.data->SetEyeLashColor({1, 0, 0, 1});
+    auto material = [&](const char* name) { return avatar.data->GetRendererByName(name, 0)->sharedMaterial(); };
+    for (int round = 0; round < 2; ++round) {
+        EXPECT_EQ(material("body")->getTexture("_DetailBaseMap"), white.get()) << round;
+        EXPECT_EQ(material("body")->getVector("_DetailBaseMap_ST"), Vector4(2, 3, 0.1f, 0.2f)) << round;
+        EXPECT_EQ(material("face")->getColor("_BaseColor"), (Color{1, 0, 0, 1})) << round;
+        avatar.combine(); // to change other clothes
+    }
+    avatar.data->PutOffTattoo(0);
+    avatar.combine();
+    EXPECT_EQ(material("body")->getTexture("_DetailBaseMap"), nullptr);
+}
+
 TEST_F(Wearing, EachAvatarHasItsOwnContactLenses) {
     Avatar one(world), other(world);
     auto iris = definition("eye");
@@ -502,6 +523,7 @@ TEST_F(Wearing, ChangedPartsAreMergedIntoOneRenderer) {
     dress.ChangeIndex(EquipPart::Top, 2);
     dress.ChangeIndex(EquipPart::Pant, 1);
     dress.ChangeIndex(EquipPart::Neck, 1);
+    dress.ChangeIndex(EquipPart::Hand, 1);
     world.frames(1);
     ASSERT_EQ(avatar.all<SkinnedMeshRenderer>().size(), 1u);
     SkinnedMeshRenderer& renderer = *avatar.get<SkinnedMeshRenderer>();
@@ -510,6 +532,9 @@ TEST_F(Wearing, ChangedPartsAreMergedIntoOneRenderer) {
     renderer.sharedMesh->recalculateBounds();
     EXPECT_NEAR(renderer.sharedMesh->bounds.extents.x, 0.5f, 1e-3f);
     EXPECT_EQ(world.first<Dress>()->index<EquipPart::Neck>(), 0);
+    EXPECT_EQ(world.first<Dress>()->index<EquipPart::Hand>(), 1);
+    EXPECT_EQ(std::ranges::count_if(renderer.bones, [&](auto& bone) { return bone == &avatar; }), 0)
+        << "parts without their bone follow the root bone";
     dress.OnMirrorChange(true);
     dress.ChangeIndex(EquipPart::Pant, 2);
     world.frames(2);

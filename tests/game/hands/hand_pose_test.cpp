@@ -3,6 +3,7 @@
 #include "game/gestica/config_manager.h"
 #include "game/gestica/test_panels.h"
 #include "game/grab/grab_point.h"
+#include "game/hands/controller_offset_helper.h"
 #include "game/hands/finger_mapping.h"
 #include "game/hands/hand_controller.h"
 #include "game/hands/hand_model_selector.h"
@@ -666,4 +667,89 @@ TEST_F(Fingers, RestWhenTwoHandsPressAgainstEachOther) {
         ASSERT_LT(distance(left.object.position(), leftRests), 0.001f);
         ASSERT_LT(distance(right.object.position(), rightRests), 0.001f);
     }
+}
+
+TEST(HandPoseBlender, RecognizesFistsAndClapsOfTheWholeHand) {
+    TestWorld world;
+    auto& hand = world.create("Hand").add<HandPoseBlender>();
+    SceneObject &ahead = world.create("Ahead"), &behind = world.create("Behind");
+    ahead.setPosition({0, 0, 1}), behind.setPosition({0, 0, -1});
+    float* fingers[] = {&hand.ThumbValue, &hand.IndexValue, &hand.MiddleValue, &hand.RingValue, &hand.PinkyValue};
+    for (float closed : {1.0f, 0.0f}) {
+        for (float* finger : fingers) *finger = closed;
+        EXPECT_EQ(hand.FistBump(), closed == 1);
+        EXPECT_EQ(hand.Clap(&ahead), closed == 0);
+        EXPECT_FALSE(hand.Clap(&behind));
+        for (float* finger : fingers) {
+            *finger = 0.5f;
+            EXPECT_FALSE(hand.FistBump() || hand.Clap(&ahead));
+            *finger = closed;
+        }
+    }
+}
+
+// An avatar's finger along x and a hand's finger that points up.
+TEST(FingerMapping, TurnsAnAvatarsFingersByItsWeight) {
+    TestWorld world;
+    SceneObject &bone = world.create("Bone"), &tip = world.create("Tip", &bone), &target = world.create("Target"),
+                &targetTip = world.create("Target tip", &target);
+    tip.setPosition(right), targetTip.setPosition(up);
+    auto& ik = world.create("Avatar").add<FullBodyIk>();
+    auto& mapping = world.create("Mapping").add<FingerMapping>();
+    mapping.ik = ik;
+    mapping.fingers.resize(1);
+    FingerMapping::Finger& finger = mapping.fingers[0];
+    finger.avatarBones = {bone, tip}, finger.targetBones = {target, targetTip};
+    world.frames(1);
+    for (float weight : {1.0f, 0.5f}) {
+        bone.setRotation(noRotation);
+        mapping.mode = FingerMapping::Mode::FromToRotation;
+        mapping.weight = weight;
+        ik.onSolved.raise();
+        EXPECT_LT(distance(tip.position(), euler(0, 0, 90 * weight) * right), 1e-4f) << weight;
+    }
+    // Copied rotations take into account which axes run along the fingers.
+    mapping.mode = FingerMapping::Mode::MatchRotation;
+    mapping.weight = 1;
+    finger.avatarForwardAxis = right, finger.avatarUpAxis = forward;
+    finger.targetForwardAxis = up, finger.targetUpAxis = right;
+    target.setRotation(euler(20, 130, 50));
+    ik.onSolved.raise();
+    EXPECT_LT(distance(bone.rotation() * right, target.rotation() * up), 1e-4f);
+    EXPECT_LT(distance(bone.rotation() * forward, target.rotation() * right), 1e-4f);
+}
+
+TEST(ControllerOffsets, AreMirroredBetweenTheHands) {
+    TestWorld world;
+    auto& helper = world.create().add<ControllerOffsetHelper>();
+    helper.DefineControllerOffsets();
+    auto offsets = helper.ControllerOffsets;
+    offsets.push_back(helper.GetOpenXROffset());
+    for (auto& offset : offsets)
+        EXPECT_EQ(offset.RightControllerPositionOffset, offset.LeftControllerPositionOffset * Vector3(-1, 1, 1))
+            << offset.ControllerName;
+}
+
+// Mirroring in z reverses rotations about x.
+TEST(HandPoser, TakesEachNewPoseAndMirrorsThoseOfTheOtherHand) {
+    TestWorld world;
+    auto& poser = world.create("Hand").add<HandPoser>();
+    SceneObject &bone = world.create("Bip R Finger1", &poser.object()), &tip = world.create("Tip", &bone);
+    poser.IndexJoints = {bone};
+    poser.UpdateJointPositions = true;
+    for (float i : {1.0f, 2.0f, 3.0f}) {
+        auto pose = make<HandPose>();
+        pose->name = format("pose {0}", i);
+        pose->Joints.IndexJoints = {{"Bip L Finger1", {i, 2, 3}, euler(20 * i, 0, 0)}};
+        poser.CurrentPose = pose;
+        world.run(2);
+        EXPECT_LT(distance(bone.localPosition(), {i, 2, -3}), 0.01f) << i;
+        EXPECT_LT(angle(bone.localRotation(), euler(-20 * i, 0, 0)), 0.5f) << i;
+    }
+    // With another number of joints, only those with the same name count.
+    poser.IndexJoints = {bone, tip};
+    poser.UpdateJoints({{"Thumb", Vector3(0), noRotation}}, poser.IndexJoints, 1.0f);
+    EXPECT_LT(distance(bone.localPosition(), {3, 2, -3}), 0.01f);
+    poser.UpdateJoints({{"Bip R Finger1", Vector3(0), noRotation}}, poser.IndexJoints, 1.0f);
+    EXPECT_EQ(bone.localPosition(), Vector3(0));
 }

@@ -487,6 +487,34 @@ TEST(Clay, AMirroredBrushSculptsBothSides) {
     EXPECT_NEAR(up, down, up * 0.01f);
 }
 
+// One pass moves a vertex by a twentieth of the intensity.
+TEST(Clay, BrushesHaveTheirDirectionOnBothSidesAndTheirLimit) {
+    Clay world(false);
+    SculptingInputData stroke;
+    stroke.modelInput = world.ball();
+    stroke.modelTransformData = TransformModelData::of(stroke.modelInput->object());
+    stroke.intensity = 1;
+    stroke.normalVector = up, stroke.mirrorNormalVector = -forward, stroke.surfaceNormal = right;
+    AdditionalParams& brush = *stroke.addParams;
+    brush.radiusType = RadiusType::Linear;
+    brush.customDir = {1, 2, 0};
+    auto expectStep = [&](bool isMirrored, const Vector3& expected) {
+        Vector3 step = Plastrel_Thread::Kd_ProcessVertex(stroke, {0, 1, 0}, {0, 1, 0}, {0, 1, 0}, 0, isMirrored);
+        EXPECT_LT(distance(step, expected), 1e-5f) << isMirrored << " " << step.x << " " << step.y << " " << step.z;
+    };
+    expectStep(false, {0, 0.05f, 0});
+    expectStep(true, {0, 0, -0.05f});
+    brush.sculptType = SculptType::CustomDirection;
+    expectStep(false, {0.05f, 0.1f, 0});
+    expectStep(true, {-0.05f, 0.1f, 0});
+    brush.brushState = BrushState::Lower;
+    expectStep(false, {-0.05f, -0.1f, 0});
+    brush.distanceLimit = true, brush.distanceLimitUnits = 0.12f;
+    expectStep(false, {-0.05f, -0.1f, 0});
+    brush.distanceLimitUnits = 0.1f;
+    expectStep(false, Vector3(0));
+}
+
 // An object hits one model while the player sculpts another one. The player's brush must not change.
 TEST(Clay, AHitDoesNotChangeTheBrushInUse) {
     Clay world;
@@ -772,6 +800,11 @@ TEST(Clay, MasksAndWeightsProtectVertices) {
     float before = ball.workingModelData->m_vertColIncreases[40];
     world.hit(ball, {0, 1, 0});
     EXPECT_EQ(ball.workingModelData->m_vertColIncreases[40], before);
+    auto& tough = world.ball({5, 0, 0});
+    std::fill(tough.sculptingWeights.begin(), tough.sculptingWeights.end(), 0.5f);
+    world.hit(tough, {5, 1, 0});
+    EXPECT_GT(before, 0.01f);
+    EXPECT_NEAR(tough.workingModelData->m_vertColIncreases[40], before / 2, 0.01f * before);
 }
 
 TEST(Clay, ScriptsReceiveVerticesAndChangeThem) {
