@@ -144,6 +144,9 @@ private:
         if (json.contains("at")) {
             size_t position = recording.mouse.add(mark.at, Vector2(0));
             recording.mouseAims.list.push_back({mark.at, readPlace(json, {"at", "with", "offset"}), position, {}});
+        } else if (!json.contains("position") && !recording.mouse.marks.empty()) { // the pointer rests until this mark
+            size_t position = recording.mouse.add(mark.at, recording.mouse.marks.back().second);
+            recording.mouseAims.list.push_back({mark.at, {}, position, {}});
         }
         for (auto& [name, value] : json.items()) {
             Step step(*this, name);
@@ -316,11 +319,11 @@ template <class Resolve> void Recording::follow(Aims& aims, double now, const Re
 }
 
 void Recording::aim(double now) {
+    auto stay = [](auto& track, auto mark) {
+        if (mark) track.marks[*mark].second = track.marks[*mark - 1].second;
+    };
     for (size_t kind = 0; kind < kinds; ++kind)
         follow(poseAims[kind], now, [&](const Aim& aim) {
-            auto stay = [](auto& track, auto mark) {
-                if (mark) track.marks[*mark].second = track.marks[*mark - 1].second;
-            };
             if (aim.place.at.empty()) {
                 stay(positions[kind], aim.position);
                 stay(rotations[kind], aim.rotation);
@@ -333,6 +336,10 @@ void Recording::aim(double now) {
             return found.has_value();
         });
     follow(mouseAims, now, [&](const Aim& aim) {
+        if (aim.place.at.empty()) {
+            stay(mouse, aim.position);
+            return true;
+        }
         auto found = guide ? guide->mouse(aim.place, pointer) : std::nullopt;
         mouse.marks[*aim.position].second = found.value_or(pointer);
         return found.has_value();

@@ -327,6 +327,24 @@ TEST_F(InputTest, RecordedHeadsWalkToANamedPlaceAfterTheyHaveTurned) {
     }
 }
 
+TEST_F(InputTest, RecordedPointersRestUntilAMarkThatOnlyPressesButtons) {
+    struct Screen : Guide {
+        std::optional<Pose> pose(uint32_t, const NamedPlace&, const Pose&) override { return {}; }
+        std::optional<Vector2> mouse(const NamedPlace&, Vector2) override { return Vector2(100, 50); }
+        std::optional<Vector2> finger(const NamedPlace&, Vector2) override { return {}; }
+    };
+    playDevices(world, R"({"marks": [
+        {"at": 0, "mouse": {"position": [0, 50]}},
+        {"at": 1, "mouse": {"at": "cup"}},
+        {"at": 2, "mouse": {"buttons": ["Left"]}},
+        {"at": 3, "mouse": {"position": [200, 50]}}]})",
+                "visit.json", std::make_shared<Screen>());
+    for (auto [seconds, x] : {std::pair(0.5f, 50.0f), {1.4f, 100.0f}, {0.6f, 150.0f}, {0.6f, 200.0f}}) {
+        world.run(seconds);
+        EXPECT_NEAR(input.mousePosition.x, x, 3);
+    }
+}
+
 TEST_F(InputTest, RecordedFingersRestOnceTheyHaveTurnedTheView) {
     struct View : Guide {
         Input& input;
