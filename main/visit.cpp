@@ -93,7 +93,10 @@ void VisitWatch::check(const std::function<void(const std::string&)>& tell) {
         if (e.isLasting() && now >= e.from && now <= e.to && !holds(e)) fail(e);
     for (; next < visit.expect.size(); ++next) {
         auto& e = visit.expect[next];
-        if (e.isLasting()) continue;
+        if (e.isLasting()) {
+            if (now < e.from) return; // the next expectations may already be true before this one begins
+            continue;
+        }
         if (!holds(e)) {
             if (now >= e.by) fail(e);
             return;

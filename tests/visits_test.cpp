@@ -64,6 +64,8 @@ TEST_F(VisitFiles, FailuresNameTheExpectationAndTheReason) {
         {R"~({"by": 13, "that": "there is a moon", "lua": "the('moon')"})~", "there is no moon"},
         {R"~({"by": 13, "that": "a pen lies here", "lua": "the('pen')"}, {"from": 13, "to": 14, "that": "the pen flies", "lua": "the('pen').position.y > 2"})~",
          "a pen lies here\n13.0 s: expected that the pen flies"},
+        {R"~({"from": 13, "to": 13.5, "that": "the pen lies still", "lua": "the('pen')"}, {"by": 13.8, "that": "it is early again", "lua": "engine.Time.time < 12.5"})~",
+         "13.8 s: expected that it is early again"}, // true only before the expectation above it begins
     };
     for (auto& c : cases) {
         files::write(folder / "some.json", R"({"scene": "scenes/props", "seconds": 14, "marks": [], "expect": [)" +
