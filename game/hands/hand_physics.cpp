@@ -369,6 +369,13 @@ void HandPhysics::onAfterFrame() {
     if (isPaused && !holdsImmovableItem(*this)) returnToController(*this);
 }
 
+// Keeps a part of the patient, such as the tongue, between the fingers. Since `onAfterFrame`, it has moved with the
+// patient's bones.
+void HandPhysics::onBeforeRender() {
+    if (!isReady() || isParked || !HoldingObject()) return;
+    if (Grabbable& item = *ThisGrabber->HeldGrabbable; item.GrabPhysics == GrabPhysics::Kinematic) item.showInHand();
+}
+
 void HandPhysics::predict(float ratio) {
     Pose body = rigid->simulatedPose();
     Grabbable* jointed = itemOnJoint(ThisGrabber);

@@ -93,6 +93,7 @@ public:
     void onFrame() override;
     void onStep() override;
     void onAfterFrame() override;
+    void onBeforeRender() override;
     void onContactBegin(const engine::Contact& contact) override;
     void onContactStay(const engine::Contact& contact) override;
     void onContactEnd(const engine::Contact& contact) override;

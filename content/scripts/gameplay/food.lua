@@ -1,11 +1,12 @@
--- A patient opens their mouth for food, and snaps at food that is released in front of it. Eaten food is soon replaced. The room
--- provides the patient's `mouth` and `face`, and optionally a function `is_frozen()` and `gets_oxygen`, which is true while the patient
--- wears the oxygen mask. Patients who wear it or are unconscious don't eat.
+-- A patient opens their mouth for food, and snaps at food that comes close to it or is released in front of it. Eaten food is soon
+-- replaced. The room provides the patient's `mouth` and `face`, and optionally a function `is_frozen()` and `gets_oxygen`, which is true
+-- while the patient wears the oxygen mask. Patients who wear it or are unconscious don't eat.
 local aim = require "gameplay.aim"
 local food = {}
 
 local CHEWING = 1.5 -- seconds of chewing, after which the food is replaced
 local BITES = 3     -- bites per second
+local CLOSE = 0.16  -- metres between the mouth and held food at which the patient snaps at it
 local SNAPS = 0.8   -- metres between the mouth and released food at which the patient snaps at it
 local POINTED = 2   -- metres at which the patient snaps without a headset, when the aiming dot is on the mouth
 local AIMED = 12    -- degrees: maximum angle between the mouth and the middle of the view, or the dot
@@ -21,7 +22,7 @@ end
 function food:serve(name, colour, eaten)
     local thing = engine.Find(name)
     local meal, original, grabbable = thing:GetComponent("FeedController"), thing:GetComponent("RecordGrabbablepos"), thing:GetComponent("Hestan.Grabbable")
-    meal:InitCallBack(function() self.wanted[name] = true end, function() self.wanted[name] = nil end, function()
+    meal:InitCallBack(function() self.wanted[name] = meal end, function() self.wanted[name] = nil end, function()
         self.wanted[name] = nil
         local holder = grabbable:GetPrimaryGrabber()
         if holder then grabbable:DropItem(holder) end
@@ -51,6 +52,12 @@ function food:is_offered(thing)
     return (thing.position - mouth).length < max_distance and engine.Vector3.Angle(mouth - eye.position, ahead) < AIMED
 end
 
+function food:snap()
+    for _, meal in pairs(self.wanted) do
+        if (meal.object.position - self.room.mouth.position).length < CLOSE then meal:FlyToMouthAndEat() end
+    end
+end
+
 function food:update(seconds)
     self.chewing = math.max(0, self.chewing - seconds)
     if not engine.IsAlive(self.crumbs) then self.crumbs = engine.Instantiate("props/crumbs", self.room.mouth) end -- they were destroyed with the previous patient
@@ -61,6 +68,7 @@ function food:update(seconds)
     local chews = self.chewing > 0 and 0.25 + 0.25 * math.sin(self.chewing * BITES * 2 * math.pi) or 0
     local is_waiting = can_eat and next(self.wanted) ~= nil
     self.room.follower.is_waiting = is_waiting
+    if is_waiting then self:snap() end
     self.room.face:open_mouth(is_waiting and 1 or chews, seconds / 0.15)
 end
 

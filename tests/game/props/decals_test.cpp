@@ -323,12 +323,21 @@ TEST_F(Studio, AMarkOnSkinCoversItsSpotOnly) {
     EXPECT_GT(redFrom(place.normal), 25);
     box.setActive(false);
 
-    // A cuff covers the mark instead, so that its gauge stays readable.
-    SceneObject& cuff = content().load<Template>("props/blood_pressure_monitor.json")->instantiate(world, worn);
-    cuff.setPose(place.point + place.normal * 0.06f, lookRotation(mark.up(), place.normal));
-    int red = redFrom(place.normal);
-    mark.setActive(false);
-    EXPECT_EQ(red, redFrom(place.normal)) << "the gauge has a red needle";
+    // Instruments cover the mark instead, so that a cuff's gauge stays readable and a bandage clean.
+    projector.size.x = projector.size.y = 0.03f;
+    std::pair<std::string, Quaternion> covers[] = {
+        {"blood_pressure_monitor", lookRotation(mark.up(), place.normal)},
+        {"bandage_roll", lookRotation(place.normal, mark.up())}, // its hole points up
+    };
+    for (auto& [name, rotation] : covers) {
+        SceneObject& cover = content().load<Template>("props/" + name + ".json")->instantiate(world, worn);
+        cover.setPose(place.point + place.normal * 0.06f, rotation);
+        mark.setActive(true);
+        int red = redFrom(place.normal);
+        mark.setActive(false);
+        EXPECT_EQ(red, redFrom(place.normal)) << name; // the gauge has a red needle
+        cover.setActive(false);
+    }
 }
 
 // A sticker lies where it touched a seated patient, also on a knee or a broad belly. It stays on that spot of the skin
