@@ -11,6 +11,10 @@ local breath = {
 -- good value before.
 local RECOVERED = 97.5
 
+-- The board shows the last reading again when the player returns to a patient whom the oximeter has diagnosed.
+function breath:board_ready()
+    if self.is_found then self.room:show_oxygen(self.oxygen) end
+end
 function breath:oxygen_read(is_fine)
     self:found()
     if is_fine then self:cured() end
