@@ -11,7 +11,7 @@ local breath = {
 -- good value before.
 local RECOVERED = 97.5
 
--- The board shows the last reading again when the player returns to a patient whom the oximeter has diagnosed.
+-- Shows the patient's oxygen again when the player returns after the diagnosis.
 function breath:board_ready()
     if self.is_found then self.room:show_oxygen(self.oxygen) end
 end
