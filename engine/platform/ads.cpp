@@ -191,6 +191,7 @@ void AdPanel::onFrame() {
     int left = int(std::ceil(ads.secondsLeft()));
     if (rest) rest->setText(left > 0 ? format("{0} s", left) : "<b>×</b>");
 }
+bool AdPanel::HasEnded() { return service(*this).secondsLeft() <= 0; }
 void AdPanel::Click() { service(*this).click(); }
 void AdPanel::Close() { service(*this).close(); }
 
@@ -199,5 +200,5 @@ void AdPanel::Close() { service(*this).close(); }
 using namespace engine;
 DESCRIBE(engine::AdPanel, Component) {
     FIELDS(title, rest, distance);
-    METHODS(Click, Close);
+    METHODS(HasEnded, Click, Close);
 }

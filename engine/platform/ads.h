@@ -128,6 +128,7 @@ public:
     Ref<Label> rest;       // shows the remaining seconds
     float distance = 1.6f; // metres in front of the player's eyes
 
+    bool HasEnded();
     void Click();
     void Close();
 

@@ -30,7 +30,7 @@ function pause:update()
     self.escape = self.escape or engine.Load("input/escape", engine.InputAction)
     local is_open = engine.IsAlive(self.menu) or engine.IsAlive(self.quit_dialog)
     if is_open and self:is_misplaced() then self:place() end
-    if is_open and self.escape:WasPerformed() then return self:go_back() end
+    if self.escape:WasPerformed() and self:covers_room() then return self:go_back() end
     local input = Hestan.InputBridge.Instance
     local is_asked = input.StartButtonDown or input.BackButtonDown or self.key:WasPerformed()
     if is_asked and (is_open or not self:covers_room()) then self.wait_left = self.wait_left or PATIENCE end -- not on top of an ad
@@ -64,10 +64,14 @@ function pause:toggle()
     if engine.IsAlive(self.quit_dialog) then GameUtility.Destroy(self.quit_dialog) -- the player has cancelled quitting
     elseif engine.IsAlive(self.menu) then self:close() else self:open() end
 end
--- Returns from a panel that the menu has opened, or closes the menu or the quit dialog.
+-- Returns from a panel that the menu has opened, or closes the menu, the quit dialog or an ad that has ended.
 function pause:go_back()
     local panels = engine.Find("Boot/Menus"):GetChildren()
-    if #panels == 0 then return end -- an ad
+    if #panels == 0 then
+        local ad = engine.FindComponent(engine.AdPanel)
+        if ad and ad:HasEnded() then ad:Close() end
+        return
+    end
     local back = panels[#panels]:Find("Back")
     if back then back:GetComponent("engine.Button"):Press() else self:toggle() end
 end

@@ -65,14 +65,26 @@ function task:count_down()
     self.time_left = self.time_left - engine.Time.frameTime
     if self.time_left <= 0 then self:close() end
 end
--- Raises the card while a patient hides it, and returns whether one does. In front of the patient, the card would cover the face
--- that the player treats.
+-- Whether a panel of the room is between `eye` and `point`.
+local function is_behind_panel(eye, point)
+    for _, canvas in ipairs(app.scene:GetComponentsInChildren("engine.Canvas")) do
+        local from, to = canvas.object:InverseTransformPoint(eye), canvas.object:InverseTransformPoint(point)
+        if from.z * to.z < 0 then
+            local size, crossing = canvas.object:GetComponent("engine.Rectangle").size, from + (to - from) * (from.z / (from.z - to.z))
+            if math.abs(crossing.x) < size.x / 2 and math.abs(crossing.y) < size.y / 2 then return true end
+        end
+    end
+    return false
+end
+-- Raises the card while a patient or a panel is in front of it, and returns whether one is. Otherwise the card would cover the face
+-- that the player treats, or a panel that they use.
 function task:rise()
     local eye = engine.Camera.main.object.position
     if self.place.position.y > eye.y + TOP then return false end
     for _, x in ipairs { -0.5, 0, 0.5 } do -- along the card's lower edge
-        local offset = self.place:TransformPoint(engine.Vector3(x, -0.15, 0)) - eye
-        if engine.Space.RayAll(eye, offset, offset.length, LIMBS, engine.Triggers.Ignore)[1] then
+        local point = self.place:TransformPoint(engine.Vector3(x, -0.15, 0))
+        local offset = point - eye
+        if engine.Space.RayAll(eye, offset, offset.length, LIMBS, engine.Triggers.Ignore)[1] or is_behind_panel(eye, point) then
             self.place.position = self.place.position + engine.Vector3(0, RISE * engine.Time.frameTime, 0)
             return true
         end

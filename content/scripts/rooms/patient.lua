@@ -28,6 +28,7 @@ function room:enter()
     self:prepare_face()
     self:prepare_eyes()
     self.follower = follower.of(self.patient)
+    self.robot = engine.FindComponent(FollowController)
     self.path = engine.Find("HomePath"):GetComponent("engine.SplineContainer")
     self.bridge:SetBlackboardVariable("splineContainer", self.path)
     self.bridge:StartBehaviourTree()
@@ -112,6 +113,9 @@ function room:update(seconds)
     if self.flinch > 0 then
         self.flinch = self.flinch - seconds
         if self.flinch <= 0 then self.gaze:onOpenCloseEye(true) end
+    end
+    if self.robot.isKinematic_ then -- a hand has released it; otherwise it would stay where it is, for example on the red button
+        self.robot.following, self.robot.isKinematic_ = true, false
     end
     self.blow_detector.KnockdownThread = self.hammer.BeingHeld and HAMMER or FIST
     self.blow_detector.velocityThread = self.blow_detector.KnockdownThread

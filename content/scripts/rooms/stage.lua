@@ -1,6 +1,9 @@
 -- The stage: a patient who was cured dances for a minute. Light, cameras and audience follow the music's cues.
 local people = require "gameplay.people"
-local stage = { looks_down = 0 } -- degrees: the dancer and the screen are higher than the instruments of other rooms
+local stage = {
+    task = "Watch your patient dance", is_endless = true,
+    looks_down = 0, -- degrees: the dancer and the screen are higher than the instruments of other rooms
+}
 
 local DANCE = 60 -- seconds that the dance takes
 local DANCE_ENDED, PLAYER_LEAVES = 1006, 3002 -- events of `DanceEvent`

@@ -11,6 +11,10 @@ local breath = {
 -- good value before.
 local RECOVERED = 97.5
 
+-- Shows the patient's oxygen again when the player returns after the diagnosis.
+function breath:board_ready()
+    if self.is_found then self.room:show_oxygen(self.oxygen) end
+end
 function breath:oxygen_read(is_fine)
     self:found()
     if is_fine then self:cured() end
