@@ -128,11 +128,24 @@ TEST_F(LauncherTest, StartsServicesInOrderAndWaitsForASlowOne) {
     queue.insert(queue.begin() + 2, Ref<Framework::ServiceBase>(SlowService::Instance()));
     std::vector<std::string> names = {"LoggerHelper", "MultiLangManager", "SlowService",         "HotUpdateLua",
                                       "LuaManager",   "AudioManager",     "DebugConsoleManager", "GraphSetting"};
+    launcher->StartGame(); // also called by both
     EXPECT_GT(whenLogged("the app starts"), 15);
+    world.run(5);
+    EXPECT_EQ(world.logged("the app starts"), 1u);
     EXPECT_EQ(world.logged("SlowService is still not ready after 10 s"), 1u);
     std::vector<std::string> started;
     for (auto& line : textsBefore(" started in ")) started.push_back(line.substr(line.find("-- ") + 3));
     EXPECT_EQ(started, names);
+}
+
+TEST_F(LauncherTest, WaitsForARequiredServiceHoweverSlowItIs) {
+    launcher->InitGameLauncher();
+    auto& slow = SlowService::Instance();
+    slow.startSeconds = 45;
+    slow.isRequired = true;
+    launcher->monosingletons.insert(launcher->monosingletons.begin(), Ref<Framework::ServiceBase>(slow));
+    EXPECT_GT(whenLogged("the app starts", 90), 45);
+    EXPECT_EQ(world.logged("SlowService could not start"), 0u);
 }
 
 TEST_F(LauncherTest, StartsServicesThatAHotfixQueues) {

@@ -55,6 +55,24 @@ TEST(SmallProps, AnObjectIsDeactivatedOnceItsSmokeHasGone) {
     EXPECT_FALSE(smoke.isActive());
 }
 
+TEST(SmallProps, AStethoscopeTellsWhichOfItsEndsLieOnTheGround) {
+    GameWorld world;
+    auto& tube = world.create("Tube").add<StethoscopeController>();
+    Collider &ground = *world.box("Ground", {0, 0, 0}, Vector3(1)).get<Collider>(),
+             &table = *world.box("Table", {0, 0, 0}, Vector3(1)).get<Collider>();
+    const struct {
+        Collider& touched;
+        bool begins, isRight;
+        int state; // 1: the left end, 2: the right end
+    } steps[] = {{table, true, true, 0},   {ground, true, true, 2}, {ground, true, false, 3},
+                 {ground, false, true, 1}, {ground, true, true, 3}, {ground, false, false, 2},
+                 {table, false, true, 2},  {ground, false, true, 0}};
+    for (auto& step : steps) {
+        tube.OnTriggerOver(&step.touched, step.begins, step.isRight);
+        EXPECT_EQ(tube.TouchGroundState, step.state) << &step - steps;
+    }
+}
+
 TEST(SmallProps, TheEndOfATubeStopsBeforeTheTubeIsOverstretched) {
     for (bool isKinematic : {false, true})
         for (float metres : {0.89f, 0.91f}) {
