@@ -30,7 +30,7 @@ public:
     int failures = 1;
     void Startup() override {
         if (failures-- > 0) throw Error("no network");
-        initState = Framework::InitState::Inited;
+        callAfter(1, [this] { initState = Framework::InitState::Inited; });
     }
     bool IsInitialized() override { return initState == Framework::InitState::Inited; }
 };
@@ -211,18 +211,22 @@ TEST_F(LauncherTest, RetriesARequiredServiceThatFailedToStart) {
     auto* message = world.first<StartMessage>();
     ASSERT_TRUE(message);
     message->press();
+    world.run(0.5);
+    EXPECT_FALSE(world.first<StartMessage>()) << "the service is still starting";
     world.run(1);
     EXPECT_EQ(world.logged("FailingService started"), 1u);
 }
 
 TEST_F(LauncherTest, LetsThePlayerQuitWhenThereIsNoApp) {
     script("gameplay/app", "app = {}");
+    files::write(world.dataFolder / "starting", std::string_view());
     EXPECT_GT(whenLogged("the table \"app\" has no function \"init_app\""), 0);
     world.frames(3);
     ASSERT_TRUE(world.first<StartMessage>());
     input.report(Key::Enter, true);
     world.run(0.3);
     EXPECT_TRUE(world.isOver());
+    EXPECT_TRUE(std::filesystem::exists(world.dataFolder / "starting")) << "the next start looks for a correction";
 }
 
 TEST(StartMessage, CanBeReadAndTappedOnAPhone) {

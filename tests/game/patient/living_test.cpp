@@ -605,7 +605,7 @@ struct Tongue : Living {
         jaw->add<Grabbable>();
         flesh.setParent(jaw);
         control.shetouGrabbable = tongue;
-        control.minX = control.minY = -0.1f;
+        control.minX = -0.1f, control.minY = -0.05f;
         control.maxX = control.maxY = 0.1f;
     }
 };
@@ -625,6 +625,8 @@ TEST_F(Tongue, CanBePulledOutToItsLimit) {
     right.moveTo({0.05f, 1.05f, -0.1f}, 0.3);
     EXPECT_FALSE(control.isConstraintActive);
     EXPECT_LT(length(target.localPosition()), 1e-5f); // the target is back at the player's hand
+    right.moveTo({-0.2f, 0.9f, -0.1f}, 0.3);
+    EXPECT_LT(distance(target.position(), {-0.1f, 0.95f, -0.1f}), 1e-3f);
     right.moveTo({0, 1.3f, 0}, 0.3);
     right.release();
     EXPECT_FALSE(control.isGrabbed);

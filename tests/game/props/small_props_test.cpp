@@ -2,6 +2,7 @@
 #include "engine/physics/body.h"
 #include "game/props/auto_car.h"
 #include "game/props/particle_stopped.h"
+#include "game/props/puncture.h"
 #include "game/props/record_grabbable_pos.h"
 #include "game/props/stethoscope.h"
 #include "tests/support/player.h"
@@ -71,6 +72,33 @@ TEST(SmallProps, AStethoscopeTellsWhichOfItsEndsLieOnTheGround) {
         tube.OnTriggerOver(&step.touched, step.begins, step.isRight);
         EXPECT_EQ(tube.TouchGroundState, step.state) << &step - steps;
     }
+}
+
+TEST(SmallProps, ATipEntersSoftItemsAndReportsPushedOnesAtItsInterval) {
+    GameWorld world;
+    physics().gravity = Vector3(0);
+    auto& tip = world.create("Tip").add<PuncturableCollider>();
+    tip.excludePropItemTypes = {PropType::Hammer};
+    int entered = 0, reports = 0;
+    tip.OnEnterAction.add([&](Collider*) { ++entered; });
+    PropItem* last = nullptr;
+    for (PropType type : {PropType::Hammer, PropType::Ice})
+        for (bool isSoft : {false, true}) {
+            last = &world.item("Item", {3, 0, 0}).object().add<PropItem>();
+            last->propType = type;
+            last->Spiked = isSoft;
+            entered = 0;
+            tip.onTriggerEnter(*last->object().get<Collider>());
+            EXPECT_EQ(entered, isSoft && type == PropType::Ice);
+        }
+    auto& spring = world.create("Spring").add<PuncturableSpringCollider>();
+    spring.CD = 0.19f;
+    spring.OnStayAction.add([&](PropItem*, float) { ++reports; });
+    last->Broken = true;
+    last->BeforeBrokenLock = false;
+    spring.onTriggerEnter(*last->object().get<Collider>());
+    world.run(1);
+    EXPECT_EQ(reports, 5);
 }
 
 TEST(SmallProps, TheEndOfATubeStopsBeforeTheTubeIsOverstretched) {
