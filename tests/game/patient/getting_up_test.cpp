@@ -104,6 +104,21 @@ TEST(Patient, UsesASeat) {
                                      SittingDown, Sitting, Fallen}));
 }
 
+TEST(Patient, FallsOffTheirSeatTowardsTheSideOfAPush) {
+    for (float side : {-1.0f, 1.0f}) {
+        PatientScene scene;
+        scene.body.sit(scene.world.box("Stool", {0, 0.23f, 0}, {0.36f, 0.46f, 0.36f}));
+        scene.world.run(2);
+        scene.body.fall();
+        for (const char* name : {"Pelvis", "Spine1", "Head"})
+            scene.muscle(name).body->addForce({side * 1.5f, 0, 0}, ForceMode::VelocityChange);
+        scene.world.run(1);
+        Vector3 lies = scene.muscle("Pelvis").transform->position();
+        EXPECT_GT(lies.x * side, 0.3f);
+        EXPECT_LT(std::abs(lies.z), lies.x * side);
+    }
+}
+
 TEST(Patient, FallsWhenTheSeatIsDestroyed) {
     PatientScene scene;
     SceneObject& stool = scene.world.box("Stool", {0, 0.23f, 0}, {0.36f, 0.46f, 0.36f});
