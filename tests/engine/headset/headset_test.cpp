@@ -247,7 +247,8 @@ TEST_F(WornHeadset, LosingTheHeadsetReturnsToTheDesktopUntilItIsBack) {
 TEST_F(WornHeadset, TakingItOffInItsSystemMenuContinuesOnTheDesktop) {
     float& rate = world.part<Platform>().refreshRate;
     player.isLaidDown = true;
-    frames(20);
+    ASSERT_TRUE(frames(300, [&] { return player.sessions == 1; }));
+    frames(5);
     rate = 61;
     player.report(XR_SESSION_STATE_VISIBLE), player.report(XR_SESSION_STATE_FOCUSED); // put on
     ASSERT_TRUE(frames(10, [&] { return headset.isWorn(); }));
