@@ -242,7 +242,6 @@ std::optional<ByteArray> StreamBufferPool::DeepCopy(const std::optional<ByteArra
 void StreamBufferPool::RecycleBuffer(ByteArray buffer) {
     HOTFIX_STATIC(StreamBufferPool, void, RecycleBuffer, buffer);
     if (buffer.empty()) return;
-    std::fill(buffer.begin(), buffer.end(), uint8_t(0)); // so that nobody can read the previous message
     buffer.clear();
     size_t sizeClass = size_t(std::bit_width(buffer.capacity())) - 1;
     auto& sizeClasses = pool().bufferPool;

@@ -1,4 +1,5 @@
 #include "engine/content/preload.h"
+#include "engine/core/cipher.h"
 #include "engine/core/settings.h"
 #include "engine/graphics/texture.h"
 #include "engine/reflect/describe.h"
@@ -708,6 +709,11 @@ TEST(Bundle, RefusesDamagedFiles) {
     EXPECT_THROW(Bundle::open(good, {.hash = std::string(32, '0')}, "other"), Error);
     for (size_t size = 0; size < good.size(); ++size)
         EXPECT_THROW(Bundle::open(Bytes(good.begin(), good.begin() + ptrdiff_t(size)), {}, "cut"), Error);
+    EXPECT_NO_THROW(Bundle::open(good, {.crc = engine::crc32(good)}, "good"));
+    EXPECT_THROW(Bundle::open(good, {.crc = engine::crc32(good) + 1}, "other"), Error);
+    Bytes endless = good; // the end of its first file exceeds 64 bits
+    std::fill_n(endless.begin() + 20, 8, uint8_t(255));
+    EXPECT_THROW(Bundle::open(endless, {}, "endless"), Error);
     chance().setSeed(1);
     // Damaged sizes and offsets must not cause reads past the end.
     for (int i = 0; i < 20000; ++i) {

@@ -1,6 +1,7 @@
 #include "engine/graphics/camera.h"
 #include "engine/graphics/renderer.h"
 #include "engine/headset/headset.h"
+#include "engine/platform/platform.h"
 #include "engine/ui/image.h"
 #include "game/player/tracked_pose.h"
 #include "tests/support/player.h"
@@ -241,6 +242,23 @@ TEST_F(WornHeadset, LosingTheHeadsetReturnsToTheDesktopUntilItIsBack) {
     ASSERT_TRUE(frames(2, isOnDesktop));
     frames(300);
     EXPECT_TRUE(isOnDesktop());
+}
+
+TEST_F(WornHeadset, TakingItOffInItsSystemMenuContinuesOnTheDesktop) {
+    float& rate = world.part<Platform>().refreshRate;
+    player.isLaidDown = true;
+    ASSERT_TRUE(frames(300, [&] { return player.sessions == 1; }));
+    frames(5);
+    rate = 61;
+    player.report(XR_SESSION_STATE_VISIBLE), player.report(XR_SESSION_STATE_FOCUSED); // put on
+    ASSERT_TRUE(frames(10, [&] { return headset.isWorn(); }));
+    EXPECT_NEAR(rate, 50, 0.1f);
+    player.report(XR_SESSION_STATE_VISIBLE);
+    ASSERT_TRUE(frames(10, [&] { return !world.isFocused; }));
+    player.report(XR_SESSION_STATE_STOPPING), player.report(XR_SESSION_STATE_IDLE);
+    ASSERT_TRUE(frames(10, [&] { return !headset.isWorn(); }));
+    EXPECT_TRUE(world.isFocused);
+    EXPECT_EQ(rate, 61);
 }
 
 TEST_F(WornHeadset, TheDesktopIsStillDrawnWhileAnotherProgramUsesTheHeadset) {

@@ -127,6 +127,19 @@ TEST(Kcp, EncodesAndDecodesSegments) {
                                     "00"
                                     "2000");
 
+    // A segment that was never sent can't be confirmed.
+    end.send(viewOf("ho"));
+    end.flush();
+    EXPECT_TRUE(input("44332211"
+                      "54"
+                      "00"
+                      "8000"
+                      "00000000"
+                      "00000000"
+                      "09000000"
+                      "00000000"));
+    EXPECT_EQ(end.load().waiting, 1u);
+
     for (const char* wrong : {"", "443322",
                               "45332211"
                               "51"
@@ -155,6 +168,30 @@ TEST(Kcp, EncodesAndDecodesSegments) {
                               "00"}) // data shorter than its stated length
         EXPECT_FALSE(input(wrong)) << wrong;
     EXPECT_EQ(end.nextSize(), -1);
+}
+
+TEST(Kcp, RepeatsLessAndLessOftenWhileTheOtherEndIsSilent) {
+    const struct {
+        bool noDelay;
+        int fewest, most; // datagrams in a minute
+    } cases[] = {{false, 6, 12}, {true, 50, 75}};
+    for (auto& c : cases) {
+        uint32_t time = 1;
+        int sent = 0;
+        Kcp end(
+            7, [&](ByteView) { ++sent; }, [&] { return time; });
+        end.setNoDelay(c.noDelay, 10, 0, true);
+        end.send(viewOf("hi"));
+        for (; time < 60000; time += 10) end.update();
+        EXPECT_TRUE(sent >= c.fewest && sent <= c.most) << sent;
+
+        Bytes full(24); // a segment that says there is no room for more
+        full[0] = 7, full[4] = 0x54, full[16] = 1;
+        ASSERT_TRUE(end.input(full, true));
+        sent = 0;
+        for (; time < 125000; time += 10) end.update();
+        EXPECT_EQ(sent, 4) << "questions whether there is room, after 7, 10.5, 15.75 and 23.6 more seconds";
+    }
 }
 
 TEST(Kcp, MessagesArriveOnceAndInOrderDespiteLoss) {

@@ -30,7 +30,7 @@ public:
     int failures = 1;
     void Startup() override {
         if (failures-- > 0) throw Error("no network");
-        initState = Framework::InitState::Inited;
+        callAfter(1, [this] { initState = Framework::InitState::Inited; });
     }
     bool IsInitialized() override { return initState == Framework::InitState::Inited; }
 };
@@ -128,11 +128,24 @@ TEST_F(LauncherTest, StartsServicesInOrderAndWaitsForASlowOne) {
     queue.insert(queue.begin() + 2, Ref<Framework::ServiceBase>(SlowService::Instance()));
     std::vector<std::string> names = {"LoggerHelper", "MultiLangManager", "SlowService",         "HotUpdateLua",
                                       "LuaManager",   "AudioManager",     "DebugConsoleManager", "GraphSetting"};
+    launcher->StartGame(); // also called by both
     EXPECT_GT(whenLogged("the app starts"), 15);
+    world.run(5);
+    EXPECT_EQ(world.logged("the app starts"), 1u);
     EXPECT_EQ(world.logged("SlowService is still not ready after 10 s"), 1u);
     std::vector<std::string> started;
     for (auto& line : textsBefore(" started in ")) started.push_back(line.substr(line.find("-- ") + 3));
     EXPECT_EQ(started, names);
+}
+
+TEST_F(LauncherTest, WaitsForARequiredServiceHoweverSlowItIs) {
+    launcher->InitGameLauncher();
+    auto& slow = SlowService::Instance();
+    slow.startSeconds = 45;
+    slow.isRequired = true;
+    launcher->monosingletons.insert(launcher->monosingletons.begin(), Ref<Framework::ServiceBase>(slow));
+    EXPECT_GT(whenLogged("the app starts", 90), 45);
+    EXPECT_EQ(world.logged("SlowService could not start"), 0u);
 }
 
 TEST_F(LauncherTest, StartsServicesThatAHotfixQueues) {
@@ -198,18 +211,22 @@ TEST_F(LauncherTest, RetriesARequiredServiceThatFailedToStart) {
     auto* message = world.first<StartMessage>();
     ASSERT_TRUE(message);
     message->press();
+    world.run(0.5);
+    EXPECT_FALSE(world.first<StartMessage>()) << "the service is still starting";
     world.run(1);
     EXPECT_EQ(world.logged("FailingService started"), 1u);
 }
 
 TEST_F(LauncherTest, LetsThePlayerQuitWhenThereIsNoApp) {
     script("gameplay/app", "app = {}");
+    files::write(world.dataFolder / "starting", std::string_view());
     EXPECT_GT(whenLogged("the table \"app\" has no function \"init_app\""), 0);
     world.frames(3);
     ASSERT_TRUE(world.first<StartMessage>());
     input.report(Key::Enter, true);
     world.run(0.3);
     EXPECT_TRUE(world.isOver());
+    EXPECT_TRUE(std::filesystem::exists(world.dataFolder / "starting")) << "the next start looks for a correction";
 }
 
 TEST(StartMessage, CanBeReadAndTappedOnAPhone) {

@@ -1,5 +1,7 @@
+#include "engine/reflect/names.h"
 #include "engine/script/vm.h"
 #include "game/controls/controller_changes.h"
+#include "game/controls/dot_pointer.h"
 #include "game/controls/input_bridge.h"
 #include "game/ranks.h"
 #include "tests/support/test_world.h"
@@ -168,7 +170,9 @@ TEST_F(InputBridgeTest, PlayersBodyIsHiddenWithoutInputFocus) {
     EXPECT_FALSE(body.isActive());
     bridge.OnInputFocusAcquired();
     EXPECT_TRUE(body.isActive());
+    body.setActive(false); // by a script
     bridge.OnInputFocusAcquired();
+    EXPECT_FALSE(body.isActive());
 }
 
 TEST_F(InputBridgeTest, ScriptsReadValuesAndSubscribe) {
@@ -195,6 +199,38 @@ TEST_F(InputBridgeTest, ScriptsReadValuesAndSubscribe) {
     )",
            "test");
     EXPECT_EQ(world.logged("GetKeyboardInput: KeyCode not recognized: Digit1"), 1u);
+}
+
+TEST_F(InputBridgeTest, LosingAControllerInterruptsItsHand) {
+    std::string interrupted;
+    world.part<ControllerChanges>().onChange.add([&](ControllerHand hand) { interrupted += nameOf(hand)[0]; });
+    world.frames(2);
+    for (auto [traits, name, expected] :
+         {std::tuple{InputDevice::LeftHand, "left", "L"}, {InputDevice::RightHand, "right", "R"}}) {
+        for (bool connects : {false, true}) {
+            interrupted.clear();
+            if (connects) input.connect(traits, name);
+            else input.disconnect(*input.device(traits));
+            world.frames(3);
+            EXPECT_EQ(interrupted, expected) << connects;
+        }
+    }
+}
+
+TEST_F(InputBridgeTest, ADotOnlyLosesThePressDuringWhichTheControllerChanges) {
+    auto& dot = world.create("Dot").add<DotPointer>();
+    std::string clicks;
+    for (bool isDuringPress : {false, true}) {
+        for (int frame = 0; frame < 6; ++frame) {
+            if (frame == (isDuringPress ? 4 : 1)) world.part<ControllerChanges>().onChange.raise(ControllerHand::Right);
+            dot.Point({1, 1}, frame == 3 || frame == 4);
+            std::vector<ScreenPointer> pointers;
+            dot.readPointers(pointers);
+            ASSERT_EQ(pointers.size(), 1u);
+            if (pointers[0].released) clicks += pointers[0].isCanceled ? "canceled " : "clicked ";
+        }
+    }
+    EXPECT_EQ(clicks, "clicked canceled ");
 }
 
 TEST_F(InputBridgeTest, UnpluggingAnyGameControllerInterruptsBothHands) {

@@ -55,6 +55,11 @@ TEST(DressMeshData, IsReadFromAFile) {
     auto rag = content().load<DressDataAsset>("rag");
     EXPECT_EQ(rag->meshData->validationError(), "");
     EXPECT_EQ(Vector3(rag->meshData->bindPoses.at(0)[3]), Vector3(0, -2, 0));
+    DressMeshData corner = *rag->meshData, bone = *rag->meshData;
+    corner.submeshes[0].triangles[1] = 3;
+    bone.ManagedBoneWeights[2].bone = 1;
+    EXPECT_EQ(corner.validationError(), "a triangle refers to a vertex that doesn't exist");
+    EXPECT_EQ(bone.validationError(), "it refers to a bone that it doesn't have");
 }
 
 TEST(Overlay, LargerAdjustmentsHaveMoreWeight) {
@@ -101,6 +106,13 @@ static bool isInside(const RectPacker& packer) {
         }
     }
     return true;
+}
+
+TEST(RectPacker, RotatesARectangleOnlyIfItMay) {
+    for (bool mayRotate : {false, true}) {
+        Rect placed = RectPacker(100, 30, mayRotate).Insert(20, 80, RectPacker::RectFitRule::RectBestAreaFit);
+        EXPECT_EQ(std::pair(placed.width, placed.height), mayRotate ? std::pair(80.0f, 20.0f) : std::pair(0.0f, 0.0f));
+    }
 }
 
 TEST(RectPacker, FitsAllRectangles) {

@@ -64,6 +64,8 @@ TEST_F(Wearing, MergedItemsHaveTheVerticesOfSeparateOnes) {
     std::vector<Keep<DressSlotDataAsset>> items{
         item("Shirt"), dressItem("Cape", *longer, SlotType::Top, *cloth, white, *body, {"Pelvis", "Spine", "Wing"}),
         dressItem("Tie", *Mesh::sphere(0.2f, 12), SlotType::Top, *skin, white, *body, {"Pelvis"})};
+    for (Matrix& pose : items[2]->asset->meshData->bindPoses) // made for a figure with other bones
+        pose = glm::translate(Matrix(1), Vector3(0.1f, 0.2f, 0)) * pose;
     for (Avatar* avatar : {&one, &three}) {
         avatar->wear(SlotType::Top, items);
         avatar->combine();
@@ -347,6 +349,7 @@ TEST_F(Wearing, ItemsFromTemplatesKeepTheirTextureAndCloth) {
     ASSERT_TRUE(cloth);
     EXPECT_EQ(cloth->damping, 7);
     EXPECT_EQ(cloth->gravity, 3);
+    EXPECT_EQ(renderer->object().all<Cloth>().size(), 1u) << "the one from before is replaced";
     EXPECT_EQ(RuntimeDressDataManager::Instance().GetOrCreateDressSlotDataAsset(*vest, "Bip001", SlotType::Hair),
               table.slotDataAssets[0]);
 }

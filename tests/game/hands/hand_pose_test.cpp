@@ -199,6 +199,31 @@ TEST_F(Fingers, PoseAnAvatarsHandWhenTheTriggerIsPulled) {
     EXPECT_LT(avatar.differenceTo("fist"), 2);
 }
 
+TEST_F(Fingers, FollowTheirOwnControllersSensors) {
+    GameWorld world;
+    physics().gravity = Vector3(0);
+    Hand right(world, "right", {0, 1, 0}), left(world, "left", {0, 1, 2});
+    Grabbable& pen = addPen(world);
+    pen.object().setPosition({0, 1, 2});
+    pen.HaveSecondHandPose = true;
+    pen.SecondRightHandPose = poseNamed("pen");
+    pen.SecondLeftHandPose = poseNamed("fist");
+    world.frames(5);
+    world.input->LeftThumbNear = true;
+    world.frames(1);
+    EXPECT_EQ(std::pair(left.controller.ThumbAmount, right.controller.ThumbAmount), std::pair(0.0f, 1.0f))
+        << "the left thumb is down";
+    world.input->LeftGrip = 1;
+    world.run(1);
+    ASSERT_TRUE(pen.BeingHeld);
+    world.input->LeftTrigger = 1;
+    world.run(1);
+    EXPECT_LT(left.differenceTo("fist"), 2);
+    world.input->LeftGrip = 0;
+    world.frames(2);
+    EXPECT_EQ(left.controller.grabPoseBlender->IndexValue, 0) << "the next item begins with its first pose";
+}
+
 TEST_F(Fingers, HoldAToolAtItsGrabPoint) {
     for (const char* side : {"left", "right"}) {
         GameWorld world;

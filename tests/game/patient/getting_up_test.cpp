@@ -16,13 +16,15 @@ struct FallenPatient : testing::TestWithParam<std::tuple<const char*, Vector3>> 
 }
 INSTANTIATE_TEST_SUITE_P(Ways, FallenPatient,
                          testing::Values(std::tuple("OnTheirBack", Vector3(0.4f, 0, -3)),
-                                         std::tuple("OnTheirBelly", Vector3(-0.4f, 0, 3))),
+                                         std::tuple("OnTheirSide", Vector3(-0.4f, 0, 3)),
+                                         std::tuple("OnTheirBelly", Vector3(0, 0, 2))),
                          [](auto& one) { return std::string(std::get<0>(one.param)); });
 
 TEST_P(FallenPatient, GetsUpWhereTheyLie) {
     scene.world.run(1);
     Muscle& pelvis = scene.muscle("Pelvis");
     float standing = height();
+    Vector3 front = inverse(pelvis.transform->rotation()) * model.forward();
     scene.body.fall();
     scene.muscle("Spine1").body->addForce(std::get<1>(GetParam()), ForceMode::VelocityChange);
     scene.muscle("Head").body->addForce(std::get<1>(GetParam()), ForceMode::VelocityChange);
@@ -33,9 +35,18 @@ TEST_P(FallenPatient, GetsUpWhereTheyLie) {
     EXPECT_GT(length(Vector3(lyingPosition.x, 0, lyingPosition.z)), 0.2f);
     // The model moves along with the body, because scripts use its position as the patient's.
     EXPECT_LT(distance(model.position(), Vector3(lyingPosition.x, 0, lyingPosition.z)), 0.02f);
+    std::string animation;
+    Vector3 ahead(0); // where they will look: from their back towards their feet, from their belly towards their head
 
     for (int i = 0; i < 600 && scene.body.posture() != RagdollController::Posture::Standing; ++i) {
         scene.world.frames(1);
+        std::string now = model.inChildren<Animator>(true)->currentState().name;
+        if (animation.empty() && now.starts_with("Rise")) {
+            animation = now;
+            EXPECT_EQ(now, (pelvis.transform->rotation() * front).y > 0 ? "RiseBack" : "RiseBelly");
+            ahead = scene.body.find("Bip001 Head")->transform->position() - pelvis.transform->position();
+            ahead = Vector3(ahead.x, 0, ahead.z) * (now == "RiseBack" ? -1.0f : 1.0f);
+        }
         EXPECT_LT(scene.fastest(), 6.5f) << i; // no sudden jerks
         EXPECT_LT(scene.widestGap(), 0.03f) << i;
     }
@@ -44,6 +55,8 @@ TEST_P(FallenPatient, GetsUpWhereTheyLie) {
     EXPECT_LT(scene.worst(), 0.03f);
     EXPECT_LT(distance(pelvis.transform->position() * Vector3(1, 0, 1), lyingPosition * Vector3(1, 0, 1)), 0.9f);
     EXPECT_LT(angle(model.up(), up), 1);
+    EXPECT_EQ(animation, std::string(std::get<0>(GetParam())) == "OnTheirBelly" ? "RiseBelly" : "RiseBack");
+    EXPECT_LT(angle(model.forward(), ahead), 45);
 }
 
 // Sits on a stool, falls off it, gets up, sits down again, stands up, and is knocked out while sitting.
@@ -89,6 +102,21 @@ TEST(Patient, UsesASeat) {
     EXPECT_LT(scene.muscle("Head").transform->position().y, 0.6f);
     EXPECT_EQ(postures, (std::vector{Sitting, Fallen, Rising, Standing, SittingDown, Sitting, StandingUp, Standing,
                                      SittingDown, Sitting, Fallen}));
+}
+
+TEST(Patient, FallsOffTheirSeatTowardsTheSideOfAPush) {
+    for (float side : {-1.0f, 1.0f}) {
+        PatientScene scene;
+        scene.body.sit(scene.world.box("Stool", {0, 0.23f, 0}, {0.36f, 0.46f, 0.36f}));
+        scene.world.run(2);
+        scene.body.fall();
+        for (const char* name : {"Pelvis", "Spine1", "Head"})
+            scene.muscle(name).body->addForce({side * 1.5f, 0, 0}, ForceMode::VelocityChange);
+        scene.world.run(1);
+        Vector3 lies = scene.muscle("Pelvis").transform->position();
+        EXPECT_GT(lies.x * side, 0.3f);
+        EXPECT_LT(std::abs(lies.z), lies.x * side);
+    }
 }
 
 TEST(Patient, FallsWhenTheSeatIsDestroyed) {

@@ -1,6 +1,7 @@
 #include "engine/content/content.h"
 #include "engine/script/vm.h"
 #include "game/base/layers.h"
+#include "game/controls/haptic_pulse.h"
 #include "game/patient/animation_state_behaviour.h"
 #include "game/patient/face_capture_client.h"
 #include "game/patient/fall_detector.h"
@@ -265,11 +266,22 @@ TEST_F(Living, PupilsLeaveTheHandWhenTheyTouchAnEye) {
 TEST_F(Living, DraggingAShoulderTurnsThePatient) {
     struct Case {
         bool left;
-        float drag, turn;
+        float drag, turn, start = 0; // degrees
+        ControllerHand by = ControllerHand::Right;
     };
-    for (auto [left, drag, turn] :
-         {Case{true, 59, 0}, {true, 61, 90}, {true, -61, -90}, {false, 61, 90}, {false, -61, -90}}) {
+    std::vector<ControllerHand> vibrated;
+    world.input->onVibrationRequested.add([&](float, float amplitude, float, ControllerHand hand) {
+        if (amplitude == Constant::GrabbableHapticsAmplitude) vibrated.push_back(hand);
+    });
+    for (auto [left, drag, turn, start, by] : {Case{true, 59, 0},
+                                               {true, 61, 90},
+                                               {true, -61, -90},
+                                               {false, 61, 90},
+                                               {false, -61, -90},
+                                               {true, 61, 90, 300, ControllerHand::Left},
+                                               {true, -61, -90, 20}}) {
         SceneObject &patient = create("Patient", {}), &bones = create("Bones", {});
+        patient.setRotation(euler(0, start, 0));
         auto& control = patient.add<NPCTurnController>();
         control.npcRoot = patient;
         control.leftShoulderJoint = create("L", {-0.2f, 1.4f, 0}, &bones);
@@ -279,15 +291,18 @@ TEST_F(Living, DraggingAShoulderTurnsThePatient) {
         for (auto& handle : {control.leftGrabHandle, control.rightGrabHandle})
             handle->object().get<Body>()->setKinematic(true);
         world.run(2.1);
-        TestHand hand{world, ControllerHand::Right, {left ? -0.2f : 0.2f, 1.4f, 0}};
+        TestHand hand{world, by, {left ? -0.2f : 0.2f, 1.4f, 0}};
         hand.grab();
         ASSERT_TRUE(control.IsBeingGrabbed());
+        vibrated.clear();
         bones.setRotation(euler(0, drag, 0));
         world.frames(2);
         EXPECT_EQ(control.IsTurning(), turn != 0) << drag;
         EXPECT_EQ(control.IsBeingGrabbed(), turn == 0);
+        EXPECT_EQ(vibrated, std::vector<ControllerHand>(turn != 0, by));
         world.run(1.1);
-        EXPECT_NEAR(deltaAngle(0, eulerAngles(patient.rotation()).y), turn, 0.1f) << drag;
+        EXPECT_NEAR(deltaAngle(start, eulerAngles(patient.rotation()).y), turn, 0.1f) << drag;
+        EXPECT_FALSE(control.IsTurning()) << start;
         hand.release();
         for (auto* object :
              {&patient, &bones, &control.leftGrabHandle->object(), &control.rightGrabHandle->object(), &hand.target})
@@ -590,7 +605,7 @@ struct Tongue : Living {
         jaw->add<Grabbable>();
         flesh.setParent(jaw);
         control.shetouGrabbable = tongue;
-        control.minX = control.minY = -0.1f;
+        control.minX = -0.1f, control.minY = -0.05f;
         control.maxX = control.maxY = 0.1f;
     }
 };
@@ -610,6 +625,8 @@ TEST_F(Tongue, CanBePulledOutToItsLimit) {
     right.moveTo({0.05f, 1.05f, -0.1f}, 0.3);
     EXPECT_FALSE(control.isConstraintActive);
     EXPECT_LT(length(target.localPosition()), 1e-5f); // the target is back at the player's hand
+    right.moveTo({-0.2f, 0.9f, -0.1f}, 0.3);
+    EXPECT_LT(distance(target.position(), {-0.1f, 0.95f, -0.1f}), 1e-3f);
     right.moveTo({0, 1.3f, 0}, 0.3);
     right.release();
     EXPECT_FALSE(control.isGrabbed);

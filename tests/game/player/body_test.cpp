@@ -371,6 +371,9 @@ TEST_F(PlayerBody, HeadStopsAtWallsAndTheViewDarkensInsideObjects) {
     look(1.2f);
     world.run(1, frame);
     EXPECT_NEAR(darkness(), 0.95f, 0.01f) << "the view stays dark however deep the head is";
+    fade.setEnabled(false);
+    EXPECT_EQ(darkness(), 0);
+    fade.setEnabled(true);
     head->set(Pose{{0, 1.6f, 0}});
     world.run(1, frame);
     EXPECT_EQ(darkness(), 0);
@@ -466,6 +469,12 @@ TEST_F(PlayerBody, SitsDownAndStandsUpInEveryWay) {
         EXPECT_TRUE(shelf.get<BoxCollider>()->isEnabled()) << "items would fall off when a room is the seat's parent";
         EXPECT_NEAR(space.localPosition().y, -0.3f, 0.001f);
         EXPECT_NEAR(part<HestanPlayerController>().seatedOffset, -0.3f, 0.001f); // without a headset, the view uses it
+        part<SmoothLocomotion>().JumpInput = {ControllerBinding::BButton};
+        hands[1]->set(Control::SecondaryButton, 1);
+        float highest = 0, height = body->position().y;
+        for (int i = 0; i < 20; ++i) world.frame(frame), highest = std::max(highest, body->position().y - height);
+        hands[1]->set(Control::SecondaryButton, 0);
+        EXPECT_LT(highest, 0.01f) << "seated players don't jump";
         if (method == 0) {
             hands[0]->set(Control::Primary2DAxis, Vector2(0, 1));
             world.frames(3, frame);

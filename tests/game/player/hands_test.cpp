@@ -63,6 +63,18 @@ public:
 };
 DESCRIBE(NamedController, Hestan::InputBridge) {}
 
+TEST(Hands, IgnoreSmallTurnsAroundEachAxis) {
+    const Vector3 limits(1, 2, 3);
+    for (int axis = 0; axis < 3; ++axis)
+        for (float turn : {-1.1f, 0.9f}) { // of the axis' limit
+            Vector3 change(0);
+            change[axis] = turn * limits[axis];
+            EXPECT_EQ(TrackedDevice::ApplyDeadZones(change, limits.x, limits.y, limits.z),
+                      turn < -1 ? change : Vector3(0))
+                << axis;
+        }
+}
+
 TEST(Hands, OffsetAndModelDependOnTheControllersName) {
     struct {
         const char* name;
@@ -94,6 +106,10 @@ TEST(Hands, OffsetAndModelDependOnTheControllersName) {
         EXPECT_LT(distance(hand.localPosition(), c.leftOffset), 1e-6f) << c.name;
         EXPECT_NEAR(hand.localEulerAngles().x, c.pitch, 1e-3) << c.name;
         for (int i = 0; i < 3; ++i) EXPECT_EQ(models.childAt(i)->isActive(), i == c.model) << c.name;
+        if (c.model < 0) continue;
+        NamedController::controller = c.model == 2 ? "quest 2" : "rift"; // another one is connected later
+        bridge.setDeviceProperties();
+        for (int i = 0; i < 3; ++i) EXPECT_EQ(models.childAt(i)->isActive(), i == (c.model == 2 ? 0 : 2)) << c.name;
     }
 }
 

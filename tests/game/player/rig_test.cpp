@@ -588,6 +588,19 @@ TEST_F(Rig, ScriptsCanReplaceMovementMethods) {
     EXPECT_NEAR(place().x, 0, 0.01f);
 }
 
+TEST_F(Rig, SteersInTheAirAsMuchAsIsAllowed) {
+    auto& locomotion = part<SmoothLocomotion>();
+    for (auto [mayMove, speed] : {std::pair{true, 1.0f}, {true, 0.3f}, {false, 1.0f}}) {
+        locomotion.AirControl = mayMove;
+        locomotion.AirControlSpeed = speed;
+        body->setPosition({0, 50, 0});
+        world.frames(3, frame);
+        float start = place().z;
+        walk({0, 1}, 0.5);
+        EXPECT_NEAR(place().z - start, mayMove ? 0.5f * locomotion.WalkSpeed * speed : 0, 0.05f) << speed;
+    }
+}
+
 TEST_F(Rig, WalksAndJumpsAsARigidBody) {
     Json tree = Json::parse(files::readText(SOURCE_FOLDER "/content/player/rig.json"));
     Json parts = Json::array();
@@ -617,6 +630,11 @@ TEST_F(Rig, WalksAndJumpsAsARigidBody) {
             top = std::max(top, place().y);
         }
         EXPECT_NEAR(top, 0.4f, 0.1f) << "the player jumps once, however long the button is held";
+        part<SmoothLocomotion>().MaxVerticalVelocity = 2;
+        body->setPosition(place() + Vector3(0, 3, 0));
+        world.run(1, frame);
+        EXPECT_NEAR(place().y, 1.2f, 0.25f) << "the speed of a fall is limited";
+        world.run(1, frame);
 
         InputDevice& headset = world.part<Input>().connect(InputDevice::Head, "headset");
         headset.set(Pose{{0, 1.7f, 0}});

@@ -120,8 +120,12 @@ TEST(Fracture, BlowsBreakAnItemAndItsPiecesFlyOnAndVanish) {
     world.frames(2);
     pot.get<Body>()->setVelocity({2, 0, 0});
     hammer.tryShatterOther(&pot, false); // the pot can't be shattered yet
-    EXPECT_EQ(breakable.currentDamage, 0);
     item.CouldBeShattered = true;
+    breakable.damageEnabled = false;
+    hammer.tryShatterOther(&pot, false);
+    EXPECT_EQ(breakable.currentDamage, 0);
+    breakable.damageEnabled = true;
+    pot.get<Body>()->setAngularVelocity({0, 5, 0});
     hammer.tryShatterOther(&pot, false);
     EXPECT_TRUE(pot.isActive());
     hammer.tryShatterOther(&pot, false);
@@ -134,6 +138,11 @@ TEST(Fracture, BlowsBreakAnItemAndItsPiecesFlyOnAndVanish) {
         return found;
     };
     ASSERT_EQ(shards().size(), 8u);
+    for (Body* shard : shards()) {
+        Vector3 away = shard->worldCenterOfMass() - Vector3(0, 0.9f, 0); // the hammer struck from below
+        EXPECT_GT(dot(shard->velocity() - Vector3(2, 0, 0), away), 0);
+        EXPECT_NEAR(shard->angularVelocity().y, 5, 0.01f);
+    }
     world.run(0.2);
     Vector3 mean(0);
     for (Body* shard : shards()) mean += shard->object().position() / 8.0f;

@@ -159,6 +159,29 @@ TEST(Patient, SlipsOffANeedleOrSwabThatAHandHolds) {
             }
 }
 
+// On its way back into the hand, a swab may fly through the nostril.
+TEST(Patient, IsNotEnteredByASwabThatHasJustComeOut) {
+    PatientScene scene;
+    Pose place{{0, 1.4f, 0.3f}};
+    SceneObject& object = content().load<Template>("props/swab")->instantiate(scene.world, nullptr, &place);
+    object.get<Body>()->setUsesGravity(false);
+    CaringHand hand(scene.world, ControllerHand::Right, place.position);
+    scene.world.run(2.1);
+    hand.squeeze(1);
+    hand.grabber->GrabGrabbable(object.get<Grabbable>(), false, nullptr);
+    scene.world.run(0.5);
+    auto& swab = *object.get<NasalSwabController>();
+    swab.nostrilCollider = *scene.patient.descendant("nostril_l")->get<Collider>();
+    swab.TextTriggerEnter();
+    ASSERT_TRUE(swab.wasInsert());
+    swab.Reset();
+    for (double wait : {0.1, 0.5}) {
+        scene.world.run(wait);
+        swab.TextTriggerEnter();
+        EXPECT_EQ(swab.wasInsert(), wait > 0.4);
+    }
+}
+
 // Whatever happens to the hand and to the pierced object, the needle ends up either in it or free again.
 TEST_F(Needle, AStuckNeedleSurvivesEveryChange) {
     struct {

@@ -2,6 +2,7 @@
 #include "engine/physics/body.h"
 #include "game/props/auto_car.h"
 #include "game/props/particle_stopped.h"
+#include "game/props/puncture.h"
 #include "game/props/record_grabbable_pos.h"
 #include "game/props/stethoscope.h"
 #include "tests/support/player.h"
@@ -53,6 +54,51 @@ TEST(SmallProps, AnObjectIsDeactivatedOnceItsSmokeHasGone) {
     EXPECT_TRUE(smoke.isActive());
     world.run(0.4);
     EXPECT_FALSE(smoke.isActive());
+}
+
+TEST(SmallProps, AStethoscopeTellsWhichOfItsEndsLieOnTheGround) {
+    GameWorld world;
+    auto& tube = world.create("Tube").add<StethoscopeController>();
+    Collider &ground = *world.box("Ground", {0, 0, 0}, Vector3(1)).get<Collider>(),
+             &table = *world.box("Table", {0, 0, 0}, Vector3(1)).get<Collider>();
+    const struct {
+        Collider& touched;
+        bool begins, isRight;
+        int state; // 1: the left end, 2: the right end
+    } steps[] = {{table, true, true, 0},   {ground, true, true, 2}, {ground, true, false, 3},
+                 {ground, false, true, 1}, {ground, true, true, 3}, {ground, false, false, 2},
+                 {table, false, true, 2},  {ground, false, true, 0}};
+    for (auto& step : steps) {
+        tube.OnTriggerOver(&step.touched, step.begins, step.isRight);
+        EXPECT_EQ(tube.TouchGroundState, step.state) << &step - steps;
+    }
+}
+
+TEST(SmallProps, ATipEntersSoftItemsAndReportsPushedOnesAtItsInterval) {
+    GameWorld world;
+    physics().gravity = Vector3(0);
+    auto& tip = world.create("Tip").add<PuncturableCollider>();
+    tip.excludePropItemTypes = {PropType::Hammer};
+    int entered = 0, reports = 0;
+    tip.OnEnterAction.add([&](Collider*) { ++entered; });
+    PropItem* last = nullptr;
+    for (PropType type : {PropType::Hammer, PropType::Ice})
+        for (bool isSoft : {false, true}) {
+            last = &world.item("Item", {3, 0, 0}).object().add<PropItem>();
+            last->propType = type;
+            last->Spiked = isSoft;
+            entered = 0;
+            tip.onTriggerEnter(*last->object().get<Collider>());
+            EXPECT_EQ(entered, isSoft && type == PropType::Ice);
+        }
+    auto& spring = world.create("Spring").add<PuncturableSpringCollider>();
+    spring.CD = 0.19f;
+    spring.OnStayAction.add([&](PropItem*, float) { ++reports; });
+    last->Broken = true;
+    last->BeforeBrokenLock = false;
+    spring.onTriggerEnter(*last->object().get<Collider>());
+    world.run(1);
+    EXPECT_EQ(reports, 5);
 }
 
 TEST(SmallProps, TheEndOfATubeStopsBeforeTheTubeIsOverstretched) {

@@ -114,6 +114,27 @@ TEST_F(Toys, ASprayFindsThePropsInItsCone) {
     EXPECT_FALSE(can.object().child("effect")->isActive());
 }
 
+TEST_F(Toys, ASprayVibratesInTheHandThatPullsItsTrigger) {
+    TestHand right(world, ControllerHand::Right, {1, 0, 0}), left(world, ControllerHand::Left, {-1, 0, 0});
+    std::vector<ControllerHand> vibrated;
+    for (TestHand* hand : {&right, &left}) {
+        auto& can = world.item("Can", hand->target.position());
+        auto& spray = can.object().add<SprayDetector>();
+        spray.vertex = can.object();
+        world.frames(2);
+        hand->grab();
+        world.frames(2);
+        auto key = world.input->onVibrationRequested.add(
+            [&](float, float, float, ControllerHand side) { vibrated.push_back(side); });
+        world.input->RightTrigger = world.input->LeftTrigger = 0;
+        (hand->right ? world.input->RightTrigger : world.input->LeftTrigger) = 0.5f;
+        vibrated.clear();
+        world.frames(1);
+        EXPECT_EQ(vibrated, std::vector{hand->grabber->HandSide});
+        world.input->onVibrationRequested.removeKey(key);
+    }
+}
+
 TEST_F(Toys, ASprayWorksWhenAScriptPutsItIntoAHand) {
     TestHand hand(world, ControllerHand::Right, {0, 0, -0.3f});
     hand.squeeze(1);
@@ -228,6 +249,8 @@ TEST_F(Toys, WaterDropsAreReusedAndVanishAfterTheTrigger) {
     gun.OnTrigger(1);
     world.run(5);
     EXPECT_NEAR(flying(), 20, 4);
+    world.each<WaterDrop>(
+        [](WaterDrop& drop) { EXPECT_TRUE(!drop.isActive() || drop.sphereCollider->radius() == drop.width / 2); });
     auto jet = [&] { return gun.currentWaterLine->lineRenderer->positions.front(); };
     Vector3 end = jet();
     world.frames(40, 0);
@@ -239,4 +262,7 @@ TEST_F(Toys, WaterDropsAreReusedAndVanishAfterTheTrigger) {
     gun.OnRelease();
     world.run(1.1);
     EXPECT_EQ(flying(), 0);
+    gun.OnTrigger(1);
+    world.frames(3);
+    EXPECT_LT(distance(jet(), nozzle.position()), 0.2f) << "a new jet begins at the nozzle";
 }

@@ -450,6 +450,12 @@ TEST_F(Save, AFullDiskLosesOnlyTheNewestSaveAndIsReported) {
     coins(50).wait();
     DataManager::GetMainPlayerInfoAsync([&](auto player) { read = player.Coin; }).wait();
     EXPECT_EQ(read, 50);
+    FullDisk::lost = FullDisk::opened;
+    std::filesystem::remove(world.dataFolder / "game.db"); // a new file gets its tables, too
+    coins(60).wait();
+    coins(70).wait();
+    DataManager::GetMainPlayerInfoAsync([&](auto player) { read = player.Coin; }).wait();
+    EXPECT_EQ(read, 70);
     AwaitableSqlConnMgr::instance().Dispose();
     AwaitableSqlConnMgr::fileSystem = nullptr;
 }

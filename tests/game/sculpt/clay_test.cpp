@@ -293,6 +293,12 @@ TEST(Clay, HealsBy30PercentAndStopsAtItsLimits) {
         EXPECT_NEAR(ball.workingModelData->m_vertColIncreases[0], left, 1e-4f);
         EXPECT_NEAR(largestRadius(ball), 1 + 0.1f * left, 1e-4f);
     }
+    healing.enableMirror = true; // the mirrored side heals at once
+    healing.mirrorWorldPoint = std::exchange(healing.worldPoint, {0, 9, 0});
+    EXPECT_TRUE(Plastrel_Thread::Kd_FullRestoreVertices(&healing));
+    EXPECT_EQ(ball.workingModelData->m_vertColIncreases[0], 0);
+    EXPECT_NEAR(largestRadius(ball), 1, 1e-5f);
+    world.hit(ball, {0, 1, 0});
     Plastrel_Thread::Kd_ResetAllVerticestoOriginal(&ball);
     EXPECT_NEAR(largestRadius(ball), 1, 1e-5f);
 
@@ -307,6 +313,18 @@ TEST(Clay, HealsBy30PercentAndStopsAtItsLimits) {
     }
     EXPECT_GT(largestRadius(ball), 1.01f);
     EXPECT_LT(largestRadius(ball), 1.03f);
+
+    Plastrel_Thread::Kd_ResetAllVerticestoOriginal(&ball);
+    auto& core = world.create("Core").add<SphereCollider>();
+    core.setRadius(0.98f);
+    core.object().setLayer(20);
+    ball.lowerLimitCollider = core;
+    ball.enableLowerLimit = true;
+    for (int i = 0; i < 100; ++i) {
+        world.realtime->Kdt_OnCustomSculpting(&ball, {0, 1, 0}, {0, 1, 0}, false, 0.5f, 1, false);
+        world.frame(0.02f);
+    }
+    EXPECT_NEAR(length(ball.workingModelData->m_vertices[0]), 0.98f, 0.005f);
     EXPECT_FALSE(Plastrel_Thread::Kd_FullRestoreVertices(nullptr));
 }
 

@@ -241,6 +241,18 @@ TEST(Sculpting, BakedVerticesAreMerged) {
     EXPECT_EQ(a->m_vertices.size(), 2u);
 }
 
+TEST(Sculpting, ConvertsDirectionsAndReadsBetweenPixels) {
+    TransformModelData stretched{{1, 2, 3}, euler(20, 30, 40), {2, 0.5f, 4}};
+    Vector3 direction(0.3f, -0.5f, 0.8f);
+    EXPECT_LT(distance(Transformations::TransformDirectionInverse(
+                           stretched, Transformations::TransformDirection(stretched, direction)),
+                       direction),
+              1e-5f);
+    std::vector<Color> pixels(4); // red is 0 and 1 in the lower row, 2 and 3 in the upper row
+    for (size_t i = 0; i < 4; ++i) pixels[i].r = float(i);
+    EXPECT_NEAR(BilinearSampler(pixels, {0.25f, 0.5f}, 2, 2).r, 1.25f, 1e-5f);
+}
+
 TEST(Sculpting, SmallMeshesHaveNormalsToo) {
     auto bead = PlastrelGeometry_Sphere::GetPrimitive(64, 64, 0.01f, 360, 180, "bead");
     Vertices normals = AlternativeNormals::RecalculateNormals({bead->vertices, trianglesOf(*bead)}, 90);

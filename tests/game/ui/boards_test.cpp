@@ -344,13 +344,15 @@ TEST_F(Boards, TheColourPickerReturnsTheMarkedColour) {
     int changes = 0, hues = 0;
     board.OnColorChanged.add([&](Color) { ++changes; });
     board.sliderCRGB->onValueChanged.add([&](float) { ++hues; });
-    for (Color c : {Color{0.5f, 0.25f, 0.25f, 1},
-                    {0.1f, 0.8f, 0.4f, 1},
-                    {1, 1, 0, 1},
-                    {0, 0, 0, 1},
-                    {1, 1, 1, 1},
-                    {0.3f, 0.3f, 0.9f, 1}}) {
+    const std::pair<Color, float> cases[] = {{{0.5f, 0.25f, 0.25f, 1}, 0},
+                                             {{0.1f, 0.8f, 0.4f, 1}, (120 + 60 * 3 / 7.0f) / 360},
+                                             {{1, 1, 0, 1}, 60 / 360.0f},
+                                             {{0, 0, 0, 1}, 0},
+                                             {{1, 1, 1, 1}, 0},
+                                             {{0.3f, 0.3f, 0.9f, 1}, 240 / 360.0f}};
+    for (auto& [c, hueOfColor] : cases) {
         board.SetPanelHSV(c);
+        EXPECT_NEAR(board.sliderCRGB->value(), hueOfColor, 0.001f);
         Color now = board.GetBoardColor();
         EXPECT_NEAR(now.r, c.r, 0.012f) << c.r << ' ' << c.g << ' ' << c.b;
         EXPECT_NEAR(now.g, c.g, 0.012f);
@@ -411,9 +413,11 @@ TEST_F(Boards, TurntablesTurnAndSlidersBorrowTheThumbstick) {
     Hestan::InputBridge::OnInputsUpdated->add([&] { world.input->RightThumbstickAxis = {1, 0}; });
     world.run(3.1);
     EXPECT_EQ(slider.value(), 3);
+    world.frames(11, 0.3f);
+    EXPECT_EQ(slider.value(), 6) << "no fraction is lost at a low frame rate";
     stick.OnPointerExit(*pointer);
     world.run(1);
-    EXPECT_EQ(slider.value(), 3);
+    EXPECT_EQ(slider.value(), 6);
     auto& picture = world.create("Picture").add<ToggleImage>();
     picture.Switch(); // without pictures
     picture.Init(3);
@@ -438,6 +442,12 @@ TEST_F(Boards, PanelsWorkWhileTheGameIsPaused) {
     }
     EXPECT_EQ(ends, 2);
     EXPECT_TRUE(rows.GetCellGameObject(501));
+    float off = knob.canclick->rectangle().anchoredPosition().x;
+    knob.SetSwitch(true);
+    world.frames(2);
+    knob.object().setActive(false); // the panel closes while the knob moves
+    EXPECT_GT(std::abs(knob.canclick->rectangle().anchoredPosition().x - off), 10);
+    EXPECT_FALSE(knob.isAnimating);
 }
 
 TEST_F(Boards, ABoardCanBeDestroyedDuringItsAnimations) {

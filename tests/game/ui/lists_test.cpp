@@ -143,6 +143,18 @@ TEST_F(Lists, ScriptsChangeWhatAListShows) {
     EXPECT_EQ(world.logged("no such row"), 1u);
 }
 
+TEST_F(Lists, AScrolledListKeepsItsSpacingAndPadding) {
+    auto& list = viewport.add<RecycleView>();
+    list.Spacing = {0, 10};
+    list.custon_toppadding = 30;
+    list.InitBase({});
+    list.ShowList(100);
+    for (auto [item, top] : {std::pair{0, 30.0f}, {50, 10.0f}}) { // in pixels below the view's upper edge
+        list.GoToCellPos(item, 0);
+        EXPECT_NEAR(rectOf(*list.GetCellGameObject(item + 1)).y, top, 0.1f) << item;
+    }
+}
+
 TEST_F(Lists, GroupsUnfoldInAnyOrderWithoutOverlaps) {
     SceneObject& header = element("Button", content, {280, 30});
     header.get<engine::Rectangle>()->setPivot({0, 1});
@@ -202,6 +214,20 @@ TEST_F(Lists, ARingStopsWithOneItemInFront) {
     list.MoveToIndex(2, false);
     EXPECT_EQ(list.CenterIndex(), 2);
     EXPECT_EQ(list.GetListItemData(2)->go->localScale().x, 1);
+    list.MoveToIndex(0, false);
+    std::vector<float> turned; // by the same drag, in one step and in two
+    for (bool isOneStep : {true, false}) {
+        auto drag = make<PointerEvent>();
+        list.OnBeginDrag(*drag);
+        if (!isOneStep) drag->position.x = 20, list.OnDrag(*drag);
+        drag->position.x = 40;
+        list.OnDrag(*drag);
+        turned.push_back(list.GetListItemData(0)->targetValue);
+        list.OnEndDrag(*drag);
+        list.MoveToIndex(0, false);
+    }
+    EXPECT_GT(turned[0], 1);
+    EXPECT_NEAR(turned[0], turned[1], 0.01f);
     for (int round = 0; round < 50; ++round) {
         if (round % 3 == 0) {
             list.MoveToIndex(chance().range(0, 4), true);
@@ -225,6 +251,10 @@ TEST_F(Lists, ARingStopsWithOneItemInFront) {
     list.SetData(&item, 3);
     EXPECT_EQ(list.GetListItemData(3), nullptr);
     EXPECT_EQ(world.logged("下标超出范围,index : 3"), 1u);
+    list.rotaryType = Varnholt::RotaryList::RotaryType::Vertical;
+    list.SetData(&element("Flat", panel, {100, 40}), 4);
+    list.SetList();
+    EXPECT_EQ(list.GetListItemData(1)->go->localPosition(), Vector3(0, 60, 0));
 }
 
 TEST_F(Lists, AFingerTurnsThePagesOfTheAchievements) {

@@ -86,6 +86,17 @@ TEST_F(StartUpPanelsTest, TheUpdatePanelSpeaksThePlayersLanguage) {
     EXPECT_TRUE(update.tipText->text().starts_with("连接失败：")) << update.tipText->text();
 }
 
+TEST_F(StartUpPanelsTest, ProgressThatIsSetAtOnceEndsTheGradualOne) {
+    UpdateTip& update = *createPanel("ui/update").get<UpdateTip>();
+    world.frames(2);
+    update.SetProgress(1, 0.5f);
+    world.run(0.25);
+    EXPECT_NEAR(update.slider->value(), 0.5f, 0.1f);
+    update.SetProgress(0.2f, 0);
+    world.run(0.5);
+    EXPECT_EQ(update.slider->value(), 0.2f);
+}
+
 TEST_F(StartUpPanelsTest, TheWaitingCircleTurnsWhileTheGameIsPaused) {
     auto& waiting = *createPanel("ui/waiting").get<UIWaiting>();
     SceneObject& root = *waiting.object().child("Root");

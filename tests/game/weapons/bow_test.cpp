@@ -1,5 +1,7 @@
 #include "game/weapons/bow.h"
 
+#include "game/controls/controller_changes.h"
+#include "game/mechanisms/damageable.h"
 #include "game/weapons/arrow.h"
 #include "tests/game/mechanisms/range.h"
 
@@ -38,6 +40,9 @@ TEST_F(Archery, ArrowsFlyAsFastAsTheyWereDrawnAndLeaveTheHandEmpty) {
     EXPECT_NEAR(length(flight), 22.5f, 0.5f);
     EXPECT_LT(angle(flight, ahead), 3);
     EXPECT_TRUE(arrow->Flying);
+    EXPECT_TRUE(arrow->item()->AddControllerVelocityOnDrop) << "the arrow can be thrown later";
+    hand.moveTo({1, 1, -1}, 0.2f);
+    EXPECT_FALSE(bow.CanGrabArrow);
     SceneObject& lost = put("resources/Arrow2", {0, 5, 0});
     Ref<SceneObject> last = lost;
     lost.get<Arrow>()->destroyTime = 0.5f;
@@ -92,6 +97,71 @@ TEST_F(Archery, ArrowsStickWhereTheyHitAndFollowTheTarget) {
         hand.release();
         shaft.destroy();
         target.destroy();
+        run(0.1);
+    }
+}
+
+TEST_F(Archery, BowsWorkInEitherHand) {
+    for (bool isInRight : {false, true}) {
+        SceneObject& object = put("workshop/bow", {0, 1.4f, 0});
+        auto& bow = *object.get<Bow>();
+        SceneObject &restLeft = world.create("Rest", &object), &restRight = world.create("OtherRest", &object);
+        restLeft.setLocalPosition({0.05f, 0.03f, 0.05f});
+        restRight.setLocalPosition({-0.05f, 0.03f, 0.05f});
+        bow.ArrowRest = restLeft, bow.ArrowRestLeftHanded = restRight;
+        bow.IgnoreXPosition = bow.AllowNegativeZ = false;
+        bow.IgnoreYPosition = true;
+        TestHand &holder = isInRight ? hand : other, &drawing = isInRight ? other : hand;
+        float& trigger = isInRight ? world.input->LeftTrigger : world.input->RightTrigger;
+        holder.target.setPosition({0, 1.4f, 0});
+        grab(object, holder);
+        run(0.5);
+        drawing.target.setPosition(object.child("String")->position());
+        run(0.1);
+        trigger = 1;
+        run(0.1);
+        ASSERT_TRUE(bow.GrabbedArrow) << isInRight;
+        drawing.moveTo(object.toWorld({0, 0.1f, -0.3f}), 0.2f);
+        run(0.1);
+        SceneObject &arrow = bow.GrabbedArrow->object(), &rest = isInRight ? restRight : restLeft;
+        EXPECT_LT(angle(arrow.forward(), rest.position() - arrow.position()), 0.5f) << isInRight;
+        EXPECT_EQ(bow.ArrowKnock->localPosition().y, 0);
+        drawing.moveTo(object.toWorld({0, 0, 0.1f}), 0.2f);
+        run(0.1);
+        EXPECT_LT(bow.ArrowKnock->localPosition().z, 0.01f) << "the string can't be pushed forwards";
+
+        // A lost controller doesn't shoot the arrow, and the hand doesn't take the next one.
+        drawing.moveTo(object.toWorld({0, 0, -0.3f}), 0.2f);
+        run(0.1);
+        Ref<Arrow> dropped = bow.GrabbedArrow;
+        world.part<ControllerChanges>().onChange.raise(drawing.grabber->HandSide);
+        run(0.05);
+        EXPECT_FALSE(bow.GrabbedArrow);
+        EXPECT_LT(length(dropped->object().get<Body>()->velocity()), 2);
+        trigger = 0;
+        holder.release();
+        object.destroy();
+        dropped->object().destroy();
+        for (TestHand* one : {&hand, &other}) one->target.setPosition({one == &hand ? 1.0f : -1.0f, 1.4f, -1});
+        run(0.3);
+    }
+}
+
+TEST_F(Archery, ArrowsStickOnlyInTargetsThatSurvive) {
+    for (float health : {100.0f, 10.0f}) {
+        auto& target = world.box("Target", {0, 1.2f, 3}, {1, 1, 0.1f}).add<Damageable>();
+        target.Health = health;
+        target.DestroyOnDeath = false;
+        SceneObject& shaft = put("resources/Arrow2", {0, 1.2f, -0.8f});
+        shaft.setPose({0, 1.2f, -0.8f}, noRotation);
+        shaft.get<Body>()->setVelocity({1, 0, 0}); // of the hand that held it
+        shaft.get<Arrow>()->ShootArrow({0, 0, 20});
+        EXPECT_NEAR(shaft.get<Body>()->velocity().x, 1, 0.01f);
+        ASSERT_TRUE(world.runUntil([&] { return !shaft.get<Arrow>()->Flying; }, 1, frame));
+        run(0.5);
+        EXPECT_EQ(shaft.position().y > 1, health > 50) << shaft.position().y;
+        shaft.destroy();
+        target.object().destroy();
         run(0.1);
     }
 }

@@ -85,6 +85,7 @@ TEST(Weapons, ShootAndLoadInTheRightOrder) {
         {InternalAmmo, 2, true, true, false, FiringType::Semi, "ppbpp", "sedse"}, // each round is loaded by hand
         {InternalAmmo, 0, false, true, true, FiringType::Semi, "<>p<>p", "dede"},
         {InternalAmmo, 2, true, true, true, FiringType::Automatic, "h", "ssse"},
+        {InternalAmmo, 0, false, false, true, FiringType::Automatic, "h", "seeee"}, // it clicks as often as it fires
         {ManualClip, 2, true, true, true, FiringType::Semi, "pppp", "ssse"},
         {ManualClip, 1, false, true, true, FiringType::Semi, "<<>>p", "ds"}, // one round per stroke
     };
@@ -101,6 +102,105 @@ TEST(Weapons, ShootAndLoadInTheRightOrder) {
             w.weapon->FiringMethod = c.method;
             EXPECT_EQ(w.play(c.inputs), c.events) << "case " << &c - cases << (both ? ", both hands" : "");
         }
+}
+
+TEST(Weapons, TriggerMustReturnHalfWayBeforeTheNextShot) {
+    Pistol w;
+    for (float pull : {1.0f, 0.6f, 1.0f, 0.5f, 1.0f}) w.trigger(pull), w.world.run(0.3);
+    EXPECT_EQ(w.events, "ss");
+}
+
+TEST(Weapons, AutomaticWeaponsHaveAnotherRateInSlowMotion) {
+    const std::pair<float, int> cases[] = {{1, 10}, {0.5f, 4}}; // speed of time, shots in a second of game time
+    for (auto [scale, shots] : cases) {
+        Pistol w;
+        w.weapon->FiringMethod = FiringType::Automatic;
+        w.weapon->FiringRate = 0.09f;
+        w.weapon->SlowMoRateOfFire = 0.24f;
+        w.world.clock.scale = scale;
+        w.trigger(1);
+        w.world.run(1 / scale);
+        EXPECT_NEAR(int(w.events.size()), shots, 1) << scale;
+    }
+}
+
+TEST(Weapons, CasingsAreEjectedOnceAndTheSlideReturnsAfterReloading) {
+    Pistol w;
+    SceneObject &casing = w.world.create("Casing"), &round = w.world.create("ChamberedRound", &w.weapon->object());
+    casing.setPosition({0, -50, 0});
+    w.weapon->BulletCasingPrefab = Template::of(casing);
+    w.weapon->EjectPointTransform = w.weapon->MuzzlePointTransform;
+    w.weapon->ChamberedBullet = round;
+    w.weapon->ReloadMethod = ReloadType::InternalAmmo;
+    w.weapon->BulletInChamber = w.weapon->MustChamberRounds = true;
+    w.weapon->AutoChamberRounds = w.weapon->ForceSlideBackOnLastShot = false;
+    auto casings = [&] {
+        auto all = w.world.roots();
+        return std::ranges::count_if(all, [](SceneObject* o) { return o->name() == "Casing(Clone)"; });
+    };
+    EXPECT_EQ(w.play("p"), "s");
+    EXPECT_TRUE(casings() == 0 && round.isActive()) << "the empty casing is still in the chamber";
+    for (int stroke : {1, 2}) {
+        EXPECT_EQ(w.play("<>"), "d");
+        EXPECT_TRUE(casings() == 1 && !round.isActive()) << stroke;
+    }
+
+    w.weapon->AutoChamberRounds = w.weapon->ForceSlideBackOnLastShot = w.weapon->BulletInChamber = true;
+    EXPECT_EQ(w.play("p"), "s");
+    EXPECT_LT(w.slide->object().localPosition().z, -0.02f) << "the last shot leaves the weapon open";
+    w.weapon->InternalAmmo = 3;
+    EXPECT_EQ(w.play("bp"), "ds");
+    EXPECT_EQ(w.slide->object().localPosition().z, 0);
+}
+
+TEST(Weapons, VisibleProjectilesLeaveTheWeaponAndFlyOn) {
+    Pistol w;
+    SceneObject& bullet = w.world.create("Projectile");
+    bullet.setPosition({0, -60, 0});
+    bullet.add<SphereCollider>().setRadius(0.01f);
+    bullet.add<Body>().setUsesGravity(false);
+    bullet.add<Projectile>();
+    w.weapon->ProjectilePrefab = Template::of(bullet);
+    w.weapon->AlwaysFireProjectile = true;
+    w.weapon->MuzzlePointTransform->setLocalPosition({0, 0, 0.02f}); // inside the weapon's collider
+    EXPECT_EQ(w.play("p"), "s");
+    auto all = w.world.all<Projectile>();
+    ASSERT_EQ(all.size(), 2u);
+    for (Projectile* one : all)
+        if (&one->object() != &bullet) {
+            EXPECT_NEAR(one->object().get<Body>()->velocity().z, 10, 0.1f);
+        }
+}
+
+TEST(Weapons, BulletMarksFaceAwayFromTheSurface) {
+    Pistol w;
+    SceneObject &wall = w.world.box("Wall", {0, 1, 3}, {3, 3, 0.1f}), &effect = w.world.create("Effect");
+    wall.setRotation(euler(20, 40, 0));
+    effect.setPosition({0, -50, 0});
+    w.weapon->HitFXPrefab = Template::of(effect);
+    w.world.frames(2);
+    EXPECT_EQ(w.play("p"), "s");
+    SceneObject* mark = w.world.find("Effect(Clone)");
+    ASSERT_TRUE(mark);
+    EXPECT_LT(angle(mark->forward(), -wall.forward()), 0.5f);
+}
+
+TEST(Weapons, ThrownProjectilesHitWithEitherEndIfTheyAreFastEnough) {
+    const std::pair<float, float> cases[] = {{5, 75}, {-5, 75}, {1, 100}}; // metres per second forwards, health left
+    for (auto [speed, health] : cases) {
+        GameWorld world;
+        physics().gravity = Vector3(0);
+        auto& target = world.box("Target", {0, 1, speed > 0 ? 0.5f : -0.5f}, Vector3(0.2f)).add<Damageable>();
+        SceneObject& knife = world.box("Knife", {0, 1, 0}, Vector3(0.05f), 0.1f);
+        auto& projectile = knife.add<Projectile>();
+        projectile.MinForceHit = 3;
+        projectile.StickToObject = true;
+        world.frames(2);
+        knife.get<Body>()->setVelocity({0, 0, speed});
+        ASSERT_TRUE(world.runUntil([&] { return std::abs(knife.get<Body>()->velocity().z - speed) > 0.5f; }, 2));
+        world.frames(2);
+        EXPECT_EQ(target.Health, health) << speed;
+    }
 }
 
 TEST(Weapons, ShotsDamagePushAndMarkTheirTarget) {
@@ -352,6 +452,50 @@ TEST(Weapons, NewMagazinesEjectThePreviousOne) {
     EXPECT_TRUE(ejected.isEnabled() && ejected.object().get<Collider>()->isEnabled());
 }
 
+TEST(Weapons, EjectedMagazinesKeepTheSpeedOfTheWeapon) {
+    GameWorld world;
+    physics().gravity = Vector3(0);
+    Grabbable &tool = world.item("Tool", {0, 1, 2}), &magazine = world.item("Magazine", {0, 1, 2}, Vector3(0.02f));
+    SceneObject& base = world.create("Base", &magazine.object());
+    base.add<SphereCollider>().setRadius(0.01f);
+    auto& socket = world.create("Socket", &tool.object()).add<MagazineSlide>();
+    socket.AttachGrabbableMagazine(&magazine, magazine.object().get<Collider>());
+    world.run(0.5);
+    ASSERT_FALSE(magazine.isEnabled() || base.get<Collider>()->isEnabled());
+    tool.object().get<Body>()->setVelocity({2, 0, 0});
+    world.frames(2);
+    socket.EjectMagazine();
+    world.frames(2);
+    EXPECT_NEAR(magazine.object().get<Body>()->velocity().x, 2, 0.1f);
+    EXPECT_TRUE(base.get<Collider>()->isEnabled());
+}
+
+TEST(Weapons, HandsTakeTheMagazineOnlyOutOfAHeldWeapon) {
+    GameWorld world;
+    physics().gravity = Vector3(0);
+    TestHand right{world, ControllerHand::Right, {0, 1, 0}}, left{world, ControllerHand::Left, {0, 1, 2}};
+    Grabbable &tool = world.item("Tool", {0, 1, 2}), &magazine = world.item("Magazine", {0, 1, 2}, Vector3(0.02f));
+    auto& socket = world.create("Socket", &tool.object()).add<MagazineSlide>();
+    socket.AttachedWeapon = tool;
+    socket.HeldMagazine = magazine;
+    SceneObject& region = world.create("Region", &socket.object());
+    region.add<SphereCollider>().setTrigger(true);
+    region.add<GrabberArea>().magazineSlide = socket;
+    world.run(0.5);
+    for (bool isHeld : {false, true}) {
+        if (isHeld) {
+            right.squeeze(1);
+            right.grabber->GrabGrabbable(&tool, false, nullptr);
+            left.target.setPosition(tool.object().position());
+            world.frames(3);
+        }
+        world.input->LeftGripDown = true;
+        world.frames(1);
+        world.input->LeftGripDown = false;
+        EXPECT_EQ(left.grabber->HeldGrabbable == &magazine, isHeld);
+    }
+}
+
 TEST(Weapons, HiddenHandsLeaveTheMagazineArea) {
     GameWorld world;
     TestHand right{world, ControllerHand::Right, {0, 1, 0}}, left{world, ControllerHand::Left, {0, 1, 0}};
@@ -544,6 +688,25 @@ TEST(Weapons, OtherHandPullsTheSlideWhichThenReturns) {
         EXPECT_EQ(drawn, 1) << rate;
         EXPECT_EQ(w.weapon->GetBulletCount(), 6);
     }
+}
+
+TEST(Weapons, OtherHandReleasesALockedSlide) {
+    PistolAndMagazine w(72);
+    w.load();
+    w.sides[0].grip = 0;
+    auto& slide = *w.pistol->object().inChildren<WeaponSlide>();
+    slide.LockBack();
+    w.run(0.3);
+    EXPECT_LT(slide.object().localPosition().z, -0.02f);
+    w.sides[0].device->set(Pose{w.pistol->object().toWorld({0, 0.09f, -0.06f})});
+    w.run(0.3);
+    w.sides[0].hand->ThisGrabber->GrabGrabbable(slide.object().get<Grabbable>(), false, nullptr);
+    w.sides[0].grip = 0.7f;
+    w.run(0.1);
+    EXPECT_FALSE(slide.LockedBack);
+    w.sides[0].grip = 0;
+    w.run(0.5);
+    EXPECT_EQ(slide.object().localPosition().z, 0);
 }
 
 // The left hand holds the magazine or the slide while the player moves or the controller is lost.
