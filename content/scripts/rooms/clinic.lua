@@ -217,7 +217,6 @@ function clinic:change_patient()
         self.bring_back(function(thing) return not instruments:is_worn(thing) end)
         self.board:ClearIllnessList()
         self:show_chart()
-        self:show_oxygen(nil)
     end)
 end
 

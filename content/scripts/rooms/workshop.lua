@@ -71,10 +71,13 @@ function workshop:next_task()
     for _, hint in ipairs(self.hints) do
         if hint.item.BeingHeld and not hint.is_known then
             hint.is_known = math.max(input.LeftTrigger, input.RightTrigger) > 0.5
+            self.hint = hint
             return hint.text
         end
     end
-    return self.task
+    -- A hint stays until the player has followed it and released the item.
+    if self.hint and self.hint.is_known and not self.hint.item.BeingHeld then self.hint = nil end
+    return self.hint and self.hint.text or TASK
 end
 function workshop:update()
     self.task = self:next_task()
