@@ -54,7 +54,7 @@ TEST(Desk, RoomsShowTheirTaskOnEachVisit) {
     };
     ASSERT_TRUE(isShown("Keys(Clone)/First"));
     auto& host = Varnholt::LuaManager::Instance();
-    host.SafeDoString("app:enter('scenes/stage')"); // has no task
+    host.SafeDoString("app:enter('scenes/props')"); // has no task
     for (int i = 0; i < 5; ++i) visit.frame();
     ASSERT_FALSE(visit.world.find("Keys(Clone)/First") || visit.world.find("Keys(Clone)/Task"));
     host.SafeDoString("app:enter('scenes/workshop')");
