@@ -66,8 +66,9 @@ def main(path):
     for bar in range(BARS):
         begin, (root, minor) = bar * 4 * BEAT, CHORDS[bar % 4]
         rises, peaks, breathes = 8 <= bar < 16, 16 <= bar < 24, bar >= 24
-        add(begin, 0.3 if peaks else 0.22, chord(root, minor))
-        if bar == 15:  # a bar without drums before the climax
+        drums = (rises or peaks) and bar != 15  # a bar without drums before the climax
+        add(begin, 0.3 if drums else 0.6, chord(root, minor))  # chords alone have to drown the room's hum
+        if bar == 15:
             for step in range(8):
                 add(begin + step * BEAT / 2, 0.1 + step * 0.05, clap())
             continue
@@ -83,7 +84,7 @@ def main(path):
             if bar >= 4 and not (breathes and bar % 2):
                 pitch = TUNE[bar % 4][step]
                 if pitch is not None:
-                    add(at, 0.3 if peaks else 0.2, bell(pitch))
+                    add(at, 0.2 if rises else 0.3, bell(pitch))
     most = max(abs(s) for s in out)
     samples = array("h", (round(s / most * 0.7 * 32767) for s in out))
     if sys.byteorder == "big":

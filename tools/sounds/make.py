@@ -85,7 +85,13 @@ def endless(sound, overlap=0.25):
     for i in range(n):
         k = i / n
         body[i] = body[i] * math.sqrt(k) + tail[i] * math.sqrt(1 - k)
-    return body
+    return from_zero(body)
+
+
+def from_zero(loop):
+    """Rotates a loop so that it starts where it is close to zero. Otherwise it would start with a click."""
+    start = min(range(1, len(loop)), key=lambda i: max(abs(loop[i - 1]), abs(loop[i])))
+    return loop[start:] + loop[:start]
 
 
 def rolling(length):
@@ -222,7 +228,7 @@ def bow():
 def motor(length=2.0, pitch=46):
     """A small engine, with whole periods, so that it loops. The first 0.5 s are cut off, because the filters start from silence."""
     fire = [sum(math.sin(2 * math.pi * pitch * (n + 1) * t) / (n + 1) for n in range(14)) for t in seconds(length + 0.5)]
-    return mix((0, 1, ring(fire, 180, 160)), (0, 0.5, ring(fire, 420, 300)))[round(0.5 * RATE):]
+    return from_zero(mix((0, 1, ring(fire, 180, 160)), (0, 0.5, ring(fire, 420, 300)))[round(0.5 * RATE):])
 
 
 def crank():

@@ -185,16 +185,33 @@ TEST(AudioManager, TheVolumeOfEffectsAlsoControlsAudioSources) {
     EXPECT_NEAR(world.now(), full / 2, 0.002f);
 }
 
-TEST(AudioManager, LoopedClipsDontClickWhereTheyRepeat) {
+TEST(AudioManager, LoopedClipsDontClickWhereTheyStartOrRepeat) {
     Clinic world;
     for (std::string name : {"motor", "roll", "flame", "water", "spray", "hum", "breath", "heart", "lung", "snore"}) {
         auto clip = content().load<AudioClip>("sounds/" + name);
         const std::vector<float>& samples = clip->samples;
-        float largestStep = 0;
-        for (size_t i = 1; i < samples.size(); ++i)
+        float largestStep = 0, peak = 0;
+        for (size_t i = 1; i < samples.size(); ++i) {
             largestStep = std::max(largestStep, std::abs(samples[i] - samples[i - 1]));
+            peak = std::max(peak, std::abs(samples[i]));
+        }
+        EXPECT_LT(std::abs(samples.front()), 0.05f * peak) << name;
         EXPECT_LE(std::abs(samples.front() - samples.back()), largestStep) << name;
     }
+}
+
+TEST(AudioManager, TheStagesMusicIsLouderThanTheRoomFromItsFirstBar) {
+    Clinic world;
+    AudioManager& manager = world.ready({"bank:/clinic", "bank:/stage"});
+    auto loudness = [&] {
+        world.run(2);
+        return world.audio.loudness(world.audio.clock() - 2, world.audio.clock());
+    };
+    manager.Play(room);
+    float ofRoom = loudness();
+    manager.Stop(room, 1);
+    manager.Play("event:/stage/dance", nullptr, PlayMode::Single);
+    for (int bar = 0; bar < 30; ++bar) EXPECT_GT(loudness(), 2 * ofRoom) << "bar " << bar;
 }
 
 TEST(AudioManager, AllPartsOfTheBowsClipAreAudible) {
