@@ -102,8 +102,9 @@ Task<void> ScriptedVoice::leaveAll() {
 Task<void> ScriptedVoice::sendText(std::string channel, std::string text) {
     return request("say " + channel + " " + text, [this, channel, text] { say(channel, ownName, text); });
 }
-void ScriptedVoice::place(const std::string& channel, Vector3 position) {
-    requests.push_back(format("place {0} {1} {2} {3}", channel, position.x, position.y, position.z));
+void ScriptedVoice::place(const std::string& channel, const Pose& pose) {
+    ownPose = pose;
+    requests.push_back(format("place {0} {1} {2} {3}", channel, pose.position.x, pose.position.y, pose.position.z));
 }
 Task<void> ScriptedVoice::detectActivity(VoiceActivity activity) {
     return request(format("detect {0} {1} {2}", activity.hangover, activity.noiseFloor, activity.sensitivity));

@@ -76,7 +76,8 @@ public:
     virtual Task<void> leaveAll() = 0;
     virtual Task<void> sendText(std::string channel, std::string text) = 0;
     virtual void speakText(std::string text) = 0; // speech synthesis, in the channel and on this device
-    virtual void place(const std::string& channel, Vector3 position) = 0; // sets this player's position
+    // Sets the pose of this player's head. Its rotation decides from which side the others are heard.
+    virtual void place(const std::string& channel, const Pose& pose) = 0;
     virtual Task<void> setChannelVolume(std::string channel, int volume) = 0;
 
     virtual Task<void> detectActivity(VoiceActivity activity) = 0; // replaces the service's own speech detection
@@ -118,6 +119,7 @@ public:
     void speak(VoiceParticipant& participant, double energy); // 0: stops speaking
     void say(const std::string& channel, const std::string& sender, const std::string& text);
     int inputVolume = 50, outputVolume = 50;
+    Pose ownPose; // the last one that the game has set
 
     Task<void> start(VoiceAccount account, bool avoidsRecordingConflicts) override;
     Task<void> logIn(std::string playerId, std::string displayName, VoiceUpdates updates) override;
@@ -129,7 +131,7 @@ public:
     Task<void> leaveAll() override;
     Task<void> sendText(std::string channel, std::string text) override;
     void speakText(std::string text) override { requests.push_back("speak " + text); }
-    void place(const std::string& channel, Vector3 position) override;
+    void place(const std::string& channel, const Pose& pose) override;
     Task<void> setChannelVolume(std::string channel, int volume) override {
         return request(format("volume {0} {1}", channel, volume));
     }

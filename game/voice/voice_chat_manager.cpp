@@ -188,7 +188,7 @@ void VoiceChatManager::SubmitTTSMessage(const Text& message) {
 }
 
 void VoiceChatManager::Set3DPosition(SceneObject& speaker, const Text& channelName) {
-    if (channelParticipants.contains(channelName)) service().place(channelName, speaker.position());
+    if (channelParticipants.contains(channelName)) service().place(channelName, speaker.pose());
 }
 
 void VoiceChatManager::AdjustLocalUserVolume(int volume) {

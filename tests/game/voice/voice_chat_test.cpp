@@ -273,6 +273,19 @@ TEST(VoiceChat, AChannelCanBeLeftDuringASpeakingEvent) {
     talk.service.speak(guest, 0.5);
     EXPECT_EQ(talk.heard(), "8102 a, 8304 Guest, ");
 }
+
+// Otherwise a player who turns around would still hear the others from their previous side.
+TEST(VoiceChat, TheServiceKnowsWhereThePlayerIsAndLooks) {
+    Talk talk;
+    talk.join("a", true);
+    talk.frames(10);
+    SceneObject& head = talk.create("Head");
+    head.setPose({2, 1.6f, 3}, angleAxis(90, up));
+    talk.voice.Set3DPosition(head, "a");
+    EXPECT_LT(distance(talk.service.ownPose.position, {2, 1.6f, 3}), 1e-4f);
+    EXPECT_LT(distance(talk.service.ownPose.rotation * forward, right), 1e-4f);
+}
+
 TEST(VoiceChat, NoPositionIsSentToAChannelThatWasLeft) {
     Talk talk;
     talk.join("a");
