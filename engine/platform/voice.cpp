@@ -62,7 +62,8 @@ Task<void> ScriptedVoice::start(VoiceAccount given, bool) {
     account = std::move(given);
     return request("start");
 }
-Task<void> ScriptedVoice::logIn(std::string playerId, std::string displayName, VoiceUpdates) {
+Task<void> ScriptedVoice::logIn(std::string playerId, std::string displayName, VoiceUpdates frequency) {
+    updates = frequency;
     return request("log in " + playerId, [this, playerId, displayName] {
         ownId = playerId;
         ownName = displayName;

@@ -112,6 +112,7 @@ public:
     bool answer(const std::string& words, const std::string& why = {});
 
     VoiceAccount account;
+    VoiceUpdates updates = VoiceUpdates::StateChange; // as requested by the login
     std::map<std::string, std::vector<Keep<VoiceParticipant>>> channels;
     VoiceParticipant& enter(const std::string& channel, const std::string& displayName,
                             const std::string& playerId = {}); // adds another participant

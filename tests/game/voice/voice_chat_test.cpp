@@ -226,6 +226,27 @@ TEST(VoiceChat, AnAvatarsMouthFollowsItsPlayersVoice) {
     EXPECT_EQ(talk.voice.SpeakingCallback.size(), 0u);
 }
 
+TEST(VoiceChat, AnAvatarsMouthClosesSoonAfterTheLastWord) {
+    Talk talk;
+    talk.join("A");
+    talk.frames(5);
+    SceneObject& avatar = talk.create("Avatar");
+    LipSync& mouth = avatar.add<LipSync>();
+    avatar.add<LipSyncVoiceBridge>().PlayerID = "Bob";
+    VoiceParticipant& bob = talk.service.enter("A", "Bob");
+    talk.service.speak(bob, 0.1);
+    talk.run(0.3);
+    EXPECT_GT(mouth.openness(), 0.9f);
+    // The voice ends right after an update, so the service reports it with the next one.
+    const double intervals[] = {10, 1, 0.2, 0.1}; // seconds; with `StateChange` there would be no regular updates
+    double interval = intervals[size_t(talk.service.updates)];
+    double ended = talk.clock.time;
+    talk.run(interval);
+    talk.service.speak(bob, 0);
+    talk.runUntil([&] { return mouth.openness() == 0; });
+    EXPECT_LT(talk.clock.time - ended, 0.21);
+}
+
 TEST(VoiceChat, ChecksNamesAndPermissions) {
     using Utilities::VoiceChatUtilities;
     TestWorld world;
