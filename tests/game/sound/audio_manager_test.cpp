@@ -46,8 +46,8 @@ TEST(AudioManager, ToolsAreQuieterThanThePatient) {
     struct {
         const char* tool;
         float limit; // relative to the patient
-    } cases[] = {{"signpen_write", 0.4f}, {"scribble", 0.4f}, {"bp_inflate", 0.8f},
-                 {"bp_deflat", 0.8f},     {"spray", 0.8f},    {"thermometer_three", 1}};
+    } cases[] = {{"signpen_write", 0.4f}, {"scribble", 0.4f},    {"bp_inflate", 0.8f}, {"bp_deflat", 0.8f},
+                 {"spray", 0.8f},         {"water_spray", 0.6f}, {"fire_spray", 0.6f}, {"thermometer_three", 1}};
     for (auto& c : cases)
         EXPECT_LT(world.loudness("event:/gameplay/" + std::string(c.tool), 0.6f), c.limit * patient) << c.tool;
 }
