@@ -98,11 +98,23 @@ def rolling(length):
     return mix((0, 1, ring(noise(length, 28), 520, 220)), (0, 0.5, ring(noise(length, 29), 1400, 300)))
 
 
+def clapping_hands():
+    return [shaped(ring(noise(0.07, n), 900 + 130 * n, 900), fading(0.012)) for n in range(8)]
+
+
 def applause():
-    chance, hands = random.Random(7), [shaped(ring(noise(0.07, n), 900 + 130 * n, 900), fading(0.012)) for n in range(8)]
+    chance, hands = random.Random(7), clapping_hands()
     claps = [(person % 5 * 0.05 + beat * chance.uniform(0.21, 0.25), chance.uniform(0.3, 1), hands[person % 8])
              for person in range(16) for beat in range(16)]
     return shaped(mix(*claps), lambda t: min(1, t / 0.4, max(0, (4 - t) / 1.5)))
+
+
+def clapping():
+    """Ten people who clap about twice per second, more or less together. It loops, because no clap reaches the end."""
+    chance, hands = random.Random(9), clapping_hands()
+    claps = [(beat * 0.5 + 0.1 + chance.uniform(-0.06, 0.06), chance.uniform(0.3, 1), hands[person % 8])
+             for person in range(10) for beat in range(8)]
+    return mix(*claps, (4, 0, [0.0]))
 
 
 BELL = (1, 0.35, 0.12, 0.05)
@@ -291,6 +303,7 @@ def freeze():
 
 SOUNDS = {  # peak volume, 0 to 1, and the sound
     "applause": (0.5, applause),
+    "clapping": (0.5, clapping),
     "beep_1": (0.16, lambda: beeps(880, 1)),
     "beep_2": (0.18, lambda: beeps(1175, 2)),
     "beep_3": (0.2, lambda: beeps(1568, 3)),

@@ -187,7 +187,8 @@ TEST(AudioManager, TheVolumeOfEffectsAlsoControlsAudioSources) {
 
 TEST(AudioManager, LoopedClipsDontClickWhereTheyStartOrRepeat) {
     Clinic world;
-    for (std::string name : {"motor", "roll", "flame", "water", "spray", "hum", "breath", "heart", "lung", "snore"}) {
+    for (std::string name :
+         {"motor", "roll", "flame", "water", "spray", "hum", "breath", "heart", "lung", "snore", "clapping"}) {
         auto clip = content().load<AudioClip>("sounds/" + name);
         const std::vector<float>& samples = clip->samples;
         float largestStep = 0, peak = 0;

@@ -98,6 +98,28 @@ TEST(Stage, AudienceIsInterruptedOnlyByBehavioursWithLowerIds) {
 }
 
 // The pool has 0, 1 or 3 shots. Shot 1 is not in it and is requested repeatedly.
+TEST(Stage, SpectatorsAreHeardWhileTheyClap) {
+    Hall world;
+    content().addFolder(std::filesystem::path(SOURCE_FOLDER) / "content");
+    for (std::string bank : {"clinic", "stage"})
+        world.part<SoundEvents>().loadBank(files::readBytes(SOURCE_FOLDER "/content/bank/" + bank + ".json"), bank);
+    auto& audience = content().load<Template>("scenes/stage")->instantiate<AudienceBehaviorController>(world);
+    Audio& audio = world.part<Audio>();
+    audio.record();
+    auto loudness = [&] {
+        world.run(1.5); // the previous sound fades out
+        double from = audio.clock();
+        world.run(2);
+        return audio.loudness(from, audio.clock());
+    };
+    float ofRoom = loudness();
+    for (int id : {4, 3, 2, 1}) {
+        audience.StartBehavior(id);
+        bool claps = audience.animationRate[0] * 2 < audience.totalRate;
+        EXPECT_EQ(loudness() > 1.5f * ofRoom, claps) << audience.GetPlayingBehaviorName();
+    }
+}
+
 TEST(Stage, ShotsFollowEachOtherBetweenRequestedOnes) {
     for (int pool : {0, 1, 3}) {
         Hall world;
