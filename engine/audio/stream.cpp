@@ -90,7 +90,10 @@ void SoundStream::goTo(double seconds) {
     queued.clear();
     next = size_t(std::max(0.0, seconds) * rate);
     if (!rewind(next)) rewind(next = 0);
+    bool isInside = next > 0;
     feed(0);
+    // OpenAL fades a source in unless it starts at its first sample. In the middle of a sound, that would click.
+    if (isInside) alSourcei(source, AL_SAMPLE_OFFSET, 1);
     if (state == AL_PLAYING) alSourcePlay(source);
 }
 

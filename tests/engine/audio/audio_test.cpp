@@ -296,8 +296,8 @@ TEST(Audio, PausingAndStoppingDoNotClick) {
     TestWorld world;
     Audio& audio = world.part<Audio>();
     audio.record();
-    auto clip = tone(5, 200);
-    for (int i = 0; i < 5; ++i) {
+    for (int i = 0; i < 6; ++i) {
+        auto clip = tone(i % 2 ? 5 : 0.6f, 203); // longer ones are streamed; none is at zero when it continues
         auto channel = make<SoundChannel>(*clip);
         audio.play(*channel);
         world.run(0.1, 0.011f);
