@@ -29,6 +29,8 @@ function stage:enter()
     self.music.OnEvent:add(function(event) self:cue(event) end)
     AudioManager.Instance:LoadBank("bank:/stage", function()
         if not engine.IsAlive(self.music) then return end -- the player left the stage while the bank was loading
+        -- Reading the length loads the sound. Otherwise the first clap would delay a frame.
+        for _, sound in ipairs({ "clapping", "applause" }) do AudioManager.Instance:GetMusicLength("event:/stage/" .. sound) end
         self.music:Play()
         self.dancer:Play("Dance")
     end)
