@@ -30,15 +30,16 @@ local function press_at(place)
     return true
 end
 
--- Presses the nearest button in the room around a tap, unless the tap hits a panel, which has already received it, or a
--- mechanical button, which is then pushed.
+-- Presses the nearest button in the room around a tap, on a panel or mechanical, unless the tap hits a panel, which has already
+-- received it.
 function thumb.press_beside(place)
     if panel_at(place) or aim:push_at(place) then return end
     local reach = HALF * thumb.shorter_side()
     for ring = 1, RINGS do
         for turn = 0, 359, TURN do
             local direction = engine.Vector2(math.cos(math.rad(turn)), math.sin(math.rad(turn)))
-            if press_at(place + direction * (reach * ring / RINGS)) then return end
+            local point = place + direction * (reach * ring / RINGS)
+            if press_at(point) or not panel_at(point) and aim:push_at(point) then return end
         end
     end
 end
