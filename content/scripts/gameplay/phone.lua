@@ -199,7 +199,8 @@ end
 function phone:open_empty_hands(seconds)
     local is_busy = app.room and app.room.is_busy
     for side, hand in pairs(aim.hands) do
-        local is_on_its_way = hand.RemoteGrabbingItem or handles.reaching[side]
+        local flying = hand.RemoteGrabbingGrabbable -- possibly to the other hand, if both were closed together
+        local is_on_its_way = flying and flying.FlyingToGrabber == hand or handles.reaching[side]
         local is_empty = self.toggles[side].isOn and not hand.HoldingItem and not is_on_its_way and not is_busy
         self.empty[side] = is_empty and self.empty[side] + seconds or 0
         self.had[side] = self.toggles[side].isOn and (self.had[side] or hand.HoldingItem)
