@@ -29,21 +29,19 @@ local function press_at(place)
     button:Press()
     return true
 end
-local function push_at(place) return aim:push_at(place) end
 
--- Presses the nearest button in the room around a tap, on a panel or mechanical, unless the tap hits a panel, which has already
--- received it.
+-- Presses the nearest button in the room around a tap, on a panel or else a mechanical one, unless the tap hits a panel, which has
+-- already received it.
 function thumb.press_beside(place)
-    if panel_at(place) or push_at(place) then return end
+    if panel_at(place) or aim:push_at(place) then return end
     local reach = HALF * thumb.shorter_side()
     for ring = 1, RINGS do
         for turn = 0, 359, TURN do
             local direction = engine.Vector2(math.cos(math.rad(turn)), math.sin(math.rad(turn)))
-            local point = place + direction * (reach * ring / RINGS)
-            local press = panel_at(point) and press_at or push_at
-            if press(point) then return end
+            if press_at(place + direction * (reach * ring / RINGS)) then return end
         end
     end
+    aim:push_beside(place, reach, function(point) return not panel_at(point) end)
 end
 
 -- Presses the panel's button under the dot.
