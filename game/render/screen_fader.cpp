@@ -14,6 +14,7 @@ void ScreenFader::initialize() {
     if (!camera) return; // tried again at the next fade
     SceneObject& quad = world().create(faderName, &camera->object());
     fadeObject = quad;
+    quad.setLayer(Layers::number("Ignore Raycast")); // reflection probes capture the default layer
     auto& canvas = quad.add<Canvas>();
     canvas.renderMode = CanvasMode::World;
     canvas.overrideSorting = true;

@@ -306,9 +306,11 @@ function aim:miss_point(point)
     local angle = engine.Vector3.Angle(offset, self.ahead)
     return angle < 1 and 0 or angle, offset.length, point, angle
 end
-function aim:miss(collider)
+function aim:miss(collider) return self:miss_point(self:nearest_point(collider, self.ahead)) end
+-- Returns the point of a collider that is nearest to a line from the eyes in the direction `ahead`.
+function aim:nearest_point(collider, ahead)
     local is_place = collider.isTrigger and not collider.object:GetComponent(SleepyBubble) -- other triggers are larger than what is visible
-    return self:miss_point(is_place and collider.object.position or collider:ClosestPointToRay(self.eye, self.ahead))
+    return is_place and collider.object.position or collider:ClosestPointToRay(self.eye, ahead)
 end
 -- Returns the angle, distance and position of the part of an item that is nearest to the dot.
 function aim:measure(thing)
@@ -366,6 +368,21 @@ function aim:push_at(place)
     if not owners or not owners.push or hit.distance > REACH then return false end
     if not engine.IsAlive(self.finger) then self.finger = owners.push() end
     return true
+end
+-- Presses the button nearest to a finger's tap, if it is within `reach` pixels and `is_free` returns true for its place on the screen.
+function aim:push_beside(place, reach, is_free)
+    if not self.mark or engine.IsAlive(self.finger) then return end
+    local camera, push = engine.Camera.main, nil
+    local ahead = camera:ScreenPointToRay(engine.Vector3(place.x, place.y, 0)).direction
+    for _, collider in ipairs(engine.Space.OverlapCapsule(self.eye, self.eye + ahead * REACH, SPREAD)) do
+        local owners = self:owners_of(collider)
+        local point = owners.push and self:nearest_point(collider, ahead)
+        local seen = point and camera:WorldToScreenPoint(point)
+        local shown = seen and engine.Vector2(seen.x, seen.y)
+        local distance = shown and (shown - place).length or reach
+        if distance < reach and is_free(shown) and not self:hides(point) then push, reach = owners.push, distance end
+    end
+    if push then self.finger = push() end
 end
 -- Returns the side of an empty hand that has just closed, or nil.
 function aim:closing()

@@ -38,7 +38,15 @@ function phone:enter()
         self:set_up_player()
     end
     self:adapt_to_scene()
+    self:label_hands()
     self.is_placed, self.width = false, nil
+end
+
+function phone:label_hands()
+    local to_close = app.room and app.room.grip or TAKE
+    for side, toggle in pairs(self.toggles) do
+        self.fingers:Find(side .. "Hand/Text"):GetComponent("engine.Label").text = toggle.isOn and LET_GO or to_close
+    end
 end
 
 -- In a scene with its own touch controls, hides the ones of this module and moves the menu button to a free corner.
@@ -67,11 +75,10 @@ function phone:show_controls()
     for _, side in ipairs({ "Left", "Right" }) do
         local grip, trigger = side .. "Grip", side .. "Trigger"
         held[grip], held[trigger], before[grip], before[trigger] = false, false, false, false
-        local hand = self.fingers:Find(side .. "Hand")
-        self.toggles[side] = hand:GetComponent("engine.Toggle")
+        self.toggles[side] = self.fingers:Find(side .. "Hand"):GetComponent("engine.Toggle")
         self.toggles[side].onValueChanged:add(function(closed)
             held[grip], held[trigger], self.use_finger = closed, false, nil
-            hand:Find("Text"):GetComponent("engine.Label").text = closed and LET_GO or TAKE
+            self:label_hands()
             if closed and not next(aim.on) then thumb.press_ahead() end -- the dot may be on a panel
         end)
         local finger = self.fingers:Find(side .. "Use"):GetComponent("Hestan.PointerEvents")
@@ -199,7 +206,8 @@ end
 function phone:open_empty_hands(seconds)
     local is_busy = app.room and app.room.is_busy
     for side, hand in pairs(aim.hands) do
-        local is_on_its_way = hand.RemoteGrabbingItem or handles.reaching[side]
+        local flying = hand.RemoteGrabbingGrabbable -- possibly to the other hand, if both were closed together
+        local is_on_its_way = flying and flying.FlyingToGrabber == hand or handles.reaching[side]
         local is_empty = self.toggles[side].isOn and not hand.HoldingItem and not is_on_its_way and not is_busy
         self.empty[side] = is_empty and self.empty[side] + seconds or 0
         self.had[side] = self.toggles[side].isOn and (self.had[side] or hand.HoldingItem)

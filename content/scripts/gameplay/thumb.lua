@@ -30,8 +30,8 @@ local function press_at(place)
     return true
 end
 
--- Presses the nearest button in the room around a tap, unless the tap hits a panel, which has already received it, or a
--- mechanical button, which is then pushed.
+-- Presses the nearest button in the room around a tap, on a panel or else a mechanical one, unless the tap hits a panel, which has
+-- already received it.
 function thumb.press_beside(place)
     if panel_at(place) or aim:push_at(place) then return end
     local reach = HALF * thumb.shorter_side()
@@ -41,6 +41,7 @@ function thumb.press_beside(place)
             if press_at(place + direction * (reach * ring / RINGS)) then return end
         end
     end
+    aim:push_beside(place, reach, function(point) return not panel_at(point) end)
 end
 
 -- Presses the panel's button under the dot.

@@ -2,7 +2,7 @@
 
 #include "engine/graphics/camera.h"
 #include "engine/script/vm.h"
-#include "tests/support/test_world.h"
+#include "tests/support/studio.h"
 
 using namespace engine;
 using namespace Hestan;
@@ -100,4 +100,21 @@ TEST_F(FaderTest, CoversEveryNewSceneForTheWholeDelay) {
     EXPECT_EQ(calls(), 1);
     world.run(1.5);
     EXPECT_EQ(level(), 0);
+}
+
+// The player enters a room in the dark, while the room captures its reflections.
+TEST_F(Studio, CoversOnlyTheView) {
+    auto& surroundings = world.create("Surroundings").add<Surroundings>();
+    eye.add<ScreenFader>();
+    put(Mesh::box({20, 20, 0.1f}), unlit({1, 0, 0, 1}), {0, 0, 2});
+    auto& probe = world.create("Probe").add<ReflectionProbe>();
+    probe.object().setPosition(eye.position());
+    probe.cullingMask = 1; // the default layer
+    world.onSceneLoaded.raise(world.create("Scene"));
+    for (int face = 0; face < 6; ++face) render();
+    EXPECT_LT(brightness(colorAt({0, 0, 2})), 0.01f);
+    auto* captured = dynamic_cast<CubeMap*>(surroundings.reflections.get());
+    ASSERT_TRUE(captured);
+    const Texture& ahead = *captured->face(4);
+    EXPECT_TRUE(isRed(ahead.pixel(ahead.width() / 2, ahead.height() / 2)));
 }
