@@ -264,6 +264,7 @@ void AssetBundleCacheManager::SaveCataLogInfoToLocal(bool clear, const std::stri
     }
     if (!version.empty()) changes["version.bytes"] = version;
     if (changes.empty()) return;
+    writer.finish(); // the new catalogs' bundles must be recorded and on the disk first
     files::write(pendingChangesPath(), changes.dump());
     finishSaving();
     if (clear) catalogInfos.clear();
