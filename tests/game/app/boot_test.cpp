@@ -84,6 +84,7 @@ TEST_F(BootTest, DownloadsTheCatalogOfItsVersionAndStartsTheLauncher) {
                  std::string_view(R"({"appversion":"1.0.0","resv)")); // half written
     SceneObject& former = world.create("Boot");
     Ref<SceneObject> gone = former;
+    BootLoader::chooseContent(); // the deployment names no server, but the boot scene does
     boot();
     ASSERT_TRUE(wait([&] { return bool(*Varnholt::GameLaunch::Instance); }));
     EXPECT_FALSE(gone);
