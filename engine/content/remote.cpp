@@ -440,10 +440,8 @@ Task<void> Content::start(bool isProgramNewer) {
         if (isProgramNewer && isFirst)
             std::filesystem::remove(catalogFolder / (catalog->id + ".hash"), none); // the stored one is no longer used
         catalog = isFirst ? first : second;
-        if (!isFirst) coming.push_back(first); // an update downloads its missing bundles
     }
-    for (auto* catalogs : {&theCatalogs, &coming})
-        for (auto& catalog : *catalogs) storeSources(*catalog);
+    for (auto& catalog : theCatalogs) storeSources(*catalog);
 
     auto begun = RealClock::now();
     auto present = theCatalogs;

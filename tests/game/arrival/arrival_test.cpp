@@ -445,6 +445,20 @@ TEST_F(Arrival, AnUpdateContinuesWhenTheNetworkReturns) {
     EXPECT_EQ(session.read("rules/first"), "new");
 }
 
+TEST_F(Arrival, ContentCanChangeOnTheServerDuringAnUpdate) {
+    Session session(folder, host);
+    std::string why;
+    Updater::Instance().UpdateError.add([&](std::string text) { why = text; });
+    breaksAfter = 100000;
+    Updater& updater = session.update(host, "2");
+    ASSERT_TRUE(session.wait([&] { return !why.empty(); }));
+    breaksAfter = -1;
+    pack(2, "newest");
+    updater.StartDownLoad(); // the player tries again
+    ASSERT_TRUE(session.wait([&] { return updater.IsInitialized(); }));
+    EXPECT_EQ(session.read("rules/first"), "newest");
+}
+
 TEST_F(Arrival, TheRetryButtonRepeatsAFailedCatalogCheck) {
     Session session(folder, host);
     SceneObject& board = session.world.create("UpdateTip");
@@ -722,7 +736,7 @@ TEST_F(Arrival, OutdatedOrDamagedInstalledBundlesAreDownloadedAgain) {
     }
 }
 
-TEST_F(Arrival, WithADamagedDownloadAndNoNetworkTheInstalledVersionIsPlayed) {
+TEST_F(Arrival, WithADamagedDownloadTheInstalledVersionIsPlayedUntilTheNextUpdate) {
     fs::remove_all(folder / "shipped");
     fs::copy(folder / "root1", folder / "shipped", fs::copy_options::recursive);
     {
@@ -732,18 +746,19 @@ TEST_F(Arrival, WithADamagedDownloadAndNoNetworkTheInstalledVersionIsPlayed) {
         EXPECT_EQ(session.read("rules/first"), "new");
     }
     EXPECT_TRUE(fs::exists(folder / "data/sound_bundles")) << "the next start would hash all bundles again";
-    isOnline = false;
-    damage(folder / "data/ab/rules.bundle");
-    {
-        Session session(folder, host);
-        EXPECT_EQ(session.read("rules/first"), "old");
+    for (auto damaged : {"data/ab/rules.bundle", "data/catalogs/shipped.json"}) {
+        SCOPED_TRACE(damaged);
+        damage(folder / damaged);
+        for (bool isRepaired : {false, true}) {
+            isOnline = isRepaired;
+            Session session(folder, host, false);
+            EXPECT_EQ(session.read("rules/first"), "old");
+            if (!isRepaired) continue;
+            Updater& updater = session.update(host, "2");
+            ASSERT_TRUE(session.wait([&] { return updater.IsInitialized(); }));
+            EXPECT_EQ(session.read("rules/first"), "new");
+        }
     }
-    isOnline = true; // the update is repaired, although the version record still names it
-    Session session(folder, host, false);
-    EXPECT_EQ(session.read("rules/first"), "old");
-    Updater& updater = session.update(host, "2");
-    ASSERT_TRUE(session.wait([&] { return updater.IsInitialized(); }));
-    EXPECT_EQ(session.read("rules/first"), "new");
 }
 
 TEST(Unzip, RestoresPackedFoldersAndDeletesFailedArchives) {
