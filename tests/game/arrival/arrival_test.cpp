@@ -695,6 +695,14 @@ TEST_F(Arrival, TheFirstPackageInstallsItsBundles) {
     EXPECT_TRUE(session.wait([&] { return attempts == 3; })) << why;
 }
 
+TEST_F(Arrival, ContentSurvivesAKillWhileAPackageReplacesIt) {
+    { Session session(folder, host); }
+    isOnline = false;
+    fs::rename(folder / "data/ab", folder / "data/ab.old"); // the first of two renamings
+    Session session(folder, host);
+    EXPECT_EQ(session.read("rules/first"), "old");
+}
+
 TEST_F(Arrival, TheNextAttemptAfterAFailureIsTheOnlyOne) {
     std::atomic<int> requests = 0;
     server.Get("/package", [&](auto&, auto&) {
