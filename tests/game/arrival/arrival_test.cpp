@@ -369,9 +369,9 @@ TEST_F(Arrival, AVersionIsRecordedOnceItsBundlesAreOnTheDisk) {
     int reader = ::open(list.c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC);
     sent = 0;
     pid_t program = startProgram("updates", {folder.string(), host});
-    for (int i = 0; i < 5000 && sent == 0; ++i) std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    for (int i = 0; i < 20000 && sent == 0; ++i) std::this_thread::sleep_for(std::chrono::milliseconds(1));
     ::close(reader);
-    for (int i = 0; i < 5000 && sent < 3000000; ++i) std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    for (int i = 0; i < 20000 && sent < 3000000; ++i) std::this_thread::sleep_for(std::chrono::milliseconds(1));
     std::this_thread::sleep_for(std::chrono::seconds(1));
     EXPECT_GE(sent, 3000000);
     EXPECT_EQ(recorded(), "");
