@@ -171,9 +171,11 @@ void HttpCall::Transfer::prepare(CURLSH* shared) {
 void HttpCall::Transfer::prepareResume() {
     std::error_code none;
     auto known = files::tryReadText(validatorFile());
-    resumedBytes = request.resume && known ? fs::file_size(partialFile(), none) : 0;
-    if (none) resumedBytes = 0;
-    if (resumedBytes == 0) return;
+    uint64_t size = request.resume && known ? fs::file_size(partialFile(), none) : 0;
+    if (none || size < 2) return;
+    // The last byte is requested again, because servers reject an empty range: the partial file may be complete if the
+    // program was killed before it renamed it.
+    resumedBytes = size - 1;
     headers = curl_slist_append(headers, format("Range: bytes={0}-", resumedBytes).c_str());
     // The server sends the whole file if it has changed.
     headers = curl_slist_append(headers, ("If-Range: " + *known).c_str());
@@ -218,6 +220,7 @@ bool HttpCall::Transfer::beginFile(bool isResumed) {
         return false;
     }
     if (request.file.has_parent_path()) fs::create_directories(request.file.parent_path());
+    if (isResumed) fs::resize_file(partialFile(), resumedBytes);
     file.open(partialFile(), std::ios::binary | (isResumed ? std::ios::app : std::ios::trunc));
     if (!file) {
         ownFailure = "cannot write " + partialFile().string();

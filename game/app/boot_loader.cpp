@@ -1,6 +1,7 @@
 #include "game/app/boot_loader.h"
 
 #include "engine/content/content.h"
+#include "engine/core/files.h"
 #include "engine/scene/template.h"
 #include "engine/ui/panels.h"
 #include "game/app/game_launch.h"
@@ -144,6 +145,19 @@ Routine BootLoader::Boot() {
     OnBootPrefabLoaded(*handle);
 }
 
+// Corrects the version record if the game plays the installed version because the downloaded one has damaged files.
+// Otherwise the record would prevent the update that repairs them.
+static void correctVersionRecord() {
+    const World& world = World::current();
+    for (auto& catalog : content().catalogs())
+        if (files::tryReadText(content().catalogFolder / (catalog->id + ".hash")) == catalog->hash) return;
+    auto recorded = files::tryReadText(world.dataFolder / "version.bytes"),
+         installed = files::tryReadText(world.packagedFolder / "version.bytes");
+    if (!recorded || !installed) return;
+    if (VersionExtends::member(*recorded, "resversion") != VersionExtends::member(*installed, "resversion"))
+        files::write(world.dataFolder / "version.bytes", *installed);
+}
+
 Routine BootLoader::InitAddressable() {
     try {
         Task<void> starting = startContent(remoteurl);
@@ -152,10 +166,18 @@ Routine BootLoader::InitAddressable() {
         auto cache = AssetBundleCacheManager::Instance();
         cache->switchToNewest();
         cache->takeNewFiles();
+        correctVersionRecord();
     } catch (const std::exception&) {
         logException("the content service's start"); // not fatal, because the content on this device may suffice
     }
 }
+
+static StartProgress& shownProgress(World& world) {
+    auto* shown = world.first<StartProgress>();
+    return shown ? *shown : world.create("StartProgress").add<StartProgress>();
+}
+
+static void showLookingForUpdates(World& world) { shownProgress(world).text = "Looking for updates.\n正在检查更新"; }
 
 // Downloads all missing bundles, for example after an installation without them, and shows the progress. A download
 // during the game would freeze the picture.
@@ -174,12 +196,11 @@ Routine BootLoader::DownloadMissing() {
                 if (self) self->retryRequested = self->isLoading = true;
             });
         co_await until([this] { return retryRequested; });
+        showLookingForUpdates(world()); // the server's content may have changed
+        *sharedStart = {};
+        co_await InitAddressable();
+        shownProgress(world()).object().destroyNow();
     }
-}
-
-static StartProgress& shownProgress(World& world) {
-    auto* shown = world.first<StartProgress>();
-    return shown ? *shown : world.create("StartProgress").add<StartProgress>();
 }
 
 // Shows the download's progress until it ends.
@@ -200,7 +221,7 @@ Routine BootLoader::ShowDownload(Keep<Loading> loading, double bytes) {
 // present content.
 Routine BootLoader::InstallUpdates() {
     logWarning("the last start of the game failed, so updates are installed first");
-    shownProgress(world()).text = "Looking for updates.\n正在检查更新";
+    showLookingForUpdates(world());
     try {
         std::string version;
         if (!deployment().text("versionUrl").empty()) {

@@ -33,6 +33,8 @@ fs::path AssetBundleCacheManager::StreamingAssetCacheInfoPath() {
     return World::current().packagedFolder / "ab/AssetCacheInfo.json";
 }
 
+static fs::path formerFolder() { return AssetBundleCacheManager::folder().string() + ".old"; }
+
 AssetBundleCacheManager::~AssetBundleCacheManager() {
     writer.finish();
     if (lock >= 0) ::close(lock);
@@ -52,6 +54,8 @@ void AssetBundleCacheManager::InitManager() {
     if (lock < 0) {
         lock = ::open((World::current().dataFolder / "playing").c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600);
         if (!isOnlyCopy()) partialSuffix = "-" + std::to_string(::getpid());
+        else if (fs::exists(folder(), none)) fs::remove_all(formerFolder(), none);
+        else fs::rename(formerFolder(), folder(), none); // the program ended during `replaceWith`
     }
     LoadFromJson(CacheInfoPath());
     LoadFromJsonInStreamingAssetsPath(StreamingAssetCacheInfoPath());
@@ -198,7 +202,7 @@ void AssetBundleCacheManager::UpdateCacheInfo(const std::string& url, const std:
 void AssetBundleCacheManager::replaceWith(const Path& other) {
     writer.finish();
     fs::create_directories(other);
-    Path former = folder().string() + ".old";
+    Path former = formerFolder();
     fs::remove_all(former);
     if (fs::exists(folder())) fs::rename(folder(), former);
     fs::rename(other, folder());
@@ -264,6 +268,7 @@ void AssetBundleCacheManager::SaveCataLogInfoToLocal(bool clear, const std::stri
     }
     if (!version.empty()) changes["version.bytes"] = version;
     if (changes.empty()) return;
+    writer.finish(); // the new catalogs' bundles must be recorded and on the disk first
     files::write(pendingChangesPath(), changes.dump());
     finishSaving();
     if (clear) catalogInfos.clear();

@@ -177,6 +177,7 @@ Routine Updater::DownLoad() {
 }
 
 void Updater::fail(const std::string& why) {
+    areKeysKnown = false; // the server's content may have changed during the download
     Logger::LogError("资源下载失败: " + why);
     UpdateError.raise(
         format(Label::translated("Download failed: {0}, check network or contact customer support."), why));

@@ -220,7 +220,7 @@ XrResult endFrame(XrSession, const XrFrameEndInfo* frame) {
 
 XrResult createActions(XrInstance, const XrActionSetCreateInfo*, XrActionSet* set) {
     *set = handleOf<XrActionSet>(&bindings);
-    return XR_SUCCESS;
+    return headset->isFull ? XR_ERROR_LIMIT_REACHED : XR_SUCCESS;
 }
 XrResult createAction(XrActionSet, const XrActionCreateInfo* wanted, XrAction* action) {
     static std::map<std::string, int> known;

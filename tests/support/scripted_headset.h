@@ -24,6 +24,7 @@ struct ScriptedHeadset {
     bool areControllersOff = false; // asleep or without power
     bool keepsProfile = false;      // the runtime still reports the profile of controllers that are off
     bool isBusy = false;            // another program uses the headset
+    bool isFull = false;            // the runtime serves no further program
     bool isLaidDown = false;        // not worn, so the game isn't shown
     std::vector<const char*> extensions = {XR_KHR_OPENGL_ES_ENABLE_EXTENSION_NAME, XR_MNDX_EGL_ENABLE_EXTENSION_NAME};
     bool isFocused = false; // otherwise a menu of the system uses the controllers

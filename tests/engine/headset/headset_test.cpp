@@ -228,7 +228,7 @@ TEST_F(WornHeadset, LosingTheHeadsetReturnsToTheDesktopUntilItIsBack) {
     frames(300);
     EXPECT_TRUE(isOnDesktop());
     player.isPluggedIn = true;
-    ASSERT_TRUE(frames(300, isWorn));
+    ASSERT_TRUE(frames(110, isWorn)) << "a player who was in the game waits 2 s at most";
     player.session = XR_ERROR_INSTANCE_LOST; // the runtime itself has ended, and is started again
     ASSERT_TRUE(frames(2, isOnDesktop));
     ASSERT_TRUE(frames(300, isWorn));
@@ -294,17 +294,19 @@ TEST_F(WornHeadset, GameTimeFollowsTheDisplayedFrames) {
     EXPECT_EQ(passes(10), 10);
 }
 
-TEST(Headset, IsFoundWhenPluggedInAfterTheStart) {
-    ScriptedHeadset player;
-    player.isPluggedIn = false;
-    GameWorld world;
-    Display display(world, {.width = 64, .height = 48});
-    Headset headset(world, display);
-    for (int i = 0; i < 400; ++i) {
-        player.isPluggedIn = i > 50;
-        world.frame(headset.waitForFrame().value_or(0.02f));
+TEST(Headset, IsFoundWhenItBecomesAvailableAfterTheStart) {
+    for (bool isPluggedIn : {false, true}) { // true: other programs end
+        ScriptedHeadset player;
+        player.isPluggedIn = isPluggedIn, player.isFull = isPluggedIn;
+        GameWorld world;
+        Display display(world, {.width = 64, .height = 48});
+        Headset headset(world, display);
+        for (int i = 0; i < 400; ++i) {
+            if (i == 50) player.isPluggedIn = true, player.isFull = false;
+            world.frame(headset.waitForFrame().value_or(0.02f));
+        }
+        EXPECT_TRUE(headset.isWorn());
     }
-    EXPECT_TRUE(headset.isWorn());
 }
 
 // Ends while a runtime is busy. Its thread may use global objects, so they must still exist.

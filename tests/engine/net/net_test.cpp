@@ -184,7 +184,13 @@ TEST(Http, ResumesInterruptedDownloads) {
     HttpResponse rest = http::send(request).wait();
     EXPECT_TRUE(rest.isGood());
     EXPECT_EQ(files::readText(request.file), first);
-    EXPECT_EQ(rest.header("Asked"), "bytes=100000-");
+    EXPECT_EQ(rest.header("Asked"), "bytes=99999-");
+
+    // The program was killed before it renamed the complete file.
+    std::filesystem::rename(request.file, request.file.string() + ".part");
+    files::write(request.file.string() + ".mark", std::string_view("\"one\""));
+    EXPECT_EQ(http::send(request).wait().error, "");
+    EXPECT_EQ(files::readText(request.file), first);
 
     breaks = true; // when the file has changed on the server, the download starts again
     http::send(request).wait();

@@ -42,10 +42,7 @@ struct BootTest : testing::Test {
         deployment().load(source / "deployment.json");
         files::write(source / "settings/boot.json",
                      std::string_view(R"({"name": "Start", "components": [{"type": "Varnholt.GameLaunch"}]})"));
-        files::write(source / "scripts/a.lua", std::string_view("return 1"));
-        std::string command = BUILD_FOLDER "/varnholt-pack " + source.string() + " " + root.string() +
-                              " --version 7 --remote http://elsewhere.invalid/x > /dev/null";
-        EXPECT_EQ(std::system(command.c_str()), 0);
+        pack("return 1");
         // The installed files: a catalog whose bundles are on the server, and the version record.
         files::write(world.packagedFolder / "catalog.json", files::readText(root / "ab/catalog_7.json"));
         files::write(world.packagedFolder / "version.bytes",
@@ -58,6 +55,12 @@ struct BootTest : testing::Test {
         content().clear();
         deployment().set("plainHttpHost", "");
         std::filesystem::remove_all(folder);
+    }
+    void pack(std::string_view script) {
+        files::write(source / "scripts/a.lua", script);
+        std::string command = BUILD_FOLDER "/varnholt-pack " + source.string() + " " + root.string() +
+                              " --version 7 --remote http://elsewhere.invalid/x > /dev/null";
+        EXPECT_EQ(std::system(command.c_str()), 0);
     }
     BootLoader& boot() {
         auto& loader =
@@ -84,6 +87,7 @@ TEST_F(BootTest, DownloadsTheCatalogOfItsVersionAndStartsTheLauncher) {
                  std::string_view(R"({"appversion":"1.0.0","resv)")); // half written
     SceneObject& former = world.create("Boot");
     Ref<SceneObject> gone = former;
+    BootLoader::chooseContent(); // the deployment names no server, but the boot scene does
     boot();
     ASSERT_TRUE(wait([&] { return bool(*Varnholt::GameLaunch::Instance); }));
     EXPECT_FALSE(gone);
@@ -121,11 +125,12 @@ TEST_F(BootTest, RetriesAFailedDownloadWhenThePlayerAsks) {
     EXPECT_FALSE(*Varnholt::GameLaunch::Instance);
     EXPECT_EQ(world.logged("the game's content could not be downloaded: Unable to load asset bundle from : "), 1u);
     std::filesystem::rename(away, bundle);
+    pack("return 2"); // the server gets the next release
     world.first<StartMessage>()->press();
     ASSERT_TRUE(wait([&] { return world.logged("LuaManager started") > 0; }));
     EXPECT_FALSE(world.first<StartProgress>());
     std::string module = "a";
-    EXPECT_EQ(Varnholt::LuaManager::CustomLoader(module), "return 1");
+    EXPECT_EQ(Varnholt::LuaManager::CustomLoader(module), "return 2");
 }
 
 TEST_F(BootTest, AllowsPlainHttpOnlyForTheHostOfTheDeployment) {

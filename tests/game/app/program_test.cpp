@@ -54,6 +54,10 @@ struct ProgramTest : testing::Test {
 
 }
 
+static const char* savesOnExit = R"(app = {
+        init_app = function() print("plays") end,
+        dispose = function() engine.Settings.Set("played", "to its end") end })";
+
 // Follows the steps of a script author: write an app of three files, pack it, play it, read the session's log.
 TEST_F(ProgramTest, PlaysAnAppOfThreeFiles) {
     write("scripts/gameplay/words.lua", "return { hello = '你好，诊所' }");
@@ -127,6 +131,19 @@ TEST_F(ProgramTest, PlayersGetTheCorrectionOfABrokenRelease) {
     thread.join();
 }
 
+// After a failed start, players have to wait while the next one looks for updates.
+TEST_F(ProgramTest, AStartWithoutANetworkIsNoFailedStart) {
+    const std::string offline = "http://127.0.0.1:1"; // refuses connections
+    ASSERT_EQ(packGame("HotfixMain = { start = function() UncomporessResource.Instance:Startup() end }", savesOnExit),
+              0);
+    files::write(folder / "root/deployment.json", Json{{"scriptKey", "0123456789abcdef0123456789abcdef"},
+                                                       {"versionUrl", offline + "/version"},
+                                                       {"plainHttpHost", offline.substr(7)}}
+                                                      .dump());
+    EXPECT_EQ(playUntil("plays", "kill $game; wait $game"), 0);
+    EXPECT_FALSE(std::filesystem::exists(folder / "data/starting"));
+}
+
 TEST_F(ProgramTest, PlaysTheContentInItsOwnFolder) {
     ASSERT_EQ(pack(SOURCE_FOLDER "/content"), 0);
     std::filesystem::copy_file(BUILD_FOLDER "/varnholt", folder / "root/varnholt");
@@ -149,10 +166,6 @@ TEST_F(ProgramTest, EndsAtOnceOnASecondInterrupt) {
         EXPECT_EQ(entry.status().permissions() & others, std::filesystem::perms::none) << entry.path();
     }
 }
-
-static const char* savesOnExit = R"(app = {
-        init_app = function() print("plays") end,
-        dispose = function() engine.Settings.Set("played", "to its end") end })";
 
 // A logout sends several signals at once, or closes the display.
 TEST_F(ProgramTest, SavesOnLogout) {

@@ -20,8 +20,11 @@
 #include <httplib.h>
 
 #include <csignal>
+#include <fcntl.h>
 #include <optional>
+#include <sys/file.h>
 #include <sys/resource.h>
+#include <sys/stat.h>
 #include <sys/wait.h>
 
 using namespace engine;
@@ -48,7 +51,7 @@ template <class Condition> bool waitFor(TestWorld& world, const Condition& condi
 // One run of the program. Its folders are kept for the next one.
 struct Session {
     TestWorld world;
-    Session(const fs::path& folder, const std::string& host) {
+    Session(const fs::path& folder, const std::string& host, bool hasContentHost = true) {
         world.dataFolder = folder / "data";
         world.packagedFolder = folder / "shipped";
         fs::create_directories(world.dataFolder);
@@ -57,10 +60,13 @@ struct Session {
         deployment().set("bundleStart", "fedcba9876543210");
         content().clear();
         content().addFolder(world.packagedFolder);
+        boot(hasContentHost ? "http://" + host + "/game/" : "");
+    }
+    void boot(const std::string& remoteUrl) {
         // Without a boot object, the loader ends with a message.
-        world.create("Loader").add(classOf<BootLoader>(), [&](Component& made) {
-            static_cast<BootLoader&>(made).remoteurl = "http://" + host + "/game/";
-        });
+        if (auto* former = world.first<StartMessage>()) former->object().destroyNow();
+        world.create("Loader").add(classOf<BootLoader>(),
+                                   [&](Component& made) { static_cast<BootLoader&>(made).remoteurl = remoteUrl; });
         EXPECT_TRUE(wait([&] { return world.first<StartMessage>() != nullptr; }));
     }
     ~Session() { content().clear(); }
@@ -252,6 +258,51 @@ TEST_F(Arrival, ARunningGameKeepsItsContentUntilTheNextStart) {
     EXPECT_EQ(stored(), (std::vector<std::string>{"AssetCacheInfo.json", "notes.bundle", "rules.bundle"}));
 }
 
+TEST_F(Arrival, ARestartOfTheRunningGameUsesTheUpdate) {
+    { Session session(folder, host); }
+    pack(1, "mended"); // in the same folder on the server
+    Session session(folder, host);
+    session.enterGame();
+    Updater& updater = session.update(host, "1");
+    ASSERT_TRUE(session.wait([&] { return updater.IsInitialized(); }));
+    EXPECT_EQ(session.read("rules/first"), "old");
+    session.boot("http://" + host + "/game/"); // as a script does that enters the boot scene again
+    EXPECT_EQ(session.read("rules/first"), "mended");
+}
+
+TEST_F(Arrival, ASwitchToNewBundlesCanBeInterrupted) {
+    for (int version : {1, 2}) {
+        files::write(folder / "source/doors/first.txt", "door " + std::to_string(version));
+        pack(version, "rules " + std::to_string(version));
+    }
+    files::write(folder / "shipped/catalog.json", files::readText(folder / "root1/ab/catalog_1.json"));
+    {
+        Session session(folder, host);
+        session.enterGame(); // the next start renames the new bundles
+        Updater& updater = session.update(host, "2");
+        ASSERT_TRUE(session.wait([&] { return updater.IsInitialized(); }));
+    }
+    isOnline = false;
+    // Blocks the second of the two bundles, as if the program ended after it had renamed the first one.
+    fs::path blocked = folder / "data/ab/rules.bundle";
+    fs::remove(blocked);
+    files::write(blocked / "in the way", std::string_view());
+    { Session session(folder, host); }
+    fs::remove_all(blocked);
+    Session session(folder, host);
+    EXPECT_EQ(session.read("doors/first"), "door 2");
+    EXPECT_EQ(session.read("rules/first"), "rules 2");
+}
+
+TEST_F(Arrival, NewerContentWithMissingBundlesIsNotPlayed) {
+    { Session session(folder, host); }
+    pack(1, "mended");
+    fs::remove(folder / "root1/ab/rules.bundle"); // an incomplete upload
+    Session session(folder, host);
+    EXPECT_EQ(session.world.logged("could not be downloaded"), 0u) << "the player would have to wait";
+    EXPECT_EQ(session.read("rules/first"), "old");
+}
+
 // The services for texts and sounds start before the update is complete.
 TEST_F(Arrival, AnUpdateDuringTheStartBringsItsTextsAndSounds) {
     files::write(folder / "source/ding.ogg", files::readBytes(SOURCE_FOLDER "/content/sounds/coin.ogg"));
@@ -307,6 +358,25 @@ TEST_F(Arrival, CatalogsAndVersionAreReplacedTogether) {
     Session session(folder, host);
     EXPECT_EQ(recorded(), "2");
     EXPECT_EQ(session.read("rules/first"), "new");
+}
+
+TEST_F(Arrival, AVersionIsRecordedOnceItsBundlesAreOnTheDisk) {
+    { Session session(folder, host); }
+    // A pipe without a reader blocks the thread that stores the bundles, like a slow disk.
+    fs::path list = folder / "data/sound_bundles";
+    fs::remove(list);
+    ASSERT_EQ(::mkfifo(list.c_str(), 0600), 0);
+    int reader = ::open(list.c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC);
+    sent = 0;
+    pid_t program = startProgram("updates", {folder.string(), host});
+    for (int i = 0; i < 20000 && sent == 0; ++i) std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    ::close(reader);
+    for (int i = 0; i < 20000 && sent < 3000000; ++i) std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    std::this_thread::sleep_for(std::chrono::seconds(1));
+    EXPECT_GE(sent, 3000000);
+    EXPECT_EQ(recorded(), "");
+    ::kill(program, SIGKILL);
+    ::waitpid(program, nullptr, 0);
 }
 
 TEST_F(Arrival, ANewerApplicationUsesItsOwnContentOffline) {
@@ -373,6 +443,20 @@ TEST_F(Arrival, AnUpdateContinuesWhenTheNetworkReturns) {
     updater.CheckNetworkStatus();
     EXPECT_TRUE(session.wait([&] { return updater.IsInitialized(); }));
     EXPECT_EQ(session.read("rules/first"), "new");
+}
+
+TEST_F(Arrival, ContentCanChangeOnTheServerDuringAnUpdate) {
+    Session session(folder, host);
+    std::string why;
+    Updater::Instance().UpdateError.add([&](std::string text) { why = text; });
+    breaksAfter = 100000;
+    Updater& updater = session.update(host, "2");
+    ASSERT_TRUE(session.wait([&] { return !why.empty(); }));
+    breaksAfter = -1;
+    pack(2, "newest");
+    updater.StartDownLoad(); // the player tries again
+    ASSERT_TRUE(session.wait([&] { return updater.IsInitialized(); }));
+    EXPECT_EQ(session.read("rules/first"), "newest");
 }
 
 TEST_F(Arrival, TheRetryButtonRepeatsAFailedCatalogCheck) {
@@ -472,6 +556,37 @@ TEST_F(Arrival, AFullDiskStopsAnUpdateButNotTheGame) {
     updater.StartDownLoad();                                       // after the player has freed some space
     EXPECT_TRUE(session.wait([&] { return updater.IsInitialized(); }));
     EXPECT_EQ(recorded(), "2");
+}
+
+TEST_F(Arrival, AnUpdateThatDoesNotFitOnTheDiskIsNotBegun) {
+    // A release with a bundle of 1000 TB.
+    std::string catalog = files::readText(folder / "root2/ab/catalog_2.json");
+    std::string size = std::to_string(fs::file_size(folder / "root2/ab/rules.bundle"));
+    ASSERT_NE(catalog.find(size), catalog.npos);
+    catalog = replaceAll(catalog, size, "1000000000000000");
+    files::write(folder / "root2/ab/catalog_2.json", catalog);
+    files::write(folder / "root2/ab/catalog_2.hash", bundleHash(viewOf(catalog)));
+    Session session(folder, host);
+    sent = 0;
+    std::string why;
+    Updater::Instance().UpdateError.add([&](std::string text) { why = text; });
+    session.update(host, "2");
+    EXPECT_TRUE(session.wait([&] { return !why.empty(); }));
+    EXPECT_NE(why.find("953674316.4 MB could not be stored on this device: "), std::string::npos) << why;
+    EXPECT_EQ(sent, 0);
+    EXPECT_EQ(session.read("rules/first"), "old");
+}
+
+TEST_F(Arrival, BundlesThatAnotherGameHasReplacedAreNotDeleted) {
+    { Session session(folder, host); }
+    Session session(folder, host);
+    int other = ::open((folder / "data/playing").c_str(), O_RDWR | O_CLOEXEC); // another game, started a moment ago
+    ASSERT_EQ(::flock(other, LOCK_SH), 0);
+    Bytes newer = files::readBytes(folder / "root2/ab/rules.bundle");
+    files::write(folder / "data/ab/rules.bundle", newer);
+    EXPECT_EQ(session.read("rules/first"), "old");
+    EXPECT_EQ(files::readBytes(folder / "data/ab/rules.bundle"), newer);
+    ::close(other);
 }
 
 TEST_F(Arrival, NothingIsStoredOutsideTheCache) {
@@ -580,6 +695,14 @@ TEST_F(Arrival, TheFirstPackageInstallsItsBundles) {
     EXPECT_TRUE(session.wait([&] { return attempts == 3; })) << why;
 }
 
+TEST_F(Arrival, ContentSurvivesAKillWhileAPackageReplacesIt) {
+    { Session session(folder, host); }
+    isOnline = false;
+    fs::rename(folder / "data/ab", folder / "data/ab.old"); // the first of two renamings
+    Session session(folder, host);
+    EXPECT_EQ(session.read("rules/first"), "old");
+}
+
 TEST_F(Arrival, TheNextAttemptAfterAFailureIsTheOnlyOne) {
     std::atomic<int> requests = 0;
     server.Get("/package", [&](auto&, auto&) {
@@ -621,7 +744,7 @@ TEST_F(Arrival, OutdatedOrDamagedInstalledBundlesAreDownloadedAgain) {
     }
 }
 
-TEST_F(Arrival, WithADamagedDownloadAndNoNetworkTheInstalledVersionIsPlayed) {
+TEST_F(Arrival, WithADamagedDownloadTheInstalledVersionIsPlayedUntilTheNextUpdate) {
     fs::remove_all(folder / "shipped");
     fs::copy(folder / "root1", folder / "shipped", fs::copy_options::recursive);
     {
@@ -631,10 +754,19 @@ TEST_F(Arrival, WithADamagedDownloadAndNoNetworkTheInstalledVersionIsPlayed) {
         EXPECT_EQ(session.read("rules/first"), "new");
     }
     EXPECT_TRUE(fs::exists(folder / "data/sound_bundles")) << "the next start would hash all bundles again";
-    isOnline = false;
-    damage(folder / "data/ab/rules.bundle");
-    Session session(folder, host);
-    EXPECT_EQ(session.read("rules/first"), "old");
+    for (auto damaged : {"data/ab/rules.bundle", "data/catalogs/shipped.json"}) {
+        SCOPED_TRACE(damaged);
+        damage(folder / damaged);
+        for (bool isRepaired : {false, true}) {
+            isOnline = isRepaired;
+            Session session(folder, host, false);
+            EXPECT_EQ(session.read("rules/first"), "old");
+            if (!isRepaired) continue;
+            Updater& updater = session.update(host, "2");
+            ASSERT_TRUE(session.wait([&] { return updater.IsInitialized(); }));
+            EXPECT_EQ(session.read("rules/first"), "new");
+        }
+    }
 }
 
 TEST(Unzip, RestoresPackedFoldersAndDeletesFailedArchives) {

@@ -421,6 +421,28 @@ TEST(TruskKcpNetwork, DeliversMessagesThatFillTheWindow) {
     EXPECT_TRUE(hasty.hears("3 " + longest));
 }
 
+// Two messages that together exceed the window. The second one is newer, so that it matters more.
+TEST(TruskKcpNetwork, DropsTheOldestMessageOfAFullWindowIfWanted) {
+    Network world;
+    GameServer server;
+    std::string first(27000, '1'), second(27000, '2'); // 20 segments each
+    auto isFirstDropped = [&](bool dropPackage) {
+        Player<TruskKcpNetwork> player(server.ports.kcp, 65536, true, true);
+        player.client->bUDP = false;
+        player.client->setDropPackage(dropPackage);
+        player.client->SendMessage(toServer(1, first));
+        player.client->SendMessage(toServer(2, second));
+        player.client->Connect();
+        EXPECT_TRUE(player.hears("2 " + second));
+        return player.count("1 " + first) == 0;
+    };
+    EXPECT_FALSE(isFirstDropped(false));
+    // The first message may leave before the second one is queued if the machine is very busy.
+    bool wasDropped = false;
+    for (int attempt = 0; attempt < 5 && !wasDropped; ++attempt) wasDropped = isFirstDropped(true);
+    EXPECT_TRUE(wasDropped);
+}
+
 TEST(TruskKcpNetwork, ReceivesRawDatagramsAndIgnoresDamagedOnes) {
     Network world;
     TestPort server;
