@@ -780,3 +780,25 @@ TEST(Wardrobe, TrousersHideTheShaftsOfBoots) {
         EXPECT_TRUE(world.part<Physics>().ray(point + away * 0.05f, -away, 0.048f)) << point.y;
     }
 }
+
+// Clothes replace the torso's skin, so the skin of the neck has to continue below the collar.
+TEST(Wardrobe, ThereIsNoGapBetweenNeckAndCollar) {
+    TestWorld world;
+    for (std::string top : {"sweater", "tshirt"}) {
+        SceneObject& worn = world.create("Worn");
+        for (auto& name : {std::string("skin_face"), top}) {
+            auto item = content().load<Template>("wardrobe/wardrobe.glb#" + name);
+            auto mesh = item->instantiate(world).inChildren<SkinnedMeshRenderer>(true)->sharedMesh;
+            world.create(name, &worn).add<MeshCollider>().setMesh(mesh);
+        }
+        for (float height = 1.36f; height < 1.5f; height += 0.002f)
+            for (float above : {0.0f, 0.1f, 0.2f}) // metres from the middle of the neck to the eyes
+                for (int degrees = 0; degrees < 360; degrees += 10) {
+                    Vector3 middle(0, height, -0.018f),
+                        eyes = middle + angleAxis(float(degrees), up) * Vector3(0, above, 0.4f);
+                    EXPECT_TRUE(world.part<Physics>().ray(eyes, normalized(middle - eyes), distance(middle, eyes)))
+                        << top << ", " << height << " m high, " << above << " m above, " << degrees << " degrees";
+                }
+        worn.destroyNow();
+    }
+}
