@@ -76,14 +76,18 @@ Keep<Mesh> PlastrelGeometry_Sphere::GetPrimitive(int segments, int stack, float 
                                                  const std::string& meshName) {
     uint32_t s = uint32_t(within(segments, 4, 3)), t = uint32_t(within(stack, 4, 3));
     float vertical = float(verticalMax) * pi / 180, around = float(slicesMax) * pi / 180;
+    // Brushes keep only vertices together whose positions are equal, so the last column of a full circle must be
+    // exactly at the first one, and the last row exactly at the pole.
+    auto ringRadius = [&](uint32_t a) {
+        return a == t && verticalMax % 180 == 0 ? 0 : std::sin(float(a) / float(t) * vertical) * radius;
+    };
+    auto angle = [&](uint32_t i) { return i == s && slicesMax % 360 == 0 ? 0 : float(i) / float(s) * around; };
     Shape shape;
     for (uint32_t a = 0; a <= t; ++a)
         for (uint32_t i = 0; i <= s; ++i) {
-            float down = float(a) / float(t), along = float(i) / float(s), phi = down * vertical,
-                  theta = along * around;
-            shape.add({std::sin(phi) * radius * std::cos(theta), std::cos(phi) * radius,
-                       std::sin(phi) * radius * std::sin(theta)},
-                      {along, 1 - down});
+            float down = float(a) / float(t), out = ringRadius(a), theta = angle(i);
+            shape.add({out * std::cos(theta), std::cos(down * vertical) * radius, out * std::sin(theta)},
+                      {float(i) / float(s), 1 - down});
         }
     for (uint32_t d = 0; d < t; ++d)
         for (uint32_t i = 0; i < s; ++i) {
@@ -119,8 +123,8 @@ Keep<Mesh> PlastrelGeometry_Cone::GetPrimitive(int resolution, float height, flo
     uint32_t n = uint32_t(within(resolution, 4, 3));
     float half = height / 2;
     auto angle = [&](uint32_t step) { return 2 * pi * float(step) / float(n); };
-    auto ring = [&](uint32_t step, float radius, float y) {
-        return Vector3(std::cos(angle(step)) * radius, y, std::sin(angle(step)) * radius);
+    auto ring = [&](uint32_t step, float radius, float y) { // ends exactly where it begins
+        return Vector3(std::cos(angle(step % n)) * radius, y, std::sin(angle(step % n)) * radius);
     };
     auto onPicture = [&](uint32_t step) {
         return Vector2(0.5f + 0.5f * std::cos(angle(step)), 0.5f + 0.5f * std::sin(angle(step)));
@@ -132,8 +136,8 @@ Keep<Mesh> PlastrelGeometry_Cone::GetPrimitive(int resolution, float height, flo
     for (uint32_t v = n + 2; v <= 2 * n + 1; ++v) shape.add(ring(v - n - 1, topRadius, half), onPicture(v));
     for (uint32_t c = 0; c <= n; ++c) { // the last pair is at the position of the first, and closes the side
         float u = float(c) / float(n);
-        shape.add(ring(c % n, topRadius, half), {u, 1});
-        shape.add(ring(c % n, botRadius, -half), {u, 0});
+        shape.add(ring(c, topRadius, half), {u, 1});
+        shape.add(ring(c, botRadius, -half), {u, 0});
     }
     for (uint32_t k = 1; k < n; ++k) shape.face(0, k, k + 1);
     shape.face(0, n, 1);

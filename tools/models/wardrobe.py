@@ -646,6 +646,11 @@ def main():
         along = ((np.stack([x, p[:, 1], p[:, 2]], 1) - shoulder) @ (wrist - shoulder)) / ((wrist - shoulder) @ (wrist - shoulder))
         return x, p[:, 1], p[:, 2], along
 
+    def below_collar(piece):
+        """Returns the distance of each point from the collar of a sweater; negative inside of it."""
+        x, y, z, _ = fields(piece)
+        return np.maximum(1.415 - y, np.hypot(x, z + 0.018) - 0.067)
+
     def hung(piece):
         """Makes a piece around the hips follow raised thighs."""
         thighs, left = ramp(0.97 - piece.points[:, 1], 0, 0.16), ramp(piece.points[:, 0], -0.09, 0.09)
@@ -668,11 +673,13 @@ def main():
     x, y, z, along = fields(body)
     below_shorts = np.minimum.reduce([y - 0.665, 0.965 - y, 0.26 - x])
     hips, rest = body.cut(below_shorts), body.cut(-below_shorts)
-    torso, rest = rest.cut(rest.uv1[:, 0] - 0.6), rest.cut(0.6 - rest.uv1[:, 0])
+    # Skin that is also visible above the lower collar of a sweater belongs to the neck.
+    covered = np.minimum(rest.uv1[:, 0] - 0.6, below_collar(rest) - 0.025)
+    torso, rest = rest.cut(covered), rest.cut(-covered)
     middle = rest.middle(rest.points)
-    is_face, is_hand = middle[:, 1] > 1.28, (middle[:, 1] > 0.7) & (np.abs(middle[:, 0]) > 0.2)
-    is_face &= np.abs(middle[:, 0]) < 0.17
-    face, hands, legs = rest.part(is_face), rest.part(is_hand & ~is_face), rest.part(~is_hand & ~is_face)
+    is_face = (middle[:, 1] > 1.2) & (np.abs(middle[:, 0]) < 0.17)
+    is_hand = (middle[:, 1] > 0.7) & ~is_face
+    face, hands, legs = rest.part(is_face), rest.part(is_hand), rest.part(~is_hand & ~is_face)
     feet, legs = legs.cut(0.10 - legs.points[:, 1]), legs.cut(legs.points[:, 1] - 0.10)
     for name, piece in (("skin_face", face), ("skin_torso", torso), ("skin_hands", hands), ("skin_hips", hips), ("skin_legs", legs), ("skin_feet", feet)):
         piece.uv1 = piece.uv.copy()  # for tattoos, because an atlas changes the first texture coordinates
@@ -683,7 +690,7 @@ def main():
     out.worn("eyes", joined([figure.mesh("l_eye"), figure.mesh("r_eye")]))
 
     # The skin that long sleeves and trousers hide
-    collar = np.maximum(1.415 - y, np.hypot(x, z + 0.018) - 0.067)
+    collar = below_collar(body)
     below_sweater = np.minimum.reduce([y - 0.975, collar - 0.025, 1.440 - y, 0.90 - along])
     covered_skin(figure, body, {"arms": below_sweater, "legs": np.minimum(0.985 - y, 0.26 - x)})
 

@@ -5,7 +5,7 @@ local thumb = require "gameplay.thumb"
 local clay = { ready = 0, task = "Choose a brush and use it on a ball", is_endless = true, grip = "use" }
 
 local BRUSHES = { "Raise", "Lower", "Revert", "Grab", "Noise", "Smooth", "Stylize", "SetHeight", "Heightmap" }
-local STRENGTH = { Noise = 0.35, Smooth = 1, Stylize = 0.05, SetHeight = 0.02, Heightmap = 0.0003, Revert = 0.1, Grab = 0.8 }
+local STRENGTH = { Noise = 0.35, Smooth = 0.85, Stylize = 0.05, SetHeight = 0.02, Heightmap = 0.0003, Revert = 0.1, Grab = 0.8 }
 local RADIUS = 0.12 -- radius of a ball, metres
 local LAYER = 9     -- the balls have their own layer, so that the brush's ray doesn't hit the hand's fingers
 -- Colours of the brushes' buttons
@@ -36,6 +36,7 @@ function clay:enter()
     end
     self.panel:Find("Undo"):GetComponent("engine.Button").onClick:add(function() self.tool:Kdt_OnUndo() end)
     self.tool:Kdt_ChangeRadius(0.07)
+    self.tool:Kdt_ChangeSmoothingType(1) -- the HC filter, because the Laplacian one folds a ball where its texture has a seam
     self.tool:Kdt_ChangeHeightmapBrush(engine.Load("pictures/heart_stamp", Plastrel_HeightmapBrushSrc))
     self:choose(1)
 end

@@ -354,6 +354,45 @@ TEST_F(Wearing, ItemsFromTemplatesKeepTheirTextureAndCloth) {
               table.slotDataAssets[0]);
 }
 
+// The shirt's shape has two frames, the collar's only one, and the skirt's corners swing to different distances.
+TEST_F(Wearing, MergedItemsKeepTheirShapesClothAndRootBone) {
+    auto shirtMesh = box->copy(), collarMesh = Mesh::box({0.2f, 0.1f, 0.2f}), skirtMesh = Mesh::box({0.4f, 0.6f, 0.4f});
+    auto addFrame = [](Mesh& mesh, float weight, const Vector3& moved) {
+        mesh.addBlendShapeFrame("breath", weight, std::vector<Vector3>(mesh.vertices.size(), moved));
+    };
+    addFrame(*shirtMesh, 40, {0.1f, 0, 0}), addFrame(*shirtMesh, 100, {0, 0.2f, 0});
+    addFrame(*collarMesh, 100, {0, 0, 1});
+    std::vector<Keep<DressSlotDataAsset>> items;
+    for (auto& mesh : {shirtMesh, collarMesh, skirtMesh})
+        items.push_back(dressItem("Item" + std::to_string(items.size()), *mesh, SlotType::Top, *cloth, white, *body));
+    for (int corner = 1; corner <= 8; ++corner) // the second number is the distance in metres
+        items[2]->asset->meshData->clothSkinningSerialized.push_back({1, 0.01f * float(corner)});
+    items[2]->asset->meshData->rootBoneHash = DressUtils::StringToHash("Spine");
+    Avatar avatar(world);
+    avatar.wear(SlotType::Top, items);
+    avatar.combine();
+    EXPECT_EQ(world.logged("SkinnedMeshCombiner: mesh blendShape frame counts don't match!"), 1u) << "of the collar";
+    SkinnedMeshRenderer& renderer = *avatar.data->GetRenderer(0, 0);
+    EXPECT_EQ(renderer.rootBone, avatar.bones[0]) << "of the first item";
+
+    size_t count = 0, shirtCount = shirtMesh->vertices.size(), skirt = shirtCount + collarMesh->vertices.size();
+    auto corners = distinctPositions(skirtMesh->vertices, count),
+         all = distinctPositions(renderer.sharedMesh->vertices, count);
+    const auto& coefficients = renderer.object().get<Cloth>()->coefficients;
+    ASSERT_EQ(coefficients.size(), count);
+    for (size_t v = 0; v < all.size(); ++v)
+        EXPECT_EQ(coefficients[all[v]].maxDistance, v < skirt ? 0 : 0.01f * float(corners[v - skirt] + 1)) << v;
+
+    auto rest = skinnedVertices(renderer);
+    for (auto [weight, moved] :
+         {std::pair{20.0f, Vector3(0.05f, 0, 0)}, {40, {0.1f, 0, 0}}, {70, {0.05f, 0.1f, 0}}, {100, {0, 0.2f, 0}}}) {
+        renderer.setBlendShapeWeight(0, weight);
+        auto shown = skinnedVertices(renderer);
+        for (size_t v = 0; v < skirt; ++v)
+            EXPECT_LT(distance(shown[v], rest[v] + (v < shirtCount ? moved : Vector3(0))), 1e-5f) << weight << " " << v;
+    }
+}
+
 TEST_F(Wearing, AllLevelsOfDetailShareOneAtlas) {
     Avatar avatar(world);
     avatar.combiner->useLOD = true;
@@ -739,5 +778,27 @@ TEST(Wardrobe, TrousersHideTheShaftsOfBoots) {
         if (point.y < 0.12f) continue; // below the hem
         Vector3 shin(std::copysign(0.095f, point.x), point.y, 0), away = normalized(point - shin);
         EXPECT_TRUE(world.part<Physics>().ray(point + away * 0.05f, -away, 0.048f)) << point.y;
+    }
+}
+
+// Clothes replace the torso's skin, so the skin of the neck has to continue below the collar.
+TEST(Wardrobe, ThereIsNoGapBetweenNeckAndCollar) {
+    TestWorld world;
+    for (std::string top : {"sweater", "tshirt"}) {
+        SceneObject& worn = world.create("Worn");
+        for (auto& name : {std::string("skin_face"), top}) {
+            auto item = content().load<Template>("wardrobe/wardrobe.glb#" + name);
+            auto mesh = item->instantiate(world).inChildren<SkinnedMeshRenderer>(true)->sharedMesh;
+            world.create(name, &worn).add<MeshCollider>().setMesh(mesh);
+        }
+        for (float height = 1.36f; height < 1.5f; height += 0.002f)
+            for (float above : {0.0f, 0.1f, 0.2f}) // metres from the middle of the neck to the eyes
+                for (int degrees = 0; degrees < 360; degrees += 10) {
+                    Vector3 middle(0, height, -0.018f),
+                        eyes = middle + angleAxis(float(degrees), up) * Vector3(0, above, 0.4f);
+                    EXPECT_TRUE(world.part<Physics>().ray(eyes, normalized(middle - eyes), distance(middle, eyes)))
+                        << top << ", " << height << " m high, " << above << " m above, " << degrees << " degrees";
+                }
+        worn.destroyNow();
     }
 }

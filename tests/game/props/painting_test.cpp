@@ -69,6 +69,35 @@ TEST(Painting, ShirtAndShortsOfThePatientCanBeDrawnOn) {
     }
 }
 
+// The cloth is 1 mm thick. Its inner side has the right half of the texture.
+TEST(Painting, InkDoesNotSoakThroughCloth) {
+    GameWorld world;
+    auto& cloth = world.create("Cloth").add<SkinnedMeshRenderer>();
+    auto shape = make<Mesh>();
+    std::vector<Vector2> uv;
+    for (int side = 0; side < 2; ++side)
+        for (Vector2 corner : {Vector2(0, 0), {1, 0}, {0, 1}, {1, 1}}) {
+            shape->vertices.write().push_back(Vector3(corner - Vector2(0.5f), 0.001f * float(side)));
+            uv.push_back({(corner.x + float(side)) / 2, corner.y});
+        }
+    shape->uv[0] = uv;
+    shape->setTriangles({0, 2, 1, 1, 2, 3, 4, 5, 6, 6, 5, 7});
+    shape->recalculateNormals();
+    shape->recalculateBounds();
+    cloth.sharedMesh = shape;
+    auto& ink = cloth.object().add<Paintable>();
+    for (float side : {-1.0f, 1.0f}) {
+        auto placeAt = [&](float x) { return nearestSkinPoint(cloth, cloth.object(), {x, 0, 0.004f * side}); };
+        ink.paintOnSkin(placeAt(-0.2f), placeAt(0.2f), 0.02f, {0, 0, 0, 1});
+        for (float x : {-0.2f, 0.0f, 0.2f})
+            for (float half : {0.25f, 0.75f}) {
+                bool isPainted = (half > 0.5f) == (side > 0);
+                EXPECT_EQ(ink.picture()->sample({half + x / 2, 0.5f}).g < 0.5f, isPainted) << side << " " << x;
+            }
+        ink.clean();
+    }
+}
+
 // The texture has a seam where each of these lines crosses it.
 TEST(Painting, LinesOnThePatientHaveNoGaps) {
     GameWorld world;

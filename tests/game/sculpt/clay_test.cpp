@@ -19,11 +19,13 @@ struct Clay : TestWorld {
         run(0.3);
     }
     Plastrel_Model& ball(const Vector3& at = Vector3(0), int segments = 32) {
+        return shaped(PlastrelGeometry_Sphere::GetPrimitive(segments, segments, 1, 360, 180, "ball"), at);
+    }
+    Plastrel_Model& shaped(const Keep<Mesh>& mesh, const Vector3& at = Vector3(0)) {
         SceneObject& object = create("Ball");
         object.setPosition(at);
         object.add<MeshRenderer>();
-        object.get<MeshRenderer>()->setSharedMesh(
-            PlastrelGeometry_Sphere::GetPrimitive(segments, segments, 1, 360, 180, "ball"));
+        object.get<MeshRenderer>()->setSharedMesh(mesh);
         auto& model = object.add<Plastrel_Model>();
         EXPECT_TRUE(waitFor([&] { return model.isInitialized && !model.findsSeams(); }));
         model.deformationGradient.keys = {{0, {1, 1, 1, 1}}, {1, {0, 0, 1, 1}}};
@@ -277,6 +279,29 @@ INSTANTIATE_TEST_SUITE_P(All, Brushes,
                                          BrushCase{
                                              BrushState::SetHeight, SculptType::SurfaceNormal, 0.5f, {0, 0.5f, 0}},
                                          BrushCase{BrushState::None, SculptType::SurfaceNormal, 1, {0, 0, 0}}));
+
+// The noise moves each vertex differently, also those that meet at an edge or at a seam of the texture.
+TEST(Clay, IsNotTornOpen) {
+    Clay world(false);
+    for (auto& mesh : {PlastrelGeometry_Sphere::GetPrimitive(32, 32, 0.12f, 360, 180, "ball"),
+                       PlastrelGeometry_Torus::GetPrimitive(16, 16, 1, 0.3f, "torus"),
+                       PlastrelGeometry_Cone::GetPrimitive(18, 1, 0.1f, 0.7f, "cone"),
+                       PlastrelGeometry_Cube::GetPrimitive(8, 1, 2, 3, "cube")}) {
+        auto& clay = world.shaped(mesh);
+        SculptingInputData stroke;
+        stroke.modelInput = clay;
+        stroke.radius = 9;
+        stroke.intensity = 1;
+        stroke.modelTransformData = TransformModelData::of(clay.object());
+        stroke.addParams->brushState = BrushState::Noise;
+        ASSERT_TRUE(Plastrel_Thread::Kd_ProcessVertices(&stroke));
+        const Vertices &now = clay.workingModelData->m_vertices, &rest = mesh->vertices;
+        EXPECT_GT(distance(now[20], rest[20]), 1e-4f);
+        for (size_t i = 0; i < rest.size(); ++i)
+            for (size_t k = 0; k < i; ++k)
+                EXPECT_TRUE(now[i] == now[k] || distance(rest[i], rest[k]) > 1e-5f) << mesh->name << " " << i;
+    }
+}
 
 TEST(Clay, HealsBy30PercentAndStopsAtItsLimits) {
     Clay world(false);

@@ -233,6 +233,41 @@ TEST(Hair, IsCutToAShape) {
     EXPECT_NEAR(scene.now()[middle].y, 0.3f, 1e-5f);
 }
 
+// The shears reach further than their surface, but hair below it doesn't grow up to it.
+TEST(Hair, IsCutOnlyWhereItIsTooLongAndOnTheChosenSideOfTheMask) {
+    for (MaskArea side : {MaskArea::All, MaskArea::Positive, MaskArea::Negative}) {
+        SCOPED_TRACE(int(side));
+        Flat scene;
+        auto lengthOf = [](const Vector3& root) { return root.z > 0.01f ? 0.3f : 0.05f; };
+        std::vector<VertexData> tips;
+        SubMesh masked;
+        masked.vertexIndices.emplace();
+        for (size_t i = 0; i < scene.rest().size(); ++i) {
+            const Vector3& root = scene.rest()[i];
+            tips.push_back({int(i), root + Vector3(0, lengthOf(root), 0)});
+            if (root.x > 0.01f) masked.vertexIndices->push_back(int(i));
+        }
+        scene.clay.LoadBakeVertices(Flat::baked(tips));
+        scene.clay.subMeshes = {masked};
+        scene.clay.maskArea = side;
+
+        SceneObject& shears = scene.create("Shears");
+        shears.setLayer(7);
+        shears.setPosition({0, 0.35f, 0});
+        shears.add<BoxCollider>().setSize({3, 0.4f, 3}); // its lower side is at 0.15 m
+        auto reach = make<BoxBound>(Vector3(0), Vector3(3));
+        scene.brush.Ktd_OnCustomShapeSculpting(&scene.clay, &shears, reach, shears.position(), {0, -1, 0}, false, 1,
+                                               false);
+        scene.frames(2);
+        for (size_t i = 0; i < scene.rest().size(); ++i) {
+            const Vector3& root = scene.rest()[i];
+            bool isCut = side == MaskArea::All || (root.x > 0.01f) == (side == MaskArea::Positive);
+            EXPECT_NEAR(scene.now()[i].y, isCut ? std::min(lengthOf(root), 0.15f) : lengthOf(root), 1e-4f)
+                << root.x << " " << root.z;
+        }
+    }
+}
+
 // A script puts splinters into a face. They follow the face, and are not created again once all are removed.
 TEST(Splinters, StayInTheFaceUntilTheyAreTakenOut) {
     TestWorld world;
