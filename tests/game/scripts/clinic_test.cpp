@@ -1,3 +1,4 @@
+#include "engine/audio/events.h"
 #include "engine/input/input.h"
 #include "engine/ui/button.h"
 #include "engine/ui/label.h"
@@ -302,6 +303,7 @@ TEST_F(ClinicTest, SettingsAreRestoredByTheNextStart) {
             package.loaded['gameplay.settings'] = nil
             next_start = require('gameplay.settings') next_start:enter())",
                    silence));
+        EXPECT_EQ(world.part<SoundEvents>().bus("bus:/").mute, silence == std::string("true"));
         EXPECT_TRUE(
             is(format("next_start.silence == {0} and next_start.music == 0.25 and next_start.comfort == 2", silence)));
     }
