@@ -3,6 +3,8 @@
 #include "engine/ui/button.h"
 #include "engine/ui/label.h"
 #include "game/ads/ads_manager2.h"
+#include "game/grab/grabbable.h"
+#include "game/grab/grabber.h"
 #include "game/scripts/lua_manager.h"
 #include "tests/support/visit.h"
 
@@ -324,6 +326,39 @@ TEST_F(ClinicTest, ARoomIsEnteredAtItsStartWithTheItemsThatSurvive) {
     EXPECT_TRUE(is("(player.object.position - engine.Find('PlayerStart').position).length < 0.3"));
     EXPECT_TRUE(is("player.TeleportDelay > 0.2"));
     EXPECT_TRUE(is("engine.IsAlive(ball) and hand.HeldGrabbable == ball"));
+}
+
+TEST_F(ClinicTest, RoomsLeaveNothingBehind) {
+    auto& hand = *world.find("rightphysichand")->inChildren<Hestan::Grabber>();
+    auto leave = [&] {
+        run("app:enter('scenes/props')");
+        play(1);
+    };
+    leave();
+    size_t listeners = hand.onGrabEvent.size(), objects = world.objectCount();
+    for (const char* room : {"clinic", "surgery", "boards", "letter", "loft", "patient", "fun", "stage"}) {
+        run(format("app:enter('scenes/{0}')", room));
+        play(1);
+        EXPECT_TRUE(is("app.room and not app.room.was_here")) << room;
+        run(R"(app.room.was_here = true
+            local hand = engine.Find("rightphysichand"):GetComponentInChildren("Hestan.Grabber")
+            local limb = engine.FindComponent(LimbGrabbableCondition)
+            local item = limb and limb.object or engine.Find("rubber_ball")
+            if app.room.buy then
+                require("gameplay.purse"):earn(20, 0)
+                app.room:buy(1)
+                item = app.room.things[1]
+            end
+            hand.ForceGrab = true
+            if item then hand:GrabGrabbable(item:GetComponent("Hestan.Grabbable")) end)");
+        play(0.2);
+        leave();
+        EXPECT_EQ(hand.onGrabEvent.size(), listeners) << room;
+        EXPECT_EQ(world.objectCount(), objects) << room;
+    }
+    run("app:enter('scenes/clinic')");
+    play(1);
+    EXPECT_FALSE(is("app.room.was_here")) << "the room still has the state of the previous visit";
 }
 
 TEST_F(ClinicTest, TheReceptionAsksForARatingAndPaysForItOnce) {
