@@ -356,9 +356,19 @@ TEST_F(ClinicTest, RoomsLeaveNothingBehind) {
         EXPECT_EQ(hand.onGrabEvent.size(), listeners) << room;
         EXPECT_EQ(world.objectCount(), objects) << room;
     }
-    run("app:enter('scenes/clinic')");
+    run(R"(local people = require("gameplay.people")
+        local dress = people.dress
+        people.cure(3)
+        dressed = {}
+        people.dress = function(figure, who, ...)
+            dressed[who] = (dressed[who] or 0) + 1
+            return dress(figure, who, ...)
+        end
+        app:enter("scenes/stage"))");
     play(1);
     EXPECT_FALSE(is("app.room.was_here")) << "the room still has the state of the previous visit";
+    EXPECT_TRUE(is("engine.Find('Task(Clone)') ~= nil")) << "the task is shown again";
+    EXPECT_TRUE(is("dressed[3] == 1")) << "the dancer also sits in the audience";
 }
 
 TEST_F(ClinicTest, TheReceptionAsksForARatingAndPaysForItOnce) {
