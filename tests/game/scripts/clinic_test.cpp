@@ -66,6 +66,15 @@ TEST_F(ClinicTest, LostItemsComeBackAndPlacedOnesStay) {
             << c.item << " lies at " << position.x << ", " << position.y << ", " << position.z;
     }
 
+    SceneObject& roll = *world.find("bandage_roll"); // is behind the couch twice, each time only for a moment
+    for (const Vector3& position : {cases[0].position, cases[0].home}) {
+        roll.setPosition(position);
+        play(2);
+    }
+    roll.setPosition(cases[0].position);
+    play(2);
+    EXPECT_LT(distance(roll.position(), cases[0].position), 0.3f);
+
     run("app:put_player(engine.Vector3(0, 1.2, -2), engine.Quaternion.Euler(0, 0, 0))"); // on the ladder
     world.find("plush_toy")->setPosition({0.6f, 3.13f, 2.1f});
     EXPECT_FALSE(
@@ -250,8 +259,12 @@ TEST_F(ClinicTest, WornInstrumentsReturnWhenTheNextPatientIsCalled) {
         play(0.3);
         EXPECT_TRUE(is("item.object:IsBelow(app.room.patient)")) << tool;
     }
+    auto& hand = *world.find("rightphysichand")->inChildren<Hestan::Grabber>();
+    size_t listeners = hand.onGrabEvent.size();
     run("app.room:change_patient()");
     play(2);
+    EXPECT_EQ(hand.onGrabEvent.size(), listeners) << "the previous patient still listens to the hand";
+    EXPECT_FALSE(is("app.room.gets_oxygen"));
     for (auto& [tool, place] : worn)
         EXPECT_TRUE(
             is(format("engine.Find('{0}') and (engine.Find('{0}').position - places['{0}']).length < 0.2", tool)))
