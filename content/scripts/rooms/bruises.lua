@@ -30,6 +30,7 @@ function bruises:update(seconds)
 end
 function bruises:leave()
     self.look_away()
+    if engine.IsAlive(self.patient) then GameUtility.Destroy(self.patient) end
 end
 
 -- Returns the strength of the worst bruise, from 0 to 1, and the number of bruised vertices. `where` is "left" or "right" for the

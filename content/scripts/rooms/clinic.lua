@@ -56,6 +56,7 @@ function clinic:leave()
     instruments:leave()
     self.food:leave()
     self.look_away()
+    if engine.IsAlive(self.patient) then GameUtility.Destroy(self.patient) end
 end
 
 -- --- changes while the view is covered

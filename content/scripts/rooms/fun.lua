@@ -49,6 +49,7 @@ end
 function room:leave()
     for _, toy in ipairs(self.toys) do app:call(toy, "leave") end
     self.look_away()
+    if engine.IsAlive(self.patient) then GameUtility.Destroy(self.patient) end
 end
 
 -- --- the patient's reactions

@@ -40,6 +40,7 @@ function room:leave()
     app.timers:cancel(self.glancing)
     self.look_away()
     for _, stop in ipairs(self.unsubscribe) do stop() end
+    if engine.IsAlive(self.patient) then GameUtility.Destroy(self.patient) end
 end
 
 function room:play(sound)

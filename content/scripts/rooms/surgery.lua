@@ -51,6 +51,7 @@ end
 function surgery:leave()
     instruments:leave()
     self.look_away()
+    if engine.IsAlive(self.patient) then GameUtility.Destroy(self.patient) end
 end
 
 function surgery:call_patient()

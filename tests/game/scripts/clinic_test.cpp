@@ -396,6 +396,13 @@ TEST_F(ClinicTest, TheReceptionAsksForARatingAndPaysForItOnce) {
     EXPECT_TRUE(is("require('gameplay.purse').Coin == 20 and app.room.room:Find('Feedback/Award/Gift').active"));
     run("app:enter('scenes/boards')");
     EXPECT_FALSE(is("app.room.room:Find('Feedback/Rating').active")) << "it asks again";
+
+    run("app.room:charge()");
+    play(4);
+    run("app.room:skip_receipt() app.room:charge()");
+    play(4);
+    EXPECT_TRUE(is("app.room.machine.State == PosMachineState.Success"))
+        << "the second receipt disappears with the first one";
 }
 
 TEST_F(ClinicTest, TheBoardShowsADangerOnlyWhileTheOximeterReadsIt) {
