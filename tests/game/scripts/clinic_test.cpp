@@ -1,4 +1,5 @@
 #include "engine/audio/events.h"
+#include "engine/graphics/pipeline.h"
 #include "engine/input/input.h"
 #include "engine/ui/button.h"
 #include "engine/ui/label.h"
@@ -325,6 +326,14 @@ TEST_F(ClinicTest, SettingsAreRestoredByTheNextStart) {
     run(R"(words = MultiLangManager.Instance words.language = words.languages[#words.languages]
         next_start:offer_language())");
     EXPECT_TRUE(is("#words.languages > 1 and next_start.next_language == 'English'")) << "the last one's button";
+}
+
+TEST_F(ClinicTest, AScreenIsSharpAfterASlowHeadset) {
+    float &scale = Quality::current().pipeline().renderScale, usual = scale;
+    run("sharpness = require('gameplay.sharpness') sharpness.scaler:SetResolutionScale(0.5)");
+    EXPECT_EQ(scale, 0.5f);
+    run("sharpness:finish()"); // the headset is taken off
+    EXPECT_EQ(scale, usual);
 }
 
 TEST_F(ClinicTest, ARoomIsEnteredAtItsStartWithTheItemsThatSurvive) {
