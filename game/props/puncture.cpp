@@ -232,7 +232,7 @@ bool PunctureController::skewer() {
     FixJoint* joint =
         item->AttachToGrabbable(_thisgrabbable, Hestan::ControllerHand::None, 1, true, nullptr, PunctureType::Npc);
     if (!joint) return false;
-    wasRemoteGrabbable = std::exchange(item->RemoteGrabbable, false);
+    item->RemoteGrabbable = false; // until it is off the tool
     listenTo(item, true);
     punctureJoint = joint;
     isPunctured = true;
@@ -414,7 +414,6 @@ void PunctureController::ReleasePuncture() {
         squeezed->RunEnterExitExtrusionHandle(&object(), false);
     }
     if (isAlive() && item) {
-        if (isSkewered) item->RemoteGrabbable = wasRemoteGrabbable;
         item->DetachFromGrabbable(true);
         // If the item is still attached, this was called by a listener while it detaches.
         if (isAlive() && item && !item->BAttachToGrabbable()) backToHand(*item);

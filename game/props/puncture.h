@@ -117,8 +117,7 @@ private:
     engine::Ref<Hestan::Grabbable> _thisgrabbable, puncturedItem;
     engine::Ref<FixJoint> punctureJoint;
     bool isPunctured = false, isInitialized = false;
-    bool wasRemoteGrabbable = false; // original `RemoteGrabbable` of the skewered item
-    int64_t latestPuncture = -1000;  // start of the latest puncture, unscaled milliseconds
+    int64_t latestPuncture = -1000; // start of the latest puncture, unscaled milliseconds
     StuckIn flesh;
     engine::IgnoredCollisions passing; // no collisions with the pierced object until the tool has left it
 };

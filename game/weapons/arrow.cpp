@@ -92,9 +92,8 @@ void Arrow::lookAhead() {
     constexpr float back = 0.1f; // metres; also finds a surface that the tip has already entered
     Vector3 tip = stepStartPose.position + stepStartPose.rotation * Vector3(0, 0, tipDistance()),
             ahead = normalized(stepStartVelocity);
-    Hit nearest = nearestHit(tip - ahead * back, ahead, travel + back, defaultLayers, [this](Collider& c) {
-        return !c.object().isBelow(object()) && !(flightTime < 1 && belongsToShooter(c.object()));
-    });
+    Hit nearest = nearestHit(tip - ahead * back, ahead, travel + back, defaultLayers,
+                             [this](Collider& c) { return !c.object().isBelow(object()) && !passes(c.object()); });
     if (!nearest) return;
     if (Body* struck = nearest.body())
         struck->addForceAt(stepStartVelocity * rb->mass(), nearest.point, ForceMode::Impulse);
@@ -114,7 +113,9 @@ float Arrow::tipDistance() const { // distance from the origin to the tip, in me
 
 // --- impact
 
-bool Arrow::belongsToShooter(const SceneObject& target) const {
+// In the first second, an arrow doesn't hit its shooter, bows and other arrows.
+bool Arrow::passes(const SceneObject& target) const {
+    if (flightTime >= 1) return false;
     for (const SceneObject* one = &target; one; one = one->parent())
         if (one->tag() == "Player" || one->get<Bow>() || one->get<Arrow>() || one->get<HandBody>()) return true;
     return false;
@@ -127,7 +128,7 @@ void Arrow::onContactStay(const Contact& contact) { // the arrow may have been t
 void Arrow::onContactBegin(const Contact& contact) {
     if (!contact.collider || contact.collider->isTrigger() || (grab && grab->BeingHeld)) return;
     if (object().parent() && contact.object == object().parent()) return;
-    if (flightTime < 1 && belongsToShooter(contact.collider->object())) {
+    if (passes(contact.collider->object())) {
         if (ShaftCollider) ShaftCollider->ignore(*contact.collider);
         return;
     }

@@ -32,7 +32,7 @@ private:
     void findParts();
     void lookAhead();
     float tipDistance() const;
-    bool belongsToShooter(const engine::SceneObject& target) const;
+    bool passes(const engine::SceneObject& target) const;
     void strike(engine::Collider& hit, const engine::Vector3& point, const engine::Vector3& normal);
     void moveTipTo(const engine::Vector3& point);
     void tryStickArrow(engine::SceneObject& target, engine::Body* struck);

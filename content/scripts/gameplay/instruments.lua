@@ -336,7 +336,6 @@ function instruments:wear(on)
     self.worn, self.taut = on, 0
     ears:GetComponent("engine.Body").isKinematic = on
     ears:SetParent(on and engine.Camera.main.object or self.stethoscope.object)
-    GameUtility.IgnoreCollision(ears, engine.Find("PlayerController"), on)
     if not on then return end
     ears.localPosition = engine.Vector3(0, -0.36, 0.02)
     ears.localEulerAngles = engine.Vector3(-10, 0, 0)

@@ -39,9 +39,6 @@ end
 function boards:leave()
     app.timers:cancel(self.next_patient)
     app.timers:cancel(self.release)
-    for _, thing in pairs(self.things) do
-        if engine.IsAlive(thing) then GameUtility.Destroy(thing) end
-    end
 end
 
 -- The sign has the colour that the player picked last, also in later games.

@@ -53,8 +53,8 @@ function range:clear_away(latest)
     self.magazines = kept
 end
 function range:next_task()
-    if self.shots == 0 and self.pistol:GetBulletCount() > 0 and not self.pistol.BulletInChamber and not loads_itself() then
-        return "Pull back the top of the pistol" -- a loaded magazine is not enough for the first shot
+    if self.pistol:GetBulletCount() > 0 and not self.pistol.BulletInChamber and not loads_itself() then
+        return "Pull back the top of the pistol" -- a loaded magazine is not enough for the next shot
     end
     for _, tin in ipairs(self.tins) do
         if (tin.item.object.position - tin.position).length < MOVED then return first_task() end

@@ -154,6 +154,18 @@ TEST_F(Rig, StaysOnTheGroundWhenWalkingDownASlope) {
     }
 }
 
+TEST_F(Rig, FallsFromALedgeAlsoAfterALongStep) {
+    SceneObject& ledge = world.box("Ledge", {0, 1, 0}, {2, 2, 2});
+    body->setPosition({0, 2, 0});
+    world.run(0.5, frame);
+    body->setPosition({4, 2, 0});
+    world.frame(frame);
+    EXPECT_GT(place().y, 1.5f);
+    world.run(1, frame);
+    EXPECT_NEAR(place().y, 0, 0.03f);
+    ledge.destroyNow();
+}
+
 TEST_F(Rig, FitsBelowATableOnlyWhenCrouchingAndStopsJumpsAtTheCeiling) {
     SceneObject& table = world.box("Table", {0, 1.05f, 0}, {2, 0.1f, 2});
     float& height = part<HestanPlayerController>().ElevateCameraHeight;

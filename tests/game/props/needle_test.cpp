@@ -69,12 +69,14 @@ TEST_F(Needle, GoesInSlidesAndComesOut) {
         moveTipTo(Vector3(0, 1.1f, 0) - upright * 0.002f, 1);
         ASSERT_TRUE(needle.IsPunctured()) << rate;
         EXPECT_EQ(joined, 1);
+        EXPECT_TRUE(needle.bNearPullOffPuncture());
         EXPECT_EQ(needle.punctureType, PunctureType::Npc);
         EXPECT_TRUE(tool.BeingHeld);
         EXPECT_TRUE(passesThrough(syringe, doll.object()));
 
         Vector3 at = doll.object().toLocal(syringe.position());
-        hand.moveTo(hand.target.position() - upright * 0.1f, 0.2, frame);
+        hand.moveTo(hand.target.position() - upright * 0.1f, 0.3, frame);
+        EXPECT_FALSE(needle.bNearPullOffPuncture());
         world.run(2, frame);
         Vector3 offset = doll.object().toLocal(syringe.position()) - at;
         EXPECT_NEAR(length(offset), 0.02f, 0.003f) << "wrong depth at " << rate << " frames per second";
@@ -692,6 +694,7 @@ TEST(Insertable, StaysInItsSocketUntilItIsPulledOut) {
     auto& insertable = plug.object().add<Insertable>();
     TestHand hand(world, ControllerHand::Right, {0, 1, 0.4f}, true);
     world.run(0.3);
+    plug.object().get<Body>()->setUsesGravity(true);
     hand.grab();
     ASSERT_TRUE(plug.BeingHeld);
     auto plugTo = [&](Vector3 place) { hand.moveTo(hand.target.position() + place - plug.object().position(), 0.5); };
@@ -711,8 +714,10 @@ TEST(Insertable, StaysInItsSocketUntilItIsPulledOut) {
         EXPECT_TRUE(insertable.InRemovalProgress());
         hand.moveTo({0, 1, offset}, 0.6);
         EXPECT_EQ(insertable.IsAttached(), offset < 0.15f);
+        EXPECT_FALSE(plug.object().get<Body>()->usesGravity()) << "the plug would sag in the hand";
         hand.release();
     }
+    EXPECT_TRUE(plug.object().get<Body>()->usesGravity()) << "the plug would stay in the air";
     EXPECT_FALSE(plug.object().parent());
     EXPECT_FALSE(plug.object().get<Body>()->isKinematic());
     Vector3 at = plug.object().position();

@@ -1,7 +1,11 @@
+#include "engine/audio/events.h"
+#include "engine/graphics/pipeline.h"
 #include "engine/input/input.h"
 #include "engine/ui/button.h"
 #include "engine/ui/label.h"
 #include "game/ads/ads_manager2.h"
+#include "game/grab/grabbable.h"
+#include "game/grab/grabber.h"
 #include "game/scripts/lua_manager.h"
 #include "tests/support/visit.h"
 
@@ -62,6 +66,15 @@ TEST_F(ClinicTest, LostItemsComeBackAndPlacedOnesStay) {
         EXPECT_LT(distance(position, c.isLost ? c.home : c.position), 0.3f)
             << c.item << " lies at " << position.x << ", " << position.y << ", " << position.z;
     }
+
+    SceneObject& roll = *world.find("bandage_roll"); // is behind the couch twice, each time only for a moment
+    for (const Vector3& position : {cases[0].position, cases[0].home}) {
+        roll.setPosition(position);
+        play(2);
+    }
+    roll.setPosition(cases[0].position);
+    play(2);
+    EXPECT_LT(distance(roll.position(), cases[0].position), 0.3f);
 
     run("app:put_player(engine.Vector3(0, 1.2, -2), engine.Quaternion.Euler(0, 0, 0))"); // on the ladder
     world.find("plush_toy")->setPosition({0.6f, 3.13f, 2.1f});
@@ -247,8 +260,12 @@ TEST_F(ClinicTest, WornInstrumentsReturnWhenTheNextPatientIsCalled) {
         play(0.3);
         EXPECT_TRUE(is("item.object:IsBelow(app.room.patient)")) << tool;
     }
+    auto& hand = *world.find("rightphysichand")->inChildren<Hestan::Grabber>();
+    size_t listeners = hand.onGrabEvent.size();
     run("app.room:change_patient()");
     play(2);
+    EXPECT_EQ(hand.onGrabEvent.size(), listeners) << "the previous patient still listens to the hand";
+    EXPECT_FALSE(is("app.room.gets_oxygen"));
     for (auto& [tool, place] : worn)
         EXPECT_TRUE(
             is(format("engine.Find('{0}') and (engine.Find('{0}').position - places['{0}']).length < 0.2", tool)))
@@ -302,12 +319,21 @@ TEST_F(ClinicTest, SettingsAreRestoredByTheNextStart) {
             package.loaded['gameplay.settings'] = nil
             next_start = require('gameplay.settings') next_start:enter())",
                    silence));
+        EXPECT_EQ(world.part<SoundEvents>().bus("bus:/").mute, silence == std::string("true"));
         EXPECT_TRUE(
             is(format("next_start.silence == {0} and next_start.music == 0.25 and next_start.comfort == 2", silence)));
     }
     run(R"(words = MultiLangManager.Instance words.language = words.languages[#words.languages]
         next_start:offer_language())");
     EXPECT_TRUE(is("#words.languages > 1 and next_start.next_language == 'English'")) << "the last one's button";
+}
+
+TEST_F(ClinicTest, AScreenIsSharpAfterASlowHeadset) {
+    float &scale = Quality::current().pipeline().renderScale, usual = scale;
+    run("sharpness = require('gameplay.sharpness') sharpness.scaler:SetResolutionScale(0.5)");
+    EXPECT_EQ(scale, 0.5f);
+    run("sharpness:finish()"); // the headset is taken off
+    EXPECT_EQ(scale, usual);
 }
 
 TEST_F(ClinicTest, ARoomIsEnteredAtItsStartWithTheItemsThatSurvive) {
@@ -324,6 +350,49 @@ TEST_F(ClinicTest, ARoomIsEnteredAtItsStartWithTheItemsThatSurvive) {
     EXPECT_TRUE(is("engine.IsAlive(ball) and hand.HeldGrabbable == ball"));
 }
 
+TEST_F(ClinicTest, RoomsLeaveNothingBehind) {
+    auto& hand = *world.find("rightphysichand")->inChildren<Hestan::Grabber>();
+    auto leave = [&] {
+        run("app:enter('scenes/props')");
+        play(1);
+    };
+    leave();
+    size_t listeners = hand.onGrabEvent.size(), objects = world.objectCount();
+    for (const char* room : {"clinic", "surgery", "boards", "letter", "loft", "patient", "fun", "stage"}) {
+        run(format("app:enter('scenes/{0}')", room));
+        play(1);
+        EXPECT_TRUE(is("app.room and not app.room.was_here")) << room;
+        run(R"(app.room.was_here = true
+            local hand = engine.Find("rightphysichand"):GetComponentInChildren("Hestan.Grabber")
+            local limb = engine.FindComponent(LimbGrabbableCondition)
+            local item = limb and limb.object or engine.Find("rubber_ball")
+            if app.room.buy then
+                require("gameplay.purse"):earn(20, 0)
+                app.room:buy(1)
+                item = app.room.things[1]
+            end
+            hand.ForceGrab = true
+            if item then hand:GrabGrabbable(item:GetComponent("Hestan.Grabbable")) end)");
+        play(0.2);
+        leave();
+        EXPECT_EQ(hand.onGrabEvent.size(), listeners) << room;
+        EXPECT_EQ(world.objectCount(), objects) << room;
+    }
+    run(R"(local people = require("gameplay.people")
+        local dress = people.dress
+        people.cure(3)
+        dressed = {}
+        people.dress = function(figure, who, ...)
+            dressed[who] = (dressed[who] or 0) + 1
+            return dress(figure, who, ...)
+        end
+        app:enter("scenes/stage"))");
+    play(1);
+    EXPECT_FALSE(is("app.room.was_here")) << "the room still has the state of the previous visit";
+    EXPECT_TRUE(is("engine.Find('Task(Clone)') ~= nil")) << "the task is shown again";
+    EXPECT_TRUE(is("dressed[3] == 1")) << "the dancer also sits in the audience";
+}
+
 TEST_F(ClinicTest, TheReceptionAsksForARatingAndPaysForItOnce) {
     run("app:enter('scenes/boards')");
     EXPECT_TRUE(is("app.room.room:Find('Feedback/Rating').active"));
@@ -336,6 +405,13 @@ TEST_F(ClinicTest, TheReceptionAsksForARatingAndPaysForItOnce) {
     EXPECT_TRUE(is("require('gameplay.purse').Coin == 20 and app.room.room:Find('Feedback/Award/Gift').active"));
     run("app:enter('scenes/boards')");
     EXPECT_FALSE(is("app.room.room:Find('Feedback/Rating').active")) << "it asks again";
+
+    run("app.room:charge()");
+    play(4);
+    run("app.room:skip_receipt() app.room:charge()");
+    play(4);
+    EXPECT_TRUE(is("app.room.machine.State == PosMachineState.Success"))
+        << "the second receipt disappears with the first one";
 }
 
 TEST_F(ClinicTest, TheBoardShowsADangerOnlyWhileTheOximeterReadsIt) {

@@ -161,8 +161,10 @@ TEST_F(Lists, GroupsUnfoldInAnyOrderWithoutOverlaps) {
     header.get<engine::Rectangle>()->setAnchors({0, 1}, {0, 1});
     header.get<engine::Rectangle>()->setAnchoredPosition({0, 0});
     header.add<Button>();
+    element("background", header, {280, 30});
     scroll.movementType = ScrollView::Movement::Clamped;
     auto& list = viewport.add<ExpandableView>();
+    list.m_BackgroundMargin = 10;
     int clicks = 0;
     for (int side : {1, 2}) {
         list.lines = side;
@@ -177,6 +179,8 @@ TEST_F(Lists, GroupsUnfoldInAnyOrderWithoutOverlaps) {
                 for (size_t d = 0; d < list.groups().size(); ++d) {
                     auto& info = list.groups()[d];
                     open += info.isExpand;
+                    float cells = info.isExpand && info.cellCount > 0 ? info.size + 10 : 0;
+                    EXPECT_EQ(info.button->child("background")->get<engine::Rectangle>()->sizeDelta().y, 30 + cells);
                     all.insert(std::to_string(d));
                     for (int j = 0; info.isExpand && j < info.cellCount; ++j) all.insert(format("{0}-{1}", int(d), j));
                 }

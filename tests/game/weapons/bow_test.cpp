@@ -49,6 +49,26 @@ TEST_F(Archery, ArrowsFlyAsFastAsTheyWereDrawnAndLeaveTheHandEmpty) {
     lost.get<Arrow>()->ShootArrow({0, 20, 0});
     run(0.7);
     EXPECT_FALSE(last) << "the arrow disappears after destroyTime";
+
+    // A hand takes an arrow just before it would disappear, in a frame without a physics step.
+    SceneObject& saved = put("resources/Arrow2", {0, 5, 0});
+    last = saved;
+    saved.get<Arrow>()->destroyTime = 0.51f;
+    saved.get<Arrow>()->ShootArrow({0, 1, 0});
+    world.run(0.506, 0.004f);
+    hand.grabber->ForceGrab = true;
+    hand.grabber->GrabGrabbable(saved.get<Grabbable>(), false, nullptr);
+    world.run(0.2, 0.004f);
+    EXPECT_TRUE(last);
+}
+
+TEST_F(Archery, ArrowsCanHitTheirShooterAfterASecond) {
+    world.box("Hat", {0, 18, 0}, {2, 0.2f, 2}).setTag("Player");
+    SceneObject& shaft = put("resources/Arrow2", {0, 1, 0});
+    shaft.setPose({0, 1, 0}, fromTo(forward, up));
+    shaft.get<Arrow>()->ShootArrow({0, 20, 0});
+    run(2);
+    EXPECT_NEAR(shaft.toWorld({0, 0, 0.72f}).y, 17.9f, 0.02f);
 }
 
 TEST_F(Archery, ArrowsStickWhereTheyHitAndFollowTheTarget) {
@@ -138,6 +158,17 @@ TEST_F(Archery, BowsWorkInEitherHand) {
         run(0.05);
         EXPECT_FALSE(bow.GrabbedArrow);
         EXPECT_LT(length(dropped->object().get<Body>()->velocity()), 2);
+        dropped->object().destroy();
+        trigger = 0;
+        drawing.moveTo(object.toWorld({0, 0, -0.6f}), 0.2f);
+        drawing.moveTo(object.child("String")->position(), 0.2f);
+        trigger = 1;
+        run(0.1);
+        dropped = bow.GrabbedArrow;
+        ASSERT_TRUE(dropped);
+        world.part<ControllerChanges>().onChange.raise(drawing.grabber->HandSide);
+        run(0.05);
+        EXPECT_FALSE(bow.GrabbedArrow) << "the hand is still at the string";
         trigger = 0;
         holder.release();
         object.destroy();

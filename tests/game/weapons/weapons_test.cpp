@@ -387,7 +387,12 @@ TEST(Weapons, MagazinesLockWhenPushedInAndStayWhateverThePlayerDoes) {
 
         w.weapon->EjectMagazine();
         w.weapon->EjectMagazine();
-        w.run(0.5);
+        largest = 0;
+        for (float t = 0; t < 0.5f; t += w.frame) {
+            w.world.frame(w.frame);
+            largest = std::max(largest, distance(last, w.pistol->object().position()));
+        }
+        EXPECT_LT(largest, 0.0005f) << rate << ": the magazine pushes the pistol";
         EXPECT_EQ(std::pair(w.inserted, w.ejected), std::pair(1, 1)) << rate;
         EXPECT_LT(w.magazine().object().position().y, w.socket->object().position().y - 0.5f) << rate;
         EXPECT_FALSE(w.socket->HeldMagazine);
@@ -770,8 +775,11 @@ TEST(Weapons, DroppedPistolsLieStillInOnePiece) {
         w.sides[0].device->set(Pose{{-0.5f, 1.5f, 0}});
         w.sides[0].grip = 0;
         w.run(0.5);
+        Body& slide = *w.pistol->object().child("toy_pistol_slide")->get<Body>();
+        EXPECT_GT(slide.mass(), 0.01f) << "in a hand, the slide has its own mass";
         w.sides[1].grip = 0;
         w.run(4);
+        EXPECT_LT(slide.mass(), 0.001f) << rate;
         EXPECT_FALSE(w.pistol->BeingHeld);
         EXPECT_GT(w.pistol->object().position().y, 0.005f) << rate;
         EXPECT_LT(w.pistol->object().position().y, 0.2f) << rate;
@@ -782,17 +790,19 @@ TEST(Weapons, DroppedPistolsLieStillInOnePiece) {
     }
 }
 
-TEST(Weapons, SlideIsResetWhenThePistolIsHiddenDuringAShot) {
-    for (int frames : {0, 1, 2}) {
-        Pistol w;
-        w.trigger(1);
-        w.world.frame(0.02f);
-        w.world.frames(frames);
-        ASSERT_LT(w.slide->object().localPosition().z, 0) << frames;
-        w.weapon->object().setActive(false);
-        w.weapon->object().setActive(true);
-        EXPECT_EQ(w.slide->object().localPosition().z, 0) << frames;
-    }
+TEST(Weapons, SlideIsResetWhenThePistolIsHiddenDuringAShotUnlessItWasTheLastOne) {
+    for (int frames : {0, 1, 2})
+        for (bool isLast : {false, true}) {
+            Pistol w;
+            if (isLast) w.weapon->ReloadMethod = ReloadType::InternalAmmo;
+            w.trigger(1);
+            w.world.frame(0.02f);
+            w.world.frames(frames);
+            ASSERT_LT(w.slide->object().localPosition().z, 0) << frames;
+            w.weapon->object().setActive(false);
+            w.weapon->object().setActive(true);
+            EXPECT_EQ(w.slide->object().localPosition().z < 0, isLast) << frames;
+        }
 }
 
 // Listeners change the pistol or its magazine during the pistol's events.

@@ -1,8 +1,8 @@
 -- A toy car that drives around the patient. Players can take it; it drives on when it stands on the floor again.
 local car = {}
 
-local WAIT = 1                 -- seconds that it stands on the floor until it drives on
-local FLOOR, LEVEL = 0.03, 0.9 -- maximum height in metres, and minimum y of its up axis, at which it stands on the floor
+local WAIT = 1     -- seconds that it stands on the floor until it drives on
+local FLOOR = 0.03 -- metres: maximum height at which it stands on the floor; on its side or roof it is higher
 
 function car:enter()
     self.thing = engine.Find("toy_car")
@@ -35,8 +35,7 @@ end
 function car:update(seconds)
     if self.drive.enabled or self.grabbable.BeingHeld then return end
     self.body.isKinematic = false -- the hand has restored the state of the driving car
-    local is_standing = self.thing.position.y < FLOOR and self.thing.up.y > LEVEL
-    self.standing_time = is_standing and self.standing_time + seconds or 0
+    self.standing_time = self.thing.position.y < FLOOR and self.standing_time + seconds or 0
     if self.standing_time > WAIT then self:start() end
 end
 
