@@ -67,8 +67,10 @@ void Grabbable::FixedUpdate() {
         return std::any_of(collisions.begin(), collisions.end(), [&](auto& part) { return part && is(*part); });
     };
     bool touchesLimb = touches([](const Collider& part) { return part.object().layer() == layers::ragdoll; });
-    // Otherwise an item would rock from edge to edge while it is pressed on the other hand, or on the item in it.
-    if (rigid && GrabPhysics == Hestan::GrabPhysics::Velocity && touches(isInHands)) setMinInertiaRadius(*rigid, 0.3f);
+    // Otherwise an item would rock from edge to edge while it is pressed on furniture, on the other hand, or on the
+    // item in it. A long one, such as a pointer, could even slip through the furniture.
+    bool isPressed = touches([](const Collider& part) { return !part.body() || isInHands(part); });
+    if (rigid && GrabPhysics == Hestan::GrabPhysics::Velocity && isPressed) setMinInertiaRadius(*rigid, 0.3f);
     sinceLimbContact = touchesLimb ? 0 : sinceLimbContact + world().clock.step;
     collisions.clear(); // filled again by the contacts of this step
     if (!movesItem()) return;

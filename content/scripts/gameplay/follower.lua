@@ -10,6 +10,7 @@ follower.__index = follower
 local ARM, NEAR = 0.6, 0.45      -- metres to the leading hand at which the patient starts to walk, and stops
 local UP = 0.8                   -- metres to the leading hand at which a seated patient gets up
 local BODY = 0.3                 -- metres that the patient comes closer when led by the body instead of an outstretched arm
+local BEHIND, ASIDE = 120, 80     -- degrees between view and path at which a pushed patient starts to step backwards, and turns around
 local TRAIL = 0.8                -- minimum metres between the player and the point that the patient follows, without a headset
 local PACE, START, TURN = 0.95, 4, 150 -- walking speed, acceleration and turning speed, in metres, degrees and seconds
 local HASTE = 0.4                -- maximum increase of the pace, as a fraction, when the hand is far ahead: players walk at 1.25 m/s
@@ -112,7 +113,7 @@ function follower:update(seconds)
     local distance = hand and horizontal(hand - self.figure.position).length + nearer or 0
     local offset = distance > (self.is_walking and NEAR or ARM) and self:offset_to(hand)
     if offset and self:is_at_person(offset, 90) then offset = nil end
-    return self:go(offset, offset, seconds, 1 + math.max(0, math.min(HASTE, distance - ARM)))
+    return self:go(offset, offset, seconds, 1 + math.max(0, math.min(HASTE, distance - ARM)), nearer > 0)
 end
 
 -- Whether a person is in the patient's way, for example the player when the leading hand is beside or behind them. `angle` is the
@@ -147,13 +148,18 @@ function follower:climb_down(seconds)
     self.figure.position = place + down * math.max(0, math.min(height, DESCENT * seconds))
 end
 
-function follower:go(offset, wants_to_walk, seconds, haste)
+-- A patient who is pushed or pulled by the body, not by an arm, may step backwards. Otherwise they turn to where they walk.
+function follower:go(offset, wants_to_walk, seconds, haste, may_step_back)
     local is_walking = wants_to_walk and self.body.posture == Posture.Standing or false
     if is_walking ~= self.is_walking then self.animator:SetBool("walks", is_walking) end
     self.is_walking, self.speed = is_walking, is_walking and math.min(PACE * (haste or 1), self.speed + START * seconds) or 0
+    local angle = is_walking and may_step_back and engine.Vector3.Angle(self.figure.forward, offset) or 0
+    self.steps_back = angle > (self.steps_back and ASIDE or BEHIND)
     if not is_walking then return false end
-    self.animator:SetFloat("pace", haste or 1)
-    self.figure.rotation = engine.Quaternion.RotateTowards(self.figure.rotation, engine.Quaternion.LookRotation(offset), TURN * seconds)
+    local ahead_or_back = self.steps_back and -1 or 1
+    self.animator:SetFloat("pace", ahead_or_back * (haste or 1))
+    local view = engine.Quaternion.LookRotation(offset * ahead_or_back)
+    self.figure.rotation = engine.Quaternion.RotateTowards(self.figure.rotation, view, TURN * seconds)
     local hips = self.body:Find("Bip001 Pelvis")
     local ahead = horizontal(hips.animatedPosition - hips.transform.position)
     if ahead.length > STUCK and ahead.x * offset.x + ahead.z * offset.z > 0 then return false end

@@ -139,6 +139,32 @@ TEST(HeldStill, ItemsDoNotRattleBetweenBothHands) {
         }
 }
 
+// The hand points the item down into the table, which keeps it from turning there.
+TEST(HeldStill, PointersPressedIntoATableNeitherRattleNorFallThrough) {
+    for (float rate : {15.0f, 30.0f, 72.0f, 90.0f, 144.0f}) {
+        SCOPED_TRACE(rate);
+        FullHands w(rate);
+        w.world.box("Table", {0, 0.4f, 0.7f}, {0.6f, 0.8f, 0.5f});
+        FullHands::Side& side = w.sides[1];
+        side.device->set(Pose{{0.05f, 1.35f, 0.55f}});
+        w.run(0.3);
+        SceneObject& pointer = w.take(side, "pointer").object();
+        w.moveHands(1.2f, [](const FullHands::Side& s, float t) {
+            Vector3 place(0.05f, 1.35f - 0.65f * std::min(t, 1.0f), 0.55f);
+            return s.isRight ? Pose{place, slerp(noRotation, euler(70, 0, 40), std::min(t / 0.6f, 1.0f))} : s.rest;
+        });
+        w.run(1);
+        float turn = 0;
+        for (float t = 0; t < 1; t += w.frame) {
+            Quaternion before = pointer.rotation();
+            w.world.frame(w.frame);
+            turn += angle(before, pointer.rotation());
+            ASSERT_GT(pointer.position().y, 0.8f);
+        }
+        EXPECT_LT(turn, 10);
+    }
+}
+
 // Frames and physics steps differ in length, but the item must follow the hand evenly.
 TEST(HeldStill, ItemsThatAreLiftedFastDoNotShakeAtAnyFrameRate) {
     for (float rate : {15.0f, 20.0f, 24.0f, 30.0f, 45.0f, 72.0f, 90.0f, 120.0f}) {

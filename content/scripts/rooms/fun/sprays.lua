@@ -8,10 +8,11 @@ local SQUINT = 0.3  -- seconds that the patient squints after the last drop
 local SOAKED = 0.8  -- seconds of water that wash off the ink
 local JET = 10 -- metres: range of the water gun
 local REACH = 0.9  -- metres to the mouth, beyond which neither the spray nor the flame reaches the patient
+local FLAME = 1.5  -- metres per second: speed of the flame
 local BROAD = 0.35 -- metres: radius of the cloud in which the eyes burn
 
 function sprays:enter()
-    self.drops, self.burns, self.wet_time, self.soaked_time = 0, 0, 0, 0
+    self.drops, self.burns, self.wet_time, self.soaked_time, self.flame_time = 0, 0, 0, 0, 0
     local gun = engine.Find("water_gun"):GetComponent("PropItem")
     local nozzle = gun.object:FindDeep("water_gun_nozzle")
     gun.luaObject, gun.luaOnWaterGunHitNpc = self, function() -- also called when the water hits an item
@@ -22,7 +23,8 @@ function sprays:enter()
     end
     self:prepare_flame(engine.Find("flamethrower"))
     self.cloud = engine.Find("spray_can"):Find("effect")
-    self.clouds, self.is_far = { self.cloud, engine.Find("flamethrower"):Find("effect") }, false
+    self.flame = engine.Find("flamethrower"):Find("effect")
+    self.clouds, self.is_far = { self.cloud, self.flame }, false
 end
 
 -- The patient cries out once, until the pain has passed.
@@ -37,6 +39,8 @@ function sprays:prepare_flame(thrower)
         if engine.Vector3.Dot(mark.position - nozzle.position, nozzle.forward) < 0 then GameUtility.Destroy(mark) end
     end, nothing)
     thrower:GetComponent("FlamethrowerDetector"):InitCallBack(function()
+        local hit = engine.Space.Ray(nozzle.position, nozzle.forward, REACH, LIMBS, engine.Triggers.Ignore)
+        if hit and hit.collider and self.flame_time < hit.distance / FLAME then return end -- the flame is still on its way
         if self.room:is_frozen() then return self.room.ice:melt(engine.Time.frameTime, nozzle.position) end
         self.burns = self.burns + 1
         self:hurt()
@@ -45,6 +49,7 @@ function sprays:prepare_flame(thrower)
 end
 
 function sprays:update(seconds)
+    self.flame_time = self.flame.activeInTree and self.flame_time + seconds or 0
     if self.wet_time > 0 then self:soak(seconds) end
     self:watch_distance()
     if not self.cloud.activeInTree then return end
