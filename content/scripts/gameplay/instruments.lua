@@ -23,6 +23,7 @@ local AT_BOTTLE = 0.05             -- metres: maximum distance between a release
 local REFILLS = 3                  -- seconds until an emptied bottle is filled again
 local AT_HEAD = 0.25               -- metres between the eyes and a released stethoscope that the player puts on
 local TUBE = 0.88                  -- metres between a stethoscope's ends at which it comes off the neck
+local SLACKEN = 2                  -- seconds: a taken chest piece may fly to the hand or hang at the tube's full length for this long
 local PICK_UP = 3                  -- seconds until a stethoscope on the floor returns to its place
 
 function instruments:enter(room)
@@ -110,7 +111,10 @@ function instruments:ready_stethoscope(stethoscope)
     self.stethoscope, self.were_ears_held = stethoscope, false
     local ears, chest_piece = stethoscope.ropeStartGrabbable, stethoscope.ropeEndGrabbable
     ears.OnGrabBeforeEvent:add(function() self:wear(false) end)
-    chest_piece.OnGrabEvent:add(function() self:wear(true) end)
+    chest_piece.OnGrabEvent:add(function()
+        self:wear(true)
+        self.taut = 0
+    end)
     local parts = { stethoscope.rope, ears.object, chest_piece.object }
     for _, item in ipairs(engine.FindComponents(PropItem)) do -- otherwise the tube would sweep items off the tray
         for _, part in ipairs(parts) do GameUtility.IgnoreCollision(part, item.object, true) end
@@ -136,23 +140,24 @@ function instruments:ready_stethoscope(stethoscope)
     self:meet_patient()
 end
 
--- With a headset: puts the stethoscope around the neck when one hand releases the ear pieces at the head while the other one holds the
--- chest piece. A hand that takes the ear pieces from the other one also releases them, but holds them in the same frame.
+-- With a headset: puts the stethoscope around the neck when a hand releases the ear pieces at the head, even before the chest piece is
+-- taken. A hand that takes the ear pieces from the other one also releases them, but holds them in the same frame.
 function instruments:watch_ears()
     if not engine.IsAlive(self.stethoscope) then return end
     local ears, were_held = self.stethoscope.ropeStartGrabbable, self.were_ears_held
     self.were_ears_held = ears.BeingHeld
-    if aim.mark or not were_held or ears.BeingHeld or not self.stethoscope.ropeEndGrabbable.BeingHeld then return end
+    if aim.mark or not were_held or ears.BeingHeld then return end
     if (ears.object.position - engine.Camera.main.object.position).length < AT_HEAD then self:wear(true) end
 end
 
 -- Takes the stethoscope off the neck when a hand pulls its tube taut. A released chest piece swings on the taut tube.
 function instruments:watch_tube()
     if not self.worn or not engine.IsAlive(self.stethoscope) then return end
+    self:hang()
     local limit = self.stethoscope.ropeEndGrabbable.BeingHeld and TUBE or self.stethoscope.ropeLength
     local is_taut = (self.stethoscope.ropeStart.position - self.stethoscope.ropeEnd.position).length > limit
-    self.taut = is_taut and self.taut + engine.Time.frameTime or 1
-    if is_taut and self.taut > 0.5 then self:wear(false) end -- at first the chest piece may still be flying to the hand
+    self.taut = is_taut and self.taut + engine.Time.frameTime or SLACKEN
+    if is_taut and self.taut > SLACKEN then self:wear(false) end
 end
 
 local function skin_ahead(direction)
@@ -336,9 +341,15 @@ function instruments:wear(on)
     self.worn, self.taut = on, 0
     ears:GetComponent("engine.Body").isKinematic = on
     ears:SetParent(on and engine.Camera.main.object or self.stethoscope.object)
-    if not on then return end
-    ears.localPosition = engine.Vector3(0, -0.36, 0.02)
-    ears.localEulerAngles = engine.Vector3(-10, 0, 0)
+    if on then self:hang() end
+end
+-- Keeps the worn ear pieces below the head. With a headset they stay upright, otherwise a look down at the chest piece would pull the tube
+-- taut. Without one they turn with the view, so that they never hide what the player points at.
+function instruments:hang()
+    local eye, ears = engine.Camera.main.object, self.stethoscope.ropeStart
+    local turn = aim.mark and eye.rotation or engine.Quaternion.Euler(0, eye.eulerAngles.y, 0)
+    ears.position = eye.position + turn * engine.Vector3(0, -0.36, 0.02)
+    ears.rotation = turn * engine.Quaternion.Euler(-10, 0, 0)
 end
 
 return instruments
