@@ -14,6 +14,7 @@ void ScreenFader::initialize() {
     if (!camera) return; // tried again at the next fade
     SceneObject& quad = world().create(faderName, &camera->object());
     fadeObject = quad;
+    quad.setLayer(2); // "Ignore Raycast", otherwise reflections captured where the player arrives would be black
     auto& canvas = quad.add<Canvas>();
     canvas.renderMode = CanvasMode::World;
     canvas.overrideSorting = true;

@@ -2,7 +2,7 @@
 
 #include "engine/graphics/camera.h"
 #include "engine/script/vm.h"
-#include "tests/support/test_world.h"
+#include "tests/support/studio.h"
 
 using namespace engine;
 using namespace Hestan;
@@ -100,4 +100,19 @@ TEST_F(FaderTest, CoversEveryNewSceneForTheWholeDelay) {
     EXPECT_EQ(calls(), 1);
     world.run(1.5);
     EXPECT_EQ(level(), 0);
+}
+
+// Rooms capture their reflections while the view is still covered, and in some of them the player arrives at that
+// place.
+TEST_F(Studio, ReflectionsShowTheRoomWhileThePlayersViewIsCovered) {
+    for (float z : {-1.0f, -5.0f}) put(Mesh::quad(), unlit({1, 0, 0, 1}), {0, 0, z}).object().setLocalScale({9, 9, 1});
+    eye.add<ScreenFader>().SetSceneAlpha(1, true);
+    SceneObject& centre = world.create("Centre");
+    centre.setPosition(eye.position());
+    centre.add<ReflectionProbe>().cullingMask = 1;
+    world.frames(6);
+    auto* captured = dynamic_cast<CubeMap*>(Surroundings::current().reflections.get());
+    ASSERT_TRUE(captured);
+    const Texture& ahead = *captured->face(4);
+    EXPECT_TRUE(isRed(ahead.pixel(ahead.width() / 2, ahead.height() / 2)));
 }
