@@ -80,7 +80,7 @@ end
 -- The dot follows the mouse pointer. It starts in the middle of the screen, and returns there when the view turns, until the
 -- pointer moves again. On a phone it stays in the middle, and `points` is false, because the pointer is a finger on its way to a
 -- button.
-local TURNED = 0.2 -- degrees per frame, above which the view counts as turning
+local TURNED = 2 -- degrees per second, above which the view counts as turning
 local RESTING = 0.15 -- seconds after a turn: the pointer then jumps back to its old position, so its movements are ignored
 function aim:follow_pointer(camera)
     self.pointer = self.pointer or engine.Load("input/pointer", engine.InputAction)
@@ -92,7 +92,7 @@ function aim:follow_pointer(camera)
         rest = rest - engine.Time.unscaledFrameTime
     elseif self.points and self.pointed and (place - self.pointed).length > 0 then
         self.place = place
-    elseif self.before and engine.Vector3.Angle(ahead, self.before) > TURNED then
+    elseif self.before and math.deg((ahead - self.before).length) > TURNED * engine.Time.unscaledFrameTime then
         self.place = nil
     end
     self.pointed, self.before, self.rest = place, ahead, rest

@@ -81,6 +81,7 @@ function desktop:begin()
     self:name_keys("All", keys_of)
     self:show_task("First", READING)
     self.key, self.pad = engine.Load("input/keys", engine.InputAction), engine.Load("input/gamepad", engine.InputAction)
+    self.desk = engine.Load("input/desk", engine.InputAction)
     -- A controller's stick either walks or teleports. A keyboard has keys for both: the emulator handles those for walking, so the
     -- locomotion only has to teleport.
     local movement = engine.FindComponent(Hestan.LocomotionManager)
@@ -162,10 +163,15 @@ function desktop:watch_use()
     if self.side_to_use and (not self.shown or (self.side_to_use ~= before and self.shown == "Task")) then self:show_task("Task") end
     if before and not self.side_to_use and self.shown == "Task" then self:remind() end -- the player may not have read the task yet
 end
--- Shows the buttons of a game controller when the player uses one for the first time.
+-- Shows the buttons of a game controller when the player uses one for the first time. If they replace the keys, the keys are shown again
+-- to whoever takes over with mouse and keyboard.
 function desktop:watch_pad()
+    if self.owes_keys and self.shown ~= "All" and self.desk:WasPerformed() then
+        self.owes_keys = false
+        self:show_task("First", READING)
+    end
     if self.has_pad or not self.pad:WasPerformed() then return end
-    self.has_pad, self.pad_end = true, engine.Time.time + READING
+    self.has_pad, self.pad_end, self.owes_keys = true, engine.Time.time + READING, self.shown == "First"
     self:name_keys("Pad", buttons_of)
     self:show_task("Pad", READING)
 end

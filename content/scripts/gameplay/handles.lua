@@ -63,9 +63,23 @@ end
 
 local function yaw_of(direction) return math.deg(math.atan(direction.x, direction.z)) end
 
+-- Returns the position of the nearest grab point for this hand. A door's handle has some on both sides of the door, and the hand would
+-- otherwise also reach through the closed door.
+local function near_grip(side, handle)
+    local found, least_distance
+    for _, point in ipairs(handle:GetComponent(Hestan.Grabbable).GrabPoints) do
+        local distance = (point.position - aim.eye).length
+        if point:GetComponent(Hestan.GrabPoint)[side .. "HandIsValid"] and distance < (least_distance or distance + 1) then
+            found, least_distance = point.position, distance
+        end
+    end
+    return found
+end
+
 function handles:reach(side, thing, place)
     local eye, stick = engine.Camera.main.object, thing:GetComponent(Hestan.JoystickControl)
     if stick then place = thing.position + engine.Vector3.Project(place - thing.position, thing.forward) end -- beside its axis, the hand would tip it
+    if thing:GetComponentInParent(Hestan.DoorHelper) then place = near_grip(side, thing) or place end
     if aim:is_inside_rim(thing, HUB) then -- each hand takes its own side of the wheel
         local aside = engine.Vector3.ProjectOnPlane(eye.right, thing.forward).normalized * aim.RIM
         place = thing.position + aside * (side == "Right" and 1 or -1)
