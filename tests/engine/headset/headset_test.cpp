@@ -301,11 +301,16 @@ TEST(Headset, IsFoundWhenItBecomesAvailableAfterTheStart) {
         GameWorld world;
         Display display(world, {.width = 64, .height = 48});
         Headset headset(world, display);
-        for (int i = 0; i < 400; ++i) {
-            if (i == 50) player.isPluggedIn = true, player.isFull = false;
-            world.frame(headset.waitForFrame().value_or(0.02f));
-        }
-        EXPECT_TRUE(headset.isWorn());
+        auto frames = [&](int most) { // the runtime is started on another thread
+            while (!headset.isWorn() && most-- > 0) {
+                world.frame(headset.waitForFrame().value_or(0.02f));
+                std::this_thread::sleep_for(std::chrono::milliseconds(1));
+            }
+            return headset.isWorn();
+        };
+        EXPECT_FALSE(frames(50));
+        player.isPluggedIn = true, player.isFull = false;
+        EXPECT_TRUE(frames(2000));
     }
 }
 
