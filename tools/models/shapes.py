@@ -125,6 +125,8 @@ class Solid:
 
     def add(self, shape, material, at=(0, 0, 0), rotation=None, fixed_uv=False):
         shape.transform(Matrix.Translation(at) @ (rotation or Matrix.Identity(4)))
+        if is_inside_out(shape):
+            bmesh.ops.reverse_faces(shape, faces=shape.faces)
         slot = self.slot(material)
         layer = shape.faces.layers.int.get("fixed_uv") or shape.faces.layers.int.new("fixed_uv")
         for face in shape.faces:
@@ -328,6 +330,16 @@ def in_order(mesh):
     bpy.data.meshes.remove(mesh)
     result.name = name
     return result
+
+
+def is_inside_out(shape):
+    """Returns whether a closed shape's faces point inwards, for example because the profile of its `lathe` runs downwards."""
+    rims = {}  # counts rims by position, because a profile that returns to its start has two rings there
+    for edge in shape.edges:
+        if edge.is_boundary:
+            ends = frozenset(tuple(round(c, 6) for c in v.co) for v in edge.verts)
+            rims[ends] = rims.get(ends, 0) + 1
+    return all(count == 2 for count in rims.values()) and shape.calc_volume(signed=True) < 0
 
 
 def soften(shape, radius, segments=2):

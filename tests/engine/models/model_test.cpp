@@ -319,3 +319,54 @@ TEST_F(ModelTest, AllSampleModelsCanBeInstantiated) {
         });
     }
 }
+
+// Returns the volume of each closed part of a mesh; it is negative if the triangles face inwards.
+static std::vector<float> closedVolumes(const Mesh& mesh) {
+    std::map<std::array<long, 3>, size_t> points; // by position, because texture seams duplicate vertices
+    std::vector<size_t> corners, parts;
+    for (uint32_t index : mesh.triangles()) {
+        Vector3 at = mesh.vertices[index] * 1e5f;
+        size_t point = points.try_emplace({lround(at.x), lround(at.y), lround(at.z)}, points.size()).first->second;
+        if (point == parts.size()) parts.push_back(point);
+        corners.push_back(point);
+    }
+    auto part = [&](size_t point) {
+        while (parts[point] != point) point = parts[point] = parts[parts[point]];
+        return point;
+    };
+    std::map<std::pair<size_t, size_t>, int> edges; // triangles on the left minus triangles on the right
+    for (size_t i = 0; i < corners.size(); ++i) {
+        size_t from = corners[i], to = corners[i % 3 == 2 ? i - 2 : i + 1];
+        parts[part(from)] = part(to);
+        if (from < to) ++edges[{from, to}];
+        if (from > to) --edges[{to, from}];
+    }
+    std::map<size_t, float> volumes;
+    for (size_t i = 0; i < corners.size(); i += 3) {
+        auto corner = [&](size_t k) { return mesh.vertices[mesh.triangles()[i + k]]; };
+        volumes[part(corners[i])] += dot(corner(0), cross(corner(1), corner(2))) / 6;
+    }
+    for (auto& [edge, balance] : edges)
+        if (balance) volumes.erase(part(edge.first)); // has a rim
+    std::vector<float> result;
+    for (auto& [_, volume] : volumes) result.push_back(volume);
+    return result;
+}
+
+TEST_F(ModelTest, ClosedPartsOfTheSampleModelsFaceOutwards) {
+    auto models = files::list(SOURCE_FOLDER "/content/models", ".glb");
+    if (models.empty()) GTEST_SKIP() << "there are no models here";
+    int count = 0;
+    for (auto& path : models) {
+        Bytes file = files::readBytes(path);
+        Gltf list(file, path.filename().string());
+        Model model(file, list.name);
+        for (size_t i = 0; i < list.count("meshes"); ++i) {
+            for (float volume : closedVolumes(*model.mesh(":" + std::to_string(i)))) {
+                EXPECT_GT(volume, -1e-9f) << list.name << " " << list.item("meshes", i)["name"].dump();
+                ++count;
+            }
+        }
+    }
+    EXPECT_GT(count, 500);
+}
