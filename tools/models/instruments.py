@@ -57,7 +57,8 @@ def eye_mask():
     cloth = material("eye_mask_cloth", "#3b4a8f", 0.9)
     strap = material("eye_mask_strap", "#242c52", 0.9)
 
-    def outline(grow):
+    def outline(grow, closed=False):
+        """The mask's edge from the front. A closed outline is flattened to its centre line, so that the mask has no hole there."""
         points = []
         for i in range(64):
             a = 2 * math.pi * i / 64
@@ -65,15 +66,17 @@ def eye_mask():
             width, height = 0.086 + grow, 0.034 + grow
             dent = 0.022 * math.exp(-((x * width) / 0.012) ** 2) if z < 0 else 0  # room for the nose
             points.append((width * x, height * z * (1 - 0.18 * x * x) + dent))
-        return points
+        return [(x, (z + points[-i][1]) / 2) for i, (x, z) in enumerate(points)] if closed else points
 
     def bent(points, out):
         # Curved around the face: the ends are farther back.
         return [(x, -out + 6.2 * x * x, z) for x, z in points]
 
-    s.loft([bent(outline(g), o) for g, o in ((-0.006, -0.001), (-0.001, -0.001), (0.0, 0.002), (-0.0015, 0.0045), (-0.006, 0.006), (-0.030, 0.0065))], cloth)
+    rim = [bent(outline(g), o) for g, o in ((-0.006, -0.001), (-0.001, -0.001), (0.0, 0.002), (-0.0015, 0.0045), (-0.006, 0.006))]
+    s.loft([bent(outline(-0.006, True), -0.001), *rim, bent(outline(-0.006, True), 0.0065)], cloth, caps=(False, False))
     for side in (-1, 1):
-        s.tube(curve([(side * 0.038 - 0.016, -0.0068 + 6.2 * 0.022 ** 2, -0.004), (side * 0.038, -0.0078 + 6.2 * 0.038 ** 2, -0.010), (side * 0.038 + 0.016, -0.0068 + 6.2 * 0.054 ** 2, -0.004)], 6), 0.0013, paper(), 8)
+        lashes = ((side * 0.038 + x, z) for x, z in ((-0.016, -0.004), (0, -0.010), (0.016, -0.004)))
+        s.tube(curve(bent(lashes, 0.0072), 6), 0.0013, paper(), 8)
     body = s.done()
     # The strap around a head, and the loose strap of a mask that nobody wears. The game shows one of them.
     worn = Solid("eye_mask_worn")
@@ -83,7 +86,9 @@ def eye_mask():
         slack.tube(curve([(side * 0.080, 0.036, 0), (side * 0.072, 0.040, 0.018), (side * 0.040, 0.022, 0.030), (0, 0.016, 0.026)], 8), 0.0028, strap, 8)
     worn.done(body)
     slack.done(body)
-    collider(body, (0.150, 0.020, 0.060), (0, 0.004, 0))
+    collider(body, (0.090, 0.020, 0.060), (0, 0.004, 0))
+    for side, number in ((-1, "_left"), (1, "_right")):
+        collider(body, (0.052, 0.012, 0.052), (side * 0.063, 0.0246, 0), turn(z=side * 38), number=number)
 
 
 def stethoscope_headset():
