@@ -59,7 +59,7 @@ def pos_machine():
     s.slab(rounded(0.10, 0.20, 0.012), 0.030, black_plastic(), bevel=0.004, segments=3)
     s.slab(rounded(0.086, 0.060, 0.005), 0.003, material("pos_display", "#d8efe6", 0.2), at(0, 0.029, 0.055), bevel=0.001)
     s.slab(rounded(0.086, 0.100, 0.006), 0.002, grey_plastic(), at(0, 0.029, -0.035), bevel=0.0008)
-    s.box((0.070, 0.006, 0.004), blue_plastic(), at(0, 0.032, 0.092), bevel=0.001)
+    s.box((0.070, 0.011, 0.006), blue_plastic(), at(0, 0.032, 0.0915), bevel=0.001)
     body = s.done()
     collider(body, (0.10, 0.20, 0.030), (0, 0, 0.015))
 
