@@ -24,7 +24,7 @@ def oxygen_cylinder():
     """A mask for mouth and nose with a small cylinder in front of it. The origin is between the lips, and +z points away from the
     face."""
     s = Solid("oxygen_cylinder")
-    soft = material("mask", "#9fe0d2", 0.25, alpha=0.55)
+    soft = material("mask", "#9fe0d2", 0.25, alpha=0.55, both_sides=True)
 
     def rim(y, width, height, lift, point):
         outline = []
