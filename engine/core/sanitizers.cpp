@@ -5,9 +5,9 @@
 // memory in another way.
 extern "C" const char* __asan_default_options() { return "intercept_tls_get_addr=0"; }
 #elif defined(__SANITIZE_THREAD__)
-// False positives of the thread sanitizer: it doesn't see how threads of the software renderer and the sound server
-// wait for each other, nor that exceptions shared by several threads are reference-counted.
+// False positives of the thread sanitizer: it doesn't see how threads of the software renderer, the sound library and
+// the sound server wait for each other, nor that exceptions shared by several threads are reference-counted.
 extern "C" const char* __tsan_default_suppressions() {
-    return "race:swrast_dri.so\nrace:libpulse\nrace:std::__exception_ptr::exception_ptr::_M_release\n";
+    return "race:swrast_dri.so\nrace:libopenal\nrace:libpulse\nrace:std::__exception_ptr::exception_ptr::_M_release\n";
 }
 #endif
