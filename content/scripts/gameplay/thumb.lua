@@ -1,5 +1,6 @@
 -- A tap next to a button in the room presses it, because thumbs are broad and distant buttons small.
 local aim = require "gameplay.aim"
+local desktop = require "gameplay.desktop"
 local thumb = {}
 
 local HALF = 0.07    -- half the width of a thumb, as a fraction of the screen's shorter side
@@ -47,14 +48,16 @@ end
 -- Presses the panel's button under the dot.
 function thumb.press_ahead() press_at(aim:dot()) end
 
--- On phones, enlarges a panel whose lines would be too narrow for thumbs, and turns it towards the room's entrance. On tablets, the
--- lines are broad enough, and the hand buttons would cover the end of a larger panel.
+-- On phones, enlarges a panel whose lines would be too narrow for thumbs. In landscape format, it is parallel to the screen of a
+-- player at the room's entrance, so that all lines are equally broad. In portrait format, it faces the entrance, because the player
+-- has to turn towards it. On tablets, the lines are broad enough.
 function thumb.enlarge(panel, times, place)
     if Varnholt.Framework.GraphSetting.Instance:GetDeviceType() ~= "Handheld" then return end
     local screen = engine.Camera.main.pixelRect
     if math.max(screen.width, screen.height) < TABLET * thumb.shorter_side() then return end
     panel.localScale, panel.position = panel.localScale * times, place
-    panel.rotation = engine.Quaternion.LookRotation(place - EYES)
+    local is_wide = screen.width > screen.height
+    panel.rotation = is_wide and engine.Quaternion.Euler(desktop.tilt(), 0, 0) or engine.Quaternion.LookRotation(place - EYES)
 end
 
 return thumb
