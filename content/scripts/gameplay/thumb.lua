@@ -48,16 +48,23 @@ end
 -- Presses the panel's button under the dot.
 function thumb.press_ahead() press_at(aim:dot()) end
 
--- On phones, enlarges a panel whose lines would be too narrow for thumbs. In landscape format, it is parallel to the screen of a
--- player at the room's entrance, so that all lines are equally broad. In portrait format, it faces the entrance, because the player
--- has to turn towards it. On tablets, the lines are broad enough.
+-- On phones, enlarges a panel whose lines would be too narrow for thumbs. On tablets, the lines are broad enough.
 function thumb.enlarge(panel, times, place)
     if Varnholt.Framework.GraphSetting.Instance:GetDeviceType() ~= "Handheld" then return end
     local screen = engine.Camera.main.pixelRect
     if math.max(screen.width, screen.height) < TABLET * thumb.shorter_side() then return end
     panel.localScale, panel.position = panel.localScale * times, place
+    thumb.enlarged = panel
+    thumb.turn_panel()
+end
+
+-- In landscape format, the enlarged panel is parallel to the screen of a player at the room's entrance, so that all lines are equally
+-- broad. In portrait format, it faces the entrance, because the player has to turn towards it.
+function thumb.turn_panel()
+    local panel, screen = thumb.enlarged, engine.Camera.main.pixelRect
+    if not engine.IsAlive(panel) then return end
     local is_wide = screen.width > screen.height
-    panel.rotation = is_wide and engine.Quaternion.Euler(desktop.tilt(), 0, 0) or engine.Quaternion.LookRotation(place - EYES)
+    panel.rotation = is_wide and engine.Quaternion.Euler(desktop.tilt(), 0, 0) or engine.Quaternion.LookRotation(panel.position - EYES)
 end
 
 return thumb

@@ -189,6 +189,7 @@ TEST(Phone, HandButtonsLeaveTheButtonsOfPanelsFree) {
     for (auto& c : cases) {
         PlayedVisit visit(c.visit);
         visit.frameLength = 1 / 30.0f;
+        setScreenSize(1080, 2340); // the room is entered with an upright phone
         ASSERT_TRUE(visit.playUntil([&] { return Visit::Find("Phone(Clone)") != nullptr; }, 15)) << c.visit;
         for (auto [width, height] : {std::pair(1280, 720), {2160, 1080}, {2520, 1080}}) {
             setScreenSize(width, height);
