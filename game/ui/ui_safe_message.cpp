@@ -7,7 +7,11 @@
 using namespace engine;
 
 void UISafeMessage::onFrame() {
-    if (controllerHint) controllerHint->setActive(world().part<Input>().device(InputDevice::InHand));
+    auto& input = world().part<Input>();
+    bool hasHeadset = input.device(InputDevice::Head);
+    if (headsetText) headsetText->setActive(hasHeadset);
+    if (screenText) screenText->setActive(!hasHeadset);
+    if (controllerHint) controllerHint->setActive(input.device(InputDevice::InHand));
     if (Hestan::InputBridge::Instance().AButtonDown) LoginIn();
 }
 
@@ -33,4 +37,4 @@ Routine UISafeMessage::FadeOutCanvasGroup() {
     if (auto& launcher = *Varnholt::Launcher::running) launcher->BeginEnterGame();
 }
 
-DESCRIBE(UISafeMessage, Component) { FIELDS(loging, cg, controllerHint); }
+DESCRIBE(UISafeMessage, Component) { FIELDS(loging, cg, headsetText, screenText, controllerHint); }

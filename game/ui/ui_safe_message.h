@@ -8,6 +8,7 @@ class UISafeMessage : public engine::Component {
 public:
     bool loging = false; // true when the notice was confirmed
     engine::Ref<engine::CanvasGroup> cg;
+    engine::Ref<engine::SceneObject> headsetText, screenText; // the notice's text with and without a headset
     engine::Ref<engine::SceneObject> controllerHint; // explains which button confirms; shown only with a controller
 
     void onStart() override { start(confirmByItself()); }

@@ -6,7 +6,7 @@ local handles = require "gameplay.handles"
 local pause = require "gameplay.pause"
 local prepare = require "gameplay.prepare"
 local thumb = require "gameplay.thumb"
-local phone = { empty = { Left = 0, Right = 0 }, had = {}, held = {}, done = {} }
+local phone = { empty = { Left = 0, Right = 0 }, had = {}, labels = {}, resting = {}, held = {}, done = {} }
 
 local TURN = 110    -- degrees that the view turns when a finger crosses the screen's shorter side
 local FASTEST = 500 -- degrees per second: fastest turn of the view
@@ -18,6 +18,7 @@ local READING, GLANCE = 20, 8 -- seconds that instructions are shown, and a task
 local EMPTY = 0.7  -- seconds until an empty hand opens: an item may still be flying to it
 -- Long screens have a notch or camera at one end. It covers up to 6 % of the length; the controls' own margins are 2 % or more.
 local LONG, CUTOUT = 1.9, 0.04 -- length by width, and the fraction of the length that is left free at both ends
+local HOLD = 0.25  -- seconds after which a finger on a hand's button is no longer a tap
 local LOST = 0.1   -- seconds until a hand opens after it has lost its item
 local PUSHED = 0.1 -- deflection of the joystick, 0 to 1, at which a seated player stands up
 local TAKE, LET_GO = "take", "let go"
@@ -38,15 +39,14 @@ function phone:enter()
         self:set_up_player()
     end
     self:adapt_to_scene()
-    self:label_hands()
     self.is_placed, self.width = false, nil
 end
 
-function phone:label_hands()
-    local to_close = app.room and app.room.grip or TAKE
-    for side, toggle in pairs(self.toggles) do
-        self.fingers:Find(side .. "Hand/Text"):GetComponent("engine.Label").text = toggle.isOn and LET_GO or to_close
-    end
+function phone:label_hand(side, is_busy)
+    local text = is_busy and LET_GO or app.room and app.room.grip or TAKE
+    if text == self.labels[side] then return end
+    self.labels[side] = text
+    self.fingers:Find(side .. "Hand/Text"):GetComponent("engine.Label").text = text
 end
 
 -- In a scene with its own touch controls, hides the ones of this module and moves the menu button to a free corner.
@@ -66,7 +66,7 @@ function phone:show_controls()
     self.fingers = self.controls:Find("Controls/Frame")
     self.hint = self.fingers:Find("Hint")
     self:show_hint(self.hint:Find("Text"):GetComponent("engine.Label").text)
-    self.toggles = {}
+    self.toggles, self.labels, self.resting = {}, {}, {}
     engine.FindComponent(Hestan.SpeechFader).enabled = false -- a screen doesn't cause motion sickness
     Palmvane.MobileInputManager.OnSingleTap:add(function(place)
         if not self.hidden then thumb.press_beside(place) end
@@ -78,8 +78,16 @@ function phone:show_controls()
         self.toggles[side] = self.fingers:Find(side .. "Hand"):GetComponent("engine.Toggle")
         self.toggles[side].onValueChanged:add(function(closed)
             held[grip], held[trigger], self.use_finger = closed, false, nil
-            self:label_hands()
             if closed and not next(aim.on) then thumb.press_ahead() end -- the dot may be on a panel
+        end)
+        local thumb_on_hand = self.fingers:Find(side .. "Hand"):GetComponent("Hestan.PointerEvents")
+        thumb_on_hand.OnPointerDownEvent:add(function(pointer) self.resting[side] = { pointer = pointer, seconds = 0 } end)
+        thumb_on_hand.OnPointerUpEvent:add(function(pointer)
+            if self.resting[side] and self.resting[side].uses then
+                pointer.eligibleForClick = false -- otherwise the hand would now close
+                held[trigger], self.use_finger = false, nil
+            end
+            self.resting[side] = nil
         end)
         local finger = self.fingers:Find(side .. "Use"):GetComponent("Hestan.PointerEvents")
         finger.OnPointerDownEvent:add(function(pointer) held[trigger], self.use_finger, self.sweeps = true, pointer, false end)
@@ -166,6 +174,7 @@ function phone:fit_to_screen()
     if screen.width == self.width and screen.height == self.height then return end
     self.width, self.height = screen.width, screen.height
     if engine.IsAlive(self.own) then thumb.tune(self.own) end
+    thumb.turn_panel()
     local frame, x, y = self.fingers:GetComponent("engine.Rectangle"), 0, 0
     if screen.width > LONG * screen.height then x = CUTOUT elseif screen.height > LONG * screen.width then y = CUTOUT end
     frame.anchorMin, frame.anchorMax = engine.Vector2(x, y), engine.Vector2(1 - x, 1 - y)
@@ -201,6 +210,21 @@ function phone:sweep()
     if not touches then turning.OnAfterRotate:raise() end
 end
 
+-- In rooms where hands shape something, a finger that rests on a hand's button uses the hand until it is lifted.
+function phone:use_hands(seconds)
+    for side, finger in pairs(self.resting) do
+        finger.seconds = finger.seconds + seconds
+        local can_use = app.room and app.room.grip and not self.hidden and not self.toggles[side].isOn
+        if can_use and not finger.uses and finger.seconds > HOLD then
+            finger.uses, self.use_finger, self.sweeps = true, finger.pointer, false
+            self.held[side .. "Trigger"] = true
+        elseif finger.uses and not can_use then
+            self.resting[side], self.use_finger = nil, nil
+            self.held[side .. "Trigger"] = false
+        end
+    end
+end
+
 -- Opens closed hands that hold nothing, so that the next tap takes an item. They stay closed while the room needs them, for
 -- example for sculpting.
 function phone:open_empty_hands(seconds)
@@ -210,6 +234,7 @@ function phone:open_empty_hands(seconds)
         local is_on_its_way = flying and flying.FlyingToGrabber == hand or handles.reaching[side]
         local is_empty = self.toggles[side].isOn and not hand.HoldingItem and not is_on_its_way and not is_busy
         self.empty[side] = is_empty and self.empty[side] + seconds or 0
+        self:label_hand(side, self.toggles[side].isOn and not is_empty)
         self.had[side] = self.toggles[side].isOn and (self.had[side] or hand.HoldingItem)
         if self.empty[side] > (self.had[side] and LOST or EMPTY) then self.toggles[side].isOn = false end
     end
@@ -270,6 +295,7 @@ function phone:update(seconds)
     self:hide_controls(pause:covers_room())
     self.fingers:Find("Menu"):SetActive(not pause.has_ad()) -- the menu doesn't open on top of an ad
     self:keep_pace(engine.Time.unscaledFrameTime)
+    self:use_hands(seconds)
     self:sweep()
     self:open_empty_hands(seconds)
     self:offer_use()

@@ -1,5 +1,6 @@
 -- A tap next to a button in the room presses it, because thumbs are broad and distant buttons small.
 local aim = require "gameplay.aim"
+local desktop = require "gameplay.desktop"
 local thumb = {}
 
 local HALF = 0.07    -- half the width of a thumb, as a fraction of the screen's shorter side
@@ -7,7 +8,7 @@ local WOBBLE = 0.02  -- movement of a thumb during a tap, as a fraction of the s
 local LONGEST = 0.45 -- seconds: maximum duration of a tap
 local TABLET = 1.7   -- length by width below which a screen is that of a tablet
 local EYES = engine.Vector3(0, 1.6, 0) -- eyes of a player at the start of a room
-local RINGS, TURN = 3, 30 -- rings of points around a tap where buttons are searched for, and degrees between these points
+local RINGS, TURN = 8, 30 -- rings of points around a tap where buttons are searched for, and degrees between these points
 
 function thumb.shorter_side()
     local screen = engine.Camera.main.pixelRect
@@ -21,40 +22,58 @@ function thumb.tune(fingers)
 end
 
 local function panel_at(place) return Palmvane.MobileInputManager.GetUIElementsUnderPointer(place)[1] end
-local function press_at(place)
+local function button_at(place)
     local panel = panel_at(place)
     local button = panel and panel:GetComponentInParent(engine.Button)
     local is_in_room = button and panel:GetComponentInParent(engine.Canvas).renderMode == engine.CanvasMode.World
-    if not is_in_room or not button:IsInteractable() then return false end
-    button:Press()
-    return true
+    return is_in_room and button:IsInteractable() and button or nil
 end
 
--- Presses the nearest button in the room around a tap, on a panel or else a mechanical one, unless the tap hits a panel, which has
--- already received it.
+-- Presses the nearest button in the room around a tap, on a panel or else a mechanical one, unless the tap hits something on a panel,
+-- which has already received it. A panel's own background, between its buttons, doesn't count.
 function thumb.press_beside(place)
-    if panel_at(place) or aim:push_at(place) then return end
+    local hit = panel_at(place)
+    if hit and not hit:GetComponent(engine.Canvas) then return end
+    if not hit and aim:push_at(place) then return end
     local reach = HALF * thumb.shorter_side()
     for ring = 1, RINGS do
+        local points, nearest = {}, nil -- the ring has the most points on the nearest button
         for turn = 0, 359, TURN do
             local direction = engine.Vector2(math.cos(math.rad(turn)), math.sin(math.rad(turn)))
-            if press_at(place + direction * (reach * ring / RINGS)) then return end
+            local button = button_at(place + direction * (reach * ring / RINGS))
+            if button then
+                points[button] = (points[button] or 0) + 1
+                if not nearest or points[button] > points[nearest] then nearest = button end
+            end
         end
+        if nearest then return nearest:Press() end
     end
     aim:push_beside(place, reach, function(point) return not panel_at(point) end)
 end
 
 -- Presses the panel's button under the dot.
-function thumb.press_ahead() press_at(aim:dot()) end
+function thumb.press_ahead()
+    local button = button_at(aim:dot())
+    if button then button:Press() end
+end
 
--- On phones, enlarges a panel whose lines would be too narrow for thumbs, and turns it towards the room's entrance. On tablets, the
--- lines are broad enough, and the hand buttons would cover the end of a larger panel.
+-- On phones, enlarges a panel whose lines would be too narrow for thumbs. On tablets, the lines are broad enough.
 function thumb.enlarge(panel, times, place)
     if Varnholt.Framework.GraphSetting.Instance:GetDeviceType() ~= "Handheld" then return end
     local screen = engine.Camera.main.pixelRect
     if math.max(screen.width, screen.height) < TABLET * thumb.shorter_side() then return end
     panel.localScale, panel.position = panel.localScale * times, place
-    panel.rotation = engine.Quaternion.LookRotation(place - EYES)
+    thumb.enlarged = panel
+    thumb.turn_panel()
+end
+
+-- In landscape format, the enlarged panel is parallel to the screen of a player at the room's entrance, so that all lines are equally
+-- broad. In portrait format, it faces the entrance, because the player has to turn towards it.
+function thumb.turn_panel()
+    local panel, screen = thumb.enlarged, engine.Camera.main.pixelRect
+    if not engine.IsAlive(panel) then return end
+    local is_wide = screen.width > screen.height
+    panel.rotation = is_wide and engine.Quaternion.Euler(desktop.tilt(), 0, 0) or engine.Quaternion.LookRotation(panel.position - EYES)
 end
 
 return thumb

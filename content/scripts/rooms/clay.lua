@@ -3,6 +3,7 @@
 local aim = require "gameplay.aim"
 local thumb = require "gameplay.thumb"
 local clay = { ready = 0, task = "Choose a brush and use it on a ball", is_endless = true, grip = "use" }
+clay.looks_down = 18 -- at the middle balls
 
 local BRUSHES = { "Raise", "Lower", "Revert", "Grab", "Noise", "Smooth", "Stylize", "SetHeight", "Heightmap" }
 local STRENGTH = { Noise = 0.35, Smooth = 0.85, Stylize = 0.05, SetHeight = 0.02, Heightmap = 0.0003, Revert = 0.1, Grab = 0.8 }
@@ -30,7 +31,7 @@ function clay:enter()
     self.input = tool:AddComponent("Plastrel_InputVR_CorvaneR")
     tool:SetActive(true)
     self.panel = room:Find("Brushes")
-    thumb.enlarge(self.panel, 1.45, engine.Vector3(0.8, 1.23, 1.05))
+    thumb.enlarge(self.panel, 1.38, engine.Vector3(0.8, 1.57, 1.17))
     for i, name in ipairs(BRUSHES) do
         self.panel:Find(name):GetComponent("engine.Button").onClick:add(function() self:choose(i) end)
     end

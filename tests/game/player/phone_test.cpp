@@ -8,6 +8,7 @@
 #include "engine/ui/image.h"
 #include "game/controls/screen_centre.h"
 #include "game/scripts/lua_manager.h"
+#include "game/touch/mobile_input_manager.h"
 #include "tests/support/visit.h"
 
 using namespace engine;
@@ -175,6 +176,32 @@ TEST(Phone, PanelsStayInViewWhenThePhoneIsTurned) {
                     Vector3 place = Camera::main()->worldToScreenPoint(corner.toWorld({size * side, 0}));
                     EXPECT_TRUE((Rect{0, 0, float(width), float(height)}.contains(Vector2(place))))
                         << name << " on " << width << 'x' << height;
+                }
+            }
+        }
+    }
+}
+
+TEST(Phone, HandButtonsLeaveTheButtonsOfPanelsFree) {
+    struct {
+        const char *visit, *panel;
+    } cases[] = {{"clay_phone", "Brushes"}, {"regressions/phone_hides_a_task_without_an_end", "Panel"}};
+    for (auto& c : cases) {
+        PlayedVisit visit(c.visit);
+        visit.frameLength = 1 / 30.0f;
+        setScreenSize(1080, 2340); // the room is entered with an upright phone
+        ASSERT_TRUE(visit.playUntil([&] { return Visit::Find("Phone(Clone)") != nullptr; }, 15)) << c.visit;
+        for (auto [width, height] : {std::pair(1280, 720), {2160, 1080}, {2520, 1080}}) {
+            setScreenSize(width, height);
+            for (int i = 0; i < 5; ++i) visit.frame();
+            for (SceneObject* button : Visit::Find(c.panel)->children()) {
+                Vector2 half = button->get<engine::Rectangle>()->size() * 0.49f;
+                for (Vector2 corner : {half, -half, Vector2(half.x, -half.y), Vector2(-half.x, half.y)}) {
+                    Vector3 place = Camera::main()->worldToScreenPoint(button->toWorld({corner, 0}));
+                    auto hits = Palmvane::MobileInputManager::GetUIElementsUnderPointer(Vector2(place));
+                    EXPECT_TRUE(!hits.empty() && hits[0] == button)
+                        << button->name() << " on " << width << 'x' << height << ": "
+                        << (hits.empty() ? "outside" : hits[0]->name());
                 }
             }
         }

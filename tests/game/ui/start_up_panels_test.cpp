@@ -50,6 +50,21 @@ TEST_F(StartUpPanelsTest, TheNoticeStartsTheGameOnce) {
     }
 }
 
+TEST_F(StartUpPanelsTest, TheNoticeSpeaksOfTheRoomOnlyWithAHeadset) {
+    SceneObject& notice = createPanel("ui/notice");
+    auto text = [&] {
+        std::string all;
+        for (const char* name : {"Text", "ScreenText"})
+            if (SceneObject* one = notice.child(name); one && one->isActive()) all += one->get<Label>()->text();
+        return all;
+    };
+    world.frames(1);
+    EXPECT_EQ(text(), "Take a break if you feel unwell.");
+    world.part<Input>().connect(InputDevice::Head, "headset");
+    world.frames(2);
+    EXPECT_EQ(text().find("Make sure you have room to move"), 0u);
+}
+
 TEST_F(StartUpPanelsTest, TextsCoverNeitherEachOtherNorTheirPanel) {
     SceneObject& notice = createPanel("ui/notice"); // "Loading" appears while the hint fades out
     float hintsTop = notice.child("Hint")->localPosition().y + notice.child("Hint")->get<Rectangle>()->size().y;
