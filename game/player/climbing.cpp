@@ -120,7 +120,9 @@ void PlayerClimbing::checkClimbing() {
         moveBody(stopAtGround(pullOf(*hand)));
     } else if (!isZero(landing)) {
         Vector3 remaining = moveTowards(landing, Vector3(0), 1.5f * world().clock.frameTime);
-        moveBody(std::exchange(landing, remaining) - remaining);
+        Vector3 offset = std::exchange(landing, remaining) - remaining;
+        SceneObject* body = isStuckBelowFloor && characterController ? &characterController->object() : nullptr;
+        body ? body->setPosition(body->position() + offset) : moveBody(offset);
     }
     for (auto& grabber : climbers)
         if (isGripping(grabber)) grabber->PreviousPosition = gripOf(*grabber);
@@ -174,9 +176,26 @@ Vector3 PlayerClimbing::offsetToStand() {
     SceneObject& body = characterController->object();
     Vector3 middle = body.toWorld(characterController->center());
     float feet = body.position().y;
-    float rise = riseToGround(middle, feet);
+    float rise = riseThroughFloor(middle, feet);
+    isStuckBelowFloor = rise > 0;
+    if (!isStuckBelowFloor) rise = riseToGround(middle, feet);
     Vector3 aside = offsetFromHolds(middle, feet + rise);
     return aside + up * rise;
+}
+
+// Returns how far the player must be lifted onto a floor that is between their head and their hips, or 0. Only the hips
+// collide during a climb, so they get stuck below a loft if the player climbs beside its opening, while the head is
+// already in the loft.
+float PlayerClimbing::riseThroughFloor(const Vector3& middle, float feet) {
+    auto* rig = object().inParents<HestanPlayerController>();
+    if (!rig || !rig->CenterEyeAnchor) return 0;
+    float eye = rig->CenterEyeAnchor->position().y;
+    Hit hits[16];
+    size_t count =
+        physics().rayAll({middle.x, eye, middle.z}, -up, hits, eye - middle.y, rig->GroundedLayers, Triggers::Ignore);
+    for (const Hit& hit : std::span(hits, count))
+        if (hit.normal.y > 0.5f && !hit.object()->get<Climbable>()) return hit.point.y - feet;
+    return 0;
 }
 
 // Returns how far the player must be lifted onto a floor that they were pulled over. `Climbable` objects don't count as

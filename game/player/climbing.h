@@ -55,6 +55,7 @@ private:
     void DoPhysicalClimbing();
     engine::Vector3 offsetToStand();
     engine::Vector3 offsetFromHolds(engine::Vector3 middle, float feet);
+    float riseThroughFloor(const engine::Vector3& middle, float feet);
     float riseToGround(const engine::Vector3& middle, float feet);
     void releaseAll();
 
@@ -64,7 +65,8 @@ private:
     float pushed = 0; // metres that the hand has pushed the body down while the player stood on the ground
     // Displacement that remains after a climb until the player has room to stand, in metres.
     engine::Vector3 landing{0};
-    bool isLanding = false; // true from the end of a climb until the next one
+    bool isLanding = false;         // true from the end of a climb until the next one
+    bool isStuckBelowFloor = false; // the last climb has ended beside the opening of a loft
     engine::Ref<engine::CharacterCapsule> characterController;
     engine::Ref<SmoothLocomotion> smoothLocomotion;
     engine::Ref<PlayerGravity> playerGravity;

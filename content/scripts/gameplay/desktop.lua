@@ -1,5 +1,6 @@
 -- Controls with mouse and keyboard: a card shows the task and the most important keys for a while, and H shows all keys.
 local aim = require "gameplay.aim"
+local gamepad = require "gameplay.gamepad"
 local handles = require "gameplay.handles"
 local headset = require "gameplay.headset"
 local height = require "gameplay.height"
@@ -125,8 +126,7 @@ function desktop:show_task(card, time)
     local title, lines = self.keys:Find(card .. "/Title"):GetComponent("engine.Label"), { self.task }
     if card == "Task" and self.side_to_use then
         local action = self.side_to_use:lower() .. "Trigger"
-        local key = keys_of(action)
-        if self.has_pad then key = key .. ", " .. buttons_of(action) end
+        local key = gamepad.is_used and buttons_of(action) or keys_of(action)
         lines[#lines + 1] = "<color=#12737A>" .. key .. "</color>  use what the hand holds"
     end
     if #lines > 0 then title.text = table.concat(lines, "\n") end

@@ -42,14 +42,15 @@ function pause:update()
         self:toggle()
     end
 end
--- Whether the phone was rotated, the headset was put on or taken off, the view on a screen still turned when the menu opened, or the
--- player has recentred the headset's view, which moves it farther than a head moves in a frame.
+-- Whether the phone was rotated, the headset was put on or taken off, the view on a screen still turned or fell when the menu opened, or
+-- the player has recentred the headset's view, which moves it farther than a head moves in a frame.
 local JUMP, JUMP_TURN = 0.5, 40 -- metres and degrees
+local FALL = 0.01 -- metres
 function pause:is_misplaced()
     local eyes = engine.Camera.main
     if eyes.aspect ~= self.aspect or headset.is_on() ~= self.has_headset then return true end
     local turn, distance = engine.Quaternion.Angle(eyes.object.rotation, self.view), (eyes.object.position - self.eye).length
-    if not self.has_headset then return turn > 1 end
+    if not self.has_headset then return turn > 1 or distance > FALL end
     self.view, self.eye = eyes.object.rotation, eyes.object.position
     return turn > JUMP_TURN or distance > JUMP
 end
