@@ -26,6 +26,10 @@ function pause:covers_room()
 end
 
 function pause:update()
+    if self.quit_dialog and not engine.IsAlive(self.quit_dialog) then -- the player stays
+        self.quit_dialog = nil
+        app:tell("resume")
+    end
     self:rest(not self.has_focus and headset.is_on())
     self.key = self.key or engine.Load("input/pause", engine.InputAction)
     self.escape = self.escape or engine.Load("input/escape", engine.InputAction)
@@ -93,7 +97,9 @@ function pause:open()
         self:close()
         Varnholt.GameLaunch.Instance:OnQuitGameUI()
         self.quit_dialog = place:Find("Quit(Clone)")
-        if self.quit_dialog then keep_visible(self.quit_dialog) end
+        if not self.quit_dialog then return end
+        keep_visible(self.quit_dialog)
+        app:tell("pause") -- the game is still paused
     end)
     self:place()
     self:stop_time()
