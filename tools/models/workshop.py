@@ -130,6 +130,7 @@ def bench():
     s.block((-1.2, 1.2), (0.2, 0.24), (-0.3, 0.3), pale_wood())
     thing = s.done(uv_size=1)
     shape(thing, (2.6, 0.05, 0.7), (0, 0.875, 0))
+    shape(thing, (2.4, 0.04, 0.6), (0, 0.22, 0), "_shelf")
 
 
 def controls():
