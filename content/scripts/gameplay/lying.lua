@@ -14,6 +14,7 @@ local NEAREST = 0.8 -- metres in front of the player's feet: nearer, the item wo
 local OVERHANG = 0.02 -- metres that an item may reach beyond the edge of a table; more, and it could roll off
 local PILE = 0.04 -- metres: height of other items that an item is put on when there is no place beside them
 local RIM = 0.03 -- metres below a table's top within which a dot on its side counts as on top
+local HAND = 0.08 -- metres: half the width of a hand
 local LEDGE, DOWN = 0.3, engine.Vector3(0, -1, 0) -- metres: maximum distance between the dot and a free place on the same table
 -- Returns the first hit in this direction other than the item and the player's hands.
 local function ground(aim, body, direction, length)
@@ -190,6 +191,14 @@ local function watch(item)
     has_marked[item] = false
 end
 
+-- Whether one of the player's hands hides a place. Their colliders aren't asked, because a hand that lets go has none for a moment.
+local function is_behind_hand(aim, place)
+    for _, hand in pairs(aim.hands) do
+        local offset = hand.handPhysics.object.position - aim.eye
+        if engine.Vector3.Cross(offset, (place - aim.eye).normalized).length < HAND then return true end
+    end
+    return false
+end
 local function is_at(aim, place)
     local angle, distance = aim:miss_point(place)
     return angle < SAME and distance < aim.FAR
@@ -218,7 +227,8 @@ function lying.lay(aim, item, is_flying)
     end
     local base = hit and (carries(aim, hit, item, body) and hit or table_below(aim, hit, item, body))
     local is_behind = base and base ~= hit
-    if not hit or hit.distance > (base and aim.FAR or aim.REACH) then -- the limit is shorter at walls, where the item might fall behind something
+    local is_far = not hit or hit.distance > (base and aim.FAR or aim.REACH)
+    if is_far then -- the limit is shorter at walls, where the item might fall behind something
         base = nearer(aim, body)
         if not base then return end
         is_behind = false
@@ -229,6 +239,7 @@ function lying.lay(aim, item, is_flying)
         place, turned = free_place(aim, item, body, base)
         place, item.object.rotation = place - DOWN * (extent(item, body, DOWN) + GAP), turned * item.object.rotation
     end
+    if is_far and before and is_behind_hand(aim, place) then return rest(item, before.position, before.rotation) end
     if is_behind and aim:hides(place, 0) then place = nil end -- behind a pane of glass, the player couldn't take the item again
     if not place then
         local is_limb = limb_of(hit)

@@ -1,6 +1,6 @@
 -- The pause menu. A controller's menu button, Escape, or a button on a phone's screen opens it and pauses the game. Its title is the
 -- room's task, for players who have missed the card that showed it.
-local pause = { has_focus = true, is_resting = false }
+local pause = { has_focus = true, is_resting = false, closing_frame = 0 }
 
 local headset = require("gameplay.headset")
 local keep_visible = require("gameplay.keep_visible")
@@ -13,9 +13,10 @@ local FOCUS = 45002 -- event: the game has lost or regained the player's input
 -- While the view is faded out, such as on the way to another room, the menu would be hidden. It opens once the view is visible.
 local PATIENCE = 3 -- maximum seconds to wait, because a room can also keep the view faded out on purpose
 local LONGEST = 0.1 -- seconds that a frame counts at most; the view doesn't fade in further during a longer one
+local DELAY = 2 -- frames until a fade that a button of the menu has started covers the view, because time stood still until then
 function pause.is_covered()
     local cover = engine.Camera.main.object:Find("ScreenFader")
-    return cover and cover.active
+    return cover and cover.active or engine.Time.frame - pause.closing_frame < DELAY
 end
 
 function pause.has_ad() return engine.FindComponent(engine.AdPanel) ~= nil end
@@ -25,6 +26,10 @@ function pause:covers_room()
 end
 
 function pause:update()
+    if self.quit_dialog and not engine.IsAlive(self.quit_dialog) then -- the player stays
+        self.quit_dialog = nil
+        app:tell("resume")
+    end
     self:rest(not self.has_focus and headset.is_on())
     self.key = self.key or engine.Load("input/pause", engine.InputAction)
     self.escape = self.escape or engine.Load("input/escape", engine.InputAction)
@@ -93,7 +98,9 @@ function pause:open()
         self:close()
         Varnholt.GameLaunch.Instance:OnQuitGameUI()
         self.quit_dialog = place:Find("Quit(Clone)")
-        if self.quit_dialog then keep_visible(self.quit_dialog) end
+        if not self.quit_dialog then return end
+        keep_visible(self.quit_dialog)
+        app:tell("pause") -- the game is still paused
     end)
     self:place()
     self:stop_time()
@@ -103,6 +110,7 @@ end
 function pause:close()
     engine.Destroy(self.menu) -- at the end of the frame, so that the pressed button still clicks
     self.menu = nil
+    self.closing_frame = engine.Time.frame
     self:continue_time()
     app:tell("resume")
 end
