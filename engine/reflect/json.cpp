@@ -48,6 +48,9 @@ Json parseJson(std::string_view text, std::string_view file, int maxDepth) {
             why.find("value - unexpected ']'") != why.npos || why.find("key - unexpected '}'") != why.npos;
         if (isClosedAfterComma) why += ". Is there a comma too many before it?";
         if (why.find("key - unexpected '{'") != why.npos) why += ". Is a } missing before it?";
+        // Word processors replace quotation marks; the parser's message would end in the middle of such a character.
+        bool isSpecial = at > 0 && uint8_t(text[at - 1]) >= 0x80 && why.find("invalid literal") != why.npos;
+        if (isSpecial) why = "there is a special character outside of \"straight quotes\"";
         throw Error("{0}, line {1}: {2}", file, lines, why);
     } catch (const Json::exception&) { // the parser doesn't report the line
         throw Error("{0}: there is a number that is too large", file);

@@ -242,6 +242,7 @@ TEST_F(ContentTest, PackerNamesTheLocationOfAMistake) {
           {"props/a.json", "{\"name\": \"A\",\n}", "expected string literal. Is there a comma too many before it?"},
           {"props/a.json", "{\"children\": [{\"name\": \"B\",\n{}]}",
            "expected string literal. Is a } missing before it?"},
+          {"props/a.json", "{\n“name”: “A”}", "props/a.json, line 2: there is a special character outside of"},
           {"props/a.json", R"({"name": 5, "children": []})", "props/a.json, name: wants a text\n"},
           {"props/a.json", R"({"children": [{"template": 5}]})", "props/a.json, children/0/template: wants a text\n"},
           {"props/a.json", R"({"rotation": -20, "children": []})",
