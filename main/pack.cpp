@@ -17,6 +17,7 @@
 #include "engine/physics/joint.h"
 #include "engine/reflect/json.h"
 #include "engine/scene/template_check.h"
+#include "game/player/climbing.h"
 #include "main/pack_files.h"
 #include "main/pack_scripts.h"
 #include "main/pack_texts.h"
@@ -178,7 +179,8 @@ static void checkStart(const World& world, const std::string& scene) {
     if (!near.empty()) logWarning("{0}: there is no {1}, but {2}; players stay where they were", scene, start, near);
 }
 
-// Warns about visible objects that nothing collides with. They are no mistake, because scripts may add the shape.
+// Warns about visible objects that nothing collides with, and about items that can't be carried. They are no mistakes,
+// because scripts may add the missing component.
 static void checkShapes(const World& world, const std::string& file) {
     for (SceneObject* root : world.roots()) {
         for (auto* collider : root->allInChildren<MeshCollider>(true)) {
@@ -192,6 +194,11 @@ static void checkShapes(const World& world, const std::string& file) {
             bool canFall = !body->isKinematic() && body->usesGravity() && !item.get<Joint>();
             if (canFall && !item.allInChildren<Renderer>(true).empty() && item.allInChildren<Collider>(true).empty())
                 logWarning("{0}: {1} has no collider and falls through the floor", file, item.name());
+        }
+        for (auto* item : root->allInChildren<Hestan::Grabbable>(true)) {
+            bool isFixed = item->GrabPhysics == Hestan::GrabPhysics::None || dynamic_cast<Hestan::Climbable*>(item);
+            if (!isFixed && !item->object().inParents<Body>())
+                logWarning("{0}: {1} has no engine.Body, so hands can't move it", file, item->object().name());
         }
     }
 }
@@ -285,6 +292,8 @@ static void check(const fs::path& source, const std::string& name, Mistakes& mis
     } catch (const Error& error) {
         bool isNamed = isJson || std::string_view(error.what()).starts_with(name);
         mistakes.push_back((isNamed ? "" : name + ": ") + error.what());
+    } catch (const Json::exception& error) { // for example a number instead of a text
+        mistakes.push_back(name + ": " + reasonOf(error));
     }
 }
 

@@ -96,9 +96,11 @@ std::vector<std::string> Bundle::names() const {
     return list;
 }
 
-static std::string secret(const char* name) {
+static std::string secret(const char* name, size_t length = 16) {
     std::string text = deployment().text(name);
     if (text.empty()) throw Error("the deployment's settings lack {0}", name);
+    if (text.size() != length)
+        throw Error("deployment.json: {0} needs {1} characters, not {2}", name, length, text.size());
     return text;
 }
 
@@ -110,10 +112,10 @@ Bytes decryptBundle(ByteView file) {
     return decrypt(Cipher::Aes128Cbc, file, viewOf(secret("bundleKey")), viewOf(secret("bundleStart")));
 }
 std::string encryptScript(std::string_view plain) {
-    return plain.empty() ? "" : base64(encrypt(Cipher::Aes256Ecb, viewOf(plain), viewOf(secret("scriptKey"))));
+    return plain.empty() ? "" : base64(encrypt(Cipher::Aes256Ecb, viewOf(plain), viewOf(secret("scriptKey", 32))));
 }
 Bytes decryptScript(std::string_view text) {
-    return decrypt(Cipher::Aes256Ecb, fromBase64(text), viewOf(secret("scriptKey")));
+    return decrypt(Cipher::Aes256Ecb, fromBase64(text), viewOf(secret("scriptKey", 32)));
 }
 
 }

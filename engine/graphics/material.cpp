@@ -226,7 +226,7 @@ static AssetReader readsMaterials(classOf<Material>, {".material"}, [](const Ass
         }
         return material;
     } catch (const std::exception& error) {
-        logError("The material {0} is damaged: {1}", file.address, error.what());
+        logError("The material {0} is damaged: {1}", file.address, reasonOf(error));
         return make<Material>(&Shader::placeholder());
     }
 });

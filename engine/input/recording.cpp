@@ -313,8 +313,8 @@ template <class Resolve> void Recording::follow(Aims& aims, double now, const Re
         if (aim.at > now) return;
         if (isFound) continue;
         std::string names = aim.place.at + (aim.place.with.empty() ? "" : " with " + aim.place.with);
-        logError("The recording names {0} at {1:F2} s, and {2} not there", names, aim.at,
-                 aim.place.with.empty() ? "it is" : "one of them is");
+        logError("The recording names {0} at {1:F2} s, and {2}", names, aim.at,
+                 aim.place.with.empty() ? "it is not there" : "one of them is not there or not held");
     }
 }
 

@@ -20,9 +20,15 @@ size_t Model::find(const char* kind, const std::string& part) const {
     if (double number;
         part[0] == ':' && parseNumber(part.substr(1), number) && number >= 0 && number < double(file.count(kind)))
         return size_t(number);
-    for (size_t i = 0; i < file.count(kind); ++i)
-        if (file.item(kind, i).value("name", std::string()) == part) return i;
-    file.fail(format("there is no {0} among its {1}", part, kind));
+    std::vector<std::string> names;
+    for (size_t i = 0; i < file.count(kind); ++i) {
+        names.push_back(file.item(kind, i).value("name", std::string()));
+        if (names.back() == part) return i;
+    }
+    std::string near = nearestNames(part, names);
+    if (near.empty() && names.size() <= 10)
+        for (auto& name : names) near += (near.empty() ? "" : " or ") + name;
+    file.fail(format("there is no {0} among its {1}{2}", part, kind, near.empty() ? "" : ", but " + near));
 }
 
 // Hands out a part that was created in advance, but only once: later requests create their own.
@@ -480,6 +486,13 @@ Bounds Model::Tree::bounds(size_t mesh) const {
     return bounds;
 }
 
+// Blender adds a number to the names of copies: "tent_collider.001".
+static bool isColliderName(std::string_view name) {
+    size_t end = name.find_last_not_of("0123456789");
+    if (end != name.npos && end + 1 < name.size() && name[end] == '.') name = name.substr(0, end);
+    return name.ends_with("_collider");
+}
+
 // Creates a box collider around the mesh. Our modelling scripts align such meshes with the node's axes.
 Json Model::Tree::collider(size_t mesh) const {
     auto [center, extents] = bounds(mesh);
@@ -507,7 +520,7 @@ Json Model::Tree::build(size_t node) const {
     addTransform(from, made);
     Json components = Json::array();
     if (auto mesh = Gltf::index(from, "mesh")) {
-        bool isCollider = names[node].ends_with("_collider");
+        bool isCollider = isColliderName(names[node]);
         if (isCollider && Class::find("engine.BoxCollider")) components.push_back(collider(*mesh));
         if (!isCollider) {
             Json shown = renderer(node, *mesh);
@@ -658,8 +671,7 @@ template <auto part> static Keep<Asset> loadPart(const AssetFile& file) {
     try {
         return ((*openModel(file.address)).*part)(file.part);
     } catch (const Json::exception& error) {
-        std::string why = error.what();
-        throw Error("{0}: {1}", file.address, why.substr(why.find("] ") == std::string::npos ? 0 : why.find("] ") + 2));
+        throw Error("{0}: {1}", file.address, reasonOf(error));
     }
 }
 

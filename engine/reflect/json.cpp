@@ -44,10 +44,31 @@ Json parseJson(std::string_view text, std::string_view file, int maxDepth) {
                                        "unexpected '{'", "unexpected '['"})
             if (why.find(value) != why.npos && (why.ends_with("expected '}'") || why.ends_with("expected ']'")))
                 why += ". Is a comma missing before it?";
+        bool isClosedAfterComma =
+            why.find("value - unexpected ']'") != why.npos || why.find("key - unexpected '}'") != why.npos;
+        if (isClosedAfterComma) why += ". Is there a comma too many before it?";
+        if (why.find("key - unexpected '{'") != why.npos) why += ". Is a } missing before it?";
+        // Word processors replace quotation marks; the parser's message would end in the middle of such a character.
+        bool isSpecial = at > 0 && uint8_t(text[at - 1]) >= 0x80 && why.find("invalid literal") != why.npos;
+        if (isSpecial) why = "there is a special character outside of \"straight quotes\"";
         throw Error("{0}, line {1}: {2}", file, lines, why);
     } catch (const Json::exception&) { // the parser doesn't report the line
         throw Error("{0}: there is a number that is too large", file);
     }
+}
+
+std::string reasonOf(const std::exception& error) {
+    std::string why = error.what();
+    size_t end = why.starts_with("[json.") ? why.find("] ") : why.npos;
+    return end == why.npos ? why : why.substr(end + 2);
+}
+
+std::string JsonReader::text(const Json& json, const char* name, std::string_view fallback) {
+    auto found = json.find(name);
+    if (found == json.end()) return std::string(fallback);
+    if (found->is_string()) return found->get<std::string>();
+    Step step(*this, name);
+    fail("wants a text");
 }
 
 std::string JsonReader::location() const { return file + (file.empty() || place.empty() ? "" : ", ") + place; }
@@ -64,10 +85,12 @@ static Value plainValue(const Json& json) {
 
 static Value vectorValue(JsonReader& reader, Type::Kind kind, const Json& json) {
     size_t parts = kind == Type::Kind::Vector2 ? 2 : kind == Type::Kind::Vector3 ? 3 : 4;
+    std::string wanted =
+        kind == Type::Kind::Quaternion ? "wants 3 angles in degrees" : "wants " + std::to_string(parts) + " numbers";
     if (json.is_string()) {
         Color color;
         if (kind == Type::Kind::Color && parseColor(json.get<std::string>(), color)) return Value(color);
-        reader.fail("wants " + std::to_string(parts) + " numbers");
+        reader.fail(wanted);
     }
     // A rotation may be given as three angles, a colour without its alpha, and a vector as one number for all parts.
     bool angles = kind == Type::Kind::Quaternion && json.is_array() && json.size() == 3;
@@ -81,7 +104,7 @@ static Value vectorValue(JsonReader& reader, Type::Kind kind, const Json& json) 
             numbers[i] = json[i].get<float>();
         }
     } else {
-        reader.fail("wants " + std::to_string(parts) + " numbers");
+        reader.fail(wanted);
     }
     auto [x, y, z, w] = numbers;
     switch (kind) {

@@ -9,6 +9,8 @@ namespace engine {
 
 // Parses JSON with a limit on nesting. Syntax errors name the file and the line.
 Json parseJson(std::string_view text, std::string_view file, int maxDepth = 200);
+// The exception's message, without the error number that the JSON library puts before it.
+std::string reasonOf(const std::exception& error);
 
 // Reads described fields of any type from JSON. Errors name the path: "components/0/radius: wants a number".
 class JsonReader {
@@ -20,6 +22,8 @@ public:
     // Reads all members of the JSON object as fields, except those in `known`. An unknown field is an error.
     void readFields(const Class& type, void* self, const Json& json,
                     std::initializer_list<std::string_view> known = {});
+    // Returns a member that must be a text.
+    std::string text(const Json& json, const char* name, std::string_view fallback = {});
 
     // Adds a name or an index to the path in error messages while it exists.
     class Step {

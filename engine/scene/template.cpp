@@ -86,7 +86,7 @@ public:
             co_await buildNested(json, parent, made);
             co_return;
         }
-        SceneObject& object = world.create(json.value("name", fallbackName), parent);
+        SceneObject& object = world.create(text(json, "name", fallbackName), parent);
         made = &object;
         object.building = true;
         object.activeInTree = false; // until all fields are set
@@ -141,7 +141,7 @@ private:
         } catch (const Error& error) {
             mistakes->push_back(error.what());
         } catch (const std::exception& error) { // for example a text instead of a number
-            mistakes->push_back(format("{0}, {1}: {2}", file, place, error.what()));
+            mistakes->push_back(format("{0}, {1}: {2}", file, place, reasonOf(error)));
         }
     }
 
@@ -229,7 +229,7 @@ private:
 
     // Changes an existing descendant.
     SteppedTask extendPart(SceneObject& object, const Json& json) {
-        SceneObject* part = object.descendant(json["at"].get<std::string>());
+        SceneObject* part = object.descendant(text(json, "at"));
         if (!part && lacksParts) co_return;
         if (!part) fail(object.name() + " has nothing named " + json["at"].dump() + butNamed(object, json["at"]));
         readPlace(json, *part);
@@ -245,8 +245,9 @@ private:
     SteppedTask buildNested(const Json& json, SceneObject* parent, SceneObject*& made) {
         Keep<Template> inner;
         attempt([&] {
+            std::string address = text(json, "template");
             Step step(*this, "template");
-            inner = static_cast<Template*>(asset(json["template"].get<std::string>(), classOf<Template>()));
+            inner = static_cast<Template*>(asset(address, classOf<Template>()));
         });
         if (!inner) {
             co_await buildWithout(json, parent, made);
@@ -255,13 +256,13 @@ private:
         checkCycle(*inner);
         TemplateReader reader(world, *inner, pace);
         reader.outer = this;
-        reader.file = json["template"].get<std::string>(); // the file to name in errors
+        reader.file = text(json, "template"); // the file to name in errors
         // Discarded, because they are reported when the inner file itself is checked.
         std::vector<std::string> innerMistakes;
         if (mistakes) reader.mistakes = &innerMistakes;
         co_await reader.build(inner->tree(), parent, inner->name, made);
         lacksParts |= reader.lacksParts;
-        if (json.contains("name")) made->setName(json["name"].get<std::string>());
+        if (json.contains("name")) made->setName(text(json, "name"));
         readPlace(json, *made);
         co_await reader.fillFields();
         co_await extend(*made, json);
@@ -280,7 +281,7 @@ private:
 
     // If a template is missing, create an empty object, so that the entries next to "template" are checked too.
     SteppedTask buildWithout(const Json& json, SceneObject* parent, SceneObject*& made) {
-        made = &world.create(json.value("name", unnamed), parent);
+        made = &world.create(text(json, "name", unnamed), parent);
         lacksParts = true;
         readPlace(json, *made);
         co_await extend(*made, json);
@@ -288,7 +289,7 @@ private:
 
     const Class& classFor(const Json& json) {
         if (!json.is_object() || !json.contains("type")) fail("a component wants its \"type\"");
-        std::string name = json["type"].get<std::string>();
+        std::string name = text(json, "type");
         const Class* type = Class::find(name);
         if (!type || !type->isComponent) {
             std::string near = nearestNames(name, Class::allNames());
@@ -340,18 +341,20 @@ private:
     Value reference(const Type& type, const Json& json) override {
         const Class* wanted = type.objectClass ? type.objectClass() : nullptr;
         if (json.contains("asset")) {
-            std::string address = json["asset"].get<std::string>();
-            const Class* kind = json.contains("type") ? Class::find(json["type"].get<std::string>()) : wanted;
+            std::string address = text(json, "asset");
+            const Class* kind = json.contains("type") ? Class::find(text(json, "type")) : wanted;
             return Value(asset(address, kind ? *kind : classOf<Asset>()));
         }
-        std::string path = json.is_string() ? json.get<std::string>() : json.value("ref", std::string());
+        std::string path = json.is_string() ? json.get<std::string>() : text(json, "ref");
         if (path.empty()) fail("wants {\"ref\": \"path\"} or {\"asset\": \"address\"}");
+        if (mistakes && json.is_string() && wanted && wanted->isA(classOf<Asset>()) && wanted != &classOf<Template>())
+            fail("wants {\"asset\": " + json.dump() + "}");
         SceneObject* object = follow(path);
         if (!object) { // not an error, because a script may set the field later
             if (!mistakes) logWarning("{0}, {1}: there is no object {2}", file, place, path);
             return {};
         }
-        if (json.is_object() && json.contains("type")) wanted = Class::find(json["type"].get<std::string>());
+        if (json.is_object() && json.contains("type")) wanted = Class::find(text(json, "type"));
         if (!wanted || wanted == &classOf<SceneObject>() || wanted == &classOf<Object>()) return Value(object);
         if (wanted == &classOf<Template>()) return Value(Template::of(*object));
         Component* component = object->get(*wanted);
@@ -367,8 +370,8 @@ private:
             if (!entry.contains("call")) fail("a listener wants a \"target\" and a \"call\"");
             if (mistakes) checkListener(entry);
             auto call = make<WiredCall>();
-            call->operation = entry["call"].get<std::string>();
-            std::string path = entry.value("target", std::string("."));
+            call->operation = text(entry, "call");
+            std::string path = text(entry, "target", ".");
             SceneObject* object = follow(path);
             if (!object && mistakes) continue; // the surrounding scene may contain it
             if (!object) fail("there is no object " + path);
@@ -376,7 +379,7 @@ private:
                 return classOf(o).method(call->operation) || classOf(o).field(call->operation);
             };
             if (entry.contains("type")) {
-                const Class* wanted = Class::find(entry["type"].get<std::string>());
+                const Class* wanted = Class::find(text(entry, "type"));
                 call->target = wanted ? object->get(*wanted) : nullptr;
             } else {
                 for (Component* c : object->components())
@@ -561,7 +564,8 @@ Keep<Template> Template::of(Json json, std::string name) {
     if (json.is_object()) json[fileKey] = name;
     made->name = std::move(name);
     made->hasRoots = json.is_object() && json.contains("roots");
-    if (json.is_object() && json.contains("name")) made->name = json["name"].get<std::string>();
+    if (json.is_object() && json.contains("name") && json["name"].is_string()) // otherwise building it fails
+        made->name = json["name"].get<std::string>();
     made->json = std::make_shared<const Json>(std::move(json));
     return made;
 }

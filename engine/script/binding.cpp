@@ -93,6 +93,7 @@ std::string Binding::whatWasMissing(lua_State* L) {
     const std::string& object = vmOf(L).missingObject;
     if (!object.empty()) return "; " + missing + whyNotFound(object);
     if (missing.find(' ') != missing.npos) return "; " + missing;
+    if (missing == "self") return "; only functions that are defined with a colon have a self";
     std::string near = nearestTo(missing);
     return near.empty() ? "" : "; there is no " + missing + ", but " + near;
 }

@@ -8,7 +8,8 @@ local ABYSS = -3 -- metres, below all floors
 
 app = { observer = events.new(), timers = timers.new(), parts = {}, endless = {} }
 
-local function load_module(name)
+-- Returns the table of functions that a module returns. Unlike `require`, it names a module that has forgotten to return one.
+function app.load_module(name)
     local module = require(name)
     if type(module) == "table" then return module end
     error("the module " .. name .. " returns no table of functions: does its last line say \"return\"?", 0)
@@ -18,7 +19,7 @@ function app:init_app()
     engine.Camera.main.cullingMask = 0xFFFFFFFF -- all layers; during the launch, the camera shows only the logo and the notice
     AudioManager.Instance:SetAudioListener(engine.FindComponent(engine.AudioListener)) -- sounds without a position are played at the listener
     for _, name in ipairs(rules.parts) do
-        self.parts[#self.parts + 1] = load_module(name)
+        self.parts[#self.parts + 1] = app.load_module(name)
     end
     self:enter(engine.WantedScene() or rules.scene)
 end
@@ -71,12 +72,27 @@ function app:put_player(place, rotation)
     player.TeleportDelay = usual
 end
 
+-- The functions of a room that the game calls, by their names in lower case without underscores.
+local CALLED = {
+    enter = "enter", leave = "leave", dispose = "dispose", update = "update", lateupdate = "late_update", ontimertick = "on_timer_tick",
+    pause = "pause", resume = "resume",
+}
+-- Reports functions such as `Enter` and `onTimerTick`, which the game would silently not call.
+local function report_misspelled(room, module)
+    for name in pairs(room) do
+        local called = CALLED[tostring(name):gsub("_", ""):lower()]
+        if called and not room[called] then print("the game doesn't call " .. name .. " of " .. module .. ", but " .. called) end
+    end
+end
+
 -- Loads a scene's own rules: the module in rooms/ with the scene's name.
 function app:load_room(name)
     if not engine.HasContent("rooms/" .. name) then return print("the scene has no rules of its own: there is no rooms/" .. name .. ".lua") end
     self.room_module = "rooms." .. name
-    local done, room = xpcall(load_module, debug.traceback, self.room_module)
-    if done then self.room = room else Varnholt.Logger.LogError(tostring(room)) end
+    local done, room = xpcall(app.load_module, debug.traceback, self.room_module)
+    if not done then return Varnholt.Logger.LogError(tostring(room)) end
+    self.room = room
+    report_misspelled(room, self.room_module)
 end
 function app:leave_room()
     while self.room_module do -- repeated, because `leave` may enter another scene

@@ -26,7 +26,7 @@ function room:enter()
     engine.Find("push_button_cap"):GetComponent("Hestan.Button").onButtonDown:add(function() lost.bring_back() end)
     self.remaining, self.toys = {}, {}
     for _, module in ipairs(TOYS) do
-        local toy, name = setmetatable({room = self}, {__index = require(module)}), module:match("[^.]+$")
+        local toy, name = setmetatable({room = self}, {__index = app.load_module(module)}), module:match("[^.]+$")
         self[name], self.toys[#self.toys + 1] = toy, toy
         app:call(toy, "enter")
     end

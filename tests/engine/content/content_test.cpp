@@ -238,6 +238,19 @@ TEST_F(ContentTest, PackerNamesTheLocationOfAMistake) {
           {"props/a.json", "{\n\"name\": \n}", "props/a.json, line 3"},
           {"props/a.json", "{\"name\": \"A\", \"children\": [{}, {\"name\": \"B\"}],\n\"children\": []}",
            "props/a.json, line 2: this object has \"children\" twice"},
+          {"props/a.json", "{\"children\": [{},\n]}", "or a literal. Is there a comma too many before it?"},
+          {"props/a.json", "{\"name\": \"A\",\n}", "expected string literal. Is there a comma too many before it?"},
+          {"props/a.json", "{\"children\": [{\"name\": \"B\",\n{}]}",
+           "expected string literal. Is a } missing before it?"},
+          {"props/a.json", "{\n“name”: “A”}", "props/a.json, line 2: there is a special character outside of"},
+          {"props/a.json", R"({"name": 5, "children": []})", "props/a.json, name: wants a text\n"},
+          {"props/a.json", R"({"children": [{"template": 5}]})", "props/a.json, children/0/template: wants a text\n"},
+          {"props/a.json", R"({"rotation": -20, "children": []})",
+           "props/a.json, rotation: wants 3 angles in degrees\n"},
+          {"props/a.json", R"({"components": [{"type": "engine.Image", "sprite": "ui/dot"}]})",
+           "props/a.json, components/0/sprite: wants {\"asset\": \"ui/dot\"}\n"},
+          {"ui/a.sprite", R"({"texture": 5})", "ui/a.sprite: type must be string"},
+          {"deployment.json", R"({"scriptKey": "short"})", "deployment.json: scriptKey needs 32 characters, not 5\n"},
           {"props/b.json", R"({"children": [{"template": "props/gone"}]})",
            "props/b.json, children/0/template: there is no content at props/gone"},
           {"version.bytes", "{\"appversion\": \"1.1.0\"", "version.bytes, line 1"},
@@ -397,7 +410,7 @@ TEST_F(ContentTest, PackerReportsAllMistakesInOneRun) {
         EXPECT_EQ(output.find(echo), std::string::npos) << output;
 }
 
-TEST_F(ContentTest, PackerWarnsAboutItemsThatNothingCollidesWith) {
+TEST_F(ContentTest, PackerWarnsAboutItemsThatLackAComponent) {
     writeSmallGame();
     std::filesystem::copy(SOURCE_FOLDER "/content/shaders", source / "shaders",
                           std::filesystem::copy_options::recursive);
@@ -407,14 +420,19 @@ TEST_F(ContentTest, PackerWarnsAboutItemsThatNothingCollidesWith) {
         {"name": "hollow", "template": "toys/ball.glb", "components": [{"type": "engine.Body"}, {"type": "engine.MeshCollider"}]},
         {"name": "ball", "template": "toys/ball.glb", "components": [{"type": "engine.Body"}, {"type": "engine.SphereCollider"}]},
         {"name": "balloon", "template": "toys/ball.glb", "components": [{"type": "engine.Body", "usesGravity": false}]},
+        {"name": "mug", "components": [{"type": "Hestan.Grabbable"}]},
+        {"name": "rung", "components": [{"type": "Hestan.Climbable"}]},
+        {"name": "lid", "components": [{"type": "engine.Body"}], "children": [{"name": "knob", "components": [{"type": "Hestan.Grabbable"}]}]},
         {"name": "cube", "components": [{"type": "engine.MeshFilter"}, {"type": "Plastrel_ProceduralPrimitives"},
             {"type": "engine.MeshRenderer"}, {"type": "engine.Body"}, {"type": "engine.MeshCollider"}]}]})"));
     auto [packed, output] = pack();
     EXPECT_TRUE(packed) << output;
     for (const char* warning : {"warning: scenes/toys.json: ghost has no collider and falls through the floor\n",
+                                "warning: scenes/toys.json: mug has no engine.Body, so hands can't move it\n",
                                 "warning: scenes/toys.json: without a \"mesh\", the engine.MeshCollider of hollow has"})
         EXPECT_NE(output.find(warning), std::string::npos) << warning << output;
-    for (const char* solid : {"ball", "balloon", "cube"}) EXPECT_EQ(output.find(solid), std::string::npos) << output;
+    for (const char* solid : {"ball", "balloon", "rung", "knob", "cube"})
+        EXPECT_EQ(output.find(solid), std::string::npos) << output;
 }
 
 // The packer reports settings that it doesn't know as misspelt, so it must know all that the code reads.

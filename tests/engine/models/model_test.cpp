@@ -1,6 +1,7 @@
 #include "engine/graphics/lod_group.h"
 #include "engine/graphics/renderer.h"
 #include "engine/models/model.h"
+#include "engine/physics/collider.h"
 #include "tests/support/test_world.h"
 
 #include <cstring>
@@ -91,6 +92,30 @@ TEST_F(ModelTest, IsInstantiatedWithItsBones) {
     EXPECT_TRUE(same(tip->localPosition(), Vector3(-3.5f, 0, 0)));
     EXPECT_EQ(content().load<Template>("lever.glb#tip")->instantiate(world).name(), "tip(Clone)");
     EXPECT_THROW(content().load<Template>("lever.glb#none"), Error);
+}
+
+TEST_F(ModelTest, ErrorsNameThePartsThatTheModelHas) {
+    auto errorOf = [](const char* address, const Class& type) -> std::string {
+        try {
+            content().load(address, type);
+        } catch (const Error& error) {
+            return error.what();
+        }
+        return "";
+    };
+    EXPECT_EQ(errorOf("lever.glb#Tip", classOf<Template>()), "lever.glb: there is no Tip among its nodes, but tip");
+    EXPECT_EQ(errorOf("lever.glb#rod", classOf<Mesh>()), "lever.glb: there is no rod among its meshes, but skin");
+}
+
+TEST_F(ModelTest, NumberedCopiesOfCollidersAreColliders) {
+    files::write(folder / "tent.glb", lever([](Json& json) {
+                     json["nodes"] = Json::parse(R"([{"name": "tent", "mesh": 0, "children": [1, 2]},
+                         {"name": "tent_collider", "mesh": 0}, {"name": "tent_collider.001", "mesh": 0}])");
+                     json.erase("skins"), json.erase("animations");
+                 }));
+    auto& tent = content().load<Template>("tent")->instantiate(world);
+    EXPECT_EQ(tent.allInChildren<BoxCollider>().size(), 2u);
+    EXPECT_EQ(tent.allInChildren<Renderer>().size(), 1u);
 }
 
 TEST_F(ModelTest, PropsCanHaveTheNameOfTheirModel) {

@@ -197,6 +197,7 @@ TEST_F(ScriptTest, MisuseRaisesAHelpfulError) {
         {"engine.Find('Desk/Gift'):Destroy()", "Find has found no \"Desk/Gift\", but there is an inactive one"},
         {"engine.find('Cup')", "there is no engine.find, but engine.Find"},
         {"Engine.Find('Cup')", "there is no Engine, but engine"},
+        {"local room = {} function room.enter() self:show() end room:enter()", "defined with a colon"},
         {"local x = pcall(tool.Fail, tool) return require('rooms.none')", "prop:1: "},
         {"engine.Mesh.Sphere(0.5, 1 << 30)", "segments"},
         {"hotfix(engine.Body, 'mass', print)", "engine.Body has no operation that can be replaced"},

@@ -295,6 +295,16 @@ TEST(Sample, AnEndlessRecursionDoesNotFreezeTheGameAgainAndAgain) {
     EXPECT_EQ(host.LuaEnv()->run("return tostring(count)").text(), "2");
 }
 
+TEST(Sample, MissingFunctionsOfModulesAreReported) {
+    PlayedVisit visit("shelf");
+    ASSERT_TRUE(visit.playUntil([&] { return visit.world.find("Shelf(Clone)") != nullptr; }, 15));
+    auto& host = Varnholt::LuaManager::Instance();
+    host.SafeDoString("package.loaded['rooms.letter'] = { onTimerTick = print } app:enter('scenes/letter')");
+    EXPECT_EQ(visit.world.logged("the game doesn't call onTimerTick of rooms.letter, but on_timer_tick"), 1u);
+    host.SafeDoString("package.loaded['rooms.clinic.fever'] = true app:enter('scenes/clinic')"); // without "return"
+    EXPECT_EQ(visit.world.logged("the module rooms.clinic.fever returns no table"), 1u);
+}
+
 // The player can leave a room in whatever way its script fails.
 TEST(Sample, ARoomCanBeLeftWhateverItsScriptDoes) {
     PlayedVisit visit("shelf");

@@ -51,7 +51,7 @@ function chart:add(number)
     local state = engine.Settings.Get(key, 0)
     local illness = setmetatable({
         number = number, room = self.room, key = key, is_found = state >= FOUND, is_cured = state >= CURED, ill = state < CURED and 1 or 0,
-    }, { __index = require(ILLNESSES[number]) })
+    }, { __index = app.load_module(ILLNESSES[number]) })
     function illness.found() self:find(illness) end
     function illness.cured() self:cure(illness) end
     self.illnesses[#self.illnesses + 1], self.in_gown = illness, self.in_gown or illness.in_gown
@@ -135,7 +135,8 @@ end
 -- Tells the board the names of the illnesses. It shows them once they are diagnosed.
 function chart.prepare(board)
     for number, module in ipairs(ILLNESSES) do
-        board:AddIllness(number, require(module).name, require(module).icon)
+        local illness = app.load_module(module)
+        board:AddIllness(number, illness.name, illness.icon)
         board:AddIllness(-number, "To examine", "ui/waiting.sprite")
     end
 end
