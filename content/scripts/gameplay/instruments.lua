@@ -175,10 +175,10 @@ local function is_meant(target, origin)
     local thing = not target.BeingHeld and aim:nearest(Hestan.Grabbable, function(one) return one == target end)
     return target.BeingHeld or thing and not (origin and aim:miss_point(origin.at) < aim:measure(thing))
 end
--- With a headset: whether the bottle is at the syringe, anywhere between needle and bottle seat.
-local function is_at(syringe, seat, bottle)
+-- With a headset: whether the bottle is at the syringe, anywhere between the needle and `part`.
+local function is_at(syringe, part, bottle)
     local needle = syringe:GetComponent(PunctureController):GetPointer()
-    for _, collider in ipairs(engine.Space.OverlapCapsule(needle.position, seat.position, AT_BOTTLE)) do
+    for _, collider in ipairs(engine.Space.OverlapCapsule(needle.position, part.position, AT_BOTTLE)) do
         if collider.object:IsBelow(bottle) then return true end
     end
     return false
@@ -216,12 +216,13 @@ function instruments:ready_syringe(syringe)
         end
     end
     -- A released bottle goes onto the syringe that is in the other hand or, without a headset, under the dot. The syringe's snap zone
-    -- alone would miss a bottle that only touches the needle.
+    -- alone would miss a bottle that only touches the needle or the plunger.
+    local plunger = syringe.object:FindDeep("syringe_plunger_collider")
     for _, bottle in ipairs(engine.FindComponents(PotionBottle)) do
         local item = bottle.object:GetComponent("Hestan.Grabbable")
         item.OnReleaseEvent:add(function()
             if not engine.IsAlive(syringe) or seat.HeldItem then return end
-            local is_on = not aim.mark and tool.BeingHeld and is_at(syringe.object, seat.object, bottle.object)
+            local is_on = not aim.mark and tool.BeingHeld and is_at(syringe.object, plunger, bottle.object)
             if is_on or aim.mark and is_meant(tool, lying.places[item]) then seat:GrabGrabbable(item, true) end
         end)
     end

@@ -173,12 +173,16 @@ local function marks(item)
 end
 local STICKS = 0.1 -- seconds that a marker touches the patient
 local PRESSED = 0.003 -- metres that its contact is pressed in
+-- Presses a marker's contact onto a surface.
+function lying.press(item, point, normal)
+    local thing, contact, rotation = item.object, item.object:FindDeep("Contact"), item.object.rotation
+    local turn = engine.Quaternion.LookRotation(normal * -1) * engine.Quaternion.Inverse(contact.rotation) * rotation
+    local offset = engine.Quaternion.Inverse(rotation) * (contact.position - thing.position)
+    rest(item, point - normal * PRESSED - turn * offset, turn)
+end
 -- Presses a marker onto the patient under the dot. The roll then returns to where it was taken; on the floor it would be out of sight.
 local function stick(item, hit, before)
-    local thing, contact, rotation = item.object, item.object:FindDeep("Contact"), item.object.rotation
-    local turn = engine.Quaternion.LookRotation(hit.normal * -1) * engine.Quaternion.Inverse(contact.rotation) * rotation
-    local offset = engine.Quaternion.Inverse(rotation) * (contact.position - thing.position)
-    rest(item, hit.point - hit.normal * PRESSED - turn * offset, turn)
+    lying.press(item, hit.point, hit.normal)
     app.timers:after(STICKS, function()
         if engine.IsAlive(item) and not item.BeingHeld then rest(item, before.position, before.rotation) end
     end)
