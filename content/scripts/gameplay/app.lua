@@ -101,6 +101,7 @@ function app:leave_room()
         if self.room then self:call(self.room, "leave") end
     end
     self.room = nil
+    engine.Settings.Save() -- otherwise the room's settings would be lost if the game is killed later
 end
 
 -- Calls the function `what` of the shared modules and of the room, if they have it.

@@ -61,8 +61,6 @@ function wardrobe:enter()
     self:restore()
 end
 
-function wardrobe:leave() engine.Settings.Save() end -- otherwise the clothes would be lost if the game is killed later
-
 -- Remembers what the avatar wears. `restore` dresses it again when the player returns.
 function wardrobe:save()
     for _, list in ipairs { KINDS, MAKEUP, ATTACHED } do
@@ -70,6 +68,7 @@ function wardrobe:save()
     end
     engine.Settings.Set("wardrobe.colours", self.colours)
     engine.Settings.Set("wardrobe.skin", self.skin)
+    engine.Settings.Save() -- otherwise the clothes would be lost if the game is killed
 end
 function wardrobe:restore()
     local function last(name, least) return math.max(math.floor(engine.Settings.Get("wardrobe." .. name, 0)), least or 0) end

@@ -248,6 +248,20 @@ TEST_F(ClinicTest, APatientReturnsUntilTheyAreWellAndPaysOnce) {
     EXPECT_FALSE(is("app.room.chart.illnesses[1].is_cured")) << "nobody can call the next patient";
 }
 
+TEST_F(ClinicTest, ACrashKeepsClothesAndTheSettingsOfTheRoomsBefore) {
+    std::filesystem::path file = world.dataFolder / "settings.json";
+    world.settings = std::make_unique<StoredSettings>(file);
+    auto saved = [&](const char* key) {
+        world.settings->finishSaving();
+        return StoredSettings(file).number(key);
+    };
+    run("app:enter('scenes/boards') app.room.room:Find('ColorPicker/Board'):GetComponent(ColorBoard):SetPanelHSV(engine.Color(1, 0, 0))");
+    run("app:enter('scenes/patient')");
+    EXPECT_GT(saved("sign.r"), 0.9);
+    run("app:enter('scenes/wardrobe') app.room:next_garment('Top')");
+    EXPECT_EQ(saved("wardrobe.Top"), 1);
+}
+
 TEST_F(ClinicTest, WornInstrumentsReturnWhenTheNextPatientIsCalled) {
     const std::pair<const char*, const char*> worn[] = {{"oximeter", "pinch_l_virtual"},
                                                         {"oxygen_cylinder", "kouqiang_virtual"},
