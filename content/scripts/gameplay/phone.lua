@@ -241,7 +241,7 @@ function phone:open_empty_hands(seconds)
 end
 local function holds_wheel()
     for _, hand in pairs(aim.hands) do
-        if hand.HeldGrabbable and hand.HeldGrabbable.object:GetComponent(Hestan.SteeringWheel) then return true end
+        if handles.steers(hand.HeldGrabbable) then return true end
     end
     return false
 end
