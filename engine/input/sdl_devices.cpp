@@ -254,11 +254,15 @@ private:
 struct Keyboard {
     // Returns what is printed on the key that the game calls `letter`: "Z" for "W" on a French keyboard.
     static std::string Label(const std::string& letter) {
+        auto typesLatin = [](SDL_Scancode place) {
+            SDL_Keycode typed = SDL_GetKeyFromScancode(place);
+            return typed > 0 && typed < 0x250;
+        };
         SDL_Scancode place = SDL_GetScancodeFromName(letter.c_str());
-        SDL_Keycode printed = SDL_GetKeyFromScancode(place);
-        // Cyrillic keyboards show the Latin letter too. Without a window, the layout is unknown.
-        bool isKnown = place >= SDL_SCANCODE_A && place <= SDL_SCANCODE_Z && printed > 0 && printed < 128;
-        return isKnown ? SDL_GetKeyName(printed) : letter;
+        // Greek and Hebrew keyboards, for example, also show the Latin letters, in their usual places. They can type
+        // punctuation with some of these keys. Without a window, the layout is unknown.
+        bool isKnown = place >= SDL_SCANCODE_A && place <= SDL_SCANCODE_Z && typesLatin(SDL_SCANCODE_A);
+        return isKnown && typesLatin(place) ? SDL_GetKeyName(SDL_GetKeyFromScancode(place)) : letter;
     }
 };
 

@@ -6,7 +6,7 @@ local headset = require "gameplay.headset"
 local height = require "gameplay.height"
 local pause = require "gameplay.pause"
 local prepare = require "gameplay.prepare"
-local desktop = { used = {} }
+local desktop = { used = {}, driven = {} }
 
 local READING, GLANCE = 16, 8 -- seconds that the cards are shown: the most important keys, and a new task
 local STEP = 0.3   -- metres: a player who has moved less hasn't walked yet
@@ -120,14 +120,18 @@ end
 local function is_task_kept()
     return app.room and app.room.task and not app.room.board and not app.room.is_endless
 end
+-- Returns the key or button that uses the item in the hand `side_to_use`; for a steering wheel those of both hands.
+function desktop:keys_to_use()
+    local side, labels = self.side_to_use, gamepad.is_used and buttons_of or keys_of
+    if handles.steers(aim.hands[side].HeldGrabbable) then return labels("leftTrigger") .. "   " .. labels("rightTrigger") end
+    return labels(side:lower() .. "Trigger")
+end
 -- Shows a card with the current task, because the room's board is mostly out of sight.
 function desktop:show_task(card, time)
     self.task = app.room and app.room.task
     local title, lines = self.keys:Find(card .. "/Title"):GetComponent("engine.Label"), { self.task }
     if card == "Task" and self.side_to_use then
-        local action = self.side_to_use:lower() .. "Trigger"
-        local key = gamepad.is_used and buttons_of(action) or keys_of(action)
-        lines[#lines + 1] = "<color=#12737A>" .. key .. "</color>  use what the hand holds"
+        lines[#lines + 1] = "<color=#12737A>" .. self:keys_to_use() .. "</color>  use what the hand holds"
     end
     if #lines > 0 then title.text = table.concat(lines, "\n") end
     self:show(card)
@@ -146,13 +150,20 @@ local function has_use(item)
     local syringe = item.object:GetComponent(SyringeControll)
     return handles.can_use(item) and not (syringe and syringe.bEmptyAmmo)
 end
+-- Whether the player knows how to use the item: they do so now or, to steer the car, have both driven and reversed it.
+function desktop:knows_use(side, item)
+    local input = Hestan.InputBridge.Instance
+    if not handles.steers(item) then return input[side .. "Trigger"] >= 0.5 end
+    for _, hand in ipairs(aim.sides) do self.driven[hand] = self.driven[hand] or input[hand .. "Trigger"] >= 0.5 end
+    return self.driven.Left and self.driven.Right
+end
 -- Returns the side of a hand that holds an item which the player has never used, or nil. The card shows the key that uses it.
 function desktop:side_to_learn()
-    local input, new = Hestan.InputBridge.Instance, nil
+    local new
     for _, side in ipairs(aim.sides) do
         local item = aim.hands[side] and aim.hands[side].HeldGrabbable
         if item and not self.used[item.object.name] and has_use(item) then
-            if input[side .. "Trigger"] < 0.5 then new = new or side else self.used[item.object.name] = true end
+            if self:knows_use(side, item) then self.used[item.object.name] = true else new = new or side end
         end
     end
     return new

@@ -61,6 +61,9 @@ function handles.can_use(item)
     return false
 end
 
+-- Whether the item is a steering wheel. The triggers of both hands then drive the car, also if only one hand holds the wheel.
+function handles.steers(item) return item ~= nil and item.object:GetComponent(Hestan.SteeringWheel) ~= nil end
+
 local function yaw_of(direction) return math.deg(math.atan(direction.x, direction.z)) end
 
 -- Returns the position of the nearest grab point for this hand. A door's handle has some on both sides of the door, and the hand would

@@ -239,13 +239,19 @@ function phone:open_empty_hands(seconds)
         if self.empty[side] > (self.had[side] and LOST or EMPTY) then self.toggles[side].isOn = false end
     end
 end
--- Shows the use button of each hand while the held item has a use. A hidden button isn't notified when the finger is lifted, so
--- the trigger is released here.
+local function holds_wheel()
+    for _, hand in pairs(aim.hands) do
+        if handles.steers(hand.HeldGrabbable) then return true end
+    end
+    return false
+end
+-- Shows the use button of each hand while the held item has a use, and those of both hands to drive and reverse. A hidden button isn't
+-- notified when the finger is lifted, so the trigger is released here.
 function phone:offer_use()
-    local is_busy = app.room and app.room.is_busy
+    local is_busy, drives = app.room and app.room.is_busy, holds_wheel()
     for side, hand in pairs(aim.hands) do
-        local use, is_closed = self.fingers:Find(side .. "Use"), self.toggles[side].isOn and not self.hidden
-        local is_wanted = is_closed and (is_busy or handles.can_use(hand.HeldGrabbable)) or false
+        local use, is_closed = self.fingers:Find(side .. "Use"), self.toggles[side].isOn
+        local is_wanted = not self.hidden and (drives or is_closed and (is_busy or handles.can_use(hand.HeldGrabbable))) or false
         if use.active ~= is_wanted then
             use:SetActive(is_wanted)
             self.held[side .. "Trigger"], self.use_finger = false, nil

@@ -46,6 +46,14 @@ struct ProgramTest : testing::Test {
                    " & game=$!; while ! grep -qs " + word + " " + data +
                    "/log_*; do kill -0 $game || exit 9; sleep 0.05; done; " + then + "'");
     }
+    // Returns a shell command that starts an X server with its process id in $xvfb.
+    std::string startDisplay() {
+        std::string number = (folder / "number").string();
+        return "Xvfb -noreset -displayfd 3 3> " + number + " & xvfb=$!; while ! [ -s " + number +
+               " ]; do sleep 0.05; done; export DISPLAY=:$(cat " + number +
+               "); "
+               "export ASAN_OPTIONS=detect_leaks=0; "; // the window of a lost display can't be freed
+    }
     std::string sessionLog() {
         auto logs = files::list(folder / "data", ".txt");
         return logs.size() == 1 ? files::readText(logs[0]) : "";
@@ -178,13 +186,39 @@ TEST_F(ProgramTest, SavesOnLogout) {
     EXPECT_EQ(playUntil("plays", "kill -TERM $game; kill -HUP $game; wait $game"), 0);
     EXPECT_TRUE(hasSaved());
     if (run("command -v Xvfb") != 0) GTEST_SKIP() << "Xvfb is not installed";
-    std::string number = (folder / "number").string();
-    std::string display = "Xvfb -noreset -displayfd 3 3> " + number + " & xvfb=$!; while ! [ -s " + number +
-                          " ]; do sleep 0.05; done; export DISPLAY=:$(cat " + number +
-                          "); "
-                          "export ASAN_OPTIONS=detect_leaks=0; "; // the window of a lost display can't be freed
-    EXPECT_EQ(playUntil("plays", "kill $xvfb; wait $game", display, "--size 320x200"), 0);
+    EXPECT_EQ(playUntil("plays", "kill $xvfb; wait $game", startDisplay(), "--size 320x200"), 0);
     EXPECT_TRUE(hasSaved());
+}
+
+// Hints name the keys as they are printed on the player's keyboard.
+TEST_F(ProgramTest, KeysAreCalledAsOnTheKeyboard) {
+    if (run("command -v Xvfb") != 0 || run("command -v setxkbmap") != 0) GTEST_SKIP() << "Xvfb is not installed";
+    ASSERT_EQ(packGame("HotfixMain = { start = function() end }", R"(app = { init_app = function() end }
+        function app:on_timer_tick()
+            local labels = ("QWEASDZF"):gsub(".", function(letter) return engine.Keyboard.Label(letter) .. " " end)
+            if labels ~= self.labels then print("keys " .. labels) end
+            self.labels = labels
+        end)"),
+              0);
+    struct {
+        const char *layout, *labels;
+    } keyboards[] = {
+        {"fr", "A Z E Q S D W F "},        {"il", "Q W E A S D Z F "}, // also shows the Latin letters
+        {"us dvorak", "' , . A O E ; U "}, {"gr", "Q W E A S D Z F "},   {"fr bepo", "B é P A U I à E "},
+        {"bg", "Q W E A S D Z F "},        {"tr f", "F G ğ U I E J A "},
+    };
+    std::string changes = "count() { grep -c ^keys " + (folder / "data").string() + "/log_*; }; ", expected;
+    for (auto& keyboard : keyboards) { // waits up to 10 seconds for the game
+        changes += std::string("before=$(count); setxkbmap ") + keyboard.layout +
+                   "; for i in $(seq 200); do [ $(count) = $before ] || break; sleep 0.05; done; ";
+        expected += "keys " + std::string(keyboard.labels) + "\n";
+    }
+    playUntil("keys", changes + "kill $game; wait $game; kill $xvfb", startDisplay(), "--size 320x200");
+    std::istringstream log(sessionLog());
+    std::string labels;
+    for (std::string line; std::getline(log, line);)
+        if (line.starts_with("keys ")) labels += line + "\n";
+    EXPECT_EQ(labels, "keys Q W E A S D Z F \n" + expected);
 }
 
 // Otherwise messages would be written into the first files that the game opens.
