@@ -299,6 +299,20 @@ function aim:look(is_over_place)
     return best.button or best.snivel or best.any.limb and (best.tongue or best.palm) or best.any -- an item next to a button isn't taken
 end
 
+-- On a phone, players with a full hand aim at another item, put the held one down there, and take the other one. This keeps the other
+-- item selected until the dot moves; otherwise the hand would take the first one again, which now lies exactly under the dot.
+local STILL = 1 -- degrees
+function aim:keep_next(on)
+    local thing = self.next and self.next.thing
+    if not engine.IsAlive(thing) or engine.Vector3.Angle(self.next.ahead, self.ahead) > STILL then
+        self.next = nil
+    elseif on.thing and use_of(thing:GetComponent(Hestan.Grabbable)) == "thing" then
+        local angle, distance, at = self:measure(thing)
+        if angle < NEAR and distance < FAR then return { thing = thing, at = at } end
+    end
+    return on
+end
+
 -- Returns the angle between the dot and a point in degrees (0 below one degree, because thumbs wobble), the distance to the
 -- point, the point, and the exact angle.
 function aim:miss_point(point)
@@ -513,7 +527,8 @@ function aim:put_on()
             place:GetComponent("Hestan.SnapZone"):GrabGrabbable(item, true)
         elseif place == nil then -- released, but no place accepts it
             self:stop_if_back(item)
-            lying.lay(self, item, former[item] == "flying")
+            local is_elsewhere = lying.lay(self, item, former[item] == "flying")
+            if is_elsewhere and not self.points then self.next = { thing = self.on.thing, ahead = self.ahead } end
         end
     end
     return is_over
@@ -534,7 +549,7 @@ function aim:update()
     self.eye, self.ahead = engine.Camera.main.object.position, self:follow_pointer(engine.Camera.main)
     self:take_off()
     local is_over_place = self:put_on()
-    self.on = self:look(is_over_place)
+    self.on = self:keep_next(self:look(is_over_place))
     local on = self.on
     self.centre.enabled = on.thing ~= nil -- saves a raycast per frame
     if on.thing then

@@ -211,7 +211,8 @@ local function hangs(aim, item)
     if item.attachToGrabbable or not aim.is_loose(item) then return true end
     return item.object:GetComponent("RopePoint") or item.object:GetComponentInParent(Hestan.SnapZone)
 end
--- Puts a released item down where the dot is. `is_flying`: it was released before it reached the hand.
+-- Puts a released item down where the dot is, and returns true, unless the item returns to where it was taken. `is_flying`: it was
+-- released before it reached the hand.
 function lying.lay(aim, item, is_flying)
     local body = item.object:GetComponent(engine.Body)
     -- An end of the stethoscope can't be put down alone.
@@ -251,6 +252,7 @@ function lying.lay(aim, item, is_flying)
         place = hit.point + direction * (extent(item, body, direction * -1) + (is_limb and APART or GAP))
     end
     rest(item, place, item.object.rotation)
+    return true
 end
 -- Remembers the pose of the item under the dot, so that it can be restored when the player releases it there, or only taps.
 function lying.remember(item, at)
