@@ -305,7 +305,7 @@ def grips():
     for name, at in (("handle", 0.010), ("rail", 0.014), ("rung", 0.017)):
         yield name, (0, 0.0, at), ASLANT, INWARD, ((0.02, 0.03, 0.005), *round_it)
     yield "bow", (0, 0.045, 0.022), ASLANT, INWARD, ((0.03, 0.03, 0.005), *round_it)
-    yield "torch", (0, 0.025, 0.020), ASLANT, INWARD, ((0.03, 0.03, 0.005), *round_it)
+    yield "torch", (0, 0.025, 0.020), rotation_about((1, 0, 0), 55), INWARD, ((0.03, 0.03, 0.005), *round_it)  # shines ahead
     yield "grapple_gun", (0, 0.038, 0.024), UPRIGHT, INWARD, ((0.03, 0.02, 0.0), *round_it)
     yield "syringe", (0, 0.004, 0.016), rotation_about((1, 0, 0), -28), INWARD, ((-0.01, 0.10, -0.03), *round_it)
     yield "bottle", (0.01, -0.045, 0.022), UPRIGHT, INWARD, ((0.03, 0.03, 0.0), *round_it)

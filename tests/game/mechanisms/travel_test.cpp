@@ -471,8 +471,9 @@ TEST_F(Range, BladesEndAtWallsAndTorchesShineWhileTheTriggerIsPulled) {
         EXPECT_EQ(light.isEnabled(), pulled > 0.2f) << pulled;
     }
     world.input->RightTrigger = 0.8f;
-    world.frames(2, frame);
+    run(0.5);
     EXPECT_TRUE(light.isEnabled());
+    EXPECT_GT(light.object().forward().z, 0.7f) << "the hand points ahead, but the torch shines on the ceiling";
     hand.release();
     EXPECT_FALSE(light.isEnabled()) << "a dropped torch goes out, even if the finger leaves its trigger later";
 }

@@ -68,6 +68,7 @@ TEST_F(Workshop, DoorsOpenOnlyWithATurnedHandleAndStayOnTheirHinge) {
     EXPECT_GT(openingAngle(), 20);
 
     // Pull the door's edge from 2 m away, beyond both stops and upwards.
+    float widest = 0;
     for (Vector3 pull :
          {Vector3(0, 2, -2), Vector3(-2, 0, -2), Vector3(2, -1, 2), Vector3(0, 0, 2), Vector3(3, 0, -1)}) {
         hand.moveTo(hinge + pull + Vector3(0.4f, 1, 0), 0.1f);
@@ -77,8 +78,10 @@ TEST_F(Workshop, DoorsOpenOnlyWithATurnedHandleAndStayOnTheirHinge) {
             float turned = deltaAngle(180, leaf.localEulerAngles().y);
             ASSERT_GT(turned, -1) << "the door passes through its frame";
             ASSERT_LT(turned, 101) << "the door passes its stop";
+            widest = std::max(widest, turned);
         }
     }
+    EXPECT_GT(widest, 98) << "the frame stops the door before its stop";
 }
 
 TEST_F(Workshop, DrawersStayOnTheirRailsAndAreSilentUntilOpened) {
