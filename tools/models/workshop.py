@@ -73,7 +73,7 @@ def door():
     for x, y in (((-1.0, -0.1), (0, 2.6)), ((1.0, 1.9), (0, 2.6)), ((-0.1, 1.0), (2.14, 2.6))):
         frame.block(x, y, (-0.05, 0.05), cream(), bevel=0)
     thing = frame.done(uv_size=1)
-    shape(thing, (0.96, 2.6, 0.14), (-0.52, 1.3, 0), "_hinge") # leaves room for the edge of the open leaf
+    shape(thing, (0.96, 2.6, 0.14), (-0.52, 1.3, 0), "_hinge")  # leaves room for the edge of the open leaf
     shape(thing, (0.99, 2.6, 0.14), (1.405, 1.3, 0), "_lock")
     shape(thing, (0.92, 0.5, 0.14), (0.45, 2.35, 0), "_top")
     leaf = Thing("door_leaf")
