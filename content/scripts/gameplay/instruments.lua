@@ -260,7 +260,8 @@ end
 -- The trigger closes the tweezers. An item that is stuck between their tips has to be pulled out, and a swelling is squeezed
 -- until it bursts.
 local CLOSED, OPEN = 0.4, 0.25 -- trigger values, 0 to 1
-local AT_TIPS = 0.025            -- metres from the tips
+local AT_TIPS = 0.025            -- metres between the tips and a swelling that they squeeze
+local NEAR_TIPS = 0.04           -- metres between the tips and an item that they grip: a lip keeps them away from a tooth
 
 local function swelling_at(place)
     for _, shape in ipairs(engine.FindComponents(ShapeChangeController)) do
@@ -269,9 +270,24 @@ local function swelling_at(place)
         end
     end
 end
--- Without a headset: brings the tweezers and the stuck item under the dot together.
+-- Returns the item nearest to the tips that has to be pulled out.
+local function stuck_at(place)
+    local nearest, distance = nil, NEAR_TIPS
+    for _, item in ipairs(engine.FindComponents(TweezerPullableController)) do
+        local gap = (item.object.position - place).length
+        if gap < distance and not item.IsPulledOut then nearest, distance = item, gap end
+    end
+    return nearest and nearest.object:GetComponent("Hestan.Grabbable")
+end
+-- Chooses the item that the tweezers grip. Their thin ray alone would miss items right beside the tips. Without a headset, the
+-- tweezers and the stuck item under the dot are brought together.
 local function reach(tweezers)
-    local thing, ray = aim.mark and aim:nearest(PropItem, aim.is_stuck), tweezers.clampRaycaster
+    local ray = tweezers.clampRaycaster
+    if not aim.mark then
+        ray.HoveredGrabbable = stuck_at(tweezers.clampPoint.position)
+        return
+    end
+    local thing = aim:nearest(PropItem, aim.is_stuck)
     if not thing or ray.HoveredGrabbable then return end
     if thing:GetComponent("TweezerPullableController") then
         ray.HoveredGrabbable = thing:GetComponent("Hestan.Grabbable")

@@ -3,7 +3,7 @@ local sight = require "rooms.clinic.sight"
 local graze = setmetatable({
     name = "Graze", icon = "ui/illness_wound.sprite",
     find = "That hurts! Take a close look at the arms",
-    cure = "Graze: put the bandage from the tray on it",
+    cure = "Graze: put the tray's bandage on it and let go",
     looks = { pain = 60, brows_up = 60 }, in_gown = true,
 }, { __index = sight })
 
