@@ -5,6 +5,8 @@ local SOLID = require("gameplay.layers").SOLID
 local archery = {}
 
 local PACE = 1.2 -- metres per second at which the string is drawn
+-- A tap also draws the string to this fraction of its maximum, or for this time in seconds. Before that, the arrow points elsewhere.
+local DRAWN, LONGEST = 0.85, 1
 -- Position of the hand with the bow while the string is drawn, in the view's coordinates, in metres.
 local AT_EYES = { Left = engine.Vector3(-0.1, -0.12, 0.6), Right = engine.Vector3(0.1, -0.12, 0.6) }
 local FAR, NEAREST = 20, 1 -- metres from the eyes: maximum and minimum distance of a target; the bow itself is nearer
@@ -39,6 +41,9 @@ function archery:update(seconds)
     if bow and (self.drawn or is_free(OTHER[side])) then -- the trigger of the hand with the bow also draws it
         input[OTHER[side] .. "Trigger"] = math.max(input[OTHER[side] .. "Trigger"], input[side .. "Trigger"])
     end
+    self.seconds = self.drawn and self.seconds + seconds or 0
+    local is_drawing = bow and self.drawn and self.seconds < LONGEST and bow.StringDistance < DRAWN * bow.MaxStringDistance
+    if is_drawing then input[OTHER[side] .. "Trigger"] = 1 end
     local pull = bow and input[OTHER[side] .. "Trigger"] or 0
     if self.drawn and pull < 0.2 then return self:return_hands() end
     if not self.drawn then
