@@ -97,7 +97,7 @@ function handles:reach(side, thing, place)
     elseif stick or thing:GetComponent(Hestan.Lever) then reach.follow = self.tip
     elseif thing:GetComponent(Hestan.SteeringWheel) then reach.follow = self.steer end
     local body = thing:GetComponentInParent(engine.Body)
-    reach.part = body and (stick or not body.isKinematic) and body.object
+    reach.part = body and (stick or reach.wrist or not body.isKinematic) and body.object
     if reach.part then aim.hands[side].handPhysics:IgnoreGameObjectCollisions(reach.part, true) end -- otherwise the hand would push it on its way, or be stopped by it
     self.reaching[side] = reach
     aim.hands[side].FreshGrip = false -- the hand takes no other item on the way
