@@ -92,12 +92,26 @@ void Arrow::lookAhead() {
     constexpr float back = 0.1f; // metres; also finds a surface that the tip has already entered
     Vector3 tip = stepStartPose.position + stepStartPose.rotation * Vector3(0, 0, tipDistance()),
             ahead = normalized(stepStartVelocity);
+    ignorePassed(tip - ahead * back, tip + ahead * travel);
     Hit nearest = nearestHit(tip - ahead * back, ahead, travel + back, defaultLayers,
                              [this](Collider& c) { return !c.object().isBelow(object()) && !passes(c.object()); });
     if (!nearest) return;
     if (Body* struck = nearest.body())
         struck->addForceAt(stepStartVelocity * rb->mass(), nearest.point, ForceMode::Impulse);
     strike(*nearest.collider, nearest.point, nearest.normal);
+}
+
+// What the arrow passes is ignored before they touch, because a contact would slow the arrow down.
+void Arrow::ignorePassed(const Vector3& from, const Vector3& to) {
+    constexpr float beside = 0.02f; // metres
+    Ref<Collider> found[64];
+    if (!ShaftCollider) return;
+    size_t count = physics().overlapCapsule(from, to, beside, found, defaultLayers, Triggers::Ignore);
+    for (size_t i = 0; i < count; ++i) {
+        bool isOwn = found[i]->object().isBelow(object());
+        if (!isOwn && passes(found[i]->object()) && !ShaftCollider->ignores(*found[i]))
+            ShaftCollider->ignore(*found[i]);
+    }
 }
 
 float Arrow::tipDistance() const { // distance from the origin to the tip, in metres

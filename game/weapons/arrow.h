@@ -31,6 +31,7 @@ public:
 private:
     void findParts();
     void lookAhead();
+    void ignorePassed(const engine::Vector3& from, const engine::Vector3& to);
     float tipDistance() const;
     bool passes(const engine::SceneObject& target) const;
     void strike(engine::Collider& hit, const engine::Vector3& point, const engine::Vector3& normal);

@@ -1,12 +1,12 @@
 -- Without a headset, players can't pull their hands apart to draw a bow. While one hand holds a bow, the trigger of either hand
--- moves the free hand to the string, takes an arrow and draws. Releasing the trigger shoots, after a short tap once the bow is drawn.
+-- moves the free hand to the string, takes an arrow and draws. Releasing the trigger shoots.
 local aim = require "gameplay.aim"
 local SOLID = require("gameplay.layers").SOLID
 local archery = {}
 
 local PACE = 1.2 -- metres per second at which the string is drawn
-local DRAWN = 0.9 -- fraction of the string's maximum at which the bow is drawn
-local LONGEST = 1 -- seconds after which a released trigger counts although the bow isn't drawn, because something holds the hand back
+-- A tap also draws the string to this fraction of its maximum, or for this time in seconds. Before that, the arrow points elsewhere.
+local DRAWN, LONGEST = 0.9, 1
 -- Position of the hand with the bow while the string is drawn, in the view's coordinates, in metres.
 local AT_EYES = { Left = engine.Vector3(-0.1, -0.12, 0.6), Right = engine.Vector3(0.1, -0.12, 0.6) }
 local FAR, NEAREST = 20, 1 -- metres from the eyes: maximum and minimum distance of a target; the bow itself is nearer
@@ -30,11 +30,6 @@ function archery:return_hands()
     for _, side in ipairs(aim.sides) do aim:move_hand(side) end
     self.drawn = nil
 end
--- Whether the hands are still on their way. An arrow that is released now would fly in another direction, or not far enough.
-function archery:is_drawing(bow, seconds)
-    self.age = self.age + seconds
-    return self.age < LONGEST and bow.StringDistance < DRAWN * bow.MaxStringDistance
-end
 
 function archery:update(seconds)
     if not aim.mark then -- the headset is on
@@ -46,14 +41,14 @@ function archery:update(seconds)
     if bow and (self.drawn or is_free(OTHER[side])) then -- the trigger of the hand with the bow also draws it
         input[OTHER[side] .. "Trigger"] = math.max(input[OTHER[side] .. "Trigger"], input[side .. "Trigger"])
     end
+    self.seconds = self.drawn and self.seconds + seconds or 0
+    local is_drawing = bow and self.drawn and self.seconds < LONGEST and bow.StringDistance < DRAWN * bow.MaxStringDistance
+    if is_drawing then input[OTHER[side] .. "Trigger"] = 1 end
     local pull = bow and input[OTHER[side] .. "Trigger"] or 0
-    if self.drawn and pull < 0.2 then
-        if not bow or not self:is_drawing(bow, seconds) then return self:return_hands() end
-        input[OTHER[side] .. "Trigger"] = 1
-    end
+    if self.drawn and pull < 0.2 then return self:return_hands() end
     if not self.drawn then
         if pull < 0.75 or not is_free(OTHER[side]) then return end
-        self.drawn, self.age = (bow.ArrowRest.position - bow.ArrowKnock.position).length, 0
+        self.drawn = (bow.ArrowRest.position - bow.ArrowKnock.position).length
     end
     -- Stop at the string's maximum: with the hand farther back, the arrow would point in another direction.
     if bow.GrabbedArrow then self.drawn = math.min(self.drawn + PACE * seconds, bow.MaxStringDistance) end

@@ -14,6 +14,7 @@ local HOLD = 0.7    -- fraction of a handle's `BreakDistance` that the hand move
 local SLACK = 2
 local HUB = 0.1     -- metres from the middle of a steering wheel within which the dot selects no particular part of the rim
 local WRIST = 4     -- degrees that a dial turns for each degree of the view
+local STEER = 3     -- degrees that a steering wheel turns for each degree of the view
 local PULL = 1.2    -- metres per second that the hand moves on a ladder and towards a touched surface
 local TURN = 60     -- degrees per second that a touching hand turns
 local HASTE = 6     -- added to PULL and TURN for each remaining metre and degree
@@ -83,18 +84,20 @@ function handles:reach(side, thing, place)
     local eye, stick = engine.Camera.main.object, thing:GetComponent(Hestan.JoystickControl)
     if stick then place = thing.position + engine.Vector3.Project(place - thing.position, thing.forward) end -- beside its axis, the hand would tip it
     if thing:GetComponentInParent(Hestan.DoorHelper) then place = near_grip(side, thing) or place end
-    if aim:is_inside_rim(thing, HUB) then -- each hand takes its own side of the wheel
+    local is_at_hub = aim:is_inside_rim(thing, HUB)
+    if is_at_hub then -- each hand takes its own side of the wheel
         local aside = engine.Vector3.ProjectOnPlane(eye.right, thing.forward).normalized * aim.RIM
         place = thing.position + aside * (side == "Right" and 1 or -1)
     end
-    local reach = { thing = thing, left = LONGEST, at = place, place = eye:InverseTransformPoint(place) }
+    local reach = { thing = thing, left = LONGEST, at = place, place = eye:InverseTransformPoint(place), is_at_hub = is_at_hub }
     reach.distance, reach.pointed = reach.place.length, aim.place and eye:InverseTransformDirection(aim.ahead)
     reach.wrist = thing:GetComponent(Hestan.HingeHelper) and self:wrist_for(side, thing)
     if reach.wrist then reach.follow, reach.wrist.yaw = self.turn, yaw_of(place - eye.position)
     elseif thing:GetComponent(Hestan.Climbable) then reach.follow = self.climb
-    elseif stick or thing:GetComponent(Hestan.Lever) then reach.follow = self.tip end
+    elseif stick or thing:GetComponent(Hestan.Lever) then reach.follow = self.tip
+    elseif thing:GetComponent(Hestan.SteeringWheel) then reach.follow = self.steer end
     local body = thing:GetComponentInParent(engine.Body)
-    reach.part = body and (stick or not body.isKinematic) and body.object
+    reach.part = body and (stick or reach.wrist or not body.isKinematic) and body.object
     if reach.part then aim.hands[side].handPhysics:IgnoreGameObjectCollisions(reach.part, true) end -- otherwise the hand would push it on its way, or be stopped by it
     self.reaching[side] = reach
     aim.hands[side].FreshGrip = false -- the hand takes no other item on the way
@@ -166,6 +169,19 @@ function handles:tip(side, reach)
     -- A player who looks above the horizon pushes the lever to its end.
     local distance = fall > 0 and math.min((eye.position.y - reach.at.y) / fall, ARM) or ARM
     pull(side, reach, ahead * distance)
+end
+-- Turns a steering wheel with the view, to the same side, wherever the hand holds the rim. The mouse drags the rim around, or sideways
+-- if the player took the wheel at its hub.
+function handles:steer(side, reach)
+    local eye, axis = engine.Camera.main.object, reach.thing.forward
+    local yaw, centre = yaw_of(eye.forward), reach.thing.position - eye.position
+    reach.yaw, reach.arm, reach.dragged = reach.yaw or yaw, reach.arm or reach.at - eye.position, reach.dragged or reach.place
+    local spoke, drag = reach.arm - centre, eye:TransformDirection(reach.place - reach.dragged)
+    local clockwise = reach.is_at_hub and eye.right or engine.Vector3.Cross(spoke, axis).normalized
+    local turn = STEER * ((yaw - reach.yaw + 180) % 360 - 180) + math.deg(engine.Vector3.Dot(drag, clockwise) / aim.RIM)
+    reach.arm = centre + engine.Quaternion.AngleAxis(-turn, axis) * spoke
+    reach.yaw, reach.dragged = yaw, reach.place
+    pull(side, reach, eye:InverseTransformDirection(reach.arm))
 end
 function handles:let_go(side)
     local reach = self.reaching[side]

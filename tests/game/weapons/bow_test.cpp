@@ -121,6 +121,22 @@ TEST_F(Archery, ArrowsStickWhereTheyHitAndFollowTheTarget) {
     }
 }
 
+TEST_F(Archery, ArrowsStickBesideEachOther) {
+    world.box("Board", {0, 1, 6}, {2, 2, 0.1f});
+    Vector3 first;
+    for (int i = 0; i < 4; ++i) {
+        SceneObject& shaft = put("resources/Arrow2", {0, 1.2f, -0.8f});
+        shaft.setPose({0, 1.2f, -0.8f}, noRotation);
+        shaft.get<Body>()->setVelocity(Vector3(0));
+        shaft.get<Body>()->setAngularVelocity(Vector3(0));
+        shaft.get<Arrow>()->ShootArrow({0, 0, 24});
+        run(1);
+        Vector3 tip = shaft.toWorld({0, 0, 0.72f});
+        if (i == 0) first = tip;
+        EXPECT_LT(distance(tip, first), 0.02f) << i << " arrows are already there";
+    }
+}
+
 TEST_F(Archery, BowsWorkInEitherHand) {
     for (bool isInRight : {false, true}) {
         SceneObject& object = put("workshop/bow", {0, 1.4f, 0});
