@@ -67,16 +67,25 @@ function surgery:plant(name, node, x, y, z)
     local thing = engine.Instantiate("props/" .. name, GameUtility.RecursiveSearchChildren(self.patient, node))
     thing.name = name
     thing.localPosition = engine.Vector3(x, y, z)
+    local sore = name == "splinter" and self:redden(thing)
     local pullable = thing:GetComponent("TweezerPullableController")
     if pullable then
         pullable.LuaObject = {}
         pullable.LuaPullOutCallback = function()
             self.out[name] = true
+            if sore and engine.IsAlive(sore) then sore:GetComponent("DecalProjectorHelper"):StartFadeout() end
             AudioManager.Instance:Play("event:/gameplay/pull", thing, AudioManager.PlayMode.Single)
         end
     else
         thing:GetComponent("ShapeChangeController"):SetExtensionsBehaviourTree(self.bridge)
     end
+end
+
+-- Reddens the skin around a splinter, because the splinter alone is hard to see on dark skin.
+function surgery:redden(splinter)
+    local sore = engine.Instantiate("props/glow", splinter.parent)
+    sore.localPosition, sore.localEulerAngles = splinter.localPosition, engine.Vector3(90, 0, 0)
+    return sore
 end
 
 -- Makes the patient pull a face before a needle touches them.
