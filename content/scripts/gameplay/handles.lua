@@ -247,7 +247,8 @@ function handles:touch(side, hand)
     local is_pen = item.object:GetComponent(Hestan.Marker) or item.object:GetComponentInChildren("TipPainter")
     if is_pen then reach.pen, reach.wait_left = contact, WAIT end
     for _, other in ipairs(engine.FindComponents(PropItem)) do -- otherwise the hand would sweep items off a trolley on its way
-        if other.object ~= item.object then self:pass(side, item.object, other.object, true) end
+        local can_move = other.object:GetComponent(engine.Body) ~= nil -- unlike the ice around a patient, which a hammer breaks
+        if can_move and other.object ~= item.object then self:pass(side, item.object, other.object, true) end
     end
     touched_place(reach) -- now, because a tap can end before the next frame
     self.reaching[side] = reach
