@@ -1,4 +1,4 @@
--- Without a headset, the hand can't aim, so shots, hooks, water, sprays, flames and torchlight go to the place under the aiming dot.
+-- Without a headset, the hand can't aim, so shots, hooks, water, sprays, flames and light go to the place under the aiming dot.
 local aim = require "gameplay.aim"
 local layers = require "gameplay.layers"
 local sights = { rotations = {} }
@@ -34,12 +34,15 @@ function sights:update()
         local hook = thing and thing:GetComponent(Hestan.GrappleShot)
         local water, cone = thing and thing:GetComponent(WaterGunV2), thing and thing:GetComponent(ConeTool)
         local drops, torch = thing and thing:GetComponent(WaterGun), thing and thing:GetComponent(Hestan.Flashlight)
+        local healer = thing and thing:GetComponent(RagdollSculptingRaycaster)
         if weapon and weapon.MaxRange > NEAREST then -- excludes needles, whose range is shorter
             self:turn(weapon.MuzzlePointTransform, aim:point(weapon.MaxRange, weapon.ValidLayers, NEAREST))
         elseif hook then
             self:turn(hook.MuzzleTransform, aim:point(hook.MaxRange, hook.GrappleLayers, NEAREST))
         elseif water then
             self:turn(water.waterPointTransform, aim.spot)
+        elseif healer then
+            self:turn(healer.vertex, aim.spot)
         elseif torch then
             self:turn(torch.SpotLight.object, aim:point(torch.SpotLight.range, layers.SOLID, NEAREST))
         elseif drops then -- higher than the dot, because the drops fall on their way
