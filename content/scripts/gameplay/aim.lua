@@ -39,7 +39,6 @@ function aim:begin()
         hit.collider = thing:GetComponentInChildren("engine.Collider")
         self.centre.LastHit = hit
     end)
-    self.teleport = engine.FindComponent(Hestan.PlayerTeleport).TeleportBeginTransform
     self.hands = {} -- the player's hands by side
     for _, hand in ipairs(engine.FindComponents(Hestan.Grabber)) do
         local side = not hand.IsProp and SIDES[hand.HandSide]
@@ -548,8 +547,6 @@ function aim:update()
     end
     if not self.mark or self.is_paused then return end
     self.eye, self.ahead = engine.Camera.main.object.position, self:follow_pointer(engine.Camera.main)
-    local turn = engine.Quaternion.FromToRotation(engine.Camera.main.object.forward, self.ahead)
-    self.teleport.rotation = turn * self.teleport.parent.rotation -- the arc, too, follows the dot
     self:take_off()
     local is_over_place = self:put_on()
     self.on = self:keep_next(self:look(is_over_place))
@@ -587,7 +584,6 @@ function aim:dispose()
     if self.mark then Hestan.InputBridge.OnInputsUpdated:remove(self.on_inputs) end
     if engine.IsAlive(self.mark) then GameUtility.Destroy(self.mark) end
     if engine.IsAlive(self.target) then GameUtility.Destroy(self.target) end
-    if engine.IsAlive(self.teleport) then self.teleport.localEulerAngles = engine.Vector3(0, 0, 0) end
     self.mark, self.held, self.waiting, self.on = nil, {}, {}, {}
 end
 

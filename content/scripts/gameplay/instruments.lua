@@ -261,7 +261,7 @@ end
 -- until it bursts.
 local CLOSED, OPEN = 0.4, 0.25 -- trigger values, 0 to 1
 local AT_TIPS = 0.025            -- metres between the tips and a swelling that they squeeze
-local NEAR_TIPS = 0.04           -- metres between the tips and an item that they grip: a lip keeps them away from a tooth
+local NEAR_TIPS = 0.03           -- metres between the tips and an item that they grip: a lip keeps them away from a tooth
 
 local function swelling_at(place)
     for _, shape in ipairs(engine.FindComponents(ShapeChangeController)) do
@@ -274,8 +274,10 @@ end
 local function stuck_at(place)
     local nearest, distance = nil, NEAR_TIPS
     for _, item in ipairs(engine.FindComponents(TweezerPullableController)) do
-        local gap = (item.object.position - place).length
-        if gap < distance and not item.IsPulledOut then nearest, distance = item, gap end
+        for _, part in ipairs(item.IsPulledOut and {} or item.object:GetComponentsInChildren(engine.Collider)) do
+            local gap = (part:ClosestPoint(place) - place).length
+            if gap < distance then nearest, distance = item, gap end
+        end
     end
     return nearest and nearest.object:GetComponent("Hestan.Grabbable")
 end

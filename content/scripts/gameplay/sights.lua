@@ -1,4 +1,4 @@
--- Without a headset, the hand can't aim, so shots, hooks, water, sprays, flames and light go to the place under the aiming dot.
+-- Without a headset, the hand can't aim, so shots, hooks, water, sprays, flames, light and teleports go to the place under the aiming dot.
 local aim = require "gameplay.aim"
 local layers = require "gameplay.layers"
 local sights = { rotations = {} }
@@ -16,6 +16,12 @@ function sights:turn(nozzle, place)
     self.rotations[nozzle] = nozzle.localRotation
     nozzle:LookAt(place)
 end
+-- Turns the arc of a teleport by the angle between the dot and the middle of the view.
+function sights:turn_arc()
+    self.arc = self.arc or engine.FindComponent(Hestan.PlayerTeleport).TeleportBeginTransform
+    self.rotations[self.arc] = self.arc.localRotation
+    self.arc.rotation = engine.Quaternion.FromToRotation(engine.Camera.main.object.forward, aim.ahead) * self.arc.rotation
+end
 -- Turns all nozzles straight ahead again, because the next player may use a headset.
 function sights:turn_back()
     for nozzle, rotation in pairs(self.rotations) do
@@ -26,7 +32,8 @@ end
 
 function sights:update()
     self:turn_back()
-    if not aim.mark then return end
+    if not aim.mark or not aim.ahead then return end
+    self:turn_arc()
     for _, hand in pairs(aim.hands) do
         local item = hand.HeldGrabbable
         local thing = item and item.object
