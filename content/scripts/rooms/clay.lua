@@ -2,8 +2,10 @@
 -- the player points with the mark on the screen instead, and the grip also sculpts.
 local aim = require "gameplay.aim"
 local thumb = require "gameplay.thumb"
-local clay = { ready = 0, task = "Choose a brush and use it on a ball", is_endless = true, grip = "use" }
-clay.looks_down = 18 -- at the middle balls
+local clay = {
+    ready = 0, task = "Choose a brush and use it on a ball", is_endless = true, grip = "use",
+    looks_down = 18, -- at the middle balls
+}
 
 local BRUSHES = { "Raise", "Lower", "Revert", "Grab", "Noise", "Smooth", "Stylize", "SetHeight", "Heightmap" }
 local STRENGTH = { Noise = 0.35, Smooth = 0.85, Stylize = 0.05, SetHeight = 0.02, Heightmap = 0.0003, Revert = 0.1, Grab = 0.8 }

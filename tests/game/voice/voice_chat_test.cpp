@@ -45,6 +45,12 @@ struct Talk : TestWorld {
     void join(const std::string& channel, bool near = false) {
         voice.JoinChannel(channel, VoiceCapability::TextAndAudio, near, {});
     }
+    LipSync& mouthOf(const char* player) { // of a new avatar that follows the player's voice
+        SceneObject& avatar = create("Avatar");
+        LipSync& mouth = avatar.add<LipSync>();
+        avatar.add<LipSyncVoiceBridge>().PlayerID = player;
+        return mouth;
+    }
     void answer(const std::string& words, const std::string& why = {}) {
         ASSERT_TRUE(service.answer(words, why)) << "there was no request to " << words;
         run(0.3);
@@ -195,10 +201,8 @@ TEST(VoiceChat, AnAvatarsMouthFollowsItsPlayersVoice) {
     Talk talk;
     talk.join("A");
     talk.frames(5);
-    SceneObject& avatar = talk.create("Avatar");
-    LipSync& mouth = avatar.add<LipSync>();
-    auto& bridge = avatar.add<LipSyncVoiceBridge>();
-    bridge.PlayerID = "Bob";
+    LipSync& mouth = talk.mouthOf("Bob");
+    auto& bridge = *mouth.object().get<LipSyncVoiceBridge>();
     Keep<VoiceParticipant> bob(&talk.service.enter("A", "Bob"));
     VoiceParticipant& eve = talk.service.enter("A", "Eve");
     talk.service.speak(eve, 0.9);
@@ -219,7 +223,7 @@ TEST(VoiceChat, AnAvatarsMouthFollowsItsPlayersVoice) {
     talk.service.speak(*bob, 0.02);
     EXPECT_FLOAT_EQ(mouth.analysis(), 0.2f);
 
-    avatar.destroyNow();
+    mouth.object().destroyNow();
     talk.service.speak(*bob, 0);
     talk.service.speak(*bob, 0.1);
     talk.frames(2);
@@ -230,9 +234,7 @@ TEST(VoiceChat, AnAvatarsMouthClosesSoonAfterTheLastWord) {
     Talk talk;
     talk.join("A");
     talk.frames(5);
-    SceneObject& avatar = talk.create("Avatar");
-    LipSync& mouth = avatar.add<LipSync>();
-    avatar.add<LipSyncVoiceBridge>().PlayerID = "Bob";
+    LipSync& mouth = talk.mouthOf("Bob");
     VoiceParticipant& bob = talk.service.enter("A", "Bob");
     talk.service.speak(bob, 0.1);
     talk.run(0.3);
