@@ -80,7 +80,7 @@ TEST(Bruise, IsLeftWhereANeedleComesOut) {
     syringe.OnPunctureBreak(&forearm); // far from the patient
     EXPECT_TRUE(brawl.becomesIdle());
     EXPECT_EQ(Brawl::strongestBruise(brawl.skin), 0);
-    tip.setPose(middle + Vector3(0, 0.12f, 0), euler(90, 0, 0));
+    tip.setPose(middle - Vector3(0.12f, 0, 0), euler(0, 90, 0)); // beside the arm, because the elbow is above it
     syringe.OnPunctureBreak(&forearm);
     ASSERT_TRUE(brawl.waitFor([&] { return Brawl::strongestBruise(brawl.skin) > 0; }));
     EXPECT_TRUE(brawl.becomesIdle());
