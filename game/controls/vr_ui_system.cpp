@@ -107,6 +107,7 @@ bool VRUISystem::allowInput() {
     HOTFIX(bool, get_allowInput);
     return isInputAllowed;
 }
+bool VRUISystem::ignoresHands() { return instance.look() && !instance.get()->allowInput(); }
 void VRUISystem::ContextMenu_AllowInput() {
     HOTFIX(void, ContextMenu_AllowInput);
     setAllowInput(!isInputAllowed);

@@ -42,6 +42,7 @@ public:
     engine::Camera* CameraCaster();
     bool allowInput();
     void setAllowInput(bool allow);
+    static bool ignoresHands(); // true while scripts leave the panels to the mouse or to touch screens
     void ContextMenu_AllowInput();
     bool enterUi = false;                       // true while the ray hits an object on layer 5 or 10
     engine::Ref<engine::ScrollView> scrollView; // set by `isEnterScrollView`

@@ -1,5 +1,7 @@
 #include "game/player/ui_button_collider.h"
 
+#include "game/controls/vr_ui_system.h"
+
 #include <algorithm>
 
 using namespace engine;
@@ -22,7 +24,7 @@ bool UIButtonCollider::isPulledOut(const Collider& finger) const {
 void UIButtonCollider::onTriggerEnter(Collider& collider) {
     if (!collider.object().get<UITrigger>() || std::find(fingers.begin(), fingers.end(), &collider) != fingers.end())
         return;
-    if (!isPulledOut(collider)) fingers.push_back(collider);
+    if (!isPulledOut(collider) && !VRUISystem::ignoresHands()) fingers.push_back(collider);
 }
 
 void UIButtonCollider::onTriggerExit(Collider& collider) {

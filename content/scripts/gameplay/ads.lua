@@ -32,7 +32,7 @@ function ads:offer(button, pay)
     self.pay = pay -- also for an ad from another room that is still running, and after the player has left this one
     button.interactable = self.ready
     button.onClick:add(function()
-        if pause.is_covered() then return end -- an ad pauses the game, and would stay hidden
+        if pause.is_covered() or not self.ready then return end -- an ad pauses the game, and would stay hidden
         self:set_ready(false)
         self.manager:ShowRewarded(UNIT)
     end)
