@@ -12,7 +12,7 @@ local STATES = { "clinic.first", "clinic.second" } -- keys of the settings with 
 local FOUND, CURED = 1, 2          -- values of these settings; an illness that isn't diagnosed yet has none
 local FEE, CURE, FAME = 20, 100, 50 -- coins for a diagnosis; coins and reputation for a cure
 local RELIEF = 1.5                 -- seconds until a cure shows in the face
-local WELL = "Well again! Call the next patient below the board"
+local WELL = "Well again! Press \"Next patient\" on the wall"
 local RICH = "Well again! The reception sells toys for your coins" -- replaces `WELL` after every fifth patient
 
 -- Returns the person who comes next. A patient who isn't well yet returns when the player does.
