@@ -43,9 +43,11 @@ local function buttons_of(action) return labels_of(action, "^<Gamepad>/(.+)", en
 function desktop.tilt() return app.room and app.room.looks_down or DOWN end
 
 -- A screen has a narrower field of view than a headset. The player therefore starts at the scene's object `PhoneStart`, from where
--- the patient and the instruments are visible. Without this object, they start at `PlayerStart` and face the patient.
+-- the patient and the instruments are visible, or on a screen in portrait format at `PortraitStart`. Without these objects, they
+-- start at `PlayerStart` and face the patient.
 function desktop.place_player()
-    local start, patient = engine.Find("PhoneStart"), GameDataController.Instance:GetNpc()
+    local screen, patient = engine.Camera.main.pixelRect, GameDataController.Instance:GetNpc()
+    local start = screen.height > screen.width and engine.Find("PortraitStart") or engine.Find("PhoneStart")
     local turn = start and start.rotation
     if not start and patient then
         start = engine.Find("PlayerStart")
