@@ -3,6 +3,7 @@
 #include "game/controls/vr_ui_system.h"
 
 #include <algorithm>
+#include <cmath>
 
 using namespace engine;
 
@@ -61,17 +62,22 @@ void UIButtonCollider::press() {
     if (uiButton) uiButton->onClick.raise();
 }
 
-// Moves the key; the volume keeps its world position.
+// Moves the key; the volume keeps its world position. A key at rest isn't set again, which would update its panel.
 void UIButtonCollider::moveKey(float to) {
     if (!AnimateKey) return;
-    float fraction = world().clock.frameTime * PressInSpeed;
-    if (SceneObject* key = object().parent()) {
+    float fraction = world().clock.frameTime * PressInSpeed, close = std::abs(PressedInZValue) * 0.001f;
+    auto step = [=](float from, float end) {
+        float next = lerp(from, end, fraction);
+        return std::abs(next - end) < close ? end : next;
+    };
+    SceneObject* key = object().parent();
+    if (key && key->localPosition().z != to) {
         Vector3 place = key->localPosition();
-        key->setLocalPosition({place.x, place.y, lerp(place.z, to, fraction)});
+        key->setLocalPosition({place.x, place.y, step(place.z, to)});
     }
     if (!boxCollider) return;
     Vector3 center = boxCollider->center();
-    boxCollider->setCenter({center.x, center.y, lerp(center.z, colliderInitialCenterZ - to, fraction)});
+    boxCollider->setCenter({center.x, center.y, step(center.z, colliderInitialCenterZ - to)});
 }
 
 void UICanvasGroup::ActivateCanvas(int CanvasIndex) {
