@@ -12,11 +12,12 @@ end
 
 function loading:enter() self.is_arriving, self.since = true, nil end
 function loading:update()
+    if not (self.is_arriving or prepare:is_leaving()) then return end
     if not is_covered() then
         self.is_arriving = false
         return self:close()
     end
-    if engine.IsAlive(self.card) or not (self.is_arriving or prepare:is_leaving()) then return end
+    if engine.IsAlive(self.card) then return end
     self.since = self.since or engine.Time.realTime
     if engine.Time.realTime - self.since > PATIENCE then self.card = engine.Instantiate("ui/loading") end
 end
