@@ -20,6 +20,7 @@
 #include "game/player/climbing.h"
 #include "main/pack_files.h"
 #include "main/pack_scripts.h"
+#include "main/pack_tags.h"
 #include "main/pack_texts.h"
 
 #include <cstdio>
@@ -122,6 +123,19 @@ static void checkReferences(const Json& json, const std::string& place, const st
     if (!json.is_structured()) return;
     for (auto& [name, value] : json.items())
         checkReferences(value, place.empty() ? name : place + "/" + name, file, mistakes);
+}
+
+// Checks the scenes that event listeners load. The game would notice a wrong name only when the event occurs.
+static void checkScenes(const Json& json, const std::string& place, const std::string& file, Mistakes& mistakes) {
+    if (!json.is_structured()) return;
+    if (json.is_object() && json.contains("call") && json.contains("value") && json["value"].is_string() &&
+        (json["call"] == "LoadScene" || json["call"] == "TransitionToScene")) {
+        std::string scene = "scenes/" + json["value"].get<std::string>();
+        if (!content().has(scene))
+            mistakes.push_back(format("{0}, {1}/value: there is no content at {2}", file, place, scene));
+    }
+    for (auto& [name, value] : json.items())
+        checkScenes(value, place.empty() ? name : place + "/" + name, file, mistakes);
 }
 
 // Checks the clips and buses that a sound bank names. The game would notice a wrong name only when the sound is played.
@@ -283,6 +297,7 @@ static void check(const fs::path& source, const std::string& name, Mistakes& mis
         std::string text = files::readText(source / name);
         Json json = parseJson(text, name);
         checkNames(text, name, mistakes);
+        checkScenes(json, "", name, mistakes);
         if (name.starts_with("bank/") && json.is_object() && !json.contains("type") && !isTree(json))
             return checkBank(json, name, source / "bank", mistakes);
         checkJson(json, name, mistakes);
@@ -470,6 +485,7 @@ static void pack(const Options& options) {
         std::vector<std::string> names;
         for (auto& [name, group] : groups)
             for (auto& path : group.files) names.push_back(path.lexically_relative(options.source).generic_string());
+        checkTags(options.source);
         Mistakes mistakes = allMistakes(options.source, names);
         std::string all;
         for (auto& mistake : mistakes) all += "\n  " + mistake + nearestAddress(mistake, groups, options);

@@ -137,8 +137,13 @@ private:
             !content().has(module))
             tell(tokens[i], "content at " + module);
         bool isAddress = isArgumentOfMember("engine", {"Instantiate", "Load", "EnterScene"}, i) ||
-                         isArgumentOfMember("app", {"enter", "prepare"}, i);
+                         isArgumentOfMember("app", {"enter", "prepare"}, i) ||
+                         isArgumentOfMember("AssetLoadExtension", {"LoadSceneAsync", "LoadSceneSync"}, i);
         if (isAddress && !optional.contains(text) && !content().has(text)) tell(tokens[i], "content at " + text);
+        bool isScene = (isArgumentOf("LoadScene", i) && !own->contains("LoadScene")) ||
+                       (isArgumentOf("TransitionToScene", i) && !own->contains("TransitionToScene"));
+        if (isScene && !optional.contains("scenes/" + text) && !content().has("scenes/" + text))
+            tell(tokens[i], "content at scenes/" + text);
         bool isBank = (isArgumentOf("LoadBank", i) && !own->contains("LoadBank")) ||
                       (isArgumentOf("LoadBanksync", i) && !own->contains("LoadBanksync"));
         if (isBank && !optional.contains(text) && !content().has(text))

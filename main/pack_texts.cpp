@@ -95,10 +95,10 @@ std::vector<std::string> missingTexts(const fs::path& source) {
             for (auto& line : split(text, '\n')) // a table may translate each line separately
                 collectMissing(table, line, missing);
         }
-        std::string list;
-        for (auto& text : missing.all) list += (list.empty() ? "" : ", ") + Json(text).dump();
+        std::string list, gap = missing.all.size() > 3 ? "\n  " : " "; // a long list has one text on each line
+        for (auto& text : missing.all) list += (list.empty() ? "" : ",") + gap + Json(text).dump();
         if (!list.empty())
-            lines.push_back(format("resources/multilang/{0} lacks {1} texts: {2}", name, missing.all.size(), list));
+            lines.push_back(format("resources/multilang/{0} lacks {1} texts:{2}", name, missing.all.size(), list));
     }
     return lines;
 }

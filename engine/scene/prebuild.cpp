@@ -13,8 +13,11 @@ struct Prebuilder {
         world.at(Stage::End, [this] { build(); });
     }
     void build() {
-        constexpr int parts = 60; // per frame; a part is an object, or the fields of a component
         if (requested.empty() || isPreloadingContent()) return;
+        // A part is an object, or the fields of a component. Slow frames build more, otherwise the view would stay dark
+        // for longer.
+        float frames = world.clock.unscaledFrameTime * 72;
+        int parts = int(60 * std::clamp(frames, 1.0f, 4.0f));
         try {
             if (!unfinished)
                 unfinished = std::make_unique<PrebuiltInstance>(world, content().load<Template>(requested.back()));

@@ -121,7 +121,7 @@ void PlayerClimbing::checkClimbing() {
     } else if (!isZero(landing)) {
         Vector3 remaining = moveTowards(landing, Vector3(0), 1.5f * world().clock.frameTime);
         Vector3 offset = std::exchange(landing, remaining) - remaining;
-        SceneObject* body = isStuckBelowFloor && characterController ? &characterController->object() : nullptr;
+        SceneObject* body = isAtFloorsEdge && characterController ? &characterController->object() : nullptr;
         body ? body->setPosition(body->position() + offset) : moveBody(offset);
     }
     for (auto& grabber : climbers)
@@ -177,10 +177,11 @@ Vector3 PlayerClimbing::offsetToStand() {
     Vector3 middle = body.toWorld(characterController->center());
     float feet = body.position().y;
     float rise = riseThroughFloor(middle, feet);
-    isStuckBelowFloor = rise > 0;
-    if (!isStuckBelowFloor) rise = riseToGround(middle, feet);
-    Vector3 aside = offsetFromHolds(middle, feet + rise);
-    return aside + up * rise;
+    isAtFloorsEdge = rise > 0;
+    if (!isAtFloorsEdge) rise = riseToGround(middle, feet);
+    Vector3 step = rise > 0 ? Vector3(0) : offsetOntoFloor(middle, feet);
+    if (!isZero(step)) isAtFloorsEdge = true, rise = step.y, step.y = 0;
+    return step + offsetFromHolds(middle + step, feet + rise) + up * rise;
 }
 
 // Returns how far the player must be lifted onto a floor that is between their head and their hips, or 0. Only the hips
@@ -213,6 +214,34 @@ float PlayerClimbing::riseToGround(const Vector3& middle, float feet) {
     }
     constexpr float sunk = 0.02f; // metres; the body's origin is a little below the ground while the player stands
     return highest > feet + sunk ? highest - feet : 0;
+}
+
+// Returns the displacement to a floor beside the player that is below their knees, or zero if a fall is harmless.
+// Otherwise players who let go above a ladder, before they have pulled themselves over the loft, would fall back down
+// or stand on the top rung.
+Vector3 PlayerClimbing::offsetOntoFloor(const Vector3& middle, float feet) {
+    constexpr float knees = 0.4f, reach = 0.5f, harmless = 1; // metres; the last one is the height of a fall
+    auto* rig = object().inParents<HestanPlayerController>();
+    if (!rig || !rig->CenterEyeAnchor) return Vector3(0);
+    auto floorBelow = [&](const Vector3& from, float lowest) {
+        Hit hits[16], highest;
+        size_t count = physics().rayAll(from, -up, hits, from.y - lowest, rig->GroundedLayers, Triggers::Ignore);
+        for (const Hit& hit : std::span(hits, count))
+            if (!hit.object()->get<Climbable>() && (!highest || hit.point.y > highest.point.y)) highest = hit;
+        return highest;
+    };
+    if (floorBelow(middle, feet - harmless)) return Vector3(0);
+    const float radius = characterController->radius(), view = rig->CenterEyeAnchor->eulerAngles().y;
+    for (float edge = 0; edge <= reach; edge += 0.1f)
+        for (float turn : {0, 45, -45, 90, -90, 135, -135, 180}) {
+            Vector3 ahead = euler(0, view + turn, 0) * forward, step = ahead * (edge + radius);
+            Vector3 from(middle.x, std::min(middle.y, feet + knees), middle.z);
+            Hit near = floorBelow(from + ahead * edge, feet - knees), floor = floorBelow(from + step, feet - knees);
+            if (!near || !floor || floor.normal.y < 0.5f || std::abs(near.point.y - floor.point.y) > 0.01f) continue;
+            if (!isBlocked(*characterController, floor.point, rig->GroundedLayers, floor.collider.get()))
+                return step + up * (floor.point.y - feet);
+        }
+    return Vector3(0);
 }
 
 // Returns the horizontal displacement to the nearest place beside the `Climbable` objects between feet and hips.

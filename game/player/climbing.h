@@ -57,6 +57,7 @@ private:
     engine::Vector3 offsetFromHolds(engine::Vector3 middle, float feet);
     float riseThroughFloor(const engine::Vector3& middle, float feet);
     float riseToGround(const engine::Vector3& middle, float feet);
+    engine::Vector3 offsetOntoFloor(const engine::Vector3& middle, float feet);
     void releaseAll();
 
     std::vector<engine::Ref<Grabber>> climbers;
@@ -65,8 +66,8 @@ private:
     float pushed = 0; // metres that the hand has pushed the body down while the player stood on the ground
     // Displacement that remains after a climb until the player has room to stand, in metres.
     engine::Vector3 landing{0};
-    bool isLanding = false;         // true from the end of a climb until the next one
-    bool isStuckBelowFloor = false; // the last climb has ended beside the opening of a loft
+    bool isLanding = false;      // true from the end of a climb until the next one
+    bool isAtFloorsEdge = false; // the last climb has ended at the opening of a loft, whose edge may be in the way
     engine::Ref<engine::CharacterCapsule> characterController;
     engine::Ref<SmoothLocomotion> smoothLocomotion;
     engine::Ref<PlayerGravity> playerGravity;

@@ -314,6 +314,7 @@ def door(root):
         frame.box((0.08, 0.018, 2.08), lacquer(), (side * 0.515, -0.009, 1.04), bevel=0.004)
     frame.box((0.91, WALL + 0.024, 0.05), lacquer(), (0, WALL / 2, 2.075), bevel=0.005)
     frame.box((1.12, 0.024, 0.085), lacquer(), (0, -0.012, 2.118), bevel=0.004)
+    frame.box((0.90, WALL, 0.008), steel(), (0, WALL / 2, 0.004), bevel=0.002)  # closes the gap below the door
     frame = frame.done(root, uv_size=1)
     # Seen from the room, the doorway is 2.2 m to the right of the near wall's centre, which is the game's -x.
     stand(frame, -2.2, -DEPTH / 2)
@@ -391,6 +392,7 @@ def desk(root):
     collider(thing, (1.50, 0.70, 0.04), (0, 0, 0.72))
     collider(thing, (0.42, 0.62, 0.70), (0.50, 0, 0.35), number="_drawers")
     collider(thing, (0.035, 0.60, 0.70), (-0.70, 0.02, 0.35), number="_side")
+    collider(thing, (1.0, 0.02, 0.38), (-0.20, 0.28, 0.50), number="_back")
 
     computer = Solid("computer")
     computer.box((0.56, 0.022, 0.335), black_plastic(), (0, 0, 0.315), turn(x=-6), bevel=0.007, segments=3)

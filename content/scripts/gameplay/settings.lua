@@ -65,8 +65,10 @@ function settings:enter()
             local chosen = engine.Settings.Get(name, usual == true and 1 or usual or 0) -- the stored value may be of another type
             if type(usual) == "boolean" then chosen = chosen == 1
             elseif TEXTS[field] ~= percent then chosen = math.floor(chosen) end
-            self[field] = chosen
-            apply(SetManager.Instance, chosen)
+            if not TEXTS[field] or TEXTS[field](chosen) then -- another version of the game may have stored a level that this one lacks
+                self[field] = chosen
+                apply(SetManager.Instance, chosen)
+            end
         end
         self:describe(field)
     end
@@ -84,6 +86,9 @@ end
 function settings:update()
     if not engine.IsAlive(self.panel) then return end
     for _, name in ipairs({ "Teleport", "Comfort" }) do self.panel:FindDeep(name):SetActive(headset.is_on()) end
+    if not headset.is_on() then return end
+    local locomotion = engine.FindComponent(Hestan.LocomotionManager).selectedLocomotion
+    self.teleport = locomotion == Hestan.LocomotionType.Teleport -- a key switches it, too
 end
 function settings:close()
     if not engine.IsAlive(self.panel) then return end

@@ -91,8 +91,11 @@ TEST_F(ContentTest, PackerListsMissingTranslations) {
             R"([{"id": "Stay", "value": "Rester"}, {"id": "coins", "value": "sous"}, {"id": "Paid", "value": "Payé"}])"));
     files::write(source / "resources/multilang/dutch.json",
                  std::string_view(R"([{"id": "Stay", "value": "Blijf"}, {"id": "Stay", "value": "Blijven"}])"));
+    files::write(source / "resources/multilang/italian.json",
+                 std::string_view(R"([{"id": "Stay", "value": "Resta"}])"));
     auto [done, output] = pack();
     EXPECT_TRUE(done) << output;
+    EXPECT_NE(output.find("multilang/italian.json lacks 4 texts:\n  \"Well again!\",\n  "), output.npos) << output;
     EXPECT_NE(output.find(R"(multilang/german.json lacks 3 texts: "Well again!", "Paid", "coins")"), output.npos)
         << output;
     EXPECT_NE(
@@ -316,8 +319,9 @@ TEST_F(ContentTest, PackerReportsAllMistakesInOneRun) {
     files::write(source / "scenes/shed.json", std::string_view(R"({"roots": [{"name": "Shed", "components": [
         {"type": "engine.Boddy", "mass": 1}, {"type": "engine.Body", "mas": 1, "mass": "much"},
         {"type": "Hestan.Button", "onButtonDown": [{"call": "SetActive", "vlue": true}, {"call": "SetActiv", "value": true}],
-        "onButtonUp": [{"call": "SetActive", "value": "yes"}]}], "children": [
-        {"template": "props/pen", "positon": [0, 1, 0], "children": [{"at": "Tipp", "active": false}]}, {"name": "PlayerStrat"}]}]})"));
+        "onButtonUp": [{"call": "SetActive", "value": "yes"}, {"call": "LoadScene", "value": "shet"}]}], "children": [
+        {"template": "props/pen", "positon": [0, 1, 0], "children": [{"at": "Tipp", "active": false}]}, {"name": "PlayerStrat"},
+        {"tag": "Wrold"}, {"tag": "World"}, {"tag": "Saw"}]}]})"));
     files::write(source / "settings/voice.json",
                  std::string_view(R"({"type": "Varnholt.VoiceChat.VoiceSettings", "Voice": 1})"));
     files::write(
@@ -358,6 +362,7 @@ TEST_F(ContentTest, PackerReportsAllMistakesInOneRun) {
         saw:GetComponent("Hestan.Grabable").OnGrabEvent:add(engine.Near)
         saw.mode = AudioManager.PlayMode.Once or AudioManager.PlayMode.Single or AudioManager.Instance.anything
         AudioManager.Instance:LoadBank("bank:/shed", saw) AudioManager.Instance:LoadBank("bank:/shedd", saw)
+        saw:LoadScene("shedd", "Saw") saw:LoadScene("shed")
         AudioManager.Instance:Play("event:/saw") AudioManager.Instance:Play("event:/" .. saw) AudioManager.Instance:Play("event:/sawn")
         return Hestan.SnapZon or engine.Vector3(0, 1, 0))"));
     auto [packed, output] = pack();
@@ -378,9 +383,11 @@ TEST_F(ContentTest, PackerReportsAllMistakesInOneRun) {
             "scripts/shed.lua:5: there is no class Hestan.Grabable, but Hestan.Grabbable\n",
             "scripts/shed.lua:6: there is no AudioManager.PlayMode.Once",
             "scripts/shed.lua:7: there is no content at bank/shedd, but bank/shed\n",
-            "scripts/shed.lua:8: there is no sound event:/sawn, but event:/saw\n",
-            "scripts/shed.lua:9: there is no Hestan.SnapZon, but Hestan.SnapZone\n",
+            "scripts/shed.lua:8: there is no content at scenes/shedd, but scenes/shed\n",
+            "scripts/shed.lua:9: there is no sound event:/sawn, but event:/saw\n",
+            "scripts/shed.lua:10: there is no Hestan.SnapZon, but Hestan.SnapZone\n",
             "warning: scenes/shed.json: there is no PlayerStart, but PlayerStrat; players stay where they were\n",
+            "warning: scenes/shed.json: nothing looks for the tag Wrold, only for World\n",
             "warning: props/wave.material: Underwater/Shimmering has no property _Sped, but _Speed\n",
             "warning: deployment.json: there is no setting catalogkey, but catalogKey\n",
             "scripts/a.lua:1",
@@ -394,6 +401,7 @@ TEST_F(ContentTest, PackerReportsAllMistakesInOneRun) {
             "Shed has no operation SetActiv, but SetActive\n",
             "a listener has no vlue, but value\n",
             "roots/0/components/2/onButtonUp/0: SetActive doesn't accept the text \"yes\"\n",
+            "roots/0/components/2/onButtonUp/1/value: there is no content at scenes/shet, but scenes/shed\n",
             "scenes/shed.json, roots/0/children/0: an object has no positon, but position\n",
             "scenes/shed.json, roots/0/children/0/children/0: Pen has nothing named \"Tipp\", but Tip\n",
             "bank/shed.json, events/event:/saw: there is no content at notes/pe, but notes/pen\n",
@@ -406,7 +414,8 @@ TEST_F(ContentTest, PackerReportsAllMistakesInOneRun) {
             "props/beside.json, components/0/mas: ",
         })
         EXPECT_NE(output.find(mistake), std::string::npos) << mistake << "\nis missing in\n" << output;
-    for (const char* echo : {"named \"Tip\"", "props/broken, line", "shed.lua:1:", "shed.lua:3:", "own.lua"})
+    for (const char* echo :
+         {"named \"Tip\"", "props/broken, line", "shed.lua:1:", "shed.lua:3:", "own.lua", "tag Saw", "tag World"})
         EXPECT_EQ(output.find(echo), std::string::npos) << output;
 }
 

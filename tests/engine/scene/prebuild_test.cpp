@@ -83,6 +83,24 @@ TEST(Prebuild, UnusedPrebuiltObjectsAreRemoved) {
     EXPECT_TRUE(Guest::lines.empty());
 }
 
+// The view stays dark until the next room is built.
+TEST(Prebuild, SlowMachinesNeedLittleMoreTime) {
+    std::string crowd;
+    for (int i = 0; i < 600; ++i) crowd += R"({"name": "Guest"},)";
+    crowd.pop_back();
+    std::vector<double> times;
+    for (int rate : {72, 18}) {
+        TestWorld world;
+        world.part<Playing>().isLive = true;
+        content().put("party/crowd", Template::parse(R"({"children": [)" + crowd + "]}", "party/crowd"));
+        prebuild(world, {"party/crowd"});
+        world.runUntil([&] { return isReadyToEnter(world); }, 5, 1 / float(rate));
+        times.push_back(world.clock.unscaledTime);
+    }
+    EXPECT_GT(times[0], 0.1);
+    EXPECT_LT(times[1], 2 * times[0]);
+}
+
 TEST(Prebuild, TemplatesThatCannotBePrebuiltAreInstantiatedOnDemand) {
     TestWorld world;
     content().put("party/late",

@@ -364,16 +364,22 @@ TEST(Rooms, SceneLoaderMovesThePlayerToTheNextRoom) {
     EXPECT_TRUE(visit.playUntil([&] { return !cover || !cover->isActive(); }, 3)) << "the view stays dark";
 
     world.part<Playing>().isLive = true; // a real player enters only when the room is fully loaded
+    auto usualTime = std::exchange(world.realTime, [&] { return 10 * world.clock.unscaledTime; }); // a slow machine
     world.create("Exit", world.find("Range(Clone)")).add<SceneLoader>().LoadScene("fun");
-    bool wasReady = true;
+    bool wasReady = true, wasExplained = false;
     ASSERT_TRUE(visit.playUntil(
         [&] {
             bool isThere = world.find("FunRoom(Clone)");
-            if (!isThere) wasReady = isReadyToEnter(world);
+            if (!isThere) wasReady = isReadyToEnter(world), wasExplained = world.find("Loading(Clone)");
             return isThere;
         },
         300));
     EXPECT_TRUE(wasReady);
+    EXPECT_TRUE(wasExplained) << "a view that stays dark looks like a crash";
+    EXPECT_TRUE(visit.playUntil([&] { return !cover->isActive(); }, 3));
+    visit.frame();
+    EXPECT_FALSE(world.find("Loading(Clone)"));
+    world.realTime = usualTime;
     world.part<Playing>().isLive = false;
 
     // Escape is pressed during the fade: the menu opens when the view is clear again.

@@ -184,7 +184,11 @@ TEST_F(PlayerBody, StandsOnNeitherRungNorRailAfterLettingGo) {
         Vector3 release; // the player's position
         float floor;
     };
-    for (auto [release, floor] : {Case{{0, 2.5f, 0.31f}, 0}, {{0.27f, 2.97f, 0.9f}, 3}, {{0.35f, 2.97f, 0.9f}, 3}}) {
+    for (auto [release, floor] : {Case{{0, 2.5f, 0.31f}, 0},
+                                  {{0, 2.7f, 0.31f}, 3},
+                                  {{0, 3.1f, 0}, 3},
+                                  {{0.27f, 2.97f, 0.9f}, 3},
+                                  {{0.35f, 2.97f, 0.9f}, 3}}) {
         SCOPED_TRACE(release.x);
         SceneObject& bar = world.box("Bar", {0.2f, 1.2f, 0.2f}, {0.3f, 0.04f, 0.04f}); // carries the player there
         bar.add<Climbable>();

@@ -337,6 +337,11 @@ TEST_F(ClinicTest, SettingsAreRestoredByTheNextStart) {
         EXPECT_TRUE(
             is(format("next_start.silence == {0} and next_start.music == 0.25 and next_start.comfort == 2", silence)));
     }
+    run(R"(engine.Settings.Set('settings.comfort', 7) engine.Settings.Set('settings.picture', -1) -- by another version
+        package.loaded['gameplay.settings'] = nil
+        next_start = require('gameplay.settings') next_start:enter())");
+    EXPECT_TRUE(
+        is("next_start.comfort_text == 'low' and next_start.picture_text == 'sharp' and next_start.music == 0.25"));
     run(R"(words = MultiLangManager.Instance words.language = words.languages[#words.languages]
         next_start:offer_language())");
     EXPECT_TRUE(is("#words.languages > 1 and next_start.next_language == 'English'")) << "the last one's button";
