@@ -1,6 +1,7 @@
 #include "game/props/stethoscope.h"
 
 #include "engine/physics/selective_queries.h"
+#include "engine/physics/teleport.h"
 #include "game/grab/grabbable.h"
 #include "game/grab/grabber.h"
 #include "game/scripts/game_utility.h"
@@ -330,6 +331,7 @@ Routine StethoscopeController::resetEnds() {
     if (ropeEndGrabbable) ropeEndGrabbable->object().setLocalPose(ropeEndAtRest.position, ropeEndAtRest.rotation);
     for (size_t i = 0; i < piecesAtRest.size(); ++i)
         if (joints[i]) joints[i]->object().setLocalPose(piecesAtRest[i].position, piecesAtRest[i].rotation);
+    markTeleported(object()); // otherwise the tube would be displayed relative to the ends' last position for a frame
     co_await seconds(0.2f);
 }
 

@@ -263,13 +263,16 @@ end
 -- the position. An object exactly under the dot wins, then the one nearest to it. While a held item is over a place for it
 -- (`is_over_place`), handles are ignored. `aim.spot` is the point where the line of sight hits anything, and `aim.face` the surface
 -- normal at this point. Both ignore what hangs from a hand, otherwise a swinging tube would draw a touching hand towards it.
+-- `aim.skin` is the point of a patient exactly under the dot, even if it is too far away for a hand to hold, or nil.
 function aim:look(is_over_place)
     local owners, hit, surface = self:under_dot()
     self.spot, self.face = surface and surface.point or self.eye + self.ahead * FAR, surface and surface.normal
     -- The object of each kind that is nearest to the dot, and its angle. Snivel sways with the head, away from a resting dot.
     local best, least = { any = {} }, { any = NEAR, button = NEAR, palm = SLIM, tongue = NEAR, snivel = SLIM }
+    self.skin = nil
     if owners then
         local use, owner = first_use(owners)
+        if use == "limb" then self.skin = hit.point end
         if use == "thing" then return { thing = owner, at = hit.point } end
         if (use == "limb" or (use == "handle" and not is_over_place)) and hit.distance < REACH then
             best.any, least.any = { [use] = owner, at = hit.point }, -1
@@ -458,10 +461,14 @@ function aim:place_for(item)
         return false
     end
     local found, least_distance = self:nearest(Hestan.SnapZone, takes), ARM
-    if found or not self.on.limb then return found end
+    local skin = self.on.limb and self.on.at or self.skin
+    if found or not skin then return found end
     for _, zone in ipairs(engine.FindComponents(Hestan.SnapZone)) do
-        local distance = (zone.object.position - self.on.at).length
-        if distance < least_distance and takes(zone) then found, least_distance = zone.object, distance end
+        local place = zone.object.position
+        local distance = (place - skin).length
+        if distance < least_distance and (place - self.eye).length < FAR and takes(zone) then
+            found, least_distance = zone.object, distance
+        end
     end
     return found
 end

@@ -458,6 +458,9 @@ TEST_F(Examination, TheTubeStaysInOnePiece) {
     head.get<Body>()->setKinematic(false);
     ears.get<Body>()->setKinematic(false);
     stethoscope.ResetChildTransforms();
+    world.frame(0.001f); // too short for a physics step
+    EXPECT_LT(gap(), 0.018f) << "the tube flashes through the room";
+    EXPECT_LT(distance(pieces[4]->position(), ears.position()), 0.9f);
     world.run(0.1);
     EXPECT_GT(pieces[4]->position().y, ears.position().y - 0.15f)
         << "the tube is placed beside its ends, not in the table below";
