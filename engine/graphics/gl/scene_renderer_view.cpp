@@ -423,8 +423,8 @@ void SceneRenderer::gatherDecals(Camera& camera) {
         for (uint32_t index : opaque) {
             const Item& item = items[index];
             if (!(item.renderingLayers & decal->renderingLayers) || !item.bounds.intersects(box)) continue;
-            if (isOnSkin &&
-                (dynamic_cast<SkinnedMeshRenderer*>(item.renderer) || !decal->isOnSameBody(item.renderer->object())))
+            if (isOnSkin && (!item.renderer || dynamic_cast<SkinnedMeshRenderer*>(item.renderer) ||
+                             !decal->isOnSameBody(item.renderer->object())))
                 continue; // otherwise a sticker would show on the floor under an arm
             for (Sheet& sheet : std::span(sheets).first(usedSheets)) sheet.isCovered |= sheet.skin == item.mesh;
             if (!values) values = &decal->values();

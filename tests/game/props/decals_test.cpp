@@ -1,5 +1,6 @@
 #include "engine/animation/animator.h"
 #include "engine/graphics/decal.h"
+#include "engine/graphics/liquid.h"
 #include "engine/graphics/skin_point.h"
 #include "engine/physics/physics.h"
 #include "engine/script/vm.h"
@@ -338,6 +339,11 @@ TEST_F(Studio, AMarkOnSkinCoversItsSpotOnly) {
         EXPECT_EQ(red, redFrom(place.normal)) << name; // the gauge has a red needle
         cover.setActive(false);
     }
+
+    // A liquid hides the mark too. Its surface is drawn without a renderer.
+    mark.setActive(true);
+    put(Mesh::box(Vector3(0.1f)), Material::of("Liquid"), box.position()).object().add<Liquid>().level = 0.9f;
+    EXPECT_EQ(redFrom(place.normal), 0);
 }
 
 // A sticker lies where it touched a seated patient, also on a knee or a broad belly. It stays on that spot of the skin

@@ -370,6 +370,19 @@ TEST_F(Examination, AStethoscopePlaysTheSoundOfTheTouchedPart) {
     listener.onTriggerExit(belly);
     hold("lung_node_l");
     EXPECT_EQ(heard("lung"), 1u);
+    for (float side : {-1.0f, 1.0f}) { // below the middle of each collarbone
+        head.setPosition({0, 0, 5});
+        world.run(0.3);
+        size_t before = heard("lung");
+        Vector3 left = patient->descendant("Bip001 L UpperArm")->position(),
+                right = patient->descendant("Bip001 R UpperArm")->position(), middle = (left + right) * 0.5f;
+        Vector3 sideways = normalized(left - right);
+        Vector3 out = patient->descendant("heart_node")->position() - middle;
+        out -= sideways * dot(out, sideways);
+        head.setPosition(middle + sideways * (0.08f * side) + Vector3(out.x, 0, out.z));
+        world.run(0.3);
+        EXPECT_EQ(heard("lung"), before + 1) << side;
+    }
     patient->destroyNow();
     world.run(0.2);
     EXPECT_TRUE(audio.playingCount() == 0) << "the sound continues without a patient";
