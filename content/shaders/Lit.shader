@@ -17,6 +17,7 @@
 @property _OcclusionMapUv float 0
 @property _EmissionMapUv float 0
 @property _Skin float 0             // 1: skin, or a thin layer on it
+@property _Eye float 0              // 1: an eye, whose white takes on the base colour more than its iris
 @property _HairColor color 0.29 0.18 0.12 1 // colour of the eyebrows, which are where the texture's alpha is below 1
 @property _Cutoff float 0.5
 @property _AlphaClip float 0        // 1: holes where alpha is below the cutoff
@@ -36,6 +37,9 @@ void main() {
     vec4 color = _BaseColor * vertexColor;
 #ifdef HAS_BaseMap
     vec4 picture = texture(_BaseMap, mix(at, uv1, _BaseMapUv), _BaseMap_Bias);
+    // An irritated eye is reddened. If its iris were, too, it would look like a dark hole.
+    float white = smoothstep(0.3, 0.6, min(picture.r, min(picture.g, picture.b)));
+    color.rgb = mix(color.rgb, vec3(1.0), mix(0.85, 0.08, white) * _Eye);
     color *= picture;
     color.rgb = mix(color.rgb, _HairColor.rgb, clamp((1.0 - picture.a) * 2.5, 0.0, 1.0) * _Skin * (1.0 - _Surface));
 #endif

@@ -80,7 +80,10 @@ float riseAboveFurniture(const HandPhysics& hand, const Pose& goal) {
     if (held && hand.HandModelOffset && hand.HandModelOffset->isBelow(held->object()))
         displacement = displacement * held->grabTransform().pose() * held->object().pose().inverse();
     float rise = riseOfHand(hand, displacement);
-    return isSupported ? std::max(rise - pressure, 0.0f) : rise;
+    if (isSupported) return std::max(rise - pressure, 0.0f);
+    // A hand that reaches down beside a table, with only some fingers above its edge, slips off the edge.
+    constexpr float slip = 0.06f; // metres
+    return rise > slip && riseOfSphere(goal.position, 0, hand.object().position().y) <= 0 ? 0 : rise;
 }
 
 }

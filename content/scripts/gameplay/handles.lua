@@ -26,6 +26,12 @@ local BEFORE, BESIDE = 0.1, 0.003 -- metres: a pen stops before the touched plac
 local LANDING = 0.7 -- metres per second that the pen moves from there to the surface
 local LONG = 1 / 30 -- seconds: longest step of a pen on its way to that point
 local TAPPED = 0.1  -- seconds that an item stays at the touched place when the trigger was released on its way there
+-- Metres for a blow with a hammer, which is first raised in front of the place: otherwise it could get caught on a trolley on its way,
+-- and would be too slow when it is already near the patient. RAISED is the distance to the place, READY that to the raised position at
+-- which the blow begins. The hammer aims BEHIND the surface and moves as if it were farther away by SWING, because the hand would slow
+-- down before the surface.
+local RAISED, READY, BEHIND, SWING = 0.28, 0.1, 0.03, 0.4
+local RAISING = 0.5 -- seconds after which the hammer strikes anyway, because something may block its path
 local WAIT = 0.5    -- seconds after which the pen touches the place anyway, because a patient may walk away from it
 local RETURN = 0.5  -- seconds until a hand that has touched something is back
 local GAP = 0.02    -- metres in front of the touched surface where this room is measured
@@ -262,6 +268,7 @@ function handles:touch(side, hand)
     reach.turn = engine.Quaternion.Inverse(upright) * palm.rotation
     local is_pen = item.object:GetComponent(Hestan.Marker) or item.object:GetComponentInChildren("TipPainter")
     if is_pen then reach.pen, reach.wait_left = contact, WAIT end
+    if item.object:GetComponent(HitCollisionReaction) then reach.hammer, reach.raise_left = contact, RAISING end
     for _, other in ipairs(engine.FindComponents(PropItem)) do -- otherwise the hand would sweep items off a trolley on its way
         local can_move = other.object:GetComponentInParent(engine.Body) -- unlike the ice around a patient, which the hammer is to break
         if can_move and other.object ~= item.object then self:pass(side, item.object, other.object, true) end
@@ -276,6 +283,16 @@ function handles:is_touching()
 end
 -- Whether the hand still has to touch the place under the dot. A short tap on the trigger ends before the hand arrives there.
 local function is_on_its_way(reach) return reach.contact and reach.face and reach.stay_left > 0 end
+-- Whether the hand is about to hit the place under the dot with a hammer.
+local function strikes(reach) return reach.hammer ~= nil and reach.stay_left > 0 end
+-- Returns where the hammer has to be now for a blow on `place`, and whether it is still being raised.
+local function swing(reach, place, seconds)
+    local ahead = (aim.ahead - reach.face).normalized
+    local raised = place - ahead * RAISED
+    reach.raise_left = (reach.hammer.position - raised).length > READY and reach.raise_left - seconds or 0
+    if reach.raise_left > 0 then return raised, true end
+    return place + ahead * BEHIND, false
+end
 -- Whether furniture leaves no room for a hand below the touched place. Ignored at patients, whose limbs leave enough.
 local function is_low(reach)
     if aim.on.limb or reach.face.y > 0.5 then return false end
@@ -296,13 +313,14 @@ function handles:press(side, reach, seconds)
     local wrist = reach.wrist.object
     local rotation = wrist.parent.rotation
     local place = wrist.parent.position + rotation * reach.contact
-    local touched = touched_place(reach)
+    local touched, is_raised = touched_place(reach), false
     if reach.face then -- halfway between the line of sight and the surface normal, as one holds a pen
         local eye = engine.Camera.main.object
         local up = is_low(reach) and eye.right * (side == "Right" and -1 or 1) - eye.up * 0.4 or eye.up -- a low hand comes from the side
         place, rotation = touched, engine.Quaternion.LookRotation(aim.ahead - reach.face, up) * reach.turn
+        if strikes(reach) then place, is_raised = swing(reach, place, seconds) end
     end
-    local is_there = reach.grip.attachToGrabbable or not reach.pen and (place - reach.place).length < THERE
+    local is_there = reach.grip.attachToGrabbable or not reach.pen and not is_raised and (place - reach.place).length < THERE
     if is_there then reach.stay_left = reach.stay_left - seconds end
     if reach.grip.attachToGrabbable then -- an inserted needle stays in its place, otherwise it would drag the patient off the stool
         local palm, eye = aim.hands[side].handPhysics.object, engine.Camera.main.object.position
@@ -323,7 +341,8 @@ function handles:press(side, reach, seconds)
         end
         local distance, angle = (place - reach.place).length, engine.Quaternion.Angle(reach.rotation, rotation)
         reach.lands = reach.lands and distance > 0
-        reach.place = engine.Vector3.MoveTowards(reach.place, place, (reach.lands and LANDING or PULL + HASTE * distance) * seconds)
+        local pace = reach.lands and LANDING or PULL + HASTE * (distance + (strikes(reach) and SWING or 0))
+        reach.place = engine.Vector3.MoveTowards(reach.place, place, pace * seconds)
         reach.rotation = engine.Quaternion.RotateTowards(reach.rotation, rotation, (TURN + HASTE * angle) * seconds)
     end
     wrist.position, wrist.rotation = reach.place - reach.rotation * reach.contact, reach.rotation

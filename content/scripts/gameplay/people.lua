@@ -222,10 +222,10 @@ local function put_on_head(figure, person)
     hair.object.layer = figure.layer
     figure:FindDeep("hair"):SetActive(false)
     if person.glasses then put_on_glasses(figure) end
-    if not person.eyes then return end
     worn[figure].eye = renderer_of(figure, "l_eye"):GetSharedMaterial()
     local eye = worn[figure].eye:Copy()
-    eye.mainTexture = engine.Load(EYES[person.eyes], engine.Texture)
+    eye:SetFloat("_Eye", 1)
+    if person.eyes then eye.mainTexture = engine.Load(EYES[person.eyes], engine.Texture) end
     for _, name in ipairs(EYEBALLS) do renderer_of(figure, name):SetSharedMaterial(eye) end
 end
 

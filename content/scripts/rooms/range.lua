@@ -2,7 +2,7 @@
 local headset = require "gameplay.headset"
 local tidy = require "gameplay.tidy"
 
--- Without a headset, players can't insert a magazine, so an empty pistol in the hand loads itself.
+-- Without a headset, players can't insert a magazine, so an empty pistol loads itself.
 local function loads_itself() return not headset.is_on() end
 local function first_task() return loads_itself() and "Hit the tins with the pistol" or "Load the pistol and hit the tins" end
 local range = { task = first_task() }
@@ -86,8 +86,7 @@ end
 
 function range:reload()
     if self.reloading or not loads_itself() then return end
-    local is_held = self.pistol.object:GetComponent("Hestan.Grabbable").BeingHeld
-    if not is_held or self.pistol.BulletInChamber or self.pistol:GetBulletCount() > 0 then return end
+    if self.pistol.BulletInChamber or self.pistol:GetBulletCount() > 0 then return end
     local socket = self.socket
     socket:EjectMagazine()
     self.reloading = app.timers:after(RELOADING, function()

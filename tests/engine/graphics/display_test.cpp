@@ -664,6 +664,26 @@ TEST_F(Studio, UnsupportedSampleCountsAreCorrected) {
     }
 }
 
+TEST_F(Studio, IrritatedEyesHaveARedWhiteAndKeepTheColourOfTheIris) {
+    auto& lamp = world.create("Lamp").add<Light>();
+    lamp.object().setPosition({0, 0, -1.5f});
+    lamp.type = LightType::Point, lamp.range = 10, lamp.intensity = 2;
+    auto eye = [](const Color& color) {
+        auto material = Material::of("Lit");
+        material->setTexture("_BaseMap", Texture::plain(color));
+        material->setColor("_BaseColor", {0.78f, 0.09f, 0.09f, 1});
+        material->setFloat("_Eye", 1);
+        return material;
+    };
+    put(Mesh::quad(), eye({0.95f, 0.95f, 0.95f, 1}), {-0.6f, 0, 0});
+    put(Mesh::quad(), eye({0.15f, 0.45f, 0.6f, 1}), {0.6f, 0, 0});
+    render();
+    Color white = colorAt({-0.6f, 0, 0}), iris = colorAt({0.6f, 0, 0});
+    EXPECT_GT(white.r, 2 * white.g);
+    EXPECT_GT(iris.b, 1.5f * iris.r);
+    EXPECT_GT(iris.b, 0.3f);
+}
+
 TEST_F(Studio, LampsAndObjectsKeepToTheirLayersAndOrder) {
     auto& lamp = world.create("Lamp").add<Light>();
     lamp.object().setPosition({0, 0, -1.5f});

@@ -232,6 +232,26 @@ TEST(SolidGround, PressedTweezersKeepTheHandAboveTheTable) {
     }
 }
 
+// A patient's swelling can be right beside a trolley. The hand must not stay on top because its heel is above the edge.
+TEST(SolidGround, TweezersReachDownBesideATable) {
+    for (float rate : rates)
+        for (float gap : {0.04f, 0.06f}) { // metres between the hand and the edge
+            SCOPED_TRACE(format("{0} frames a second, {1} m", rate, gap));
+            FullHands w(rate);
+            FullHands::Side& side = w.sides[1];
+            side.rest = {{0.2f, 1.2f, 0.7f}, euler(0, -80, 0)};
+            w.world.box("Table", {0.2f + gap + 0.3f, 0.826f, 0.7f}, {0.6f, 0.016f, 0.4f});
+            w.moveHands(0.3f, [](auto& s, float) { return s.rest; });
+            w.take(side, "tweezers");
+            w.run(0.4);
+            w.moveHands(0.5f, [](auto& s, float t) {
+                return s.isRight ? Pose{s.rest.position - up * t, s.rest.rotation} : s.rest;
+            });
+            w.run(0.5);
+            EXPECT_LT(distance(side.hand->object().position(), side.anchor->position()), 0.02f);
+        }
+}
+
 // The hand is drawn ahead of the last physics step, which doesn't know yet that the table will stop the hand.
 TEST(SolidGround, HandsThatSlapATableAreShownAboveIt) {
     for (float rate : rates)
