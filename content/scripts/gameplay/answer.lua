@@ -4,6 +4,8 @@ local handles = require "gameplay.handles"
 local answer = {}
 
 local READING = 1.5 -- seconds that the text is shown
+local AWAY = 36     -- units from the dot to the text
+local EDGE = 0.1    -- height of the screen's lower edge, where the text is above the dot, as a fraction of the screen's height
 local BESIDE = 0.08 -- distance between a tap and the dot that are on the same item, as a fraction of the screen's height
 
 -- Replaces the text. Nil hides it.
@@ -13,6 +15,8 @@ function answer:show(text)
     card:SetActive(text ~= nil)
     if not text then return end
     card:Find("Text"):GetComponent("engine.Label").text = text
+    local is_low = aim:dot().y < EDGE * engine.Camera.main.pixelRect.height
+    card:GetComponent("engine.Rectangle").anchoredPosition = engine.Vector2(0, is_low and AWAY or -AWAY)
     self.timer = app.timers:after(READING, function()
         if engine.IsAlive(card) then card:SetActive(false) end -- the player may have put on a headset
     end)
