@@ -380,9 +380,25 @@ void ScreenInput::drag(PointerEvent& data) {
     send<DragHandler>(data.pointerDrag, data);
 }
 
+// A thumb rolls by some millimetres while it taps, possibly off the edge of the button that it has pressed.
+static bool hasRolled(const PointerEvent& data) {
+    constexpr float roll = 0.05f; // of the screen's shorter side; 3 mm on a phone
+    float moved = distance(data.pressPosition, data.position);
+    return data.pointerId >= 0 && moved > 0 && moved < roll * std::min(screenSize().x, screenSize().y);
+}
+static SceneObject* objectAt(PointerEvent& data, Vector2 position) {
+    std::vector<PointerHit> hits;
+    Vector2 former = std::exchange(data.position, position);
+    if (EventSystem* system = *EventSystem::current) system->RaycastAll(data, hits);
+    data.position = former;
+    const PointerHit* hit = InputModule::firstHit(hits);
+    return hit ? hit->gameObject : nullptr;
+}
+
 void ScreenInput::release(PointerEvent& data, bool canceled) {
     SceneObject* over = data.pointerCurrentRaycast.gameObject;
     data.isCanceled = canceled;
+    if (!canceled && data.eligibleForClick && hasRolled(data)) over = objectAt(data, data.pressPosition);
     Ref<SceneObject> clicked = canceled ? nullptr : handlerAbove<PointerClickHandler>(over);
     // Null while the events are sent, because a listener may end all presses, which releases this one a second time.
     Ref<SceneObject> pressed = std::exchange(data.lastPress, nullptr);

@@ -252,6 +252,11 @@ function aim:hides_grips(handle)
     return true
 end
 
+-- Whether something hides an object that a hand could use, and also its part at `place`.
+function aim:hides_target(use, object, place)
+    return self:hides(place) and self:hides(object.position) and (use ~= "handle" or self:hides_grips(object))
+end
+
 -- Whether the dot is inside the rim of a steering wheel, or within `radius` metres of its middle. Hub and spokes have no colliders.
 function aim:is_inside_rim(handle, radius)
     local is_wheel = handle:GetComponent(Hestan.SteeringWheel)
@@ -290,8 +295,7 @@ function aim:look(is_over_place)
             end
             if use == "button" then
                 if is_near and angle == 0 then consider("button", exact_angle) end -- the card machine's buttons are less than a degree apart
-            elseif is_near and exact_angle < least.any and
-                not (self:hides(place) and self:hides(owner.position) and (use ~= "handle" or self:hides_grips(owner))) then
+            elseif is_near and exact_angle < least.any and not self:hides_target(use, owner, place) then
                 consider("any", exact_angle)
             end
             if use == "limb" and is_near and owner.name:find("Hand") then consider("palm", angle) end
@@ -387,8 +391,9 @@ function aim:push_at(place)
     return true
 end
 -- Presses the button nearest to a finger's tap, if it is within `reach` pixels and `is_free` returns true for its place on the screen.
+-- Returns false if there is none.
 function aim:push_beside(place, reach, is_free)
-    if not self.mark or engine.IsAlive(self.finger) then return end
+    if not self.mark or engine.IsAlive(self.finger) then return false end
     local camera, push = engine.Camera.main, nil
     local ahead = camera:ScreenPointToRay(engine.Vector3(place.x, place.y, 0)).direction
     for _, collider in ipairs(engine.Space.OverlapCapsule(self.eye, self.eye + ahead * REACH, SPREAD)) do
@@ -400,6 +405,7 @@ function aim:push_beside(place, reach, is_free)
         if distance < reach and is_free(shown) and not self:hides(point) then push, reach = owners.push, distance end
     end
     if push then self.finger = push() end
+    return push ~= nil
 end
 -- Returns the side of an empty hand that has just closed, or nil.
 function aim:closing()
@@ -408,6 +414,29 @@ function aim:closing()
         local hand = input[side .. "GripDown"] and self.hands[side]
         if hand and not hand.HoldingItem and not hand.RemoteGrabbingItem then return side end
     end
+end
+
+-- Whether the mouse, a game controller or a point on a phone's screen is on a panel.
+local CONTROLLER = 10 -- `pointerId` of a game controller
+local function is_on_panel(place)
+    local events = engine.EventSystem.current
+    return events:IsPointerOverGameObject() or events:IsPointerOverGameObject(CONTROLLER) or
+        Palmvane.MobileInputManager.GetUIElementsUnderPointer(place)[1] ~= nil
+end
+-- Whether a point on the screen is on something that a hand could use if the player stood near it and aimed at it. With `is_distant`,
+-- only what is out of reach counts.
+local SEEN = 6 -- metres from the eyes
+function aim:is_on_target(place, is_distant)
+    if is_on_panel(place) then return false end
+    local ahead = engine.Camera.main:ScreenPointToRay(engine.Vector3(place.x, place.y, 0)).direction
+    for _, collider in ipairs(engine.Space.OverlapCapsule(self.eye, self.eye + ahead * SEEN, SPREAD)) do
+        local use, owner = first_use(self:owners_of(collider))
+        local point = use and self:nearest_point(collider, ahead)
+        local offset = use and point - self.eye
+        local counts = use and (not is_distant or offset.length >= (use == "thing" and FAR or REACH))
+        if counts and engine.Vector3.Angle(offset, ahead) < NEAR and not self:hides_target(use, owner, point) then return true end
+    end
+    return false
 end
 local LOW, STEEP = 0.95, -0.75 -- metres from the eyes down to a lap; slope of the line of sight to a patient who lies on the floor
 local THICK = 0.05 -- metres: thickness of a hand

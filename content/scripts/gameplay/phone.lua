@@ -1,6 +1,7 @@
 -- Touch controls for phones: a joystick walks, and a finger anywhere else turns the view. Each hand has a button that takes and
 -- releases items, and above it one that uses the held item.
 local aim = require "gameplay.aim"
+local answer = require "gameplay.answer"
 local desktop = require "gameplay.desktop"
 local handles = require "gameplay.handles"
 local pause = require "gameplay.pause"
@@ -69,7 +70,7 @@ function phone:show_controls()
     self.toggles, self.labels, self.resting = {}, {}, {}
     engine.FindComponent(Hestan.SpeechFader).enabled = false -- a screen doesn't cause motion sickness
     Palmvane.MobileInputManager.OnSingleTap:add(function(place)
-        if not self.hidden then thumb.press_beside(place) end
+        if not self.hidden and not thumb.press_beside(place) then answer:tap(place) end
     end)
     local held, before, calls_menu = self.held, {}, false
     for _, side in ipairs({ "Left", "Right" }) do

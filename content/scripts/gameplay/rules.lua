@@ -3,8 +3,8 @@
 return {
     scene = "scenes/clinic",
     parts = {
-        "gameplay.phone", "gameplay.desktop", "gameplay.aim", "gameplay.handles", "gameplay.archery", "gameplay.sights", "gameplay.pause",
-        "gameplay.gamepad", "gameplay.settings", "gameplay.rooms", "gameplay.ads", "gameplay.wake", "gameplay.height", "gameplay.lost",
-        "gameplay.developer", "gameplay.sharpness", "gameplay.task", "gameplay.purse", "gameplay.clock", "gameplay.loading"
+        "gameplay.phone", "gameplay.desktop", "gameplay.aim", "gameplay.handles", "gameplay.answer", "gameplay.archery", "gameplay.sights",
+        "gameplay.pause", "gameplay.gamepad", "gameplay.settings", "gameplay.rooms", "gameplay.ads", "gameplay.wake", "gameplay.height",
+        "gameplay.lost", "gameplay.developer", "gameplay.sharpness", "gameplay.task", "gameplay.purse", "gameplay.clock", "gameplay.loading"
     },
 }

@@ -30,11 +30,11 @@ local function button_at(place)
 end
 
 -- Presses the nearest button in the room around a tap, on a panel or else a mechanical one, unless the tap hits something on a panel,
--- which has already received it. A panel's own background, between its buttons, doesn't count.
+-- which has already received it. A panel's own background, between its buttons, doesn't count. Returns false if nothing receives the tap.
 function thumb.press_beside(place)
     local hit = panel_at(place)
-    if hit and not hit:GetComponent(engine.Canvas) then return end
-    if not hit and aim:push_at(place) then return end
+    if hit and not hit:GetComponent(engine.Canvas) then return true end
+    if not hit and aim:push_at(place) then return true end
     local reach = HALF * thumb.shorter_side()
     for ring = 1, RINGS do
         local points, nearest = {}, nil -- the ring has the most points on the nearest button
@@ -46,9 +46,12 @@ function thumb.press_beside(place)
                 if not nearest or points[button] > points[nearest] then nearest = button end
             end
         end
-        if nearest then return nearest:Press() end
+        if nearest then
+            nearest:Press()
+            return true
+        end
     end
-    aim:push_beside(place, reach, function(point) return not panel_at(point) end)
+    return aim:push_beside(place, reach, function(point) return not panel_at(point) end)
 end
 
 -- Presses the panel's button under the dot.

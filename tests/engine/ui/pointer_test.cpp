@@ -115,6 +115,28 @@ TEST_F(PointerTest, TwoFingersAndTheMouseWorkIndependently) {
     EXPECT_TRUE(EventSystem::require().IsPointerOverGameObject(-1));
 }
 
+TEST_F(PointerTest, ThumbThatRollsOffAButtonStillClicksIt) {
+    auto clicks = [&](float to, auto whileHeld) { // the button ends at 150
+        world.touch(1, TouchPhase::Began, {145, 100});
+        world.touch(1, TouchPhase::Moved, {to, 100});
+        whileHeld();
+        world.touch(1, TouchPhase::Ended, {to, 100});
+        world.frames(2);
+        return takeEvents().find("a.click") != std::string::npos;
+    };
+    EXPECT_TRUE(clicks(165, [] {}));
+    EXPECT_FALSE(clicks(190, [] {})) << "the player has changed their mind";
+    world.moveMouse({145, 100});
+    world.pressMouse();
+    world.moveMouse({165, 100});
+    world.pressMouse(false);
+    EXPECT_EQ(takeEvents().find("a.click"), std::string::npos) << "a mouse doesn't roll";
+    EXPECT_FALSE(clicks(165, [&] {
+        world.addControl<Witness>("menu", {100, 100}, {100, 100});
+        world.frames(1);
+    })) << "a menu has opened on top of the button";
+}
+
 TEST_F(PointerTest, PressIsNoClickWhenTheWindowLosesTheFocus) {
     world.moveMouse({100, 100});
     world.pressMouse();

@@ -1,0 +1,49 @@
+-- Without a headset, answers a press that does nothing with a short text below the aiming dot, which says what to do instead.
+local aim = require "gameplay.aim"
+local handles = require "gameplay.handles"
+local answer = {}
+
+local READING = 1.5 -- seconds that the text is shown
+local AWAY = 36     -- units from the dot to the text
+local EDGE = 0.1    -- height of the screen's lower edge, where the text is above the dot, as a fraction of the screen's height
+local BESIDE = 0.08 -- distance between a tap and the dot that are on the same item, as a fraction of the screen's height
+
+-- Replaces the text. Nil hides it.
+function answer:show(text)
+    app.timers:cancel(self.timer)
+    local card = aim.mark:Find("Dot/Answer")
+    card:SetActive(text ~= nil)
+    if not text then return end
+    card:Find("Text"):GetComponent("engine.Label").text = text
+    local is_low = aim:dot().y < EDGE * engine.Camera.main.pixelRect.height
+    card:GetComponent("engine.Rectangle").anchoredPosition = engine.Vector2(0, is_low and AWAY or -AWAY)
+    self.timer = app.timers:after(READING, function()
+        if engine.IsAlive(card) then card:SetActive(false) end -- the player may have put on a headset
+    end)
+end
+
+-- Explains the controls to a phone player who taps an item or a patient, because hands only take what is under the dot.
+function answer:tap(place)
+    if not aim.mark or not aim:is_on_target(place) then return end
+    local is_at_dot = next(aim.on) and (place - aim:dot()).length < BESIDE * engine.Camera.main.pixelRect.height
+    self:show(is_at_dot and 'Press "take"' or "Drag the dot onto it")
+end
+
+-- Whether a hand holds an item that the player can only put somewhere. A bow has a use, but not while the other hand is full.
+local function has_no_use(item)
+    return item and aim.is_loose(item) and not item.object:GetComponent(Hestan.Bow) and not handles.can_use(item)
+end
+
+function answer:update()
+    if not aim.mark or aim.is_paused then return end
+    local input = Hestan.InputBridge.Instance
+    if input.LeftGripDown or input.RightGripDown then
+        local is_too_far = aim:closing() and not next(aim.on) and aim:is_on_target(aim:dot(), true)
+        self:show(is_too_far and "Step nearer" or nil)
+    end
+    for side, hand in pairs(aim.hands) do
+        if input[side .. "TriggerDown"] and has_no_use(hand.HeldGrabbable) then self:show("Release to put it there") end
+    end
+end
+
+return answer
