@@ -163,7 +163,10 @@ void AdPanel::onStart() {
 void AdPanel::comeIntoView() {
     Camera* eyes = Camera::main();
     if (eyes && !world().part<Input>().device(InputDevice::Head)) return fillScreen(*eyes);
-    if (!eyes || (isPlaced && length(eyes->object().position() - object().position()) < 2 * distance)) return;
+    if (!eyes) return;
+    // Scripts may have moved the panel in front of a wall, which makes it smaller.
+    float limit = 2 * distance * object().localScale().x / usualScale.x;
+    if (isPlaced && length(eyes->object().position() - object().position()) < limit) return;
     isPlaced = true;
     object().setLocalScale(usualScale);
     Vector3 ahead = eyes->object().forward();

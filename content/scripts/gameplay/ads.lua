@@ -1,5 +1,7 @@
 -- Offers coins for ads. An ad is shown only when the player presses a button that says what it pays. In a room:
 --     ads:offer(button, function() earn(10) end)
+local clear_fraction = require "gameplay.clear_fraction"
+local headset = require "gameplay.headset"
 local pause = require "gameplay.pause"
 local ads = { ready = false }
 
@@ -36,6 +38,18 @@ function ads:offer(button, pay)
         self:set_ready(false)
         self.manager:ShowRewarded(UNIT)
     end)
+end
+
+-- With a headset, an ad appears at a fixed distance ahead of the player, even if that is behind a wall. Brings it in front of whatever
+-- hides it, because the game is paused until the player closes it.
+function ads:late_update()
+    local ad = engine.FindComponent(engine.AdPanel)
+    if not ad or not headset.is_on() then self.place = nil return end
+    local panel, eye = ad.object, engine.Camera.main.object.position
+    if panel.position == self.place then return end -- it moves only to follow the player
+    local scale = clear_fraction(panel, panel:GetComponent("engine.Rectangle").size)
+    panel.position, panel.localScale = eye + (panel.position - eye) * scale, panel.localScale * scale
+    self.place = panel.position
 end
 
 function ads:dispose() -- ends the subscriptions, because restarted scripts subscribe again

@@ -5,9 +5,10 @@ local SOLID = require("gameplay.layers").SOLID
 local GAP = 0.1  -- fraction of the distance that is kept between the panel and an obstacle
 local LINES = 8  -- close enough to detect the thin corner of a trolley
 
-local function hides(thing) -- everything except the player's hands and what they hold
+local function hides(thing) -- everything except the player's hands and the items that they hold
     local held = thing:GetComponentInParent("Hestan.Grabbable")
-    return not (held and held.BeingHeld) and not thing:GetComponentInParent("Hestan.HestanPlayerController") and
+    if held and held.BeingHeld and not thing:GetComponentInParent("PatientRagdoll") then return false end
+    return not thing:GetComponentInParent("Hestan.HestanPlayerController") and
         not thing:GetComponentInParent("Hestan.HandPhysics") -- physical hands aren't below the player
 end
 

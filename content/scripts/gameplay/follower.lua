@@ -22,6 +22,7 @@ local ALONE = 3                  -- seconds until a patient who is left alone re
 local GIVES_UP, RESTS = 2, 4     -- seconds until a blocked patient gives up; additional seconds until they try again
 local DESCENT = 2                -- metres per second that a patient climbs down from furniture
 local KNEE = 0.4                 -- metres above the feet from which the ground is searched, because a couch is uneven
+local FLOOR = 2                  -- metres of height between a hand and the part it holds at which the player is on another floor
 local PATIENCE = 1               -- seconds that a patient waits for a person in their way before they try another path
 local Posture = engine.RagdollController.Posture
 local all = {} -- the followers of all patients
@@ -101,6 +102,7 @@ end
 function follower:update(seconds)
     if not self.body.isInitialised then return false end -- the patient was created in this frame
     self.paths:look_around(self.figure.position)
+    self:release_hands_on_other_floors()
     self:keep_balance(seconds)
     self:climb_down(seconds)
     if engine.IsAlive(self.seat) and self:is_busy_with_seat(seconds) then return false end
@@ -114,6 +116,14 @@ function follower:update(seconds)
     local offset = distance > (self.is_walking and NEAR or ARM) and self:offset_to(hand)
     if offset and self:is_at_person(offset, 90) then offset = nil end
     return self:go(offset, offset, seconds, 1 + math.max(0, math.min(HASTE, distance - ARM)), nearer > 0)
+end
+
+-- A player can teleport to another floor while holding the patient, who can't follow there. The glove would stay with the patient.
+function follower:release_hands_on_other_floors()
+    for _, limb in ipairs(self.limbs.rigidGrabs) do
+        local hand = limb.onGrab and limb.heldGrabber
+        if hand and math.abs(hand.object.position.y - limb.object.position.y) > FLOOR then hand:TryRelease() end
+    end
 end
 
 -- Whether a person is in the patient's way, for example the player when the leading hand is beside or behind them. `angle` is the
