@@ -91,6 +91,25 @@ TEST_F(PointerTest, MouseAndFingerSendTheSameEventsInTheSameOrder) {
     }
 }
 
+TEST_F(PointerTest, FingerThatRollsOffAButtonStillClicksIt) {
+    float side = std::min(screenSize().x, screenSize().y);
+    struct {
+        const char* what;
+        float way; // as a fraction of the screen's shorter side
+        bool isCovered, clicks;
+    } cases[] = {{"rolls off while it is lifted", 0.04f, false, true},
+                 {"slides away", 0.1f, false, false},
+                 {"rolls off a button that something has covered", 0.04f, true, false}};
+    for (auto& c : cases) {
+        const Vector2 down(148, 100); // the button's right edge is at 150
+        world.touch(5, TouchPhase::Began, down);
+        if (c.isCovered) world.add<Image>("cover", {100, 100}, {110, 110});
+        world.frames(1);
+        world.touch(5, TouchPhase::Ended, down + Vector2(c.way * side, 0));
+        EXPECT_EQ(takeEvents().find("a.click") != std::string::npos, c.clicks) << c.what;
+    }
+}
+
 TEST_F(PointerTest, ClicksGoToTheScreenCentreWhileTheCursorIsLocked) {
     world.addControl<Witness>("middle", screenSize() * 0.5f, {20, 20});
     world.input.locksCursor = true;
