@@ -380,26 +380,25 @@ void ScreenInput::drag(PointerEvent& data) {
     send<DragHandler>(data.pointerDrag, data);
 }
 
-// A thumb rolls by some millimetres while it taps, possibly off the edge of the button that it has pressed.
-static bool hasRolled(const PointerEvent& data) {
-    constexpr float roll = 0.05f; // of the screen's shorter side; 3 mm on a phone
-    float moved = distance(data.pressPosition, data.position);
-    return data.pointerId >= 0 && moved > 0 && moved < roll * std::min(screenSize().x, screenSize().y);
-}
-static SceneObject* objectAt(PointerEvent& data, Vector2 position) {
-    std::vector<PointerHit> hits;
-    Vector2 former = std::exchange(data.position, position);
-    if (EventSystem* system = *EventSystem::current) system->RaycastAll(data, hits);
-    data.position = former;
-    const PointerHit* hit = InputModule::firstHit(hits);
-    return hit ? hit->gameObject : nullptr;
+// Returns what a release clicks. A broad thumb that rolls off a small button while it is lifted still clicks this
+// button, unless something has covered it.
+SceneObject* ScreenInput::clickedBy(PointerEvent& data) {
+    constexpr float roll = 0.05f; // of the screen's shorter side
+    SceneObject* over = handlerAbove<PointerClickHandler>(data.pointerCurrentRaycast.gameObject);
+    bool hasRolled = data.pointerId >= 0 && data.pointerClick && data.pointerClick != over &&
+                     distance(data.pressPosition, data.position) <= roll * std::min(screenSize().x, screenSize().y);
+    EventSystem* system = *EventSystem::current;
+    if (!hasRolled || !system) return over;
+    Vector2 lifted = std::exchange(data.position, data.pressPosition);
+    system->RaycastAll(data, hits);
+    data.position = lifted;
+    const PointerHit* hit = firstHit(hits);
+    return hit ? handlerAbove<PointerClickHandler>(hit->gameObject) : nullptr;
 }
 
 void ScreenInput::release(PointerEvent& data, bool canceled) {
-    SceneObject* over = data.pointerCurrentRaycast.gameObject;
     data.isCanceled = canceled;
-    if (!canceled && data.eligibleForClick && hasRolled(data)) over = objectAt(data, data.pressPosition);
-    Ref<SceneObject> clicked = canceled ? nullptr : handlerAbove<PointerClickHandler>(over);
+    Ref<SceneObject> clicked = canceled ? nullptr : clickedBy(data);
     // Null while the events are sent, because a listener may end all presses, which releases this one a second time.
     Ref<SceneObject> pressed = std::exchange(data.lastPress, nullptr);
     if (pressed) send<PointerUpHandler>(data.pointerPress, data);

@@ -108,6 +108,7 @@ private:
     void process(const ScreenPointer& pointer, PointerButton button);
     void press(PointerEvent& data);
     void drag(PointerEvent& data);
+    SceneObject* clickedBy(PointerEvent& data);
     void release(PointerEvent& data, bool canceled);
     void processKeys();
 

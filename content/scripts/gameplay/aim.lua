@@ -382,18 +382,15 @@ function aim:push()
     if engine.IsAlive(self.finger) or not (input.RightGripDown or input.LeftGripDown) then return end
     self.finger = self.on.button()
 end
--- Presses the button where a finger taps on the screen. Returns false if there is none.
-function aim:push_at(place)
-    if not self.mark then return false end
+-- Returns what pushes the button at a place on the screen, or nil.
+function aim:button_at(place)
+    if not self.mark then return nil end
     local owners, hit = self:under_dot(engine.Camera.main:ScreenPointToRay(engine.Vector3(place.x, place.y, 0)).direction)
-    if not owners or not owners.push or hit.distance > REACH then return false end
-    if not engine.IsAlive(self.finger) then self.finger = owners.push() end
-    return true
+    return owners and hit.distance <= REACH and owners.push or nil
 end
--- Presses the button nearest to a finger's tap, if it is within `reach` pixels and `is_free` returns true for its place on the screen.
--- Returns false if there is none.
-function aim:push_beside(place, reach, is_free)
-    if not self.mark or engine.IsAlive(self.finger) then return false end
+-- The same for the button nearest to this place, if it is within `reach` pixels and `is_free` returns true for its place on the screen.
+function aim:button_beside(place, reach, is_free)
+    if not self.mark then return nil end
     local camera, push = engine.Camera.main, nil
     local ahead = camera:ScreenPointToRay(engine.Vector3(place.x, place.y, 0)).direction
     for _, collider in ipairs(engine.Space.OverlapCapsule(self.eye, self.eye + ahead * REACH, SPREAD)) do
@@ -404,8 +401,10 @@ function aim:push_beside(place, reach, is_free)
         local distance = shown and (shown - place).length or reach
         if distance < reach and is_free(shown) and not self:hides(point) then push, reach = owners.push, distance end
     end
-    if push then self.finger = push() end
-    return push ~= nil
+    return push
+end
+function aim:push_button(push)
+    if not engine.IsAlive(self.finger) then self.finger = push() end
 end
 -- Returns the side of an empty hand that has just closed, or nil.
 function aim:closing()

@@ -69,6 +69,9 @@ function phone:show_controls()
     self:show_hint(self.hint:Find("Text"):GetComponent("engine.Label").text)
     self.toggles, self.labels, self.resting = {}, {}, {}
     engine.FindComponent(Hestan.SpeechFader).enabled = false -- a screen doesn't cause motion sickness
+    Palmvane.MobileInputManager.OnTouchBegan:add(function(touch)
+        if engine.IsAlive(self.own) then thumb.come_down(self.own, touch.position) end
+    end)
     Palmvane.MobileInputManager.OnSingleTap:add(function(place)
         if not self.hidden and not thumb.press_beside(place) then answer:tap(place) end
     end)

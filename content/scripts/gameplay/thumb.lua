@@ -4,7 +4,8 @@ local desktop = require "gameplay.desktop"
 local thumb = {}
 
 local HALF = 0.07    -- half the width of a thumb, as a fraction of the screen's shorter side
-local WOBBLE = 0.02  -- movement of a thumb during a tap, as a fraction of the screen's shorter side
+local WOBBLE = 0.02  -- movement of a thumb at rest, as a fraction of the screen's shorter side
+local SLIP = 0.05    -- movement of a thumb during a hasty tap on a button, the same way
 local LONGEST = 0.45 -- seconds: maximum duration of a tap
 local TABLET = 1.7   -- length by width below which a screen is that of a tablet
 local EYES = engine.Vector3(0, 1.6, 0) -- eyes of a player at the start of a room
@@ -16,9 +17,7 @@ function thumb.shorter_side()
 end
 
 function thumb.tune(fingers)
-    local manager = fingers:GetComponent("Palmvane.MobileInputManager")
-    manager:SetDragThreshold(WOBBLE * thumb.shorter_side()) -- in pixels, so it depends on the screen's resolution
-    manager:SetTapTimeout(LONGEST)
+    fingers:GetComponent("Palmvane.MobileInputManager"):SetTapTimeout(LONGEST)
 end
 
 local function panel_at(place) return Palmvane.MobileInputManager.GetUIElementsUnderPointer(place)[1] end
@@ -29,12 +28,13 @@ local function button_at(place)
     return is_in_room and button:IsInteractable() and button or nil
 end
 
--- Presses the nearest button in the room around a tap, on a panel or else a mechanical one, unless the tap hits something on a panel,
--- which has already received it. A panel's own background, between its buttons, doesn't count. Returns false if nothing receives the tap.
-function thumb.press_beside(place)
+-- Returns what presses the button in the room that is nearest to a thumb, on a panel or else a mechanical one. Returns nil if the thumb
+-- hits something on a panel, which receives the tap itself. A panel's own background, between its buttons, doesn't count.
+local function find_press(place)
     local hit = panel_at(place)
-    if hit and not hit:GetComponent(engine.Canvas) then return true end
-    if not hit and aim:push_at(place) then return true end
+    if hit and not hit:GetComponent(engine.Canvas) then return nil end
+    local push = not hit and aim:button_at(place)
+    if push then return function() aim:push_button(push) end end
     local reach = HALF * thumb.shorter_side()
     for ring = 1, RINGS do
         local points, nearest = {}, nil -- the ring has the most points on the nearest button
@@ -46,12 +46,29 @@ function thumb.press_beside(place)
                 if not nearest or points[button] > points[nearest] then nearest = button end
             end
         end
-        if nearest then
-            nearest:Press()
+        if nearest then return function() nearest:Press() end end
+    end
+    push = aim:button_beside(place, reach, function(point) return not panel_at(point) end)
+    return push and function() aim:push_button(push) end
+end
+
+-- A thumb that comes down at a button may slip before the view turns. Elsewhere the view follows small movements, to aim exactly.
+function thumb.come_down(fingers, place)
+    local slip = (button_at(place) or find_press(place)) and SLIP or WOBBLE
+    fingers:GetComponent("Palmvane.MobileInputManager"):SetDragThreshold(slip * thumb.shorter_side()) -- in pixels
+end
+
+-- Presses the button that a thumb came down beside, and returns whether there is one. While the thumb was lifted at `place`, it may have
+-- rolled onto another one.
+function thumb.press_beside(place)
+    for _, touch in ipairs(Palmvane.MobileInputManager.Instance:GetAllTouchInfo()) do
+        local press = (touch.position - place).length == 0 and find_press(touch.startPosition)
+        if press then
+            press()
             return true
         end
     end
-    return aim:push_beside(place, reach, function(point) return not panel_at(point) end)
+    return false
 end
 
 -- Presses the panel's button under the dot.
