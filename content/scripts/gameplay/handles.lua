@@ -365,6 +365,10 @@ function handles:update(seconds)
             self:touch(side, hand)
         elseif hand and aim.on.handle and input[side .. "GripDown"] and not hand.HoldingItem and not hand.RemoteGrabbingItem then
             self:reach(side, aim.on.handle, aim.on.at)
+        elseif hand and hand.HeldGrabbable and hand.HeldGrabbable.object:GetComponent(Hestan.Climbable) then
+            -- The dot was beside the ladder's rung, but the hand touched and took it.
+            self:reach(side, hand.HeldGrabbable.object, hand.object.position)
+            self.reaching[side].grip = hand.HeldGrabbable
         end
     end
 end
