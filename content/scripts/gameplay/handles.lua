@@ -35,7 +35,8 @@ local PULLED, LET_DOWN, FEET = -1.1, -0.4, -0.9
 local OVER = 0.3    -- metres that the hand moves behind the player at the top of a ladder, which takes the player over the edge
 local HIGHER = 0.3  -- metres above the climber's feet at which a floor is worth climbing over the edge
 local ASIDE = 0.4   -- metres that a climber may be beside the held rung or rail; farther away, there may be no floor at the top
-local HANGING, ARMS = 0.2, 0.3 -- metres above and in front of the eyes: the hand of a player who hangs on a zipline
+-- Metres above, in front of and beside the eyes: the hand of a player who hangs on a zipline. Its sleeve would otherwise cover the view.
+local HANGING, ARMS, SHOULDER = 0.2, 0.3, 0.25
 local PRESSED = 0.15 -- metres that the hand presses a door's handle down
 
 -- Classes that react to the trigger without `GrabbableRelayEvents`.
@@ -168,7 +169,9 @@ function handles:climb(side, reach, seconds)
             reach.over = reach.up
         end
         if reach.thing:GetComponent(Hestan.Zipline) then
-            reach.up = engine.Vector3(reach.arm.x, 0, reach.arm.z).normalized * ARMS + engine.Vector3(0, HANGING, 0)
+            local front = level.normalized
+            local right = engine.Vector3(front.z, 0, -front.x)
+            reach.up = front * ARMS + right * (side == "Right" and SHOULDER or -SHOULDER) + engine.Vector3(0, HANGING, 0)
             reach.over = reach.up
         end
     end
