@@ -39,8 +39,10 @@ local GAP = 0.02    -- metres in front of the touched surface where this room is
 -- lets the player down when it holds a rung that is lower than FEET.
 local PULLED, LET_DOWN, FEET = -1.1, -0.4, -0.9
 local OVER = 0.3    -- metres that the hand moves behind the player at the top of a ladder, which takes the player over the edge
+local HIGHER = 0.3  -- metres above the climber's feet at which a floor is worth climbing over the edge
 local ASIDE = 0.4   -- metres that a climber may be beside the held rung or rail; farther away, there may be no floor at the top
-local HANGING, ARMS = 0.2, 0.3 -- metres above and in front of the eyes: the hand of a player who hangs on a zipline
+-- Metres above, in front of and beside the eyes: the hand of a player who hangs on a zipline. Its sleeve would otherwise cover the view.
+local HANGING, ARMS, SHOULDER = 0.2, 0.3, 0.25
 local PRESSED = 0.15 -- metres that the hand presses a door's handle down
 
 -- Classes that react to the trigger without `GrabbableRelayEvents`.
@@ -144,6 +146,15 @@ function handles:turn(_, reach)
     local turn = engine.Quaternion.AngleAxis(wrist.turned, reach.thing.up)
     wrist.object.position, wrist.object.rotation = reach.thing.position + turn * wrist.arm, turn * wrist.rotation
 end
+-- Whether there is a higher floor below these eyes. Behind the lower rungs of a ladder, there is none.
+local function is_above_floor(eyes)
+    local feet = engine.FindComponent(Hestan.HestanPlayerController).object.position.y + HIGHER
+    local hits = engine.Space.RayAll(eyes, engine.Vector3(0, -1, 0), math.max(eyes.y - feet, 0), SOLID, engine.Triggers.Ignore)
+    for _, hit in ipairs(hits) do
+        if hit.normal.y > 0.5 and not hit.collider.object:GetComponent(Hestan.Climbable) then return true end
+    end
+    return false
+end
 -- Pulls the player up a ladder, then over the edge at its top, or lets them hang on a zipline. The player can look in any direction
 -- meanwhile.
 function handles:climb(side, reach, seconds)
@@ -158,9 +169,15 @@ function handles:climb(side, reach, seconds)
         local aside = level - ahead * distance
         if aside.length > ASIDE then reach.up = reach.up - aside.normalized * (aside.length - ASIDE) end
         reach.over = reach.up - ahead * (distance + (distance < 0 and -OVER or OVER))
-        if height == LET_DOWN then reach.up = engine.Vector3(reach.over.x, reach.arm.y, reach.over.z) end -- first over the edge
+        if height == LET_DOWN then
+            reach.up = engine.Vector3(reach.over.x, reach.arm.y, reach.over.z) -- first over the edge
+        elseif not is_above_floor(reach.at - reach.over) then
+            reach.over = reach.up
+        end
         if reach.thing:GetComponent(Hestan.Zipline) then
-            reach.up = engine.Vector3(reach.arm.x, 0, reach.arm.z).normalized * ARMS + engine.Vector3(0, HANGING, 0)
+            local front = level.normalized
+            local right = engine.Vector3(front.z, 0, -front.x)
+            reach.up = front * ARMS + right * (side == "Right" and SHOULDER or -SHOULDER) + engine.Vector3(0, HANGING, 0)
             reach.over = reach.up
         end
     end
@@ -370,6 +387,10 @@ function handles:update(seconds)
             self:touch(side, hand)
         elseif hand and aim.on.handle and input[side .. "GripDown"] and not hand.HoldingItem and not hand.RemoteGrabbingItem then
             self:reach(side, aim.on.handle, aim.on.at)
+        elseif hand and hand.HeldGrabbable and hand.HeldGrabbable.object:GetComponent(Hestan.Climbable) then
+            -- The dot was beside the ladder's rung, but the hand touched and took it.
+            self:reach(side, hand.HeldGrabbable.object, hand.object.position)
+            self.reaching[side].grip = hand.HeldGrabbable
         end
     end
 end
