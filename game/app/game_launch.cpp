@@ -17,6 +17,7 @@
 #include "game/debug/debug_console_manager.h"
 #include "game/player/player_controller.h"
 #include "game/render/graph_setting.h"
+#include "game/render/screen_fader.h"
 #include "game/scripts/hot_update_lua.h"
 #include "game/scripts/lua_manager.h"
 #include "game/scripts/observer.h"
@@ -217,6 +218,8 @@ bool GameLaunch::HandleApplicationQuit() {
     if (entering) entering->stop(); // otherwise services could start after their shutdown
     start(quitSoon());              // first, so that the game quits even when a service fails to shut down
     BeforeApplicationQuit();
+    // The end of the scripts has removed the room, but the hands are still drawn until the game is over.
+    if (auto* fader = world().first<Hestan::ScreenFader>()) fader->SetSceneAlpha(1, true);
     return false;
 }
 

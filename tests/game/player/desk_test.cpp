@@ -1,3 +1,4 @@
+#include "engine/graphics/camera.h"
 #include "game/grab/grabber.h"
 #include "game/player/locomotion_manager.h"
 #include "game/player/player_controller.h"
@@ -43,7 +44,12 @@ TEST(Desk, FirstTreatmentWorksWithMouseAndKeyboard) {
     EXPECT_TRUE(visit.playUntil([&] { return !panel && !world.find("Aim(Clone)"); }, 1))
         << "screen overlays are still shown in the headset";
     EXPECT_EQ(world.first<Hestan::LocomotionManager>()->SelectedLocomotion(), Hestan::LocomotionType::SmoothLocomotion);
+    auto isCovered = [&] { return Camera::main()->object().child("ScreenFader")->isActive(); };
+    EXPECT_TRUE(visit.playUntil([&] { return !isCovered(); }, 1));
     world.quit();
+    visit.frame();
+    EXPECT_FALSE(world.isOver());
+    EXPECT_TRUE(isCovered()) << "the empty space around the room is visible before the game has ended";
     EXPECT_TRUE(visit.playUntil([&] { return world.isOver(); }, 5));
 }
 
