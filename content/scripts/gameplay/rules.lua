@@ -5,6 +5,7 @@ return {
     parts = {
         "gameplay.phone", "gameplay.desktop", "gameplay.aim", "gameplay.handles", "gameplay.answer", "gameplay.archery", "gameplay.sights",
         "gameplay.pause", "gameplay.gamepad", "gameplay.settings", "gameplay.rooms", "gameplay.ads", "gameplay.wake", "gameplay.height",
-        "gameplay.lost", "gameplay.developer", "gameplay.sharpness", "gameplay.task", "gameplay.purse", "gameplay.clock", "gameplay.loading"
+        "gameplay.lost", "gameplay.developer", "gameplay.sharpness", "gameplay.task", "gameplay.grip", "gameplay.purse", "gameplay.clock",
+        "gameplay.loading"
     },
 }
