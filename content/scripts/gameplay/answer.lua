@@ -10,9 +10,11 @@ local BESIDE = 0.08 -- distance between a tap and the dot that are on the same i
 
 -- Replaces the text. Nil hides it.
 function answer:show(text)
+    if not aim.mark then return end -- the player wears a headset
     app.timers:cancel(self.timer)
     local card = aim.mark:Find("Dot/Answer")
     card:SetActive(text ~= nil)
+    self.is_new = text ~= nil -- this frame's press may have pushed a button that answers itself
     if not text then return end
     card:Find("Text"):GetComponent("engine.Label").text = text
     local is_low = aim:dot().y < EDGE * engine.Camera.main.pixelRect.height
@@ -39,11 +41,12 @@ function answer:update()
     local input = Hestan.InputBridge.Instance
     if input.LeftGripDown or input.RightGripDown then
         local is_too_far = aim:closing() and not next(aim.on) and aim:is_on_target(aim:dot(), true)
-        self:show(is_too_far and "Step nearer" or nil)
+        if is_too_far or not self.is_new then self:show(is_too_far and "Step nearer" or nil) end
     end
     for side, hand in pairs(aim.hands) do
         if input[side .. "TriggerDown"] and has_no_use(hand.HeldGrabbable) then self:show("Release to put it there") end
     end
+    self.is_new = false
 end
 
 return answer

@@ -87,10 +87,9 @@ function phone:show_controls()
         local thumb_on_hand = self.fingers:Find(side .. "Hand"):GetComponent("Hestan.PointerEvents")
         thumb_on_hand.OnPointerDownEvent:add(function(pointer) self.resting[side] = { pointer = pointer, seconds = 0 } end)
         thumb_on_hand.OnPointerUpEvent:add(function(pointer)
-            if self.resting[side] and self.resting[side].uses then
-                pointer.eligibleForClick = false -- otherwise the hand would now close
-                held[trigger], self.use_finger = false, nil
-            end
+            local finger = self.resting[side] or {}
+            if finger.uses or finger.turns then pointer.eligibleForClick = false end -- otherwise the hand would now close or open
+            if finger.uses then held[trigger], self.use_finger = false, nil end
             self.resting[side] = nil
         end)
         local finger = self.fingers:Find(side .. "Use"):GetComponent("Hestan.PointerEvents")
@@ -203,8 +202,20 @@ function phone:sweep()
     local finger = self.use_finger
     if not finger or self.hidden then return end
     self.sweeps = self.sweeps or (finger.position - finger.pressPosition).length > WOBBLE * thumb.shorter_side()
+    if self.sweeps then self:turn_with(finger) end
+end
+-- So does one that has left a hand's button, because thumbs often begin to look around there. It no longer taps the button.
+function phone:look_from_hands()
+    for side, finger in pairs(self.resting) do
+        local pointer, button = finger.pointer, self.toggles[side].object
+        local is_down = pointer.pointerClick == button -- a hidden button isn't notified when the finger is lifted
+        finger.turns = finger.turns or thumb.drags(pointer) and pointer.pointerCurrentRaycast.gameObject ~= button
+        if is_down and finger.turns and not finger.uses and not self.hidden then self:turn_with(pointer) end
+    end
+end
+function phone:turn_with(finger)
     local angles = finger.delta * self.turn
-    if not self.sweeps or angles.length == 0 then return end
+    if angles.length == 0 then return end
     local emulator, turning = engine.FindComponent(Hestan.VREmulator), engine.FindComponent(Hestan.PlayerRotation)
     emulator.mouseRotationY = emulator.mouseRotationY - angles.y
     -- Hands and held items turn along at once, except for a hand that follows the dot along a surface: its line would have steps.
@@ -307,6 +318,7 @@ function phone:update(seconds)
     self:keep_pace(engine.Time.unscaledFrameTime)
     self:use_hands(seconds)
     self:sweep()
+    self:look_from_hands()
     self:open_empty_hands(seconds)
     self:offer_use()
     self:offer_seat()

@@ -16,6 +16,9 @@ function thumb.shorter_side()
     return math.min(screen.width, screen.height)
 end
 
+-- Returns whether a finger has moved too far to tap what it came down on.
+function thumb.drags(finger) return (finger.position - finger.pressPosition).length > SLIP * thumb.shorter_side() end
+
 function thumb.tune(fingers)
     fingers:GetComponent("Palmvane.MobileInputManager"):SetTapTimeout(LONGEST)
 end

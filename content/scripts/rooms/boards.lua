@@ -2,6 +2,7 @@
 local boards = { task = "A card for the machine, coins for the cabinet", is_endless = true, looks_down = 20 }
 
 local aim = require("gameplay.aim")
+local answer = require("gameplay.answer")
 local lost = require("gameplay.lost")
 local purse = require("gameplay.purse")
 local tidy = require("gameplay.tidy")
@@ -120,6 +121,7 @@ function boards:buy(number)
     AudioManager.Instance:Play("event:/gameplay/cabinet_button", self.cabinet.object, AudioManager.PlayMode.Single)
     if not self.cabinet:IsGridShow(number - 1) then return end
     if purse.Coin < price then
+        answer:show("You need more coins")
         return AudioManager.Instance:Play("event:/gameplay/cabinet_locked", self.cabinet.object, AudioManager.PlayMode.Single)
     end
     purse:earn(-price, 0)
@@ -153,7 +155,7 @@ end
 function boards:refill(level)
     app.timers:cancel(self.release)
     self.release = app.timers:after(1, function() self.cabinet.propLevelButtons[level + 1]:SetButtonState(PressableButtonState.Normal) end)
-    if purse.Reputation < LEVELS[level + 1] then return end
+    if purse.Reputation < LEVELS[level + 1] then return answer:show("You need more reputation") end
     for number in ipairs(CELLS) do
         if not self.cabinet:IsGridShow(number - 1) and not self:has_hand(number) then
             self.cabinet:ShowGrid(number - 1)
