@@ -81,15 +81,24 @@ end
 -- pointer moves again. On a phone it stays in the middle, and `points` is false, because the pointer is a finger on its way to a
 -- button.
 local TURNED = 2 -- degrees per second, above which the view counts as turning
-local RESTING = 0.15 -- seconds after a turn: the pointer then jumps back to its old position, so its movements are ignored
+-- Seconds after a turn. The pointer then jumps to the middle of the screen or back to its old position, so the dot only moves after
+-- that time.
+local RESTING = 0.15
+local SLIP = 20 -- pixels from these positions: the player has already moved the mouse during that time
 function aim:follow_pointer(camera)
     self.pointer = self.pointer or engine.Load("input/pointer", engine.InputAction)
     self.looking = self.looking or engine.Load("input/look", engine.InputAction)
     local place, ahead, rest = self.pointer:ReadValue2D(), camera.object.forward, self.rest or 0
     if self.looking:IsPressed() then
-        self.place, rest = nil, RESTING
+        if rest < RESTING then self.turned_from = self.pointed or place end
+        self.place, self.turned_to, rest = nil, place, RESTING
     elseif rest > 0 then
         rest = rest - engine.Time.unscaledFrameTime
+        local has_moved = true
+        for _, jump in ipairs({ self.turned_from, self.turned_to, self:dot() }) do
+            has_moved = has_moved and (place - jump).length > SLIP
+        end
+        if rest <= 0 and self.points and has_moved then self.place = place end
     elseif self.points and self.pointed and (place - self.pointed).length > 0 then
         self.place = place
     elseif self.before and math.deg((ahead - self.before).length) > TURNED * engine.Time.unscaledFrameTime then

@@ -6,6 +6,7 @@ local SOLID = require("gameplay.layers").SOLID
 local handles = { reaching = {}, passed = { Left = {}, Right = {} } }
 
 local THERE, STRAIGHT = 0.01, 3 -- metres and degrees between the hand and its target that count as arrived
+local RUNG = 0.1    -- metres from the middle of a rung at which the hand grips it, because the ladder stops the hand before that
 local LONGEST = 0.5 -- seconds after which the hand grips anyway, because something may block its path
 local ARM = 1.5     -- metres: maximum distance of the hand from the eyes
 local HOLD = 0.7    -- fraction of a handle's `BreakDistance` that the hand moves away from it while the player looks around or drags
@@ -40,7 +41,9 @@ local GAP = 0.02    -- metres in front of the touched surface where this room is
 local PULLED, LET_DOWN, FEET = -1.1, -0.4, -0.9
 local OVER = 0.3    -- metres that the hand moves behind the player at the top of a ladder, which takes the player over the edge
 local HIGHER = 0.3  -- metres above the climber's feet at which a floor is worth climbing over the edge
-local ASIDE = 0.4   -- metres that a climber may be beside the held rung or rail; farther away, there may be no floor at the top
+-- Metres that a climber may be beside the held rail or the middle of the held rung. Farther away, there may be no floor at the top, and
+-- the player would get past the ladder into its opening.
+local ASIDE, CENTRAL = 0.4, 0.05
 -- Metres above, in front of and beside the eyes: the hand of a player who hangs on a zipline. Its sleeve would otherwise cover the view.
 local HANGING, ARMS, SHOULDER = 0.2, 0.3, 0.25
 local PRESSED = 0.15 -- metres that the hand presses a door's handle down
@@ -166,8 +169,10 @@ function handles:climb(side, reach, seconds)
         -- Rungs and rails point over the edge with their z axis. The player stays beside a rail.
         local ahead, level = reach.thing.forward, engine.Vector3(reach.arm.x, 0, reach.arm.z)
         local distance = engine.Vector3.Dot(level, ahead)
-        local aside = level - ahead * distance
-        if aside.length > ASIDE then reach.up = reach.up - aside.normalized * (aside.length - ASIDE) end
+        local is_rung = reach.thing.name == "rung"
+        local beside, most = is_rung and reach.thing.position - eye.position or level, is_rung and CENTRAL or ASIDE
+        local aside = engine.Vector3.ProjectOnPlane(engine.Vector3(beside.x, 0, beside.z), ahead)
+        if aside.length > most then reach.up = reach.up - aside.normalized * (aside.length - most) end
         reach.over = reach.up - ahead * (distance + (distance < 0 and -OVER or OVER))
         if height == LET_DOWN then
             reach.up = engine.Vector3(reach.over.x, reach.arm.y, reach.over.z) -- first over the edge
@@ -206,8 +211,14 @@ function handles:steer(side, reach)
     reach.yaw, reach.dragged = yaw, reach.place
     pull(side, reach, eye:InverseTransformDirection(reach.arm))
 end
+-- Whether this hand is on its way to a rung, which the other one has to wait for.
+function handles:is_climbing_on(side)
+    local reach = self.reaching[side]
+    return reach ~= nil and reach.follow == self.climb and not reach.grip
+end
 function handles:let_go(side)
     local reach = self.reaching[side]
+    aim.hands[side].CanDropRelease = true
     aim:move_hand(side)
     if reach.wrist then
         reach.wrist.object.localPosition, reach.wrist.object.localEulerAngles = engine.Vector3(0, 0, 0), engine.Vector3(0, 0, 0)
@@ -233,7 +244,9 @@ function handles:take(side, hand, seconds)
     aim:move_hand(side, engine.Camera.main.object:InverseTransformPoint(reach.at)) -- the player may already turn or drag
     if reach.wrist then reach.wrist.object.position, reach.wrist.object.rotation = reach.thing.position + reach.wrist.arm, reach.wrist.rotation end
     local goal = hand.handPhysics.AttachTo
-    local is_there = (hand.object.position - goal.position).length < THERE and engine.Vector3.Angle(hand.object.forward, goal.forward) < STRAIGHT
+    local distance = (hand.object.position - goal.position).length
+    local is_there = distance < THERE and engine.Vector3.Angle(hand.object.forward, goal.forward) < STRAIGHT or
+        distance < RUNG and reach.follow == self.climb
     if reach.left > 0 and not is_there then return end
     reach.grip = reach.thing:GetComponent(Hestan.Grabbable)
     local other = self.reaching[side == "Left" and "Right" or "Left"]
@@ -379,7 +392,10 @@ function handles:update(seconds)
             local held = hand.HeldGrabbable
             if held then aim.last_away[held] = engine.Time.time end
             local has_another = held and held.object ~= reach.thing -- the handle was a snap zone, which has handed over its item
-            local is_released = input[side .. (reach.control or "Grip")] < 0.5
+            -- Players who climb hand over hand open one hand as soon as they close the other, which is still on its way.
+            local has_to_wait = reach.grip and reach.follow == self.climb and self:is_climbing_on(side == "Left" and "Right" or "Left")
+            hand.CanDropRelease = not has_to_wait
+            local is_released = not has_to_wait and input[side .. (reach.control or "Grip")] < 0.5
             reach.is_tapped = is_released and is_on_its_way(reach)
             local is_over = is_released and not reach.is_tapped or not engine.IsAlive(reach.thing) or (reach.grip and not held)
             if is_over or has_another then self:let_go(side) else self:take(side, hand, seconds) end
