@@ -111,31 +111,33 @@ static void checkNames(const std::string& text, const std::string& file, Mistake
     std::ignore = Json::parse(stream, check, true, true);
 }
 
-static void checkReferences(const Json& json, const std::string& place, const std::string& file, Mistakes& mistakes) {
-    if (json.is_object()) {
+// Calls back for each object in the file, with its place.
+static void forEachObject(const Json& json, const std::string& place, const auto& call) {
+    if (json.is_object()) call(json, place);
+    if (!json.is_structured()) return;
+    for (auto& [name, value] : json.items()) forEachObject(value, place.empty() ? name : place + "/" + name, call);
+}
+
+static void checkReferences(const Json& json, const std::string& file, Mistakes& mistakes) {
+    forEachObject(json, "", [&](const Json& object, const std::string& place) {
         for (const char* name : {"asset", "template"}) {
-            auto found = json.find(name);
-            if (found != json.end() && found->is_string() && !content().has(found->get<std::string>()))
+            auto found = object.find(name);
+            if (found != object.end() && found->is_string() && !content().has(found->get<std::string>()))
                 mistakes.push_back(
                     format("{0}, {1}/{2}: there is no content at {3}", file, place, name, found->get<std::string>()));
         }
-    }
-    if (!json.is_structured()) return;
-    for (auto& [name, value] : json.items())
-        checkReferences(value, place.empty() ? name : place + "/" + name, file, mistakes);
+    });
 }
 
 // Checks the scenes that event listeners load. The game would notice a wrong name only when the event occurs.
-static void checkScenes(const Json& json, const std::string& place, const std::string& file, Mistakes& mistakes) {
-    if (!json.is_structured()) return;
-    if (json.is_object() && json.contains("call") && json.contains("value") && json["value"].is_string() &&
-        (json["call"] == "LoadScene" || json["call"] == "TransitionToScene")) {
-        std::string scene = "scenes/" + json["value"].get<std::string>();
+static void checkScenes(const Json& json, const std::string& file, Mistakes& mistakes) {
+    forEachObject(json, "", [&](const Json& listener, const std::string& place) {
+        const Json call = listener.value("call", Json()), value = listener.value("value", Json());
+        if ((call != "LoadScene" && call != "TransitionToScene") || !value.is_string()) return;
+        std::string scene = "scenes/" + value.get<std::string>();
         if (!content().has(scene))
             mistakes.push_back(format("{0}, {1}/value: there is no content at {2}", file, place, scene));
-    }
-    for (auto& [name, value] : json.items())
-        checkScenes(value, place.empty() ? name : place + "/" + name, file, mistakes);
+    });
 }
 
 // Checks the clips and buses that a sound bank names. The game would notice a wrong name only when the sound is played.
@@ -258,7 +260,7 @@ static void checkJson(const Json& json, const std::string& file, Mistakes& mista
         return;
     }
     size_t before = mistakes.size();
-    checkReferences(json, "", file, mistakes);
+    checkReferences(json, file, mistakes);
     const Class* type =
         has("type") && json["type"].is_string() ? Class::find(json["type"].get<std::string>()) : nullptr;
     if (file.ends_with(".action.json")) type = &classOf<InputAction>();
@@ -297,7 +299,7 @@ static void check(const fs::path& source, const std::string& name, Mistakes& mis
         std::string text = files::readText(source / name);
         Json json = parseJson(text, name);
         checkNames(text, name, mistakes);
-        checkScenes(json, "", name, mistakes);
+        checkScenes(json, name, mistakes);
         if (name.starts_with("bank/") && json.is_object() && !json.contains("type") && !isTree(json))
             return checkBank(json, name, source / "bank", mistakes);
         checkJson(json, name, mistakes);

@@ -140,17 +140,15 @@ private:
                          isArgumentOfMember("app", {"enter", "prepare"}, i) ||
                          isArgumentOfMember("AssetLoadExtension", {"LoadSceneAsync", "LoadSceneSync"}, i);
         if (isAddress && !optional.contains(text) && !content().has(text)) tell(tokens[i], "content at " + text);
-        bool isScene = (isArgumentOf("LoadScene", i) && !own->contains("LoadScene")) ||
-                       (isArgumentOf("TransitionToScene", i) && !own->contains("TransitionToScene"));
+        auto isForGame = [&](const char* function) { return isArgumentOf(function, i) && !own->contains(function); };
+        bool isScene = isForGame("LoadScene") || isForGame("TransitionToScene");
         if (isScene && !optional.contains("scenes/" + text) && !content().has("scenes/" + text))
             tell(tokens[i], "content at scenes/" + text);
-        bool isBank = (isArgumentOf("LoadBank", i) && !own->contains("LoadBank")) ||
-                      (isArgumentOf("LoadBanksync", i) && !own->contains("LoadBanksync"));
+        bool isBank = isForGame("LoadBank") || isForGame("LoadBanksync");
         if (isBank && !optional.contains(text) && !content().has(text))
             tell(tokens[i], "content at " + replaceAll(text, ":/", "/"));
         for (auto function : {"Play", "PlayAtPosition", "SetTimelinePositionAndPlay"})
-            if (isArgumentOf(function, i) && !own->contains(function) && text.starts_with("event:/") &&
-                std::ranges::find(sounds, text) == sounds.end())
+            if (isForGame(function) && text.starts_with("event:/") && std::ranges::find(sounds, text) == sounds.end())
                 tell(tokens[i], "sound " + text, text, sounds);
         for (auto function : {"GetComponent", "GetComponents", "GetComponentInChildren", "GetComponentsInChildren",
                               "GetComponentInParent", "AddComponent"})

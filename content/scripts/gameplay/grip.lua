@@ -25,8 +25,9 @@ end
 
 -- Whether the trigger was pulled at an item that the grip would pick up. At a panel, the trigger presses a button.
 function grip:is_confused(side, hand)
+    if not Hestan.InputBridge.Instance[side .. "TriggerDown"] then return false end
     local pointer, item = self.pointers[side], hand.GrabsInTrigger.ClosestGrabbable
-    if not Hestan.InputBridge.Instance[side .. "TriggerDown"] or pointer and pointer.lineRenderer.enabled then return false end
+    if pointer and pointer.lineRenderer.enabled then return false end
     return item and not item.BeingHeld and hand:GetGrabButton(item) == Hestan.GrabButton.Grip
 end
 

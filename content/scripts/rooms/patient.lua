@@ -11,7 +11,6 @@ local HOME, ASIDE = engine.Vector3(0, 0, 1.2), engine.Vector3(-0.9, 0, 1.8)
 -- Strength of a blow that knocks the patient over. The hand's speed is averaged over the last 0.2 seconds, so a punch at 8 m/s has
 -- only 1.7. Less for the hammer, because the mass of the hand that holds it doesn't count.
 local FIST, HAMMER = 1.5, 0.8
-local TAP = 0.1           -- the same for the hammer without a headset, because that hand slows down before it touches the patient
 local YIELDS = 0.2        -- strength with which trunk and arms keep their pose, as a fraction of the usual one
 local FLINCH = 0.5        -- seconds that a blow shows in the face
 local NEAR_MOUTH = 0.25   -- metres between a hand and the mouth at which the patient opens it
@@ -118,7 +117,7 @@ function room:update(seconds)
     if self.robot.isKinematic_ then -- a hand has released it; otherwise it would stay where it is, for example on the red button
         self.robot.following, self.robot.isKinematic_ = true, false
     end
-    self.blow_detector.KnockdownThread = self.hammer.BeingHeld and (aim.mark and TAP or HAMMER) or FIST
+    self.blow_detector.KnockdownThread = self.hammer.BeingHeld and HAMMER or FIST
     self.blow_detector.velocityThread = self.blow_detector.KnockdownThread
     self:wet_eyes()
     if self.is_ice_due then self:freeze() end
