@@ -9,7 +9,7 @@ local tidy = require("gameplay.tidy")
 
 local BILL, FAME = 60, 5 -- coins and reputation for a patient who pays; a cure gives ten times the reputation
 local NEXT_PATIENT = 6 -- seconds from one bill to the next, unless the player chooses a rate earlier
-local ON_MACHINE = 0.12 -- metres between the middles of the machine and of a card that lies on it
+local ON_MACHINE = 0.16 -- metres between the middles of the machine and of a card that lies on it
 local CELLS = { -- the items behind the glass, their prices, and their positions (metres from the cell's middle) and rotations there
     { thing = "props/rubber_ball", price = 20 },
     { thing = "props/pen", price = 30, position = engine.Vector3(0, -0.04, 0), rotation = engine.Vector3(0, 0, 90) },
