@@ -16,7 +16,7 @@ local DOT = engine.Vector2(900, 450) -- units of the dot's canvas per screen; fe
 local HAND = { x = 0.17, y = -0.3, z = 0.55 } -- metres from the eyes: both hands are fully visible in portrait and landscape format
 local HINT = { tall = 510, wide = 360 } -- width of the hint in the canvas's units: on a wide screen, the room's board is next to it
 local READING, GLANCE = 20, 8 -- seconds that instructions are shown, and a task that the player has done before
-local EMPTY = 0.7  -- seconds until an empty hand opens: an item may still be flying to it
+local EMPTY = 0.7  -- seconds until an empty hand opens: an item may still be flying to it, and a tap has to leave a visible mark in clay
 -- Long screens have a notch or camera at one end. It covers up to 6 % of the length; the controls' own margins are 2 % or more.
 local LONG, CUTOUT = 1.9, 0.04 -- length by width, and the fraction of the length that is left free at both ends
 local HOLD = 0.25  -- seconds after which a finger on a hand's button is no longer a tap
@@ -43,8 +43,8 @@ function phone:enter()
     self.is_placed, self.width = false, nil
 end
 
-function phone:label_hand(side, is_busy)
-    local text = is_busy and LET_GO or app.room and app.room.grip or TAKE
+function phone:label_hand(side, is_full)
+    local text = is_full and LET_GO or app.room and app.room.grip or TAKE
     if text == self.labels[side] then return end
     self.labels[side] = text
     self.fingers:Find(side .. "Hand/Text"):GetComponent("engine.Label").text = text
@@ -240,14 +240,12 @@ function phone:use_hands(seconds)
     end
 end
 
--- Opens closed hands that hold nothing, so that the next tap takes an item. They stay closed while the room needs them, for
--- example for sculpting.
+-- Opens closed hands that hold nothing, so that the next tap takes an item.
 function phone:open_empty_hands(seconds)
-    local is_busy = app.room and app.room.is_busy
     for side, hand in pairs(aim.hands) do
         local flying = hand.RemoteGrabbingGrabbable -- possibly to the other hand, if both were closed together
         local is_on_its_way = flying and flying.FlyingToGrabber == hand or handles.reaching[side]
-        local is_empty = self.toggles[side].isOn and not hand.HoldingItem and not is_on_its_way and not is_busy
+        local is_empty = self.toggles[side].isOn and not hand.HoldingItem and not is_on_its_way
         self.empty[side] = is_empty and self.empty[side] + seconds or 0
         self:label_hand(side, self.toggles[side].isOn and not is_empty)
         self.had[side] = self.toggles[side].isOn and (self.had[side] or hand.HoldingItem)
@@ -263,10 +261,10 @@ end
 -- Shows the use button of each hand while the held item has a use, and those of both hands to drive and reverse. A hidden button isn't
 -- notified when the finger is lifted, so the trigger is released here.
 function phone:offer_use()
-    local is_busy, drives = app.room and app.room.is_busy, holds_wheel()
+    local drives = holds_wheel()
     for side, hand in pairs(aim.hands) do
         local use, is_closed = self.fingers:Find(side .. "Use"), self.toggles[side].isOn
-        local is_wanted = not self.hidden and (drives or is_closed and (is_busy or handles.can_use(hand.HeldGrabbable))) or false
+        local is_wanted = not self.hidden and (drives or is_closed and handles.can_use(hand.HeldGrabbable)) or false
         if use.active ~= is_wanted then
             use:SetActive(is_wanted)
             self.held[side .. "Trigger"], self.use_finger = false, nil

@@ -47,8 +47,6 @@ end
 function clay:update()
     if aim.mark then self.aim_pose.position, self.aim_pose.rotation = aim.eye, engine.Quaternion.LookRotation(aim.ahead) end
     local input = Hestan.InputBridge.Instance
-    -- A finger that stays on the use button can leave a ball, and continue on the next one.
-    self.is_busy = self.tool.sid.KeepRefreshing or self.is_busy and (input.LeftTrigger > 0 or input.RightTrigger > 0)
     if self.input.inputState then return end -- the other hand is sculpting
     for _, side in ipairs(aim.sides) do
         for _, control in ipairs({ "Trigger", aim.mark and "Grip" }) do
