@@ -223,9 +223,9 @@ local function hangs_from_hand(owners)
 end
 -- Returns the owners of the first collider exactly under the dot, or in the direction `ahead`, and the hit. The player's hands and
 -- the items in them are ignored. The third result is the first hit behind everything that hangs from a hand.
-function aim:under_dot(ahead)
+function aim:under_dot(ahead, range)
     local first_owners, first_hit
-    for _, hit in ipairs(engine.Space.RayAll(self.eye, ahead or self.ahead, FAR, SOLID, engine.Triggers.Ignore)) do -- nearest first
+    for _, hit in ipairs(engine.Space.RayAll(self.eye, ahead or self.ahead, range or FAR, SOLID, engine.Triggers.Ignore)) do -- nearest first
         local owners = self:owners_of(hit.collider)
         if not is_in_hand(owners) and not self:is_own(hit.collider) then
             first_owners, first_hit = first_owners or owners, first_hit or hit
@@ -431,9 +431,19 @@ local function is_on_panel(place)
     return events:IsPointerOverGameObject() or events:IsPointerOverGameObject(CONTROLLER) or
         Palmvane.MobileInputManager.GetUIElementsUnderPointer(place)[1] ~= nil
 end
+local SEEN = 6 -- metres from the eyes
+-- Returns the room's text about the object at a point on the screen, which hands can't take. The room's table `refusals` contains these
+-- texts. Without a text, the result is nil.
+function aim:refusal(place)
+    local texts = app.room and app.room.refusals
+    if not texts or is_on_panel(place) then return nil end
+    local _, hit = self:under_dot(engine.Camera.main:ScreenPointToRay(engine.Vector3(place.x, place.y, 0)).direction, SEEN)
+    for object, text in pairs(texts) do
+        if hit and engine.IsAlive(object) and hit.collider.object:IsBelow(object) then return text end
+    end
+end
 -- Whether a point on the screen is on something that a hand could use if the player stood near it and aimed at it. With `is_distant`,
 -- only what is out of reach counts.
-local SEEN = 6 -- metres from the eyes
 function aim:is_on_target(place, is_distant)
     if is_on_panel(place) then return false end
     local ahead = engine.Camera.main:ScreenPointToRay(engine.Vector3(place.x, place.y, 0)).direction

@@ -26,9 +26,13 @@ end
 
 -- Explains the controls to a phone player who taps an item or a patient, because hands only take what is under the dot.
 function answer:tap(place)
-    if not aim.mark or not aim:is_on_target(place) then return end
-    local is_at_dot = next(aim.on) and (place - aim:dot()).length < BESIDE * engine.Camera.main.pixelRect.height
-    self:show(is_at_dot and 'Press "take"' or "Drag the dot onto it")
+    if not aim.mark then return end
+    local text = aim:refusal(place)
+    if not text and aim:is_on_target(place) then
+        local is_at_dot = next(aim.on) and (place - aim:dot()).length < BESIDE * engine.Camera.main.pixelRect.height
+        text = is_at_dot and 'Press "take"' or "Drag the dot onto it"
+    end
+    if text then self:show(text) end
 end
 
 -- Whether a hand holds an item that the player can only put somewhere. A bow has a use, but not while the other hand is full.
@@ -36,12 +40,18 @@ local function has_no_use(item)
     return item and aim.is_loose(item) and not item.object:GetComponent(Hestan.Bow) and not handles.can_use(item)
 end
 
+-- Returns why a hand that closes takes nothing, or nil.
+local function refusal()
+    if not aim:closing() or next(aim.on) then return nil end
+    return aim:refusal(aim:dot()) or aim:is_on_target(aim:dot(), true) and "Step nearer" or nil
+end
+
 function answer:update()
     if not aim.mark or aim.is_paused then return end
     local input = Hestan.InputBridge.Instance
     if input.LeftGripDown or input.RightGripDown then
-        local is_too_far = aim:closing() and not next(aim.on) and aim:is_on_target(aim:dot(), true)
-        if is_too_far or not self.is_new then self:show(is_too_far and "Step nearer" or nil) end
+        local text = refusal()
+        if text or not self.is_new then self:show(text) end
     end
     for side, hand in pairs(aim.hands) do
         if input[side .. "TriggerDown"] and has_no_use(hand.HeldGrabbable) then self:show("Release to put it there") end

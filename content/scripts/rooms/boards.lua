@@ -86,6 +86,7 @@ end
 
 function boards:prepare_cabinet()
     self.cabinet = self.room:Find("Cabinet"):GetComponent("Cabinet")
+    self.refusals = { [self.cabinet.object] = "Buy it with the button below" }
     for i, cell in ipairs(CELLS) do
         self.cabinet:SetGridTips(i - 1, tostring(cell.price), 26)
         self:fill(i)

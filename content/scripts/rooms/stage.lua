@@ -24,6 +24,7 @@ function stage:enter()
     self.leave_listener = app.observer:add_listener(PLAYER_LEAVES, function() app:enter("scenes/clinic") end)
     self.dancer = engine.Find("b0001_1"):GetComponent("engine.Animator")
     people.dress(self.dancer.object, people.cured())
+    self.refusals = { [self.dancer.object] = "Enjoy the show", [engine.Find("Audience")] = "Enjoy the show" }
     people.arrive(engine.Find("Audience"):GetChildren(), people.cured())
     self.music = engine.FindComponent(engine.MusicPlayer)
     self.music.OnEvent:add(function(event) self:cue(event) end)
