@@ -177,7 +177,7 @@ function phone:fit_to_screen()
     if screen.width == self.width and screen.height == self.height then return end
     self.width, self.height = screen.width, screen.height
     if engine.IsAlive(self.own) then thumb.tune(self.own) end
-    thumb.turn_panel()
+    thumb.place_panel()
     local frame, x, y = self.fingers:GetComponent("engine.Rectangle"), 0, 0
     if screen.width > LONG * screen.height then x = CUTOUT elseif screen.height > LONG * screen.width then y = CUTOUT end
     frame.anchorMin, frame.anchorMax = engine.Vector2(x, y), engine.Vector2(1 - x, 1 - y)

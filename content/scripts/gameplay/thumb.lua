@@ -80,22 +80,24 @@ function thumb.press_ahead()
     if button then button:Press() end
 end
 
--- On phones, enlarges a panel whose lines would be too narrow for thumbs. On tablets, the lines are broad enough.
-function thumb.enlarge(panel, times, place)
+-- On phones, enlarges a panel whose lines would be too narrow for thumbs. `wide` contains its scale and position in landscape format,
+-- and `tall` those in portrait format, if they are different. On tablets, the lines are broad enough.
+function thumb.enlarge(panel, wide, tall)
     if Varnholt.Framework.GraphSetting.Instance:GetDeviceType() ~= "Handheld" then return end
     local screen = engine.Camera.main.pixelRect
     if math.max(screen.width, screen.height) < TABLET * thumb.shorter_side() then return end
-    panel.localScale, panel.position = panel.localScale * times, place
-    thumb.enlarged = panel
-    thumb.turn_panel()
+    thumb.enlarged = { panel = panel, scale = panel.localScale, wide = wide, tall = tall or wide }
+    thumb.place_panel()
 end
 
 -- In landscape format, the enlarged panel is parallel to the screen of a player at the room's entrance, so that all lines are equally
--- broad. In portrait format, it faces the entrance, because the player has to turn towards it.
-function thumb.turn_panel()
-    local panel, screen = thumb.enlarged, engine.Camera.main.pixelRect
-    if not engine.IsAlive(panel) then return end
-    local is_wide = screen.width > screen.height
+-- broad. In portrait format, it faces the entrance, because the player may have to turn towards it.
+function thumb.place_panel()
+    local enlarged, screen = thumb.enlarged, engine.Camera.main.pixelRect
+    if not enlarged or not engine.IsAlive(enlarged.panel) then return end
+    local panel, is_wide = enlarged.panel, screen.width > screen.height
+    local place = is_wide and enlarged.wide or enlarged.tall
+    panel.localScale, panel.position = enlarged.scale * place.scale, place.position
     panel.rotation = is_wide and engine.Quaternion.Euler(desktop.tilt(), 0, 0) or engine.Quaternion.LookRotation(panel.position - EYES)
 end
 

@@ -33,7 +33,7 @@ function clay:enter()
     self.input = tool:AddComponent("Plastrel_InputVR_CorvaneR")
     tool:SetActive(true)
     self.panel = room:Find("Brushes")
-    thumb.enlarge(self.panel, 1.38, engine.Vector3(0.8, 1.57, 1.17))
+    thumb.enlarge(self.panel, { scale = 1.38, position = engine.Vector3(0.8, 1.57, 1.17) })
     for i, name in ipairs(BRUSHES) do
         self.panel:Find(name):GetComponent("engine.Button").onClick:add(function() self:choose(i) end)
     end

@@ -36,7 +36,7 @@ function wardrobe:enter()
     self.worn, self.loaded = {}, {}
     self.mirror = engine.Find("Mirror"):FindDeep("Glass"):GetComponent("Varnholt.CreateRTAndCamera")
     local panel = engine.Find("Wardrobe(Clone)/Panel") -- an update has a panel, too
-    thumb.enlarge(panel, 1.65, engine.Vector3(0.91, 1.24, 1.16))
+    thumb.enlarge(panel, { scale = 1.65, position = engine.Vector3(0.91, 1.24, 1.16) }, { scale = 1.34, position = engine.Vector3(0.24, 0.9, 1.16) })
     for name in pairs(KINDS) do self:on_click(panel, name, function() self:next_garment(name) end) end
     for name in pairs(MAKEUP) do
         self:on_click(panel, name, function()
