@@ -225,7 +225,8 @@ end
 -- the items in them are ignored. The third result is the first hit behind everything that hangs from a hand.
 function aim:under_dot(ahead, range)
     local first_owners, first_hit
-    for _, hit in ipairs(engine.Space.RayAll(self.eye, ahead or self.ahead, range or FAR, SOLID, engine.Triggers.Ignore)) do -- nearest first
+    local hits = engine.Space.RayAll(self.eye, ahead or self.ahead, range or FAR, SOLID, engine.Triggers.Ignore)
+    for _, hit in ipairs(hits) do -- nearest first
         local owners = self:owners_of(hit.collider)
         if not is_in_hand(owners) and not self:is_own(hit.collider) then
             first_owners, first_hit = first_owners or owners, first_hit or hit
@@ -432,8 +433,7 @@ local function is_on_panel(place)
         Palmvane.MobileInputManager.GetUIElementsUnderPointer(place)[1] ~= nil
 end
 local SEEN = 6 -- metres from the eyes
--- Returns the room's text about the object at a point on the screen, which hands can't take. The room's table `refusals` contains these
--- texts. Without a text, the result is nil.
+-- Returns the text that answers players who try to take the object at a point on the screen, if the room's table `refusals` has one.
 function aim:refusal(place)
     local texts = app.room and app.room.refusals
     if not texts or is_on_panel(place) then return nil end

@@ -25,6 +25,9 @@ local COLOURS = { -- colours of top, trousers, shoes, hair, lips and eyelids
     { "#b9475a", "#5f6f5a", "#2e3138", "#1d1b1e", "#e0664f", "#4f9a76" },
 }
 local PANELS = 5 -- layer
+-- Panel on phones in landscape format, and in portrait format, where it hangs below the mirror.
+local WIDE = { scale = 1.65, position = engine.Vector3(0.91, 1.24, 1.16) }
+local TALL = { scale = 1.34, position = engine.Vector3(0.24, 0.9, 1.16) }
 local SKINS = { "#ffffff", "#d8c4b8", "#9a8176" }
 
 local function colour(text) return GameUtility.HexToColor(text) end
@@ -36,7 +39,7 @@ function wardrobe:enter()
     self.worn, self.loaded = {}, {}
     self.mirror = engine.Find("Mirror"):FindDeep("Glass"):GetComponent("Varnholt.CreateRTAndCamera")
     local panel = engine.Find("Wardrobe(Clone)/Panel") -- an update has a panel, too
-    thumb.enlarge(panel, { scale = 1.65, position = engine.Vector3(0.91, 1.24, 1.16) }, { scale = 1.34, position = engine.Vector3(0.24, 0.9, 1.16) })
+    thumb.enlarge(panel, WIDE, TALL)
     for name in pairs(KINDS) do self:on_click(panel, name, function() self:next_garment(name) end) end
     for name in pairs(MAKEUP) do
         self:on_click(panel, name, function()
