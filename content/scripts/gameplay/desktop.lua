@@ -101,7 +101,7 @@ end
 
 -- Replaces the names of actions on a card, such as <jump>, by their keys.
 function desktop:name_keys(card, labels)
-    local label = self.keys:Find(card .. "/Key"):GetComponent("engine.Label")
+    local label = self.keys:Find(card):FindDeep("Key"):GetComponent("engine.Label")
     label.text = label.text:gsub("<(%w+)>", labels)
 end
 
