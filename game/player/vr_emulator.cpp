@@ -213,9 +213,11 @@ void VREmulator::stepBack() {
 
 void VREmulator::controlHead() {
     Input& input = world().part<Input>();
-    constexpr float padSpeed = 90; // degrees per second, vertically; horizontally the stick turns the player
-    float tilt = isHeadReal ? 0 : input.largest(InputDevice::GameController, Control::RightStick).y;
-    if (tilt != 0) look(0, -tilt * padSpeed * world().clock.frameTime, 1, 1);
+    constexpr float tiltSpeed =
+        90; // degrees per second, vertically; horizontally, stick and arrow keys turn the player
+    float tilt = float(input.plays(Key::UpArrow)) - float(input.plays(Key::DownArrow));
+    if (tilt == 0) tilt = input.largest(InputDevice::GameController, Control::RightStick).y;
+    if (tilt != 0 && !isHeadReal) look(0, -tilt * tiltSpeed * world().clock.frameTime, 1, 1);
     if (!LockCameraAction) return;
     bool isLooking = !isHeadReal && LockCameraAction->value() == 1;
     input.showsCursor = !isLooking;

@@ -19,14 +19,18 @@ function gamepad:enter()
     for _, side in ipairs(aim.sides) do self.buttons[side] = engine.Load("input/press" .. side, engine.InputAction) end
 end
 
--- Whether the player has used the game controller last, and not the mouse. A press doesn't end before its button is released. In menus,
--- the keyboard's arrows count, too.
-function gamepad:is_in_use(in_menu)
+-- Whether the player has used the game controller or the keys that replace it last, and not the mouse. A press doesn't end before its
+-- button is released. `is_used` is true only for a game controller.
+function gamepad:points()
     local place = self.pointer:ReadValue2D()
-    if self.place and (place - self.place).length > 0 then self.is_used, self.has_keys = self.presses, false end
+    if self.place and (place - self.place).length > 0 then
+        self.is_used, self.has_keys = self.is_used and self.presses, self.has_keys and self.presses
+    end
     self.place = place
     self.is_used = self.is_used or self.gamepad:IsPressed() or self.sticks:ReadValue2D().length > DRIFT
-    self.has_keys = in_menu and (self.has_keys or self.steps:IsPressed() or self.confirm:IsPressed())
+    for _, action in ipairs({ self.steps, self.confirm, self.buttons.Left, self.buttons.Right }) do
+        self.has_keys = self.has_keys or action:IsPressed()
+    end
     return self.is_used or self.has_keys
 end
 
@@ -124,17 +128,17 @@ end
 function gamepad:update()
     if not aim.mark then return end -- the headset is on
     local in_menu = pause:covers_room()
-    local is_used = self:is_in_use(in_menu)
+    local points = self:points()
     if in_menu then
         self:turn_page()
         self:choose()
     elseif self.page then
         self:leave_menu()
     end
-    local has_dot = is_used and self.has_dot or not in_menu
+    local has_dot = points and self.has_dot or not in_menu
     aim.mark:SetActive(has_dot)
     self:show_choice(in_menu and has_dot)
-    if not is_used then return end
+    if not points then return end
     self:watch_back(in_menu)
     if not in_menu then self.presses = self:is_pressing(false) end
     if has_dot then engine.EventSystem.current.object:GetComponent(Hestan.DotPointer):Point(aim:dot(), self.presses) end

@@ -120,7 +120,7 @@ TEST_F(VREmulatorTest, MouseLooksAroundFromEyeHeight) {
     EXPECT_FALSE(body.ElevateCameraIfNoHMDPresent);
 }
 
-TEST_F(VREmulatorTest, GamepadStickLooksUpAndDown) {
+TEST_F(VREmulatorTest, GamepadStickAndArrowKeysLookUpAndDown) {
     input.connect(InputDevice::GameController, "unused pad");
     InputDevice& pad = input.connect(InputDevice::GameController, "pad");
     world.frames(1);
@@ -129,6 +129,13 @@ TEST_F(VREmulatorTest, GamepadStickLooksUpAndDown) {
     EXPECT_NEAR(pitch(), 45, 3); // down, as at a tray
     input.disconnect(pad);
     world.run(0.5, 1 / 72.0f);
+    EXPECT_NEAR(pitch(), 45, 3);
+    input.report(Key::UpArrow, true);
+    world.run(0.25, 1 / 72.0f);
+    EXPECT_NEAR(pitch(), 22.5f, 3);
+    input.report(Key::UpArrow, false);
+    input.report(Key::DownArrow, true);
+    world.run(0.25, 1 / 72.0f);
     EXPECT_NEAR(pitch(), 45, 3);
 }
 
