@@ -217,7 +217,10 @@ void VREmulator::controlHead() {
         90; // degrees per second, vertically; horizontally, stick and arrow keys turn the player
     float tilt = float(input.plays(Key::UpArrow)) - float(input.plays(Key::DownArrow));
     if (tilt == 0) tilt = input.largest(InputDevice::GameController, Control::RightStick).y;
-    if (tilt != 0 && !isHeadReal) look(0, -tilt * tiltSpeed * world().clock.frameTime, 1, 1);
+    const Clock& clock = world().clock;
+    bool isPaused = clock.frameTime <= 0;
+    if (tilt != 0 && !isHeadReal && !isPaused)
+        look(0, -tilt * tiltSpeed * clock.frameTime / clock.scale, 1, 1); // slow motion doesn't slow the view
     if (!LockCameraAction) return;
     bool isLooking = !isHeadReal && LockCameraAction->value() == 1;
     input.showsCursor = !isLooking;
