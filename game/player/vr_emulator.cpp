@@ -213,8 +213,7 @@ void VREmulator::stepBack() {
 
 void VREmulator::controlHead() {
     Input& input = world().part<Input>();
-    constexpr float tiltSpeed =
-        90; // degrees per second, vertically; horizontally, stick and arrow keys turn the player
+    constexpr float tiltSpeed = 90; // degrees per second
     float tilt = float(input.plays(Key::UpArrow)) - float(input.plays(Key::DownArrow));
     if (tilt == 0) tilt = input.largest(InputDevice::GameController, Control::RightStick).y;
     const Clock& clock = world().clock;
