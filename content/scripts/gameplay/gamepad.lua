@@ -141,7 +141,8 @@ function gamepad:update()
     if not points then return end
     self:watch_back(in_menu)
     if not in_menu then self.presses = self:is_pressing(false) end
-    if has_dot then engine.EventSystem.current.object:GetComponent(Hestan.DotPointer):Point(aim:dot(), self.presses) end
+    local place = has_dot and aim:dot() or engine.Vector2(-1, -1) -- outside of the screen; the mouse's arrow stays hidden
+    engine.EventSystem.current.object:GetComponent(Hestan.DotPointer):Point(place, self.presses)
 end
 
 return gamepad

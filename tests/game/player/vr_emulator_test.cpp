@@ -1,6 +1,7 @@
 #include "game/player/vr_emulator.h"
 
 #include "engine/ui/controls.h"
+#include "game/controls/dot_pointer.h"
 #include "game/controls/input_bridge.h"
 #include "game/player/tracked_pose.h"
 #include "game/ranks.h"
@@ -118,6 +119,17 @@ TEST_F(VREmulatorTest, MouseLooksAroundFromEyeHeight) {
     EXPECT_NEAR(eye.position().y, 1.6f, 1e-4); // the real head's height, and the tilt is gone
     EXPECT_NEAR(eye.up().y, 1, 1e-4);
     EXPECT_FALSE(body.ElevateCameraIfNoHMDPresent);
+}
+
+TEST_F(VREmulatorTest, TheDotOfAGameControllerReplacesTheCursor) {
+    auto& dot = EventSystem::require().object().add<DotPointer>();
+    for (bool isUsed : {true, false, true}) {
+        for (int frame = 0; frame < 4; ++frame) {
+            if (isUsed) dot.Point({100, 100}, false);
+            world.frames(1);
+        }
+        EXPECT_EQ(input.showsCursor, !isUsed);
+    }
 }
 
 TEST_F(VREmulatorTest, GamepadStickAndArrowKeysLookUpAndDown) {
