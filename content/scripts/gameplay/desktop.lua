@@ -220,7 +220,9 @@ function desktop:update()
     if is_active and not self.is_placed then desktop.place_player() end
     self.is_placed = true
     if not self.keys then return end
-    if engine.Time.scale > 0 then engine.FindComponent(Hestan.PlayerRotation).SmoothTurnSpeed = TURN / engine.Time.scale end -- also in slow motion
+    if engine.Time.scale > 0 then -- slow motion doesn't slow the view
+        engine.FindComponent(Hestan.PlayerRotation).SmoothTurnSpeed = TURN / engine.Time.scale
+    end
     local task = app.room and app.room.task
     if task and task ~= self.task and self.shown ~= "All" then
         if self.shown == "Pad" then

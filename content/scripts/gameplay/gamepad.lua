@@ -29,7 +29,7 @@ function gamepad:points()
     self.place = place
     self.is_used = self.is_used or self.gamepad:IsPressed() or self.sticks:ReadValue2D().length > DRIFT
     for _, action in ipairs({ self.steps, self.confirm, self.buttons.Left, self.buttons.Right }) do
-        self.has_keys = self.has_keys or action:IsPressed()
+        self.has_keys = self.has_keys or action:WasPerformed() -- a mouse may move while a key holds an item
     end
     return self.is_used or self.has_keys
 end
@@ -69,7 +69,8 @@ function gamepad:step(direction)
     if not is_new then self.wait = INTERVAL end
     self:move_to(controls.step(aim:dot(), direction))
 end
--- The right stick moves the dot freely, for example to drag a slider. When it is released beside a control, the dot goes to the nearest one.
+-- The right stick moves the dot freely, for example to drag a slider. When it is released beside a control, the dot goes to the
+-- nearest one.
 function gamepad:steer(tilt)
     if tilt.length > DRIFT then
         self.steers = true
