@@ -9,11 +9,13 @@ function controls.corners(object)
     local function on_screen(x, y) return eyes:WorldToScreenPoint(object:TransformPoint(engine.Vector3(x, y, 0))) end
     return on_screen(rect.x, rect.y), on_screen(rect.x + rect.width, rect.y + rect.height)
 end
--- Returns the point for the dot on a control: a press there must not change a slider.
-function controls.place_of(control)
+-- Returns the point for the dot on a control: a press there must not change a slider. Wide buttons keep the dot in its `column`, a
+-- coordinate in pixels.
+function controls.place_of(control, column)
     local slider = control.object:GetComponent(engine.Slider)
     local low, high = controls.corners((slider and slider.handleRect or control).object)
-    return engine.Vector2((low.x + high.x) / 2, (low.y + high.y) / 2)
+    local keeps_column = column and not slider and column > low.x and column < high.x
+    return engine.Vector2(keeps_column and column or (low.x + high.x) / 2, (low.y + high.y) / 2)
 end
 
 -- Returns the panel in front: the page of the menu that is open, an ad, or nil.
@@ -56,8 +58,8 @@ function controls.step(dot, direction)
         return controls.place_of(slider)
     end
     local following = controls.nearest(dot, direction)
-    if following or not is_on_it then return controls.place_of(following or control) end
-    return dot
+    if not following and is_on_it then return dot end
+    return controls.place_of(following or control, direction.x == 0 and dot.x) -- so that the opposite step leads back
 end
 
 -- Returns the dot's position on the nearest control, or the dot itself if it is already on one.
