@@ -242,8 +242,6 @@ static void readDevices(World& world, std::vector<ScreenPointer>& pointers, bool
     const auto& touches = input.allTouches();
     if (input.hasMouse && !(input.mouseTouches && !touches.empty())) {
         ScreenPointer mouse;
-        // A locked cursor points at the centre of the screen.
-        mouse.position = input.locksCursor ? screenSize() * 0.5f : input.mousePosition;
         mouse.scroll = input.scroll;
         mouse.isCanceled = isFocusLost;
         static constexpr std::pair<MouseButton, PointerButton> buttons[] = {
@@ -257,6 +255,9 @@ static void readDevices(World& world, std::vector<ScreenPointer>& pointers, bool
             mouse.released |= uint32_t(input.mouse.wentUp(from)) << int(to);
             mouse.held |= uint32_t(input.mouse.isHeld(from)) << int(to);
         }
+        // A locked cursor points at the centre of the screen, and a hidden one outside of it until a button is pressed.
+        bool isHidden = !input.showsCursor && !(mouse.pressed | mouse.released | mouse.held);
+        mouse.position = input.locksCursor ? screenSize() * 0.5f : isHidden ? Vector2(-1) : input.mousePosition;
         pointers.push_back(mouse);
     }
     for (const Touch& touch : touches) {

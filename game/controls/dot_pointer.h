@@ -11,6 +11,7 @@ public:
 
     // Moves and presses the pointer. Call this in each frame: without a call, the pointer leaves the screen.
     void Point(engine::Vector2 position, bool isHeld);
+    bool isOnScreen() const { return dot.has_value(); }
     void onCreate() override;
 
 private:

@@ -211,14 +211,25 @@ void VREmulator::stepBack() {
     }
 }
 
+// The pointer of a game controller, or null.
+static DotPointer* dotPointer() {
+    EventSystem* panels = *EventSystem::current;
+    return panels ? panels->object().get<DotPointer>() : nullptr;
+}
+
 void VREmulator::controlHead() {
     Input& input = world().part<Input>();
-    constexpr float padSpeed = 90; // degrees per second, vertically; horizontally the stick turns the player
-    float tilt = isHeadReal ? 0 : input.largest(InputDevice::GameController, Control::RightStick).y;
-    if (tilt != 0) look(0, -tilt * padSpeed * world().clock.frameTime, 1, 1);
+    constexpr float tiltSpeed = 90; // degrees per second
+    float tilt = float(input.plays(Key::UpArrow)) - float(input.plays(Key::DownArrow));
+    if (tilt == 0) tilt = input.largest(InputDevice::GameController, Control::RightStick).y;
+    const Clock& clock = world().clock;
+    bool isPaused = clock.frameTime <= 0;
+    if (tilt != 0 && !isHeadReal && !isPaused)
+        look(0, -tilt * tiltSpeed * clock.frameTime / clock.scale, 1, 1); // slow motion doesn't slow the view
     if (!LockCameraAction) return;
     bool isLooking = !isHeadReal && LockCameraAction->value() == 1;
-    input.showsCursor = !isLooking;
+    DotPointer* dot = dotPointer();
+    input.showsCursor = !isLooking && !(dot && dot->isOnScreen()); // players on a sofa don't need the mouse's arrow
     input.locksCursor = isLooking;
     if (!isLooking) return;
     Vector2 offset = CameraLookAction ? CameraLookAction->value2D() : input.mouseDelta;
@@ -314,7 +325,7 @@ static bool isOverControl(const PointerEvent& pointer) {
 static bool isPanelClicked(World& world) {
     EventSystem* panels = *EventSystem::current;
     auto* module = panels ? panels->object().get<ScreenInput>() : nullptr;
-    auto* dots = panels ? panels->object().get<DotPointer>() : nullptr;
+    DotPointer* dots = dotPointer();
     PointerEvent* dot = dots ? dots->pointer(DotPointer::id) : nullptr;
     if (dot && (dot->pointerPress || dot->pointerDrag || isOverControl(*dot))) return true;
     PointerEvent* mouse = module ? module->pointer(-1) : nullptr;

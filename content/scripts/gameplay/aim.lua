@@ -619,7 +619,9 @@ end
 -- Hands take nothing while the pause menu is open.
 function aim:pause()
     self.is_paused, self.on = true, {}
-    if self.mark then self.mark:SetActive(false) end
+    if not self.mark then return end
+    self.mark:SetActive(false)
+    self.ring:SetActive(false) -- a game controller shows the mark in menus
 end
 -- An item that was released in order to click in the menu, or to put on a headset, returns to where it lay.
 function aim:put_back()

@@ -4,16 +4,31 @@ local controls = {}
 local ROW = 4 -- factor for vertical distances: a step to the side prefers its row, and a step up or down the next row
 
 -- Returns the lower left and the upper right corner of an object on a panel, in pixels.
-local function corners(object)
+function controls.corners(object)
     local eyes, rect = engine.Camera.main, object:GetComponent("engine.Rectangle").rect
     local function on_screen(x, y) return eyes:WorldToScreenPoint(object:TransformPoint(engine.Vector3(x, y, 0))) end
     return on_screen(rect.x, rect.y), on_screen(rect.x + rect.width, rect.y + rect.height)
 end
--- Returns the point for the dot: a press there must not change a slider.
-local function place_of(control)
+-- Returns the point for the dot on a control: a press there must not change a slider. Wide buttons keep the dot in its `column`, a
+-- coordinate in pixels.
+function controls.place_of(control, column)
     local slider = control.object:GetComponent(engine.Slider)
-    local low, high = corners((slider and slider.handleRect or control).object)
-    return engine.Vector2((low.x + high.x) / 2, (low.y + high.y) / 2)
+    local low, high = controls.corners((slider and slider.handleRect or control).object)
+    local keeps_column = column and not slider and column > low.x and column < high.x
+    return engine.Vector2(keeps_column and column or (low.x + high.x) / 2, (low.y + high.y) / 2)
+end
+
+-- Returns the panel in front: the page of the menu that is open, an ad, or nil.
+function controls.page()
+    local pages, ad = engine.Find("Boot/Menus"):GetChildren(), engine.FindComponent(engine.AdPanel)
+    return pages[#pages] or ad and ad.object
+end
+local function of(page) return page and page:GetComponentsInChildren(engine.Selectable) or {} end
+-- Returns the page's first control that can be used, in the order of its template.
+function controls.first(page)
+    for _, control in ipairs(of(page)) do
+        if control:IsInteractable() then return control end
+    end
 end
 
 -- Returns the signed distance from a coordinate to the range between two others, and 0 inside it.
@@ -22,11 +37,9 @@ local function offset(at, low, high) return math.max(low - at, 0) + math.min(hig
 -- Returns the control nearest to a point on the screen, and whether the point is on it. With a direction, only controls that are
 -- completely on that side of the point count.
 function controls.nearest(dot, direction)
-    local panels, ad = engine.Find("Boot/Menus"):GetChildren(), engine.FindComponent(engine.AdPanel)
-    local panel = panels[#panels] or ad and ad.object
     local nearest, least = nil, math.huge
-    for _, control in ipairs(panel and panel:GetComponentsInChildren(engine.Selectable) or {}) do
-        local low, high = corners(control.object)
+    for _, control in ipairs(of(controls.page())) do
+        local low, high = controls.corners(control.object)
         local right, up = offset(dot.x, low.x, high.x), offset(dot.y, low.y, high.y)
         local distance = math.abs(right) + ROW * math.abs(up)
         local is_there = not direction or right * direction.x + up * direction.y > 0
@@ -42,17 +55,17 @@ function controls.step(dot, direction)
     local slider = is_on_it and direction.x ~= 0 and control.object:GetComponent(engine.Slider)
     if slider then
         slider.value = slider.value + direction.x * (slider.wholeNumbers and 1 or (slider.maxValue - slider.minValue) / 10)
-        return place_of(slider)
+        return controls.place_of(slider)
     end
     local following = controls.nearest(dot, direction)
-    if following or not is_on_it then return place_of(following or control) end
-    return dot
+    if not following and is_on_it then return dot end
+    return controls.place_of(following or control, direction.x == 0 and dot.x) -- so that the opposite step leads back
 end
 
 -- Returns the dot's position on the nearest control, or the dot itself if it is already on one.
 function controls.settle(dot)
     local control, is_on_it = controls.nearest(dot)
-    return control and not is_on_it and place_of(control) or dot
+    return control and not is_on_it and controls.place_of(control) or dot
 end
 
 return controls

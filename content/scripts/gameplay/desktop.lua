@@ -10,6 +10,7 @@ local desktop = { used = {}, driven = {} }
 
 local READING, GLANCE = 16, 8 -- seconds that the cards are shown: the most important keys, and a new task
 local STEP = 0.3   -- metres: a player who has moved less hasn't walked yet
+local TURN = 90    -- degrees per second that the player turns at most
 local DOWN = 25    -- degrees that the player looks down at first, because in most rooms everything important is below eye level
 
 local device
@@ -95,13 +96,13 @@ function desktop:begin()
     self.fader.enabled = false -- a screen doesn't cause motion sickness
     local turning = engine.FindComponent(Hestan.PlayerRotation) -- on a screen, smooth turning is comfortable, and needed to aim
     self.turning = { RotationType = turning.RotationType, SmoothTurnSpeed = turning.SmoothTurnSpeed, SmoothTurnMinInput = turning.SmoothTurnMinInput }
-    turning.RotationType, turning.SmoothTurnSpeed = Hestan.RotationMechanic.Smooth, 90
+    turning.RotationType = Hestan.RotationMechanic.Smooth
     turning.SmoothTurnMinInput = 0 -- the slowest turn would jump over small targets; the stick's drift is already removed
 end
 
 -- Replaces the names of actions on a card, such as <jump>, by their keys.
 function desktop:name_keys(card, labels)
-    local label = self.keys:Find(card .. "/Key"):GetComponent("engine.Label")
+    local label = self.keys:Find(card):FindDeep("Key"):GetComponent("engine.Label")
     label.text = label.text:gsub("<(%w+)>", labels)
 end
 
@@ -219,6 +220,9 @@ function desktop:update()
     if is_active and not self.is_placed then desktop.place_player() end
     self.is_placed = true
     if not self.keys then return end
+    if engine.Time.scale > 0 then -- slow motion doesn't slow the view
+        engine.FindComponent(Hestan.PlayerRotation).SmoothTurnSpeed = TURN / engine.Time.scale
+    end
     local task = app.room and app.room.task
     if task and task ~= self.task and self.shown ~= "All" then
         if self.shown == "Pad" then

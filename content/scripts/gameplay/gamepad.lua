@@ -1,43 +1,50 @@
--- A game controller presses panels at the aiming dot, as the mouse does at its pointer. While a menu is open, the view doesn't turn,
--- so the sticks move the dot, and the directional pad moves it from control to control.
+-- A game controller presses panels at the aiming dot, as the mouse does at its pointer. While a menu is open, the view doesn't turn:
+-- the directional pad, the left stick and the keyboard's arrows move the dot from control to control, and the right stick moves it freely.
+-- A page of the menu opens without the dot. The first input shows it on the page's first control, and does nothing else.
 local aim = require "gameplay.aim"
 local controls = require "gameplay.controls"
 local pause = require "gameplay.pause"
-local gamepad = { buttons = {}, direction = engine.Vector2(0, 0), wait = 0 }
+local gamepad = { buttons = {}, direction = engine.Vector2(0, 0), wait = 0, chosen = setmetatable({}, { __mode = "k" }) }
 
 local CROSSING = 1.2 -- seconds that the dot takes across the screen's height
 local DRIFT = 0.1    -- a stick that is tilted less counts as released
+local TILTED, RELEASED = 0.6, 0.3 -- tilts at which the left stick makes a step, and at which it can make the next one
+local DIAGONAL = 0.7 -- a thumb is between two directions when the smaller tilt is a larger fraction of the other one
 local DELAY, INTERVAL = 0.5, 0.1 -- seconds until a held directional pad repeats its step, and between repetitions
 
 function gamepad:enter()
-    self.any, self.stick = engine.Load("input/gamepad", engine.InputAction), engine.Load("input/sticks", engine.InputAction)
-    self.pointer, self.confirm = engine.Load("input/pointer", engine.InputAction), engine.Load("input/confirm", engine.InputAction)
-    self.back, self.pad = engine.Load("input/back", engine.InputAction), engine.Load("input/dpad", engine.InputAction)
+    for _, name in ipairs({ "gamepad", "sticks", "steps", "dot", "pointer", "confirm", "back" }) do
+        self[name] = engine.Load("input/" .. name, engine.InputAction)
+    end
     for _, side in ipairs(aim.sides) do self.buttons[side] = engine.Load("input/press" .. side, engine.InputAction) end
 end
 
--- Whether the player has used the game controller last, and not the mouse. A press doesn't end before its button is released.
-function gamepad:is_in_use()
+-- Whether the player has used the game controller or the keys that replace it last, and not the mouse. A press doesn't end before its
+-- button is released. `is_used` is true only for a game controller.
+function gamepad:points()
     local place = self.pointer:ReadValue2D()
-    if self.place and (place - self.place).length > 0 then self.is_used = self.presses end
+    if self.place and (place - self.place).length > 0 then
+        self.is_used, self.has_keys = self.is_used and self.presses, self.has_keys and self.presses
+    end
     self.place = place
-    self.is_used = self.is_used or self.any:IsPressed() or self.stick:ReadValue2D().length > DRIFT
-    return self.is_used
+    self.is_used = self.is_used or self.gamepad:IsPressed() or self.sticks:ReadValue2D().length > DRIFT
+    for _, action in ipairs({ self.steps, self.confirm, self.buttons.Left, self.buttons.Right }) do
+        self.has_keys = self.has_keys or action:WasPerformed() -- a mouse may move while a key holds an item
+    end
+    return self.is_used or self.has_keys
 end
 
--- Outside of menus, the buttons `confirm` and `back` make the player jump and crouch. A menu therefore ignores them until they are
--- pressed again, and reacts when they are released.
-local function is_held(button, was_held) return button:IsPressed() and (was_held or button:WasPerformed()) end
+-- Outside of menus, the button `back` makes the player crouch. A menu therefore ignores it until it is pressed again, and reacts when it
+-- is released.
 function gamepad:watch_back(in_menu)
     local was_held = self.goes_back
-    self.goes_back = in_menu and is_held(self.back, was_held)
+    self.goes_back = in_menu and self.back:IsPressed() and (was_held or self.back:WasPerformed())
     if in_menu and was_held and not self.goes_back then pause:go_back() end
 end
 
 -- A hand that holds an item presses nothing, because its button stays pressed.
 function gamepad:is_pressing(in_menu)
-    self.confirms = in_menu and is_held(self.confirm, self.confirms)
-    if self.confirms then return true end
+    if in_menu and self.confirm:IsPressed() then return true end
     for side, button in pairs(self.buttons) do
         local hand = aim.hands[side]
         if button:IsPressed() and not (hand and hand.HoldingItem) then return true end
@@ -45,40 +52,98 @@ function gamepad:is_pressing(in_menu)
     return false
 end
 
+-- Returns the direction of the steps that the player makes, or zero.
+function gamepad:read_steps()
+    local tilt = self.steps:ReadValue2D()
+    local x, y = math.abs(tilt.x), math.abs(tilt.y)
+    local larger = math.max(x, y)
+    if larger < RELEASED then return engine.Vector2(0, 0) end
+    if larger < TILTED or math.min(x, y) > DIAGONAL * larger then return self.direction end
+    return x > y and engine.Vector2(tilt.x / x, 0) or engine.Vector2(0, tilt.y / y)
+end
 -- Moves the dot to the next control. Like an arrow key, a held directional pad repeats this.
-function gamepad:step()
-    local direction = self.pad:ReadValue2D()
-    if direction.x ~= 0 and direction.y ~= 0 then return end -- the thumb has slipped to a diagonal
+function gamepad:step(direction)
     local is_new = (direction - self.direction).length > 0
-    self.direction, self.wait = direction, is_new and DELAY or self.wait - engine.Time.unscaledFrameTime
+    self.wait = is_new and DELAY or self.wait - engine.Time.unscaledFrameTime
     if direction.length == 0 or self.presses or not is_new and self.wait > 0 then return end
     if not is_new then self.wait = INTERVAL end
-    aim:move_dot(controls.step(aim:dot(), direction) - aim:dot())
+    self:move_to(controls.step(aim:dot(), direction))
 end
--- The stick moves the dot freely, for example to drag a slider. When it is released beside a control, the dot goes to the nearest one.
-function gamepad:steer()
-    local stick = self.stick:ReadValue2D()
-    if stick.length > DRIFT then
+-- The right stick moves the dot freely, for example to drag a slider. When it is released beside a control, the dot goes to the
+-- nearest one.
+function gamepad:steer(tilt)
+    if tilt.length > DRIFT then
         self.steers = true
-        aim:move_dot(stick * (engine.Camera.main.pixelRect.height / CROSSING * engine.Time.unscaledFrameTime))
+        aim:move_dot(tilt * (engine.Camera.main.pixelRect.height / CROSSING * engine.Time.unscaledFrameTime))
     elseif self.steers and not self.presses then
         self.steers = false
-        aim:move_dot(controls.settle(aim:dot()) - aim:dot())
+        self:move_to(controls.settle(aim:dot()))
     end
+end
+function gamepad:move_to(place) aim:move_dot(place - aim:dot()) end
+
+-- Puts the dot on the control that has opened another page when the player returns from it.
+function gamepad:turn_page()
+    local page = controls.page()
+    if page == self.page then return end
+    self.page, self.waits = page, true
+    local chosen = self.chosen[page]
+    self.has_dot = engine.IsAlive(chosen)
+    if self.has_dot then self:move_to(controls.place_of(chosen)) end
+end
+function gamepad:leave_menu()
+    self.page = nil
+    if self.is_used or self.has_keys then aim.place = nil end -- the dot returns to the middle
+end
+-- Lets the player choose and press a control. Buttons and sticks that were used when the page opened do nothing until they are released.
+function gamepad:choose()
+    local direction, tilt, presses = self:read_steps(), self.dot:ReadValue2D(), self:is_pressing(true)
+    local is_idle = direction.length == 0 and tilt.length <= DRIFT and not presses
+    if is_idle then
+        self.waits = false
+    elseif not self.waits and not self.has_dot then
+        local first = controls.first(self.page)
+        self.waits, self.has_dot = true, first ~= nil
+        if first then self:move_to(controls.place_of(first)) end
+    end
+    if not self.waits then
+        self:steer(tilt)
+        self:step(direction)
+    end
+    self.direction, self.presses = direction, presses and not self.waits
+    if self.presses then self.chosen[self.page] = controls.nearest(aim:dot()) end
+end
+
+-- Shows a frame around the control under the dot, because the dot itself is hard to find from a sofa.
+function gamepad:show_choice(is_wanted)
+    local frame, control, is_on_it = aim.mark:Find("Frame"), nil, false
+    if is_wanted then control, is_on_it = controls.nearest(aim:dot()) end
+    frame:SetActive(is_on_it)
+    if not is_on_it then return end
+    local screen, low, high = engine.Camera.main.pixelRect, controls.corners(control.object)
+    local shape = frame:GetComponent("engine.Rectangle")
+    shape.anchorMin = engine.Vector2(low.x / screen.width, low.y / screen.height)
+    shape.anchorMax = engine.Vector2(high.x / screen.width, high.y / screen.height)
 end
 
 function gamepad:update()
     if not aim.mark then return end -- the headset is on
-    local in_menu, is_used = pause:covers_room(), self:is_in_use()
-    aim.mark:SetActive(is_used or not in_menu)
-    if not is_used then return end
+    local in_menu = pause:covers_room()
+    local points = self:points()
     if in_menu then
-        self:steer()
-        self:step()
+        self:turn_page()
+        self:choose()
+    elseif self.page then
+        self:leave_menu()
     end
+    local has_dot = points and self.has_dot or not in_menu
+    aim.mark:SetActive(has_dot)
+    self:show_choice(in_menu and has_dot)
+    if not points then return end
     self:watch_back(in_menu)
-    self.presses = self:is_pressing(in_menu)
-    engine.EventSystem.current.object:GetComponent(Hestan.DotPointer):Point(aim:dot(), self.presses)
+    if not in_menu then self.presses = self:is_pressing(false) end
+    local place = has_dot and aim:dot() or engine.Vector2(-1, -1) -- outside of the screen; the mouse's arrow stays hidden
+    engine.EventSystem.current.object:GetComponent(Hestan.DotPointer):Point(place, self.presses)
 end
 
 return gamepad

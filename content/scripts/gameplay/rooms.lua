@@ -33,7 +33,9 @@ function rooms:open(close_menu)
             AssetLoadExtension.LoadSceneAsync("scenes/" .. scene, 0, nil, true)
         end)
     end
-    self.panel:Find("Back"):GetComponent("engine.Button").onClick:add(function() self:close() end)
+    local back = self.panel:Find("Back")
+    back:SetSiblingIndex(self.panel.childCount - 1) -- the first control is where a game controller begins
+    back:GetComponent("engine.Button").onClick:add(function() self:close() end)
 end
 function rooms:close()
     if engine.IsAlive(self.panel) then GameUtility.Destroy(self.panel) end

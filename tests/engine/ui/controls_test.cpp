@@ -41,6 +41,20 @@ TEST_F(ControlsTest, ButtonsArePressedOnceAndOnlyWhileInteractable) {
     EXPECT_NEAR(button.object().get<Image>()->shownTint().a, 0.5f, 1e-3f);
 }
 
+TEST_F(ControlsTest, AHiddenCursorHighlightsNothingButCanClick) {
+    auto& button = world.addControl<Button>("button", {100, 100}, {80, 30});
+    button.onClick.add([this] { ++heard; });
+    world.moveMouse({100, 100});
+    world.frames(1);
+    EXPECT_EQ(button.state(), Selectable::State::Highlighted);
+    world.part<Input>().showsCursor = false;
+    world.frames(2);
+    EXPECT_EQ(button.state(), Selectable::State::Normal);
+    world.pressMouse();
+    world.pressMouse(false);
+    EXPECT_EQ(heard, 1);
+}
+
 TEST_F(ControlsTest, NestedCanvasesFadeWithTheirPanel) {
     auto& page = world.addControl<CanvasGroup>("page", {300, 300}, {200, 200});
     auto& front = world.add<Canvas>("front", {0, 0}, {50, 50}, &page.object());

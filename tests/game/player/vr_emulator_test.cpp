@@ -1,6 +1,7 @@
 #include "game/player/vr_emulator.h"
 
 #include "engine/ui/controls.h"
+#include "game/controls/dot_pointer.h"
 #include "game/controls/input_bridge.h"
 #include "game/player/tracked_pose.h"
 #include "game/ranks.h"
@@ -120,7 +121,18 @@ TEST_F(VREmulatorTest, MouseLooksAroundFromEyeHeight) {
     EXPECT_FALSE(body.ElevateCameraIfNoHMDPresent);
 }
 
-TEST_F(VREmulatorTest, GamepadStickLooksUpAndDown) {
+TEST_F(VREmulatorTest, TheDotOfAGameControllerReplacesTheCursor) {
+    auto& dot = EventSystem::require().object().add<DotPointer>();
+    for (bool isUsed : {true, false, true}) {
+        for (int frame = 0; frame < 4; ++frame) {
+            if (isUsed) dot.Point({100, 100}, false);
+            world.frames(1);
+        }
+        EXPECT_EQ(input.showsCursor, !isUsed);
+    }
+}
+
+TEST_F(VREmulatorTest, GamepadStickAndArrowKeysLookUpAndDown) {
     input.connect(InputDevice::GameController, "unused pad");
     InputDevice& pad = input.connect(InputDevice::GameController, "pad");
     world.frames(1);
@@ -129,6 +141,13 @@ TEST_F(VREmulatorTest, GamepadStickLooksUpAndDown) {
     EXPECT_NEAR(pitch(), 45, 3); // down, as at a tray
     input.disconnect(pad);
     world.run(0.5, 1 / 72.0f);
+    EXPECT_NEAR(pitch(), 45, 3);
+    input.report(Key::UpArrow, true);
+    world.run(0.25, 1 / 72.0f);
+    EXPECT_NEAR(pitch(), 22.5f, 3);
+    input.report(Key::UpArrow, false);
+    input.report(Key::DownArrow, true);
+    world.run(0.25, 1 / 72.0f);
     EXPECT_NEAR(pitch(), 45, 3);
 }
 
