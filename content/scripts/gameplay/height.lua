@@ -18,6 +18,7 @@ local TIRED = 8      -- seconds that a player can crouch: somebody who is lower 
 local PATIENCE = 0.7 -- seconds that the player has to stand still
 local AWAY = 2       -- seconds without the headset, after which another player may put it on
 local LYING = 0.9    -- metres above the real floor: the eyes of seated players are higher, a headset on a table is lower
+local LONGEST = 0.1  -- seconds that a frame counts at most
 
 function height:place_view(player)
     local eyes = player.CenterEyeAnchor.position.y - player.TrackingSpace.position.y
@@ -32,7 +33,8 @@ function height:enter()
     if headset.is_on() then self:place_view(player) end
 end
 
-function height:update(seconds)
+function height:update()
+    local seconds = math.min(engine.Time.unscaledFrameTime, LONGEST) -- players also pause the game to pass the headset on
     local player = engine.FindComponent(Hestan.HestanPlayerController)
     local rise = player.CenterEyeAnchor.position.y - player.object.position.y - player.playerHeight
     if headset.is_on() then self.is_lying = player.CenterEyeAnchor.position.y - player.TrackingSpace.position.y < LYING end
