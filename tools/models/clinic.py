@@ -511,8 +511,8 @@ def wall_panel(root):
 def curtain(root):
     """A rail under the ceiling around two sides of the couch, and a drawn-back curtain."""
     s = Solid("curtain_rail")
-    path = curve([(-1.15, 0.85, 0), (-1.15, -0.45, 0), (-1.08, -0.62, 0), (-0.92, -0.70, 0), (1.25, -0.70, 0)], 8)
-    s.tube(path, 0.012, steel(), 10)
+    corner = [(-0.92 - 0.23 * math.cos(math.pi * i / 16), -0.47 - 0.23 * math.sin(math.pi * i / 16), 0) for i in range(9)]
+    s.tube([(-1.15, 0.85, 0), *corner, (1.25, -0.70, 0)], 0.012, steel(), 10)
     for x, y in ((-1.15, 0.75), (-1.15, -0.40), (-0.3, -0.70), (0.9, -0.70)):
         s.tube([(x, y, 0), (x, y, 0.45)], 0.007, steel(), 10)
     thing = s.done(root)
