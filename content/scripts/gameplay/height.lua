@@ -33,15 +33,17 @@ local function rise_of(player)
 end
 local function real_height(player) return player.CenterEyeAnchor.position.y - player.TrackingSpace.position.y end
 
+-- Whether the view was placed for a headset on a table.
+local function was_lying(player) return real_height(player) - rise_of(player) < LYING end
+
 function height:place_view(player)
-    local eyes, stool = real_height(player), player.TrackingSpace.localPosition.y
-    local previous_eyes = eyes - rise_of(player)
+    local eyes, stool, is_put_on = real_height(player), player.TrackingSpace.localPosition.y, was_lying(player)
     self.stature = eyes < SMALL and -LOWER or 0
     player.playerHeight = self.usual + self.stature + stool
     player:OnSetCameraRigPosRecenter()
     player.playerHeight = self.usual + self.stature
     self.away, self.still, self.changed = 0, 0, 0
-    if previous_eyes < LYING then app:place_player() end -- the headset lay in another place, facing another way
+    if is_put_on then app:place_player() end -- the headset lay in another place, facing another way
 end
 function height:enter()
     if self.usual then return end -- only when the game starts
@@ -100,7 +102,7 @@ function height:update(seconds)
         end
         return
     end
-    if self.away < AWAY then self:place_in_the_dark(player) else self:place_view(player) end
+    if self.away < AWAY and not was_lying(player) then self:place_in_the_dark(player) else self:place_view(player) end
 end
 
 function height:dispose()
