@@ -243,12 +243,13 @@ std::vector<Ref<GrabPoint>> Grabbable::GetGrabPoints(ControllerHand handSide) co
 SceneObject* Grabbable::GetClosestGrabPoint(Grabber* grabber) {
     if (!grabber) return nullptr;
     SceneObject* chosen = nullptr;
+    Pose hand = grabber->closingPose();
     float nearest = 9999, leastAngle = 360;
     for (auto& place : GrabPoints) {
         GrabPoint* point = place ? place->get<GrabPoint>() : nullptr;
         if (!point || !point->isFor(grabber->HandSide)) continue;
-        float gap = distance(place->position(), grabber->object().position());
-        float turn = engine::angle(grabber->object().rotation(), place->rotation());
+        float gap = distance(place->position(), hand.position);
+        float turn = engine::angle(hand.rotation, place->rotation());
         if (gap > nearest || turn > point->MaxDegreeDifferenceAllowed) continue;
         if (turn > leastAngle && point->MaxDegreeDifferenceAllowed != 360) continue;
         nearest = gap, leastAngle = turn, chosen = place;

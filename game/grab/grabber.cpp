@@ -264,9 +264,11 @@ bool Grabber::mayGrab(const Grabbable& item) const {
     return !_onlyGrabSpecificItems || item.object().tag() == _specificItemTag;
 }
 
+Pose Grabber::closingPose() const { return handPhysics && !isAway ? handPhysics->closingPose() : object().pose(); }
+
 std::array<Vector3, 2> Grabber::gripPoints() const {
-    if (!handPhysics) return {object().position(), object().position()};
-    Pose hand = handPhysics->closingPose();
+    Pose hand = closingPose();
+    if (!handPhysics) return {hand.position, hand.position};
     float inwards = HandSide == ControllerHand::Left ? 1 : -1;
     return {hand.position, hand.position + hand.rotation * Vector3(0.02f * inwards, 0.035f, 0.06f)};
 }

@@ -55,6 +55,8 @@ public:
     bool RemoteGrabbingItem() const { return bool(flyingGrabbable); }
     GrabbablesInTrigger* GrabsInTrigger() const { return grabsInTrigger; }
     Grabbable* RemoteGrabbingGrabbable() const { return flyingGrabbable; }
+    // Where the hand closes. An obstacle, for example another part of the item, may have stopped the hand before.
+    engine::Pose closingPose() const;
     // The palm, and the point where thumb and fingertips meet. The hand takes the item that is closest to both.
     std::array<engine::Vector3, 2> gripPoints() const;
     Transform& GrabbableParent() const { return _grabbableParent ? *_grabbableParent : object(); }

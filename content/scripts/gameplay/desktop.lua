@@ -63,12 +63,9 @@ function desktop.place_player()
     app:put_player(start.position, turn)
     desktop.first_place = start.position
 end
--- Moves a player who puts on a headset and hasn't walked yet to `PlayerStart`, because a headset shows everything from there. A patient
--- whose hand the player holds would be pulled along.
+-- Moves a player who puts on a headset and hasn't walked yet to `PlayerStart`, because a headset shows everything from there.
 local function leave_first_place()
-    for _, hand in ipairs(engine.FindComponents(Hestan.Grabber)) do
-        if hand.HoldingItem and not hand.IsProp then return end
-    end
+    if not headset.has_empty_hands() then return end
     local offset = desktop.first_place and engine.FindComponent(Hestan.HestanPlayerController).object.position - desktop.first_place
     if offset and engine.Vector3(offset.x, 0, offset.z).length < STEP then app:place_player() end
 end

@@ -5,7 +5,8 @@ local prepare = require("gameplay.prepare")
 
 local PATIENCE = 0.7 -- seconds until the text appears; most machines need less time
 
-local function is_covered()
+-- Whether the view is covered completely.
+function loading.is_covered()
     local cover = engine.Camera.main.object:Find("ScreenFader")
     return cover ~= nil and cover.active and cover:GetComponent(engine.CanvasGroup).alpha == 1
 end
@@ -13,7 +14,7 @@ end
 function loading:enter() self.is_arriving, self.since = true, nil end
 function loading:update()
     if not (self.is_arriving or prepare:is_leaving()) then return end
-    if not is_covered() then
+    if not loading.is_covered() then
         self.is_arriving = false
         return self:close()
     end

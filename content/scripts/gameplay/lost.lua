@@ -1,6 +1,7 @@
 -- Returns items to their original positions when they are out of the room, under or behind furniture, or out of the player's reach.
 -- For small or seated players the view is raised, so the floor of their real room is above the game's floor, and items that lie low
 -- are out of reach. An item that the player has put under furniture stays there if it is visible from farther away.
+local headset = require "gameplay.headset"
 local tidy = require "gameplay.tidy"
 local SOLID = require("gameplay.layers").SOLID
 local lost = {}
@@ -70,12 +71,18 @@ local function is_in_sight(place, floor, max_distance)
     return false
 end
 
+-- Whether the floor of a headset player's real room is low enough for a hand to reach a place.
+function lost.reaches_down_to(place)
+    local floor = engine.FindComponent(Hestan.HestanPlayerController).TrackingSpace.position.y
+    return not headset.is_on() or place.y >= floor - REACH
+end
+
 function lost:is_out_of_reach(thing, original)
     local place, player = thing.position, engine.FindComponent(Hestan.HestanPlayerController)
-    local floor, lowest = player.object.position.y, player.TrackingSpace.position.y - REACH
+    local floor = player.object.position.y
     if place.y < floor - STEP or place.y > floor + HIGHEST or not is_standing(player) then return false end -- the item is on another floor
     if thing.parent and not thing:IsBelow(app.scene) then return false end -- the item is attached to a person
-    if Hestan.InputBridge.Instance.HMDActive and place.y < lowest and original.y > lowest + THICK then return true end
+    if not lost.reaches_down_to(place) and lost.reaches_down_to(original - engine.Vector3(0, THICK, 0)) then return true end
     -- An item near its original position or in a snap zone isn't lost.
     if (place - original).length < MOVED or thing:GetComponentInParent(Hestan.SnapZone) then return false end
     local function at_eyes(point) return engine.Vector3(point.x, floor + EYES, point.z) end
