@@ -61,6 +61,7 @@ void PlayerClimbing::AddClimber(Climbable* climbable, Grabber* grabber) {
         (right ? previousRightControllerPosition : previousLeftControllerPosition) = controller->position();
     climbers.push_back(grabber);
     pushed = 0;
+    if (characterController) pulledFrom = characterController->object().position().y;
 }
 
 void PlayerClimbing::RemoveClimber(Grabber* grabber) {
@@ -81,10 +82,22 @@ bool PlayerClimbing::GrippingAtLeastOneClimbable() {
     return !isZero(landing);
 }
 
+// Standing on a rung ends when the player walks or jumps off it, or when the ladder moves away.
+bool PlayerClimbing::isOnRung() {
+    constexpr float width = 0.3f, height = 0.02f; // metres
+    if (!rung || !isZero(landing) || !characterController) return false;
+    Vector3 moved = characterController->object().position() - rung->object().position() - feetOnRung;
+    bool isThere =
+        rung->object().isActive() && length(Vector3(moved.x, 0, moved.z)) < width && std::abs(moved.y) < height;
+    if (!isThere) rung = nullptr;
+    return isThere;
+}
+
 void PlayerClimbing::releaseAll() { // also called before teleports, otherwise the hands would stay at their holds
     for (auto& grabber : std::vector<Ref<Grabber>>(climbers))
         if (isGripping(grabber)) grabber->HeldGrabbable->DropItem(grabber);
     landing = Vector3(0);
+    rung = nullptr;
 }
 
 void PlayerClimbing::onDisable() {
@@ -110,7 +123,7 @@ Grabber* PlayerClimbing::leadingHand() const { // the hand that gripped last
 
 void PlayerClimbing::checkClimbing() {
     Grabber* hand = leadingHand();
-    if (hand) landing = Vector3(0), isLanding = false;
+    if (hand) landing = Vector3(0), isLanding = false, rung = nullptr;
     else if (wasGrippingClimbable && !std::exchange(isLanding, true)) landing = offsetToStand();
     GrippingClimbable = GrippingAtLeastOneClimbable();
     if (std::exchange(wasGrippingClimbable, GrippingClimbable) != GrippingClimbable) setClimbing(GrippingClimbable);
@@ -178,10 +191,16 @@ Vector3 PlayerClimbing::offsetToStand() {
     float feet = body.position().y;
     float rise = riseThroughFloor(middle, feet);
     isAtFloorsEdge = rise > 0;
-    if (!isAtFloorsEdge) rise = riseToGround(middle, feet);
-    Vector3 step = rise > 0 ? Vector3(0) : offsetOntoFloor(middle, feet);
-    if (!isZero(step)) isAtFloorsEdge = true, rise = step.y, step.y = 0;
-    return step + offsetFromHolds(middle + step, feet + rise) + up * rise;
+    if (isAtFloorsEdge) return offsetFromHolds(middle, feet + rise) + up * rise;
+    constexpr float lowered = 0.05f; // metres that a hand has let the player down who is on the way down
+    Vector3 ontoRung = offsetOntoRung(middle, feet);
+    if (rung && feet < pulledFrom - lowered) return ontoRung;
+    Vector3 step = offsetOntoFloor(middle, feet);
+    isAtFloorsEdge = !isZero(step);
+    if (!isAtFloorsEdge) step.y = riseToGround(middle, feet);
+    if (rung && isZero(step)) return ontoRung;
+    rung = nullptr;
+    return step + offsetFromHolds(middle + Vector3(step.x, 0, step.z), feet + step.y);
 }
 
 // Returns how far the player must be lifted onto a floor that is between their head and their hips, or 0. Only the hips
@@ -216,11 +235,11 @@ float PlayerClimbing::riseToGround(const Vector3& middle, float feet) {
     return highest > feet + sunk ? highest - feet : 0;
 }
 
-// Returns the displacement to a floor beside the player that is below their knees, or zero if a fall is harmless.
+// Returns the displacement to a floor beside the player that is below their hips, or zero if a fall is harmless.
 // Otherwise players who let go above a ladder, before they have pulled themselves over the loft, would fall back down
 // or stand on the top rung.
 Vector3 PlayerClimbing::offsetOntoFloor(const Vector3& middle, float feet) {
-    constexpr float knees = 0.4f, reach = 0.5f, harmless = 1; // metres; the last one is the height of a fall
+    constexpr float lower = 0.4f, reach = 0.7f, harmless = 1; // metres; the last one is the height of a fall
     auto* rig = object().inParents<HestanPlayerController>();
     if (!rig || !rig->CenterEyeAnchor) return Vector3(0);
     auto floorBelow = [&](const Vector3& from, float lowest) {
@@ -233,15 +252,44 @@ Vector3 PlayerClimbing::offsetOntoFloor(const Vector3& middle, float feet) {
     if (floorBelow(middle, feet - harmless)) return Vector3(0);
     const float radius = characterController->radius(), view = rig->CenterEyeAnchor->eulerAngles().y;
     for (float edge = 0; edge <= reach; edge += 0.1f)
-        for (float turn : {0, 45, -45, 90, -90, 135, -135, 180}) {
+        for (float turn : {0, 20, -20, 45, -45, 70, -70, 90, -90, 135, -135, 180}) {
             Vector3 ahead = euler(0, view + turn, 0) * forward, step = ahead * (edge + radius);
-            Vector3 from(middle.x, std::min(middle.y, feet + knees), middle.z);
-            Hit near = floorBelow(from + ahead * edge, feet - knees), floor = floorBelow(from + step, feet - knees);
+            Hit near = floorBelow(middle + ahead * edge, feet - lower), floor = floorBelow(middle + step, feet - lower);
             if (!near || !floor || floor.normal.y < 0.5f || std::abs(near.point.y - floor.point.y) > 0.01f) continue;
             if (!isBlocked(*characterController, floor.point, rig->GroundedLayers, floor.collider.get()))
                 return step + up * (floor.point.y - feet);
         }
     return Vector3(0);
+}
+
+// Returns the displacement that puts the player's feet onto the highest rung that they reach, and stores this rung. It
+// is null if the floor is nearer, or if there is no higher hold, as above a handrail.
+Vector3 PlayerClimbing::offsetOntoRung(const Vector3& middle, float feet) {
+    constexpr float above = 0.18f, below = 0.6f; // metres between the feet and the rung; rails are higher than rungs
+    constexpr float reach = 1, arms = 0.4f; // horizontal metres to the ladder, before and after the feet stand on it
+    const float radius = characterController->radius() + characterController->skinWidth + 0.005f;
+    auto* rig = object().inParents<HestanPlayerController>();
+    Hit floor = physics().ray(middle, -up, middle.y - feet + below, rig ? rig->GroundedLayers : 1, Triggers::Ignore);
+    float highest = floor && !floor.object()->get<Climbable>() ? floor.point.y + 0.05f : feet - below;
+    Vector3 away(0);
+    bool hasHigherHold = false;
+    world().each<Climbable>([&](Climbable& hold) {
+        auto* collider = hold.object().get<Collider>();
+        if (!collider) return;
+        Bounds bounds = collider->bounds();
+        Vector3 offset = middle - collider->closestPoint({middle.x, bounds.center.y, middle.z});
+        offset.y = 0;
+        float top = bounds.max().y;
+        if (length(offset) > reach) return;
+        if (top > feet + above) hasHigherHold = true;
+        else if (top > highest) rung = collider, highest = top, away = offset;
+    });
+    if (!hasHigherHold) rung = nullptr;
+    if (!rung) return Vector3(0);
+    float distance = std::max(length(away), 0.001f);
+    Vector3 offset = away * (clamp(distance, radius, arms) / distance - 1) + up * (highest - feet);
+    feetOnRung = characterController->object().position() + offset - rung->object().position();
+    return offset;
 }
 
 // Returns the horizontal displacement to the nearest place beside the `Climbable` objects between feet and hips.

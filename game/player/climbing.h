@@ -37,6 +37,7 @@ public:
     virtual void AddClimber(Climbable* climbable, Grabber* grabber);
     virtual void RemoveClimber(Grabber* grabber);
     bool GrippingAtLeastOneClimbable() override;
+    bool isOnRung() override;
     virtual void checkClimbing();
     bool IsRigidbodyPlayer();
 
@@ -54,6 +55,7 @@ private:
     void moveBody(const engine::Vector3& offset);
     void DoPhysicalClimbing();
     engine::Vector3 offsetToStand();
+    engine::Vector3 offsetOntoRung(const engine::Vector3& middle, float feet);
     engine::Vector3 offsetFromHolds(engine::Vector3 middle, float feet);
     float riseThroughFloor(const engine::Vector3& middle, float feet);
     float riseToGround(const engine::Vector3& middle, float feet);
@@ -63,11 +65,14 @@ private:
     std::vector<engine::Ref<Grabber>> climbers;
     engine::Ref<Grabber> loggedClimber; // the hand whose grip was logged last
     bool wasGrippingClimbable = false, hasCheckedRigidPlayer = false, isRigidPlayer = false;
-    float pushed = 0; // metres that the hand has pushed the body down while the player stood on the ground
+    float pushed = 0;     // metres that the hand has pushed the body down while the player stood on the ground
+    float pulledFrom = 0; // height of the feet when a hand gripped last, in metres
     // Displacement that remains after a climb until the player has room to stand, in metres.
     engine::Vector3 landing{0};
     bool isLanding = false;      // true from the end of a climb until the next one
     bool isAtFloorsEdge = false; // the last climb has ended at the opening of a loft, whose edge may be in the way
+    engine::Ref<engine::Collider> rung; // below the feet of a player who has let go of a ladder, or null
+    engine::Vector3 feetOnRung{0};      // the body's position relative to this rung
     engine::Ref<engine::CharacterCapsule> characterController;
     engine::Ref<SmoothLocomotion> smoothLocomotion;
     engine::Ref<PlayerGravity> playerGravity;

@@ -248,7 +248,8 @@ void HestanPlayerController::UpdateDistanceFromGround() {
 
 bool HestanPlayerController::IsGrounded() {
     HOTFIX(bool, IsGrounded);
-    return (characterController && characterController->isGrounded()) || DistanceFromGround <= 0.007f;
+    return (characterController && characterController->isGrounded()) || DistanceFromGround <= 0.007f ||
+           (playerClimbing && playerClimbing->isOnRung());
 }
 float HestanPlayerController::GetPlayerHeight() {
     HOTFIX(float, GetPlayerHeight);

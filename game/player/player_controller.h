@@ -17,6 +17,7 @@ class ClimbingBody : public engine::Component {
 public:
     float ClimbingCapsuleHeight = 0.5f, ClimbingCapsuleCenter = -0.25f; // metres
     virtual bool GrippingAtLeastOneClimbable() { return false; }
+    virtual bool isOnRung() { return false; } // true while the player stands on a ladder without holding it
 };
 // Casts a ray down from an object's origin. `height` is the origin's height above the ground, in metres; it is negative
 // when the origin is slightly below the ground.

@@ -36,6 +36,7 @@ void PlayerGravity::onStart() {
     smoothLocomotion = object().inChildren<SmoothLocomotion>(true);
     playerRigidbody = object().get<Body>();
     platform = object().get<PlayerMovingPlatformSupport>();
+    climbing = object().inChildren<ClimbingBody>(true);
     initialGravity = Gravity;
 }
 
@@ -50,6 +51,7 @@ void PlayerGravity::ToggleGravity(bool gravityOn) {
 void PlayerGravity::onAfterFrame() {
     if (!GravityEnabled) isStanding = false; // without gravity, the player may be lifted off the ground
     if (!GravityEnabled || !characterController || !characterController->isEnabled()) return;
+    if (climbing && climbing->isOnRung()) return StopFalling();
     float duration = world().clock.frameTime, speedBefore = verticalSpeed;
     verticalSpeed += Gravity.y * duration;
     // The mean speed of the frame, so that jumps are equally high at any frame rate.

@@ -44,6 +44,7 @@ private:
     engine::Ref<SmoothLocomotion> smoothLocomotion;
     engine::Ref<engine::Body> playerRigidbody;
     engine::Ref<PlayerMovingPlatformSupport> platform;
+    engine::Ref<ClimbingBody> climbing;
     float groundDrop();
     float verticalSpeed = 0; // metres per second
     bool isStanding = false;

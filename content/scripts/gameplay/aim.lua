@@ -19,6 +19,7 @@ local SLIM = 3  -- degrees between the dot and a patient's hand within which the
 local INSIDE = 0.05 -- metres behind the face at which a tongue under the dot wins over the head
 aim.RIM = 0.17      -- metres from the middle of a steering wheel to its rim
 local INWARDS = 0.1 -- factor for the angle between the rim and a dot inside it, so that the dot selects the nearest part of the rim
+local RUNGS = 0.16 -- metres between the dot and a rung within which the dot selects it: a bit more than half the gap between two rungs
 local SUNK = 0.03 -- metres that an item may sink into the surface below it
 local SPREAD = FAR * math.tan(math.rad(NEAR))
 local SIDES = { [Hestan.ControllerHand.Left] = "Left", [Hestan.ControllerHand.Right] = "Right" }
@@ -300,6 +301,9 @@ function aim:look(is_over_place)
             local angle, distance, place, exact_angle = self:miss(collider)
             local is_near = distance < (use == "thing" and FAR or REACH)
             if use == "handle" and self:is_inside_rim(owner) then exact_angle = exact_angle * INWARDS end
+            if use == "handle" and owner:GetComponent(Hestan.Climbable) then
+                exact_angle = math.min(exact_angle, NEAR * math.rad(exact_angle) * distance / RUNGS)
+            end
             local function consider(kind, its_angle)
                 if its_angle < least[kind] then best[kind], least[kind] = { [use] = owner, at = place }, its_angle end
             end

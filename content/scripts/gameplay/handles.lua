@@ -6,7 +6,7 @@ local SOLID = require("gameplay.layers").SOLID
 local handles = { reaching = {}, passed = { Left = {}, Right = {} } }
 
 local THERE, STRAIGHT = 0.01, 3 -- metres and degrees between the hand and its target that count as arrived
-local RUNG = 0.1    -- metres from the middle of a rung at which the hand grips it, because the ladder stops the hand before that
+local RUNG = 0.1    -- metres from a rung or rail at which the hand grips it, because the edge of the floor may stop the hand before that
 local LONGEST = 0.5 -- seconds after which the hand grips anyway, because something may block its path
 local ARM = 1.5     -- metres: maximum distance of the hand from the eyes
 local HOLD = 0.7    -- fraction of a handle's `BreakDistance` that the hand moves away from it while the player looks around or drags
@@ -40,6 +40,8 @@ local GAP = 0.02    -- metres in front of the touched surface where this room is
 -- lets the player down when it holds a rung that is lower than FEET.
 local PULLED, LET_DOWN, FEET = -1.1, -0.4, -0.9
 local OVER = 0.3    -- metres that the hand moves behind the player at the top of a ladder, which takes the player over the edge
+local STANDS = 0.05 -- metres above the floor at which a player who takes a low rung stands upstairs, not on the ladder
+local HIPS = 0.8    -- metres from the eyes down to the hips
 local HIGHER = 0.3  -- metres above the climber's feet at which a floor is worth climbing over the edge
 -- Metres that a climber may be beside the held rail or the middle of the held rung. Farther away, there may be no floor at the top, and
 -- the player would get past the ladder into its opening.
@@ -91,6 +93,12 @@ local function near_grip(side, handle)
     return found
 end
 
+-- Returns the object whose children are the rungs and rails of the ladder that a rung or rail belongs to, or nil.
+local function ladder_of(thing)
+    local ladder = thing:GetComponent(Hestan.Climbable) and thing.parent and thing.parent.parent
+    return ladder and #ladder:GetComponentsInChildren(Hestan.Climbable) > 1 and ladder
+end
+
 function handles:reach(side, thing, place)
     local eye, stick = engine.Camera.main.object, thing:GetComponent(Hestan.JoystickControl)
     if stick then place = thing.position + engine.Vector3.Project(place - thing.position, thing.forward) end -- beside its axis, the hand would tip it
@@ -108,7 +116,7 @@ function handles:reach(side, thing, place)
     elseif stick or thing:GetComponent(Hestan.Lever) then reach.follow = self.tip
     elseif thing:GetComponent(Hestan.SteeringWheel) then reach.follow = self.steer end
     local body = thing:GetComponentInParent(engine.Body)
-    reach.part = body and (stick or reach.wrist or not body.isKinematic) and body.object
+    reach.part = ladder_of(thing) or body and (stick or reach.wrist or not body.isKinematic) and body.object
     if reach.part then aim.hands[side].handPhysics:IgnoreGameObjectCollisions(reach.part, true) end -- otherwise the hand would push it on its way, or be stopped by it
     self.reaching[side] = reach
     aim.hands[side].FreshGrip = false -- the hand takes no other item on the way
@@ -149,10 +157,10 @@ function handles:turn(_, reach)
     local turn = engine.Quaternion.AngleAxis(wrist.turned, reach.thing.up)
     wrist.object.position, wrist.object.rotation = reach.thing.position + turn * wrist.arm, turn * wrist.rotation
 end
--- Whether there is a higher floor below these eyes. Behind the lower rungs of a ladder, there is none.
+-- Whether there is a higher floor below the hips of a player with these eyes. Behind the lower rungs of a ladder, there is none.
 local function is_above_floor(eyes)
-    local feet = engine.FindComponent(Hestan.HestanPlayerController).object.position.y + HIGHER
-    local hits = engine.Space.RayAll(eyes, engine.Vector3(0, -1, 0), math.max(eyes.y - feet, 0), SOLID, engine.Triggers.Ignore)
+    local feet, hips = engine.FindComponent(Hestan.HestanPlayerController).object.position.y + HIGHER, eyes - engine.Vector3(0, HIPS, 0)
+    local hits = engine.Space.RayAll(hips, engine.Vector3(0, -1, 0), math.max(hips.y - feet, 0), SOLID, engine.Triggers.Ignore)
     for _, hit in ipairs(hits) do
         if hit.normal.y > 0.5 and not hit.collider.object:GetComponent(Hestan.Climbable) then return true end
     end
@@ -174,9 +182,9 @@ function handles:climb(side, reach, seconds)
         local aside = engine.Vector3.ProjectOnPlane(engine.Vector3(beside.x, 0, beside.z), ahead)
         if aside.length > most then reach.up = reach.up - aside.normalized * (aside.length - most) end
         reach.over = reach.up - ahead * (distance + (distance < 0 and -OVER or OVER))
-        if height == LET_DOWN then
+        if height == LET_DOWN and engine.FindComponent(Hestan.HestanPlayerController).DistanceFromGround < STANDS then
             reach.up = engine.Vector3(reach.over.x, reach.arm.y, reach.over.z) -- first over the edge
-        elseif not is_above_floor(reach.at - reach.over) then
+        elseif height == LET_DOWN or not is_above_floor(reach.at - reach.over) then
             reach.over = reach.up
         end
         if reach.thing:GetComponent(Hestan.Zipline) then
@@ -211,14 +219,8 @@ function handles:steer(side, reach)
     reach.yaw, reach.dragged = yaw, reach.place
     pull(side, reach, eye:InverseTransformDirection(reach.arm))
 end
--- Whether this hand is on its way to a rung, which the other one has to wait for.
-function handles:is_climbing_on(side)
-    local reach = self.reaching[side]
-    return reach ~= nil and reach.follow == self.climb and not reach.grip
-end
 function handles:let_go(side)
     local reach = self.reaching[side]
-    aim.hands[side].CanDropRelease = true
     aim:move_hand(side)
     if reach.wrist then
         reach.wrist.object.localPosition, reach.wrist.object.localEulerAngles = engine.Vector3(0, 0, 0), engine.Vector3(0, 0, 0)
@@ -392,10 +394,7 @@ function handles:update(seconds)
             local held = hand.HeldGrabbable
             if held then aim.last_away[held] = engine.Time.time end
             local has_another = held and held.object ~= reach.thing -- the handle was a snap zone, which has handed over its item
-            -- Players who climb hand over hand open one hand as soon as they close the other, which is still on its way.
-            local has_to_wait = reach.grip and reach.follow == self.climb and self:is_climbing_on(side == "Left" and "Right" or "Left")
-            hand.CanDropRelease = not has_to_wait
-            local is_released = not has_to_wait and input[side .. (reach.control or "Grip")] < 0.5
+            local is_released = input[side .. (reach.control or "Grip")] < 0.5
             reach.is_tapped = is_released and is_on_its_way(reach)
             local is_over = is_released and not reach.is_tapped or not engine.IsAlive(reach.thing) or (reach.grip and not held)
             if is_over or has_another then self:let_go(side) else self:take(side, hand, seconds) end

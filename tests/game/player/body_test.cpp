@@ -184,7 +184,7 @@ TEST_F(PlayerBody, StandsOnNeitherRungNorRailAfterLettingGo) {
         Vector3 release; // the player's position
         float floor;
     };
-    for (auto [release, floor] : {Case{{0, 2.5f, 0.31f}, 0},
+    for (auto [release, floor] : {Case{{0, 2.5f, 0.31f}, 3},
                                   {{0, 2.7f, 0.31f}, 3},
                                   {{0, 3.1f, 0}, 3},
                                   {{0.27f, 2.97f, 0.9f}, 3},
@@ -214,6 +214,36 @@ TEST_F(PlayerBody, StandsOnNeitherRungNorRailAfterLettingGo) {
         bar.destroy();
         part<PlayerTeleport>().TeleportPlayer({0, 0, 0}, noRotation);
         world.run(1, frame);
+    }
+}
+
+TEST_F(PlayerBody, StandsOnTheLadderAfterLettingGoUntilTheyWalkAway) {
+    addLadder();
+    for (double rate : {15, 72, 144}) {
+        SCOPED_TRACE(rate);
+        frame = float(1 / rate);
+        reach(1, {0.1f, 1.5f, 0.45f});
+        squeeze(1, 1);
+        ASSERT_TRUE(world.runUntil([&] { return grabber(1).HoldingItem(); }, 0.5, frame));
+        Vector3 device = anchor(1).parent()->localPosition();
+        for (int i = 1; i <= 72; ++i) {
+            hands[1]->set(Pose{device - Vector3(0, float(i) / 72, 0)});
+            world.frame(frame);
+        }
+        squeeze(1, 0);
+        world.run(1, frame);
+        EXPECT_NEAR(place().y, 0.92f, 0.02f) << "the feet are on the third rung";
+        EXPECT_TRUE(part<PlayerGravity>().GravityEnabled);
+        EXPECT_TRUE(part<SmoothLocomotion>().UpdateMovement);
+        hands[0]->set(Control::Primary2DAxis, Vector2(0, -1));
+        world.run(1, frame);
+        hands[0]->set(Control::Primary2DAxis, Vector2(0));
+        world.run(0.5, frame);
+        EXPECT_NEAR(place().y, 0, 0.02f);
+        EXPECT_TRUE(isSteady());
+        part<PlayerTeleport>().TeleportPlayer({0, 0, 0}, noRotation);
+        hands[1]->set(Pose{{0.2f, 1.2f, 0.2f}});
+        world.run(0.5, frame);
     }
 }
 
