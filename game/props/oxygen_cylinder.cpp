@@ -8,8 +8,6 @@
 using namespace engine;
 using Hestan::SnapZone;
 
-static const char* const breath = "event:/gameplay/steth_breath";
-
 void OxygenCylinderController::onCreate() {
     item = object().get<Hestan::Grabbable>();
     grabbableEvents = object().get<Hestan::GrabbableRelayEvents>();
@@ -20,19 +18,12 @@ void OxygenCylinderController::onStart() {
 }
 
 void OxygenCylinderController::onEnable() {
-    if (currentState == OxygenCylinderState::Using)
-        AudioManager::Instance().Play(breath, &object(), AudioManager::PlayMode::Single);
+    if (currentState == OxygenCylinderState::Using) breath.begin(object());
 }
 
 void OxygenCylinderController::onFrame() {
     body.update();
-    if (currentState == OxygenCylinderState::Using)
-        AudioManager::Instance().Set3DAttributes(breath, object()); // the sound follows the cylinder
-}
-
-void OxygenCylinderController::onDisable() {
-    if (currentState == OxygenCylinderState::Using)
-        silence(); // necessary when the cylinder is destroyed together with the patient
+    if (currentState == OxygenCylinderState::Using) breath.follow(object());
 }
 
 void OxygenCylinderController::OnPutOn(SnapZone* snapZone) {
@@ -61,17 +52,15 @@ bool OxygenCylinderController::isMouthTaken(SceneObject& npc) const {
 
 void OxygenCylinderController::StartUsing() {
     currentState = OxygenCylinderState::Using;
-    AudioManager::Instance().Play(breath, &object(), AudioManager::PlayMode::Single);
+    if (isActive()) breath.begin(object()); // nothing would end the sound if an inactive cylinder is destroyed
     callIfSet(LuaStartUsing);
 }
 
 void OxygenCylinderController::StopUsing() {
     currentState = OxygenCylinderState::Idle;
-    silence();
+    breath.end();
     callIfSet(LuaStopUsing);
 }
-
-void OxygenCylinderController::silence() { AudioManager::Instance().Stop(breath); }
 
 void OxygenCylinderController::ReattachToNPC() {
     if (item) item->EnableTeleportGrab = true;

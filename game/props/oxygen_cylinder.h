@@ -1,6 +1,7 @@
 #pragma once
 
 #include "game/props/on_body.h"
+#include "game/props/tool_noise.h"
 
 // A small oxygen cylinder with a mask. On the patient's mouth it helps them breathe, and the breath can be heard.
 class OxygenCylinderController : public engine::Component {
@@ -25,16 +26,16 @@ public:
     void onStart() override;
     void onFrame() override;
     void onEnable() override;
-    void onDisable() override;
+    void onDisable() override { breath.end(); }
 
 private:
     DESCRIBED;
     bool isMouthTaken(engine::SceneObject& npc) const;
-    void silence();
 
     OxygenCylinderState currentState = OxygenCylinderState::None;
     engine::Ref<Hestan::Grabbable> item;
     engine::Ref<Hestan::GrabbableRelayEvents> grabbableEvents;
     OnBody body;
+    ToolNoise breath{"event:/gameplay/steth_breath"};
     bool isAttached = false;
 };

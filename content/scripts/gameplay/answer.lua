@@ -35,9 +35,12 @@ function answer:tap(place)
     if text then self:show(text) end
 end
 
--- Whether a hand holds an item that the player can only put somewhere. A bow has a use, but not while the other hand is full.
-local function has_no_use(item)
-    return item and aim.is_loose(item) and not item.object:GetComponent(Hestan.Bow) and not handles.can_use(item)
+-- Returns what to do instead when the trigger does nothing with the held item, or nil. A bow has a use, but not while the other hand
+-- is full.
+local function reply_to_use(item)
+    if not item then return end
+    if aim.is_loose(item) and not item.object:GetComponent(Hestan.Bow) and not handles.can_use(item) then return "Release to put it there" end
+    if item.object:FindDeep("Contact") and not aim.face then return "Step nearer" end -- there is nothing that the item could touch
 end
 
 -- Returns why a hand that closes takes nothing, or nil.
@@ -54,7 +57,8 @@ function answer:update()
         if text or not self.is_new then self:show(text) end
     end
     for side, hand in pairs(aim.hands) do
-        if input[side .. "TriggerDown"] and has_no_use(hand.HeldGrabbable) then self:show("Release to put it there") end
+        local reply = input[side .. "TriggerDown"] and reply_to_use(hand.HeldGrabbable)
+        if reply then self:show(reply) end
     end
     self.is_new = false
 end

@@ -105,6 +105,7 @@ function follower:update(seconds)
     self:release_hands_on_other_floors()
     self:keep_balance(seconds)
     self:climb_down(seconds)
+    if self:step_away(seconds) then return true end
     if engine.IsAlive(self.seat) and self:is_busy_with_seat(seconds) then return false end
     if self.goal and self:is_held() then self.goal = nil end
     if self.goal and not self.is_waiting and self.body.posture == Posture.Standing then
@@ -156,6 +157,15 @@ function follower:climb_down(seconds)
         if carries(hit.collider) then height = math.min(height, place.y - hit.point.y) end
     end
     self.figure.position = place + down * math.max(0, math.min(height, DESCENT * seconds))
+end
+
+-- A patient who has got up right in front of a person steps away from them. Returns whether the patient has walked.
+function follower:step_away(seconds)
+    if self.body.posture == Posture.Fallen then self.step_time = GIVES_UP end
+    if not self.step_time or self.body.posture ~= Posture.Standing then return false end
+    local there = self:nearest_person()
+    self.step_time = there.length < CLOSEST and self.step_time > 0 and not self:is_held() and self.step_time - seconds or nil
+    return self:go(there * -1, self.step_time ~= nil, seconds, 1, true)
 end
 
 -- A patient who is pushed or pulled by the body, not by an arm, may step backwards. Otherwise they turn to where they walk.

@@ -67,6 +67,8 @@ end
 function handles.can_use(item)
     if not item then return false end
     if item.object:GetComponent(Hestan.Bow) then return can_draw() end
+    local cuff = item.object:GetComponent(BpMonitorController)
+    if cuff then return cuff.State ~= BpMonitorController.BpMonitorState.Idle end -- it can only be pumped on an arm
     local wired = item.object:GetComponent(Hestan.GrabbableRelayEvents)
     if wired and wired:HearsTrigger() or item.object:FindDeep("Contact") then return true end
     for _, kind in ipairs(USED) do

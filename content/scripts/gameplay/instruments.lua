@@ -9,6 +9,7 @@
 -- aiming dot (see gameplay.aim).
 -- The thermometer asks the patient's script table for the temperature: get_npc_base_value(10001).
 local aim = require "gameplay.aim"
+local answer = require "gameplay.answer"
 local lying = require "gameplay.lying"
 local LIMBS = require("gameplay.layers").LIMBS
 local instruments = {}
@@ -302,6 +303,9 @@ local function close(tweezers)
     local swelling = swelling_at(tweezers.clampPoint.position)
     if not swelling then
         tweezers.clampRaycaster:TryPullOut()
+        if not tweezers.clampRaycaster.IsGrabbing then
+            AudioManager.Instance:Play("event:/gameplay/tweezers_empty", tweezers.object, AudioManager.PlayMode.Single)
+        end
         -- Without a headset, the player's hand is shown at the tweezers until they open.
         if aim.mark and tweezers.clampRaycaster.IsGrabbing then tweezers.selfGrabbable.ParentHandModel = true end
         return
@@ -336,8 +340,9 @@ function instruments:ready_swab(swab)
     swab.luaObject = {}
     swab.luaOnSwabAttach = function() if self.room and self.room.swab then self.room:swab() end end
     swab.object:GetComponent("Hestan.GrabbableRelayEvents").onTriggerDown:add(function()
-        local nostril = aim.mark and not swab.wasInsert and aim:nearest("engine.SphereCollider", function(c) return c.object.tag == "Nostril" end)
-        if not nostril then return end
+        if swab.wasInsert then return end
+        local nostril = aim.mark and aim:nearest("engine.SphereCollider", function(c) return c.object.tag == "Nostril" end)
+        if not nostril then return answer:show("Aim at a nostril") end
         swab.nostrilCollider = nostril:GetComponent("engine.SphereCollider")
         swab:TextTriggerEnter()
     end)

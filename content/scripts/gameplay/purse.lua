@@ -3,6 +3,7 @@
 --     purse:earn(10, 0)
 -- Earnings that can't be saved, for example because the disk is full, count all the same, and are saved as soon as possible.
 -- Until the saved player has been loaded, `Coin` and `Reputation` contain only the new earnings.
+-- The settings, which record what was paid for, are saved after the earnings: a game that is killed in between pays again, not never.
 local purse = { Coin = 0, Reputation = 0, new_coins = 0, new_reputation = 0, is_saved = true, show = function() end }
 
 local RETRY = 5    -- seconds until the next attempt to save
@@ -59,6 +60,7 @@ function purse:confirm(player)
     if player.Coin ~= written.player.Coin or player.Reputation ~= written.player.Reputation then return false end
     self.new_coins, self.new_reputation = self.new_coins - written.coins, self.new_reputation - written.reputation
     self.is_saved = self.new_coins == 0 and self.new_reputation == 0
+    if self.is_saved then engine.Settings.Save() end
     return true
 end
 

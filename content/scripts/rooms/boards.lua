@@ -223,8 +223,7 @@ function boards:prepare_feedback()
             self.platform = platform
             self.feedback.feedbackOk = true
             self.feedback:ShowAward()
-            engine.Settings.Set(RATED, 1)
-            engine.Settings.Save() -- the earned coins are saved too, so a killed game must not ask and pay again
+            engine.Settings.Set(RATED, 1) -- saved with the coins, so a killed game doesn't ask and pay again
             purse:earn(THANKS, 0)
             AudioManager.Instance:Play("event:/ui/common/coin", nil, AudioManager.PlayMode.Single)
         end,

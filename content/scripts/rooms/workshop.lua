@@ -21,12 +21,18 @@ function workshop:enter()
     lever:SetLeverAngle(-45)
     lever.onLeverUp:add(function() light.enabled = true end)
     lever.onLeverDown:add(function() light.enabled = false end)
-    engine.Find("Workshop(Clone)/Slider/Knob"):GetComponent("Hestan.Slider").onSliderChange:add(function(percent) light.intensity = 0.03 * percent end)
+    local knob = engine.Find("Workshop(Clone)/Slider/Knob")
+    local grip = knob:Find("Grip"):GetComponent("Hestan.Grabbable")
+    knob:GetComponent("Hestan.Slider").onSliderChange:add(function(percent)
+        light.intensity = 0.03 * percent
+        light.enabled = light.enabled or grip.BeingHeld -- otherwise nothing would answer a player who begins with the slider
+    end)
 
     local car = engine.Find("Car"):GetComponent("Hestan.VehicleController")
     local wheel = engine.Find("Steering/Column/Wheel")
     self.wheel = wheel:GetComponent("Hestan.Grabbable")
     car.SteeringGrabbable = self.wheel
+    self.wheel.OnGrabEvent:add(function() car:CrankEngine() end) -- otherwise the car would wait for its engine at the first trigger
     wheel:GetComponent("Hestan.SteeringWheel").onValueChange:add(function(value) car:SetSteeringAngleInverted(value) end)
 
     local marker = engine.Find("Marker")

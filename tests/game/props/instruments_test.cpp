@@ -231,6 +231,21 @@ TEST_F(Examination, OxygenIsBreathedUntilTheMaskComesOff) {
     EXPECT_EQ(number("off"), 1);
 }
 
+TEST_F(Examination, AnOxygenCylinderDestroyedWhileInactiveLeavesNoSound) {
+    auto isHeard = [] { return AudioManager::Instance().GetPlayingTime("event:/gameplay/steth_breath") >= 0; };
+    SceneObject& object = tool("oxygen_cylinder");
+    auto& cylinder = *object.get<OxygenCylinderController>();
+    object.setActive(false);
+    cylinder.ReattachToNPC();
+    EXPECT_FALSE(isHeard());
+    object.setActive(true);
+    EXPECT_TRUE(isHeard());
+    object.setActive(false);
+    object.destroyNow();
+    world.frames(2);
+    EXPECT_FALSE(isHeard());
+}
+
 TEST_F(Examination, AnAttachPointHoldsOneAccessory) {
     SceneObject &first = tool("eye_mask"), &second = tool("eye_mask");
     auto& point = *patient->descendant("glasses_virtual")->get<AccessoryDetectPoint>();

@@ -142,3 +142,20 @@ TEST(Purse, KeepsWhatOtherScriptsSaveInTheSameRoom) {
     EXPECT_TRUE(saves("525 1"));
     EXPECT_EQ(world.find("Board/Coins/Text")->get<Label>()->text(), "525");
 }
+
+// Coins and illnesses are in different files. A game that is killed between two writes must not have lost the payment
+// for an illness that is saved as cured.
+TEST(Purse, SavesACureAfterTheCoinsForIt) {
+    PlayedVisit visit("headset_late");
+    TestWorld& world = visit.world;
+    world.settings = std::make_unique<StoredSettings>(world.dataFolder / "settings.json");
+    ASSERT_TRUE(visit.playUntil([&] { return world.find("Board/Coins/Text") != nullptr; }, 20));
+    Varnholt::LuaManager::Instance().SafeDoString("app.room.chart:cure(app.room.chart.illnesses[1])");
+    auto isCureSaved = [&] {
+        world.settings->finishSaving();
+        return StoredSettings(world.dataFolder / "settings.json").whole("clinic.turn") == 1;
+    };
+    ASSERT_TRUE(visit.playUntil(isCureSaved, 1));
+    SqlValue coins = Database(world.dataFolder / "game.db").scalar("select coin from main_player");
+    EXPECT_EQ(std::get<int64_t>(coins), 120);
+}

@@ -227,10 +227,11 @@ TEST_F(ClinicTest, APatientReturnsUntilTheyAreWellAndPaysOnce) {
 
     run("illnesses[1].found()");
     EXPECT_TRUE(is("app.room.chart:task() == illnesses[2].find")) << "both illnesses are found before one is cured";
+    play(1); // until the coins are saved
     crash();
     EXPECT_TRUE(is("app.room.oxygen_label.text == '88%'")) << "the board names low oxygen without a reading";
     run("illnesses[1].cured() illnesses[2].found()");
-    play(1); // until the coins are saved
+    play(1);
     crash();
     EXPECT_TRUE(is(isSamePatient)) << "between the cures";
     run("coins = purse.Coin illnesses[1].cured() illnesses[2].found()");

@@ -91,13 +91,12 @@ function chart:look(shapes, seconds)
     return worst
 end
 
--- Pays the player for a diagnosis, and saves it. Otherwise players who leave and return, or whose game is killed, would be paid again
--- for the same one.
+-- Pays the player for a diagnosis. The state of the illness is saved with the coins; otherwise players who leave and return, or whose
+-- game is killed, would be paid again for the same one.
 function chart:find(illness)
     if illness.is_found then return end
     illness.is_found = true
     engine.Settings.Set(illness.key, FOUND)
-    engine.Settings.Save()
     self.room:earn(FEE, 0)
     self.room:show_chart()
 end
@@ -114,7 +113,6 @@ function chart:cure(illness)
         self.farewell = turn % 5 == 0 and RICH or WELL
         chart.dismiss()
     end
-    engine.Settings.Save()
     self.room:say("sounds/patient_well")
     self.room:earn(CURE, FAME)
     self.room:show_chart()
