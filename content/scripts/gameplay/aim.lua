@@ -288,7 +288,7 @@ function aim:look(is_over_place)
     self.skin = nil
     if owners then
         local use, owner = first_use(owners)
-        if use == "limb" then self.skin = hit.point end
+        if use == "limb" then self.skin, self.skin_limb = hit.point, owner end
         if use == "thing" then return { thing = owner, at = hit.point } end
         if (use == "limb" or (use == "handle" and not is_over_place)) and hit.distance < REACH then
             best.any, least.any = { [use] = owner, at = hit.point }, -1
@@ -500,8 +500,16 @@ function aim:hold()
     end
 end
 
+-- Returns "L" or "R" if the object is on a patient's arm or hand, otherwise nil. The patient may have left since the last frame.
+local function arm_of(object)
+    while engine.IsAlive(object) do
+        local side, part = object.name:match("^Bip001 ([LR]) (%a+)$")
+        if part == "Hand" or part == "Forearm" or part == "UpperArm" then return side end
+        object = object.parent
+    end
+end
 -- Returns the free snap zone under the dot that accepts the item, on a patient or a shelf. On a patient it may be up to ARM away
--- from the dot: the cuff belongs on the forearm, but most people hold it to the upper arm.
+-- from the dot, but not on the other arm: the cuff belongs on the forearm, but most people hold it to the upper arm.
 local ARM = 0.4 -- metres
 function aim:place_for(item)
     local function takes(zone)
@@ -514,10 +522,15 @@ function aim:place_for(item)
     local found, least_distance = self:nearest(Hestan.SnapZone, takes), ARM
     local skin = self.on.limb and self.on.at or self.skin
     if found or not skin then return found end
+    local arm = arm_of(self.skin and self.skin_limb or self.on.limb)
+    local function is_on_other_arm(zone)
+        local other = arm_of(zone.object)
+        return arm and other and other ~= arm
+    end
     for _, zone in ipairs(engine.FindComponents(Hestan.SnapZone)) do
         local place = zone.object.position
         local distance = (place - skin).length
-        if distance < least_distance and (place - self.eye).length < FAR and takes(zone) then
+        if distance < least_distance and (place - self.eye).length < FAR and takes(zone) and not is_on_other_arm(zone) then
             found, least_distance = zone.object, distance
         end
     end

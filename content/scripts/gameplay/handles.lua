@@ -262,11 +262,11 @@ function handles:take(side, hand, seconds)
     end
 end
 
--- Lets a hand and the item in it pass through another item, or collide with it again.
+-- Lets a hand and the item in it, or only the hand if `item` is false, pass through another object, or collide with it again.
 function handles:pass(side, item, other, is_passing)
-    self.passed[side][other] = is_passing and item or nil
+    if is_passing then self.passed[side][other] = item else self.passed[side][other] = nil end
     local hand = aim.hands[side].handPhysics.object
-    local collides = engine.IsAlive(item) and not item:GetComponent("RopePoint") -- the stethoscope always passes through items
+    local collides = item and engine.IsAlive(item) and not item:GetComponent("RopePoint") -- the stethoscope always passes through items
     for _, thing in ipairs({ hand, collides and item or nil }) do
         if engine.IsAlive(other) then GameUtility.IgnoreCollision(thing, other, is_passing) end
     end
@@ -307,6 +307,8 @@ function handles:touch(side, hand)
         local can_move = other.object:GetComponentInParent(engine.Body) -- unlike the ice around a patient, which the hammer is to break
         if can_move and other.object ~= item.object then self:pass(side, item.object, other.object, true) end
     end
+    -- Only the item touches patients: the hand is as fast as a punch, and would knock them over with a limb that is in its way.
+    for _, body in ipairs(reach.hammer and {} or engine.FindComponents(PatientRagdoll)) do self:pass(side, false, body.object, true) end
     touched_place(reach) -- now, because a tap can end before the next frame
     self.reaching[side] = reach
 end

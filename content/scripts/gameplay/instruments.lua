@@ -44,6 +44,11 @@ end
 function instruments:leave()
     if self.pick_up then app.timers:cancel(self.pick_up) end
     self:wear(false)
+    if self.before_teleport then
+        Hestan.PlayerTeleport.OnBeforeTeleport:remove(self.before_teleport)
+        Hestan.PlayerTeleport.OnAfterTeleport:remove(self.after_teleport)
+        self.before_teleport, self.after_teleport = nil, nil
+    end
     self.room, self.monitors, self.thermometers, self.tweezers, self.syringes = nil, {}, {}, {}, {}
     self.stethoscope, self.pick_up, lying.release_rope = nil, nil, nil
 end
@@ -138,7 +143,26 @@ function instruments:ready_stethoscope(stethoscope)
         self:wear(false)
         stethoscope:ResetChildTransforms()
     end
+    self:join_teleports()
     self:meet_patient()
+end
+
+-- Lets the stethoscope teleport with a player who holds or wears it. The joints of its tube keep it from following a hand there: it
+-- would fly after the player, and knock over a patient on its way.
+function instruments:join_teleports()
+    local whole, is_joining, parent = self.stethoscope, false, nil
+    self.before_teleport = function()
+        is_joining = engine.IsAlive(whole) and (self.worn or whole.ropeStartGrabbable.BeingHeld or whole.ropeEndGrabbable.BeingHeld)
+        if not is_joining then return end
+        parent = whole.object.parent
+        whole.object:SetParent(engine.Camera.main.object)
+    end
+    self.after_teleport = function()
+        if is_joining and engine.IsAlive(whole) then whole.object:SetParent(parent) end
+        is_joining = false
+    end
+    Hestan.PlayerTeleport.OnBeforeTeleport:add(self.before_teleport)
+    Hestan.PlayerTeleport.OnAfterTeleport:add(self.after_teleport)
 end
 
 -- With a headset: puts the stethoscope around the neck when a hand releases the ear pieces at the head, even before the chest piece is

@@ -398,6 +398,15 @@ TEST_F(Examination, AStethoscopePlaysTheSoundOfTheTouchedPart) {
         world.run(0.3);
         EXPECT_EQ(heard("lung"), before + 1) << side;
     }
+    for (const char* lung : {"lung_node_l", "lung_node_r"})
+        for (float height : {-0.1f, 0.1f}) { // metres from the middle of the back: lowest ribs and shoulder blades
+            head.setPosition({0, 0, 5});
+            world.run(0.3);
+            size_t before = heard("lung");
+            head.setPosition(patient->descendant(lung)->position() + up * height);
+            world.run(0.3);
+            EXPECT_EQ(heard("lung"), before + 1) << lung << " " << height;
+        }
     patient->destroyNow();
     world.run(0.2);
     EXPECT_TRUE(audio.playingCount() == 0) << "the sound continues without a patient";
