@@ -261,9 +261,10 @@ function aim:hides_grips(handle)
     return true
 end
 
--- Whether something hides an object that a hand could use, and also its part at `place`.
+-- Whether something hides an object that a hand could use, and also its part at `place`. Of a button, only `place` is known.
 function aim:hides_target(use, object, place)
-    return self:hides(place) and self:hides(object.position) and (use ~= "handle" or self:hides_grips(object))
+    if not self:hides(place) then return false end
+    return use == "button" or (self:hides(object.position) and (use ~= "handle" or self:hides_grips(object)))
 end
 
 -- Whether the dot is inside the rim of a steering wheel, or within `radius` metres of its middle. Hub and spokes have no colliders.
