@@ -9,6 +9,7 @@
 -- aiming dot (see gameplay.aim).
 -- The thermometer asks the patient's script table for the temperature: get_npc_base_value(10001).
 local aim = require "gameplay.aim"
+local answer = require "gameplay.answer"
 local lying = require "gameplay.lying"
 local LIMBS = require("gameplay.layers").LIMBS
 local instruments = {}
@@ -17,6 +18,7 @@ local FEVER, HIGH_FEVER = 37.5, 39 -- degrees Celsius; the thermometer's states 
 local AWAY = 0.18                  -- metres between a hand and the cuff on an arm at which the cuff comes off
 local REACH = 0.4                  -- metres between a hand and the cuff's bulb at which the hand lets go
 local SIGHT = 3                    -- metres: range of the thermometer without a headset
+local SEEN = 6                     -- metres from the eyes to a patient who may be too far away for the thermometer
 local LASER_GAP = 0.03             -- metres between the thermometer's tip and the start of its laser
 local NEEDLE = 2                   -- metres: range of an injection at the dot
 local AT_BOTTLE = 0.05             -- metres: maximum distance between a released syringe and the bottle that it joins
@@ -64,11 +66,13 @@ local function watch_monitor(monitor)
     aim.pull_off(item, hand)
 end
 -- Without a headset the laser points to the dot. It starts slightly in front of the tip, otherwise it would hit the thermometer
--- itself.
+-- itself. From too far away, the thermometer would show a low temperature, so the player is asked to step nearer.
 local function point(thermometer, rest)
     if not aim.mark or not engine.IsAlive(thermometer) or not thermometer.isActive then return end
     local tip = thermometer.laserStart
     tip.localPosition = rest
+    local skin = engine.Space.Ray(aim.eye, aim.ahead, SEEN, LIMBS, engine.Triggers.Ignore)
+    if skin and (skin.point - tip.position).length > thermometer.maxExactDistance then answer:show("Step nearer") end
     local direction = (aim:point(SIGHT, thermometer.validLayers) - tip.position).normalized
     tip.position, tip.rotation = tip.position + direction * LASER_GAP, engine.Quaternion.LookRotation(direction)
 end
