@@ -1,7 +1,7 @@
 -- Without a headset, answers a press that does nothing with a short text below the aiming dot, which says what to do instead.
 local aim = require "gameplay.aim"
 local handles = require "gameplay.handles"
-local answer = {}
+local answer = { held = {} }
 
 local READING = 1.5 -- seconds that the text is shown
 local AWAY = 36     -- units from the dot to the text
@@ -36,6 +36,15 @@ local function has_no_use(item)
     return item and aim.is_loose(item) and not item.object:GetComponent(Hestan.Bow) and not handles.can_use(item)
 end
 
+-- Whether a hand has just released an item towards a patient who is too far away to put it on.
+function answer:is_released_too_far(side, item)
+    local former = self.held[side]
+    self.held[side] = item
+    if not former or item or not engine.IsAlive(former) or former.BeingHeld or not aim.is_loose(former) then return false end
+    local skin = aim:seen_skin()
+    return skin and (skin - aim.eye).length > aim.FAR
+end
+
 function answer:update()
     if not aim.mark or aim.is_paused then return end
     local input = Hestan.InputBridge.Instance
@@ -45,6 +54,7 @@ function answer:update()
     end
     for side, hand in pairs(aim.hands) do
         if input[side .. "TriggerDown"] and has_no_use(hand.HeldGrabbable) then self:show("Release to put it there") end
+        if self:is_released_too_far(side, hand.HeldGrabbable) then self:show("Step nearer") end
     end
     self.is_new = false
 end

@@ -18,7 +18,6 @@ local FEVER, HIGH_FEVER = 37.5, 39 -- degrees Celsius; the thermometer's states 
 local AWAY = 0.18                  -- metres between a hand and the cuff on an arm at which the cuff comes off
 local REACH = 0.4                  -- metres between a hand and the cuff's bulb at which the hand lets go
 local SIGHT = 3                    -- metres: range of the thermometer without a headset
-local SEEN = 6                     -- metres from the eyes to a patient who may be too far away for the thermometer
 local LASER_GAP = 0.03             -- metres between the thermometer's tip and the start of its laser
 local NEEDLE = 2                   -- metres: range of an injection at the dot
 local AT_BOTTLE = 0.05             -- metres: maximum distance between a released syringe and the bottle that it joins
@@ -71,8 +70,8 @@ local function point(thermometer, rest)
     if not aim.mark or not engine.IsAlive(thermometer) or not thermometer.isActive then return end
     local tip = thermometer.laserStart
     tip.localPosition = rest
-    local skin = engine.Space.Ray(aim.eye, aim.ahead, SEEN, LIMBS, engine.Triggers.Ignore)
-    if skin and (skin.point - tip.position).length > thermometer.maxExactDistance then answer:show("Step nearer") end
+    local skin = aim:seen_skin()
+    if skin and (skin - tip.position).length > thermometer.maxExactDistance then answer:show("Step nearer") end
     local direction = (aim:point(SIGHT, thermometer.validLayers) - tip.position).normalized
     tip.position, tip.rotation = tip.position + direction * LASER_GAP, engine.Quaternion.LookRotation(direction)
 end
