@@ -4,6 +4,7 @@
 local headset = require "gameplay.headset"
 local lying = require "gameplay.lying"
 local SOLID = require("gameplay.layers").SOLID
+local LIMBS = require("gameplay.layers").LIMBS
 local aim = {
     owners = setmetatable({}, { __mode = "k" }), sides = { "Right", "Left" }, hands = {}, usual = {}, waiting = {}, held = {}, on = {}, points = true,
     last_away = setmetatable({}, { __mode = "k" }), -- item -> time when it was last attached to a patient, or held by a hand that moves by itself
@@ -263,9 +264,10 @@ function aim:hides_grips(handle)
     return true
 end
 
--- Whether something hides an object that a hand could use, and also its part at `place`.
+-- Whether something hides an object that a hand could use, and also its part at `place`. Of a button, only `place` is known.
 function aim:hides_target(use, object, place)
-    return self:hides(place) and self:hides(object.position) and (use ~= "handle" or self:hides_grips(object))
+    if not self:hides(place) then return false end
+    return use == "button" or (self:hides(object.position) and (use ~= "handle" or self:hides_grips(object)))
 end
 
 -- Whether the dot is inside the rim of a steering wheel, or within `radius` metres of its middle. Hub and spokes have no colliders.
@@ -459,6 +461,11 @@ function aim:is_on_target(place, is_distant)
         if counts and engine.Vector3.Angle(offset, ahead) < NEAR and not self:hides_target(use, owner, point) then return true end
     end
     return false
+end
+-- Returns the visible point of a patient exactly under the dot, from anywhere in the room, or nil.
+function aim:seen_skin()
+    local hit = engine.Space.Ray(self.eye, self.ahead, SEEN, LIMBS, engine.Triggers.Ignore)
+    return hit and not self:hides(hit.point) and hit.point or nil
 end
 local LOW, STEEP = 0.95, -0.75 -- metres from the eyes down to a lap; slope of the line of sight to a patient who lies on the floor
 local THICK = 0.05 -- metres: thickness of a hand

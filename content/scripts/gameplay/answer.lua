@@ -1,7 +1,7 @@
 -- Without a headset, answers a press that does nothing with a short text below the aiming dot, which says what to do instead.
 local aim = require "gameplay.aim"
 local handles = require "gameplay.handles"
-local answer = {}
+local answer = { held = {} }
 
 local READING = 1.5 -- seconds that the text is shown
 local AWAY = 36     -- units from the dot to the text
@@ -49,6 +49,15 @@ local function refusal()
     return aim:refusal(aim:dot()) or aim:is_on_target(aim:dot(), true) and "Step nearer" or nil
 end
 
+-- Whether a hand has just released an item towards a patient who is too far away to put it on.
+function answer:is_released_too_far(side, item)
+    local former = self.held[side]
+    self.held[side] = item
+    if not former or item or not engine.IsAlive(former) or former.BeingHeld or not aim.is_loose(former) then return false end
+    local skin = aim:seen_skin()
+    return skin and (skin - aim.eye).length > aim.FAR
+end
+
 function answer:update()
     if not aim.mark or aim.is_paused then return end
     local input = Hestan.InputBridge.Instance
@@ -59,6 +68,7 @@ function answer:update()
     for side, hand in pairs(aim.hands) do
         local reply = input[side .. "TriggerDown"] and reply_to_use(hand.HeldGrabbable)
         if reply then self:show(reply) end
+        if self:is_released_too_far(side, hand.HeldGrabbable) then self:show("Step nearer") end
     end
     self.is_new = false
 end

@@ -70,11 +70,13 @@ local function watch_monitor(monitor)
     aim.pull_off(item, hand)
 end
 -- Without a headset the laser points to the dot. It starts slightly in front of the tip, otherwise it would hit the thermometer
--- itself.
+-- itself. From too far away, the thermometer would show a low temperature, so the player is asked to step nearer.
 local function point(thermometer, rest)
     if not aim.mark or not engine.IsAlive(thermometer) or not thermometer.isActive then return end
     local tip = thermometer.laserStart
     tip.localPosition = rest
+    local skin = aim:seen_skin()
+    if skin and (skin - tip.position).length > thermometer.maxExactDistance then answer:show("Step nearer") end
     local direction = (aim:point(SIGHT, thermometer.validLayers) - tip.position).normalized
     tip.position, tip.rotation = tip.position + direction * LASER_GAP, engine.Quaternion.LookRotation(direction)
 end
