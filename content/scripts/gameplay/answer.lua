@@ -40,7 +40,11 @@ end
 local function reply_to_use(item)
     if not item then return end
     if aim.is_loose(item) and not item.object:GetComponent(Hestan.Bow) and not handles.can_use(item) then return "Release to put it there" end
-    if item.object:FindDeep("Contact") and not aim.face then return "Step nearer" end -- there is nothing that the item could touch
+    local is_out_of_reach = not aim.face -- there is nothing that the item could touch
+    if item.object:GetComponent(SyringeControll) then -- reaches as far as a hand, also a limb slightly beside the dot
+        is_out_of_reach = not aim.on.limb and (is_out_of_reach or aim.skin ~= nil)
+    end
+    if is_out_of_reach and item.object:FindDeep("Contact") then return "Step nearer" end
 end
 
 -- Returns why a hand that closes takes nothing, or nil.
