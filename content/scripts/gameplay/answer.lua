@@ -35,16 +35,18 @@ function answer:tap(place)
     if text then self:show(text) end
 end
 
+-- Whether there is nothing at the dot that an instrument could touch. Injections reach only as far as a hand, but also a limb slightly
+-- beside the dot.
+local function reaches_nothing(item)
+    if item.object:GetComponent(SyringeControll) and (aim.on.limb or aim.skin) then return not aim.on.limb end
+    return not aim.face
+end
 -- Returns what to do instead when the trigger does nothing with the held item, or nil. A bow has a use, but not while the other hand
 -- is full.
 local function reply_to_use(item)
     if not item then return end
     if aim.is_loose(item) and not item.object:GetComponent(Hestan.Bow) and not handles.can_use(item) then return "Release to put it there" end
-    local is_out_of_reach = not aim.face -- there is nothing that the item could touch
-    if item.object:GetComponent(SyringeControll) then -- reaches as far as a hand, also a limb slightly beside the dot
-        is_out_of_reach = not aim.on.limb and (is_out_of_reach or aim.skin ~= nil)
-    end
-    if is_out_of_reach and item.object:FindDeep("Contact") then return "Step nearer" end
+    if item.object:FindDeep("Contact") and reaches_nothing(item) then return aim.on.limb and "Aim at the patient" or "Step nearer" end
 end
 
 -- Returns why a hand that closes takes nothing, or nil.
