@@ -1,6 +1,7 @@
 -- With a headset, explains the grip to players who pull the trigger to pick up an item or to take the patient's hand, to those who let
--- go at once, and to those who don't let go of an item at its place, such as the oximeter on a finger. Players who have held something
--- for a while, or put something into its place, know it already.
+-- go at once, and to those who don't let go of an item at its place, such as the oximeter on a finger; and the trigger to players who
+-- press a button under the thumb to use an item. Players who have already done it right need no explanation.
+local handles = require "gameplay.handles"
 local headset = require "gameplay.headset"
 local keep_visible = require "gameplay.keep_visible"
 local pause = require "gameplay.pause"
@@ -11,6 +12,7 @@ local WAIT = 3     -- seconds after which a player who holds an item at its plac
 local READING = 5  -- seconds that the text is shown
 local ABOVE = 0.15 -- metres from the hand up to the text
 local SIZE = 0.5   -- scale of the text at a distance of one metre; more distant text is larger
+local THUMB = { Right = { "AButtonDown", "BButtonDown" }, Left = { "XButtonDown", "YButtonDown" } }
 
 function grip:enter()
     self:close()
@@ -65,12 +67,23 @@ function grip:explain_release(side, hand, seconds)
         self:close()
     end
 end
+function grip:explain_use(side, hand)
+    local input, item = Hestan.InputBridge.Instance, hand.HoldingItem and hand.HeldGrabbable
+    if not item or not handles.can_use(item) then return end
+    if input[side .. "TriggerDown"] then
+        self.is_use_known = true
+        self:close()
+    elseif input[THUMB[side][1]] or input[THUMB[side][2]] then
+        self:show(hand.object.position, "Press the button at your index finger to use it")
+    end
+end
 
 function grip:update(seconds)
     if not headset.is_on() or pause:covers_room() then return self:close() end
     for side, hand in pairs(self.hands) do
         if not self.is_hold_known then self:explain_hold(side, hand, seconds) end
         if not self.is_release_known then self:explain_release(side, hand, seconds) end
+        if not self.is_use_known then self:explain_use(side, hand) end
     end
 end
 
