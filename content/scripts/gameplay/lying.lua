@@ -1,6 +1,7 @@
 -- Without a headset, a released item that no snap zone takes is put down under the aiming dot. From the hand it would fall at the
 -- player's feet, out of sight. An item that is released with a swing is thrown.
 local SOLID = require("gameplay.layers").SOLID
+local LIMBS = require("gameplay.layers").LIMBS
 local lying = { places = setmetatable({}, { __mode = "k" }) } -- item -> its pose when it was taken, and the point that the dot was on
 
 local SWING = 1.5 -- metres per second, above which an item is thrown
@@ -10,6 +11,7 @@ local THIN = 0.002 -- metres: a smaller gap that is tried first, so that places 
 local CLEAR = 0.005 -- metres that an item keeps from those beside it. It falls a little, and a ball that touched a tray's rim would roll off.
 local APART = 0.05 -- metres in front of a patient: closer, the item would get caught between arm and body
 local SIGHT, EDGE = 4, 0.1 -- metres: range of the dot; distance that is kept from the limit of the player's reach
+local BESIDE = 0.06 -- metres between a patient and the line of sight to such an item
 local NEAREST = 0.8 -- metres in front of the player's feet: nearer, the item would be out of sight
 local OVERHANG = 0.02 -- metres that an item may reach beyond the edge of a table; more, and it could roll off
 local PILE = 0.04 -- metres: height of other items that an item is put on when there is no place beside them
@@ -29,7 +31,9 @@ local function nearer(aim, body)
     local ahead = engine.Vector3(aim.ahead.x, 0, aim.ahead.z).normalized
     for distance = math.sqrt(math.max(0, (aim.FAR - EDGE) ^ 2 - height ^ 2)), NEAREST, -0.2 do
         local near = ground(aim, body, (ahead * distance - engine.Vector3(0, height, 0)).normalized, aim.FAR)
-        if near and near.normal.y > 0.5 and #aim:owners_of(near.collider) == 0 then return near end
+        local is_free = near and near.normal.y > 0.5 and #aim:owners_of(near.collider) == 0
+        -- The line of sight may reach the floor between a patient's legs, where the item would be hidden.
+        if is_free and #engine.Space.OverlapCapsule(aim.eye, near.point, BESIDE, LIMBS, engine.Triggers.Ignore) == 0 then return near end
     end
 end
 -- Returns the distance from an item's centre to its surface in this direction.
@@ -166,6 +170,13 @@ local function free_place(aim, item, body, base)
 end
 
 local function limb_of(hit) return hit and hit.collider.object:GetComponentInParent(LimbGrabbableCondition) end
+-- Whether a tool such as the tweezers would be out of sight after its release over a patient's limb: on the lap behind a forearm or a
+-- hand, or, from the head or the chest of a seated patient, on the floor behind the legs.
+local function loses_tool(limb)
+    local name, body = limb.object.name, limb.object:GetComponentInParent(engine.RagdollController)
+    if name:find("Forearm") or name:find("Hand") then return true end
+    return body and body.posture == engine.RagdollController.Posture.Sitting and (name:find("Head") or name:find("Spine"))
+end
 -- Whether the item is a roll of stickers or plasters, which marks what it touches with its `Contact`.
 local function marks(item)
     local marker = item.object:GetComponent(DecalBase)
@@ -225,17 +236,14 @@ function lying.lay(aim, item, is_flying)
         if has_marked[item] then rest(item, before.position, before.rotation) else stick(item, hit, before) end
         return
     end
-    -- Behind a forearm or a hand, a tool such as the tweezers would lie hidden on the lap.
     local limb = before and limb_of(hit)
-    if limb and (limb.object.name:find("Forearm") or limb.object.name:find("Hand")) and require("gameplay.handles").can_use(item) then
-        return rest(item, before.position, before.rotation)
-    end
+    if limb and loses_tool(limb) and require("gameplay.handles").can_use(item) then return rest(item, before.position, before.rotation) end
     local base = hit and (carries(aim, hit, item, body) and hit or table_below(aim, hit, item, body))
     local is_behind = base and base ~= hit
     local is_far = not hit or hit.distance > (base and aim.FAR or aim.REACH)
     if is_far then -- the limit is shorter at walls, where the item might fall behind something
         base = nearer(aim, body)
-        if not base then return end
+        if not base then return before and rest(item, before.position, before.rotation) end
         is_behind = false
     end
     if before then item.object.rotation = before.rotation end -- a long item that stands upright would fall over, and off the table
