@@ -60,6 +60,7 @@ void PlayerClimbing::AddClimber(Climbable* climbable, Grabber* grabber) {
     if (SceneObject* controller = right ? RightControllerTransform : LeftControllerTransform)
         (right ? previousRightControllerPosition : previousLeftControllerPosition) = controller->position();
     climbers.push_back(grabber);
+    lastHold = climbable;
     pushed = 0;
     if (characterController) pulledFrom = characterController->object().position().y;
 }
@@ -266,8 +267,10 @@ Vector3 PlayerClimbing::offsetOntoFloor(const Vector3& middle, float feet) {
 // is null if the floor is nearer, or if there is no higher hold, as above a handrail.
 Vector3 PlayerClimbing::offsetOntoRung(const Vector3& middle, float feet) {
     constexpr float above = 0.18f, below = 0.6f; // metres between the feet and the rung; rails are higher than rungs
-    constexpr float reach = 1, arms = 0.4f; // horizontal metres to the ladder, before and after the feet stand on it
+    constexpr float ladder = 1;  // horizontal metres from the last hold to the others of the same ladder
+    constexpr float arms = 0.4f; // maximum horizontal metres from the player to the ladder
     const float radius = characterController->radius() + characterController->skinWidth + 0.005f;
+    if (!lastHold) return Vector3(0); // destroyed in the player's hand
     auto* rig = object().inParents<HestanPlayerController>();
     Hit floor = physics().ray(middle, -up, middle.y - feet + below, rig ? rig->GroundedLayers : 1, Triggers::Ignore);
     float highest = floor && !floor.object()->get<Climbable>() ? floor.point.y + 0.05f : feet - below;
@@ -275,12 +278,13 @@ Vector3 PlayerClimbing::offsetOntoRung(const Vector3& middle, float feet) {
     bool hasHigherHold = false;
     world().each<Climbable>([&](Climbable& hold) {
         auto* collider = hold.object().get<Collider>();
-        if (!collider) return;
+        if (!collider || !collider->isActive()) return;
+        Vector3 between = hold.object().position() - lastHold->object().position();
+        if (length(Vector3(between.x, 0, between.z)) > ladder) return;
         Bounds bounds = collider->bounds();
         Vector3 offset = middle - collider->closestPoint({middle.x, bounds.center.y, middle.z});
         offset.y = 0;
         float top = bounds.max().y;
-        if (length(offset) > reach) return;
         if (top > feet + above) hasHigherHold = true;
         else if (top > highest) rung = collider, highest = top, away = offset;
     });

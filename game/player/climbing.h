@@ -64,6 +64,7 @@ private:
 
     std::vector<engine::Ref<Grabber>> climbers;
     engine::Ref<Grabber> loggedClimber; // the hand whose grip was logged last
+    engine::Ref<Climbable> lastHold;    // the object that a hand gripped last
     bool wasGrippingClimbable = false, hasCheckedRigidPlayer = false, isRigidPlayer = false;
     float pushed = 0;     // metres that the hand has pushed the body down while the player stood on the ground
     float pulledFrom = 0; // height of the feet when a hand gripped last, in metres

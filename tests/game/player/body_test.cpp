@@ -219,9 +219,14 @@ TEST_F(PlayerBody, StandsOnNeitherRungNorRailAfterLettingGo) {
 
 TEST_F(PlayerBody, StandsOnTheLadderAfterLettingGoUntilTheyWalkAway) {
     addLadder();
-    for (double rate : {15, 72, 144}) {
+    SceneObject& removed = world.box("Rung", {0, 1, 0.45f}, {0.5f, 0.04f, 0.04f});
+    removed.add<Climbable>();
+    removed.setActive(false);
+    for (auto [rate, start] : {std::pair{15.0, 0.0f}, {72, -1.2f}, {144, 0}}) { // without a headset, hands reach far
         SCOPED_TRACE(rate);
         frame = float(1 / rate);
+        part<PlayerTeleport>().TeleportPlayer({0, 0, start}, noRotation);
+        world.run(0.5, frame);
         reach(1, {0.1f, 1.5f, 0.45f});
         squeeze(1, 1);
         ASSERT_TRUE(world.runUntil([&] { return grabber(1).HoldingItem(); }, 0.5, frame));
@@ -241,9 +246,7 @@ TEST_F(PlayerBody, StandsOnTheLadderAfterLettingGoUntilTheyWalkAway) {
         world.run(0.5, frame);
         EXPECT_NEAR(place().y, 0, 0.02f);
         EXPECT_TRUE(isSteady());
-        part<PlayerTeleport>().TeleportPlayer({0, 0, 0}, noRotation);
         hands[1]->set(Pose{{0.2f, 1.2f, 0.2f}});
-        world.run(0.5, frame);
     }
 }
 
