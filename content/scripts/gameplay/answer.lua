@@ -40,7 +40,8 @@ end
 local function reply_to_use(item)
     if not item then return end
     if aim.is_loose(item) and not item.object:GetComponent(Hestan.Bow) and not handles.can_use(item) then return "Release to put it there" end
-    if item.object:FindDeep("Contact") and not aim.face then return "Step nearer" end -- there is nothing that the item could touch
+    local is_inserted = item.attachToGrabbable -- as a needle, which the trigger uses wherever the dot is
+    if item.object:FindDeep("Contact") and not aim.face and not is_inserted then return "Step nearer" end -- there is nothing to touch
 end
 
 -- Returns why a hand that closes takes nothing, or nil.
