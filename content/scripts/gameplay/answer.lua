@@ -35,11 +35,19 @@ function answer:tap(place)
     if text then self:show(text) end
 end
 
+-- Whether the dot is on a patient who is too far away to put an item on.
+local function is_patient_too_far()
+    local skin = aim:seen_skin()
+    return skin and (skin - aim.eye).length > aim.FAR
+end
+
 -- Returns what to do instead when the trigger does nothing with the held item, or nil. A bow has a use, but not while the other hand
 -- is full.
 local function reply_to_use(item)
     if not item then return end
-    if aim.is_loose(item) and not item.object:GetComponent(Hestan.Bow) and not handles.can_use(item) then return "Release to put it there" end
+    if aim.is_loose(item) and not item.object:GetComponent(Hestan.Bow) and not handles.can_use(item) then
+        return is_patient_too_far() and "Step nearer" or "Release to put it there"
+    end
     local is_inserted = item.attachToGrabbable -- as a needle, which the trigger uses wherever the dot is
     if item.object:FindDeep("Contact") and not aim.face and not is_inserted then return "Step nearer" end -- there is nothing to touch
 end
@@ -55,8 +63,7 @@ function answer:is_released_too_far(side, item)
     local former = self.held[side]
     self.held[side] = item
     if not former or item or not engine.IsAlive(former) or former.BeingHeld or not aim.is_loose(former) then return false end
-    local skin = aim:seen_skin()
-    return skin and (skin - aim.eye).length > aim.FAR
+    return is_patient_too_far()
 end
 
 function answer:update()
