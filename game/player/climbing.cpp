@@ -85,7 +85,7 @@ bool PlayerClimbing::GrippingAtLeastOneClimbable() {
 
 // Standing on a rung ends when the player walks or jumps off it, or when the ladder moves away.
 bool PlayerClimbing::isOnRung() {
-    constexpr float width = 0.3f, height = 0.02f; // metres
+    constexpr float width = 0.45f, height = 0.02f; // metres; players with a headset also lean aside
     if (!rung || !isZero(landing) || !characterController) return false;
     Vector3 moved = characterController->object().position() - rung->object().position() - feetOnRung;
     bool isThere =
