@@ -3,6 +3,7 @@
 #include "game/controls/player_movement.h"
 #include "game/grab/grabber.h"
 #include "game/grab/hand_body.h"
+#include "game/grab/in_hands.h"
 #include "game/player/player_gravity.h"
 #include "game/player/smooth_locomotion.h"
 #include "game/player/tracked_pose.h"
@@ -183,6 +184,18 @@ void PlayerClimbing::moveBody(const Vector3& offset) {
 
 // --- after a climb
 
+// Returns the highest floor below a point, but above the height `lowest`. Holds, hands and held items don't count.
+Hit PlayerClimbing::floorBelow(const Vector3& from, float lowest) {
+    auto* rig = object().inParents<HestanPlayerController>();
+    Hit hits[16], highest;
+    size_t count = physics().rayAll(from, -up, hits, from.y - lowest, rig ? rig->GroundedLayers : 1, Triggers::Ignore);
+    for (const Hit& hit : std::span(hits, count)) {
+        bool isFloor = hit.normal.y > 0.5f && !hit.object()->get<Climbable>() && !isInHands(*hit.collider);
+        if (isFloor && (!highest || hit.point.y > highest.point.y)) highest = hit;
+    }
+    return highest;
+}
+
 // Returns the displacement after which a player who has let go has room for their legs. While climbing, the capsule is
 // short and ends at the hips, so rungs, rails and the edge of a floor can be below it.
 Vector3 PlayerClimbing::offsetToStand() {
@@ -210,28 +223,16 @@ Vector3 PlayerClimbing::offsetToStand() {
 float PlayerClimbing::riseThroughFloor(const Vector3& middle, float feet) {
     auto* rig = object().inParents<HestanPlayerController>();
     if (!rig || !rig->CenterEyeAnchor) return 0;
-    float eye = rig->CenterEyeAnchor->position().y;
-    Hit hits[16];
-    size_t count =
-        physics().rayAll({middle.x, eye, middle.z}, -up, hits, eye - middle.y, rig->GroundedLayers, Triggers::Ignore);
-    for (const Hit& hit : std::span(hits, count))
-        if (hit.normal.y > 0.5f && !hit.object()->get<Climbable>()) return hit.point.y - feet;
-    return 0;
+    Hit floor = floorBelow({middle.x, rig->CenterEyeAnchor->position().y, middle.z}, middle.y);
+    return floor ? floor.point.y - feet : 0;
 }
 
-// Returns how far the player must be lifted onto a floor that they were pulled over. `Climbable` objects don't count as
-// floor.
+// Returns how far the player must be lifted onto a floor that they were pulled over.
 float PlayerClimbing::riseToGround(const Vector3& middle, float feet) {
     float edge = characterController->radius() * 0.7f, highest = feet;
-    auto* rig = object().inParents<HestanPlayerController>();
-    uint32_t layers = rig ? rig->GroundedLayers : 1;
     for (Vector3 from :
-         {Vector3(0), Vector3(edge, 0, 0), Vector3(-edge, 0, 0), Vector3(0, 0, edge), Vector3(0, 0, -edge)}) {
-        Hit hits[16];
-        size_t count = physics().rayAll(middle + from, -up, hits, middle.y - feet, layers, Triggers::Ignore);
-        for (const Hit& hit : std::span(hits, count))
-            if (hit.normal.y > 0.5f && !hit.object()->get<Climbable>()) highest = std::max(highest, hit.point.y);
-    }
+         {Vector3(0), Vector3(edge, 0, 0), Vector3(-edge, 0, 0), Vector3(0, 0, edge), Vector3(0, 0, -edge)})
+        if (Hit floor = floorBelow(middle + from, feet)) highest = std::max(highest, floor.point.y);
     constexpr float sunk = 0.02f; // metres; the body's origin is a little below the ground while the player stands
     return highest > feet + sunk ? highest - feet : 0;
 }
@@ -243,20 +244,13 @@ Vector3 PlayerClimbing::offsetOntoFloor(const Vector3& middle, float feet) {
     constexpr float lower = 0.4f, reach = 0.7f, harmless = 1; // metres; the last one is the height of a fall
     auto* rig = object().inParents<HestanPlayerController>();
     if (!rig || !rig->CenterEyeAnchor) return Vector3(0);
-    auto floorBelow = [&](const Vector3& from, float lowest) {
-        Hit hits[16], highest;
-        size_t count = physics().rayAll(from, -up, hits, from.y - lowest, rig->GroundedLayers, Triggers::Ignore);
-        for (const Hit& hit : std::span(hits, count))
-            if (!hit.object()->get<Climbable>() && (!highest || hit.point.y > highest.point.y)) highest = hit;
-        return highest;
-    };
     if (floorBelow(middle, feet - harmless)) return Vector3(0);
     const float radius = characterController->radius(), view = rig->CenterEyeAnchor->eulerAngles().y;
     for (float edge = 0; edge <= reach; edge += 0.1f)
         for (float turn : {0, 20, -20, 45, -45, 70, -70, 90, -90, 135, -135, 180}) {
             Vector3 ahead = euler(0, view + turn, 0) * forward, step = ahead * (edge + radius);
             Hit near = floorBelow(middle + ahead * edge, feet - lower), floor = floorBelow(middle + step, feet - lower);
-            if (!near || !floor || floor.normal.y < 0.5f || std::abs(near.point.y - floor.point.y) > 0.01f) continue;
+            if (!near || !floor || std::abs(near.point.y - floor.point.y) > 0.01f) continue;
             if (!isBlocked(*characterController, floor.point, rig->GroundedLayers, floor.collider.get()))
                 return step + up * (floor.point.y - feet);
         }
@@ -271,9 +265,8 @@ Vector3 PlayerClimbing::offsetOntoRung(const Vector3& middle, float feet) {
     constexpr float arms = 0.4f; // maximum horizontal metres from the player to the ladder
     const float radius = characterController->radius() + characterController->skinWidth + 0.005f;
     if (!lastHold) return Vector3(0); // destroyed in the player's hand
-    auto* rig = object().inParents<HestanPlayerController>();
-    Hit floor = physics().ray(middle, -up, middle.y - feet + below, rig ? rig->GroundedLayers : 1, Triggers::Ignore);
-    float highest = floor && !floor.object()->get<Climbable>() ? floor.point.y + 0.05f : feet - below;
+    Hit floor = floorBelow(middle, feet - below);
+    float highest = floor ? floor.point.y + 0.05f : feet - below;
     Vector3 away(0);
     bool hasHigherHold = false;
     world().each<Climbable>([&](Climbable& hold) {

@@ -54,6 +54,7 @@ private:
     engine::Vector3 stopAtGround(engine::Vector3 offset);
     void moveBody(const engine::Vector3& offset);
     void DoPhysicalClimbing();
+    engine::Hit floorBelow(const engine::Vector3& from, float lowest);
     engine::Vector3 offsetToStand();
     engine::Vector3 offsetOntoRung(const engine::Vector3& middle, float feet);
     engine::Vector3 offsetFromHolds(engine::Vector3 middle, float feet);

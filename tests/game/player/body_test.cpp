@@ -250,6 +250,19 @@ TEST_F(PlayerBody, StandsOnTheLadderAfterLettingGoUntilTheyWalkAway) {
     }
 }
 
+TEST_F(PlayerBody, StaysOnTheGroundAfterLettingGoWithAHandBelowTheirEyes) {
+    addLadder();
+    reach(1, {0.1f, 1.5f, 0.45f});
+    squeeze(1, 1);
+    ASSERT_TRUE(world.runUntil([&] { return grabber(1).HoldingItem(); }, 0.5, frame));
+    reach(0, {0.03f, 1.4f, 0.06f});
+    squeeze(1, 0);
+    for (int i = 0; i < 72; ++i) {
+        world.frame(frame);
+        ASSERT_LT(place().y, 0.05f) << "the hand is no floor to stand on";
+    }
+}
+
 TEST_F(PlayerBody, CannotPushThemselvesIntoTheGroundWithAHandOnARung) {
     world.box("Bar", {0.2f, 1.2f, 0.2f}, {1, 0.04f, 0.04f}).add<Climbable>();
     world.run(0.2, frame);
