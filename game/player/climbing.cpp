@@ -138,6 +138,7 @@ void PlayerClimbing::checkClimbing() {
         Vector3 offset = std::exchange(landing, remaining) - remaining;
         SceneObject* body = isAtFloorsEdge && characterController ? &characterController->object() : nullptr;
         body ? body->setPosition(body->position() + offset) : moveBody(offset);
+        if (isZero(landing) && rung) settleOnRung();
     }
     for (auto& grabber : climbers)
         if (isGripping(grabber)) grabber->PreviousPosition = gripOf(*grabber);
@@ -174,6 +175,14 @@ Vector3 PlayerClimbing::stopAtGround(Vector3 offset) {
     offset.y = std::max(wanted, lowest);
     pushed = offset.y - wanted;
     return offset;
+}
+
+// The rungs hold back a player who leans towards the ladder on the way to their rung.
+void PlayerClimbing::settleOnRung() {
+    constexpr float longest = 0.25f; // metres; farther away, something else is in the way
+    SceneObject& body = characterController->object();
+    Vector3 offset = rung->object().position() + feetOnRung - body.position();
+    if (length(offset) < longest && characterController->hasRoomAt(offset)) body.setPosition(body.position() + offset);
 }
 
 void PlayerClimbing::moveBody(const Vector3& offset) {
@@ -263,7 +272,8 @@ Vector3 PlayerClimbing::offsetOntoRung(const Vector3& middle, float feet) {
     constexpr float above = 0.18f, below = 0.6f; // metres between the feet and the rung; rails are higher than rungs
     constexpr float ladder = 1;  // horizontal metres from the last hold to the others of the same ladder
     constexpr float arms = 0.4f; // maximum horizontal metres from the player to the ladder
-    const float radius = characterController->radius() + characterController->skinWidth + 0.005f;
+    constexpr float gap = 0.03f; // metres to the ladder, in case the player leans towards it
+    const float radius = characterController->radius() + characterController->skinWidth + gap;
     if (!lastHold) return Vector3(0); // destroyed in the player's hand
     Hit floor = floorBelow(middle, feet - below);
     float highest = floor ? floor.point.y + 0.05f : feet - below;

@@ -53,6 +53,7 @@ private:
     engine::Vector3 pullOf(const Grabber& hand);
     engine::Vector3 stopAtGround(engine::Vector3 offset);
     void moveBody(const engine::Vector3& offset);
+    void settleOnRung();
     void DoPhysicalClimbing();
     engine::Hit floorBelow(const engine::Vector3& from, float lowest);
     engine::Vector3 offsetToStand();

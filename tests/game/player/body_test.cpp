@@ -250,6 +250,32 @@ TEST_F(PlayerBody, StandsOnTheLadderAfterLettingGoUntilTheyWalkAway) {
     }
 }
 
+TEST_F(PlayerBody, StandsOnTheLadderAfterPullingThemselvesAgainstIt) {
+    addLadder();
+    for (float height = 0.65f; height < 1; height += 0.05f) {
+        SCOPED_TRACE(height);
+        part<PlayerTeleport>().TeleportPlayer({0, 0, 0}, noRotation);
+        hands[1]->set(Pose{{0.2f, 1.2f, 0.2f}});
+        world.run(0.5, frame);
+        reach(1, {0.1f, 1.5f, 0.45f});
+        squeeze(1, 1);
+        ASSERT_TRUE(world.runUntil([&] { return grabber(1).HoldingItem(); }, 0.5, frame));
+        Vector3 device = anchor(1).parent()->localPosition();
+        for (int i = 1; i <= 72; ++i) {
+            hands[1]->set(Pose{device - Vector3(0, height, 0.4f) * (float(i) / 72)});
+            world.frame(frame);
+        }
+        squeeze(1, 0);
+        for (int i = 1; i <= 20; ++i) { // looks down
+            head->set(Pose{{0, 1.6f - 0.02f * float(i), 0.01f * float(i)}});
+            world.frame(frame);
+        }
+        world.run(1, frame);
+        head->set(Pose{{0, 1.6f, 0}});
+        EXPECT_NEAR(place().y, place().y > 0.8f ? 0.92f : 0.62f, 0.02f);
+    }
+}
+
 TEST_F(PlayerBody, StaysOnTheGroundAfterLettingGoWithAHandBelowTheirEyes) {
     addLadder();
     reach(1, {0.1f, 1.5f, 0.45f});
