@@ -3,6 +3,7 @@
 #include "game/controls/player_movement.h"
 #include "game/grab/grabber.h"
 #include "game/grab/hand_body.h"
+#include "game/grab/in_hands.h"
 #include "game/player/player_gravity.h"
 #include "game/player/smooth_locomotion.h"
 #include "game/player/tracked_pose.h"
@@ -60,6 +61,7 @@ void PlayerClimbing::AddClimber(Climbable* climbable, Grabber* grabber) {
     if (SceneObject* controller = right ? RightControllerTransform : LeftControllerTransform)
         (right ? previousRightControllerPosition : previousLeftControllerPosition) = controller->position();
     climbers.push_back(grabber);
+    lastHold = climbable;
     pushed = 0;
     if (characterController) pulledFrom = characterController->object().position().y;
 }
@@ -84,7 +86,7 @@ bool PlayerClimbing::GrippingAtLeastOneClimbable() {
 
 // Standing on a rung ends when the player walks or jumps off it, or when the ladder moves away.
 bool PlayerClimbing::isOnRung() {
-    constexpr float width = 0.3f, height = 0.02f; // metres
+    constexpr float width = 0.45f, height = 0.02f; // metres; players with a headset also lean aside
     if (!rung || !isZero(landing) || !characterController) return false;
     Vector3 moved = characterController->object().position() - rung->object().position() - feetOnRung;
     bool isThere =
@@ -136,6 +138,7 @@ void PlayerClimbing::checkClimbing() {
         Vector3 offset = std::exchange(landing, remaining) - remaining;
         SceneObject* body = isAtFloorsEdge && characterController ? &characterController->object() : nullptr;
         body ? body->setPosition(body->position() + offset) : moveBody(offset);
+        if (isZero(landing) && rung) settleOnRung();
     }
     for (auto& grabber : climbers)
         if (isGripping(grabber)) grabber->PreviousPosition = gripOf(*grabber);
@@ -174,6 +177,14 @@ Vector3 PlayerClimbing::stopAtGround(Vector3 offset) {
     return offset;
 }
 
+// The rungs hold back a player who leans towards the ladder on the way to their rung.
+void PlayerClimbing::settleOnRung() {
+    constexpr float longest = 0.25f; // metres; farther away, something else is in the way
+    SceneObject& body = characterController->object();
+    Vector3 offset = rung->object().position() + feetOnRung - body.position();
+    if (length(offset) < longest && characterController->hasRoomAt(offset)) body.setPosition(body.position() + offset);
+}
+
 void PlayerClimbing::moveBody(const Vector3& offset) {
     if (isZero(offset)) return;
     if (smoothLocomotion) smoothLocomotion->MoveCharacter(offset);
@@ -181,6 +192,18 @@ void PlayerClimbing::moveBody(const Vector3& offset) {
 }
 
 // --- after a climb
+
+// Returns the highest floor below a point, but above the height `lowest`. Holds, hands and held items don't count.
+Hit PlayerClimbing::floorBelow(const Vector3& from, float lowest) {
+    auto* rig = object().inParents<HestanPlayerController>();
+    Hit hits[16], highest;
+    size_t count = physics().rayAll(from, -up, hits, from.y - lowest, rig ? rig->GroundedLayers : 1, Triggers::Ignore);
+    for (const Hit& hit : std::span(hits, count)) {
+        bool isFloor = hit.normal.y > 0.5f && !hit.object()->get<Climbable>() && !isInHands(*hit.collider);
+        if (isFloor && (!highest || hit.point.y > highest.point.y)) highest = hit;
+    }
+    return highest;
+}
 
 // Returns the displacement after which a player who has let go has room for their legs. While climbing, the capsule is
 // short and ends at the hips, so rungs, rails and the edge of a floor can be below it.
@@ -209,28 +232,16 @@ Vector3 PlayerClimbing::offsetToStand() {
 float PlayerClimbing::riseThroughFloor(const Vector3& middle, float feet) {
     auto* rig = object().inParents<HestanPlayerController>();
     if (!rig || !rig->CenterEyeAnchor) return 0;
-    float eye = rig->CenterEyeAnchor->position().y;
-    Hit hits[16];
-    size_t count =
-        physics().rayAll({middle.x, eye, middle.z}, -up, hits, eye - middle.y, rig->GroundedLayers, Triggers::Ignore);
-    for (const Hit& hit : std::span(hits, count))
-        if (hit.normal.y > 0.5f && !hit.object()->get<Climbable>()) return hit.point.y - feet;
-    return 0;
+    Hit floor = floorBelow({middle.x, rig->CenterEyeAnchor->position().y, middle.z}, middle.y);
+    return floor ? floor.point.y - feet : 0;
 }
 
-// Returns how far the player must be lifted onto a floor that they were pulled over. `Climbable` objects don't count as
-// floor.
+// Returns how far the player must be lifted onto a floor that they were pulled over.
 float PlayerClimbing::riseToGround(const Vector3& middle, float feet) {
     float edge = characterController->radius() * 0.7f, highest = feet;
-    auto* rig = object().inParents<HestanPlayerController>();
-    uint32_t layers = rig ? rig->GroundedLayers : 1;
     for (Vector3 from :
-         {Vector3(0), Vector3(edge, 0, 0), Vector3(-edge, 0, 0), Vector3(0, 0, edge), Vector3(0, 0, -edge)}) {
-        Hit hits[16];
-        size_t count = physics().rayAll(middle + from, -up, hits, middle.y - feet, layers, Triggers::Ignore);
-        for (const Hit& hit : std::span(hits, count))
-            if (hit.normal.y > 0.5f && !hit.object()->get<Climbable>()) highest = std::max(highest, hit.point.y);
-    }
+         {Vector3(0), Vector3(edge, 0, 0), Vector3(-edge, 0, 0), Vector3(0, 0, edge), Vector3(0, 0, -edge)})
+        if (Hit floor = floorBelow(middle + from, feet)) highest = std::max(highest, floor.point.y);
     constexpr float sunk = 0.02f; // metres; the body's origin is a little below the ground while the player stands
     return highest > feet + sunk ? highest - feet : 0;
 }
@@ -242,20 +253,13 @@ Vector3 PlayerClimbing::offsetOntoFloor(const Vector3& middle, float feet) {
     constexpr float lower = 0.4f, reach = 0.7f, harmless = 1; // metres; the last one is the height of a fall
     auto* rig = object().inParents<HestanPlayerController>();
     if (!rig || !rig->CenterEyeAnchor) return Vector3(0);
-    auto floorBelow = [&](const Vector3& from, float lowest) {
-        Hit hits[16], highest;
-        size_t count = physics().rayAll(from, -up, hits, from.y - lowest, rig->GroundedLayers, Triggers::Ignore);
-        for (const Hit& hit : std::span(hits, count))
-            if (!hit.object()->get<Climbable>() && (!highest || hit.point.y > highest.point.y)) highest = hit;
-        return highest;
-    };
     if (floorBelow(middle, feet - harmless)) return Vector3(0);
     const float radius = characterController->radius(), view = rig->CenterEyeAnchor->eulerAngles().y;
     for (float edge = 0; edge <= reach; edge += 0.1f)
         for (float turn : {0, 20, -20, 45, -45, 70, -70, 90, -90, 135, -135, 180}) {
             Vector3 ahead = euler(0, view + turn, 0) * forward, step = ahead * (edge + radius);
             Hit near = floorBelow(middle + ahead * edge, feet - lower), floor = floorBelow(middle + step, feet - lower);
-            if (!near || !floor || floor.normal.y < 0.5f || std::abs(near.point.y - floor.point.y) > 0.01f) continue;
+            if (!near || !floor || std::abs(near.point.y - floor.point.y) > 0.01f) continue;
             if (!isBlocked(*characterController, floor.point, rig->GroundedLayers, floor.collider.get()))
                 return step + up * (floor.point.y - feet);
         }
@@ -266,21 +270,24 @@ Vector3 PlayerClimbing::offsetOntoFloor(const Vector3& middle, float feet) {
 // is null if the floor is nearer, or if there is no higher hold, as above a handrail.
 Vector3 PlayerClimbing::offsetOntoRung(const Vector3& middle, float feet) {
     constexpr float above = 0.18f, below = 0.6f; // metres between the feet and the rung; rails are higher than rungs
-    constexpr float reach = 1, arms = 0.4f; // horizontal metres to the ladder, before and after the feet stand on it
-    const float radius = characterController->radius() + characterController->skinWidth + 0.005f;
-    auto* rig = object().inParents<HestanPlayerController>();
-    Hit floor = physics().ray(middle, -up, middle.y - feet + below, rig ? rig->GroundedLayers : 1, Triggers::Ignore);
-    float highest = floor && !floor.object()->get<Climbable>() ? floor.point.y + 0.05f : feet - below;
+    constexpr float ladder = 1;  // horizontal metres from the last hold to the others of the same ladder
+    constexpr float arms = 0.4f; // maximum horizontal metres from the player to the ladder
+    constexpr float gap = 0.03f; // metres to the ladder, in case the player leans towards it
+    const float radius = characterController->radius() + characterController->skinWidth + gap;
+    if (!lastHold) return Vector3(0); // destroyed in the player's hand
+    Hit floor = floorBelow(middle, feet - below);
+    float highest = floor ? floor.point.y + 0.05f : feet - below;
     Vector3 away(0);
     bool hasHigherHold = false;
     world().each<Climbable>([&](Climbable& hold) {
         auto* collider = hold.object().get<Collider>();
-        if (!collider) return;
+        if (!collider || !collider->isActive()) return;
+        Vector3 between = hold.object().position() - lastHold->object().position();
+        if (length(Vector3(between.x, 0, between.z)) > ladder) return;
         Bounds bounds = collider->bounds();
         Vector3 offset = middle - collider->closestPoint({middle.x, bounds.center.y, middle.z});
         offset.y = 0;
         float top = bounds.max().y;
-        if (length(offset) > reach) return;
         if (top > feet + above) hasHigherHold = true;
         else if (top > highest) rung = collider, highest = top, away = offset;
     });

@@ -53,7 +53,9 @@ private:
     engine::Vector3 pullOf(const Grabber& hand);
     engine::Vector3 stopAtGround(engine::Vector3 offset);
     void moveBody(const engine::Vector3& offset);
+    void settleOnRung();
     void DoPhysicalClimbing();
+    engine::Hit floorBelow(const engine::Vector3& from, float lowest);
     engine::Vector3 offsetToStand();
     engine::Vector3 offsetOntoRung(const engine::Vector3& middle, float feet);
     engine::Vector3 offsetFromHolds(engine::Vector3 middle, float feet);
@@ -64,6 +66,7 @@ private:
 
     std::vector<engine::Ref<Grabber>> climbers;
     engine::Ref<Grabber> loggedClimber; // the hand whose grip was logged last
+    engine::Ref<Climbable> lastHold;    // the object that a hand gripped last
     bool wasGrippingClimbable = false, hasCheckedRigidPlayer = false, isRigidPlayer = false;
     float pushed = 0;     // metres that the hand has pushed the body down while the player stood on the ground
     float pulledFrom = 0; // height of the feet when a hand gripped last, in metres

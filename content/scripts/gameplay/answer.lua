@@ -35,9 +35,16 @@ function answer:tap(place)
     if text then self:show(text) end
 end
 
+-- Whether the dot is on a patient who is too far away to put an item on.
+local function is_patient_too_far()
+    local skin = aim:seen_skin()
+    return skin and (skin - aim.eye).length > aim.FAR
+end
+
 -- Whether there is nothing at the dot that an instrument could touch. Injections reach only as far as a hand, but also a limb slightly
--- beside the dot.
+-- beside the dot. A needle that is already in the skin works wherever the dot is.
 local function reaches_nothing(item)
+    if item.attachToGrabbable then return false end
     if item.object:GetComponent(SyringeControll) and (aim.on.limb or aim.skin) then return not aim.on.limb end
     return not aim.face
 end
@@ -45,7 +52,9 @@ end
 -- is full.
 local function reply_to_use(item)
     if not item then return end
-    if aim.is_loose(item) and not item.object:GetComponent(Hestan.Bow) and not handles.can_use(item) then return "Release to put it there" end
+    if aim.is_loose(item) and not item.object:GetComponent(Hestan.Bow) and not handles.can_use(item) then
+        return is_patient_too_far() and "Step nearer" or "Release to put it there"
+    end
     if item.object:FindDeep("Contact") and reaches_nothing(item) then return aim.on.limb and "Aim at the patient" or "Step nearer" end
 end
 
@@ -60,8 +69,7 @@ function answer:is_released_too_far(side, item)
     local former = self.held[side]
     self.held[side] = item
     if not former or item or not engine.IsAlive(former) or former.BeingHeld or not aim.is_loose(former) then return false end
-    local skin = aim:seen_skin()
-    return skin and (skin - aim.eye).length > aim.FAR
+    return is_patient_too_far()
 end
 
 function answer:update()

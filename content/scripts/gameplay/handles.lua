@@ -39,7 +39,6 @@ local GAP = 0.02    -- metres in front of the touched surface where this room is
 -- Heights relative to the eyes, in metres: the hand's after it has pulled the player up (PULLED) or let them down (LET_DOWN). It
 -- lets the player down when it holds a rung that is lower than FEET.
 local PULLED, LET_DOWN, FEET = -1.1, -0.4, -0.9
-local NEAR = 0.8    -- horizontal metres from a rung or rail to which it pulls the player; from farther away, the feet don't reach the ladder
 local OVER = 0.3    -- metres that the hand moves behind the player at the top of a ladder, which takes the player over the edge
 local STANDS = 0.05 -- metres above the floor at which a player who takes a low rung stands upstairs, not on the ladder
 local HIPS = 0.8    -- metres from the eyes down to the hips
@@ -180,10 +179,6 @@ function handles:climb(side, reach, seconds)
         -- Rungs and rails point over the edge with their z axis. The player stays beside a rail.
         local ahead, level = reach.thing.forward, engine.Vector3(reach.arm.x, 0, reach.arm.z)
         local distance = engine.Vector3.Dot(level, ahead)
-        if height == PULLED then
-            local farther = distance - math.max(math.min(distance, NEAR), -NEAR)
-            reach.up, distance = reach.up - ahead * farther, distance - farther
-        end
         local is_rung = reach.thing.name == "rung"
         local beside, most = is_rung and reach.thing.position - eye.position or level, is_rung and CENTRAL or ASIDE
         local aside = engine.Vector3.ProjectOnPlane(engine.Vector3(beside.x, 0, beside.z), ahead)

@@ -3,8 +3,8 @@
 -- level; otherwise they would have to bend far down to a seated patient's hands.
 -- `usual` is the usual eye level, and `rise` the height of the eyes above the player's own one, in metres; `still` and `away` are the
 -- seconds that the player has stood still, and been without the headset, and `changed` those that the eyes have been higher or lower
--- by `CHANGE`. `stature` is the upright player's height above the usual eye level: smaller rises don't adjust the view, only the size
--- of the player's reflection.
+-- by `CHANGE` while the hands were empty. `stature` is the upright player's height above the usual eye level: smaller rises don't
+-- adjust the view, only the size of the player's reflection.
 -- `is_lying` is true while the headset lies on a table, also after it was switched off there.
 local headset = require "gameplay.headset"
 local loading = require "gameplay.loading"
@@ -17,7 +17,7 @@ local TIPTOE = 0.3   -- metres above the player's usual eye level: less may be s
 local CHANGE = 0.2   -- metres: players whose eyes stay this much lower or higher have sat down or got up
 local LONG = 15      -- seconds after which they have: players who crouch, kneel or stand on tiptoe for an item return sooner
 local SHORT = 3      -- seconds that are enough while the view is covered, for example on the way to another room
-local DOWN = 40      -- degrees: players who look farther down may be bending or kneeling for an item
+local DOWN = 40      -- degrees: players who look farther down may be bending over a patient, or kneeling for an item
 local JUMP = 0.5     -- metres
 local STILL = 0.05   -- metres: a player whose eyes move more is still getting up
 local CROUCH = 0.12  -- metres: players whose eyes are lower than this below their stature don't stand upright
@@ -73,14 +73,19 @@ function height:is_recentred(eyes)
     return (self.place - previous).length > JUMP
 end
 
--- Adjusts the view to a player who has sat down, or got up without rising far. Held items and patients would be moved with the hands.
+-- Adjusts the view to a player who has sat down, or got up without rising far. Held items and patients would be moved with the hands,
+-- and players who work at a patient for long may be kneeling, and get up when they let go.
 function height:notice_seat(player, rise, seconds)
     local eyes = player.CenterEyeAnchor
     local is_recentred = self:is_recentred(eyes)
+    local has_empty_hands = headset.has_empty_hands()
     if math.abs(rise) < CHANGE or real_height(player) < LYING then self.changed = 0
     elseif is_recentred then self.changed = LONG
-    elseif engine.Vector3.Angle(eyes.forward, engine.Vector3(0, -1, 0)) > 90 - DOWN then self.changed = self.changed + seconds end
-    if self.changed >= (loading.is_covered() and SHORT or LONG) and headset.has_empty_hands() then self:place_in_the_dark(player) end
+    elseif has_empty_hands then
+        local looks_down = engine.Vector3.Angle(eyes.forward, engine.Vector3(0, -1, 0)) < 90 - DOWN
+        self.changed = math.max(self.changed + (looks_down and -seconds or seconds), 0)
+    end
+    if self.changed >= (loading.is_covered() and SHORT or LONG) and has_empty_hands then self:place_in_the_dark(player) end
 end
 
 function height:update()

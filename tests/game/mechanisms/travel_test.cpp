@@ -307,7 +307,7 @@ TEST_F(Flight, ZiplineCarriesThePlayerSteadilyAndNotIntoAWall) {
     for (float rate : {30.0f, 72.0f, 120.0f}) {
         device->set(Pose{{0.2f, 1.9f, 0.3f}});
         device->set(Control::Grip, 1);
-        SceneObject& line = put("workshop/zipline", {0.2f, -0.3f, 0});
+        SceneObject& line = put("workshop/zipline", {0.2f, -0.3f, -0.6f});
         SceneObject& wall = world.box("Wall", {0, 0.75f, 5}, {6, 1.5f, 0.4f}); // below the line
         SceneObject& trolley = line.inChildren<Zipline>()->object();
         run(0.1);

@@ -219,9 +219,14 @@ TEST_F(PlayerBody, StandsOnNeitherRungNorRailAfterLettingGo) {
 
 TEST_F(PlayerBody, StandsOnTheLadderAfterLettingGoUntilTheyWalkAway) {
     addLadder();
-    for (double rate : {15, 72, 144}) {
+    SceneObject& removed = world.box("Rung", {0, 1, 0.45f}, {0.5f, 0.04f, 0.04f});
+    removed.add<Climbable>();
+    removed.setActive(false);
+    for (auto [rate, start] : {std::pair{15.0, 0.0f}, {72, -1.2f}, {144, 0}}) { // without a headset, hands reach far
         SCOPED_TRACE(rate);
         frame = float(1 / rate);
+        part<PlayerTeleport>().TeleportPlayer({0, 0, start}, noRotation);
+        world.run(0.5, frame);
         reach(1, {0.1f, 1.5f, 0.45f});
         squeeze(1, 1);
         ASSERT_TRUE(world.runUntil([&] { return grabber(1).HoldingItem(); }, 0.5, frame));
@@ -241,9 +246,46 @@ TEST_F(PlayerBody, StandsOnTheLadderAfterLettingGoUntilTheyWalkAway) {
         world.run(0.5, frame);
         EXPECT_NEAR(place().y, 0, 0.02f);
         EXPECT_TRUE(isSteady());
+        hands[1]->set(Pose{{0.2f, 1.2f, 0.2f}});
+    }
+}
+
+TEST_F(PlayerBody, StandsOnTheLadderAfterPullingThemselvesAgainstIt) {
+    addLadder();
+    for (float height = 0.65f; height < 1; height += 0.05f) {
+        SCOPED_TRACE(height);
         part<PlayerTeleport>().TeleportPlayer({0, 0, 0}, noRotation);
         hands[1]->set(Pose{{0.2f, 1.2f, 0.2f}});
         world.run(0.5, frame);
+        reach(1, {0.1f, 1.5f, 0.45f});
+        squeeze(1, 1);
+        ASSERT_TRUE(world.runUntil([&] { return grabber(1).HoldingItem(); }, 0.5, frame));
+        Vector3 device = anchor(1).parent()->localPosition();
+        for (int i = 1; i <= 72; ++i) {
+            hands[1]->set(Pose{device - Vector3(0, height, 0.4f) * (float(i) / 72)});
+            world.frame(frame);
+        }
+        squeeze(1, 0);
+        for (int i = 1; i <= 20; ++i) { // looks down
+            head->set(Pose{{0, 1.6f - 0.02f * float(i), 0.01f * float(i)}});
+            world.frame(frame);
+        }
+        world.run(1, frame);
+        head->set(Pose{{0, 1.6f, 0}});
+        EXPECT_NEAR(place().y, place().y > 0.8f ? 0.92f : 0.62f, 0.02f);
+    }
+}
+
+TEST_F(PlayerBody, StaysOnTheGroundAfterLettingGoWithAHandBelowTheirEyes) {
+    addLadder();
+    reach(1, {0.1f, 1.5f, 0.45f});
+    squeeze(1, 1);
+    ASSERT_TRUE(world.runUntil([&] { return grabber(1).HoldingItem(); }, 0.5, frame));
+    reach(0, {0.03f, 1.4f, 0.06f});
+    squeeze(1, 0);
+    for (int i = 0; i < 72; ++i) {
+        world.frame(frame);
+        ASSERT_LT(place().y, 0.05f) << "the hand is no floor to stand on";
     }
 }
 
