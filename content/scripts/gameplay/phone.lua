@@ -96,6 +96,9 @@ function phone:show_controls()
         finger.OnPointerDownEvent:add(function(pointer) held[trigger], self.use_finger, self.sweeps = true, pointer, false end)
         finger.OnPointerUpEvent:add(function() held[trigger], self.use_finger = false, nil end)
     end
+    self.fingers:Find("Joystick"):GetComponent("Hestan.PointerEvents").OnPointerDownEvent:add(function(finger)
+        self:press_joystick(finger)
+    end)
     self.fingers:Find("Sit"):GetComponent("engine.Button").onClick:add(function() self.seat:SitDown() end)
     self.fingers:Find("Menu"):GetComponent("engine.Button").onClick:add(function() calls_menu = true end)
     Hestan.InputBridge.OnInputsUpdated:add(function()
@@ -269,6 +272,26 @@ function phone:offer_use()
             use:SetActive(is_wanted)
             self.held[side .. "Trigger"], self.use_finger = false, nil
         end
+    end
+end
+
+local function is_on(panel, place)
+    for _, hit in ipairs(Palmvane.MobileInputManager.GetUIElementsUnderPointer(place)) do
+        if hit == panel then return true end
+    end
+    return false
+end
+-- The joystick follows the first finger, also one that comes down beside it. This may be a resting palm, so a thumb on the joystick
+-- itself takes over.
+function phone:press_joystick(finger)
+    local joystick = self.fingers:Find("Joystick")
+    local stick, is_thumb = joystick:GetComponent("Palmvane.UI.VirtualJoystick"), is_on(joystick, finger.position)
+    if stick.ControllingPointerId == finger.pointerId then
+        self.follows_palm = not is_thumb
+    elseif self.follows_palm and is_thumb then
+        self.follows_palm = false
+        stick:ForceReleasePointer()
+        stick:OnPointerDown(finger)
     end
 end
 
