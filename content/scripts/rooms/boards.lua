@@ -9,6 +9,7 @@ local tidy = require("gameplay.tidy")
 
 local BILL, FAME = 60, 5 -- coins and reputation for a patient who pays; a cure gives ten times the reputation
 local NEXT_PATIENT = 6 -- seconds from one bill to the next, unless the player chooses a rate earlier
+local SETTLED = 0.2    -- seconds after a payment in which the released card may touch a rate
 local ON_MACHINE = 0.16 -- metres between the middles of the machine and of a card that lies on it
 local CELLS = { -- the items behind the glass, their prices, and their positions (metres from the cell's middle) and rotations there
     { thing = "props/rubber_ball", price = 20 },
@@ -187,11 +188,12 @@ function boards:charge()
     self.machine.State = PosMachineState.Success
     purse:earn(BILL * (100 + rate) // 100, FAME)
     self:achieve(1)
+    self.paid = engine.Time.time
     self.next_patient = app.timers:after(NEXT_PATIENT, function() self.machine.State = PosMachineState.Charging end)
 end
 -- Begins the next bill when a rate is pressed, because the machine ignores rates while it shows that the last patient has paid.
 function boards:skip_receipt()
-    if self.machine.State ~= PosMachineState.Success then return end
+    if self.machine.State ~= PosMachineState.Success or engine.Time.time - self.paid < SETTLED then return end
     app.timers:cancel(self.next_patient)
     self.machine.State = PosMachineState.Charging
 end
