@@ -2,20 +2,15 @@
 -- time stands still.
 local touch = { tips = {} } -- for each finger whether it was in front of the panel since its last press
 
+local controls = require("gameplay.controls")
 local headset = require("gameplay.headset")
 local pause = require("gameplay.pause")
 
 local TIP = engine.Vector3(-0.0245, 0, 0) -- the fingertip, relative to the last joint
 local NEAR, AWAY = 0.01, 0.03 -- metres in front of a panel at which a fingertip presses, and from which it can press again
 
--- The panel that is on top of the others.
-local function top_panel()
-    if not headset.is_on() or not Hestan.VRUISystem.Instance.allowInput or not pause:covers_room() then return nil end
-    local menus = engine.Find("Boot/Menus"):GetChildren()
-    if #menus > 0 then return menus[#menus] end
-    local ad = engine.FindComponent(engine.AdPanel)
-    return ad and ad.object
-end
+-- Whether fingers can press panels while the room rests.
+local function is_open() return headset.is_on() and Hestan.VRUISystem.Instance.allowInput and pause:covers_room() end
 
 local function is_within(shape, point)
     local rect, place = shape:GetComponent("engine.Rectangle").rect, shape:InverseTransformPoint(point)
@@ -30,7 +25,7 @@ local function button_at(panel, point)
 end
 
 function touch:late_update()
-    local panel = top_panel()
+    local panel = is_open() and controls.page() or nil
     if panel ~= self.panel then self.panel, self.tips = panel, {} end
     if not panel then return end
     for _, finger in ipairs(engine.FindComponents(Hestan.UITrigger)) do

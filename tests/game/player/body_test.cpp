@@ -45,6 +45,18 @@ struct PlayerBody : testing::Test {
         for (float side : {-0.35f, 0.35f}) world.box("Rail", {side, 3.3f, 0.9f}, {0.04f, 0.04f, 0.5f}).add<Climbable>();
         world.run(0.2, frame);
     }
+    bool takesRung() {
+        reach(1, {0.1f, 1.5f, 0.45f});
+        squeeze(1, 1);
+        return world.runUntil([&] { return grabber(1).HoldingItem(); }, 0.5, frame);
+    }
+    void pull(const Vector3& way) { // the right hand moves down and backwards, and the player up and forwards
+        Vector3 device = anchor(1).parent()->localPosition();
+        for (int i = 1; i <= 72; ++i) {
+            hands[1]->set(Pose{device - way * (float(i) / 72)});
+            world.frame(frame);
+        }
+    }
     SitDownResponse& makeSeat(SceneObject& seat) {
         seat.add<BoxCollider>().setTrigger(true);
         seat.get<BoxCollider>()->setSize({1.6f, 4, 1.6f});
@@ -227,14 +239,8 @@ TEST_F(PlayerBody, StandsOnTheLadderAfterLettingGoUntilTheyWalkAway) {
         frame = float(1 / rate);
         part<PlayerTeleport>().TeleportPlayer({0, 0, start}, noRotation);
         world.run(0.5, frame);
-        reach(1, {0.1f, 1.5f, 0.45f});
-        squeeze(1, 1);
-        ASSERT_TRUE(world.runUntil([&] { return grabber(1).HoldingItem(); }, 0.5, frame));
-        Vector3 device = anchor(1).parent()->localPosition();
-        for (int i = 1; i <= 72; ++i) {
-            hands[1]->set(Pose{device - Vector3(0, float(i) / 72, 0)});
-            world.frame(frame);
-        }
+        ASSERT_TRUE(takesRung());
+        pull({0, 1, 0});
         squeeze(1, 0);
         world.run(1, frame);
         EXPECT_NEAR(place().y, 0.92f, 0.02f) << "the feet are on the third rung";
@@ -257,14 +263,8 @@ TEST_F(PlayerBody, StandsOnTheLadderAfterPullingThemselvesAgainstIt) {
         part<PlayerTeleport>().TeleportPlayer({0, 0, 0}, noRotation);
         hands[1]->set(Pose{{0.2f, 1.2f, 0.2f}});
         world.run(0.5, frame);
-        reach(1, {0.1f, 1.5f, 0.45f});
-        squeeze(1, 1);
-        ASSERT_TRUE(world.runUntil([&] { return grabber(1).HoldingItem(); }, 0.5, frame));
-        Vector3 device = anchor(1).parent()->localPosition();
-        for (int i = 1; i <= 72; ++i) {
-            hands[1]->set(Pose{device - Vector3(0, height, 0.4f) * (float(i) / 72)});
-            world.frame(frame);
-        }
+        ASSERT_TRUE(takesRung());
+        pull({0, height, 0.4f});
         squeeze(1, 0);
         for (int i = 1; i <= 20; ++i) { // looks down
             head->set(Pose{{0, 1.6f - 0.02f * float(i), 0.01f * float(i)}});
@@ -278,9 +278,7 @@ TEST_F(PlayerBody, StandsOnTheLadderAfterPullingThemselvesAgainstIt) {
 
 TEST_F(PlayerBody, StaysOnTheGroundAfterLettingGoWithAHandBelowTheirEyes) {
     addLadder();
-    reach(1, {0.1f, 1.5f, 0.45f});
-    squeeze(1, 1);
-    ASSERT_TRUE(world.runUntil([&] { return grabber(1).HoldingItem(); }, 0.5, frame));
+    ASSERT_TRUE(takesRung());
     reach(0, {0.03f, 1.4f, 0.06f});
     squeeze(1, 0);
     for (int i = 0; i < 72; ++i) {
