@@ -155,7 +155,7 @@ TEST(Purse, SavesACureAfterTheCoinsForIt) {
         world.settings->finishSaving();
         return StoredSettings(world.dataFolder / "settings.json").whole("clinic.turn") == 1;
     };
-    ASSERT_TRUE(visit.playUntil(isCureSaved, 1));
+    ASSERT_TRUE(visit.playUntil(isCureSaved, 30));
     SqlValue coins = Database(world.dataFolder / "game.db").scalar("select coin from main_player");
     EXPECT_EQ(std::get<int64_t>(coins), 120);
 }

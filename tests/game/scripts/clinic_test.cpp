@@ -210,6 +210,7 @@ TEST_F(ClinicTest, APatientReturnsUntilTheyAreWellAndPaysOnce) {
     std::filesystem::path file = world.dataFolder / "settings.json";
     world.settings = std::make_unique<StoredSettings>(file);
     auto crash = [&] {
+        EXPECT_TRUE(visit.playUntil([&] { return is("require('gameplay.purse').is_saved"); }, 30));
         std::filesystem::path saved = file;
         world.settings->finishSaving();
         std::filesystem::copy_file(file, saved += ".saved");
@@ -227,11 +228,9 @@ TEST_F(ClinicTest, APatientReturnsUntilTheyAreWellAndPaysOnce) {
 
     run("illnesses[1].found()");
     EXPECT_TRUE(is("app.room.chart:task() == illnesses[2].find")) << "both illnesses are found before one is cured";
-    play(1); // until the coins are saved
     crash();
     EXPECT_TRUE(is("app.room.oxygen_label.text == '88%'")) << "the board names low oxygen without a reading";
     run("illnesses[1].cured() illnesses[2].found()");
-    play(1);
     crash();
     EXPECT_TRUE(is(isSamePatient)) << "between the cures";
     run("coins = purse.Coin illnesses[1].cured() illnesses[2].found()");
@@ -240,7 +239,6 @@ TEST_F(ClinicTest, APatientReturnsUntilTheyAreWellAndPaysOnce) {
     EXPECT_TRUE(is("purse.Coin == coins + 100 and app.room.chart.is_well"));
     EXPECT_TRUE(is("app.room.task:find('reception') ~= nil")) << "nothing tells the player what the coins are for";
 
-    play(1);
     crash();
     EXPECT_TRUE(is("app.room.person ~= person and illnesses[1].number ~= first")) << "a cured patient returns";
     EXPECT_FALSE(is("illnesses[1].is_found")) << "the next patient has the state of the one before";
