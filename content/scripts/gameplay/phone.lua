@@ -11,7 +11,7 @@ local phone = { empty = { Left = 0, Right = 0 }, had = {}, labels = {}, resting 
 
 local TURN = 110    -- degrees that the view turns when a finger crosses the screen's shorter side
 local FASTEST = 500 -- degrees per second: fastest turn of the view
-local WOBBLE = 0.04 -- movement of a thumb on a button, as a fraction of the screen's shorter side
+local WOBBLE = 0.04 -- movement of a thumb on a button or a resting palm, as a fraction of the screen's shorter side
 local DOT = engine.Vector2(900, 450) -- units of the dot's canvas per screen; fewer than on a desktop, so that the dot looks larger
 local HAND = { x = 0.17, y = -0.3, z = 0.55 } -- metres from the eyes: both hands are fully visible in portrait and landscape format
 local HINT = { tall = 510, wide = 360 } -- width of the hint in the canvas's units: on a wide screen, the room's board is next to it
@@ -19,7 +19,8 @@ local READING, GLANCE = 20, 8 -- seconds that instructions are shown, and a task
 local EMPTY = 0.7  -- seconds until an empty hand opens: an item may still be flying to it, and a tap has to leave a visible mark in clay
 -- Long screens have a notch or camera at one end. It covers up to 6 % of the length; the controls' own margins are 2 % or more.
 local LONG, CUTOUT = 1.9, 0.04 -- length by width, and the fraction of the length that is left free at both ends
-local HOLD = 0.25  -- seconds after which a finger on a hand's button is no longer a tap
+local HOLD = 0.25  -- seconds after which a finger on a hand's button uses the hand, in rooms where hands shape something
+local REST = 1.5   -- seconds after which a finger on a hand's button is no longer a tap, even a slow one, but a resting thumb or palm
 local LOST = 0.1   -- seconds until a hand opens after it has lost its item
 local PUSHED = 0.1 -- deflection of the joystick, 0 to 1, at which a seated player stands up
 local TAKE, LET_GO = "take", "let go"
@@ -88,7 +89,8 @@ function phone:show_controls()
         thumb_on_hand.OnPointerDownEvent:add(function(pointer) self.resting[side] = { pointer = pointer, seconds = 0 } end)
         thumb_on_hand.OnPointerUpEvent:add(function(pointer)
             local finger = self.resting[side] or {}
-            if finger.uses or finger.turns then pointer.eligibleForClick = false end -- otherwise the hand would now close or open
+            local rests = finger.seconds and finger.seconds > REST
+            if finger.uses or finger.turns or rests then pointer.eligibleForClick = false end -- otherwise the hand would now close or open
             if finger.uses then held[trigger], self.use_finger = false, nil end
             self.resting[side] = nil
         end)
@@ -96,8 +98,10 @@ function phone:show_controls()
         finger.OnPointerDownEvent:add(function(pointer) held[trigger], self.use_finger, self.sweeps = true, pointer, false end)
         finger.OnPointerUpEvent:add(function() held[trigger], self.use_finger = false, nil end)
     end
-    self.fingers:Find("Joystick"):GetComponent("Hestan.PointerEvents").OnPointerDownEvent:add(function(finger)
-        self:press_joystick(finger)
+    local thumb_on_joystick = self.fingers:Find("Joystick"):GetComponent("Hestan.PointerEvents")
+    thumb_on_joystick.OnPointerDownEvent:add(function(finger) self:press_joystick(finger) end)
+    thumb_on_joystick.OnPointerUpEvent:add(function(finger)
+        if self.beside and self.beside.pointerId == finger.pointerId then self.beside = nil end
     end)
     self.fingers:Find("Sit"):GetComponent("engine.Button").onClick:add(function() self.seat:SitDown() end)
     self.fingers:Find("Menu"):GetComponent("engine.Button").onClick:add(function() calls_menu = true end)
@@ -281,18 +285,24 @@ local function is_on(panel, place)
     end
     return false
 end
--- The joystick follows the first finger, also one that comes down beside it. This may be a resting palm, so a thumb on the joystick
--- itself takes over.
+-- The joystick follows the first finger. One that comes down beside it may be a resting palm, so the joystick ignores it until it
+-- moves, and a thumb on the joystick itself takes over.
 function phone:press_joystick(finger)
     local joystick = self.fingers:Find("Joystick")
     local stick, is_thumb = joystick:GetComponent("Palmvane.UI.VirtualJoystick"), is_on(joystick, finger.position)
     if stick.ControllingPointerId == finger.pointerId then
-        self.follows_palm = not is_thumb
-    elseif self.follows_palm and is_thumb then
-        self.follows_palm = false
+        self.beside = not is_thumb and finger or nil
+        if self.beside then stick:ForceReleasePointer() end
+    elseif self.beside and is_thumb then
+        self.beside = nil
         stick:ForceReleasePointer()
         stick:OnPointerDown(finger)
     end
+end
+function phone:follow_finger_beside_joystick()
+    local finger, stick = self.beside, self.fingers:Find("Joystick"):GetComponent("Palmvane.UI.VirtualJoystick")
+    if not finger or stick.IsPointerLocked then return end
+    if (finger.position - finger.pressPosition).length > WOBBLE * thumb.shorter_side() then stick:OnPointerDown(finger) end
 end
 
 -- Shows a button that seats the player while they stand at a seat. Pushing the joystick makes them stand up.
@@ -310,7 +320,7 @@ end
 function phone:hide_controls(is_menu_open)
     if is_menu_open == (self.hidden ~= nil) then return end
     if is_menu_open then
-        self.hidden = {}
+        self.hidden, self.beside = {}, nil -- a hidden joystick isn't notified when the finger is lifted
         for _, name in ipairs(PLAYING) do
             local one = self.fingers:Find(name)
             if one.active then self.hidden[#self.hidden + 1] = one end
@@ -340,6 +350,7 @@ function phone:update(seconds)
     self:use_hands(seconds)
     self:sweep()
     self:look_from_hands()
+    self:follow_finger_beside_joystick()
     self:open_empty_hands(seconds)
     self:offer_use()
     self:offer_seat()
