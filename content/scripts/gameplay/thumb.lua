@@ -81,13 +81,15 @@ function thumb.press_ahead()
 end
 
 -- On phones, enlarges a panel whose lines would be too narrow for thumbs. `wide` contains its scale and position in landscape format,
--- and `tall` those in portrait format, if they are different. On tablets, the lines are broad enough.
+-- and `tall` those in portrait format, if they are different. Returns false on tablets, where the lines are broad enough, and without a
+-- touch screen.
 function thumb.enlarge(panel, wide, tall)
-    if Varnholt.Framework.GraphSetting.Instance:GetDeviceType() ~= "Handheld" then return end
+    if Varnholt.Framework.GraphSetting.Instance:GetDeviceType() ~= "Handheld" then return false end
     local screen = engine.Camera.main.pixelRect
-    if math.max(screen.width, screen.height) < TABLET * thumb.shorter_side() then return end
+    if math.max(screen.width, screen.height) < TABLET * thumb.shorter_side() then return false end
     thumb.enlarged = { panel = panel, scale = panel.localScale, wide = wide, tall = tall or wide }
     thumb.place_panel()
+    return true
 end
 
 -- In landscape format, the enlarged panel is parallel to the screen of a player at the room's entrance, so that all lines are equally

@@ -14,6 +14,11 @@ local LAYER = 9     -- the balls have their own layer, so that the brush's ray d
 -- Colours of the brushes' buttons
 local CHOSEN, OTHER = engine.Color(0.03, 0.13, 0.22, 1), engine.Color(0.07, 0.45, 0.48, 1)
 
+-- Scale and position of the panel on a phone
+local WIDE = { scale = 1.38, position = engine.Vector3(0.82, 1.57, 1.17) }
+local TALL = { scale = 0.98, position = engine.Vector3(0.71, 1.57, 1.17) }
+local COLUMN, ROW, GAP = 152, 98, 12 -- size of a button on a phone and the distance to the next one, in the panel's units
+
 function clay:enter()
     self.ready, self.balls = 0, {}
     local room = engine.Find("Clay(Clone)")
@@ -33,7 +38,7 @@ function clay:enter()
     self.input = tool:AddComponent("Plastrel_InputVR_CorvaneR")
     tool:SetActive(true)
     self.panel = room:Find("Brushes")
-    thumb.enlarge(self.panel, { scale = 1.38, position = engine.Vector3(0.8, 1.57, 1.17) })
+    if thumb.enlarge(self.panel, WIDE, TALL) then self:use_two_columns() end
     for i, name in ipairs(BRUSHES) do
         self.panel:Find(name):GetComponent("engine.Button").onClick:add(function() self:choose(i) end)
     end
@@ -42,6 +47,19 @@ function clay:enter()
     self.tool:Kdt_ChangeSmoothingType(1) -- the HC filter, because the Laplacian one folds a ball where its texture has a seam
     self.tool:Kdt_ChangeHeightmapBrush(engine.Load("pictures/heart_stamp", Plastrel_HeightmapBrushSrc))
     self:choose(1)
+end
+
+-- On phones, two columns leave space for buttons as high as a thumb.
+function clay:use_two_columns()
+    local board, buttons = self.panel:GetComponent("engine.Rectangle"), self.panel:GetComponentsInChildren(engine.Button)
+    board.sizeDelta = engine.Vector2(2 * COLUMN + 3 * GAP, board.sizeDelta.y)
+    local wall = self.panel:GetComponent("engine.BoxCollider")
+    wall.size = engine.Vector3(board.sizeDelta.x, wall.size.y, wall.size.z)
+    for i, button in ipairs(buttons) do
+        local shape, column, row = button.object:GetComponent("engine.Rectangle"), (i - 1) % 2, (i - 1) // 2
+        shape.sizeDelta = engine.Vector2(COLUMN, ROW)
+        shape.anchoredPosition = engine.Vector2((column - 0.5) * (COLUMN + GAP), (2 - row) * (ROW + GAP))
+    end
 end
 
 function clay:update()
