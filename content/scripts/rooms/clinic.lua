@@ -357,7 +357,11 @@ function clinic:fill_board()
     self.coin_label = board:Find("Coins/Text"):GetComponent("engine.Label")
     self.reputation_label = board:Find("Reputation/Text"):GetComponent("engine.Label")
     self.hint_label = board:Find("Hint"):GetComponent("engine.Label")
-    board:Find("Info/Arrow/Fold"):GetComponent("engine.Button").onClick:add(function() self:make_room_for_hint() end)
+    self.arrow = board:Find("Info/Arrow")
+    self.arrow:Find("Fold"):GetComponent("engine.Button").onClick:add(function()
+        self.is_unfolded = not self.is_unfolded
+        self:make_room_for_hint()
+    end)
     chart.prepare(self.board)
     self:show_chart()
     self.chart:tell("board_ready")
@@ -379,9 +383,12 @@ function clinic:show_task()
     self.task = self.chart:task()
     self.hint_label.text = self.task
 end
--- Shows the patient's illnesses and the next hint on the board.
+-- Shows the patient's illnesses and the next hint on the board. An arrow unfolds the list if it has more than the visible line.
 function clinic:show_chart()
     self.chart:show(self.board)
+    local is_long = #self.chart.illnesses > 1
+    if self.is_unfolded and not is_long then self.arrow:Find("Fold"):GetComponent("engine.Button"):Press() end
+    self.arrow:SetActive(is_long)
     self:show_task()
     if self.chart.is_well then self.next:SetActive(true) end
     self:show_earnings()
