@@ -14,7 +14,8 @@ local MAKEUP_INDICES = { Lipstick = 0, Blush = 1, Shadow = 2 }
 local ATTACHED = { -- items that are attached to a point of the skeleton
     Hair = {
         point = "tofa_virtual", "wardrobe/hair/short", "wardrobe/hair/bun", "wardrobe/hair/long", "wardrobe/hair/curls",
-        "wardrobe/hair/cropped", "wardrobe/hair/ring"
+        "wardrobe/hair/cropped", "wardrobe/hair/ring",
+        following = { 4, 5, 2, 3, 6, 1 }, -- from the front, the bun looks like short hair, so it doesn't come after it
     },
     Glasses = { point = "glasses_virtual", "wardrobe/loose/glasses" },
     Hat = { point = "hat_virtual", "wardrobe/loose/party_hat" },
@@ -85,12 +86,10 @@ function wardrobe:restore()
         self.worn[name] = last(name) == 1 and 1 or nil
         self:paint(name)
     end
-    for name in pairs(ATTACHED) do
-        local number = last(name, name == "Hair" and 1)
-        if number > 0 then
-            self.worn[name] = number - 1
-            self:next_attached(name)
-        end
+    for name, list in pairs(ATTACHED) do
+        local number = last(name)
+        if not list[number] and name == "Hair" then number = 1 end
+        if list[number] then self:attach(name, number) end
     end
     self:show()
 end
@@ -138,10 +137,13 @@ function wardrobe:tint()
 end
 
 function wardrobe:next_attached(name)
+    local list, worn = ATTACHED[name], self.worn[name]
+    self:attach(name, list.following and list.following[worn] or (worn or 0) + 1)
+end
+-- Attaches an item of a kind, or none if the kind has no item with this number.
+function wardrobe:attach(name, number)
     local list = ATTACHED[name]
-    local number = (self.worn[name] or 0) + 1
-    if number > #list and name == "Hair" then number = 1 end
-    self.worn[name] = number <= #list and number or nil
+    self.worn[name] = list[number] and number
     if not self.worn[name] then return self.data:PutOff(list.point) end
     self.data:PutOn(self:load(list[number], engine.Template), list.point)
     if name == "Hair" then self.data:SetHairColor(colour(COLOURS[self.colours][4])) end
