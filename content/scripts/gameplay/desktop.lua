@@ -81,8 +81,7 @@ function desktop:begin()
     self:name_keys("First", keys_of)
     self:name_keys("All", keys_of)
     self:show_task("First", READING)
-    self.key, self.pad = engine.Load("input/keys", engine.InputAction), engine.Load("input/gamepad", engine.InputAction)
-    self.desk = engine.Load("input/desk", engine.InputAction)
+    self.key, self.desk = engine.Load("input/keys", engine.InputAction), engine.Load("input/desk", engine.InputAction)
     -- A controller's stick either walks or teleports. A keyboard has keys for both: the emulator handles those for walking, so the
     -- locomotion only has to teleport.
     local movement = engine.FindComponent(Hestan.LocomotionManager)
@@ -181,7 +180,7 @@ function desktop:watch_pad()
         self.owes_keys = false
         self:show_task("First", READING)
     end
-    if self.has_pad or not self.pad:WasPerformed() then return end
+    if self.has_pad or not gamepad.is_used then return end
     self.has_pad, self.pad_end, self.owes_keys = true, engine.Time.time + READING, self.shown == "First"
     self:name_keys("Pad", buttons_of)
     self:show_task("Pad", READING)
