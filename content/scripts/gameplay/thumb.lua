@@ -80,13 +80,17 @@ function thumb.press_ahead()
     if button then button:Press() end
 end
 
--- On phones, enlarges a panel whose lines would be too narrow for thumbs. `wide` contains its scale and position in landscape format,
--- and `tall` those in portrait format, if they are different. Returns false on tablets, where the lines are broad enough, and without a
--- touch screen.
-function thumb.enlarge(panel, wide, tall)
-    if Varnholt.Framework.GraphSetting.Instance:GetDeviceType() ~= "Handheld" then return false end
+-- Whether the game runs on a phone. On tablets, the buttons of a room are broad enough for thumbs.
+function thumb.has_phone()
     local screen = engine.Camera.main.pixelRect
-    if math.max(screen.width, screen.height) < TABLET * thumb.shorter_side() then return false end
+    local is_long = math.max(screen.width, screen.height) >= TABLET * thumb.shorter_side()
+    return is_long and Varnholt.Framework.GraphSetting.Instance:GetDeviceType() == "Handheld"
+end
+
+-- On phones, enlarges a panel whose lines would be too narrow for thumbs, and returns true. `wide` contains its scale and position in
+-- landscape format, and `tall` those in portrait format, if they are different.
+function thumb.enlarge(panel, wide, tall)
+    if not thumb.has_phone() then return false end
     thumb.enlarged = { panel = panel, scale = panel.localScale, wide = wide, tall = tall or wide }
     thumb.place_panel()
     return true

@@ -5,12 +5,19 @@ local aim = require("gameplay.aim")
 local answer = require("gameplay.answer")
 local lost = require("gameplay.lost")
 local purse = require("gameplay.purse")
+local thumb = require("gameplay.thumb")
 local tidy = require("gameplay.tidy")
 
 local BILL, FAME = 60, 5 -- coins and reputation for a patient who pays; a cure gives ten times the reputation
 local NEXT_PATIENT = 6 -- seconds from one bill to the next, unless the player chooses a rate earlier
 local SETTLED = 0.2    -- seconds after a payment in which the released card may touch a rate
 local ON_MACHINE = 0.16 -- metres between the middles of the machine and of a card that lies on it
+-- On phones, the machine is larger and steeper, because its rates would be too close for thumbs. The notice makes room for it.
+local ON_PHONES = {
+    PosMachine = { position = engine.Vector3(0.52, 0.97, 0.59), slope = -50, scale = engine.Vector3(2.8, 2.8, 2.8) },
+    machine_stand = { position = engine.Vector3(0.52, 0.862, 0.67), slope = 0, scale = engine.Vector3(0.1, 0.24, 0.04) },
+}
+local NOTICE_ON_PHONES = engine.Vector3(0.68, 1.42, 0.56)
 local CELLS = { -- the items behind the glass, their prices, and their positions (metres from the cell's middle) and rotations there
     { thing = "props/rubber_ball", price = 20 },
     { thing = "props/pen", price = 30, position = engine.Vector3(0, -0.04, 0), rotation = engine.Vector3(0, 0, 90) },
@@ -169,7 +176,15 @@ end
 
 -- --- the card machine
 
+function boards:enlarge_machine()
+    for name, place in pairs(ON_PHONES) do
+        local object = self.room:Find(name)
+        object.position, object.localScale, object.localEulerAngles = place.position, place.scale, engine.Vector3(place.slope, 0, 0)
+    end
+    self.achievements.object.position = NOTICE_ON_PHONES
+end
 function boards:prepare_machine()
+    if thumb.has_phone() then self:enlarge_machine() end
     self.machine = self.room:Find("PosMachine"):GetComponent("PosMachine")
     self.machine.Coin = BILL
     set_callbacks(self.machine.object, {
