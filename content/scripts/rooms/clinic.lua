@@ -11,6 +11,7 @@ local instruments = require "gameplay.instruments"
 local mirror = require "gameplay.mirror"
 local people = require "gameplay.people"
 local purse = require "gameplay.purse"
+local thumb = require "gameplay.thumb"
 local tidy = require "gameplay.tidy"
 local clinic = {}
 
@@ -350,7 +351,16 @@ end
 
 -- --- the board on the wall, and what the player earns
 
+-- On phones, the board is larger, so that its texts can be read, and above the patient's head. The button for ads keeps its size, beside
+-- the head.
+local function enlarge_board()
+    local panel, earn = app.scene:FindDeep("wall_panel"), app.scene:FindDeep("Earn")
+    panel.position, panel.localScale = engine.Vector3(-0.38, 1.75, 3), engine.Vector3(1.85, 1.85, 1)
+    earn.localPosition, earn.localScale = engine.Vector3(0.47, -0.44, 0.012), earn.localScale * 0.7
+end
+
 function clinic:fill_board()
+    if thumb.has_phone() then enlarge_board() end
     local board = app.scene:FindDeep("Board") -- the developer console has an object of this name, too
     self.board = board:GetComponent("ClincInfoManager")
     self.oxygen_label = board:Find("Oxygen/Value"):GetComponent("engine.Label")
