@@ -633,7 +633,7 @@ function aim:update()
     if on.thing then
         self.target.position = on.at
         local item = on.thing:GetComponent(Hestan.Grabbable)
-        if not self.held[item] then lying.remember(item, on.at) end
+        if not self.held[item] then lying.remember(self, item, on.at) end
     end
     self:resume_grips()
     if on.button then self:push() elseif on.limb then self:hold() end

@@ -2,7 +2,8 @@
 -- player's feet, out of sight. An item that is released with a swing is thrown.
 local SOLID = require("gameplay.layers").SOLID
 local LIMBS = require("gameplay.layers").LIMBS
-local lying = { places = setmetatable({}, { __mode = "k" }) } -- item -> its pose when it was taken, and the point that the dot was on
+-- item -> its pose when it was taken, its point nearest to the dot, and the place of the dot beside that point
+local lying = { places = setmetatable({}, { __mode = "k" }) }
 
 local SWING = 1.5 -- metres per second, above which an item is thrown
 local SAME = 3    -- degrees between the dot and the place where an item was taken, within which the item returns there
@@ -230,7 +231,7 @@ function lying.lay(aim, item, is_flying)
     if lying.release_rope and item.object:GetComponent("RopePoint") then return lying.release_rope() end
     if hangs(aim, item) or (not is_flying and body.velocity.length > SWING) then return end
     local before = lying.places[item]
-    if before and is_at(aim, before.at) then return rest(item, before.position, before.rotation) end
+    if before and (is_at(aim, before.at) or is_at(aim, before.dot)) then return rest(item, before.position, before.rotation) end
     local hit = ground(aim, body, aim.ahead, SIGHT)
     if before and limb_of(hit) and hit.distance < aim.REACH and marks(item) then
         if has_marked[item] then rest(item, before.position, before.rotation) else stick(item, hit, before) end
@@ -263,9 +264,10 @@ function lying.lay(aim, item, is_flying)
     return true
 end
 -- Remembers the pose of the item under the dot, so that it can be restored when the player releases it there, or only taps.
-function lying.remember(item, at)
+function lying.remember(aim, item, at)
     if item.attachToGrabbable or item.object:GetComponentInParent(Hestan.SnapZone) then return end
-    lying.places[item] = { at = at, position = item.object.position, rotation = item.object.rotation }
+    local dot = aim.eye + aim.ahead * (at - aim.eye).length
+    lying.places[item] = { at = at, dot = dot, position = item.object.position, rotation = item.object.rotation }
     watch(item)
 end
 function lying.put_back(aim, item)

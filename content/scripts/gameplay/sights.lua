@@ -8,6 +8,8 @@ local WIDE = 0.15    -- metres: radius of the space around the line of sight in 
 local GAP = 0.15     -- metres between the nozzle and the patient
 local CLOSEST = 0.2  -- metres: minimum distance from the eyes to the hand
 local PACE = 1.5     -- metres per second at which the hand moves
+local SIGHT = 20     -- metres from the eyes within which a teleport finds the place under the dot
+local AWAY = 0.4     -- metres between a wall and the landing place of a teleport that is aimed at the wall
 
 -- Returns the origin of the patient's limb under the dot, also if ice surrounds the patient, or nil. Flames and sprays only affect limbs
 -- whose origin is within their narrow cone.
@@ -20,11 +22,27 @@ function sights:turn(nozzle, place)
     self.rotations[nozzle] = nozzle.localRotation
     nozzle:LookAt(place)
 end
--- Turns the arc of a teleport by the angle between the dot and the middle of the view.
+-- Returns the place under the dot where a teleport should end. If the dot is on a wall, this is in front of it, at the height `floor`.
+local function landing_place(floor)
+    local hit = engine.Space.Ray(aim.eye + aim.ahead * NEAREST, aim.ahead, SIGHT, layers.SOLID, engine.Triggers.Ignore)
+    if not hit or not hit.collider then return aim.eye + aim.ahead * SIGHT end
+    if hit.normal.y > 0.5 then return hit.point end
+    local place = hit.point + hit.normal * AWAY
+    return engine.Vector3(place.x, floor, place.z)
+end
+-- Turns the arc of a teleport so that it ends there, or as near to it as the arc reaches.
 function sights:turn_arc()
-    self.arc = self.arc or engine.FindComponent(Hestan.PlayerTeleport).TeleportBeginTransform
-    self.rotations[self.arc] = self.arc.localRotation
-    self.arc.rotation = engine.Quaternion.FromToRotation(engine.Camera.main.object.forward, aim.ahead) * self.arc.rotation
+    if engine.Time.scale == 0 then return end -- paused
+    self.teleport = self.teleport or engine.FindComponent(Hestan.PlayerTeleport)
+    local arc, gravity = self.teleport.TeleportBeginTransform, -engine.Space.gravity.y
+    local offset = landing_place(self.teleport.object.position.y) - arc.position
+    local level = engine.Vector3(offset.x, 0, offset.z)
+    -- In slow motion the physics step is shorter, but the arc keeps its speed.
+    local squared = (self.teleport.SimulationVelocity * engine.Time.step / math.min(engine.Time.scale, 1)) ^ 2
+    local root = squared ^ 2 - gravity * (gravity * level.length ^ 2 + 2 * offset.y * squared)
+    local height = root > 0 and (squared - math.sqrt(root)) / gravity or -- of the lower one of two arcs that end there
+        level.length * math.sqrt(squared / (squared - 2 * gravity * math.min(offset.y, 0))) -- of the farthest arc
+    self:turn(arc, arc.position + level + engine.Vector3(0, height, 0))
 end
 -- Returns the distance from the eyes at which the hand's nozzle is in front of the patient under the dot, as a fraction of the usual one.
 local function room_for(side, nozzle, usual)
