@@ -30,7 +30,7 @@ function workshop:enter()
 
     local car = engine.Find("Car"):GetComponent("Hestan.VehicleController")
     local wheel = engine.Find("Steering/Column/Wheel")
-    self.wheel = wheel:GetComponent("Hestan.Grabbable")
+    self.car, self.wheel = car, wheel:GetComponent("Hestan.Grabbable")
     car.SteeringGrabbable = self.wheel
     self.wheel.OnGrabEvent:add(function() car:CrankEngine() end) -- otherwise the car would wait for its engine at the first trigger
     wheel:GetComponent("Hestan.SteeringWheel").onValueChange:add(function(value) car:SetSteeringAngleInverted(value) end)
@@ -71,6 +71,12 @@ function workshop:turn_zipline()
     line.ZiplineStart, line.ZiplineEnd = line.ZiplineEnd, line.ZiplineStart
     trolley.rotation = engine.Quaternion.LookRotation(line.ZiplineEnd.position - trolley.position)
 end
+-- A car that fell over, for example when it drove off the lift, lands on its wheels once the player drives on.
+function workshop:right_car()
+    local car = self.car.object
+    if car.up.y > 0.5 or self.car.MotorInput == 0 or self.car.CurrentSpeed > 0.5 then return end
+    car.rotation = engine.Quaternion.Euler(0, car.eulerAngles.y, 0)
+end
 function workshop:next_task()
     if aim.mark then return self.wheel.BeingHeld and DRIVING or self.trolley.BeingHeld and RIDING or TASK end -- no headset
     local input = Hestan.InputBridge.Instance
@@ -88,6 +94,7 @@ end
 function workshop:update()
     self.task = self:next_task()
     self:turn_zipline()
+    self:right_car()
     -- The lift turns back before it comes down on something.
     if self.lift.Destination == self.below and self:is_blocked() then self.lift.Destination = self.above end
 end
