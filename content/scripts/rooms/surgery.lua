@@ -33,7 +33,9 @@ function surgery:next_task()
     for _, task in ipairs(TASKS) do
         if not self.out[task[1]] then
             if self.injected > 0 or next(self.out) or not engine.IsAlive(self.syringe) then return task[2] end
-            return self.syringe.PotionSnapZone.HeldItem and "Give the patient an injection for the pain" or FIRST_TASK
+            if not self.syringe.PotionSnapZone.HeldItem then return FIRST_TASK end
+            local is_blocked = self.needle.IsPunctured and self.needle.punctureType ~= PunctureType.Npc
+            return is_blocked and "Pull the apple off the needle" or "Give the patient an injection for the pain"
         end
     end
     self.is_endless = true -- nothing follows
