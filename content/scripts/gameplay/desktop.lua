@@ -10,6 +10,8 @@ local desktop = { used = {}, driven = {} }
 
 local READING, GLANCE = 16, 8 -- seconds that the cards are shown: the most important keys, and a new task
 local STEP = 0.3   -- metres: a player who has moved less hasn't walked yet
+local RISE = 2     -- metres per second that a crouching player rises after a jump
+local ABOVE = 0.15 -- metres above the eyes that must be free for this
 local TURN = 90    -- degrees per second that the player turns at most
 local DOWN = 25    -- degrees that the player looks down at first, because in most rooms everything important is below eye level
 
@@ -43,6 +45,12 @@ local function buttons_of(action) return labels_of(action, "^<Gamepad>/(.+)", en
 -- Returns the degrees that the player looks down at first. A room can have its own in `looks_down`.
 function desktop.tilt() return app.room and app.room.looks_down or DOWN end
 
+-- Returns the height of a standing player's view. The first call must be before the player can crouch.
+local function full_height(player)
+    desktop.height = desktop.height or player.ElevateCameraHeight
+    return desktop.height
+end
+
 -- A screen has a narrower field of view than a headset. The player therefore starts at the scene's object `PhoneStart`, from where
 -- the patient and the instruments are visible, or on a screen in portrait format at `PortraitStart`. Without these objects, they
 -- start at `PlayerStart` and face the patient.
@@ -56,8 +64,7 @@ function desktop.place_player()
         turn = offset and engine.Quaternion.LookRotation(engine.Vector3(offset.x, 0, offset.z))
     end
     local view, player = engine.FindComponent(Hestan.VREmulator), engine.FindComponent(Hestan.HestanPlayerController)
-    desktop.height = desktop.height or player.ElevateCameraHeight
-    player.ElevateCameraHeight = desktop.height -- the player may have crouched in the previous room
+    player.ElevateCameraHeight = full_height(player) -- the player may have crouched in the previous room
     view.mouseRotationY = desktop.tilt()
     if not start then return end
     app:put_player(start.position, turn)
@@ -77,11 +84,14 @@ end
 
 function desktop:begin()
     let_mouse_point(true)
+    full_height(engine.FindComponent(Hestan.HestanPlayerController))
     self.keys = engine.Instantiate("ui/keys")
     self:name_keys("First", keys_of)
     self:name_keys("All", keys_of)
     self:show_task("First", READING)
     self.key, self.desk = engine.Load("input/keys", engine.InputAction), engine.Load("input/desk", engine.InputAction)
+    self.buttons = engine.Load("input/buttons", engine.InputAction)
+    self.jump, self.sink = engine.Load("input/jump", engine.InputAction), engine.Load("input/sink", engine.InputAction)
     -- A controller's stick either walks or teleports. A keyboard has keys for both: the emulator handles those for walking, so the
     -- locomotion only has to teleport.
     local movement = engine.FindComponent(Hestan.LocomotionManager)
@@ -173,20 +183,35 @@ function desktop:watch_use()
     if self.side_to_use and (not self.shown or (self.side_to_use ~= before and self.shown == "Task")) then self:show_task("Task") end
     if before and not self.side_to_use and self.shown == "Task" then self:remind() end -- the player may not have read the task yet
 end
--- Shows the buttons of a game controller when the player uses one for the first time. If they replace the keys, the keys are shown again
--- to whoever takes over with mouse and keyboard.
+-- Shows the buttons of a game controller when the player uses one for the first time, and whenever they press the button for it: players
+-- who pass the controller on haven't all seen the card. If the buttons replace the keys, the keys are shown again to whoever takes over
+-- with mouse and keyboard.
 function desktop:watch_pad()
     if self.owes_keys and self.shown ~= "All" and self.desk:WasPerformed() then
         self.owes_keys = false
         self:show_task("First", READING)
     end
-    if self.has_pad or not gamepad.is_used then return end
-    self.has_pad, self.pad_end, self.owes_keys = true, engine.Time.time + READING, self.shown == "First"
+    local is_asked = self.buttons:WasPerformed() and not pause:covers_room()
+    if is_asked and self.shown == "Pad" then return self:remind() end
+    if not is_asked and (self.has_pad or not gamepad.is_used) then return end
+    self.has_pad, self.pad_end, self.owes_keys = true, engine.Time.time + READING, self.owes_keys or self.shown == "First"
     self:name_keys("Pad", buttons_of)
     self:show_task("Pad", READING)
 end
 function desktop:remind()
     if self.task then self:show_task("Task", GLANCE) else self:show() end
+end
+
+-- Lets a crouching player stand up with a jump. Players who took over a game controller may not know the button that raises the view.
+function desktop:stand_up()
+    if self.jump:WasPerformed() and not pause:covers_room() then self.rises = true end
+    if self.sink:IsPressed() then self.rises = false end
+    if not self.rises then return end
+    local player, eye = engine.FindComponent(Hestan.HestanPlayerController), engine.Camera.main.object.position
+    local ceiling = engine.Space.Ray(eye, engine.Vector3(0, 1, 0), ABOVE, player.GroundedLayers, engine.Triggers.Ignore)
+    if ceiling and ceiling.collider then return end
+    player.ElevateCameraHeight = math.min(player.ElevateCameraHeight + RISE * engine.Time.frameTime, full_height(player))
+    self.rises = player.ElevateCameraHeight < full_height(player)
 end
 
 -- Fits the card to its text again, because the player may have changed the language in the menu.
@@ -216,6 +241,7 @@ function desktop:update()
     if is_active and not self.is_placed then desktop.place_player() end
     self.is_placed = true
     if not self.keys then return end
+    self:stand_up()
     if engine.Time.scale > 0 then -- slow motion doesn't slow the view
         engine.FindComponent(Hestan.PlayerRotation).SmoothTurnSpeed = TURN / engine.Time.scale
     end
