@@ -95,6 +95,12 @@ static Pose handPoseFor(float lean, bool isLeft) {
 }
 static bool isAxis(Control control) { return control == Control::Primary2DAxis || control == Control::Secondary2DAxis; }
 
+// Returns 1 before the end of the travel of a grip or trigger, because some players never squeeze it that far.
+static float withEarlyEnd(float squeeze) {
+    constexpr float unchanged = 0.8f, full = 0.88f;
+    return squeeze <= unchanged ? squeeze : lerp(unchanged, 1, (squeeze - unchanged) / (full - unchanged));
+}
+
 // --- actions and their bindings
 
 Controllers::Controllers(const Runtime& runtime) : runtime(runtime) {
@@ -215,7 +221,7 @@ std::optional<Vector2> Controllers::value(const Hand& hand, Control control, XrA
     } else {
         XrActionStateFloat state{XR_TYPE_ACTION_STATE_FLOAT};
         XR(xrGetActionStateFloat, session, &which, &state);
-        if (state.isActive) return Vector2(state.currentState, 0);
+        if (state.isActive) return Vector2(withEarlyEnd(state.currentState), 0);
     }
     return {};
 }

@@ -1,6 +1,7 @@
 #include "game/grab/grab_condition.h"
 
 #include "game/grab/grabbable.h"
+#include "game/grab/grabber.h"
 
 using namespace engine;
 
@@ -14,7 +15,18 @@ void LimbGrabbableCondition::onContactBegin(const Contact& contact) {
     if (contact.points.empty()) return;
     updateTouch(contact, true);
 }
-void LimbGrabbableCondition::onContactEnd(const Contact& contact) { updateTouch(contact, false); }
+
+static bool isClosing(SceneObject* hand, Hestan::Grabbable* limb) {
+    auto* grabber = hand ? hand->inChildren<Hestan::Grabber>() : nullptr;
+    return grabber && grabber->FreshGrip && grabber->GetGrabInput(grabber->GetGrabButton(limb)) > 0.05f;
+}
+
+void LimbGrabbableCondition::onContactEnd(const Contact& contact) {
+    constexpr float closingTime = 0.3f; // seconds
+    // The fingers of a closing hand curl away from the skin before the grip is closed far enough to grab.
+    if (isClosing(contact.object, grabbable)) callAfter(closingTime, [=, this] { updateTouch(contact, false); });
+    else updateTouch(contact, false);
+}
 
 void LimbGrabbableCondition::updateTouch(const Contact& contact, bool touches) {
     if (!CouldBeingHeldByHand || !contact.object || contact.object->tag() != "Hand") return;

@@ -76,6 +76,10 @@ TEST_F(WornHeadset, ControllersMoveTheHandsAndTheirButtonsWork) {
     EXPECT_LT(distance(*hand->position() + Vector3(0.015f, -0.005f, -0.008f), {0.2f, 1.2f, 0.4f}),
               1e-4f); // the fist around the controller is beside the hand's origin
 
+    player.inputs["/user/hand/right/input/squeeze/value"] = {0.85f, 0};
+    frames(2);
+    EXPECT_GE(bridge.RightGrip, Hestan::Grabber().GripAmount) << "a hand that squeezes loosely can't pick up anything";
+
     player.report(XR_SESSION_STATE_VISIBLE); // the system's menu is open
     frames(2);
     EXPECT_FALSE(world.isFocused);
