@@ -1,5 +1,6 @@
 #include "game/player/climbing.h"
 
+#include "engine/input/input.h"
 #include "engine/physics/selective_queries.h"
 #include "game/controls/player_movement.h"
 #include "game/grab/grabber.h"
@@ -50,6 +51,8 @@ void PlayerClimbing::onStart() {
     playerGravity = object().inChildren<PlayerGravity>(true);
     playerRigid = object().get<Body>();
     PlayerMovement::beforeTeleport->add(*this, &PlayerClimbing::releaseAll);
+    PlayerMovement::beforeTurn->add(*this, &PlayerClimbing::beginTurn);
+    PlayerMovement::afterTurn->add(*this, &PlayerClimbing::endTurn);
 }
 
 void PlayerClimbing::AddClimber(Climbable* climbable, Grabber* grabber) {
@@ -119,6 +122,16 @@ void PlayerClimbing::onAfterFrame() {
     checkClimbing();
     if (LeftControllerTransform) previousLeftControllerPosition = LeftControllerTransform->position();
     if (RightControllerTransform) previousRightControllerPosition = RightControllerTransform->position();
+}
+
+// A turn with the stick moves the controllers around the player, which must not pull the body. Without a headset,
+// scripts keep the hands of climbers in place.
+void PlayerClimbing::addToPrevious(float sign) {
+    const Input& input = world().part<Input>();
+    if (LeftControllerTransform && input.device(InputDevice::LeftHand))
+        previousLeftControllerPosition += LeftControllerTransform->position() * sign;
+    if (RightControllerTransform && input.device(InputDevice::RightHand))
+        previousRightControllerPosition += RightControllerTransform->position() * sign;
 }
 
 Vector3 PlayerClimbing::gripOf(const Grabber& grabber) {

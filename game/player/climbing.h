@@ -50,6 +50,9 @@ private:
     static engine::Vector3 gripOf(const Grabber& grabber);
     Grabber* leadingHand() const;
     void setClimbing(bool gripping);
+    void beginTurn() { addToPrevious(-1); }
+    void endTurn() { addToPrevious(1); }
+    void addToPrevious(float sign);
     engine::Vector3 pullOf(const Grabber& hand);
     engine::Vector3 stopAtObstacles(engine::Vector3 offset);
     engine::Vector3 eyes() const;
