@@ -1,5 +1,7 @@
 #include "game/player/climbing.h"
 
+#include "engine/input/input.h"
+#include "engine/physics/selective_queries.h"
 #include "game/controls/player_movement.h"
 #include "game/grab/grabber.h"
 #include "game/grab/hand_body.h"
@@ -11,6 +13,9 @@
 using namespace engine;
 
 namespace Hestan {
+
+// Holds, the player's hands and held items are no floor or ceiling.
+static const auto isSolid = [](Collider& c) { return !c.object().get<Climbable>() && !isInHands(c); };
 
 void Climbable::onStart() {
     SecondaryGrabBehavior = OtherGrabBehavior::DualGrab;
@@ -46,6 +51,8 @@ void PlayerClimbing::onStart() {
     playerGravity = object().inChildren<PlayerGravity>(true);
     playerRigid = object().get<Body>();
     PlayerMovement::beforeTeleport->add(*this, &PlayerClimbing::releaseAll);
+    PlayerMovement::beforeTurn->add(*this, &PlayerClimbing::beginTurn);
+    PlayerMovement::afterTurn->add(*this, &PlayerClimbing::endTurn);
 }
 
 void PlayerClimbing::AddClimber(Climbable* climbable, Grabber* grabber) {
@@ -81,13 +88,15 @@ bool PlayerClimbing::GrippingAtLeastOneClimbable() {
     }
     climbers.clear();
     loggedClimber = nullptr;
-    return !isZero(landing);
+    return !landing.empty();
 }
 
 // Standing on a rung ends when the player walks or jumps off it, or when the ladder moves away.
 bool PlayerClimbing::isOnRung() {
-    constexpr float width = 0.45f, height = 0.02f; // metres; players with a headset also lean aside
-    if (!rung || !isZero(landing) || !characterController) return false;
+    bool isWalking = smoothLocomotion && !smoothLocomotion->IfInputMovement();
+    float width = isWalking ? 0.05f : 0.45f; // metres; players with a headset also lean aside
+    constexpr float height = 0.02f;          // metres
+    if (!rung || !landing.empty() || !characterController) return false;
     Vector3 moved = characterController->object().position() - rung->object().position() - feetOnRung;
     bool isThere =
         rung->object().isActive() && length(Vector3(moved.x, 0, moved.z)) < width && std::abs(moved.y) < height;
@@ -98,7 +107,7 @@ bool PlayerClimbing::isOnRung() {
 void PlayerClimbing::releaseAll() { // also called before teleports, otherwise the hands would stay at their holds
     for (auto& grabber : std::vector<Ref<Grabber>>(climbers))
         if (isGripping(grabber)) grabber->HeldGrabbable->DropItem(grabber);
-    landing = Vector3(0);
+    landing.clear();
     rung = nullptr;
 }
 
@@ -115,6 +124,16 @@ void PlayerClimbing::onAfterFrame() {
     if (RightControllerTransform) previousRightControllerPosition = RightControllerTransform->position();
 }
 
+// A turn with the stick moves the controllers around the player, which must not pull the body. Without a headset,
+// scripts keep the hands of climbers in place.
+void PlayerClimbing::addToPrevious(float sign) {
+    const Input& input = world().part<Input>();
+    if (LeftControllerTransform && input.device(InputDevice::LeftHand))
+        previousLeftControllerPosition += LeftControllerTransform->position() * sign;
+    if (RightControllerTransform && input.device(InputDevice::RightHand))
+        previousRightControllerPosition += RightControllerTransform->position() * sign;
+}
+
 Vector3 PlayerClimbing::gripOf(const Grabber& grabber) {
     return grabber.DummyTransform ? grabber.DummyTransform->position() : grabber.object().position();
 }
@@ -125,20 +144,19 @@ Grabber* PlayerClimbing::leadingHand() const { // the hand that gripped last
 
 void PlayerClimbing::checkClimbing() {
     Grabber* hand = leadingHand();
-    if (hand) landing = Vector3(0), isLanding = false, rung = nullptr;
-    else if (wasGrippingClimbable && !std::exchange(isLanding, true)) landing = offsetToStand();
+    if (hand) landing.clear(), isLanding = false, rung = nullptr;
+    else if (wasGrippingClimbable && !std::exchange(isLanding, true)) land({offsetToStand()});
     GrippingClimbable = GrippingAtLeastOneClimbable();
     if (std::exchange(wasGrippingClimbable, GrippingClimbable) != GrippingClimbable) setClimbing(GrippingClimbable);
     if (hand && IsRigidbodyPlayer()) {
         DoPhysicalClimbing();
     } else if (hand) {
-        moveBody(stopAtGround(pullOf(*hand)));
-    } else if (!isZero(landing)) {
-        Vector3 remaining = moveTowards(landing, Vector3(0), 1.5f * world().clock.frameTime);
-        Vector3 offset = std::exchange(landing, remaining) - remaining;
-        SceneObject* body = isAtFloorsEdge && characterController ? &characterController->object() : nullptr;
-        body ? body->setPosition(body->position() + offset) : moveBody(offset);
-        if (isZero(landing) && rung) settleOnRung();
+        moveBody(stopAtObstacles(pullOf(*hand)));
+        climbThroughOpening(gripOf(*hand));
+    } else if (!landing.empty()) {
+        moveToLanding();
+    } else {
+        stepDown();
     }
     for (auto& grabber : climbers)
         if (isGripping(grabber)) grabber->PreviousPosition = gripOf(*grabber);
@@ -162,17 +180,16 @@ Vector3 PlayerClimbing::pullOf(const Grabber& hand) {
     return controllerMoveAmount - (hand.PreviousPosition - gripOf(hand));
 }
 
-// Keeps the feet above the ground, because the short capsule alone would let the player sink in up to the hips. A hand
-// that has pushed the body against the ground lifts it again only after it has returned.
-Vector3 PlayerClimbing::stopAtGround(Vector3 offset) {
+// Keeps the feet above the ground, because the short capsule alone would let the player sink in up to the hips, and the
+// head below ceilings. A hand that has pushed the body against one of them moves it away only after it has returned.
+Vector3 PlayerClimbing::stopAtObstacles(Vector3 offset) {
     if (!characterController) return offset;
-    constexpr float fastest = 1.5f; // metres per second at which the body follows once there is no ground
-    auto* rig = object().inParents<HestanPlayerController>();
-    float height = 0, wanted = offset.y - pushed;
-    Hit ground = groundBelow(characterController->object(), rig ? rig->GroundedLayers : 1, height);
-    float lowest = std::min(offset.y, 0.0f) - fastest * world().clock.frameTime;
+    constexpr float fastest = 1.5f; // metres per second at which the body follows once there is no obstacle
+    float height = 0, wanted = offset.y - pushed, step = fastest * world().clock.frameTime;
+    Hit ground = groundBelow(characterController->object(), groundLayers(), height);
+    float lowest = std::min(offset.y, 0.0f) - step, highest = std::max(offset.y, 0.0f) + step;
     if (ground && !ground.object()->get<Climbable>()) lowest = std::max(lowest, std::min(-height, 0.0f));
-    offset.y = std::max(wanted, lowest);
+    offset.y = clamp(wanted, lowest, std::min(highest, headroom()));
     pushed = offset.y - wanted;
     return offset;
 }
@@ -185,6 +202,38 @@ void PlayerClimbing::settleOnRung() {
     if (length(offset) < longest && characterController->hasRoomAt(offset)) body.setPosition(body.position() + offset);
 }
 
+void PlayerClimbing::land(std::vector<Vector3> offsets) {
+    std::erase_if(offsets, isZero);
+    landing = std::move(offsets);
+    isLanding = true;
+}
+
+void PlayerClimbing::moveToLanding() {
+    Vector3& offset = landing.front();
+    Vector3 remaining = moveTowards(offset, Vector3(0), 1.5f * world().clock.frameTime);
+    Vector3 moved = std::exchange(offset, remaining) - remaining;
+    SceneObject* body = isAtFloorsEdge && characterController ? &characterController->object() : nullptr;
+    body ? body->setPosition(body->position() + moved) : moveBody(moved);
+    if (isZero(remaining)) landing.erase(landing.begin());
+    if (landing.empty() && rung) settleOnRung();
+}
+
+// Players who walk off a rung, or over the edge above a ladder, climb down to the next rung instead of falling.
+void PlayerClimbing::stepDown() {
+    constexpr float lower = 0.05f, reach = 0.5f; // metres down to the next rung, and horizontally to the ladder
+    bool isFalling = characterController && !characterController->isGrounded() && playerGravity &&
+                     playerGravity->GravityEnabled && !(smoothLocomotion && smoothLocomotion->IsJumping());
+    if (!isFalling || isOnRung()) return;
+    Vector3 middle = characterController->object().toWorld(characterController->center());
+    Vector3 feet = characterController->object().position(), offset = offsetOntoRung(middle, feet.y, middle, -lower);
+    if (!rung) return;
+    float radius = characterController->radius(), height = characterController->height();
+    Vector3 lowest = feet + offset + up * radius, highest = feet + offset + up * (height - radius);
+    isAtFloorsEdge = isAnyInCapsule(lowest, highest, radius, groundLayers(), isSolid);
+    if (isAtFloorsEdge || length(Vector3(offset.x, 0, offset.z)) > reach) rung = nullptr;
+    else land({offset});
+}
+
 void PlayerClimbing::moveBody(const Vector3& offset) {
     if (isZero(offset)) return;
     if (smoothLocomotion) smoothLocomotion->MoveCharacter(offset);
@@ -193,16 +242,56 @@ void PlayerClimbing::moveBody(const Vector3& offset) {
 
 // --- after a climb
 
+uint32_t PlayerClimbing::groundLayers() const {
+    auto* rig = object().inParents<HestanPlayerController>();
+    return rig ? rig->GroundedLayers : 1;
+}
+
 // Returns the highest floor below a point, but above the height `lowest`. Holds, hands and held items don't count.
 Hit PlayerClimbing::floorBelow(const Vector3& from, float lowest) {
-    auto* rig = object().inParents<HestanPlayerController>();
     Hit hits[16], highest;
-    size_t count = physics().rayAll(from, -up, hits, from.y - lowest, rig ? rig->GroundedLayers : 1, Triggers::Ignore);
+    size_t count = physics().rayAll(from, -up, hits, from.y - lowest, groundLayers(), Triggers::Ignore);
     for (const Hit& hit : std::span(hits, count)) {
-        bool isFloor = hit.normal.y > 0.5f && !hit.object()->get<Climbable>() && !isInHands(*hit.collider);
+        bool isFloor = hit.normal.y > 0.5f && isSolid(*hit.collider);
         if (isFloor && (!highest || hit.point.y > highest.point.y)) highest = hit;
     }
     return highest;
+}
+
+// Returns the eyes' position, or that of the body's top if there are none.
+Vector3 PlayerClimbing::eyes() const {
+    auto* rig = object().inParents<HestanPlayerController>();
+    if (rig && rig->CenterEyeAnchor) return rig->CenterEyeAnchor->position();
+    return characterController->object().position() + up * characterController->height();
+}
+
+// Returns the metres that the player can rise until the head touches a ceiling.
+float PlayerClimbing::headroom() {
+    constexpr float skull = 0.15f, far = 1; // metres above the eyes
+    Hit ceiling = nearestHit(eyes(), up, far, groundLayers(), isSolid);
+    return ceiling ? std::max(ceiling.distance - skull, 0.0f) : far;
+}
+
+// Players can climb a ladder on the side where there is a ceiling instead of the opening. When they pull their head
+// against it, they get through the opening and onto the floor above.
+void PlayerClimbing::climbThroughOpening(const Vector3& hold) {
+    constexpr float pull = 0.2f, beyond = 0.5f; // metres against the ceiling, and from the hold to the opening
+    constexpr float head = 0.16f, above = 0.5f; // metres around the eyes, and from there to the feet above the floor
+    if (pushed > -pull || headroom() > 0.01f) return;
+    SceneObject& body = characterController->object();
+    Vector3 middle = body.toWorld(characterController->center()), from = eyes();
+    Vector3 ahead(hold.x - from.x, 0, hold.z - from.z);
+    float feet = body.position().y, rise = from.y + above - feet, distance = length(ahead);
+    for (float way = 0.1f; way <= distance + beyond; way += 0.1f) {
+        Vector3 aside = ahead * (way / std::max(distance, 0.001f)), to = from + aside;
+        if (nearestHit(from, to, groundLayers(), isSolid)) return; // a wall
+        if (isAnyInCapsule(to, to + up * above, head, groundLayers(), isSolid)) continue;
+        Vector3 step = offsetOntoFloor(middle + aside + up * rise, feet + rise);
+        if (isZero(step)) continue;
+        releaseAll();
+        isAtFloorsEdge = true;
+        return land({aside, up * rise, step});
+    }
 }
 
 // Returns the displacement after which a player who has let go has room for their legs. While climbing, the capsule is
@@ -215,8 +304,9 @@ Vector3 PlayerClimbing::offsetToStand() {
     float rise = riseThroughFloor(middle, feet);
     isAtFloorsEdge = rise > 0;
     if (isAtFloorsEdge) return offsetFromHolds(middle, feet + rise) + up * rise;
-    constexpr float lowered = 0.05f; // metres that a hand has let the player down who is on the way down
-    Vector3 ontoRung = offsetOntoRung(middle, feet);
+    constexpr float lowered = 0.05f;           // metres that a hand has let the player down who is on the way down
+    float above = std::min(0.18f, headroom()); // metres from the feet up to a rung that they still reach
+    Vector3 ontoRung = lastHold ? offsetOntoRung(middle, feet, lastHold->object().position(), above) : Vector3(0);
     if (rung && feet < pulledFrom - lowered) return ontoRung;
     Vector3 step = offsetOntoFloor(middle, feet);
     isAtFloorsEdge = !isZero(step);
@@ -266,15 +356,15 @@ Vector3 PlayerClimbing::offsetOntoFloor(const Vector3& middle, float feet) {
     return Vector3(0);
 }
 
-// Returns the displacement that puts the player's feet onto the highest rung that they reach, and stores this rung. It
-// is null if the floor is nearer, or if there is no higher hold, as above a handrail.
-Vector3 PlayerClimbing::offsetOntoRung(const Vector3& middle, float feet) {
-    constexpr float above = 0.18f, below = 0.6f; // metres between the feet and the rung; rails are higher than rungs
-    constexpr float ladder = 1;  // horizontal metres from the last hold to the others of the same ladder
-    constexpr float arms = 0.4f; // maximum horizontal metres from the player to the ladder
-    constexpr float gap = 0.03f; // metres to the ladder, in case the player leans towards it
+// Returns the displacement that puts the player's feet onto the highest rung of a ladder that is less than `above`
+// metres higher, and stores this rung. It is null if the floor is nearer, or if there is no higher hold, as above a
+// handrail.
+Vector3 PlayerClimbing::offsetOntoRung(const Vector3& middle, float feet, const Vector3& ladder, float above) {
+    constexpr float below = 0.6f; // metres from the feet down to the rung
+    constexpr float width = 1;    // horizontal metres from `ladder` to its holds
+    constexpr float arms = 0.4f;  // maximum horizontal metres from the player to the ladder
+    constexpr float gap = 0.03f;  // metres to the ladder, in case the player leans towards it
     const float radius = characterController->radius() + characterController->skinWidth + gap;
-    if (!lastHold) return Vector3(0); // destroyed in the player's hand
     Hit floor = floorBelow(middle, feet - below);
     float highest = floor ? floor.point.y + 0.05f : feet - below;
     Vector3 away(0);
@@ -282,8 +372,8 @@ Vector3 PlayerClimbing::offsetOntoRung(const Vector3& middle, float feet) {
     world().each<Climbable>([&](Climbable& hold) {
         auto* collider = hold.object().get<Collider>();
         if (!collider || !collider->isActive()) return;
-        Vector3 between = hold.object().position() - lastHold->object().position();
-        if (length(Vector3(between.x, 0, between.z)) > ladder) return;
+        Vector3 between = hold.object().position() - ladder;
+        if (length(Vector3(between.x, 0, between.z)) > width) return;
         Bounds bounds = collider->bounds();
         Vector3 offset = middle - collider->closestPoint({middle.x, bounds.center.y, middle.z});
         offset.y = 0;

@@ -50,14 +50,25 @@ private:
     static engine::Vector3 gripOf(const Grabber& grabber);
     Grabber* leadingHand() const;
     void setClimbing(bool gripping);
+    void beginTurn() { addToPrevious(-1); }
+    void endTurn() { addToPrevious(1); }
+    void addToPrevious(float sign);
     engine::Vector3 pullOf(const Grabber& hand);
-    engine::Vector3 stopAtGround(engine::Vector3 offset);
+    engine::Vector3 stopAtObstacles(engine::Vector3 offset);
+    engine::Vector3 eyes() const;
+    float headroom();
+    void climbThroughOpening(const engine::Vector3& hold);
+    void land(std::vector<engine::Vector3> offsets);
+    void moveToLanding();
+    void stepDown();
     void moveBody(const engine::Vector3& offset);
     void settleOnRung();
     void DoPhysicalClimbing();
+    uint32_t groundLayers() const;
     engine::Hit floorBelow(const engine::Vector3& from, float lowest);
     engine::Vector3 offsetToStand();
-    engine::Vector3 offsetOntoRung(const engine::Vector3& middle, float feet);
+    engine::Vector3 offsetOntoRung(const engine::Vector3& middle, float feet, const engine::Vector3& ladder,
+                                   float above);
     engine::Vector3 offsetFromHolds(engine::Vector3 middle, float feet);
     float riseThroughFloor(const engine::Vector3& middle, float feet);
     float riseToGround(const engine::Vector3& middle, float feet);
@@ -68,10 +79,12 @@ private:
     engine::Ref<Grabber> loggedClimber; // the hand whose grip was logged last
     engine::Ref<Climbable> lastHold;    // the object that a hand gripped last
     bool wasGrippingClimbable = false, hasCheckedRigidPlayer = false, isRigidPlayer = false;
-    float pushed = 0;     // metres that the hand has pushed the body down while the player stood on the ground
+    // Metres that the hand has pushed the body down while the player stood on the ground. Negative: pulled up while the
+    // head touched a ceiling.
+    float pushed = 0;
     float pulledFrom = 0; // height of the feet when a hand gripped last, in metres
-    // Displacement that remains after a climb until the player has room to stand, in metres.
-    engine::Vector3 landing{0};
+    // Displacements that remain after a climb until the player has room to stand, in metres.
+    std::vector<engine::Vector3> landing;
     bool isLanding = false;      // true from the end of a climb until the next one
     bool isAtFloorsEdge = false; // the last climb has ended at the opening of a loft, whose edge may be in the way
     engine::Ref<engine::Collider> rung; // below the feet of a player who has let go of a ladder, or null

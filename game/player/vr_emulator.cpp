@@ -253,6 +253,7 @@ void VREmulator::controlPlayer() {
     if (!smoothLocomotion || smoothLocomotion->isEnabled()) return;
     smoothLocomotion->CheckControllerReferences();
     smoothLocomotion->UpdateInputs();
+    if (!smoothLocomotion->UpdateMovement) return; // the player climbs
     if (smoothLocomotion->ControllerType == PlayerControllerType::CharacterController)
         smoothLocomotion->MoveCharacter();
     else smoothLocomotion->MoveRigidCharacter();

@@ -37,11 +37,13 @@ local WAIT = 0.5    -- seconds after which the pen touches the place anyway, bec
 local RETURN = 0.5  -- seconds until a hand that has touched something is back
 local GAP = 0.02    -- metres in front of the touched surface where this room is measured
 -- Heights relative to the eyes, in metres: the hand's after it has pulled the player up (PULLED) or let them down (LET_DOWN). It
--- lets the player down when it holds a rung that is lower than FEET.
-local PULLED, LET_DOWN, FEET = -1.1, -0.4, -0.9
+-- pulls them up by at least the distance between two rungs, NEXT.
+local PULLED, LET_DOWN, NEXT = -1.1, -0.4, 0.3
+local FEET, WAIST = 0.05, 0.75 -- metres above the floor or the rung that the player stands on
+local ROUND = 180   -- degrees per second that players turn round after they have got over the edge to climb down
 local OVER = 0.3    -- metres that the hand moves behind the player at the top of a ladder, which takes the player over the edge
 local STANDS = 0.05 -- metres above the floor at which a player who takes a low rung stands upstairs, not on the ladder
-local HIPS = 0.8    -- metres from the eyes down to the hips
+local HIPS, WIDTH = 0.8, 0.15 -- metres from the eyes down to the hips, and half their width
 local HIGHER = 0.3  -- metres above the climber's feet at which a floor is worth climbing over the edge
 -- Metres that a climber may be beside the held rail or the middle of the held rung. Farther away, there may be no floor at the top, and
 -- the player would get past the ladder into its opening.
@@ -168,13 +170,25 @@ local function is_above_floor(eyes)
     end
     return false
 end
+-- Turns the player to face the ladder, also if they let go meanwhile. `round` is the remaining angle in degrees.
+function handles:turn_round(seconds)
+    local angle, turning = math.max(-ROUND * seconds, math.min(self.round, ROUND * seconds)), engine.FindComponent(Hestan.PlayerRotation)
+    turning.OnBeforeRotate:raise() -- hands and held items turn with the player
+    turning.object:Rotate(engine.Vector3(0, angle, 0))
+    turning.OnAfterRotate:raise()
+    self.round = self.round ~= angle and self.round - angle or nil
+end
 -- Pulls the player up a ladder, then over the edge at its top, or lets them hang on a zipline. The player can look in any direction
 -- meanwhile.
 function handles:climb(side, reach, seconds)
-    local eye = engine.Camera.main.object
+    local eye, controller = engine.Camera.main.object, engine.FindComponent(Hestan.PlayerClimbing)[side .. "ControllerTransform"]
     if not reach.arm then
-        reach.arm = reach.at - eye.position
-        local height = reach.arm.y < FEET and LET_DOWN or PULLED
+        reach.arm = controller.position - eye.position -- the floor may have stopped the hand above the hold
+        local player = engine.FindComponent(Hestan.HestanPlayerController)
+        local rise, stands = reach.at.y - player.object.position.y, player.DistanceFromGround < STANDS
+        -- A hold below the feet lets the player down. On the way down, holds up to the waist do so, too.
+        if rise < FEET then self.descends = true elseif rise > WAIST or stands then self.descends = false end
+        local height = self.descends and LET_DOWN or math.min(PULLED, reach.arm.y - NEXT)
         reach.up = engine.Vector3(reach.arm.x, height, reach.arm.z)
         -- Rungs and rails point over the edge with their z axis. The player stays beside a rail.
         local ahead, level = reach.thing.forward, engine.Vector3(reach.arm.x, 0, reach.arm.z)
@@ -184,9 +198,10 @@ function handles:climb(side, reach, seconds)
         local aside = engine.Vector3.ProjectOnPlane(engine.Vector3(beside.x, 0, beside.z), ahead)
         if aside.length > most then reach.up = reach.up - aside.normalized * (aside.length - most) end
         reach.over = reach.up - ahead * (distance + (distance < 0 and -OVER or OVER))
-        if height == LET_DOWN and engine.FindComponent(Hestan.HestanPlayerController).DistanceFromGround < STANDS then
+        if self.descends and stands then
             reach.up = engine.Vector3(reach.over.x, reach.arm.y, reach.over.z) -- first over the edge
-        elseif height == LET_DOWN or not is_above_floor(reach.at - reach.over) then
+            reach.round = (yaw_of(ahead * (distance < 0 and 1 or -1)) - yaw_of(eye.forward) + 180) % 360 - 180
+        elseif self.descends or not is_above_floor(reach.at - reach.over) then
             reach.over = reach.up
         end
         if reach.thing:GetComponent(Hestan.Zipline) then
@@ -194,11 +209,22 @@ function handles:climb(side, reach, seconds)
             local right = engine.Vector3(front.z, 0, -front.x)
             reach.up = front * ARMS + right * (side == "Right" and SHOULDER or -SHOULDER) + engine.Vector3(0, HANGING, 0)
             reach.over = reach.up
+            local way = reach.arm - reach.over
+            way = engine.Vector3(way.x, 0, way.z)
+            local hit = engine.Space.SphereCast(eye.position - engine.Vector3(0, HIPS, 0), WIDTH, way.normalized, way.length, SOLID, engine.Triggers.Ignore)
+            if hit and hit.collider then -- first sideways past the post
+                reach.up = engine.Vector3.Project(level, ahead) + engine.Vector3(0, reach.arm.y, 0)
+            end
         end
     end
-    if (reach.arm - reach.up).length < 0.01 then reach.up = reach.over end
+    if (reach.arm - reach.up).length < 0.01 then
+        reach.up = reach.over
+        self.round, reach.round = reach.round or self.round, nil
+    end
     reach.arm = engine.Vector3.MoveTowards(reach.arm, reach.up, PULL * seconds)
     aim:move_hand(side, eye:InverseTransformDirection(reach.arm))
+    -- This takes effect in the next frame. Until then, a turn of the view would move the hand, and with it the player.
+    controller.position = eye.position + reach.arm
 end
 -- Tips a lever or joystick when the player looks up or down: the hand on it keeps its height.
 function handles:tip(side, reach)
@@ -386,11 +412,13 @@ end
 
 function handles:update(seconds)
     if not aim.mark then -- the headset is on
+        self.round = nil
         for _, side in ipairs(aim.sides) do
             if self.reaching[side] then self:let_go(side) end
         end
         return
     end
+    if self.round then self:turn_round(seconds) end
     local input = Hestan.InputBridge.Instance
     for _, side in ipairs(aim.sides) do
         local hand, reach = aim.hands[side], self.reaching[side]
