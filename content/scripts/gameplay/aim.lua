@@ -17,6 +17,7 @@ local FAR = 2.5
 aim.REACH, aim.FAR = REACH, FAR
 local NEAR = 5  -- degrees between the dot and an item within which the dot selects it
 local SLIM = 3  -- degrees between the dot and a patient's hand within which the hand wins over the knee that it rests on
+local WORN = 1.5 -- degrees between the dot and a worn item, such as a mask, within which empty hands take it and not the head
 local INSIDE = 0.05 -- metres behind the face at which a tongue under the dot wins over the head
 aim.RIM = 0.17      -- metres from the middle of a steering wheel to its rim
 local INWARDS = 0.1 -- factor for the angle between the rim and a dot inside it, so that the dot selects the nearest part of the rim
@@ -276,6 +277,27 @@ function aim:is_inside_rim(handle, radius)
     return is_wheel and engine.Vector3.Cross(handle.position - self.eye, self.ahead).length < (radius or aim.RIM)
 end
 
+-- Patients follow when their hand is pulled, and fall when a leg is pulled. Held by any other part, they would be dragged through
+-- the air when the player walks off, so the hand slips off all parts except these.
+local FIRM = { "Hand", "Forearm", "Thigh", "Calf", "Foot" }
+local function is_firm(limb)
+    for _, part in ipairs(FIRM) do
+        if limb.name:find(part) then return true end
+    end
+    return false
+end
+function aim:has_empty_hands()
+    for _, hand in pairs(self.hands) do
+        if hand.HoldingItem then return false end
+    end
+    return true
+end
+-- Whether a patient wears the item, such as a mask.
+local function is_worn(item)
+    local wearer = item:GetComponent(Hestan.Grabbable).attachToGrabbable
+    return wearer ~= nil and wearer.object:GetComponent(LimbGrabbableCondition) ~= nil
+end
+
 -- Finds what the dot is on, once per frame. The result, `aim.on`, has at most one of these: `button`, the function that presses
 -- it; `thing`, an item that would come to the hand; `limb` of a patient; `handle` of an object that stays in its place. `at` is
 -- the position. An object exactly under the dot wins, then the one nearest to it. While a held item is over a place for it
@@ -287,6 +309,7 @@ function aim:look(is_over_place)
     self.spot, self.face = surface and surface.point or self.eye + self.ahead * FAR, surface and surface.normal
     -- The object of each kind that is nearest to the dot, and its angle. Snivel sways with the head, away from a resting dot.
     local best, least = { any = {} }, { any = NEAR, button = NEAR, palm = SLIM, tongue = NEAR, snivel = SLIM }
+    least.worn = self:has_empty_hands() and WORN or 0 -- an instrument works on the skin beside a mask
     self.skin = nil
     if owners then
         local use, owner = first_use(owners)
@@ -315,11 +338,16 @@ function aim:look(is_over_place)
                 consider("any", exact_angle)
             end
             if use == "limb" and is_near and owner.name:find("Hand") then consider("palm", angle) end
+            if use == "thing" and is_near and exact_angle < least.worn and is_worn(owner) and not self:hides_target(use, owner, place) then
+                consider("worn", exact_angle)
+            end
             if use == "handle" and angle == 0 and distance < inside then consider("tongue", exact_angle) end
             if use == "handle" and distance < in_front and owner:GetComponentInParent("SnivelControll") then consider("snivel", exact_angle) end
         end
     end
-    return best.button or best.snivel or best.any.limb and (best.tongue or best.palm) or best.any -- an item next to a button isn't taken
+    local limb = best.any.limb
+    local worn = limb and not is_firm(limb) and best.worn
+    return best.button or best.snivel or limb and (best.tongue or best.palm or worn) or best.any -- an item next to a button isn't taken
 end
 
 -- On a phone, players with a full hand aim at another item, put the held one down there, and take the other one. This keeps the other
@@ -469,16 +497,9 @@ function aim:seen_skin()
 end
 local LOW, STEEP = 0.95, -0.75 -- metres from the eyes down to a lap; slope of the line of sight to a patient who lies on the floor
 local THICK = 0.05 -- metres: thickness of a hand
--- Patients follow when their hand is pulled, and fall when a leg is pulled. Held by any other part, they would be dragged through
--- the air when the player walks off, so the hand slips off all parts except these.
-local FIRM = { "Hand", "Forearm", "Thigh", "Calf", "Foot" }
 function aim:hold_loosely(limb)
-    local grip, name = limb.object:GetComponent(RigidGrab), limb.object.name
-    if not grip then return end
-    grip.canBePulledOff = true
-    for _, part in ipairs(FIRM) do
-        if name:find(part) then grip.canBePulledOff = false end
-    end
+    local grip = limb.object:GetComponent(RigidGrab)
+    if grip then grip.canBePulledOff = not is_firm(limb.object) end
 end
 -- Takes the patient's limb under the dot, without having to touch it first.
 function aim:hold()

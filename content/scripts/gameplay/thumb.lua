@@ -55,10 +55,15 @@ local function find_press(place)
     return push and function() aim:push_button(push) end
 end
 
--- A thumb that comes down at a button may slip before the view turns. Elsewhere the view follows small movements, to aim exactly.
+-- A thumb that comes down at a button may slip before the view turns. Elsewhere the view follows small movements, to aim exactly. All
+-- fingers have the same threshold, so a palm that touches the screen meanwhile doesn't lower it.
 function thumb.come_down(fingers, place)
-    local slip = (button_at(place) or find_press(place)) and SLIP or WOBBLE
-    fingers:GetComponent("Palmvane.MobileInputManager"):SetDragThreshold(slip * thumb.shorter_side()) -- in pixels
+    local manager = fingers:GetComponent("Palmvane.MobileInputManager")
+    local presses = button_at(place) or find_press(place)
+    for _, touch in ipairs(manager:GetAllTouchInfo()) do
+        presses = presses or button_at(touch.startPosition) or find_press(touch.startPosition)
+    end
+    manager:SetDragThreshold((presses and SLIP or WOBBLE) * thumb.shorter_side()) -- in pixels
 end
 
 -- Presses the button that a thumb came down beside, and returns whether there is one. While the thumb was lifted at `place`, it may have
