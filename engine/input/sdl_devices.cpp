@@ -233,13 +233,13 @@ private:
         auto axis = [&](SDL_GameControllerAxis a) {
             return float(SDL_GameControllerGetAxis(found->second.handle, a)) / 32767;
         };
+        Vector2 left = withoutDrift({axis(SDL_CONTROLLER_AXIS_LEFTX), -axis(SDL_CONTROLLER_AXIS_LEFTY)}),
+                right = withoutDrift({axis(SDL_CONTROLLER_AXIS_RIGHTX), -axis(SDL_CONTROLLER_AXIS_RIGHTY)});
         InputDevice& device = *found->second.device;
-        device.set(Control::LeftStick,
-                   withoutDrift({axis(SDL_CONTROLLER_AXIS_LEFTX), -axis(SDL_CONTROLLER_AXIS_LEFTY)}));
-        device.set(Control::RightStick,
-                   withoutDrift({axis(SDL_CONTROLLER_AXIS_RIGHTX), -axis(SDL_CONTROLLER_AXIS_RIGHTY)}));
-        device.set(Control::LeftTrigger, axis(SDL_CONTROLLER_AXIS_TRIGGERLEFT));
-        device.set(Control::RightTrigger, axis(SDL_CONTROLLER_AXIS_TRIGGERRIGHT));
+        device.set(Control::LeftStick, left);
+        device.set(Control::RightStick, right);
+        device.set(Control::LeftTrigger, withEarlyEnd(axis(SDL_CONTROLLER_AXIS_TRIGGERLEFT)));
+        device.set(Control::RightTrigger, withEarlyEnd(axis(SDL_CONTROLLER_AXIS_TRIGGERRIGHT)));
     }
 
     Input& input;

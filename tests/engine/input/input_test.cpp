@@ -496,8 +496,9 @@ TEST_F(InputTest, WindowEventsArriveAndGameControllersCanBeUnplugged) {
         Ref<InputDevice> known = device;
         SDL_Joystick* stick = SDL_JoystickFromInstanceID(SDL_JoystickGetDeviceInstanceID(pad));
         ASSERT_TRUE(stick);
-        SDL_JoystickSetVirtualAxis(stick, SDL_CONTROLLER_AXIS_LEFTY, -32767); // pushed forwards
-        SDL_JoystickSetVirtualAxis(stick, SDL_CONTROLLER_AXIS_RIGHTX, 2000);  // sticks don't rest exactly at zero
+        SDL_JoystickSetVirtualAxis(stick, SDL_CONTROLLER_AXIS_LEFTY, -30200); // pushed forwards, but worn
+        SDL_JoystickSetVirtualAxis(stick, SDL_CONTROLLER_AXIS_RIGHTX, 4000);  // sticks don't rest exactly at zero
+        SDL_JoystickSetVirtualAxis(stick, SDL_CONTROLLER_AXIS_RIGHTY, -4000);
         SDL_JoystickSetVirtualButton(stick, SDL_CONTROLLER_BUTTON_A, 1);
         world.frames(2);
         EXPECT_NEAR(device->axis(Control::LeftStick).y, 1, 1e-3);
