@@ -31,6 +31,7 @@ struct ScriptedHeadset {
     bool isFocused = false; // otherwise a menu of the system uses the controllers
     void report(XrSessionState state);
     void recenter(const engine::Pose& to);
+    void changeRate(float from, float to); // frames per second
 
     // --- the view of each eye, and its last image
     struct Eye {

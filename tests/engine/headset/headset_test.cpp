@@ -327,6 +327,9 @@ TEST_F(WornHeadset, TakingItOffInItsSystemMenuContinuesOnTheDesktop) {
     player.report(XR_SESSION_STATE_VISIBLE), player.report(XR_SESSION_STATE_FOCUSED); // put on
     ASSERT_TRUE(frames(10, [&] { return headset.isWorn(); }));
     EXPECT_NEAR(rate, 50, 0.1f);
+    player.changeRate(50, 120);
+    frames(1);
+    EXPECT_EQ(rate, 120);
     player.report(XR_SESSION_STATE_VISIBLE);
     ASSERT_TRUE(frames(10, [&] { return !world.isFocused; }));
     player.report(XR_SESSION_STATE_STOPPING), player.report(XR_SESSION_STATE_IDLE);
