@@ -222,7 +222,7 @@ std::optional<Vector2> Controllers::value(const Hand& hand, Control control, XrA
     XrActionStateFloat state{XR_TYPE_ACTION_STATE_FLOAT};
     XR(xrGetActionStateFloat, session, &which, &state);
     if (!state.isActive) return {};
-    if (control == Control::Grip || control == Control::Trigger) return Vector2(withEarlyEnd(state.currentState), 0);
+    if (control == Control::Grip || control == Control::Trigger) return Vector2(withFullTravel(state.currentState), 0);
     // Some buttons measure the force, also that of a thumb that only lies on them.
     float threshold = hand.device && hand.device->isOn(control) ? 0.3f : 0.5f;
     return Vector2(state.currentState > threshold ? 1 : 0, 0);

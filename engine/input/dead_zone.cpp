@@ -11,9 +11,10 @@ Vector2 withoutDrift(Vector2 stick, float rest) {
     return stick / deflection * std::min((deflection - rest) / (full - rest), 1.0f);
 }
 
-float withEarlyEnd(float squeeze) {
-    constexpr float unchanged = 0.8f, full = 0.88f;
-    return squeeze <= unchanged ? squeeze : lerp(unchanged, 1, (squeeze - unchanged) / (full - unchanged));
+float withFullTravel(float squeeze) {
+    constexpr float rest = 0.12f, low = 0.3f, high = 0.8f, full = 0.88f; // unchanged between `low` and `high`
+    if (squeeze < low) return lerp(0, low, (squeeze - rest) / (low - rest));
+    return squeeze <= high ? squeeze : lerp(high, 1, (squeeze - high) / (full - high));
 }
 
 }

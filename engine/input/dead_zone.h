@@ -8,8 +8,8 @@ namespace engine {
 // 0 up to a deflection of `rest`, and no longer than 1.
 Vector2 withoutDrift(Vector2 stick, float rest = 0.2f);
 
-// Returns 1 before the end of the travel of a grip or trigger, because some players never squeeze it that far, and worn
-// ones don't reach it.
-float withEarlyEnd(float squeeze);
+// Corrects a grip or trigger that doesn't return to 0 or doesn't reach 1. Some players never squeeze it to the end
+// either.
+float withFullTravel(float squeeze);
 
 }

@@ -243,8 +243,8 @@ private:
         InputDevice& device = *found->second.device;
         device.set(Control::LeftStick, left);
         device.set(Control::RightStick, right);
-        device.set(Control::LeftTrigger, withEarlyEnd(axis(SDL_CONTROLLER_AXIS_TRIGGERLEFT)));
-        device.set(Control::RightTrigger, withEarlyEnd(axis(SDL_CONTROLLER_AXIS_TRIGGERRIGHT)));
+        device.set(Control::LeftTrigger, withFullTravel(axis(SDL_CONTROLLER_AXIS_TRIGGERLEFT)));
+        device.set(Control::RightTrigger, withFullTravel(axis(SDL_CONTROLLER_AXIS_TRIGGERRIGHT)));
     }
 
     Input& input;

@@ -106,7 +106,7 @@ TEST_F(WornHeadset, EachMakeOfControllerHasItsControls) {
                  restingStick = {{"left/input/thumbstick", {0.12f, -0.12f}},
                                  {"right/input/thumbstick", {-0.12f, 0.1f}}},
                  squeezed = {{"right/input/squeeze/value", {0.9f, 0}}, {"right/input/trigger/value", {0.9f, 0}}},
-                 loose = {{"right/input/squeeze/value", {0.1f, 0}}, {"right/input/trigger/value", {0.05f, 0}}};
+                 loose = {{"right/input/squeeze/value", {0.1f, 0}}, {"right/input/trigger/value", {0.11f, 0}}};
     struct {
         const char* profile;
         std::vector<Inputs> resting, used;
@@ -156,7 +156,7 @@ TEST_F(WornHeadset, EachMakeOfControllerHasItsControls) {
         show(profile, resting);
         EXPECT_EQ(bridge.LeftThumbstickAxis, Vector2(0));
         EXPECT_EQ(bridge.RightThumbstickAxis, Vector2(0));
-        EXPECT_LT(std::max(bridge.RightGrip, bridge.RightTrigger), bridge.DownThreshold());
+        EXPECT_EQ(std::max(bridge.RightGrip, bridge.RightTrigger), 0) << "a pump would not notice that it is released";
         EXPECT_FALSE(bridge.AButton || bridge.StartButton || bridge.BackButton);
         show(profile, used);
         EXPECT_GT(bridge.LeftThumbstickAxis.y, 0.95f);
