@@ -234,6 +234,9 @@ void Controllers::readButtons(Hand& hand, Input& input, XrTime time) {
     std::map<Control, Vector2> values;
     for (auto& [control, action] : controls)
         if (auto now = value(hand, control, action)) values[control] = *now;
+    auto thumb = values.find(Control::Primary2DAxis);
+    bool isAtEdge = hand.hasTrackpad && thumb != values.end() && length(thumb->second) > 0.5f;
+    if (isAtEdge) values[Control::PrimaryButton] = Vector2(0); // some players press a trackpad's edge to turn
     if (!values.empty()) hand.silentFrom.reset();
     else if (!isLost(hand.silentFrom, time)) return;
     else if (hand.device->has(Control::Grip)) return input.disconnect(*hand.device);

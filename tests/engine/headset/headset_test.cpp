@@ -110,37 +110,33 @@ TEST_F(WornHeadset, EachMakeOfControllerHasItsControls) {
     struct {
         const char* profile;
         std::vector<Inputs> resting, used;
+        const char* sits = "a/click";
     } makes[] = {
-        {"oculus/touch_controller",
-         {restingStick, loose},
-         {stick, squeezed, {{"right/input/a/click", {1, 0}}, {"left/input/menu/click", {1, 0}}}}},
+        {"oculus/touch_controller", {restingStick, loose}, {stick, squeezed, {{"left/input/menu/click", {1, 0}}}}},
         {"valve/index_controller",
          {restingStick, loose, {{"left/input/trackpad/force", {0.2f, 0}}, {"left/input/trackpad", {0.1f, 0.5f}}}},
-         {stick, squeezed, {{"right/input/a/click", {1, 0}}, {"left/input/trackpad/force", {0.8f, 0}}}}},
+         {stick, squeezed, {{"left/input/trackpad/force", {0.8f, 0}}}}},
         {"bytedance/pico_neo3_controller",
          {restingStick, loose},
-         {stick, squeezed, {{"right/input/a/click", {1, 0}}, {"right/input/menu/click", {1, 0}}}}},
-        {"bytedance/pico4_controller",
-         {restingStick, loose},
-         {stick, squeezed, {{"right/input/a/click", {1, 0}}, {"left/input/menu/click", {1, 0}}}}},
-        {"hp/mixed_reality_controller",
-         {restingStick, loose},
-         {stick, squeezed, {{"right/input/a/click", {1, 0}}, {"right/input/menu/click", {1, 0}}}}},
+         {stick, squeezed, {{"right/input/menu/click", {1, 0}}}}},
+        {"bytedance/pico4_controller", {restingStick, loose}, {stick, squeezed, {{"left/input/menu/click", {1, 0}}}}},
+        {"hp/mixed_reality_controller", {restingStick, loose}, {stick, squeezed, {{"right/input/menu/click", {1, 0}}}}},
         {"microsoft/motion_controller",
          {restingStick, {{"right/input/trackpad", {0.3f, 0}}}},
          {stick,
           {{"right/input/squeeze/click", {1, 0}},
            {"right/input/trigger/value", {0.9f, 0}},
-           {"right/input/trackpad/click", {1, 0}},
-           {"left/input/menu/click", {1, 0}}}}},
+           {"left/input/menu/click", {1, 0}}}},
+         "trackpad/click"},
         {"htc/vive_controller",
          {{{"left/input/trackpad", {0.1f, 0.35f}}, {"right/input/trackpad", {0.3f, -0.2f}}}},
          {{{"left/input/trackpad", {0.1f, 0.9f}},
            {"right/input/trackpad", {0.88f, 0.1f}},
-           {"right/input/trackpad/click", {1, 0}},
+           {"right/input/trackpad/click", {1, 0}}, // some players press its edge to turn
            {"right/input/squeeze/click", {1, 0}},
            {"right/input/trigger/value", {0.9f, 0}},
-           {"left/input/menu/click", {1, 0}}}}},
+           {"left/input/menu/click", {1, 0}}}},
+         "trackpad/click"},
     };
     InputBridge& bridge = *world.input;
     bridge.InputSource = Hestan::XRInputSource::ActionInput;
@@ -151,7 +147,7 @@ TEST_F(WornHeadset, EachMakeOfControllerHasItsControls) {
             for (auto& [path, value] : part) player.inputs["/user/hand/" + path] = value;
         frames(3);
     };
-    for (auto& [profile, resting, used] : makes) {
+    for (auto& [profile, resting, used, sits] : makes) {
         SCOPED_TRACE(profile);
         show(profile, resting);
         EXPECT_EQ(bridge.LeftThumbstickAxis, Vector2(0));
@@ -163,7 +159,9 @@ TEST_F(WornHeadset, EachMakeOfControllerHasItsControls) {
         EXPECT_GE(bridge.RightThumbstickAxis.x, Hestan::PlayerRotation().SnapInputAmount);
         EXPECT_GE(bridge.RightGrip, Hestan::Grabber().GripAmount);
         EXPECT_FLOAT_EQ(bridge.RightTrigger, 1);
-        EXPECT_TRUE(bridge.AButton && (bridge.StartButton || bridge.BackButton));
+        EXPECT_TRUE(!bridge.AButton && (bridge.StartButton || bridge.BackButton));
+        show(profile, {{{std::string("right/input/") + sits, {1, 0}}}});
+        EXPECT_TRUE(bridge.AButton);
     }
 }
 
