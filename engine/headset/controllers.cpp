@@ -14,12 +14,14 @@ struct Binding {
 };
 // Degrees by which a handle's upper end leans back while the hand that holds it points forwards.
 constexpr float handle = 60, wand = 45; // a wand lies flatter in the hand
+constexpr float thumbRest = 0.4f;       // distance from a trackpad's centre up to which a thumb only lies on it
 struct Profile {
     const char* path;
     const char* name; // the controller's name in the game
     const char* extension;
     float lean;
     std::vector<Binding> bindings;
+    bool hasTrackpad = false; // instead of a thumbstick
 };
 
 static const std::vector<Profile>& profiles() {
@@ -73,7 +75,8 @@ static const std::vector<Profile>& profiles() {
           {Primary2DAxis, "trackpad"},
           {Primary2DAxisClick, "trackpad/click", nullptr},
           {PrimaryButton, nullptr, "trackpad/click"},
-          {ThumbstickTouched, "trackpad/touch"}}},
+          {ThumbstickTouched, "trackpad/touch"}},
+         true},
         {"khr/simple_controller",
          "Simple Controller",
          nullptr,
@@ -94,12 +97,6 @@ static Pose handPoseFor(float lean, bool isLeft) {
     return {turn * -fist, turn};
 }
 static bool isAxis(Control control) { return control == Control::Primary2DAxis || control == Control::Secondary2DAxis; }
-
-// Returns 1 before the end of the travel of a grip or trigger, because some players never squeeze it that far.
-static float withEarlyEnd(float squeeze) {
-    constexpr float unchanged = 0.8f, full = 0.88f;
-    return squeeze <= unchanged ? squeeze : lerp(unchanged, 1, (squeeze - unchanged) / (full - unchanged));
-}
 
 // --- actions and their bindings
 
@@ -202,6 +199,7 @@ void Controllers::updateDevices(Input& input, XrTime time) {
         });
         bool isKnown = found != profiles().end();
         hand.handPose = handPoseFor(isKnown ? found->lean : handle, &hand == hands);
+        hand.hasTrackpad = isKnown && found->hasTrackpad;
         hand.device = &input.connect(hand.traits, isKnown ? found->name : "Controller");
     }
 }
@@ -217,13 +215,17 @@ std::optional<Vector2> Controllers::value(const Hand& hand, Control control, XrA
     if (isAxis(control)) {
         XrActionStateVector2f state{XR_TYPE_ACTION_STATE_VECTOR2F};
         XR(xrGetActionStateVector2f, session, &which, &state);
-        if (state.isActive) return withoutDrift({state.currentState.x, state.currentState.y});
-    } else {
-        XrActionStateFloat state{XR_TYPE_ACTION_STATE_FLOAT};
-        XR(xrGetActionStateFloat, session, &which, &state);
-        if (state.isActive) return Vector2(withEarlyEnd(state.currentState), 0);
+        if (!state.isActive) return {};
+        Vector2 place(state.currentState.x, state.currentState.y);
+        return hand.hasTrackpad ? withoutDrift(place, thumbRest) : withoutDrift(place);
     }
-    return {};
+    XrActionStateFloat state{XR_TYPE_ACTION_STATE_FLOAT};
+    XR(xrGetActionStateFloat, session, &which, &state);
+    if (!state.isActive) return {};
+    if (control == Control::Grip || control == Control::Trigger) return Vector2(withFullTravel(state.currentState), 0);
+    // Some buttons measure the force, also that of a thumb that only lies on them.
+    float threshold = hand.device && hand.device->isOn(control) ? 0.3f : 0.5f;
+    return Vector2(state.currentState > threshold ? 1 : 0, 0);
 }
 
 // Some runtimes still report the profile of a controller that is off. Its device is then replaced by one without
@@ -232,6 +234,9 @@ void Controllers::readButtons(Hand& hand, Input& input, XrTime time) {
     std::map<Control, Vector2> values;
     for (auto& [control, action] : controls)
         if (auto now = value(hand, control, action)) values[control] = *now;
+    auto thumb = values.find(Control::Primary2DAxis);
+    bool isAtEdge = hand.hasTrackpad && thumb != values.end() && length(thumb->second) > 0.5f;
+    if (isAtEdge) values[Control::PrimaryButton] = Vector2(0); // some players press a trackpad's edge to turn
     if (!values.empty()) hand.silentFrom.reset();
     else if (!isLost(hand.silentFrom, time)) return;
     else if (hand.device->has(Control::Grip)) return input.disconnect(*hand.device);

@@ -28,6 +28,7 @@ private:
         XrSpace grip = XR_NULL_HANDLE;
         std::optional<XrTime> silentFrom; // start of the time without input; empty during input
         Pose handPose;                    // of the hand, relative to the grip
+        bool hasTrackpad = false;         // instead of a thumbstick
         Ref<InputDevice> device;
         // By the cameras. False while the runtime estimates the position, or the system's menu uses the controller.
         bool isSeen = true;

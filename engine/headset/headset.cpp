@@ -144,6 +144,9 @@ struct Headset::State {
         while (XR(xrPollEvent, runtime->instance, &event) == XR_SUCCESS) {
             if (event.type == XR_TYPE_EVENT_DATA_INSTANCE_LOSS_PENDING)
                 throw xr::Failure("xrPollEvent", XR_ERROR_INSTANCE_LOST);
+            if (event.type == XR_TYPE_EVENT_DATA_DISPLAY_REFRESH_RATE_CHANGED_FB && isWorn)
+                platform.refreshRate =
+                    reinterpret_cast<const XrEventDataDisplayRefreshRateChangedFB&>(event).toDisplayRefreshRate;
             if (session) session->handleEvent(event);
             event = {XR_TYPE_EVENT_DATA_BUFFER};
         }

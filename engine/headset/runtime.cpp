@@ -18,8 +18,8 @@ std::string explain(const char* call, XrResult result) {
     }
 }
 
-static constexpr const char* optionalExtensions[] = {"XR_EXT_hp_mixed_reality_controller",
-                                                     "XR_BD_controller_interaction"};
+static constexpr const char* optionalExtensions[] = {
+    "XR_EXT_hp_mixed_reality_controller", "XR_BD_controller_interaction", XR_FB_DISPLAY_REFRESH_RATE_EXTENSION_NAME};
 
 // The extensions that the runtime supports.
 struct SupportedExtensions {

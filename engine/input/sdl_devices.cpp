@@ -62,6 +62,9 @@ static Control controlOf(SDL_GameControllerButton button) {
     }
 }
 
+// SDL's number of the game controller that the player has used last. Others may be connected too.
+static SDL_JoystickID latestPad = -1;
+
 struct SdlDevices::State {
     explicit State(Input& input) : input(input) {
         // Fingers don't emulate the mouse; `Input::mouseTouches` lets the mouse emulate a finger.
@@ -214,6 +217,7 @@ private:
     void press(const SDL_ControllerButtonEvent& event) {
         auto found = pads.find(event.which);
         if (found == pads.end() || !found->second.device) return;
+        latestPad = event.which;
         auto button = SDL_GameControllerButton(event.button);
         if (button >= SDL_CONTROLLER_BUTTON_DPAD_UP && button <= SDL_CONTROLLER_BUTTON_DPAD_RIGHT) {
             auto held = [&](SDL_GameControllerButton b) {
@@ -233,13 +237,14 @@ private:
         auto axis = [&](SDL_GameControllerAxis a) {
             return float(SDL_GameControllerGetAxis(found->second.handle, a)) / 32767;
         };
+        Vector2 left = withoutDrift({axis(SDL_CONTROLLER_AXIS_LEFTX), -axis(SDL_CONTROLLER_AXIS_LEFTY)}),
+                right = withoutDrift({axis(SDL_CONTROLLER_AXIS_RIGHTX), -axis(SDL_CONTROLLER_AXIS_RIGHTY)});
+        if (left != Vector2(0) || right != Vector2(0)) latestPad = id;
         InputDevice& device = *found->second.device;
-        device.set(Control::LeftStick,
-                   withoutDrift({axis(SDL_CONTROLLER_AXIS_LEFTX), -axis(SDL_CONTROLLER_AXIS_LEFTY)}));
-        device.set(Control::RightStick,
-                   withoutDrift({axis(SDL_CONTROLLER_AXIS_RIGHTX), -axis(SDL_CONTROLLER_AXIS_RIGHTY)}));
-        device.set(Control::LeftTrigger, axis(SDL_CONTROLLER_AXIS_TRIGGERLEFT));
-        device.set(Control::RightTrigger, axis(SDL_CONTROLLER_AXIS_TRIGGERRIGHT));
+        device.set(Control::LeftStick, left);
+        device.set(Control::RightStick, right);
+        device.set(Control::LeftTrigger, withFullTravel(axis(SDL_CONTROLLER_AXIS_TRIGGERLEFT)));
+        device.set(Control::RightTrigger, withFullTravel(axis(SDL_CONTROLLER_AXIS_TRIGGERRIGHT)));
     }
 
     Input& input;
@@ -280,7 +285,8 @@ std::string GameController::Label(const std::string& button) {
     };
     int device = 0;
     while (device < SDL_NumJoysticks() && !SDL_IsGameController(device)) ++device;
-    switch (SDL_GameControllerTypeForIndex(device)) {
+    SDL_GameController* used = SDL_GameControllerFromInstanceID(latestPad);
+    switch (used ? SDL_GameControllerGetType(used) : SDL_GameControllerTypeForIndex(device)) {
     case SDL_CONTROLLER_TYPE_PS3:
     case SDL_CONTROLLER_TYPE_PS4:
     case SDL_CONTROLLER_TYPE_PS5: print = Shapes; break;

@@ -354,3 +354,7 @@ void ScriptedHeadset::recenter(const Pose& to) {
     post(events, XrEventDataReferenceSpaceChangePending{XR_TYPE_EVENT_DATA_REFERENCE_SPACE_CHANGE_PENDING, nullptr,
                                                         handleOf<XrSession>(this), XR_REFERENCE_SPACE_TYPE_LOCAL, now});
 }
+void ScriptedHeadset::changeRate(float from, float to) {
+    post(events,
+         XrEventDataDisplayRefreshRateChangedFB{XR_TYPE_EVENT_DATA_DISPLAY_REFRESH_RATE_CHANGED_FB, nullptr, from, to});
+}

@@ -26,10 +26,12 @@ struct ScriptedHeadset {
     bool isBusy = false;            // another program uses the headset
     bool isFull = false;            // the runtime serves no further program
     bool isLaidDown = false;        // not worn, so the game isn't shown
-    std::vector<const char*> extensions = {XR_KHR_OPENGL_ES_ENABLE_EXTENSION_NAME, XR_MNDX_EGL_ENABLE_EXTENSION_NAME};
+    std::vector<const char*> extensions = {XR_KHR_OPENGL_ES_ENABLE_EXTENSION_NAME, XR_MNDX_EGL_ENABLE_EXTENSION_NAME,
+                                           "XR_EXT_hp_mixed_reality_controller", "XR_BD_controller_interaction"};
     bool isFocused = false; // otherwise a menu of the system uses the controllers
     void report(XrSessionState state);
     void recenter(const engine::Pose& to);
+    void changeRate(float from, float to); // frames per second
 
     // --- the view of each eye, and its last image
     struct Eye {

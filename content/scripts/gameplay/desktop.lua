@@ -85,7 +85,7 @@ end
 function desktop:begin()
     let_mouse_point(true)
     full_height(engine.FindComponent(Hestan.HestanPlayerController))
-    self.keys = engine.Instantiate("ui/keys")
+    self.keys, self.names = engine.Instantiate("ui/keys"), {}
     self:name_keys("First", keys_of)
     self:name_keys("All", keys_of)
     self:show_task("First", READING)
@@ -106,10 +106,11 @@ function desktop:begin()
     turning.SmoothTurnMinInput = 0 -- the slowest turn would jump over small targets; the stick's drift is already removed
 end
 
--- Replaces the names of actions on a card, such as <jump>, by their keys.
+-- Replaces the names of actions on a card, such as <jump>, by their keys. The player may change to another make of game controller.
 function desktop:name_keys(card, labels)
     local label = self.keys:Find(card):FindDeep("Key"):GetComponent("engine.Label")
-    label.text = label.text:gsub("<(%w+)>", labels)
+    self.names[card] = self.names[card] or label.text
+    label.text = self.names[card]:gsub("<(%w+)>", labels)
 end
 
 -- Restores the controls for a headset when the player puts one on, or when the scripts end.

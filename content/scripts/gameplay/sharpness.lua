@@ -8,14 +8,22 @@ local SOFTEST = 0.5 -- minimum resolution scale: with less, panels can't be read
 local HELD = 7 / 8 -- minimum fraction of the headset's frame rate: with less, too many frames are late
 
 function sharpness:begin()
-    self.full = FULL[Varnholt.Framework.GraphSetting.Instance.qualityLevel]
+    self.rate, self.full = 0, FULL[Varnholt.Framework.GraphSetting.Instance.qualityLevel]
     self.scaler = engine.Create("Sharpness"):AddComponent("AdaptiveFFRManager")
     self.scaler.maxResolutionScale, self.scaler.minResolutionScale = self.full, SOFTEST
     self.scaler.appPerfRate = engine.PlayerScreen.refreshRate
-    self.scaler.lowFrameRateThreshold = HELD * engine.PlayerScreen.refreshRate
-    -- The resolution is never increased again. It would be too high again, and a resolution that keeps changing is the worst.
+    self:follow(engine.PlayerScreen.refreshRate)
+    -- At the same frame rate, the resolution is never increased again. It would be too high again, and a resolution that keeps changing
+    -- is the worst.
     self.scaler.highFrameRateThreshold = math.huge
 end
+
+-- The player can change the headset's frame rate at any time. A lower one allows the full resolution again.
+function sharpness:follow(rate)
+    if rate < self.rate then self.scaler:SetResolutionScale(self.full) end
+    self.rate, self.scaler.lowFrameRateThreshold = rate, HELD * rate
+end
+
 function sharpness:finish()
     self.scaler:SetResolutionScale(self.full)
     self.scaler:SetPefreshRate(-1) -- no fixed frame rate on a screen
@@ -24,8 +32,11 @@ end
 
 function sharpness:update()
     local is_scaling = engine.IsAlive(self.scaler) -- the scaler is destroyed with its scene
-    if headset.is_on() == is_scaling then return end
-    if is_scaling then self:finish() else self:begin() end
+    if headset.is_on() ~= is_scaling then
+        if is_scaling then self:finish() else self:begin() end
+    elseif is_scaling and engine.PlayerScreen.refreshRate ~= self.rate then
+        self:follow(engine.PlayerScreen.refreshRate)
+    end
 end
 
 return sharpness

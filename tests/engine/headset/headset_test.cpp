@@ -3,6 +3,7 @@
 #include "engine/headset/headset.h"
 #include "engine/platform/platform.h"
 #include "engine/ui/image.h"
+#include "game/player/player_rotation.h"
 #include "game/player/tracked_pose.h"
 #include "tests/support/player.h"
 #include "tests/support/program.h"
@@ -95,6 +96,73 @@ TEST_F(WornHeadset, ControllersMoveTheHandsAndTheirButtonsWork) {
     player.profile = "/interaction_profiles/htc/vive_controller"; // a wand is held at another angle
     frames(3);
     EXPECT_NEAR(angle(*input.device(InputDevice::RightHand)->rotation(), noRotation), 15, 0.1f);
+}
+
+// Players of all makes can walk, turn, pick up, use, sit down and open the menu, and nothing happens while their
+// fingers only lie on a controller.
+TEST_F(WornHeadset, EachMakeOfControllerHasItsControls) {
+    using Inputs = std::map<std::string, Vector2>;
+    const Inputs stick = {{"left/input/thumbstick", {0, 0.92f}}, {"right/input/thumbstick", {0.88f, -0.2f}}},
+                 restingStick = {{"left/input/thumbstick", {0.12f, -0.12f}},
+                                 {"right/input/thumbstick", {-0.12f, 0.1f}}},
+                 squeezed = {{"right/input/squeeze/value", {0.9f, 0}}, {"right/input/trigger/value", {0.9f, 0}}},
+                 loose = {{"right/input/squeeze/value", {0.1f, 0}}, {"right/input/trigger/value", {0.11f, 0}}};
+    struct {
+        const char* profile;
+        std::vector<Inputs> resting, used;
+        const char* sits = "a/click";
+    } makes[] = {
+        {"oculus/touch_controller", {restingStick, loose}, {stick, squeezed, {{"left/input/menu/click", {1, 0}}}}},
+        {"valve/index_controller",
+         {restingStick, loose, {{"left/input/trackpad/force", {0.2f, 0}}, {"left/input/trackpad", {0.1f, 0.5f}}}},
+         {stick, squeezed, {{"left/input/trackpad/force", {0.8f, 0}}}}},
+        {"bytedance/pico_neo3_controller",
+         {restingStick, loose},
+         {stick, squeezed, {{"right/input/menu/click", {1, 0}}}}},
+        {"bytedance/pico4_controller", {restingStick, loose}, {stick, squeezed, {{"left/input/menu/click", {1, 0}}}}},
+        {"hp/mixed_reality_controller", {restingStick, loose}, {stick, squeezed, {{"right/input/menu/click", {1, 0}}}}},
+        {"microsoft/motion_controller",
+         {restingStick, {{"right/input/trackpad", {0.3f, 0}}}},
+         {stick,
+          {{"right/input/squeeze/click", {1, 0}},
+           {"right/input/trigger/value", {0.9f, 0}},
+           {"left/input/menu/click", {1, 0}}}},
+         "trackpad/click"},
+        {"htc/vive_controller",
+         {{{"left/input/trackpad", {0.1f, 0.35f}}, {"right/input/trackpad", {0.3f, -0.2f}}}},
+         {{{"left/input/trackpad", {0.1f, 0.9f}},
+           {"right/input/trackpad", {0.88f, 0.1f}},
+           {"right/input/trackpad/click", {1, 0}}, // some players press its edge to turn
+           {"right/input/squeeze/click", {1, 0}},
+           {"right/input/trigger/value", {0.9f, 0}},
+           {"left/input/menu/click", {1, 0}}}},
+         "trackpad/click"},
+    };
+    InputBridge& bridge = *world.input;
+    bridge.InputSource = Hestan::XRInputSource::ActionInput;
+    auto show = [&](const char* profile, const std::vector<Inputs>& parts) {
+        player.inputs.clear();
+        player.profile = std::string("/interaction_profiles/") + profile;
+        for (auto& part : parts)
+            for (auto& [path, value] : part) player.inputs["/user/hand/" + path] = value;
+        frames(3);
+    };
+    for (auto& [profile, resting, used, sits] : makes) {
+        SCOPED_TRACE(profile);
+        show(profile, resting);
+        EXPECT_EQ(bridge.LeftThumbstickAxis, Vector2(0));
+        EXPECT_EQ(bridge.RightThumbstickAxis, Vector2(0));
+        EXPECT_EQ(std::max(bridge.RightGrip, bridge.RightTrigger), 0) << "a pump would not notice that it is released";
+        EXPECT_FALSE(bridge.AButton || bridge.StartButton || bridge.BackButton);
+        show(profile, used);
+        EXPECT_GT(bridge.LeftThumbstickAxis.y, 0.95f);
+        EXPECT_GE(bridge.RightThumbstickAxis.x, Hestan::PlayerRotation().SnapInputAmount);
+        EXPECT_GE(bridge.RightGrip, Hestan::Grabber().GripAmount);
+        EXPECT_FLOAT_EQ(bridge.RightTrigger, 1);
+        EXPECT_TRUE(!bridge.AButton && (bridge.StartButton || bridge.BackButton));
+        show(profile, {{{std::string("right/input/") + sits, {1, 0}}}});
+        EXPECT_TRUE(bridge.AButton);
+    }
 }
 
 TEST_F(WornHeadset, HandsDontJumpWhenTheCamerasSeeTheirControllerAgain) {
@@ -257,6 +325,9 @@ TEST_F(WornHeadset, TakingItOffInItsSystemMenuContinuesOnTheDesktop) {
     player.report(XR_SESSION_STATE_VISIBLE), player.report(XR_SESSION_STATE_FOCUSED); // put on
     ASSERT_TRUE(frames(10, [&] { return headset.isWorn(); }));
     EXPECT_NEAR(rate, 50, 0.1f);
+    player.changeRate(50, 120);
+    frames(1);
+    EXPECT_EQ(rate, 120);
     player.report(XR_SESSION_STATE_VISIBLE);
     ASSERT_TRUE(frames(10, [&] { return !world.isFocused; }));
     player.report(XR_SESSION_STATE_STOPPING), player.report(XR_SESSION_STATE_IDLE);

@@ -444,14 +444,22 @@ TEST_F(InputTest, LettersWorkByPositionAndShortcutsByLetter) {
     EXPECT_FALSE(input.keys.any());
 }
 
-// The hints name the buttons as they are printed on the player's make of game controller.
-TEST_F(InputTest, ButtonsAreCalledAsOnTheConnectedGameController) {
+// The hints name the buttons as they are printed on the player's make of game controller. Others may be connected too.
+TEST_F(InputTest, ButtonsAreCalledAsOnTheGameControllerInUse) {
+    SDL_SetHint(SDL_HINT_JOYSTICK_ALLOW_BACKGROUND_EVENTS, "1");
     SdlDevices devices(world);
     struct {
         uint16_t vendor, product;
         std::string labels;
     } makes[] = {
         {0x045e, 0x02ea, "A LB RT Start "}, {0x054c, 0x09cc, "× L1 R2 Options "}, {0x057e, 0x2009, "A L ZR + "}};
+    auto labels = [] {
+        std::string all;
+        for (const char* button : {"buttonSouth", "leftShoulder", "rightTrigger", "start"})
+            all += GameController::Label(button) + " ";
+        return all;
+    };
+    std::vector<SDL_JoystickID> pads;
     for (auto& make : makes) {
         SDL_VirtualJoystickDesc pad{};
         pad.version = SDL_VIRTUAL_JOYSTICK_DESC_VERSION;
@@ -460,12 +468,18 @@ TEST_F(InputTest, ButtonsAreCalledAsOnTheConnectedGameController) {
         pad.vendor_id = make.vendor, pad.product_id = make.product;
         int index = SDL_JoystickAttachVirtualEx(&pad);
         ASSERT_GE(index, 0) << SDL_GetError();
-        std::string labels;
-        for (const char* button : {"buttonSouth", "leftShoulder", "rightTrigger", "start"})
-            labels += GameController::Label(button) + " ";
-        EXPECT_EQ(labels, make.labels);
-        SDL_JoystickDetachVirtual(index);
+        pads.push_back(SDL_JoystickGetDeviceInstanceID(index));
+        EXPECT_EQ(labels(), makes[0].labels) << "none has been used yet";
     }
+    world.frames(2);
+    for (size_t i : {2, 0, 1}) {
+        SDL_Joystick* pad = SDL_JoystickFromInstanceID(pads[i]);
+        if (i == 0) SDL_JoystickSetVirtualAxis(pad, SDL_CONTROLLER_AXIS_LEFTY, -32767);
+        else SDL_JoystickSetVirtualButton(pad, SDL_CONTROLLER_BUTTON_A, 1);
+        world.frames(2);
+        EXPECT_EQ(labels(), makes[i].labels);
+    }
+    while (SDL_NumJoysticks() > 0) SDL_JoystickDetachVirtual(0);
 }
 
 TEST_F(InputTest, WindowEventsArriveAndGameControllersCanBeUnplugged) {
@@ -496,8 +510,9 @@ TEST_F(InputTest, WindowEventsArriveAndGameControllersCanBeUnplugged) {
         Ref<InputDevice> known = device;
         SDL_Joystick* stick = SDL_JoystickFromInstanceID(SDL_JoystickGetDeviceInstanceID(pad));
         ASSERT_TRUE(stick);
-        SDL_JoystickSetVirtualAxis(stick, SDL_CONTROLLER_AXIS_LEFTY, -32767); // pushed forwards
-        SDL_JoystickSetVirtualAxis(stick, SDL_CONTROLLER_AXIS_RIGHTX, 2000);  // sticks don't rest exactly at zero
+        SDL_JoystickSetVirtualAxis(stick, SDL_CONTROLLER_AXIS_LEFTY, -30200); // pushed forwards, but worn
+        SDL_JoystickSetVirtualAxis(stick, SDL_CONTROLLER_AXIS_RIGHTX, 4000);  // sticks don't rest exactly at zero
+        SDL_JoystickSetVirtualAxis(stick, SDL_CONTROLLER_AXIS_RIGHTY, -4000);
         SDL_JoystickSetVirtualButton(stick, SDL_CONTROLLER_BUTTON_A, 1);
         world.frames(2);
         EXPECT_NEAR(device->axis(Control::LeftStick).y, 1, 1e-3);

@@ -1,6 +1,7 @@
 #include "engine/audio/events.h"
 #include "engine/graphics/pipeline.h"
 #include "engine/input/input.h"
+#include "engine/platform/platform.h"
 #include "engine/ui/button.h"
 #include "engine/ui/label.h"
 #include "game/ads/ads_manager2.h"
@@ -350,6 +351,11 @@ TEST_F(ClinicTest, AScreenIsSharpAfterASlowHeadset) {
     float &scale = Quality::current().pipeline().renderScale, usual = scale;
     run("sharpness = require('gameplay.sharpness') sharpness.scaler:SetResolutionScale(0.5)");
     EXPECT_EQ(scale, 0.5f);
+    world.part<Platform>().refreshRate = 60; // chosen by the player because of the blurred picture
+    play(0.1);
+    EXPECT_EQ(scale, usual);
+    EXPECT_TRUE(is("sharpness.scaler.lowFrameRateThreshold == 52.5"));
+    run("sharpness.scaler:SetResolutionScale(0.5)");
     run("sharpness:finish()"); // the headset is taken off
     EXPECT_EQ(scale, usual);
 }
