@@ -309,8 +309,8 @@ function aim:look(is_over_place)
             local function consider(kind, its_angle)
                 if its_angle < least[kind] then best[kind], least[kind] = { [use] = owner, at = place }, its_angle end
             end
-            if use == "button" then
-                if is_near and angle == 0 then consider("button", exact_angle) end -- the card machine's buttons are less than a degree apart
+            if use == "button" and angle == 0 then
+                if is_near then consider("button", exact_angle) end -- the card machine's buttons are less than a degree apart
             elseif is_near and exact_angle < least.any and not self:hides_target(use, owner, place) then
                 consider("any", exact_angle)
             end
@@ -319,6 +319,7 @@ function aim:look(is_over_place)
             if use == "handle" and distance < in_front and owner:GetComponentInParent("SnivelControll") then consider("snivel", exact_angle) end
         end
     end
+    if best.any.button then best.any = {} end -- the dot misses this button, but it is nearer than any item
     return best.button or best.snivel or best.any.limb and (best.tongue or best.palm) or best.any -- an item next to a button isn't taken
 end
 
