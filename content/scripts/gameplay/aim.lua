@@ -466,7 +466,7 @@ end
 -- Returns the visible point of a patient exactly under the dot, from anywhere in the room, or nil.
 function aim:seen_skin()
     local hit = engine.Space.Ray(self.eye, self.ahead, SEEN, LIMBS, engine.Triggers.Ignore)
-    return hit and not self:hides(hit.point) and hit.point or nil
+    return hit.collider and not self:hides(hit.point) and hit.point or nil
 end
 local LOW, STEEP = 0.95, -0.75 -- metres from the eyes down to a lap; slope of the line of sight to a patient who lies on the floor
 local THICK = 0.05 -- metres: thickness of a hand
