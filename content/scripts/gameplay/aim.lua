@@ -332,8 +332,8 @@ function aim:look(is_over_place)
             local function consider(kind, its_angle)
                 if its_angle < least[kind] then best[kind], least[kind] = { [use] = owner, at = place }, its_angle end
             end
-            if use == "button" then
-                if is_near and angle == 0 then consider("button", exact_angle) end -- the card machine's buttons are less than a degree apart
+            if use == "button" and angle == 0 then
+                if is_near then consider("button", exact_angle) end -- the card machine's buttons are less than a degree apart
             elseif is_near and exact_angle < least.any and not self:hides_target(use, owner, place) then
                 consider("any", exact_angle)
             end
@@ -345,6 +345,7 @@ function aim:look(is_over_place)
             if use == "handle" and distance < in_front and owner:GetComponentInParent("SnivelControll") then consider("snivel", exact_angle) end
         end
     end
+    if best.any.button then best.any = {} end -- the dot misses this button, but it is nearer than any item
     local limb = best.any.limb
     local worn = limb and not is_firm(limb) and best.worn
     return best.button or best.snivel or limb and (best.tongue or best.palm or worn) or best.any -- an item next to a button isn't taken
@@ -493,7 +494,7 @@ end
 -- Returns the visible point of a patient exactly under the dot, from anywhere in the room, or nil.
 function aim:seen_skin()
     local hit = engine.Space.Ray(self.eye, self.ahead, SEEN, LIMBS, engine.Triggers.Ignore)
-    return hit and not self:hides(hit.point) and hit.point or nil
+    return hit.collider and not self:hides(hit.point) and hit.point or nil
 end
 local LOW, STEEP = 0.95, -0.75 -- metres from the eyes down to a lap; slope of the line of sight to a patient who lies on the floor
 local THICK = 0.05 -- metres: thickness of a hand
