@@ -491,10 +491,14 @@ function aim:is_on_target(place, is_distant)
     end
     return false
 end
--- Returns the visible point of a patient exactly under the dot, from anywhere in the room, or nil.
-function aim:seen_skin()
-    local hit = engine.Space.Ray(self.eye, self.ahead, SEEN, LIMBS, engine.Triggers.Ignore)
+-- Returns the visible point of a patient exactly under the dot, or in the direction `ahead`, from anywhere in the room, or nil.
+function aim:seen_skin(ahead)
+    local hit = engine.Space.Ray(self.eye, ahead or self.ahead, SEEN, LIMBS, engine.Triggers.Ignore)
     return hit.collider and not self:hides(hit.point) and hit.point or nil
+end
+-- Whether a point on the screen is on a patient.
+function aim:is_on_patient(place)
+    return self.mark and self:seen_skin(engine.Camera.main:ScreenPointToRay(engine.Vector3(place.x, place.y, 0)).direction) ~= nil
 end
 local LOW, STEEP = 0.95, -0.75 -- metres from the eyes down to a lap; slope of the line of sight to a patient who lies on the floor
 local THICK = 0.05 -- metres: thickness of a hand

@@ -32,12 +32,13 @@ local function button_at(place)
 end
 
 -- Returns what presses the button in the room that is nearest to a thumb, on a panel or else a mechanical one. Returns nil if the thumb
--- hits something on a panel, which receives the tap itself. A panel's own background, between its buttons, doesn't count.
+-- hits something on a panel, which receives the tap itself, or a patient. A panel's own background, between its buttons, doesn't count.
 local function find_press(place)
     local hit = panel_at(place)
     if hit and not hit:GetComponent(engine.Canvas) then return nil end
     local push = not hit and aim:button_at(place)
     if push then return function() aim:push_button(push) end end
+    if not hit and aim:is_on_patient(place) then return nil end
     local reach = HALF * thumb.shorter_side()
     for ring = 1, RINGS do
         local points, nearest = {}, nil -- the ring has the most points on the nearest button
