@@ -225,7 +225,8 @@ std::vector<std::string> sentencesIn(const std::string& script) {
             token.text.find(' ') >= token.text.size() - 1)
             continue;
         std::string text = token.text;
-        for (size_t at; (at = text.find("\\n")) != text.npos;) text.replace(at, 2, "\n");
+        for (size_t at = 0; (at = text.find('\\', at)) < text.size() - 1; ++at)
+            text.replace(at, 2, 1, text[at + 1] == 'n' ? '\n' : text[at + 1]);
         sentences.push_back(text);
     }
     return sentences;

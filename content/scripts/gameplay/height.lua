@@ -16,7 +16,7 @@ local LOWER = 0.15   -- metres by which their eye level is below the usual one
 local TIPTOE = 0.3   -- metres above the player's usual eye level: less may be standing on tiptoe
 local CHANGE = 0.2   -- metres: players whose eyes stay this much lower or higher have sat down or got up
 local LONG = 15      -- seconds after which they have: players who crouch, kneel or stand on tiptoe for an item return sooner
-local SHORT = 3      -- seconds that are enough while the view is covered, for example on the way to another room
+local SHORT = 3      -- seconds that are enough on a stool, where nobody crouches, and while the view is covered
 local DOWN = 40      -- degrees: players who look farther down may be bending over a patient, or kneeling for an item
 local JUMP = 0.5     -- metres
 local STILL = 0.05   -- metres: a player whose eyes move more is still getting up
@@ -85,7 +85,9 @@ function height:notice_seat(player, rise, seconds)
         local looks_down = engine.Vector3.Angle(eyes.forward, engine.Vector3(0, -1, 0)) < 90 - DOWN
         self.changed = math.max(self.changed + (looks_down and -seconds or seconds), 0)
     end
-    if self.changed >= (loading.is_covered() and SHORT or LONG) and has_empty_hands then self:place_in_the_dark(player) end
+    local is_on_stool = player.TrackingSpace.localPosition.y < 0
+    local enough = (is_on_stool or loading.is_covered()) and SHORT or LONG
+    if self.changed >= enough and has_empty_hands then self:place_in_the_dark(player) end
 end
 
 function height:update()

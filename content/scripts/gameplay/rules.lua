@@ -6,6 +6,6 @@ return {
         "gameplay.phone", "gameplay.desktop", "gameplay.aim", "gameplay.handles", "gameplay.answer", "gameplay.archery", "gameplay.sights",
         "gameplay.pause", "gameplay.gamepad", "gameplay.settings", "gameplay.rooms", "gameplay.ads", "gameplay.wake", "gameplay.height",
         "gameplay.lost", "gameplay.developer", "gameplay.sharpness", "gameplay.task", "gameplay.grip", "gameplay.purse", "gameplay.clock",
-        "gameplay.loading", "gameplay.touch"
+        "gameplay.loading", "gameplay.touch", "gameplay.both_hands"
     },
 }

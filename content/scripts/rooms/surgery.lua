@@ -4,7 +4,7 @@ local follower = require "gameplay.follower"
 local gaze = require "gameplay.gaze"
 local instruments = require "gameplay.instruments"
 local people = require "gameplay.people"
-local FIRST_TASK = "Put the bottle on the syringe"
+local FIRST_TASK = "Put the bottle on the syringe and let go"
 local surgery = { task = FIRST_TASK }
 
 -- The position of each trouble: a node of the patient's body, and the offset from it in metres.

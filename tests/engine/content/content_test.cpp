@@ -80,7 +80,7 @@ TEST_F(ContentTest, PackerListsMissingTranslations) {
         {"components": [{"type": "engine.Label", "text": "100 %"}]}, {"components": [{"type": "engine.Label", "text": "Ida", "isVerbatim": true}]},
         {"components": [{"type": "PosMachine", "successText": "Paid"}]}]})"));
     files::write(source / "scripts/app/main.lua",
-                 std::string_view("local well = 'Well again!' if not well then error('no such word') end"));
+                 std::string_view(R"(local well = "Well \"again\"!" if not well then error('no such word') end)"));
     files::write(
         source / "resources/multilang/german.json",
         std::string_view(
@@ -95,8 +95,9 @@ TEST_F(ContentTest, PackerListsMissingTranslations) {
                  std::string_view(R"([{"id": "Stay", "value": "Resta"}])"));
     auto [done, output] = pack();
     EXPECT_TRUE(done) << output;
-    EXPECT_NE(output.find("multilang/italian.json lacks 4 texts:\n  \"Well again!\",\n  "), output.npos) << output;
-    EXPECT_NE(output.find(R"(multilang/german.json lacks 3 texts: "Well again!", "Paid", "coins")"), output.npos)
+    EXPECT_NE(output.find("multilang/italian.json lacks 4 texts:\n  \"Well \\\"again\\\"!\",\n  "), output.npos)
+        << output;
+    EXPECT_NE(output.find(R"(multilang/german.json lacks 3 texts: "Well \"again\"!", "Paid", "coins")"), output.npos)
         << output;
     EXPECT_NE(
         output.find(R"(multilang/german.json loses the spaces of 1 values, such as "Hier bleiben": write \u0020)"),
@@ -104,7 +105,8 @@ TEST_F(ContentTest, PackerListsMissingTranslations) {
         << output;
     EXPECT_NE(output.find("multilang/dutch.json is left out by the game: the text id Stay comes twice"), output.npos)
         << output;
-    EXPECT_NE(output.find(R"(multilang/french.json lacks 2 texts: "Well again!", "Continue")"), output.npos) << output;
+    EXPECT_NE(output.find(R"(multilang/french.json lacks 2 texts: "Well \"again\"!", "Continue")"), output.npos)
+        << output;
 }
 
 TEST_F(ContentTest, SettingsCanBeWrittenInline) {

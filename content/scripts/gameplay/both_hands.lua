@@ -1,0 +1,48 @@
+-- With a headset: an item around which both hands have closed stays in the first hand when the second one, which had taken it over, lets
+-- go. `held` maps each closed hand to its item, and `lent` to the item that the other hand has taken out of it.
+local headset = require "gameplay.headset"
+local both_hands = { held = {}, lent = {} }
+
+local CLOSED = 0.7 -- grip values, 0 to 1: hands that pass an item on are open by the time the other one puts it down
+local REACH = 0.2  -- metres between the hand and the item
+
+local function is_closed(hand)
+    local input = Hestan.InputBridge.Instance
+    return (hand.HandSide == Hestan.ControllerHand.Left and input.LeftGrip or input.RightGrip) > CLOSED
+end
+
+local function is_in_place(item)
+    if item.attachToGrabbable then return true end
+    for _, zone in ipairs(engine.FindComponents(Hestan.SnapZone)) do
+        if zone.HeldItem == item then return true end
+    end
+    return false
+end
+
+local function take_back(hand, item)
+    local is_near = (hand.object.position - item.object.position).length < REACH
+    if is_near and item.object:GetComponent(PropItem) and not is_in_place(item) then hand:GrabGrabbable(item) end
+end
+
+function both_hands:watch(hand)
+    local held, lent = self.held[hand], self.lent[hand]
+    self.held[hand], self.lent[hand] = nil, nil
+    if not is_closed(hand) then return end
+    if hand.HeldGrabbable then
+        self.held[hand] = hand.HeldGrabbable
+        return
+    end
+    local item = lent or held
+    if not engine.IsAlive(item) then return end
+    if item.BeingHeld and not item.BeingHeldByProp then self.lent[hand] = item
+    elseif lent then take_back(hand, item) end
+end
+
+function both_hands:update()
+    if not headset.is_on() then return end
+    for _, hand in ipairs(engine.FindComponents(Hestan.Grabber)) do
+        if not hand.IsProp and hand.HandSide ~= Hestan.ControllerHand.None then self:watch(hand) end
+    end
+end
+
+return both_hands
