@@ -214,6 +214,16 @@ std::vector<std::string> mistakesInScripts(const std::map<std::string, std::stri
     return mistakes;
 }
 
+// Replaces escaped quotes, backslashes and line breaks. Other escape sequences stay.
+static std::string unescape(std::string text) {
+    for (size_t i = 0; i + 1 < text.size(); ++i) {
+        if (text[i] != '\\') continue;
+        if (text[i + 1] == 'n') text.replace(i, 2, "\n");
+        else if (std::strchr("\"'\\", text[i + 1])) text.erase(i, 1);
+    }
+    return text;
+}
+
 std::vector<std::string> sentencesIn(const std::string& script) {
     std::vector<std::string> sentences;
     Tokenizer tokens(script);
@@ -224,10 +234,7 @@ std::vector<std::string> sentencesIn(const std::string& script) {
         if (!startsLikeSentence || !std::strchr(" ,:!", token.text[end]) ||
             token.text.find(' ') >= token.text.size() - 1)
             continue;
-        std::string text = token.text;
-        for (size_t at = 0; (at = text.find('\\', at)) < text.size() - 1; ++at)
-            text.replace(at, 2, 1, text[at + 1] == 'n' ? '\n' : text[at + 1]);
-        sentences.push_back(text);
+        sentences.push_back(unescape(token.text));
     }
     return sentences;
 }

@@ -11,6 +11,12 @@ void DotPointer::Point(Vector2 position, bool isHeld) {
     dot = ScreenPointer{.id = id, .position = position, .held = isHeld};
 }
 
+Selectable* DotPointer::control() const {
+    PointerEvent* event = pointer(id);
+    auto* found = event && event->pointerEnter ? event->pointerEnter->inParents<Selectable>() : nullptr;
+    return found && found->IsInteractable() ? found : nullptr;
+}
+
 void DotPointer::onCreate() {
     world().part<ControllerChanges>().onChange.add(*this, [this](ControllerHand) { isInterrupted = wasHeld; });
     readPointers = [this](std::vector<ScreenPointer>& pointers) {
@@ -28,4 +34,7 @@ void DotPointer::onCreate() {
 
 }
 
-DESCRIBE(Hestan::DotPointer, engine::ScreenInput) { METHODS(Point); }
+DESCRIBE(Hestan::DotPointer, engine::ScreenInput) {
+    PROPERTIES(control);
+    METHODS(Point);
+}

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "engine/ui/event_system.h"
+#include "engine/ui/selectable.h"
 
 namespace Hestan {
 
@@ -12,6 +13,7 @@ public:
     // Moves and presses the pointer. Call this in each frame: without a call, the pointer leaves the screen.
     void Point(engine::Vector2 position, bool isHeld);
     bool isOnScreen() const { return dot.has_value(); }
+    engine::Selectable* control() const; // the enabled control under the pointer, or null
     void onCreate() override;
 
 private:

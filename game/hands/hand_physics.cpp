@@ -266,7 +266,9 @@ Pose HandPhysics::closingPose() const {
     constexpr float acceleration = 0.2f; // metres per second above the average speed
     // A controller that speeds up is already carrying the item away that the hand has closed around.
     bool isLeaving = ThisGrabber && targetSpeed > length(ThisGrabber->GetGrabberAveragedVelocity()) + acceleration;
-    return isReady() && !isLeaving ? controllerPose() : object().pose();
+    // At a patient, the controller may already be deep inside the body, next to another limb.
+    bool usesController = isReady() && !isLeaving && !touchesLimb(collisions);
+    return usesController ? controllerPose() : object().pose();
 }
 
 Pose HandPhysics::targetPose() const { return *PlayerMovement::simulatedToDisplayed * controllerPose(); }

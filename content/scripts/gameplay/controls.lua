@@ -35,17 +35,26 @@ end
 local function offset(at, low, high) return math.max(low - at, 0) + math.min(high - at, 0) end
 
 -- Returns the control nearest to a point on the screen, and whether the point is on it. With a direction, only controls that are
--- completely on that side of the point count.
-function controls.nearest(dot, direction)
+-- completely on that side of the point count. Disabled controls only count if `with_disabled` is true.
+function controls.nearest(dot, direction, with_disabled)
     local nearest, least = nil, math.huge
     for _, control in ipairs(of(controls.page())) do
         local low, high = controls.corners(control.object)
         local right, up = offset(dot.x, low.x, high.x), offset(dot.y, low.y, high.y)
         local distance = math.abs(right) + ROW * math.abs(up)
         local is_there = not direction or right * direction.x + up * direction.y > 0
-        if is_there and distance < least and control:IsInteractable() then nearest, least = control, distance end
+        if is_there and distance < least and (with_disabled or control:IsInteractable()) then nearest, least = control, distance end
     end
     return nearest, least == 0
+end
+-- Returns the next control in a direction. Beyond a disabled control, the step goes on in the same row or column if it can.
+local function next_after(dot, direction)
+    local place, control = dot, nil
+    repeat
+        control = controls.nearest(place, direction, true)
+        place = control and controls.place_of(control, direction.x == 0 and dot.x)
+    until not control or control:IsInteractable()
+    return control or controls.nearest(dot, direction)
 end
 
 -- Returns the dot's position after a step in a direction. On a slider, a step to the side moves the handle.
@@ -57,7 +66,7 @@ function controls.step(dot, direction)
         slider.value = slider.value + direction.x * (slider.wholeNumbers and 1 or (slider.maxValue - slider.minValue) / 10)
         return controls.place_of(slider)
     end
-    local following = controls.nearest(dot, direction)
+    local following = next_after(dot, direction)
     if not following and is_on_it then return dot end
     return controls.place_of(following or control, direction.x == 0 and dot.x) -- so that the opposite step leads back
 end

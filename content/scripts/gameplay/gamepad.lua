@@ -13,7 +13,7 @@ local DIAGONAL = 0.7 -- a thumb is between two directions when the smaller tilt 
 local DELAY, INTERVAL = 0.5, 0.1 -- seconds until a held directional pad repeats its step, and between repetitions
 
 function gamepad:enter()
-    for _, name in ipairs({ "gamepad", "sticks", "steps", "dot", "pointer", "confirm", "back" }) do
+    for _, name in ipairs({ "gamepad", "sticks", "steps", "dot", "pointer", "confirm", "back", "jump" }) do
         self[name] = engine.Load("input/" .. name, engine.InputAction)
     end
     for _, side in ipairs(aim.sides) do self.buttons[side] = engine.Load("input/press" .. side, engine.InputAction) end
@@ -42,9 +42,25 @@ function gamepad:watch_back(in_menu)
     if in_menu and was_held and not self.goes_back then pause:go_back() end
 end
 
+local function pointer() return engine.EventSystem.current.object:GetComponent(Hestan.DotPointer) end
+-- The button `confirm` also jumps. While the dot is on a button in the room, it presses that instead.
+function gamepad:press_or_jump(in_menu)
+    local can_press = aim.mark and self.is_used and not in_menu and (aim.on.button or pointer().control) ~= nil
+    local is_new = self.confirm:WasPerformed() and self.blocks_jump
+    self.confirms = can_press and self.confirm:IsPressed() and (is_new or self.confirms)
+    if self.confirms and is_new and aim.on.button then aim:push_button(aim.on.button) end
+    if can_press and not self.blocks_jump then
+        self.blocks_jump = true
+        self.jump:Disable()
+    elseif self.blocks_jump and not can_press and not self.confirm:IsPressed() then -- a button may disappear while it is pressed
+        self.blocks_jump = false
+        self.jump:Enable()
+    end
+end
+
 -- A hand that holds an item presses nothing, because its button stays pressed.
 function gamepad:is_pressing(in_menu)
-    if in_menu and self.confirm:IsPressed() then return true end
+    if self.confirms or in_menu and self.confirm:IsPressed() then return true end
     for side, button in pairs(self.buttons) do
         local hand = aim.hands[side]
         if button:IsPressed() and not (hand and hand.HoldingItem) then return true end
@@ -127,9 +143,10 @@ function gamepad:show_choice(is_wanted)
 end
 
 function gamepad:update()
-    if not aim.mark then return end -- the headset is on
+    if not aim.mark then return self:press_or_jump(false) end -- the headset is on
     local in_menu = pause:covers_room()
     local points = self:points()
+    self:press_or_jump(in_menu)
     if in_menu then
         self:turn_page()
         self:choose()
@@ -143,7 +160,7 @@ function gamepad:update()
     self:watch_back(in_menu)
     if not in_menu then self.presses = self:is_pressing(false) end
     local place = has_dot and aim:dot() or engine.Vector2(-1, -1) -- outside of the screen; the mouse's arrow stays hidden
-    engine.EventSystem.current.object:GetComponent(Hestan.DotPointer):Point(place, self.presses)
+    pointer():Point(place, self.presses)
 end
 
 return gamepad

@@ -1,8 +1,10 @@
--- Returns items to their original positions when they are out of the room, under or behind furniture, or out of the player's reach.
+-- Returns items to their original positions when they are out of the room, under or behind furniture, hidden by a patient, or out of the
+-- player's reach.
 -- For small or seated players the view is raised, so the floor of their real room is above the game's floor, and items that lie low
 -- are out of reach. An item that the player has put under furniture stays there if it is visible from farther away.
 local headset = require "gameplay.headset"
 local tidy = require "gameplay.tidy"
+local LIMBS = require("gameplay.layers").LIMBS
 local SOLID = require("gameplay.layers").SOLID
 local lost = {}
 
@@ -17,6 +19,8 @@ local HIGHEST = 2.25 -- metres above the player's feet, which may be on a trolle
 local THICK = 0.05 -- metres: the centre of a thin item may be as low as the surface below it
 -- Metres from which an item has to be visible: minimum, maximum, and maximum for items that the player has put down.
 local CLOSE, NEAR, FAR = 0.4, 1, 2.5
+local LEAN = 0.3   -- metres to each side that a player leans to look past a patient
+local SHADE = 0.7  -- metres behind a patient in which an item can be hidden
 local LOW, HIGH, BROAD = 0.4, 1.1, 0.24 -- metres: lower and upper end and radius of the player's body, which must fit between the furniture
 
 -- Watches all props, and all items below the scene's object "Things". Other items only return when they fall out of the world.
@@ -71,6 +75,22 @@ local function is_in_sight(place, floor, max_distance)
     return false
 end
 
+-- Whether a patient hides a place right behind them, such as the rear of their seat or its foot, also when the player leans to the side.
+-- The seat may hide the place from one of the sides.
+local function is_behind_patient(place)
+    local eye, has_patient = engine.Camera.main.object, false
+    for _, aside in ipairs { 0, -LEAN, LEAN } do
+        local from = eye.position + eye.right * aside
+        local offset = place - from
+        local limbs = engine.Space.RayAll(from, offset, offset.length, LIMBS, engine.Triggers.Ignore)
+        local gap = limbs[1] and limbs[#limbs].point - place
+        local is_patient = gap and engine.Vector3(gap.x, 0, gap.z).length < SHADE
+        if not is_patient and is_open(from, place) then return false end
+        has_patient = has_patient or is_patient
+    end
+    return has_patient
+end
+
 -- Whether the floor of a headset player's real room is low enough for a hand to reach a place.
 function lost.reaches_down_to(place)
     local floor = engine.FindComponent(Hestan.HestanPlayerController).TrackingSpace.position.y
@@ -88,7 +108,8 @@ function lost:is_out_of_reach(thing, original)
     local function at_eyes(point) return engine.Vector3(point.x, floor + EYES, point.z) end
     local is_walled_off = not is_open(at_eyes(original), at_eyes(place), "World")
     local is_laid = self.laid[thing] and (place - self.laid[thing]).length < MOVED
-    return is_walled_off or not is_in_sight(place + engine.Vector3(0, THICK, 0), floor, is_laid and FAR or NEAR)
+    local top = place + engine.Vector3(0, THICK, 0)
+    return is_walled_off or is_behind_patient(top) or not is_in_sight(top, floor, is_laid and FAR or NEAR)
 end
 
 -- Remembers where the player has put items down.

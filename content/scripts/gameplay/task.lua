@@ -13,7 +13,8 @@ local AHEAD = 2    -- metres to the card, which is out of the hands' reach
 local STRAY, BACK = 0.8, 0.05 -- metres from the place ahead of the player at which the card starts to follow them, and stops
 local ABOVE = 0.45 -- metres from the eyes up to the card, so that a standing patient doesn't hide it
 local TOP = 1.6    -- metres from the eyes up to the highest place of the card, for players who look into a patient's face
-local RISE = 3     -- metres per second at which the card goes up
+local RISE = 3     -- metres per second at which the card goes up and down
+local SPACE = 0.3  -- metres that have to be free below a raised card before it comes down
 
 function task:enter()
     self:close()
@@ -76,20 +77,24 @@ local function is_behind_panel(eye, point)
     end
     return false
 end
--- Raises the card while a patient or a panel is in front of it, and returns whether one is. Otherwise the card would cover the face
--- that the player treats, or a panel that they use.
-function task:rise()
+-- Whether a patient or a panel would be in front of the card if it were `lower` metres below its place.
+function task:is_hidden(lower)
     local eye = engine.Camera.main.object.position
-    if self.place.position.y > eye.y + TOP then return false end
     for _, x in ipairs { -0.5, 0, 0.5 } do -- along the card's lower edge
-        local point = self.place:TransformPoint(engine.Vector3(x, -0.15, 0))
+        local point = self.place:TransformPoint(engine.Vector3(x, -0.15 - lower, 0))
         local offset = point - eye
-        if engine.Space.RayAll(eye, offset, offset.length, LIMBS, engine.Triggers.Ignore)[1] or is_behind_panel(eye, point) then
-            self.place.position = self.place.position + engine.Vector3(0, RISE * engine.Time.frameTime, 0)
-            return true
-        end
+        if engine.Space.RayAll(eye, offset, offset.length, LIMBS, engine.Triggers.Ignore)[1] or is_behind_panel(eye, point) then return true end
     end
     return false
+end
+-- Raises the card while a patient or a panel is in front of it, and returns whether one is. Otherwise the card would cover the face
+-- that the player treats, or a panel that they use. Once there is space below the card, it comes down again.
+function task:rise()
+    local height, step = self.place.position.y - engine.Camera.main.object.position.y, RISE * engine.Time.frameTime
+    local is_hidden = height <= TOP and self:is_hidden(0)
+    local sinks = not is_hidden and height > ABOVE + step and not self:is_hidden(SPACE)
+    if is_hidden or sinks then self.place.position = self.place.position + engine.Vector3(0, is_hidden and step or -step, 0) end
+    return is_hidden
 end
 function task:close()
     if engine.IsAlive(self.place) then GameUtility.Destroy(self.place) end

@@ -9,6 +9,8 @@ local clay = {
 
 local BRUSHES = { "Raise", "Lower", "Revert", "Grab", "Noise", "Smooth", "Stylize", "SetHeight", "Heightmap" }
 local STRENGTH = { Noise = 0.35, Smooth = 0.85, Stylize = 0.05, SetHeight = 0.02, Heightmap = 0.0003, Revert = 0.1, Grab = 0.8 }
+-- Strengths of the other brushes, which raise or lower the clay. A picture shows its depth less clearly than a headset.
+local IN_HEADSET, ON_SCREEN = 0.25, 0.4
 local RADIUS = 0.12 -- radius of a ball, metres
 local LAYER = 9     -- the balls have their own layer, so that the brush's ray doesn't hit the hand's fingers
 -- Colours of the brushes' buttons
@@ -63,6 +65,7 @@ function clay:use_two_columns()
 end
 
 function clay:update()
+    self.tool:Kdt_ChangeIntensity(STRENGTH[self.brush] or aim.mark and ON_SCREEN or IN_HEADSET)
     if aim.mark then self.aim_pose.position, self.aim_pose.rotation = aim.eye, engine.Quaternion.LookRotation(aim.ahead) end
     local input = Hestan.InputBridge.Instance
     if self.input.inputState then return end -- the other hand is sculpting
@@ -97,12 +100,12 @@ end
 
 function clay:choose(number)
     local name = BRUSHES[number]
+    self.brush = name
     for i, brush in ipairs(BRUSHES) do
         self.panel:Find(brush):GetComponent("engine.Image").color = i == number and CHOSEN or OTHER
     end
     self.tool:Kdt_ChangeBrushState(number)
     self.tool:Kdt_ChangeRadius(name == "Heightmap" and 0.2 or 0.07)
-    self.tool:Kdt_ChangeIntensity(STRENGTH[name] or 0.25)
     self.tool:Kdt_ChangeSetHeightYValue(RADIUS)
 end
 

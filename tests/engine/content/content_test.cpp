@@ -109,6 +109,18 @@ TEST_F(ContentTest, PackerListsMissingTranslations) {
         << output;
 }
 
+TEST_F(ContentTest, PackerFindsTranslationsOfTextsWithQuotes) {
+    writeSmallGame();
+    files::write(source / "scripts/app/main.lua",
+                 std::string_view(R"(return "Well again! Press \"Next\"\nor don\'t wait")"));
+    files::write(source / "resources/multilang/german.json",
+                 std::string_view(R"([{"id": "Well again! Press \"Next\"", "value": "Gesund!"},
+                                      {"id": "or don't wait", "value": "Weiter"}])"));
+    auto [done, output] = pack();
+    EXPECT_TRUE(done) << output;
+    EXPECT_EQ(output.find("lacks"), output.npos) << output;
+}
+
 TEST_F(ContentTest, SettingsCanBeWrittenInline) {
     files::write(
         source / "grip.json",
