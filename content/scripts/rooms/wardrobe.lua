@@ -35,6 +35,7 @@ local function colour(text) return GameUtility.HexToColor(text) end
 
 function wardrobe:enter()
     self.avatar = engine.Find("Avatar")
+    self.refusals = { [self.avatar] = "Use the buttons to dress up" }
     self.data = self.avatar:GetComponent("Vestiary.DressData")
     self.combiner = self.avatar:GetComponent("Vestiary.SkinnedMeshCombiner")
     self.worn, self.loaded = {}, {}
