@@ -7,7 +7,7 @@ local sprays = {}
 local SQUINT = 0.3  -- seconds that the patient squints after the last drop
 local SOAKED = 0.8  -- seconds of water that wash off the ink
 local JET = 10 -- metres: range of the water gun
-local REACH = 0.9  -- metres to the mouth, beyond which neither the spray nor the flame reaches the patient
+local REACH = 0.9  -- metres: range of the spray; the flame is shorter
 local FLAME = 1.5  -- metres per second: speed of the flame
 local BROAD = 0.35 -- metres: radius of the cloud in which the eyes burn
 
@@ -24,7 +24,8 @@ function sprays:enter()
     self:prepare_flame(engine.Find("flamethrower"))
     self.cloud = engine.Find("spray_can"):Find("effect")
     self.flame = engine.Find("flamethrower"):Find("effect")
-    self.clouds, self.is_far = { self.cloud, self.flame }, false
+    local flame_reach = self.flame.parent:GetComponent("FlamethrowerDetector").fovRange
+    self.clouds, self.is_far = { { self.cloud, REACH }, { self.flame, flame_reach } }, false
 end
 
 -- The patient cries out once, until the pain has passed.
@@ -62,11 +63,12 @@ end
 -- step nearer, until the spray reaches the patient or the hand lets go.
 function sprays:watch_distance()
     local is_far, is_held = self.is_far, false
-    for _, cloud in ipairs(self.clouds) do
+    for _, one in ipairs(self.clouds) do
+        local cloud, reach = table.unpack(one)
         is_held = is_held or cloud.parent:GetComponent(Hestan.Grabbable).BeingHeld
         if cloud.activeInTree then
             local mouth = cloud:InverseTransformPoint(self.room.mouth.position)
-            is_far = mouth.z > REACH and mouth.x ^ 2 + mouth.y ^ 2 < mouth.z ^ 2
+            is_far = mouth.z > reach and mouth.x ^ 2 + mouth.y ^ 2 < mouth.z ^ 2
         end
     end
     self.is_far = is_far and is_held and aim.mark ~= nil
