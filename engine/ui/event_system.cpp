@@ -2,6 +2,7 @@
 
 #include "engine/graphics/camera.h"
 #include "engine/input/input.h"
+#include "engine/physics/physics.h"
 #include "engine/ui/panel_place.h"
 #include "engine/ui/selectable.h"
 
@@ -89,11 +90,26 @@ static void sortAsDrawn(Panels& panels, std::vector<StruckPanel>& struck) {
     });
 }
 
+// Otherwise a player who points at a patient would press the button behind the patient. Menus, which have a higher
+// sorting order, always stay within reach, because the game may be paused until they are closed.
+void EventSystem::removeCovered(const PointerEvent& data, std::vector<PointerHit>& hits) {
+    if (!coveringLayers || !data.isOnScreen) return;
+    std::erase_if(hits, [&](const PointerHit& hit) {
+        if (hit.sortingOrder > 0) return false;
+        auto* canvas = hit.module->object().get<Canvas>();
+        Camera* camera = canvas && canvas->mode() == CanvasMode::World ? data.cameraFor(cameraOf(hit)) : nullptr;
+        if (!camera) return false;
+        Vector3 eye = camera->object().position();
+        return bool(world().part<Physics>().line(eye, hit.worldPosition, coveringLayers, Triggers::Ignore));
+    });
+}
+
 void EventSystem::RaycastAll(PointerEvent& data, std::vector<PointerHit>& hits) {
     hits.clear();
     world().each<Raycaster>([&](Raycaster& caster) {
         if (caster.isActive()) caster.raycast(data, hits);
     });
+    removeCovered(data, hits);
     Panels& panels = world().part<Panels>();
     auto drawingOf = [&](const PointerHit& hit) { return panels.drawingOf(hit.module->object()); };
     std::vector<StruckPanel> struck; // the canvases in the world
@@ -488,7 +504,7 @@ static engine::EventSystem* currentSystem() { return *engine::EventSystem::curre
 
 DESCRIBE(engine::EventSystem, engine::Component) {
     property<&currentSystem>("current");
-    FIELDS(pixelDragThreshold, sendNavigationEvents, firstSelectedGameObject);
+    FIELDS(pixelDragThreshold, sendNavigationEvents, coveringLayers, firstSelectedGameObject);
     PROPERTIES(currentSelectedGameObject);
     method<&Self::RaycastAll>("RaycastAll"); // returns the list of hits
     METHODS(SetSelectedGameObject);

@@ -59,6 +59,7 @@ public:
 
     int pixelDragThreshold = 10;
     bool sendNavigationEvents = true;
+    uint32_t coveringLayers = 0; // pointers on the screen don't reach panels behind colliders in these layers
     Ref<SceneObject> firstSelectedGameObject;
 
     SceneObject* currentSelectedGameObject() const { return selected; }
@@ -74,6 +75,7 @@ public:
     void onDisable() override;
 
 private:
+    void removeCovered(const PointerEvent& data, std::vector<PointerHit>& hits);
     std::vector<Ref<InputModule>> modules() const; // on its object
     Ref<SceneObject> selected;
     bool selecting = false;

@@ -342,6 +342,42 @@ TEST_F(PointerTest, WorldPanelsAreSeenThroughTheirCamera) {
     EXPECT_EQ(takeEvents(), "sign.exit ");
 }
 
+TEST_F(PointerTest, CollidersInCoveringLayersHideThePanelsBehindThem) {
+    auto& eye = world.create("Eye").add<Camera>();
+    auto& board = world.create("Board").add<Canvas>();
+    board.worldCamera = eye;
+    board.object().add<GraphicRaycaster>();
+    board.rectangle().setSizeDelta({100, 100});
+    board.object().setLocalScale(Vector3(0.01f)); // one metre wide
+    board.object().setPosition({0, 0, 2});
+    board.object().add<Image>();
+    board.object().add<Witness>();
+    auto& patient = world.create("Patient");
+    patient.add<BoxCollider>().setSize(Vector3(0.2f));
+    constexpr int limbs = 27;
+    EventSystem::require().coveringLayers = 1u << limbs;
+    struct {
+        const char* what;
+        int layer;
+        float distance;
+        int sortingOrder;
+        std::string expected;
+    } cases[] = {{"a patient in front", limbs, 1, 0, ""},
+                 {"a patient in front of a menu", limbs, 1, 40, "Board.down Board.up Board.click "},
+                 {"a patient behind the board", limbs, 3, 0, "Board.down Board.up Board.click "},
+                 {"a glove in front", 0, 1, 0, "Board.down Board.up Board.click "}};
+    for (auto& c : cases) {
+        board.sortingOrder = c.sortingOrder;
+        patient.setLayer(c.layer);
+        patient.setPosition({0, 0, c.distance});
+        world.moveMouse({400, 300});
+        takeEvents();
+        world.click({400, 300});
+        EXPECT_EQ(takeEvents(), c.expected) << c.what;
+        world.run(0.4); // otherwise it would be a double click
+    }
+}
+
 TEST_F(PointerTest, CollidersReceiveEventsWhereNoPanelDoes) {
     auto& eye = world.create("Eye").add<Camera>();
     eye.object().add<PhysicsRaycaster>();
