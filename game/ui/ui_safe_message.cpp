@@ -6,12 +6,16 @@
 
 using namespace engine;
 
-void UISafeMessage::onFrame() {
+void UISafeMessage::chooseTexts() {
     auto& input = world().part<Input>();
     bool hasHeadset = input.device(InputDevice::Head);
     if (headsetText) headsetText->setActive(hasHeadset);
     if (screenText) screenText->setActive(!hasHeadset);
     if (controllerHint) controllerHint->setActive(input.device(InputDevice::InHand));
+}
+
+void UISafeMessage::onFrame() {
+    chooseTexts();
     if (Hestan::InputBridge::Instance().AButtonDown) LoginIn();
 }
 

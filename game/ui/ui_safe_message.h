@@ -11,10 +11,12 @@ public:
     engine::Ref<engine::SceneObject> headsetText, screenText; // the notice's text with and without a headset
     engine::Ref<engine::SceneObject> controllerHint; // explains which button confirms; shown only with a controller
 
+    void onEnable() override { chooseTexts(); } // the notice is drawn once before its first frame callback
     void onStart() override { start(confirmByItself()); }
     void onFrame() override;
 
 private:
+    void chooseTexts();
     void LoginIn();
     engine::Routine confirmByItself();
     engine::Routine FadeOutCanvasGroup();

@@ -51,15 +51,16 @@ TEST_F(StartUpPanelsTest, TheNoticeStartsTheGameOnce) {
 }
 
 TEST_F(StartUpPanelsTest, TheNoticeSpeaksOfTheRoomOnlyWithAHeadset) {
-    SceneObject& notice = createPanel("ui/notice");
+    SceneObject* notice = nullptr;
     auto text = [&] {
         std::string all;
         for (const char* name : {"Text", "ScreenText"})
-            if (SceneObject* one = notice.child(name); one && one->isActive()) all += one->get<Label>()->text();
+            if (SceneObject* one = notice->child(name); one && one->isActive()) all += one->get<Label>()->text();
         return all;
     };
+    world.create("Boot").add<Rectangle>().callAfter(0, [&] { notice = &createPanel("ui/notice"); });
     world.frames(1);
-    EXPECT_EQ(text(), "Take a break if you feel unwell.");
+    EXPECT_EQ(text(), "Take a break if you feel unwell.") << "in the first picture";
     world.part<Input>().connect(InputDevice::Head, "headset");
     world.frames(2);
     EXPECT_EQ(text().find("Make sure you have room to move"), 0u);
