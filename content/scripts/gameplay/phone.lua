@@ -20,7 +20,7 @@ local EMPTY = 0.7  -- seconds until an empty hand opens: an item may still be fl
 -- Long screens have a notch or camera at one end. It covers up to 6 % of the length; the controls' own margins are 2 % or more.
 local LONG, CUTOUT = 1.9, 0.04 -- length by width, and the fraction of the length that is left free at both ends
 local HOLD = 0.25  -- seconds after which a finger on a hand's button uses the hand, in rooms where hands shape something
-local REST = 1.5   -- seconds after which a finger on a hand's button is no longer a tap, even a slow one, but a resting thumb or palm
+local REST = 2.5   -- seconds after which a finger on a hand's button is no longer a tap, even a slow one, but a resting thumb or palm
 local LOST = 0.1   -- seconds until a hand opens after it has lost its item
 local PUSHED = 0.1 -- deflection of the joystick, 0 to 1, at which a seated player stands up
 local TAKE, LET_GO = "take", "let go"
