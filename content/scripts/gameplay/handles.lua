@@ -197,10 +197,12 @@ function handles:climb(side, reach, seconds)
         local beside, most = is_rung and reach.thing.position - eye.position or level, is_rung and CENTRAL or ASIDE
         local aside = engine.Vector3.ProjectOnPlane(engine.Vector3(beside.x, 0, beside.z), ahead)
         if aside.length > most then reach.up = reach.up - aside.normalized * (aside.length - most) end
-        reach.over = reach.up - ahead * (distance + (distance < 0 and -OVER or OVER))
-        if self.descends and stands then
+        -- Players who climb down from a floor may already stand on the ladder's front side, beside the opening.
+        local leaves_floor = self.descends and stands
+        reach.over = reach.up - ahead * (distance + ((distance < 0 or leaves_floor) and -OVER or OVER))
+        if leaves_floor then
             reach.up = engine.Vector3(reach.over.x, reach.arm.y, reach.over.z) -- first over the edge
-            reach.round = (yaw_of(ahead * (distance < 0 and 1 or -1)) - yaw_of(eye.forward) + 180) % 360 - 180
+            reach.round = (yaw_of(ahead) - yaw_of(eye.forward) + 180) % 360 - 180
         elseif self.descends or not is_above_floor(reach.at - reach.over) then
             reach.over = reach.up
         end
