@@ -59,8 +59,14 @@ bool MagazineSlide::hasPassed(double since, float seconds) const {
     return since <= 0 || world().clock.time - since >= seconds;
 }
 
+// A quick hand lets go before the magazine may lock. Until then the magazine stays in instead of falling out.
+bool MagazineSlide::staysIn() const {
+    float fromEnd = distance(object().position(), HeldMagazine->object().position());
+    return magazineInPlace || (!HeldMagazine->BeingHeld && fromEnd < ClipSnapDistance);
+}
+
 Pose MagazineSlide::targetPose() const {
-    float y = magazineInPlace ? 0 : std::min(HeldMagazine->object().localPosition().y, 0.0f);
+    float y = staysIn() ? 0 : std::min(HeldMagazine->object().localPosition().y, 0.0f);
     return {{0, y, 0}, noRotation};
 }
 
@@ -68,7 +74,7 @@ void MagazineSlide::onStep() {
     if (!HeldMagazine) return;
     Body* magazine = HeldMagazine->object().get<Body>();
     if (magazine && !magazineInPlace && HeldMagazine->object().parent() == &object())
-        putOnTool(*magazine, object().inParents<Body>(), targetPose(), up);
+        putOnTool(*magazine, object().inParents<Body>(), targetPose(), staysIn() ? Vector3(0) : up);
 }
 
 void MagazineSlide::onAfterFrame() {

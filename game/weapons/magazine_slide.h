@@ -39,6 +39,7 @@ private:
     void clearMagazine();
     void makeToolGrabbable();
     bool hasPassed(double since, float seconds) const;
+    bool staysIn() const;
     engine::Pose targetPose() const;
     void notifyTool(void (AmmoListener::*what)());
     engine::Routine eject(engine::Ref<Grabbable> magazine);

@@ -4,8 +4,8 @@ local tidy = require "gameplay.tidy"
 
 -- Without a headset, players can't insert a magazine, so an empty pistol loads itself.
 local function loads_itself() return not headset.is_on() end
-local function first_task() return loads_itself() and "Hit the tins with the pistol" or "Load the pistol and hit the tins" end
-local range = { task = first_task() }
+local function tins_task(is_loaded) return is_loaded and "Hit the tins with the pistol" or "Load the pistol and hit the tins" end
+local range = { task = tins_task(loads_itself()) }
 
 local MOVED = 0.2   -- metres that a tin was pushed when it counts as hit
 local MAGAZINES = 4 -- maximum number of magazines in the room
@@ -57,7 +57,9 @@ function range:next_task()
         return "Pull back the top of the pistol" -- a loaded magazine is not enough for the next shot
     end
     for _, tin in ipairs(self.tins) do
-        if (tin.item.object.position - tin.position).length < MOVED then return first_task() end
+        if (tin.item.object.position - tin.position).length < MOVED then
+            return tins_task(self.pistol.BulletInChamber or loads_itself())
+        end
     end
     return "The red button puts the tins back"
 end

@@ -399,6 +399,21 @@ TEST(Weapons, MagazinesLockWhenPushedInAndStayWhateverThePlayerDoes) {
     }
 }
 
+TEST(Weapons, QuicklyInsertedMagazinesStayIn) {
+    for (float rate : {15, 30, 72, 144}) {
+        PistolAndMagazine w(rate);
+        w.take(w.sides[0], "toy_magazine");
+        w.push(0.03f);
+        w.sides[0].grip = 0;
+        w.run(0.1);
+        EXPECT_FALSE(w.sides[0].hand->HoldingObject()) << rate;
+        EXPECT_EQ(w.inserted, 0) << rate;
+        w.sides[0].device->set(w.sides[0].rest);
+        w.run(1);
+        EXPECT_EQ(std::pair(w.inserted, w.ejected), std::pair(1, 0)) << rate;
+    }
+}
+
 TEST(Weapons, HandsAtTheMagazineGrabItInsteadOfThePistol) {
     PistolAndMagazine w(72);
     w.load();
