@@ -2,6 +2,8 @@
 -- function that puts back all items that nobody holds, or only those for which `is_lost(thing, place)` returns true. Items in
 -- a snap zone stay in it: a bottle on a syringe, for example, returns together with the syringe. The second result lists
 -- the items with their remembered poses.
+local lying = require "gameplay.lying"
+
 return function(things)
     local places = {}
     if type(things) == "string" then things = engine.Find(things):GetComponentsInChildren("Hestan.Grabbable") end
@@ -14,7 +16,9 @@ return function(things)
         for _, place in ipairs(places) do
             local item = place.item
             local is_meant = engine.IsAlive(item) and not item.BeingHeld and (not is_lost or is_lost(item.object, place.position))
-            if is_meant and not item.object:GetComponentInParent(Hestan.SnapZone) then
+            if is_meant and lying.release_rope and item.object:GetComponent("RopePoint") then
+                lying.release_rope() -- otherwise the stethoscope's tube and other end would hang down from this end
+            elseif is_meant and not item.object:GetComponentInParent(Hestan.SnapZone) then
                 local body = item.object:GetComponent("engine.Body")
                 item.object.position, item.object.rotation = place.position, place.rotation
                 body.velocity, body.angularVelocity = engine.Vector3(0, 0, 0), engine.Vector3(0, 0, 0)
