@@ -91,17 +91,16 @@ bool PlayerClimbing::GrippingAtLeastOneClimbable() {
     return !landing.empty();
 }
 
-// Standing on a rung ends when the player walks or jumps off it, or when the ladder moves away.
+// Standing on a rung ends when the player walks away from the ladder or jumps, or when the ladder moves away.
 bool PlayerClimbing::isOnRung() {
-    bool isWalking = smoothLocomotion && !smoothLocomotion->IfInputMovement();
-    float width = isWalking ? 0.05f : 0.45f; // metres; players with a headset also lean aside
-    constexpr float height = 0.02f;          // metres
+    constexpr float away = 0.05f, height = 0.02f, lean = 0.45f; // metres; players with a headset lean aside
     if (!rung || !landing.empty() || !characterController) return false;
-    Vector3 moved = characterController->object().position() - rung->object().position() - feetOnRung;
-    bool isThere =
-        rung->object().isActive() && length(Vector3(moved.x, 0, moved.z)) < width && std::abs(moved.y) < height;
-    if (!isThere) rung = nullptr;
-    return isThere;
+    auto level = [](const Vector3& offset) { return length(Vector3(offset.x, 0, offset.z)); };
+    Vector3 feet = characterController->object().position() - rung->object().position(), moved = feet - feetOnRung;
+    bool isWalking = smoothLocomotion && !smoothLocomotion->IfInputMovement();
+    bool isLeaving = isWalking && level(feet) > level(feetOnRung) + away;
+    if (isLeaving || level(moved) > lean || std::abs(moved.y) > height || !rung->object().isActive()) rung = nullptr;
+    return rung;
 }
 
 void PlayerClimbing::releaseAll() { // also called before teleports, otherwise the hands would stay at their holds

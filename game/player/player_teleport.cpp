@@ -143,9 +143,11 @@ void PlayerTeleport::onAfterFrame() {
         DoCheckTeleport();
     } else if (KeyUpFromTeleport()) {
         isStickPushed = false;
+        if (validTeleport && TeleportMarker) TeleportMarker->setPose(aimedPose); // it has moved with the player since
         TryOrHideTeleport();
     }
     if (aimingTeleport) calculateParabola();
+    if (validTeleport && TeleportMarker) aimedPose = TeleportMarker->pose();
     if (!isScrolling()) return;
     validTeleport = false;
     hideTeleport();

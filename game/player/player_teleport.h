@@ -116,6 +116,7 @@ private:
     engine::Ref<ScreenFader> fader;
     bool aimingTeleport = false, validTeleport = false, teleportationEnabled = true;
     bool isStickPushed = false, setVariables = false;
+    engine::Pose aimedPose; // of the marker when the player last aimed, in world coordinates
     int invalidFrames = 0;
     float initialLineWidth = 0.02f;
     std::optional<float> usualFadeSpeed; // the fader's own speed, while a teleport overrides it

@@ -4,7 +4,7 @@ local headset = require "gameplay.headset"
 local both_hands = { held = {}, lent = {} }
 
 local CLOSED = 0.7 -- grip values, 0 to 1: hands that pass an item on are open by the time the other one puts it down
-local REACH = 0.2  -- metres between the hand and the item
+local REACH = 0.2  -- metres between the hand and the item, beyond which the item was passed on
 
 local function is_closed(hand)
     local input = Hestan.InputBridge.Instance
@@ -19,11 +19,6 @@ local function is_in_place(item)
     return false
 end
 
-local function take_back(hand, item)
-    local is_near = (hand.object.position - item.object.position).length < REACH
-    if is_near and item.object:GetComponent(PropItem) and not is_in_place(item) then hand:GrabGrabbable(item) end
-end
-
 function both_hands:watch(hand)
     local held, lent = self.held[hand], self.lent[hand]
     self.held[hand], self.lent[hand] = nil, nil
@@ -33,9 +28,10 @@ function both_hands:watch(hand)
         return
     end
     local item = lent or held
-    if not engine.IsAlive(item) then return end
+    local is_there = engine.IsAlive(item) and item.object.activeInTree and item.object:GetComponent(PropItem)
+    if not is_there or (hand.object.position - item.object.position).length > REACH then return end
     if item.BeingHeld and not item.BeingHeldByProp then self.lent[hand] = item
-    elseif lent then take_back(hand, item) end
+    elseif lent and not is_in_place(item) then hand:GrabGrabbable(item) end
 end
 
 function both_hands:update()

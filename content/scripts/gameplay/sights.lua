@@ -23,12 +23,17 @@ function sights:turn(nozzle, place)
     nozzle:LookAt(place)
 end
 -- Returns the place under the dot where a teleport should end. If the dot is on a wall, this is in front of it, at the height `floor`.
+-- A ladder is a destination itself: it leads to the floor above.
 local function landing_place(floor)
-    local hit = engine.Space.Ray(aim.eye + aim.ahead * NEAREST, aim.ahead, SIGHT, layers.SOLID, engine.Triggers.Ignore)
-    if not hit or not hit.collider then return aim.eye + aim.ahead * SIGHT end
-    if hit.normal.y > 0.5 then return hit.point end
-    local place = hit.point + hit.normal * AWAY
-    return engine.Vector3(place.x, floor, place.z)
+    for _, hit in ipairs(engine.Space.RayAll(aim.eye, aim.ahead, SIGHT, layers.SOLID)) do
+        if hit.collider.object:GetComponent(Hestan.TeleportDestination) then return hit.point end
+        if not hit.collider.isTrigger and hit.distance > NEAREST then
+            if hit.normal.y > 0.5 then return hit.point end
+            local place = hit.point + hit.normal * AWAY
+            return engine.Vector3(place.x, floor, place.z)
+        end
+    end
+    return aim.eye + aim.ahead * SIGHT
 end
 -- Turns the arc of a teleport so that it ends there, or as near to it as the arc reaches.
 function sights:turn_arc()
