@@ -84,7 +84,6 @@ end
 
 function desktop:begin()
     let_mouse_point(true)
-    full_height(engine.FindComponent(Hestan.HestanPlayerController))
     self.keys, self.names = engine.Instantiate("ui/keys"), {}
     self:name_keys("First", keys_of)
     self:name_keys("All", keys_of)
@@ -221,6 +220,7 @@ function desktop:resume()
 end
 
 function desktop:enter()
+    full_height(engine.FindComponent(Hestan.HestanPlayerController))
     self.is_placed, self.first_place, self.task = false, nil, nil
     if self.keys and self.shown ~= "All" then self:show() end -- the card shows the previous room's task
 end
