@@ -74,7 +74,8 @@ function range:change_hands()
     for _, hand in ipairs(engine.FindComponents(Hestan.Grabber)) do
         local grip = hand.HandSide == Hestan.ControllerHand.Left and input.LeftGrip or input.RightGrip
         local is_free = not hand.HeldGrabbable or hand.HeldGrabbable.OtherGrabbableMustBeGrabbed == pistol -- the other hand may hold the slide
-        if is_free and grip > 0.9 and (hand.object.position - pistol.object.position).length < 0.15 then return hand:GrabGrabbable(pistol) end
+        local is_closed = grip > hand.ReleaseGripAmount -- hands that hold something squeeze less than to pick it up
+        if is_free and is_closed and (hand.object.position - pistol.object.position).length < 0.15 then return hand:GrabGrabbable(pistol) end
     end
 end
 
