@@ -42,6 +42,14 @@ struct PointerTest : testing::Test {
         eventLog.clear();
     }
     std::string takeEvents() { return std::exchange(eventLog, ""); }
+    Canvas& addBoard(Camera& eye) { // a panel in the room, one metre wide
+        auto& board = world.create("Board").add<Canvas>();
+        board.worldCamera = eye;
+        board.object().add<GraphicRaycaster>();
+        board.rectangle().setSizeDelta({100, 100});
+        board.object().setLocalScale(Vector3(0.01f));
+        return board;
+    }
 };
 
 TEST_F(PointerTest, MouseAndFingerSendTheSameEventsInTheSameOrder) {
@@ -320,11 +328,7 @@ TEST_F(PointerTest, MasksAndHolesLetRaysPass) {
 
 TEST_F(PointerTest, WorldPanelsAreSeenThroughTheirCamera) {
     auto& eye = world.create("Eye").add<Camera>();
-    auto& board = world.create("Board").add<Canvas>();
-    board.worldCamera = eye;
-    board.object().add<GraphicRaycaster>();
-    board.rectangle().setSizeDelta({100, 100});
-    board.object().setLocalScale(Vector3(0.01f)); // one metre wide
+    Canvas& board = addBoard(eye);
     board.object().setPose({0, 0, 2}, euler(0, 30, 0));
     auto& sign = world.create("sign", &board.object());
     sign.add<Rectangle>().setAnchoredPosition({40, 0});
@@ -344,11 +348,7 @@ TEST_F(PointerTest, WorldPanelsAreSeenThroughTheirCamera) {
 
 TEST_F(PointerTest, CollidersInCoveringLayersHideThePanelsBehindThem) {
     auto& eye = world.create("Eye").add<Camera>();
-    auto& board = world.create("Board").add<Canvas>();
-    board.worldCamera = eye;
-    board.object().add<GraphicRaycaster>();
-    board.rectangle().setSizeDelta({100, 100});
-    board.object().setLocalScale(Vector3(0.01f)); // one metre wide
+    Canvas& board = addBoard(eye);
     board.object().setPosition({0, 0, 2});
     board.object().add<Image>();
     board.object().add<Witness>();
