@@ -5,7 +5,7 @@
 
 #include <algorithm>
 #include <cmath>
-#include <optional>
+#include <limits>
 #include <set>
 #include <span>
 
@@ -21,10 +21,10 @@ int Animator::idOf(const std::string& name) {
 struct Animator::Machine {
     struct Playing {
         const AnimatorState* state;
-        double time = 0, before = 0;             // 1 is the end of the state; `before` is the time in the last frame
-        double reported = 0;                     // `time` in the last report
-        float fade = 0, faded = 0;               // duration of the fade-in, and how much of it has passed; seconds
-        bool entered = false, hasPlayed = false; // `hasPlayed` since the last report
+        double time = 0;                // 1 is the end of the state
+        double checked = 0;             // `time` when the transitions were last checked
+        double fade = 0, remaining = 0; // duration of the fade-in, and how much of it remains; seconds
+        bool entered = false;
         std::vector<Keep<StateBehaviour>>* behaviours = nullptr;
     };
     struct Layer {
@@ -95,6 +95,9 @@ struct Animator::Machine {
         return state.speed * (state.speedParameter.empty() ? 1 : value(state.speedParameter));
     }
     double rateOf(const AnimatorState& state) const { return double(speedOf(state)) / lengthOf(state); } // per second
+    bool loops(const AnimatorState& state) const {
+        return std::ranges::any_of(partsOf(state), [](const Part& part) { return part.clip && part.clip->loops; });
+    }
     StateInfo info(const Layer& layer, const Playing& playing) const {
         StateInfo info;
         info.name = playing.state->name;
@@ -103,7 +106,7 @@ struct Animator::Machine {
         info.normalizedTime = float(playing.time);
         info.length = lengthOf(*playing.state);
         info.speed = speedOf(*playing.state);
-        for (auto [clip, weight] : partsOf(*playing.state)) info.loops |= clip && clip->loops;
+        info.loops = loops(*playing.state);
         return info;
     }
 
@@ -112,20 +115,9 @@ struct Animator::Machine {
         for (auto& behaviour : *playing.behaviours)
             notifications.push_back({behaviour, moment, info(layer, playing), int(&layer - layers.data())});
     }
-    // Reports the time that a state has played in this step to its behaviours and to the receivers of clip events.
-    void report(const Layer& layer, Playing& playing) {
-        if (!std::exchange(playing.hasPlayed, false)) return;
-        notify(layer, playing, Moment::Update);
-        for (auto [clip, weight] : partsOf(*playing.state))
-            if (clip && weight > 0 && !clip->events.empty())
-                due.push_back({clip, playing.reported * clip->length, playing.time * clip->length});
-        playing.reported = playing.time;
-    }
     void removeOldest(Layer& layer, size_t count) {
-        for (size_t i = 0; i < count; ++i) {
-            report(layer, layer.playing[i]);
+        for (size_t i = 0; i < count; ++i)
             if (layer.playing[i].entered) notify(layer, layer.playing[i], Moment::Exit);
-        }
         layer.playing.erase(layer.playing.begin(), layer.playing.begin() + ptrdiff_t(count));
     }
     void enterNew(Layer& layer) {
@@ -135,7 +127,7 @@ struct Animator::Machine {
     void start(Layer& layer, int state, float fadeSeconds, double time) {
         const AnimatorState* next = &layer.content->states[size_t(state)];
         auto behaviours = layer.behaviours.find(next);
-        layer.playing.push_back({next, time, time, time, fadeSeconds, 0, false, false,
+        layer.playing.push_back({next, time, time, fadeSeconds, fadeSeconds, false,
                                  behaviours == layer.behaviours.end() ? nullptr : &behaviours->second});
         constexpr size_t maxStates = 8; // limits the states that accumulate when a script starts a fade each frame
         if (fadeSeconds <= 0) removeOldest(layer, layer.playing.size() - 1);
@@ -155,26 +147,31 @@ struct Animator::Machine {
         return false;
     }
 
-    // Returns the time at which the transition leaves the state, where 1 is the state's end; nothing if it stays.
-    std::optional<double> exitOf(const AnimatorTransition& transition, const Playing& from, bool loops) const {
-        if (!std::all_of(transition.conditions.begin(), transition.conditions.end(), [&](auto& c) { return holds(c); }))
-            return {};
+    // Returns the time at which a transition leaves the state, where 1 is the state's end; infinite if it doesn't.
+    double exitOf(const AnimatorTransition& transition, const Playing& from) const {
+        constexpr double never = std::numeric_limits<double>::infinity();
+        auto& conditions = transition.conditions;
+        if (!std::ranges::all_of(conditions, [&](auto& condition) { return holds(condition); })) return never;
         double exit = transition.exitTime;
         // Without any condition, the state would be left immediately.
-        if (exit < 0) return transition.conditions.empty() ? std::nullopt : std::optional(from.time);
-        if (loops && exit > 0 && exit <= 1) exit += std::floor(from.before - exit) + 1; // its next time after `before`
-        if (from.time < exit) return {};
-        if (exit > from.before) return exit;
-        // The exit time had passed earlier, so a fade or a condition has prevented the transition until now.
-        return transition.conditions.empty() ? from.before : from.time;
+        if (exit < 0) return conditions.empty() ? never : from.time;
+        bool repeats = exit > 0 && exit <= 1 && loops(*from.state);
+        return repeats ? exit + std::floor(from.checked - exit) + 1 : exit; // in a loop, the next time after `checked`
+    }
+    // Returns the next time at which the state can be left; infinite during a fade, because it has to end first.
+    double nextExit(const Layer& layer) const {
+        const Playing& from = layer.playing.back();
+        double next = std::numeric_limits<double>::infinity();
+        if (layer.playing.size() == 1)
+            for (auto* list : {&layer.content->fromAny, &from.state->transitions})
+                for (auto& transition : *list)
+                    if (double exit = exitOf(transition, from); exit > from.time) next = std::min(next, exit);
+        return next;
     }
 
-    // Starts the next state if a transition leads to one. Returns the seconds for which that state has already played,
-    // because the last one ended within the frame.
-    double transit(Layer& layer) {
-        if (layer.playing.size() != 1) return 0;
+    void transit(Layer& layer) {
+        if (layer.playing.size() != 1) return;
         Playing& from = layer.playing.back();
-        bool loops = info(layer, from).loops;
         for (auto* list : {&layer.content->fromAny, &from.state->transitions})
             for (auto& transition : *list) {
                 int to = layer.content->find(transition.to);
@@ -184,58 +181,55 @@ struct Animator::Machine {
                     continue;
                 }
                 bool toItself = list == &layer.content->fromAny && &layer.content->states[size_t(to)] == from.state;
-                auto exit = toItself ? std::nullopt : exitOf(transition, from, loops);
-                if (!exit) continue;
+                if (toItself || exitOf(transition, from) > from.time) continue;
                 for (auto& condition : transition.conditions)
                     for (auto& p : parameters)
                         if (p.kind == ParameterKind::Trigger && p.name == condition.parameter) p.value = 0;
-                double perSecond = rateOf(*from.state), late = perSecond > 0 ? (from.time - *exit) / perSecond : 0;
-                // The state ends with the fade. Events at its end still take place, but not those of the next loop.
-                double end = *exit + std::max(transition.duration, 0.0f) * perSecond;
-                if (late > 0) from.time = std::min(from.time, end == std::floor(end) ? end : end + 1e-6);
-                report(layer, from);
-                start(layer, to, transition.duration, transition.offset);
-                return late;
+                return start(layer, to, transition.duration, transition.offset);
             }
-        return 0;
+        from.checked = from.time;
     }
 
-    void play(Playing& playing, double seconds) {
-        playing.before = playing.time;
-        playing.time += seconds * rateOf(*playing.state);
-        playing.faded += float(std::abs(seconds));
-        playing.hasPlayed = true;
+    // Plays a layer until a fade ends or its state can be left. Returns the remaining seconds.
+    double play(Layer& layer, double seconds) {
+        double piece = seconds;
+        for (const Playing& playing : layer.playing)
+            if (playing.remaining > 0) piece = std::clamp(piece, -playing.remaining, playing.remaining);
+        const Playing& newest = layer.playing.back();
+        double exit = nextExit(layer), untilExit = (exit - newest.time) / rateOf(*newest.state);
+        bool reachesExit = untilExit > 0 && untilExit <= piece;
+        if (reachesExit) piece = untilExit;
+        for (Playing& playing : layer.playing) {
+            double before = playing.time;
+            playing.time = reachesExit ? exit : before + piece * rateOf(*playing.state);
+            playing.remaining = std::max(playing.remaining - std::abs(piece), 0.0);
+            notify(layer, playing, Moment::Update);
+            for (auto [clip, weight] : partsOf(*playing.state))
+                if (clip && weight > 0 && !clip->events.empty())
+                    due.push_back({clip, before * clip->length, playing.time * clip->length});
+        }
+        return seconds - piece;
     }
-    // Returns the state's time some seconds ago, but not before the current step.
-    double timeBefore(const Playing& playing, double seconds) const {
-        auto [first, last] = std::minmax({playing.before, playing.time});
-        return std::clamp(playing.time - seconds * rateOf(*playing.state), first, last);
-    }
+    // Removes the states that are covered by one that has faded in.
     void endFades(Layer& layer) {
         for (size_t i = layer.playing.size(); i-- > 1;) {
-            Playing& newest = layer.playing[i];
-            if (newest.faded < newest.fade) continue;
-            double late = newest.faded - newest.fade;
-            newest.before = timeBefore(newest, late); // transitions are possible from the end of the fade
-            for (size_t k = 0; k < i; ++k)
-                if (layer.playing[k].hasPlayed) layer.playing[k].time = timeBefore(layer.playing[k], late);
+            Playing& playing = layer.playing[i];
+            if (playing.remaining > 0) continue;
+            playing.checked = playing.time;
             return removeOldest(layer, i);
         }
     }
-    void step(Layer& layer, float seconds) {
-        enterNew(layer);
-        for (Playing& playing : layer.playing) play(playing, seconds);
-        endFades(layer);
-        constexpr int maxTransitions = 20; // a long frame may contain several short states
-        double rest = transit(layer);
-        for (int i = 1; rest > 0 && i < maxTransitions; ++i) {
+    // Divides the time where a fade ends or a state is left, so that the next state begins exactly there.
+    void step(Layer& layer, double seconds) {
+        if (layer.playing.empty()) return;
+        constexpr int maxPieces = 50; // because states without a duration could follow each other endlessly
+        for (int i = 0; i == 0 || (seconds != 0 && i < maxPieces); ++i) {
             enterNew(layer);
-            play(layer.playing.back(), rest);
+            seconds = play(layer, seconds);
             endFades(layer);
-            rest = transit(layer);
+            transit(layer);
         }
         enterNew(layer);
-        for (Playing& playing : layer.playing) report(layer, playing);
     }
 
     void pose() {
@@ -244,7 +238,7 @@ struct Animator::Machine {
             float left = 1;
             for (size_t k = layer.playing.size(); k-- > 0;) {
                 Playing& playing = layer.playing[k];
-                float share = k == 0 ? left : left * clamp01(playing.faded / playing.fade);
+                float share = k == 0 ? left : left * clamp01(float(1 - playing.remaining / playing.fade));
                 left -= share;
                 for (auto [clip, weight] : partsOf(*playing.state))
                     if (clip) tree->add(*clip, clip->wrapped(playing.time * clip->length), share * weight);

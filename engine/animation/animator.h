@@ -6,6 +6,7 @@
 #include "engine/scene/component.h"
 
 #include <memory>
+#include <optional>
 
 namespace engine {
 
