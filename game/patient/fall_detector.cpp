@@ -5,12 +5,6 @@
 
 using namespace engine;
 
-// Returns the height of the floor's surface. The origin of a solid box is in its middle.
-static float surfaceOf(const SceneObject& ground) {
-    auto* box = ground.get<BoxCollider>();
-    return box && !box->isTrigger() ? box->bounds().max().y : ground.position().y;
-}
-
 // --- falls
 
 void FallDetector::onStart() { ground = world().find("Ground"); }
@@ -34,7 +28,7 @@ void FallDetector::onFrame() {
     if (!startTreat || fallen) return;
     float passed = world().clock.frameTime;
     Vector3 here = object().position(), away = here - treatPosition;
-    currentHeight = ground ? std::abs(here.y - surfaceOf(*ground)) : 999;
+    currentHeight = ground ? std::abs(here.y - ground->position().y) : 999;
     bool isDown = touchGround || touchChair || currentHeight < realHeight;
     if (isDown) currentAngle = angle(object().up(), up);
     bool lies = isDown && currentAngle >= fallAngle;
@@ -133,7 +127,7 @@ void ColliderController::onEnable() {
 
 void ColliderController::standUp() {
     if (!footTransform || !groundTransform) return;
-    float height = footTransform->position().y - surfaceOf(*groundTransform);
+    float height = footTransform->position().y - groundTransform->position().y;
     object().setPosition(object().position() + up * (footTouchGroundDistance - height));
 }
 

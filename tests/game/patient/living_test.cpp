@@ -311,16 +311,8 @@ TEST_F(Living, DraggingAShoulderTurnsThePatient) {
     }
 }
 
-TEST_F(Living, PatientsStandOnTheSurfaceOfASolidGround) {
-    world.box("Ground", {0, -0.5f, 0}, {20, 1, 20});
-    SceneObject& patient = create("Patient", {0, 1, 0});
-    SceneObject& foot = create("Foot", {0, -0.9f, 0}, &patient);
-    patient.add<ColliderController>();
-    EXPECT_NEAR(foot.position().y, 0.487f, 1e-3f);
-}
-
 TEST_F(Living, ThrownWeightsKnockThePatientOver) {
-    create("Ground", {});
+    SceneObject& ground = create("Ground", {});
     SceneObject& patient = world.box("Patient", {0, 1, 0}, {0.4f, 1.6f, 0.3f}, 60);
     create("Foot", {0, -0.9f, 0}, &patient);
     auto& body = *patient.get<Body>();
@@ -362,12 +354,13 @@ TEST_F(Living, ThrownWeightsKnockThePatientOver) {
     EXPECT_TRUE(fall.fallen);
     EXPECT_TRUE(body.isKinematic());
     control.setEnabled(false);
+    ground.setPosition({0, 0.2f, 0});
     patient.setPose({0, -0.3f, 0}, noRotation); // with the foot below the ground
     control.setEnabled(true);
     EXPECT_FALSE(fall.fallen);
     EXPECT_FALSE(body.isKinematic());
     EXPECT_EQ(body.constraints(), Freeze::All);
-    EXPECT_NEAR(control.footTransform->position().y, 0.487f, 1e-3f);
+    EXPECT_NEAR(control.footTransform->position().y, 0.687f, 1e-3f);
 }
 
 TEST_F(Living, AnimationStatesSetTheirParametersOnce) {
