@@ -20,9 +20,7 @@ bool HitCollisionReaction::findConfig() {
 }
 
 void HitCollisionReaction::onStep() {
-    // An object that the patient pushes gives no blow, nor does a hand that slips off one limb and jumps onto the next.
-    constexpr float slipTime = 0.1f; // seconds
-    if (body) velocityBeforeStep = world().clock.time - lastPressed < slipTime ? Vector3(0) : body->velocity();
+    if (body) velocityBeforeStep = body->velocity();
 }
 
 void HitCollisionReaction::onFrame() {
@@ -33,9 +31,14 @@ Vector3 HitCollisionReaction::velocity() const {
     Hestan::Grabber* hand = BeingHeld() ? grab->GetPrimaryGrabber() : nullptr;
     if (hand) return hand->GetGrabberAveragedVelocity();
     if (velocityTracker) return velocityTracker->GetWeightedVelocity();
-    // An item that a walking patient kicks gets its speed from them; it may then hit the patient's other foot.
-    constexpr float kickTime = 1; // seconds
-    return grab && world().clock.time - lastTouch < kickTime ? Vector3(0) : velocityBeforeStep;
+    // After a touch, the speed comes from the patient: an item that a walking patient kicks may hit the other foot, and
+    // a hand that slips off one limb jumps onto the next.
+    constexpr float kickTime = 1, slipTime = 0.1f; // seconds
+    return world().clock.time - lastTouch < (grab ? kickTime : slipTime) ? Vector3(0) : velocityBeforeStep;
+}
+
+void HitCollisionReaction::touch() {
+    if (!BeingHeld()) lastTouch = world().clock.time;
 }
 
 bool HitCollisionReaction::isPatient(const Contact& contact) const {
@@ -43,15 +46,13 @@ bool HitCollisionReaction::isPatient(const Contact& contact) const {
 }
 
 void HitCollisionReaction::onContactStay(const Contact& contact) {
-    if (!isPatient(contact)) return;
-    lastPressed = world().clock.time;
-    if (!BeingHeld()) lastTouch = world().clock.time;
+    if (isPatient(contact)) touch();
 }
 
 void HitCollisionReaction::onContactBegin(const Contact& contact) {
     if (!body || !isPatient(contact)) return;
     Vector3 measured = velocity(); // before this contact counts as a touch
-    if (!BeingHeld()) lastTouch = world().clock.time;
+    touch();
     if (cooling > 0) return;
     relativeVelocity = measured;
     if (!findConfig()) return;

@@ -40,11 +40,11 @@ private:
     bool findConfig();
     bool isPatient(const engine::Contact& contact) const;
     Vector3 velocity() const;
+    void touch();
 
     engine::Ref<Hestan::Grabbable> grab;
     engine::Ref<engine::Body> body;
     Vector3 velocityBeforeStep{0}; // the body's velocity before the current step, because a blow slows it
-    double lastPressed = -1e9;     // game time of the last contact with the patient
+    double lastTouch = -1e9;       // game time of the last contact with the patient while no hand held the object
     float cooling = 0;
-    double lastTouch = -1e9; // game time of the last contact with the patient while no hand held the object
 };
