@@ -123,8 +123,8 @@ void Paintable::paintTriangle(const Stroke& stroke, const SkinTriangle& triangle
     if (dot(face, stroke.normal) <= 0) return; // the inner side of cloth, or another limb
     Bounds box{corners[0], Vector3(0)}, line{stroke.from, Vector3(0)};
     box.include(corners[1]), box.include(corners[2]), line.include(stroke.to);
-    Vector3 gap = glm::abs(box.center - line.center) - box.extents - line.extents;
-    if (std::max({gap.x, gap.y, gap.z}) > 2 * stroke.radius) return;
+    line.extents += Vector3(2 * stroke.radius);
+    if (!line.intersects(box)) return;
     int width = own->width(), height = own->height();
     Vector2 at[3], low(1e30f), high(-1e30f); // in texels
     for (size_t i = 0; i < 3; ++i) {
@@ -212,18 +212,12 @@ Vector2 Paintable::uvAt(const Vector3& point) {
     for (size_t t = 0; t + 2 < triangles.size(); t += 3) {
         const Vector3 &a = mesh->vertices[triangles[t]], &b = mesh->vertices[triangles[t + 1]],
                       &c = mesh->vertices[triangles[t + 2]];
-        Vector3 normal = cross(b - a, c - a);
-        float area = dot(normal, normal);
-        if (area <= 0) continue;
-        Vector3 weights(dot(cross(c - b, at - b), normal) / area, dot(cross(a - c, at - c), normal) / area, 0);
-        weights.z = 1 - weights.x - weights.y;
-        weights = glm::max(weights, Vector3(0)); // outside of the triangle: use a point on its edge
-        weights /= weights.x + weights.y + weights.z;
-        float away = distance(a * weights.x + b * weights.y + c * weights.z, at);
+        Vector3 shares = nearestShares(at, a, b, c);
+        float away = distance(a * shares.x + b * shares.y + c * shares.z, at);
         if (away >= nearest) continue;
         nearest = away;
-        found = mesh->uv[0][triangles[t]] * weights.x + mesh->uv[0][triangles[t + 1]] * weights.y +
-                mesh->uv[0][triangles[t + 2]] * weights.z;
+        found = mesh->uv[0][triangles[t]] * shares.x + mesh->uv[0][triangles[t + 1]] * shares.y +
+                mesh->uv[0][triangles[t + 2]] * shares.z;
     }
     return found;
 }

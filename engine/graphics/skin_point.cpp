@@ -307,8 +307,7 @@ private:
 };
 }
 
-// Returns the barycentric weights of the triangle's point nearest to `p`.
-static Vector3 nearestShares(const Vector3& p, const Vector3& a, const Vector3& b, const Vector3& c) {
+Vector3 nearestShares(const Vector3& p, const Vector3& a, const Vector3& b, const Vector3& c) {
     Vector3 ab = b - a, ac = c - a, ap = p - a;
     float d1 = dot(ab, ap), d2 = dot(ac, ap);
     if (d1 <= 0 && d2 <= 0) return {1, 0, 0};

@@ -30,6 +30,9 @@ Matrix deformationAt(SkinnedMeshRenderer& skin, const SkinPoint& place);
 // Returns the limb's matrix at its visible bone, because the physics' limb may be ahead of it.
 Matrix visibleMatrix(const SkinnedMeshRenderer& skin, const SceneObject& limb);
 
+// Returns the barycentric weights of the point on a triangle that is nearest to `p`.
+Vector3 nearestShares(const Vector3& p, const Vector3& a, const Vector3& b, const Vector3& c);
+
 // The first search on a skin has to index the whole mesh, which takes milliseconds. Any thread can do that in advance
 // with `indexSkin`, while nothing writes to the mesh. The main thread then stores the index with `keepMap`.
 struct SkinMap;
