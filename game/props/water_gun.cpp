@@ -115,18 +115,17 @@ void WaterLine::onFrame() {
         particleCount = 0; // a new jet starts without the points of the previous one
     sinceFired = isFiring ? 0 : sinceFired + dt;
     // Points leave the nozzle at a fixed rate; otherwise the jet would be shorter at higher frame rates.
-    constexpr float tolerance = 1e-4f; // seconds
+    constexpr float pointInterval = 1 / 72.0f; // seconds
     sincePoint = isFiring ? sincePoint + dt : pointInterval;
-    while (isFiring && sincePoint > pointInterval - tolerance) {
-        sincePoint = std::max(sincePoint - pointInterval, 0.0f);
+    while (isFiring && sincePoint >= pointInterval) {
+        sincePoint -= pointInterval;
         Vector3 speed = startPoint->forward() * 2.0f;
         particles[particleIndex] = {startPoint->position() + speed * sincePoint, speed};
         particleIndex = (particleIndex + 1) % maxPoints;
         particleCount = std::min(particleCount + 1, maxPoints);
     }
-    bool isApart = isFiring && sincePoint > tolerance; // the newest point has left the nozzle
-    lineRenderer->setPositionCount(int(particleCount) + isApart);
-    if (isApart) lineRenderer->setPosition(int(particleCount), startPoint->position());
+    lineRenderer->setPositionCount(int(particleCount) + isFiring); // the last one is at the nozzle
+    if (isFiring) lineRenderer->setPosition(int(particleCount), startPoint->position());
     for (size_t i = 0; i < particleCount; ++i) {
         Point& point = particles[(particleIndex + maxPoints - particleCount + i) % maxPoints]; // oldest first
         lineRenderer->setPosition(int(i), point.pos);

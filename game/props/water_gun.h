@@ -66,8 +66,7 @@ public:
 
 private:
     void rebuild();
-    static constexpr size_t maxPoints = 30;
-    static constexpr float pointInterval = 1 / 72.0f; // seconds
+    static constexpr size_t maxPoints = 29; // in the air; the line has another point at the nozzle
     std::array<Point, maxPoints> particles;
     size_t particleCount = 0, particleIndex = 0;
     float sinceFired = 0; // seconds

@@ -258,6 +258,7 @@ TEST_F(Toys, WaterDropsAreReusedAndVanishAfterTheTrigger) {
     for (float rate : {15.0f, 72.0f, 144.0f}) {
         world.run(2, 1 / rate);
         EXPECT_NEAR(distance(jet(), nozzle.position()), 0.8f, 0.05f) << rate;
+        EXPECT_EQ(gun.currentWaterLine->lineRenderer->positions.size(), 30u) << rate;
     }
     gun.OnRelease();
     world.run(1.1);
