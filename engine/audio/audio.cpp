@@ -24,6 +24,10 @@ struct CurrentContext {
 // Long clips are streamed. Otherwise OpenAL would copy all of a clip in the frame in which it starts.
 bool isLong(const AudioClip& clip) { return clip.file || clip.samples.size() > 32768; }
 
+void add(std::vector<float>& mix, const std::vector<float>& samples) {
+    std::transform(mix.begin(), mix.end(), samples.begin(), mix.begin(), std::plus());
+}
+
 // Renders sounds to memory. Those with a position are binaural, because most players wear headphones or a headset; the
 // others keep their tone and their channels.
 struct SoundOutput {
@@ -75,19 +79,22 @@ struct SoundOutput {
         });
     }
 
-    void render(std::vector<float>& into, size_t frames) {
+    // Adds the sounds to `mix`.
+    void render(std::vector<float>& mix, size_t frames) {
         // Without sources there is only silence, once the filters of the last one have faded away.
         silentFrames = sources ? 0 : silentFrames + frames;
-        if (silentFrames > Audio::rate) return into.assign(frames * 2, 0);
+        if (silentFrames > Audio::rate) return;
         if (!streams.empty()) {
             CurrentContext current(context);
             for (SoundStream* stream : streams) stream->feed(frames);
         }
-        into.resize(frames * 2);
-        alcRenderSamplesSOFT(device, into.data(), ALCsizei(frames));
+        samples.resize(frames * 2);
+        alcRenderSamplesSOFT(device, samples.data(), ALCsizei(frames));
+        add(mix, samples);
     }
 
     std::vector<SoundStream*> streams;
+    std::vector<float> samples;
     std::atomic<int> sources = 0;
     size_t silentFrames = 0; // rendered since the last source was deleted
     ALCdevice* device = nullptr;
@@ -99,23 +106,12 @@ struct SoundOutput {
 // effects.
 struct GroupRenderer {
     GroupRenderer(SoundGroup& group, std::mutex& mutex) : group(group), mutex(mutex) {}
-    SoundOutput& outputFor(bool isPlaced) {
-        if (isPlaced) return placed;
-        if (!plain) {
-            auto made = std::make_unique<SoundOutput>(false);
-            std::lock_guard lock(mutex);
-            plain = std::move(made);
-        }
-        return *plain;
-    }
-
     Ref<SoundGroup> group;
     std::mutex& mutex;             // the mixer's; protects the outputs' streams
     GroupRenderer* into = nullptr; // receives this renderer's samples; null for the master's
     std::vector<Keep<SoundEffect>> effects;
-    std::vector<float> samples, plainSamples;
-    SoundOutput placed{true};
-    std::unique_ptr<SoundOutput> plain; // for sounds without a position; created for the first one
+    std::vector<float> samples;
+    SoundOutput placed{true}, plain{false}; // for sounds with and without a position
 };
 
 }
@@ -228,15 +224,13 @@ struct Audio::Mixer {
     }
 
     void render(GroupRenderer& renderer, size_t frames) {
+        renderer.samples.assign(frames * 2, 0);
         renderer.placed.render(renderer.samples, frames);
-        if (renderer.plain) {
-            renderer.plain->render(renderer.plainSamples, frames);
-            for (size_t i = 0; i < frames * 2; ++i) renderer.samples[i] += renderer.plainSamples[i];
-        }
+        renderer.plain.render(renderer.samples, frames);
         for (auto& below : renderers) {
             if (below->into != &renderer) continue;
             render(*below, frames);
-            for (size_t i = 0; i < frames * 2; ++i) renderer.samples[i] += below->samples[i];
+            add(renderer.samples, below->samples);
         }
         for (auto& effect : renderer.effects)
             if (SoundEffect* alive = effect.get()) alive->process(renderer.samples.data(), frames);
@@ -473,7 +467,7 @@ void Audio::apply(SoundChannel& c, const Vector3& listener) {
     }
     GroupRenderer& renderer = mixer->rendererOf(c.group ? c.group.get() : theMaster.get());
     bool placed = c.spatialBlend > 0 && isFinite(c.position);
-    SoundOutput& output = renderer.outputFor(placed);
+    SoundOutput& output = placed ? renderer.placed : renderer.plain;
     if (!c.voice || &c.voice->output != &output) {
         // The new voice starts at the sound's current time.
         c.moved |= c.voice != nullptr || c.theTime > 0 || isLong(*c.clip);
@@ -592,7 +586,7 @@ void Audio::update() {
     mixer->dropUnused();
     for (auto& r : mixer->renderers) {
         r->placed.forgetUnused();
-        if (r->plain) r->plain->forgetUnused();
+        r->plain.forgetUnused();
     }
 }
 
