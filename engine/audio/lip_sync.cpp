@@ -109,7 +109,6 @@ void EyeModule::blink(float seconds) {
     else if (untilBlink < -blinkLength) untilBlink = blinkEvery * chance().range(0.5f, 1.5f);
     // The lids are closed in the middle of a blink, and open at its start and end.
     closed = untilBlink < 0 ? clamp01(1 - std::abs(-untilBlink / blinkLength * 2 - 1)) : 0;
-    followGaze();
     if (closed <= 0) return;
     for (auto& lid : closedLids) {
         if (!lid.bone) continue;
@@ -218,6 +217,7 @@ void EyeModule::onAfterFrame() {
     turn(leftEye, turned, forward, Vector3(0), leftTurn, target, eyeLimit, eyeSpeed * seconds);
     turn(rightEye, turned, forward, Vector3(0), rightTurn, target, eyeLimit, eyeSpeed * seconds);
     blink(seconds);
+    followGaze();
     pin(seconds);
     shapeLids();
     storePoses(turned);
