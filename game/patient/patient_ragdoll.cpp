@@ -96,16 +96,22 @@ void PatientRagdoll::onStep() {
     RagdollController::onStep();
     constexpr float patience = 2; // seconds in which most limbs find their way around the others
     risingTime = posture() == Posture::Rising ? risingTime + world().clock.step : 0;
-    bool areTangled = areLimbsTangled(), mayCross = areTangled || risingTime > patience;
-    if (std::exchange(wereTangled, areTangled) != areTangled) {
-        otherLimits.resize(muscles.size());
-        for (size_t i = 0; i < muscles.size(); ++i)
-            if (ConfigurableJoint* joint = muscles[i]->joint.get()) {
-                std::swap(joint->angularXMotion, otherLimits[i].x);
-                std::swap(joint->angularYMotion, otherLimits[i].y);
-                std::swap(joint->angularZMotion, otherLimits[i].z);
-            }
-    }
+    bool areTangled = areLimbsTangled();
+    if (std::exchange(wereTangled, areTangled) != areTangled) swapJointLimits();
+    letLimbsCross(areTangled || risingTime > patience);
+}
+
+void PatientRagdoll::swapJointLimits() {
+    otherLimits.resize(muscles.size());
+    for (size_t i = 0; i < muscles.size(); ++i)
+        if (ConfigurableJoint* joint = muscles[i]->joint.get()) {
+            std::swap(joint->angularXMotion, otherLimits[i].x);
+            std::swap(joint->angularYMotion, otherLimits[i].y);
+            std::swap(joint->angularZMotion, otherLimits[i].z);
+        }
+}
+
+void PatientRagdoll::letLimbsCross(bool mayCross) {
     if (std::exchange(couldCross, mayCross) == mayCross) return;
     IgnoredCollisions::Colliders colliders;
     if (mayCross)

@@ -24,6 +24,8 @@ public:
 private:
     void ride(const MovingPlatform& platform);
     bool areLimbsTangled();
+    void swapJointLimits();
+    void letLimbsCross(bool mayCross);
 
     struct Limits {
         engine::JointMotion x = engine::JointMotion::Free, y = engine::JointMotion::Free, z = engine::JointMotion::Free;
