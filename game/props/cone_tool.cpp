@@ -40,7 +40,7 @@ void ConeTool::spray(bool on) {
     if (on == useing) return;
     useing = on;
     if (on) {
-        noise.begin(object());
+        noise.play(object());
     } else {
         moveTrigger(0);
         noise.end();
@@ -52,7 +52,7 @@ void ConeTool::onFrame() {
     if (!grabing) return;
     detectionItems.clear();
     if (vertex) detect();
-    if (useing) noise.follow(object());
+    if (useing) noise.play(object());
     if (world().clock.frameTime <= 0) return; // while the game is paused, the trigger operates a menu
     followFinger();
     if (useing) affect();

@@ -18,12 +18,12 @@ void OxygenCylinderController::onStart() {
 }
 
 void OxygenCylinderController::onEnable() {
-    if (currentState == OxygenCylinderState::Using) breath.begin(object());
+    if (currentState == OxygenCylinderState::Using) breath.play(object());
 }
 
 void OxygenCylinderController::onFrame() {
     body.update();
-    if (currentState == OxygenCylinderState::Using) breath.follow(object());
+    if (currentState == OxygenCylinderState::Using) breath.play(object());
 }
 
 void OxygenCylinderController::OnPutOn(SnapZone* snapZone) {
@@ -52,7 +52,7 @@ bool OxygenCylinderController::isMouthTaken(SceneObject& npc) const {
 
 void OxygenCylinderController::StartUsing() {
     currentState = OxygenCylinderState::Using;
-    if (isActive()) breath.begin(object()); // nothing would end the sound if an inactive cylinder is destroyed
+    if (isActive()) breath.play(object()); // nothing would end the sound if an inactive cylinder is destroyed
     callIfSet(LuaStartUsing);
 }
 

@@ -4,14 +4,13 @@
 
 using namespace engine;
 
-void ToolNoise::begin(SceneObject& tool) {
-    if (std::exchange(isOn, true)) return;
-    ++(*running)[path];
-    AudioManager::Instance().Play(path, &tool, AudioPlayMode::Single);
-    follow(tool);
+void ToolNoise::play(SceneObject& tool) {
+    if (!std::exchange(isOn, true)) {
+        ++(*running)[path];
+        AudioManager::Instance().Play(path, &tool, AudioPlayMode::Single);
+    }
+    AudioManager::Instance().Set3DAttributes(path, tool);
 }
-
-void ToolNoise::follow(SceneObject& tool) { AudioManager::Instance().Set3DAttributes(path, tool); }
 
 void ToolNoise::end() {
     if (std::exchange(isOn, false) && --(*running)[path] <= 0) AudioManager::Instance().Stop(path, 1);

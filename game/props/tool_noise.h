@@ -6,8 +6,7 @@
 class ToolNoise {
 public:
     explicit ToolNoise(const char* path) : path(path) {}
-    void begin(engine::SceneObject& tool);
-    void follow(engine::SceneObject& tool); // call each frame
+    void play(engine::SceneObject& tool); // call each frame while the tool runs
     void end();
 
 private:

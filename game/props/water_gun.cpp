@@ -218,8 +218,7 @@ void WaterGun::onDestroy() {
 void WaterGun::onFrame() {
     if (currentWaterLine) currentWaterLine->bFiring = bFire;
     if (!bFire) return noise.end();
-    noise.begin(object());
-    noise.follow(object());
+    noise.play(object());
     fireTimer += world().clock.frameTime;
     if (fireTimer >= fireRate) {
         fireTimer = 0;

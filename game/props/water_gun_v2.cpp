@@ -61,7 +61,7 @@ void WaterGunV2::fire() {
         waterShotParticle->object().setActive(true);
         waterShotParticle->play();
     }
-    noise.begin(object());
+    noise.play(object());
 }
 
 void WaterGunV2::ForceStopFire() {
@@ -77,7 +77,7 @@ void WaterGunV2::ForceStopFire() {
 void WaterGunV2::onFrame() {
     if (forceUse) pull(1);
     if (!isFiring) return;
-    noise.follow(object());
+    noise.play(object());
     if (!propItem || world().clock.frameTime <= 0 || ++framesSinceUpdate < framesPerUpdate) return;
     framesSinceUpdate = 0;
     updateJet();
