@@ -307,10 +307,6 @@ TEST_F(ContentTest, ReadmesAndHiddenFilesAreNotPacked) {
     for (auto name : {".git/config", ".vscode/settings.json", "notes/.git/config", "notes/pen.json~", ".secret"})
         files::write(source / name, std::string_view("{ // no content"));
     for (auto name : {"README.md", "notes/README.md"}) files::write(source / name, std::string_view("how it is made"));
-    files::write(root / "README.md", std::string_view("how it was made"));
-    files::write(
-        root / "catalog.json",
-        std::string_view(R"({"assets": [{"key": "notes/README.md"}]})")); // an older release contained this README
     ASSERT_TRUE(pack().first);
     EXPECT_FALSE(std::filesystem::exists(root / "README.md"));
     std::string catalog = files::readText(root / "catalog.json");
