@@ -454,22 +454,43 @@ TEST_F(ContentTest, PackerWarnsAboutItemsThatLackAComponent) {
         EXPECT_EQ(output.find(solid), std::string::npos) << output;
 }
 
-// The packer reports settings that it doesn't know as misspelt, so it must know all that the code reads.
-TEST_F(ContentTest, PackerAndReadmeKnowEverySetting) {
-    const std::regex reading(R"re((?:deployment\(\)\.text|address|secret)\("(\w+)")re");
-    Json settings;
+// Returns the names that the pattern's first group matches in the code.
+static std::set<std::string> namesInCode(const std::regex& pattern) {
+    std::set<std::string> names;
     for (std::string layer : {"engine", "game", "main"})
         for (auto& file : files::list(std::filesystem::path(SOURCE_FOLDER) / layer, ".cpp")) {
             std::string code = files::readText(file);
-            for (std::sregex_iterator found(code.begin(), code.end(), reading), end; found != end; ++found)
-                settings[(*found)[1]] = "";
+            for (std::sregex_iterator found(code.begin(), code.end(), pattern), end; found != end; ++found)
+                names.insert((*found)[1]);
         }
-    EXPECT_GT(settings.size(), 20u);
+    return names;
+}
+
+// The packer reports settings and tags that it doesn't know as misspelt, so it must know all that the code reads.
+TEST_F(ContentTest, PackerAndReadmeKnowEverySetting) {
+    auto names = namesInCode(std::regex(R"re((?:deployment\(\)\.text|address|secret)\("(\w+)")re"));
+    EXPECT_GT(names.size(), 20u);
     std::string guide = files::readText(SOURCE_FOLDER "/main/README.md");
-    for (auto& [name, value] : settings.items()) EXPECT_NE(guide.find("`" + name + "`"), guide.npos) << name;
+    Json settings;
+    for (auto& name : names) {
+        EXPECT_NE(guide.find("`" + name + "`"), guide.npos) << name;
+        settings[name] = "";
+    }
     files::write(source / "deployment.json", settings.dump());
     std::string output = pack().second;
     EXPECT_EQ(output.find("there is no setting"), output.npos) << output;
+}
+
+TEST_F(ContentTest, PackerKnowsTheTagsThatClassesLookFor) {
+    auto tags = namesInCode(std::regex(R"re((?:tag\(\) [!=]= |findByTag\()"(\w+)")re"));
+    EXPECT_GT(tags.size(), 8u);
+    Json objects;
+    for (auto& tag : tags) objects.push_back({{"tag", tag}});
+    writeSmallGame();
+    files::write(source / "scenes/shed.json", Json{{"roots", objects}}.dump());
+    auto [packed, output] = pack();
+    EXPECT_TRUE(packed);
+    EXPECT_EQ(output.find("nothing looks for"), output.npos) << output;
 }
 
 // Some editors start a file with a byte order mark, and end its lines with CR LF.
