@@ -212,9 +212,8 @@ static void checkMaterial(const Material& material, const std::string& file) {
 }
 
 static void check(const fs::path& source, const std::string& name, const Sounds& sounds, Mistakes& mistakes) {
-    bool isJson = name.ends_with(".json");
     try {
-        if (!isJson) {
+        if (!name.ends_with(".json")) {
             content().load<Asset>(name);
             if (name.ends_with(".material")) checkMaterial(*content().load<Material>(name), name);
             if (name.ends_with(".glb") || name.ends_with(".gltf"))
@@ -232,7 +231,7 @@ static void check(const fs::path& source, const std::string& name, const Sounds&
             mistakes.push_back(
                 name + ": players would get the VoiceSecretKey; in deployment.json, \"voiceSecretKey\" isn't released");
     } catch (const Error& error) {
-        bool isNamed = isJson || std::string_view(error.what()).starts_with(name);
+        bool isNamed = std::string_view(error.what()).starts_with(name);
         mistakes.push_back((isNamed ? "" : name + ": ") + error.what());
     } catch (const Json::exception& error) { // for example a number instead of a text
         mistakes.push_back(name + ": " + reasonOf(error));

@@ -267,6 +267,8 @@ TEST_F(ContentTest, PackerNamesTheLocationOfAMistake) {
           {"props/a.json", R"({"components": [{"type": "engine.Image", "sprite": "ui/dot"}]})",
            "props/a.json, components/0/sprite: wants {\"asset\": \"ui/dot\"}\n"},
           {"ui/a.sprite", R"({"texture": 5})", "ui/a.sprite: type must be string"},
+          {"settings/a.json", R"({"type": "Varnholt.VoiceChat.VoiceSettings", "Voice": {"asset": ""}})",
+           "settings/a.json: "},
           {"deployment.json", R"({"scriptKey": "short"})", "deployment.json: scriptKey needs 32 characters, not 5\n"},
           {"props/b.json", R"({"children": [{"template": "props/gone"}]})",
            "props/b.json, children/0/template: there is no content at props/gone"},
