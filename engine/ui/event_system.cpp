@@ -1,10 +1,8 @@
 #include "engine/ui/event_system.h"
 
 #include "engine/graphics/camera.h"
-#include "engine/input/input.h"
 #include "engine/physics/physics.h"
 #include "engine/ui/panel_place.h"
-#include "engine/ui/selectable.h"
 
 #include <algorithm>
 #include <tuple>
