@@ -2,7 +2,7 @@
 
 #include "engine/content/content.h"
 #include "engine/core/text.h"
-#include "engine/reflect/class.h"
+#include "engine/reflect/help.h"
 #include "engine/script/lua_api.h"
 #include "engine/script/vm.h"
 
@@ -111,9 +111,8 @@ private:
     }
     void tell(const Token& where, const std::string& missing, const std::string& wanted = {},
               const std::vector<std::string>& names = {}) {
-        std::string near = nearestNames(wanted, names);
         mistakes->push_back(
-            format("{0}:{1}: there is no {2}{3}", file, where.line, missing, near.empty() ? "" : ", but " + near));
+            format("{0}:{1}: there is no {2}{3}", file, where.line, missing, similarNames(names, wanted)));
     }
 
     // Index of the called function's name, if this token is the call's first argument.

@@ -13,9 +13,9 @@
 using namespace engine;
 
 // Tags that the game's classes look for.
-static const std::vector<std::string> known = {
-    "Ass",     "BankCard", "Belly",      "Ear",      "Hammer",   "Hand",    "Heart", "IceShell",       "Lung",
-    "Nostril", "Player",   "MainCamera", "SignArea", "Untagged", "Vampire", "World", "VirtualJoystick"};
+static const std::vector<std::string> known = {"BankCard", "Ear",        "Hammer",          "Hand",
+                                               "IceShell", "MainCamera", "Nostril",         "Player",
+                                               "SignArea", "Untagged",   "VirtualJoystick", "World"};
 
 namespace {
 struct Tags {

@@ -77,6 +77,24 @@ static bool lockDataFolder(const std::filesystem::path& folder) {
     return true;
 }
 
+// Creates, cleans and locks the data folder. Returns false if it can't be locked yet.
+static bool openDataFolder(const std::filesystem::path& folder, bool isDefault) {
+    std::error_code failure; // the game also runs on a full or read-only disk, and reports what it cannot save
+    std::filesystem::create_directories(folder, failure);
+    if (failure) std::fprintf(stderr, "varnholt: cannot make %s: %s\n", folder.c_str(), failure.message().c_str());
+    if (isDefault) std::filesystem::permissions(folder, std::filesystem::perms::owner_all, failure);
+    if (!lockDataFolder(folder)) return false;
+    guarded("removing unfinished files", [&] { files::removeUnfinished(folder); });
+    return true;
+}
+
+static void requirePackedGame(const std::filesystem::path& root) {
+    if (!std::filesystem::is_directory(root)) throw Error("there is no folder {0}", root.string());
+    if (!std::filesystem::exists(root / "catalog.json") && std::filesystem::exists(root / "scripts"))
+        throw Error("{0} is not packed: \"varnholt-pack {0} ROOT\" makes a folder ROOT that can be played",
+                    root.string());
+}
+
 // Throws if the environment names a display: the game would run invisibly, because that display could not be opened.
 static void requireNoDisplay() {
     const char* driver = std::getenv("SDL_VIDEODRIVER");
@@ -167,12 +185,7 @@ static bool play(Options options) {
         options.height = int(visit->phone.y);
     }
     if (options.rate == 0) options.rate = visit && visit->rate > 0 ? visit->rate : 72;
-    if (!std::filesystem::is_directory(options.content))
-        throw Error("there is no folder {0}", options.content.string());
-    if (!std::filesystem::exists(options.content / "catalog.json") &&
-        std::filesystem::exists(options.content / "scripts"))
-        throw Error("{0} is not packed: \"varnholt-pack {0} ROOT\" makes a folder ROOT that can be played",
-                    options.content.string());
+    requirePackedGame(options.content);
     deployment().load(options.content / "deployment.json");
     ::umask(077); // only the player may read the files that the game writes
     World world;
@@ -182,14 +195,7 @@ static bool play(Options options) {
     if (options.fast) world.realTime = [&world] { return world.clock.unscaledTime; };
     else chance().setSeed(std::random_device()());
     world.dataFolder = options.data.empty() ? defaultDataFolder() : options.data;
-    std::error_code failure; // the game also runs on a full or read-only disk, and reports what it cannot save
-    std::filesystem::create_directories(world.dataFolder, failure);
-    if (failure)
-        std::fprintf(stderr, "varnholt: cannot make %s: %s\n", world.dataFolder.c_str(), failure.message().c_str());
-    if (options.data.empty())
-        std::filesystem::permissions(world.dataFolder, std::filesystem::perms::owner_all, failure);
-    bool isLocked = lockDataFolder(world.dataFolder);
-    if (isLocked) guarded("removing unfinished files", [&] { files::removeUnfinished(world.dataFolder); });
+    bool isLocked = openDataFolder(world.dataFolder, options.data.empty());
     world.packagedFolder = options.content;
     world.settings = std::make_unique<StoredSettings>(world.dataFolder / "settings.json");
     content().addFolder(options.content);

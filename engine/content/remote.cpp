@@ -387,8 +387,8 @@ Task<std::shared_ptr<Catalog>> Content::newer(std::shared_ptr<Catalog> present, 
     std::string hash = co_await asked;
     hash = trimmed(hash);
     if (hash == present->hash) co_return nullptr;
-    std::string url =
-        resolved(catalogFile(present->remote + ".json")); // for errors, too: the installed catalog is fine
+    // Errors name this address instead of the catalog, because the installed catalog of the same name is undamaged.
+    std::string url = resolved(catalogFile(present->remote + ".json"));
     Task<std::string> sent = fetchText(url, timeout - secondsSince(begun));
     std::string text = co_await sent;
     Catalog::verify(text, url);

@@ -244,14 +244,18 @@ static std::string describeAll() {
     return text;
 }
 
+std::string similarNames(const std::vector<std::string>& names, std::string_view wanted) {
+    std::string near = nearestNames(wanted, names);
+    return near.empty() ? "" : ", but " + near;
+}
+
 std::string similarNames(const Class& type, std::string_view wanted) {
     std::vector<std::string> names;
     for (const Class* own : type.lineage) {
         for (auto& field : own->fields) names.push_back(field->name);
         for (auto& method : own->methods) names.push_back(method->name);
     }
-    std::string near = nearestNames(wanted, names);
-    return near.empty() ? "" : ", but " + near;
+    return similarNames(names, wanted);
 }
 
 std::string withArticle(std::string_view name) {

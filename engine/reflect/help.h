@@ -18,9 +18,10 @@ struct Remarks {
 // Without a name, lists all classes by folder. For an unknown name, throws an Error that suggests similar ones.
 std::string describe(std::string_view name);
 
-// Returns the end of a message about an unknown member, which suggests similar names: ", but OnSnapEvent". Empty if
-// there are none.
-std::string similarNames(const Class& type, std::string_view wanted);
+// Returns the end of a message about an unknown name, which suggests similar ones: ", but OnSnapEvent". Empty if there
+// are none.
+std::string similarNames(const std::vector<std::string>& names, std::string_view wanted);
+std::string similarNames(const Class& type, std::string_view wanted); // among the members of a class
 
 std::string withArticle(std::string_view name); // "an engine.Body", "a Hestan.Grabbable"
 

@@ -52,8 +52,8 @@ static const std::string unnamed = "Object";
 static std::string unknownLayer(const Json& wanted) {
     std::vector<std::string> names;
     for (int i = 0; i < 32; ++i) names.push_back(Layers::name(i));
-    std::string near = wanted.is_string() ? nearestNames(wanted.get<std::string>(), names) : "";
-    return "there is no layer " + wanted.dump() + (near.empty() ? "" : ", but " + near);
+    return "there is no layer " + wanted.dump() +
+           (wanted.is_string() ? similarNames(names, wanted.get<std::string>()) : "");
 }
 
 class TemplateReader : public JsonReader {
@@ -171,8 +171,7 @@ private:
         for (auto& [name, value] : json.items()) {
             if (name == fileKey || name == another || std::find(known.begin(), known.end(), name) != known.end())
                 continue;
-            std::string near = nearestNames(name, known);
-            attempt([&] { fail("an object has no " + name + (near.empty() ? "" : ", but " + near)); });
+            attempt([&] { fail("an object has no " + name + similarNames(known, name)); });
         }
     }
 
@@ -238,8 +237,7 @@ private:
     static std::string butNamed(SceneObject& object, const std::string& wanted) {
         std::vector<std::string> names;
         object.visit([&](SceneObject& part) { names.push_back(part.name()); });
-        std::string near = nearestNames(wanted, names);
-        return near.empty() ? "" : ", but " + near;
+        return similarNames(names, wanted);
     }
 
     SteppedTask buildNested(const Json& json, SceneObject* parent, SceneObject*& made) {
@@ -291,10 +289,7 @@ private:
         if (!json.is_object() || !json.contains("type")) fail("a component wants its \"type\"");
         std::string name = text(json, "type");
         const Class* type = Class::find(name);
-        if (!type || !type->isComponent) {
-            std::string near = nearestNames(name, Class::allNames());
-            fail("there is no component " + name + (near.empty() ? "" : ", but " + near));
-        }
+        if (!type || !type->isComponent) fail("there is no component " + name + similarNames(Class::allNames(), name));
         return *type;
     }
 
@@ -406,8 +401,7 @@ private:
         static const std::vector<std::string> known = {"target", "type", "call", "value", "comment"};
         for (auto& [name, value] : entry.items()) {
             if (std::ranges::find(known, name) != known.end()) continue;
-            std::string near = nearestNames(name, known);
-            attempt([&] { fail("a listener has no " + name + (near.empty() ? "" : ", but " + near)); });
+            attempt([&] { fail("a listener has no " + name + similarNames(known, name)); });
         }
     }
 

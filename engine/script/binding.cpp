@@ -83,8 +83,7 @@ static std::string whyNotFound(std::string_view path) {
             isInactive |= object.name() == wanted && !object.isActive();
         });
     if (isInactive) return ", but there is an inactive one";
-    std::string near = names.contains(std::string(wanted)) ? "" : nearestNames(wanted, {names.begin(), names.end()});
-    return near.empty() ? "" : ", but " + near;
+    return names.contains(std::string(wanted)) ? "" : similarNames({names.begin(), names.end()}, wanted);
 }
 
 std::string Binding::whatWasMissing(lua_State* L) {

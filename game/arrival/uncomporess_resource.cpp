@@ -107,15 +107,14 @@ void UncomporessResource::beginDownload() {
     if (!installation || !installation->isRunning()) installation = start(DownloadAndExtract());
 }
 
-// Waits until `beginDownload` has set `installation`, because a download can fail at once, and a listener may start the
-// next attempt.
-Routine UncomporessResource::reportFailure(std::string why) {
-    co_await nextFrame();
-    installation = nullptr;
+void UncomporessResource::fail(const std::string& what, const std::string& why) {
+    Logger::LogError(what + " failed: " + why);
+    installation = nullptr; // a listener may start the next attempt
     onDownloadFail.raise(why);
 }
 
 Routine UncomporessResource::DownloadAndExtract() {
+    co_await nextFrame(); // until `beginDownload` has set `installation`, because the download can fail at once
     Logger::Log("Starting download of initial resources.");
     savePath = world().dataFolder / FileName;
     extractPath = AssetBundleCacheManager::folder();
@@ -140,8 +139,7 @@ Routine UncomporessResource::DownloadAndExtract() {
         onDownloadSuccess.raise();
         co_await ExtractZipFile(savePath, extractPath);
     } else {
-        Logger::LogError("Download failed: " + failure);
-        co_await reportFailure(failure);
+        fail("Download", failure);
     }
 }
 
@@ -179,8 +177,7 @@ Routine UncomporessResource::ExtractZipFile(fs::path archivePath, fs::path outPa
     fs::remove(archivePath, none); // even if it is damaged, so that the next attempt downloads it again
     if (!failure.empty()) {
         fs::remove_all(newFolder, none);
-        Logger::LogError("Extraction failed: " + failure);
-        co_await reportFailure(failure);
+        fail("Extraction", failure);
         co_return;
     }
     Logger::Log("Extracted zip file in {0} seconds.", world().realTime() - startTime);

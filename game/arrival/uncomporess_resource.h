@@ -33,6 +33,6 @@ public:
     const VersionInfo& GetVersionInfo() const { return versionInfo; }
 
 private:
-    engine::Routine reportFailure(std::string why);
+    void fail(const std::string& what, const std::string& why);
     engine::RoutineHandle installation; // the running download or extraction
 };

@@ -89,7 +89,7 @@ void PressableButton::onFrame() {
     }
     float depth = object().localPosition().y - restPose().position.y;
     pressedFraction = travel > 0 ? clamp01((invert ? -depth : depth) / travel) : 0;
-    if (pressedFraction < (pressed ? pressPercent / 2 : pressPercent)) { // half, because a pushed button bounces
+    if (pressedFraction < pressPercent) {
         pressed = false;
         return;
     }

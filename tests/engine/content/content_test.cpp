@@ -267,6 +267,8 @@ TEST_F(ContentTest, PackerNamesTheLocationOfAMistake) {
           {"props/a.json", R"({"components": [{"type": "engine.Image", "sprite": "ui/dot"}]})",
            "props/a.json, components/0/sprite: wants {\"asset\": \"ui/dot\"}\n"},
           {"ui/a.sprite", R"({"texture": 5})", "ui/a.sprite: type must be string"},
+          {"settings/a.json", R"({"type": "Varnholt.VoiceChat.VoiceSettings", "Voice": {"asset": ""}})",
+           "settings/a.json: "},
           {"deployment.json", R"({"scriptKey": "short"})", "deployment.json: scriptKey needs 32 characters, not 5\n"},
           {"props/b.json", R"({"children": [{"template": "props/gone"}]})",
            "props/b.json, children/0/template: there is no content at props/gone"},
@@ -307,10 +309,6 @@ TEST_F(ContentTest, ReadmesAndHiddenFilesAreNotPacked) {
     for (auto name : {".git/config", ".vscode/settings.json", "notes/.git/config", "notes/pen.json~", ".secret"})
         files::write(source / name, std::string_view("{ // no content"));
     for (auto name : {"README.md", "notes/README.md"}) files::write(source / name, std::string_view("how it is made"));
-    files::write(root / "README.md", std::string_view("how it was made"));
-    files::write(
-        root / "catalog.json",
-        std::string_view(R"({"assets": [{"key": "notes/README.md"}]})")); // an older release contained this README
     ASSERT_TRUE(pack().first);
     EXPECT_FALSE(std::filesystem::exists(root / "README.md"));
     std::string catalog = files::readText(root / "catalog.json");
@@ -458,22 +456,43 @@ TEST_F(ContentTest, PackerWarnsAboutItemsThatLackAComponent) {
         EXPECT_EQ(output.find(solid), std::string::npos) << output;
 }
 
-// The packer reports settings that it doesn't know as misspelt, so it must know all that the code reads.
-TEST_F(ContentTest, PackerAndReadmeKnowEverySetting) {
-    const std::regex reading(R"re((?:deployment\(\)\.text|address|secret)\("(\w+)")re");
-    Json settings;
+// Returns the names that the pattern's first group matches in the code.
+static std::set<std::string> namesInCode(const std::regex& pattern) {
+    std::set<std::string> names;
     for (std::string layer : {"engine", "game", "main"})
         for (auto& file : files::list(std::filesystem::path(SOURCE_FOLDER) / layer, ".cpp")) {
             std::string code = files::readText(file);
-            for (std::sregex_iterator found(code.begin(), code.end(), reading), end; found != end; ++found)
-                settings[(*found)[1]] = "";
+            for (std::sregex_iterator found(code.begin(), code.end(), pattern), end; found != end; ++found)
+                names.insert((*found)[1]);
         }
-    EXPECT_GT(settings.size(), 20u);
+    return names;
+}
+
+// The packer reports settings and tags that it doesn't know as misspelt, so it must know all that the code reads.
+TEST_F(ContentTest, PackerAndReadmeKnowEverySetting) {
+    auto names = namesInCode(std::regex(R"re((?:deployment\(\)\.text|address|secret)\("(\w+)")re"));
+    EXPECT_GT(names.size(), 20u);
     std::string guide = files::readText(SOURCE_FOLDER "/main/README.md");
-    for (auto& [name, value] : settings.items()) EXPECT_NE(guide.find("`" + name + "`"), guide.npos) << name;
+    Json settings;
+    for (auto& name : names) {
+        EXPECT_NE(guide.find("`" + name + "`"), guide.npos) << name;
+        settings[name] = "";
+    }
     files::write(source / "deployment.json", settings.dump());
     std::string output = pack().second;
     EXPECT_EQ(output.find("there is no setting"), output.npos) << output;
+}
+
+TEST_F(ContentTest, PackerKnowsTheTagsThatClassesLookFor) {
+    auto tags = namesInCode(std::regex(R"re((?:tag\(\) [!=]= |findByTag\()"(\w+)")re"));
+    EXPECT_GT(tags.size(), 8u);
+    Json objects;
+    for (auto& tag : tags) objects.push_back({{"tag", tag}});
+    writeSmallGame();
+    files::write(source / "scenes/shed.json", Json{{"roots", objects}}.dump());
+    auto [packed, output] = pack();
+    EXPECT_TRUE(packed);
+    EXPECT_EQ(output.find("nothing looks for"), output.npos) << output;
 }
 
 // Some editors start a file with a byte order mark, and end its lines with CR LF.

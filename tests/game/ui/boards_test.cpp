@@ -612,7 +612,7 @@ TEST_F(Boards, AnInactiveButtonCanBeLocked) {
     EXPECT_TRUE(hidden.get<Body>()->isKinematic());
 }
 
-TEST_F(Boards, ABouncingButtonReportsOnePress) {
+TEST_F(Boards, AButtonReportsEachPushBeyondFourFifthsOfItsTravel) {
     auto& button = world.create("Button").add<PressableButton>();
     int presses = 0;
     button.AfterPress.add([&](int, int) { ++presses; });
@@ -623,10 +623,9 @@ TEST_F(Boards, ABouncingButtonReportsOnePress) {
         world.frames(2);
         return presses;
     };
-    EXPECT_EQ(moveTo(0), 0);
-    for (float depth : {0.0085f, 0.0075f, 0.0095f}) EXPECT_EQ(moveTo(depth), 1);
-    moveTo(0.002f);
-    EXPECT_EQ(moveTo(0.009f), 2);
+    for (auto [depth, expected] :
+         {std::pair{0.0f, 0}, {0.0079f, 0}, {0.0081f, 1}, {0.01f, 1}, {0.0075f, 1}, {0.0085f, 2}})
+        EXPECT_EQ(moveTo(depth), expected) << depth;
 }
 
 TEST_F(Boards, AFingertipClicksAPanelButtonOnce) {
