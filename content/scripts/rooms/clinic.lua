@@ -377,7 +377,9 @@ function clinic:fill_board()
     self.chart:tell("board_ready")
     purse:open(function() self:show_earnings() end)
     self:offer_next()
-    ads:offer(engine.Find("Earn/Watch"):GetComponent("engine.Button"), function() self:earn(AD, 0) end)
+    local watch = engine.Find("Earn/Watch")
+    watch:Find("Text"):GetComponent("engine.Label").text = "Watch an ad: <b>+" .. AD .. "</b> coins"
+    ads:offer(watch:GetComponent("engine.Button"), function() self:earn(AD, 0) end)
 end
 
 -- Centres the hint in the space that the list of illnesses leaves free.
