@@ -2,7 +2,8 @@
 
 The script closes the fingers of hand_left.glb around the tool's mesh until they touch it, and writes
 content/player/poses/TOOL.json and the grab points content/player/hands/grips/TOOL_{left,right}.json.
-Needs python3-numpy, no Blender. Axes are the game's: x right, y up, z forward.
+Name the tools that have changed. The grips of some others, such as the pen, are older than this version of the script, which
+would let the hand hold them differently. Needs python3-numpy, no Blender. Axes are the game's: x right, y up, z forward.
 
 The hand is in the pose in which it holds a controller: thumb up, fingers forward, the hollow of the palm at the origin.
 """

@@ -50,6 +50,7 @@ FLESH = {
 }
 
 
+THUDS = ("Pelvis", "Spine1", "Head")  # limbs that sound when they land
 SOLE = 0  # metres above the floor; soles that touch it would take as much time as the rest of a standing patient
 # A limb keeps its previous shape unless the best one is closer to the skin by this many metres. Clothes hide smaller differences.
 SAME = 0.004
@@ -148,8 +149,10 @@ def limb(name, places, shapes, up="../../"):
     _, above, mass, limits, _ = next(one for one in LIMBS if one[0] == name)
     made = {"template": "patient/limb.json", "name": "Bip001 " + name}
     made.update(place(places["Bip001 " + name], places["Bip001 " + above] if above else ([0, 0, 0], [0, 0, 0, 1])))
-    made["components"] = [{"type": "engine.Body", "mass": mass},
-                          {"type": "Plastrel_ModelBindingHelper", "modelObject": {"ref": up + "b_00001_1/Bip001/body"}}, *colliders(name, shapes[name.split()[-1]])]
+    made["components"] = [{"type": "engine.Body", "mass": mass}]
+    if name in THUDS:
+        made["components"].append({"type": "CollisionSound", "DropSound": "event:/items/body/drop"})
+    made["components"] += [{"type": "Plastrel_ModelBindingHelper", "modelObject": {"ref": up + "b_00001_1/Bip001/body"}}, *colliders(name, shapes[name.split()[-1]])]
     if limits:
         bend, stretch, twist, lean = limits
         made["components"].append({

@@ -391,7 +391,7 @@ function instruments:wear(on)
     self.worn, self.taut = on, 0
     ears:GetComponent("engine.Body").isKinematic = on
     -- On the whole length of the tube, a released chest piece would hang at the knees. A soft joint keeps it in front of the waist.
-    ears:Find("Rest").active = on
+    ears:Find("chest_piece_rest").active = on
     local player = engine.FindComponent(Hestan.HestanPlayerController).object
     for _, part in ipairs({ self.stethoscope.rope, self.stethoscope.ropeEnd }) do GameUtility.IgnoreCollision(part, player, on) end
     ears:SetParent(on and engine.Camera.main.object or self.stethoscope.object)

@@ -8,7 +8,7 @@ local purse = require("gameplay.purse")
 local thumb = require("gameplay.thumb")
 local tidy = require("gameplay.tidy")
 
-local BILL, FAME = 60, 5 -- coins and reputation for a patient who pays; a cure gives ten times the reputation
+local BILL, FAME = 60, 5 -- coins and reputation for a patient who pays
 local NEXT_PATIENT = 6 -- seconds from one bill to the next, unless the player chooses a rate earlier
 local SETTLED = 0.2    -- seconds after a payment in which the released card may touch a rate
 local ON_MACHINE = 0.16 -- metres between the middles of the machine and of a card that lies on it
@@ -33,7 +33,7 @@ local RATED = "rated" -- name of the setting that is 1 once the player has rated
 local SIGN = "sign." -- prefix of the settings that contain the red, green and blue of the sign's colour
 local ACHIEVEMENTS = { { "First bill <size=14>{1}", "patient paid" }, { "First toy <size=14>{1}", "from the cabinet" } }
 
-function boards:enter(scene)
+function boards:enter()
     self.room = engine.Find("Boards(Clone)")
     self.things, self.asides = {}, {}
     self.name = self.room:Find("Nameplate"):GetComponent("NameplateController")
@@ -65,6 +65,7 @@ function boards:prepare_sign()
     end)
 end
 
+local function set_text(object, text) object:GetComponent("engine.Label").text = text end
 -- Sets the table whose functions the object's components call.
 local function set_callbacks(object, table) object:GetComponent("ExtensionsBehaviourTree"):SetLuaObject(table) end
 
@@ -103,6 +104,7 @@ function boards:prepare_cabinet()
             self:hand_over(i, false)
         end
     end
+    for level, reputation in ipairs(LEVELS) do set_text(self.cabinet.object:Find("Levels/Level" .. level - 1), "Refill\n≥ " .. reputation) end
     self.cabinet.AfterGridButtonPressed:add(function(number) self:buy(number) end)
     set_callbacks(self.cabinet.object, { create_item_in_grid = function(_, level) self:refill(level) end })
 end
@@ -235,6 +237,7 @@ function boards:prepare_feedback()
         self.room:Find("Feedback/Award/Title"):GetComponent("engine.Rectangle").anchoredPosition = engine.Vector2(0, 0)
         return self.feedback:ShowAward()
     end
+    set_text(self.room:Find("Feedback/Award/Gift"), "<b>" .. THANKS .. "</b> coins for you")
     set_callbacks(self.feedback.object, {
         redirect_to_feedback = function(_, platform)
             self.platform = platform

@@ -16,6 +16,8 @@ local tidy = require "gameplay.tidy"
 local clinic = {}
 
 local LOW, CALM, FRIGHT = 88, 98, 75 -- blood oxygen in percent: short of breath, well, and the minimum after blows
+local SHOCK = 8           -- percent of oxygen that a blow takes
+local RECOVERS, TIRES = 2.5, 0.5 -- percent of oxygen per second
 local WARM = 36.7         -- degrees Celsius: temperature of a healthy patient
 local AD = 10             -- coins for an ad that was watched to its end
 local DRESSING = 5        -- frames until a new patient is dressed
@@ -152,7 +154,7 @@ function clinic:call_patient()
     people.bring(self, "patient/patient", self.person, self.chart.in_gown, stool.position)
     self.body = self.patient:GetComponentInChildren("PatientRagdoll")
     self.body.OnHitEvent:add(function(force, point, is_dead, counts)
-        if counts then self.oxygen = math.max(FRIGHT, self.oxygen - 8) end
+        if counts then self.oxygen = math.max(FRIGHT, self.oxygen - SHOCK) end
     end)
     self.follower = follower.of(self.patient, stool, self.follower and self.follower.paths)
     self.bridge:EnableNpcMoveToDoctor(true)
@@ -229,7 +231,7 @@ function clinic:free_things()
         if held and self.parts[held] then hand:TryRelease() end
     end
     for _, item in ipairs(engine.FindComponents(Hestan.Grabbable)) do
-        if self.parts[item.attachToGrabbable] then
+        if self:wears(item) then
             local hand = item:GetPrimaryGrabber() -- a hand may hold the item, for example to pump the cuff
             if hand then aim.pull_off(item, hand) else item:DetachFromGrabbable(true) end
         end
@@ -297,12 +299,15 @@ function clinic:notify_treatment_complete() end
 
 -- --- how the patient feels
 
+-- Whether an item, such as the eye mask, is on the patient.
+function clinic:wears(item) return self.parts[item.attachToGrabbable] ~= nil end
+
 -- Whether the player holds the patient's hand, or the oximeter on their finger.
 function clinic:is_held()
     for _, hand in ipairs(self.hands) do
         if hand.BeingHeld then return true end
     end
-    return self.oximeter.BeingHeld and self.parts[self.oximeter.attachToGrabbable] ~= nil
+    return self.oximeter.BeingHeld and self:wears(self.oximeter)
 end
 
 -- Whether a hand touches the patient.
@@ -330,7 +335,7 @@ function clinic:on_timer_tick(seconds)
     -- `is_measured` stays true, because after a short press the thermometer displays the temperature later than it requests it.
     if self.is_measured and self.thermometer.currentTemperature > WARM + 1 then self.chart:tell("fever_read") end
     local goal = (self.gets_oxygen or self:is_held()) and CALM or self.chart:worst("oxygen", CALM)
-    local step = (goal > self.oxygen and 2.5 or 0.5) * seconds
+    local step = (goal > self.oxygen and RECOVERS or TIRES) * seconds
     self.oxygen = self.oxygen + math.max(-step, math.min(step, goal - self.oxygen))
     self:show_mood(seconds)
     self:show_task() -- an illness or the oxygen mask may have changed the hint
@@ -377,7 +382,9 @@ function clinic:fill_board()
     self.chart:tell("board_ready")
     purse:open(function() self:show_earnings() end)
     self:offer_next()
-    ads:offer(engine.Find("Earn/Watch"):GetComponent("engine.Button"), function() self:earn(AD, 0) end)
+    local watch = engine.Find("Earn/Watch")
+    watch:Find("Text"):GetComponent("engine.Label").text = "Watch an ad: <b>+" .. AD .. "</b> coins"
+    ads:offer(watch:GetComponent("engine.Button"), function() self:earn(AD, 0) end)
 end
 
 -- Centres the hint in the space that the list of illnesses leaves free.

@@ -19,7 +19,7 @@ local function painted(shader, color)
     return material
 end
 
-function effects:enter(scene)
+function effects:enter()
     local room = engine.Find("Effects(Clone)")
     self.outline = engine.Find("Ball"):GetComponent("Outline")
     self.dissolve = engine.Find("Chair"):GetComponent("GameObjectDissolveController")

@@ -13,9 +13,9 @@ local MAKEUP = { Lipstick = "wardrobe/makeup/lipstick", Blush = "wardrobe/makeup
 local MAKEUP_INDICES = { Lipstick = 0, Blush = 1, Shadow = 2 }
 local ATTACHED = { -- items that are attached to a point of the skeleton
     Hair = {
-        point = "tofa_virtual", "wardrobe/hair/short", "wardrobe/hair/bun", "wardrobe/hair/long", "wardrobe/hair/curls",
+        point = "tofa_virtual", "wardrobe/hair/short", "wardrobe/hair/curls", "wardrobe/hair/long",
+        "wardrobe/hair/bun", -- from the front, it looks like short hair, so it doesn't come after it
         "wardrobe/hair/cropped", "wardrobe/hair/ring",
-        following = { 4, 5, 2, 3, 6, 1 }, -- from the front, the bun looks like short hair, so it doesn't come after it
     },
     Glasses = { point = "glasses_virtual", "wardrobe/loose/glasses" },
     Hat = { point = "hat_virtual", "wardrobe/loose/party_hat" },
@@ -87,11 +87,7 @@ function wardrobe:restore()
         self.worn[name] = last(name) == 1 and 1 or nil
         self:paint(name)
     end
-    for name, list in pairs(ATTACHED) do
-        local number = last(name)
-        if not list[number] and name == "Hair" then number = 1 end
-        if list[number] then self:attach(name, number) end
-    end
+    for name in pairs(ATTACHED) do self:attach(name, last(name)) end
     self:show()
 end
 
@@ -137,13 +133,11 @@ function wardrobe:tint()
     self.data:SetBlushColor(colour("#b03a3a"))
 end
 
-function wardrobe:next_attached(name)
-    local list, worn = ATTACHED[name], self.worn[name]
-    self:attach(name, list.following and list.following[worn] or (worn or 0) + 1)
-end
--- Attaches an item of a kind, or none if the kind has no item with this number.
+function wardrobe:next_attached(name) self:attach(name, (self.worn[name] or 0) + 1) end
+-- Attaches an item of a kind. If the kind has no item with this number, the avatar wears none, or the first hair.
 function wardrobe:attach(name, number)
     local list = ATTACHED[name]
+    if not list[number] and name == "Hair" then number = 1 end
     self.worn[name] = list[number] and number
     if not self.worn[name] then return self.data:PutOff(list.point) end
     self.data:PutOn(self:load(list[number], engine.Template), list.point)

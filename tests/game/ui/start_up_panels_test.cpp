@@ -214,9 +214,9 @@ TEST_F(StartUpPanelsTest, StringTablesAreReadUpToAFaultyOne) {
     EXPECT_FALSE(texts.IsInitialized());
     texts.Startup();
     EXPECT_TRUE(texts.IsInitialized());
-    EXPECT_EQ(texts.GetMultiLangValue("20coinsforyou", 0), "20coinsforyou");
+    EXPECT_EQ(texts.GetMultiLangValue("coins", 0), "coins");
     texts.LoadMultiLang();
-    EXPECT_EQ(texts.GetMultiLangValue("20coinsforyou", 0), "送您 20 金币");
+    EXPECT_EQ(texts.GetMultiLangValue("coins", 0), "金币");
     texts.multiLangDatas.clear();
     putTable(
         "simplechinese",
