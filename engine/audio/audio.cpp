@@ -115,7 +115,7 @@ struct GroupRenderer {
     std::vector<Keep<SoundEffect>> effects;
     std::vector<float> samples, plainSamples;
     SoundOutput placed{true};
-    std::unique_ptr<SoundOutput> plain; // for sounds without a position; created for the first one
+    std::unique_ptr<SoundOutput> plain; // for sounds without a position; created on demand
 };
 
 }
@@ -316,6 +316,7 @@ float SoundChannel::loudness() const {
 Audio::Audio(World& world) : world(world), mixer(std::make_unique<Mixer>()) {
     theMaster->name = "Master";
     mixer->renderers.push_back(std::make_unique<GroupRenderer>(*theMaster, mixer->mutex));
+    mixer->renderers.front()->outputFor(false); // creating it for the first sound would delay that frame by 5 ms
     world.at(Stage::Sound, [this] { update(); });
 }
 
