@@ -1,3 +1,4 @@
+#include "engine/physics/async_shapes.h"
 #include "engine/physics/ignored_collisions.h"
 #include "engine/physics/inside.h"
 
@@ -216,15 +217,24 @@ void CapsuleCollider::setDirection(int direction) {
     if (std::exchange(axis, direction) != direction) changeShape();
 }
 
+// Disabled colliders build their hulls too. That takes milliseconds, which would otherwise delay the frame in which the
+// player enters a room.
+static void buildHull(MeshCollider& collider, const ColliderState& state) {
+    if (!state.isEnabled && collider.mesh() && !usesTriangles(state, collider)) buildHullAhead(collider);
+}
+
 void MeshCollider::setMesh(const Keep<Surface>& mesh) {
     theMesh = mesh;
     state->pendingMesh = nullptr; // replaces a mesh whose shape another thread still builds
     state->hasCurrentHull = false;
     changeShape();
+    buildHull(*this, *state);
 }
 
 void MeshCollider::setConvex(bool value) {
-    if (std::exchange(convex, value) != value) changeShape();
+    if (std::exchange(convex, value) == value) return;
+    changeShape();
+    buildHull(*this, *state);
 }
 
 }

@@ -345,6 +345,8 @@ void registerContactAlgorithms(btCollisionDispatcher& dispatcher); // our own, m
 
 // --- shapes (shapes.cpp)
 void buildShape(ColliderState& collider);
+// Whether a mesh collider collides with the triangles of its mesh instead of its hull.
+bool usesTriangles(const ColliderState& state, const MeshCollider& collider);
 bool touches(const btConvexShape& shape, const btTransform& transform, const ColliderState& collider, float within = 0);
 Vector3 closestPoint(const ColliderState& collider, const Vector3& point);
 // Returns true if a shape that lies on a triangle of the mesh touches an inner edge of the surface, with a normal that

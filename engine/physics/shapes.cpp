@@ -131,8 +131,9 @@ static void buildTriangles(ColliderState& c, const Surface& surface) {
 }
 
 static bool isZeroScale(const Vector3& scale) { return std::max({scale.x, scale.y, scale.z}) < 1e-6f; }
-static bool usesTriangles(const ColliderState& c, const MeshCollider& collider) {
-    return !collider.isConvex() && !c.isTrigger && (!c.body || c.body->body.isKinematic()) && !isZeroScale(c.scale);
+bool usesTriangles(const ColliderState& c, const MeshCollider& collider) {
+    const Body* body = collider.body();
+    return !collider.isConvex() && !c.isTrigger && (!body || body->isKinematic()) && !isZeroScale(c.scale);
 }
 
 static void buildMesh(ColliderState& c, const MeshCollider& collider) {
