@@ -44,17 +44,12 @@ public:
 
 private:
     DESCRIBED;
-    struct Sample {
-        engine::Vector3 velocity;
-        double time;    // at the end of its frame
-        float duration; // seconds
-    };
     // The latest sample, the mean of the last few, and a recent average that is weighted towards newer samples.
     struct History {
         engine::Vector3 latest{0}, weighted{0}, ring[3]{};
         int next = 0, filled = 0;
-        std::vector<Sample> samples;
-        void add(const engine::Vector3& sample, const engine::Clock& clock, float window, int count);
+        std::vector<std::pair<engine::Vector3, double>> samples; // velocities, each with its time
+        void add(const engine::Vector3& sample, double now, float window, int count);
         engine::Vector3 mean() const;
     };
     History linear, turning, carried;
