@@ -288,6 +288,25 @@ TEST(HeldStill, ItemsReturnToTheFirstHandWhenTheSecondOneLetsGo) {
     }
 }
 
+TEST(HeldStill, WalkingPlayersLeaveWhatIsOnlyNearTheirItem) {
+    FullHands w(72);
+    FullHands::Side& side = w.sides[1];
+    SceneObject& board = w.world.box("Board", side.anchor->position(), {0.4f, 0.02f, 0.1f}, 0.5f);
+    Grabbable& item = board.add<Grabbable>();
+    w.world.frames(1, w.frame);
+    side.hand->ThisGrabber->GrabGrabbable(&item, false, nullptr);
+    side.device->set(Pose{side.rest.position, euler(0, 0, 45)});
+    w.run(1);
+    Vector3 place = board.toWorld({-0.15f, 0, 0}) + up * 0.15f; // above the lower end, and beside the upper one
+    w.world.box("Shelf", place - up * 0.025f, {0.04f, 0.01f, 0.04f});
+    SceneObject& cup = w.world.item("Cup", place, Vector3(0.04f)).object();
+    w.run(0.2);
+    w.leftStick = {0, 1};
+    w.run(0.2);
+    EXPECT_TRUE(item.BeingHeld);
+    EXPECT_LT(distance(cup.position(), place), 0.001f);
+}
+
 // A lift that moves as a script would: by its position in each frame, or by its body in each physics step.
 class ScriptedLift : public Component {
 public:
