@@ -38,7 +38,7 @@ void VelocityTracker::onStart() {
 
 void VelocityTracker::ignoreJump() {
     last = object().pose();
-    if (playSpace) lastPlaySpace = playSpace->position();
+    if (playSpace) lastPlaySpace = playSpace->pose();
 }
 
 void VelocityTracker::onFrame() {
@@ -54,8 +54,8 @@ void VelocityTracker::UpdateVelocities() {
 void VelocityTracker::UpdateVelocity() {
     const Clock& clock = world().clock;
     linear.add((current.position - last.position) / clock.frameTime, clock.time, timeWindow, AverageVelocityCount);
-    Vector3 moved = playSpace ? playSpace->position() - lastPlaySpace : Vector3(0);
-    carried.add(moved / clock.frameTime, clock.time, timeWindow, AverageVelocityCount);
+    Pose moved = playSpace ? playSpace->pose() * lastPlaySpace.inverse() * last : last;
+    carried.add((moved.position - last.position) / clock.frameTime, clock.time, timeWindow, AverageVelocityCount);
 }
 
 void VelocityTracker::UpdateAngularVelocity() {

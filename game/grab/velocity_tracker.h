@@ -26,7 +26,7 @@ public:
     virtual engine::Vector3 GetAveragedAngularVelocity() { return turning.mean(); }
     virtual engine::Vector3 GetWeightedAngularVelocity() { return turning.weighted; }
 
-    // The part of the weighted velocity that comes from the player, who walks, falls or rides an elevator.
+    // The part of the weighted velocity that comes from the player, who walks, turns, falls or rides an elevator.
     engine::Vector3 carriedVelocity() const { return carried.weighted; }
 
     // Call after placing the object, so that the jump doesn't count as movement.
@@ -55,7 +55,7 @@ private:
     History linear, turning, carried;
     float timeWindow = 0.2f; // seconds
     engine::Pose last, current;
-    engine::Vector3 lastPlaySpace{0}; // position
+    engine::Pose lastPlaySpace;
     engine::Ref<engine::SceneObject> playSpace;
 };
 

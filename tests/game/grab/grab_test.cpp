@@ -242,24 +242,38 @@ TEST_F(Grab, ThrowingSpeedDependsMostlyOnTheLatestMovement) {
     for (auto& [frames, speed, expected] : movements) EXPECT_NEAR(run(frames, speed), expected, 0.001f);
 }
 
-TEST_F(Grab, AWalkingPlayerAddsOnlyTheirOwnSpeedToAThrow) {
+TEST_F(Grab, PlayersWhoWalkOrTurnAddOnlyTheirOwnSpeedToAThrow) {
     SceneObject& space = world.create("TrackingSpace");
+    space.setPosition({0, 0, -1.5f});
     right.target.setParent(&space);
-    Grabbable& cup = addItem();
-    cup.object().setPosition({0.03f, 1, 0});
-    world.frames(5);
-    right.grab();
-    auto walk = [&](int frames) {
-        for (int i = 0; i < frames; ++i) {
-            space.setPosition(space.position() + Vector3(0, 0, 0.04f)); // 2 metres a second
-            world.frames(1);
-        }
-    };
-    walk(50);
-    right.squeeze(0);
-    walk(1);
-    EXPECT_FALSE(cup.BeingHeld);
-    EXPECT_NEAR(cup.object().get<Body>()->velocity().z, 2, 0.3f);
+    world.frames(2);
+    const std::pair<const char*, Pose> movements[] = {
+        {"walks", Pose{{0.04f, 0, 0}}}, // 2 metres a second
+        {"turns",
+         Pose{{0, 0, -0.5f}} * Pose{{0, 0, 0}, euler(0, 2.3f, 0)} * Pose{{0, 0, 0.5f}}}}; // 0.5 m beside the hand
+    for (auto& [name, movement] : movements) {
+        Grabbable& cup = addItem(right.target.position() + Vector3(0.03f, 0, 0));
+        world.frames(5);
+        right.grab();
+        ASSERT_TRUE(cup.BeingHeld) << name;
+        Vector3 before;
+        auto move = [&](int frames) {
+            for (int i = 0; i < frames; ++i) {
+                before = right.target.position();
+                space.setPose(movement * space.pose());
+                world.frames(1);
+            }
+        };
+        move(20);
+        right.squeeze(0);
+        move(1);
+        EXPECT_FALSE(cup.BeingHeld) << name;
+        Vector3 speed = (right.target.position() - before) / 0.02f;
+        EXPECT_LT(distance(cup.object().get<Body>()->velocity(), speed), 0.3f) << name;
+        cup.object().destroyNow();
+        space.setPose({{0, 0, -1.5f}});
+        world.run(1);
+    }
 }
 
 TEST_F(Grab, ThrownItemsSpinWithTheHand) {
