@@ -2,6 +2,7 @@
 
 #include "engine/physics/body.h"
 #include "engine/physics/joint.h"
+#include "engine/physics/penetration.h"
 #include "engine/physics/physics.h"
 #include "engine/physics/teleport.h"
 #include "game/grab/grabbable.h"
@@ -37,26 +38,25 @@ void Cargo::release() {
 
 void Cargo::addWhatLiesOn(SceneObject& object) {
     constexpr float gap = 0.01f; // metres that an item may be above the surface
-    std::optional<Bounds> whole;
     for (Collider* part : object.allInChildren<Collider>()) {
-        if (part->isTrigger()) continue;
-        if (whole) whole->include(part->bounds());
-        else whole = part->bounds();
-    }
-    if (!whole) return;
-    Ref<Collider> near[64];
-    size_t count = physics().overlapBox(whole->center + up * gap, whole->extents, noRotation, near, defaultLayers,
-                                        Triggers::Ignore);
-    for (auto& part : std::span(near, count)) {
-        Body* body = part ? part->body() : nullptr;
-        Grabbable* item = body ? body->object().get<Grabbable>() : nullptr;
-        if (!item || body->isKinematic() || isInHands(*part) || body->object().get<Joint>()) continue;
-        bool isKnown = std::any_of(items.begin(), items.end(), [&](auto& i) { return i.object == &body->object(); });
-        if (isKnown || body->object().isBelow(*carrier)) continue;
-        Vector3 offset = body->worldCenterOfMass() - whole->center;
-        if (offset.y <= 0 || std::abs(offset.x) > whole->extents.x || std::abs(offset.z) > whole->extents.z) continue;
-        items.push_back({body->object(), body->object().parent()});
-        addWhatLiesOn(body->object());
+        Bounds around = part->bounds();
+        Ref<Collider> near[64];
+        size_t count = physics().overlapBox(around.center, around.extents + Vector3(gap), noRotation, near,
+                                            defaultLayers, Triggers::Ignore);
+        for (auto& other : std::span(near, count)) {
+            Body* body = other ? other->body() : nullptr;
+            Grabbable* item = body ? body->object().get<Grabbable>() : nullptr;
+            if (!item || body->isKinematic() || isInHands(*other) || body->object().get<Joint>()) continue;
+            bool isKnown =
+                std::any_of(items.begin(), items.end(), [&](auto& i) { return i.object == &body->object(); });
+            if (isKnown || body->object().isBelow(*carrier)) continue;
+            Vector3 offset = body->worldCenterOfMass() - around.center;
+            bool isAbove =
+                offset.y > 0 && std::abs(offset.x) <= around.extents.x && std::abs(offset.z) <= around.extents.z;
+            if (!isAbove || !areNear(*part, *other, gap)) continue;
+            items.push_back({body->object(), body->object().parent()});
+            addWhatLiesOn(body->object());
+        }
     }
 }
 

@@ -223,9 +223,6 @@ void Grabbable::DropItem(Grabber* droppedBy, bool resetVelocity, bool resetParen
     if (droppedBy == GetPrimaryGrabber()) {
         releasePrimary(*droppedBy, resetVelocity, resetParent, switchHand);
     } else if (isHeldBy(*droppedBy)) {
-        // The first hand keeps the item where both held it; otherwise the item would jump back to its first grip.
-        if (GrabPhysics == Hestan::GrabPhysics::Velocity && GrabMechanic == GrabType::Precise)
-            grabTransform().setPose({GetGrabbersAveragedPosition(), GetGrabbersAveragedRotation()});
         removeGrabber(droppedBy);
         secondaryGrabOffset = nullptr;
         droppedBy->DidDrop();

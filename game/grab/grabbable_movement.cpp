@@ -67,11 +67,12 @@ void Grabbable::FixedUpdate() {
         return std::any_of(collisions.begin(), collisions.end(), [&](auto& part) { return part && is(*part); });
     };
     bool touchesLimb = touches([](const Collider& part) { return part.object().layer() == layers::ragdoll; });
-    // Otherwise an item would rock from edge to edge while it is pressed on furniture, on the other hand, or on the
-    // item in it. A long one, such as a pointer, could even slip through the furniture.
-    bool isPressed = touches([](const Collider& part) { return !part.body() || isInHands(part); });
-    if (rigid && GrabPhysics == Hestan::GrabPhysics::Velocity && isPressed) setMinInertiaRadius(*rigid, 0.3f);
     sinceLimbContact = touchesLimb ? 0 : sinceLimbContact + world().clock.step;
+    // An item that is pressed on a limb, on furniture, on the other hand or on the item in it gets more inertia, as the
+    // hand does. Otherwise a thin or small one would rock from edge to edge, and a long one, such as a pointer, would
+    // swing about its tip or slip through the furniture.
+    bool isPressed = followStrength() < 1 || touches([](const Collider& p) { return !p.body() || isInHands(p); });
+    if (rigid && GrabPhysics == Hestan::GrabPhysics::Velocity && isPressed) setMinInertiaRadius(*rigid, 0.3f);
     collisions.clear(); // filled again by the contacts of this step
     if (!movesItem()) return;
     if (isHandleOnJoint()) return GrabPhysics == Hestan::GrabPhysics::None ? void() : pullHandle();
@@ -408,9 +409,6 @@ void Grabbable::moveWithVelocity() {
 
 void Grabbable::rotateWithVelocity() {
     if (!rigid || rigid->isKinematic()) return;
-    // At a limb, a held item gets more inertia, as the hand does; otherwise a thin or small one would rock from edge to
-    // edge, and a long one would swing about its tip.
-    if (followStrength() < 1) setMinInertiaRadius(*rigid, 0.3f);
     float step = world().clock.step;
     Quaternion target = GetGrabbersAveragedRotation(), current = object().rotation();
     auto turnTo = [&](const Quaternion& rotation) {

@@ -7,21 +7,17 @@ using namespace engine;
 
 namespace Hestan {
 
-void VelocityTracker::History::add(const Vector3& sample, const Clock& clock, float window, int count) {
+void VelocityTracker::History::add(const Vector3& sample, double now, float window, int count) {
     latest = sample;
     ring[next] = sample;
     filled = std::max(filled, next + 1);
     next = (next + 1) % std::clamp(count, 1, 3);
-    samples.push_back({sample, clock.time, clock.frameTime});
-    window += 1 / 144.0f; // half a frame at the usual 72 per second, because a sample is dated at its end
-    std::erase_if(samples, [&](auto& s) { return clock.time - s.time > window; });
+    samples.emplace_back(sample, now);
+    std::erase_if(samples, [&](auto& s) { return now - s.second > window + 1e-6; });
     Vector3 sum{0};
     float weights = 0;
-    for (auto& [value, time, duration] : samples) {
-        // The weight falls linearly with the age. Its integral over the frame makes the average the same at all frame
-        // rates.
-        float newest = float(clock.time - time), oldest = std::min(newest + duration, window);
-        float weight = (oldest - newest) * (1 - (newest + oldest) / (2 * window));
+    for (auto& [value, time] : samples) {
+        float weight = std::max(0.0f, 1 - float(now - time) / window);
         sum += value * weight;
         weights += weight;
     }
@@ -42,7 +38,7 @@ void VelocityTracker::onStart() {
 
 void VelocityTracker::ignoreJump() {
     last = object().pose();
-    if (playSpace) lastPlaySpace = playSpace->position();
+    if (playSpace) lastPlaySpace = playSpace->pose();
 }
 
 void VelocityTracker::onFrame() {
@@ -57,9 +53,9 @@ void VelocityTracker::UpdateVelocities() {
 }
 void VelocityTracker::UpdateVelocity() {
     const Clock& clock = world().clock;
-    linear.add((current.position - last.position) / clock.frameTime, clock, timeWindow, AverageVelocityCount);
-    Vector3 moved = playSpace ? playSpace->position() - lastPlaySpace : Vector3(0);
-    carried.add(moved / clock.frameTime, clock, timeWindow, AverageVelocityCount);
+    linear.add((current.position - last.position) / clock.frameTime, clock.time, timeWindow, AverageVelocityCount);
+    Pose moved = playSpace ? playSpace->pose() * lastPlaySpace.inverse() * last : last;
+    carried.add((moved.position - last.position) / clock.frameTime, clock.time, timeWindow, AverageVelocityCount);
 }
 
 void VelocityTracker::UpdateAngularVelocity() {
@@ -68,7 +64,7 @@ void VelocityTracker::UpdateAngularVelocity() {
     Vector3 axis;
     toAngleAxis(current.rotation * inverse(last.rotation), degrees, axis);
     if (degrees > 180) degrees -= 360; // the shorter direction
-    turning.add(axis * (degrees * toRadians / clock.frameTime), clock, timeWindow, AverageVelocityCount);
+    turning.add(axis * (degrees * toRadians / clock.frameTime), clock.time, timeWindow, AverageVelocityCount);
 }
 
 Vector3 VelocityTracker::GetVelocity() {

@@ -26,7 +26,7 @@ public:
     virtual engine::Vector3 GetAveragedAngularVelocity() { return turning.mean(); }
     virtual engine::Vector3 GetWeightedAngularVelocity() { return turning.weighted; }
 
-    // The part of the weighted velocity that comes from the player, who walks, falls or rides an elevator.
+    // The part of the weighted velocity that comes from the player, who walks, turns, falls or rides an elevator.
     engine::Vector3 carriedVelocity() const { return carried.weighted; }
 
     // Call after placing the object, so that the jump doesn't count as movement.
@@ -44,23 +44,18 @@ public:
 
 private:
     DESCRIBED;
-    struct Sample {
-        engine::Vector3 velocity;
-        double time;    // at the end of its frame
-        float duration; // seconds
-    };
     // The latest sample, the mean of the last few, and a recent average that is weighted towards newer samples.
     struct History {
         engine::Vector3 latest{0}, weighted{0}, ring[3]{};
         int next = 0, filled = 0;
-        std::vector<Sample> samples;
-        void add(const engine::Vector3& sample, const engine::Clock& clock, float window, int count);
+        std::vector<std::pair<engine::Vector3, double>> samples; // velocities, each with its time
+        void add(const engine::Vector3& sample, double now, float window, int count);
         engine::Vector3 mean() const;
     };
     History linear, turning, carried;
     float timeWindow = 0.2f; // seconds
     engine::Pose last, current;
-    engine::Vector3 lastPlaySpace{0}; // position
+    engine::Pose lastPlaySpace;
     engine::Ref<engine::SceneObject> playSpace;
 };
 

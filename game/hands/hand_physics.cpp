@@ -299,6 +299,13 @@ Pose HandPhysics::targetPoseInStep() {
             slerp(goal.rotation, previous.rotation, previousWeight)};
 }
 
+// Returns the velocity at which the hand moves to a target at `offset`.
+static Vector3 approachVelocity(const HandPhysics& hand, const Vector3& offset, float gain = 1200) {
+    const Clock& clock = hand.world().clock;
+    float pace = handPace(clock);
+    return clampLength(offset * (gain * clock.step * pace * pace), hand.smoothPositionSpeed * pace);
+}
+
 void HandPhysics::followByVelocity() {
     Pose goal = targetPoseInStep();
     goal.position.y += riseAboveFurniture(*this, goal);
@@ -312,11 +319,10 @@ void HandPhysics::followByVelocity() {
         moveHeldItem(ThisGrabber, offset);
         rigid->moveTo(goal.position);
     } else {
-        Vector3 approach = offset * (gain * 1200);
-        if (isSlowedByContact()) approach *= 0.1f;
+        Vector3 wanted = approachVelocity(*this, offset);
+        if (isSlowedByContact()) wanted = approachVelocity(*this, offset * 0.1f);
         else if (!collisions.empty() || itemTouches)
-            approach = offset * (clamp(maxMoveThreshold / std::max(gap, 1e-6f), 0.1f, 1) * gain * 1500);
-        Vector3 wanted = clampLength(approach, smoothPositionSpeed * pace);
+            wanted = approachVelocity(*this, offset * clamp(maxMoveThreshold / std::max(gap, 1e-6f), 0.1f, 1), 1500);
         Vector3 next = moveTowards(rigid->velocity(), wanted, 5 * pace);
         // Limbs are simulated in substeps. A force presses the hand on in all of them; a new velocity would be stopped
         // in the first one, and the hand would slide along the limb in the others.
@@ -393,10 +399,7 @@ void HandPhysics::predict(float ratio) {
     float gap = length(offset);
 
     Vector3 acceleration{0};
-    Vector3 offsetAtStep = targetAtStep - body.position;
-    float quicker = handPace(world().clock); // as in `followByVelocity`
-    Vector3 wanted = clampLength(offsetAtStep * (step * quicker * quicker * 1200), smoothPositionSpeed * quicker);
-    if (gap >= 0.001f) acceleration = (wanted - speed) / step;
+    if (gap >= 0.001f) acceleration = (approachVelocity(*this, targetAtStep - body.position) - speed) / step;
     Vector3 byPhysics = body.position + speed * time + acceleration * (0.5f * time * time);
 
     Vector3 byTarget = body.position;

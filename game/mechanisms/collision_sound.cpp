@@ -34,12 +34,11 @@ void CollisionSound::onContactBegin(const Contact& contact) {
     // Only the speed towards the surface counts: a ball that rolls from one board to the next doesn't land.
     float speed = contact.points.empty() ? length(contact.relativeVelocity)
                                          : std::abs(dot(contact.relativeVelocity, contact.points[0].normal));
+    bool isHeld = grab && grab->BeingHeld;
+    if ((speed <= 0.1f && !isHeld) || RecentlyPlayedSound) return;
     // An item that trembles, or that a hand presses against a surface, loses contact for short moments; those are no
     // landings.
-    double sinceContact = world().clock.time - lastTouch;
-    bool isHeld = grab && grab->BeingHeld;
-    bool isLanding = speed > 0.1f ? sinceContact >= 0.12 || (!isHeld && speed > 0.5f) : isHeld && sinceContact >= 0.25;
-    if (!isLanding || RecentlyPlayedSound) return;
+    if (world().clock.time - lastTouch < 0.12 && speed < 0.5f) return;
     LastRelativeVelocity = speed;
     constexpr float loudSpeed = 2; // metres per second, after a fall of 20 cm
     play(DropSound, object().position(), clamp(speed / loudSpeed, 0.15f, 1));

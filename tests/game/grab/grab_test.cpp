@@ -224,39 +224,56 @@ TEST_F(Grab, SwappedItemsRestInTheNewHandAndThrownOnesLeaveAtTwiceItsSpeed) {
     EXPECT_NEAR(cup.object().get<Body>()->velocity().z, 4, 0.4f);
 }
 
-TEST_F(Grab, ShortSwingsThrowAlikeAtAllFrameRates) {
-    for (int rate : {15, 30, 90, 150}) {
-        SceneObject& hand = world.create("Hand");
-        auto& tracker = hand.add<VelocityTracker>();
-        world.run(1, 1.0f / float(rate));
-        for (int i = 0; i < rate / 15; ++i) { // 4 metres per second for a third of the time that the average covers
-            hand.setPosition(hand.position() + Vector3(0, 0, 4 / float(rate)));
-            world.frame(1.0f / float(rate));
+TEST_F(Grab, ThrowingSpeedDependsMostlyOnTheLatestMovement) {
+    SceneObject& hand = world.create("Hand");
+    auto& tracker = hand.add<VelocityTracker>();
+    auto run = [&](int frames, float speed) {
+        for (int i = 0; i < frames; ++i) {
+            hand.setPosition(hand.position() + Vector3(0, 0, speed * 0.02f));
+            world.frame(0.02f);
         }
-        // The weights fall linearly, so that the older part of the time contributes its square.
-        constexpr float older = 1 - (1 / 15.0f) / (0.2f + 1 / 144.0f);
-        EXPECT_NEAR(tracker.GetWeightedVelocity().z, 4 * (1 - older * older), 0.01f) << rate;
-    }
+        return tracker.GetWeightedVelocity().z;
+    };
+    const std::tuple<int, float, float> movements[] = {{10, 0, 0},
+                                                       {5, 4, 4 * (1 + 0.9f + 0.8f + 0.7f + 0.6f) / 5.5f},
+                                                       {1, 0, 4 * (0.9f + 0.8f + 0.7f + 0.6f + 0.5f) / 5.5f},
+                                                       {9, 0, 0},
+                                                       {10, 4, 4}};
+    for (auto& [frames, speed, expected] : movements) EXPECT_NEAR(run(frames, speed), expected, 0.001f);
 }
 
-TEST_F(Grab, AWalkingPlayerAddsOnlyTheirOwnSpeedToAThrow) {
+TEST_F(Grab, PlayersWhoWalkOrTurnAddOnlyTheirOwnSpeedToAThrow) {
     SceneObject& space = world.create("TrackingSpace");
+    space.setPosition({0, 0, -1.5f});
     right.target.setParent(&space);
-    Grabbable& cup = addItem();
-    cup.object().setPosition({0.03f, 1, 0});
-    world.frames(5);
-    right.grab();
-    auto walk = [&](int frames) {
-        for (int i = 0; i < frames; ++i) {
-            space.setPosition(space.position() + Vector3(0, 0, 0.04f)); // 2 metres a second
-            world.frames(1);
-        }
-    };
-    walk(50);
-    right.squeeze(0);
-    walk(1);
-    EXPECT_FALSE(cup.BeingHeld);
-    EXPECT_NEAR(cup.object().get<Body>()->velocity().z, 2, 0.3f);
+    world.frames(2);
+    const std::pair<const char*, Pose> movements[] = {
+        {"walks", Pose{{0.04f, 0, 0}}}, // 2 metres a second
+        {"turns",
+         Pose{{0, 0, -0.5f}} * Pose{{0, 0, 0}, euler(0, 2.3f, 0)} * Pose{{0, 0, 0.5f}}}}; // 0.5 m beside the hand
+    for (auto& [name, movement] : movements) {
+        Grabbable& cup = addItem(right.target.position() + Vector3(0.03f, 0, 0));
+        world.frames(5);
+        right.grab();
+        ASSERT_TRUE(cup.BeingHeld) << name;
+        Vector3 before;
+        auto move = [&](int frames) {
+            for (int i = 0; i < frames; ++i) {
+                before = right.target.position();
+                space.setPose(movement * space.pose());
+                world.frames(1);
+            }
+        };
+        move(20);
+        right.squeeze(0);
+        move(1);
+        EXPECT_FALSE(cup.BeingHeld) << name;
+        Vector3 speed = (right.target.position() - before) / 0.02f;
+        EXPECT_LT(distance(cup.object().get<Body>()->velocity(), speed), 0.3f) << name;
+        cup.object().destroyNow();
+        space.setPose({{0, 0, -1.5f}});
+        world.run(1);
+    }
 }
 
 TEST_F(Grab, ThrownItemsSpinWithTheHand) {

@@ -12,6 +12,15 @@ namespace {
 constexpr float rates[] = {30, 72, 90, 120};
 constexpr GrabPhysics kinds[] = {GrabPhysics::Velocity, GrabPhysics::Kinematic, GrabPhysics::PhysicsJoint,
                                  GrabPhysics::FixedJoint};
+
+Grabbable& boardForTwoHands(GameWorld& world, GrabPhysics kind) {
+    Grabbable& board = world.box("Board", {0, 1.2f, 0.4f}, {0.5f, 0.04f, 0.2f}, 1).add<Grabbable>();
+    board.GrabPhysics = kind;
+    board.SecondaryGrabBehavior = OtherGrabBehavior::DualGrab;
+    board.TwoHandedDropBehavior = TwoHandedDropMechanic::Transfer;
+    world.frames(1, 1 / 72.0f);
+    return board;
+}
 }
 
 TEST(HeldStill, ItemsStayInPlaceWhateverThePlayerDoes) {
@@ -239,28 +248,63 @@ TEST(HeldStill, ItemsInBothHandsStayInPlaceWhileWalking) {
 }
 
 // The hands have shifted on the item since they gripped it, because they moved differently.
-TEST(HeldStill, ItemsInBothHandsStayInPlaceWhenOneLetsGo) {
-    for (GrabPhysics kind : kinds)
-        for (int releasing : {0, 1}) {
-            SCOPED_TRACE(format("kind {0}, hand {1}", int(kind), releasing));
-            FullHands w(72);
-            SceneObject& board = w.world.box("Board", {0, 1.2f, 0.4f}, {0.5f, 0.04f, 0.2f}, 1);
-            Grabbable& item = board.add<Grabbable>();
-            item.GrabPhysics = kind;
-            item.SecondaryGrabBehavior = OtherGrabBehavior::DualGrab;
-            item.TwoHandedDropBehavior = TwoHandedDropMechanic::Transfer;
-            w.world.frames(1, w.frame);
-            for (auto& side : w.sides) side.hand->ThisGrabber->GrabGrabbable(&item, false, nullptr);
+TEST(HeldStill, ItemsInBothHandsStayInPlaceWhenTheFirstOneLetsGo) {
+    for (GrabPhysics kind : kinds) {
+        SCOPED_TRACE(int(kind));
+        FullHands w(72);
+        Grabbable& board = boardForTwoHands(w.world, kind);
+        for (auto& side : w.sides) side.hand->ThisGrabber->GrabGrabbable(&board, false, nullptr);
+        w.moveHands(0.5f,
+                    [&](auto& s, float t) { return Pose{s.rest.position + Vector3(0, 0, s.isRight ? 0 : 0.2f * t)}; });
+        w.run(0.5);
+        Vector3 place = board.object().position();
+        w.sides[0].hand->ThisGrabber->TryRelease();
+        w.run(0.3);
+        EXPECT_TRUE(board.BeingHeld);
+        EXPECT_LT(distance(board.object().position(), place), 0.003f);
+    }
+}
+
+// Otherwise the first hand would end up a little further from its controller each time.
+TEST(HeldStill, ItemsReturnToTheFirstHandWhenTheSecondOneLetsGo) {
+    for (GrabPhysics kind : kinds) {
+        SCOPED_TRACE(int(kind));
+        FullHands w(72);
+        Grabbable& board = boardForTwoHands(w.world, kind);
+        FullHands::Side &second = w.sides[0], &first = w.sides[1];
+        first.hand->ThisGrabber->GrabGrabbable(&board, false, nullptr);
+        w.run(0.3);
+        Vector3 place = board.object().position(), glove = first.hand->HandModelOffset->position();
+        for (int i = 0; i < 3; ++i) {
+            second.hand->ThisGrabber->GrabGrabbable(&board, false, nullptr);
             w.moveHands(0.5f, [&](auto& s, float t) {
-                return Pose{s.rest.position + Vector3(0, 0, s.isRight ? 0 : 0.2f * t)};
+                return Pose{s.rest.position + Vector3(0, 0, s.isRight ? 0 : 0.4f * t)};
             });
-            w.run(0.5);
-            Vector3 place = board.position();
-            w.sides[releasing].hand->ThisGrabber->TryRelease();
-            w.run(0.3);
-            EXPECT_TRUE(item.BeingHeld);
-            EXPECT_LT(distance(board.position(), place), 0.003f);
+            second.hand->ThisGrabber->TryRelease();
+            w.moveHands(0.5f, [](auto& s, float) { return s.rest; });
+            EXPECT_LT(distance(board.object().position(), place), 0.01f) << i;
+            EXPECT_LT(distance(first.hand->HandModelOffset->position(), glove), 0.01f) << i;
         }
+    }
+}
+
+TEST(HeldStill, WalkingPlayersLeaveWhatIsOnlyNearTheirItem) {
+    FullHands w(72);
+    FullHands::Side& side = w.sides[1];
+    SceneObject& board = w.world.box("Board", side.anchor->position(), {0.4f, 0.02f, 0.1f}, 0.5f);
+    Grabbable& item = board.add<Grabbable>();
+    w.world.frames(1, w.frame);
+    side.hand->ThisGrabber->GrabGrabbable(&item, false, nullptr);
+    side.device->set(Pose{side.rest.position, euler(0, 0, 45)});
+    w.run(1);
+    Vector3 place = board.toWorld({-0.15f, 0, 0}) + up * 0.15f; // above the lower end, and beside the upper one
+    w.world.box("Shelf", place - up * 0.025f, {0.04f, 0.01f, 0.04f});
+    SceneObject& cup = w.world.item("Cup", place, Vector3(0.04f)).object();
+    w.run(0.2);
+    w.leftStick = {0, 1};
+    w.run(0.2);
+    EXPECT_TRUE(item.BeingHeld);
+    EXPECT_LT(distance(cup.position(), place), 0.001f);
 }
 
 // A lift that moves as a script would: by its position in each frame, or by its body in each physics step.
