@@ -169,10 +169,11 @@ Vector3 PlayerClimbing::pullOf(const Grabber& hand) {
 Vector3 PlayerClimbing::stopAtObstacles(Vector3 offset) {
     if (!characterController) return offset;
     constexpr float fastest = 1.5f; // metres per second at which the body follows once there is no obstacle
-    float height = 0, wanted = offset.y - pushed, step = fastest * world().clock.frameTime;
-    Hit ground = groundBelow(body(), groundLayers(), height);
+    constexpr float sunk = 0.2f;    // metres; the feet can be a little below the ground
+    float wanted = offset.y - pushed, step = fastest * world().clock.frameTime;
     float lowest = std::min(offset.y, 0.0f) - step, highest = std::max(offset.y, 0.0f) + step;
-    if (ground && !ground.object()->get<Climbable>()) lowest = std::max(lowest, std::min(-height, 0.0f));
+    Vector3 feet = body().position();
+    if (Hit ground = floorBelow(feet + up * sunk, feet.y + lowest)) lowest = std::min(ground.point.y - feet.y, 0.0f);
     offset.y = clamp(wanted, lowest, std::min(highest, headroom()));
     pushed = offset.y - wanted;
     return offset;

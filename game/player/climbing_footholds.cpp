@@ -29,15 +29,9 @@ float PlayerClimbing::headroom() {
     return ceiling ? std::max(ceiling.distance - skull, 0.0f) : far;
 }
 
-// Returns the highest floor below a point, but above the height `lowest`. Holds, hands and held items don't count.
+// Returns the highest floor below a point, but above the height `lowest`.
 Hit PlayerClimbing::floorBelow(const Vector3& from, float lowest) {
-    Hit hits[16], highest;
-    size_t count = physics().rayAll(from, -up, hits, from.y - lowest, groundLayers(), Triggers::Ignore);
-    for (const Hit& hit : std::span(hits, count)) {
-        bool isFloor = hit.normal.y > 0.5f && isSolid(*hit.collider);
-        if (isFloor && (!highest || hit.point.y > highest.point.y)) highest = hit;
-    }
-    return highest;
+    return nearestHit(from, -up, from.y - lowest, groundLayers(), isSolid);
 }
 
 // --- floors
