@@ -87,22 +87,11 @@ void SitDownResponse::setPose(int value) {
     if (animator && animator->controller) animator->setInteger(animatorParameter, value);
 }
 
-// True for colliders on the seat's parent, and for the parts of a model below it. The parent can also be a whole room,
-// whose floor has to stay, so parts must fit into the trigger box.
-bool SitDownResponse::belongsToSeat(const Collider& collider) const {
-    if (&collider.object() == object().parent()) return true;
-    auto* trigger = object().get<Collider>();
-    if (!trigger || collider.isTrigger()) return false;
-    Bounds zone = trigger->bounds(), part = collider.bounds();
-    zone.extents += 0.01f; // metres; both may stand on the floor
-    return zone.contains(part.min()) && zone.contains(part.max());
-}
-
 void SitDownResponse::setColliders(bool on) {
     if (!on && object().parent()) {
         disabledColliders.clear();
-        for (Collider* collider : object().parent()->allInChildren<Collider>())
-            if (collider->isEnabled() && belongsToSeat(*collider)) disabledColliders.push_back(collider);
+        for (Collider* collider : object().parent()->all<Collider>())
+            if (collider->isEnabled()) disabledColliders.push_back(collider);
     }
     for (auto& collider : disabledColliders)
         if (collider) collider->setEnabled(on);

@@ -517,9 +517,9 @@ TEST_F(PlayerBody, ViewNarrowsWhileTheStickMovesThePlayer) {
 
 TEST_F(PlayerBody, SitsDownAndStandsUpInEveryWay) {
     SceneObject& stool = world.box("Stool", {0, 0.2f, 1.2f}, {0.4f, 0.4f, 0.4f});
-    SceneObject& foot = world.box("Foot", {0, 0.05f, 1.2f}, {0.6f, 0.1f, 0.6f});
+    auto& foot = stool.add<BoxCollider>();
     SceneObject& shelf = world.box("Shelf", {3, 1, 1.2f}, {1, 0.05f, 0.4f});
-    for (SceneObject* part : {&foot, &shelf}) part->setParent(&stool);
+    shelf.setParent(&stool);
     SceneObject& seat = world.create("Seat", &stool);
     SitDownResponse& sit = makeSeat(seat);
     sit.trackingYOffset = -0.3f;
@@ -539,7 +539,7 @@ TEST_F(PlayerBody, SitsDownAndStandsUpInEveryWay) {
         press();
         ASSERT_FALSE(sit.isStand) << method;
         EXPECT_FALSE(stool.get<BoxCollider>()->isEnabled());
-        EXPECT_FALSE(foot.get<BoxCollider>()->isEnabled()) << "it would lift players who lean aside";
+        EXPECT_FALSE(foot.isEnabled()) << "it would lift players who lean aside";
         EXPECT_TRUE(shelf.get<BoxCollider>()->isEnabled()) << "items would fall off when a room is the seat's parent";
         EXPECT_NEAR(space.localPosition().y, -0.3f, 0.001f);
         EXPECT_NEAR(part<HestanPlayerController>().seatedOffset, -0.3f, 0.001f); // without a headset, the view uses it
@@ -561,7 +561,7 @@ TEST_F(PlayerBody, SitsDownAndStandsUpInEveryWay) {
         world.run(1, frame);
         EXPECT_TRUE(sit.isStand) << method;
         EXPECT_TRUE(stool.get<BoxCollider>()->isEnabled());
-        EXPECT_TRUE(foot.get<BoxCollider>()->isEnabled());
+        EXPECT_TRUE(foot.isEnabled());
         EXPECT_NEAR(space.localPosition().y, 0, 0.001f);
         EXPECT_NEAR(part<HestanPlayerController>().seatedOffset, 0, 0.001f);
         EXPECT_TRUE(isSteady()) << method;
