@@ -59,6 +59,7 @@ private:
     void moveBody(const engine::Vector3& offset);
     void DoPhysicalClimbing();
     engine::SceneObject& body() const { return characterController->object(); }
+    float hipHeight() const { return characterController->center().y; } // metres above the feet
     engine::Vector3 eyes() const;
     float headroom();
     uint32_t groundLayers() const;
@@ -73,6 +74,7 @@ private:
     void stepOnto(const Foothold& rung);
     void moveToLanding();
     void stepDown();
+    bool hasLegroom(const engine::Vector3& feet, const engine::Hit& floor, float gap);
     engine::Vector3 placeOnFloor(const engine::Vector3& feet);
     Foothold findRung(const engine::Vector3& ladder, float above);
     void releaseAll();

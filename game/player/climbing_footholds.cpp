@@ -36,30 +36,34 @@ Hit PlayerClimbing::floorBelow(const Vector3& from, float lowest) {
 
 // --- floors
 
+// True if the player's legs fit above a floor, with a gap in metres around them.
+bool PlayerClimbing::hasLegroom(const Vector3& feet, const Hit& floor, float gap) {
+    float radius = characterController->radius() + gap, lowest = characterController->stepOffset + radius;
+    auto isObstacle = [&](Collider& c) { return &c != floor.collider && !isInHands(c); };
+    return !isAnyInCapsule(feet + up * lowest, feet + up * hipHeight(), radius, groundLayers(), isObstacle);
+}
+
 // Returns the nearest place on a floor where a player whose feet are at `feet` can stand. Returns `feet` if there is
 // none, or if the player can fall from there.
 Vector3 PlayerClimbing::placeOnFloor(const Vector3& feet) {
     constexpr float sunk = 0.02f; // metres; the body's origin is a little below the ground while the player stands
     constexpr float lower = 0.4f, reach = 0.7f, harmless = 1; // metres; the last one is the height of a fall
-    auto hasRoom = [&](const Vector3& place, const Hit& floor) {
-        return !isBlocked(*characterController, place, groundLayers(), floor.collider.get());
-    };
     // The head and the hips can be on different sides of a floor, because only the hips collide during a climb.
-    float head = feet.y + eyes().y - body().position().y, hips = feet.y + characterController->center().y;
-    Hit below = floorBelow({feet.x, head, feet.z}, feet.y - harmless);
-    if (below) {
+    float head = feet.y + eyes().y - body().position().y, hips = feet.y + hipHeight();
+    if (Hit below = floorBelow({feet.x, head, feet.z}, feet.y - harmless)) {
         Vector3 place(feet.x, below.point.y > feet.y + sunk ? below.point.y : feet.y, feet.z);
-        if (hasRoom(place, below)) return place;
+        if (hasLegroom(place, below, -0.01f)) return place; // the player may lean against a rung
         hips = std::max(hips, below.point.y + 0.01f);
     }
+    const float radius = characterController->radius();
     const float view = rig && rig->CenterEyeAnchor ? rig->CenterEyeAnchor->eulerAngles().y : 0;
     for (float edge = 0; edge <= reach; edge += 0.1f)
         for (float turn : {0, 45, -45, 90, -90, 135, -135, 180}) {
             Vector3 ahead = euler(0, view + turn, 0) * forward, from(feet.x, hips, feet.z);
             Hit near = floorBelow(from + ahead * edge, feet.y - lower),
-                floor = floorBelow(from + ahead * (edge + characterController->radius()), feet.y - lower);
-            if (near && floor && std::abs(near.point.y - floor.point.y) < 0.01f && hasRoom(floor.point, floor))
-                return floor.point;
+                floor = floorBelow(from + ahead * (edge + radius), feet.y - lower);
+            bool isLevel = near && floor && std::abs(near.point.y - floor.point.y) < 0.01f;
+            if (isLevel && hasLegroom(floor.point, floor, 0.01f)) return floor.point;
         }
     return feet;
 }
@@ -142,7 +146,7 @@ PlayerClimbing::Foothold PlayerClimbing::findRung(const Vector3& ladder, float a
     constexpr float arms = 0.4f;  // maximum horizontal metres from the player to the ladder
     constexpr float gap = 0.03f;  // metres to the ladder, in case the player leans towards it
     const float radius = characterController->radius() + characterController->skinWidth + gap;
-    const Vector3 feet = body().position(), hips = feet + up * characterController->center().y;
+    const Vector3 feet = body().position(), hips = feet + up * hipHeight();
     Hit floor = floorBelow(hips, feet.y - below);
     float highest = floor ? floor.point.y + 0.05f : feet.y - below;
     Foothold found;

@@ -258,7 +258,7 @@ TEST_F(PlayerBody, StandsOnTheLadderAfterLettingGoUntilTheyWalkAway) {
 
 TEST_F(PlayerBody, StandsOnTheLadderAfterPullingThemselvesAgainstIt) {
     addLadder();
-    for (float height = 0.65f; height < 1; height += 0.05f) {
+    for (float height = 0.25f; height < 1; height += 0.05f) {
         SCOPED_TRACE(height);
         part<PlayerTeleport>().TeleportPlayer({0, 0, 0}, noRotation);
         hands[1]->set(Pose{{0.2f, 1.2f, 0.2f}});
@@ -272,7 +272,8 @@ TEST_F(PlayerBody, StandsOnTheLadderAfterPullingThemselvesAgainstIt) {
         }
         world.run(1, frame);
         head->set(Pose{{0, 1.6f, 0}});
-        EXPECT_NEAR(place().y, place().y > 0.8f ? 0.92f : 0.62f, 0.02f);
+        EXPECT_NEAR(place().y, std::max(std::round(place().y / 0.3f), 1.0f) * 0.3f + 0.02f, 0.02f) << "not on a rung";
+        EXPECT_NEAR(place().x, 0, 0.02f) << "the player is moved aside";
     }
 }
 
