@@ -543,7 +543,7 @@ TEST_F(PlayerBody, SitsDownAndStandsUpInEveryWay) {
         EXPECT_FALSE(foot.isEnabled()) << "it would lift players who lean aside";
         EXPECT_TRUE(shelf.get<BoxCollider>()->isEnabled()) << "items would fall off when a room is the seat's parent";
         EXPECT_NEAR(space.localPosition().y, -0.3f, 0.001f);
-        EXPECT_NEAR(part<HestanPlayerController>().seatedOffset, -0.3f, 0.001f); // without a headset, the view uses it
+        EXPECT_EQ(part<HestanPlayerController>().seatedOffset, -0.3f); // without a headset, the view uses it
         part<SmoothLocomotion>().JumpInput = {ControllerBinding::BButton};
         hands[1]->set(Control::SecondaryButton, 1);
         float highest = 0, height = body->position().y;
@@ -564,10 +564,31 @@ TEST_F(PlayerBody, SitsDownAndStandsUpInEveryWay) {
         EXPECT_TRUE(stool.get<BoxCollider>()->isEnabled());
         EXPECT_TRUE(foot.isEnabled());
         EXPECT_NEAR(space.localPosition().y, 0, 0.001f);
-        EXPECT_NEAR(part<HestanPlayerController>().seatedOffset, 0, 0.001f);
+        EXPECT_FALSE(part<HestanPlayerController>().seatedOffset);
         EXPECT_TRUE(isSteady()) << method;
         body->setPosition({0, 0, 0.6f});
         world.run(0.5, frame);
+    }
+}
+
+TEST_F(PlayerBody, SitsOnOneOfTwoSeatsSideBySide) {
+    SitDownResponse* seats[2];
+    for (int i = 0; i < 2; ++i) {
+        SceneObject& seat = world.create("Seat");
+        seat.setPosition({float(i) - 0.5f, 0, 1});
+        seats[i] = &makeSeat(seat);
+        seats[i]->trackingYOffset = -0.3f;
+    }
+    body->setPosition({0, 0, 0.7f});
+    world.run(0.3, frame);
+    for (int press = 0; press < 2; ++press) {
+        hands[1]->set(Control::PrimaryButton, 1);
+        world.frames(3, frame);
+        hands[1]->set(Control::PrimaryButton, 0);
+        world.frames(3, frame);
+        EXPECT_NE(seats[0]->isStand, seats[1]->isStand);
+        EXPECT_FALSE(seats[0]->CanSitDown() || seats[1]->CanSitDown());
+        EXPECT_NEAR(world.find("TrackingSpace")->localPosition().y, -0.3f, 0.001f);
     }
 }
 
