@@ -7,11 +7,11 @@
 
 using namespace engine;
 
-// Where players stand who have let go: on a floor, or on a rung of the ladder.
+// Where players stand after they have let go: on a floor, or on a rung of the ladder.
 
 namespace Hestan {
 
-// Holds, the player's hands and held items are no floor or ceiling.
+// Holds, the player's hands and held items don't count as floor, wall or ceiling.
 static const auto isSolid = [](Collider& c) { return !c.object().get<Climbable>() && !isInHands(c); };
 
 uint32_t PlayerClimbing::groundLayers() const { return rig ? rig->GroundedLayers : 1; }
@@ -68,8 +68,8 @@ Vector3 PlayerClimbing::placeOnFloor(const Vector3& feet) {
     return feet;
 }
 
-// Chooses where a player who has let go stands, and the path there. While climbing, the capsule is short and ends at
-// the hips, so rungs, rails and the edge of a floor can be below it. Players who climb up prefer a floor to a rung.
+// Chooses the place where a player who has let go will stand. While climbing, the capsule is short and ends at the
+// hips, so the legs can be in rungs, rails or a floor. On the way up, a floor takes precedence over a rung.
 void PlayerClimbing::land() {
     if (!characterController || IsRigidbodyPlayer()) return;
     constexpr float lowered = 0.05f; // metres that a hand has let down a player who climbs down
@@ -144,8 +144,8 @@ PlayerClimbing::Foothold PlayerClimbing::findRung(const Vector3& ladder, float a
     constexpr float below = 0.6f; // metres from the feet down to the rung
     constexpr float width = 1;    // horizontal metres from `ladder` to its holds
     constexpr float arms = 0.4f;  // maximum horizontal metres from the player to the ladder
-    constexpr float gap = 0.03f;  // metres to the ladder, in case the player leans towards it
-    const float radius = characterController->radius() + characterController->skinWidth + gap;
+    constexpr float gap = 0.03f;  // metres between the body and the ladder, in case the player leans towards it
+    const float radius = characterController->radius(), nearest = radius + characterController->skinWidth + gap;
     const Vector3 feet = body().position(), hips = feet + up * hipHeight();
     Hit floor = floorBelow(hips, feet.y - below);
     float highest = floor ? floor.point.y + 0.05f : feet.y - below;
@@ -168,10 +168,10 @@ PlayerClimbing::Foothold PlayerClimbing::findRung(const Vector3& ladder, float a
     if (!found.rung || !hasHigherHold) return {};
     away.y = 0;
     float distance = std::max(length(away), 0.001f);
-    Vector3 place = feet + away * (clamp(distance, radius, arms) / distance - 1);
+    Vector3 place = feet + away * (clamp(distance, nearest, arms) / distance - 1);
     place.y = highest;
-    float height = eyes().y - feet.y, body = characterController->radius();
-    if (isAnyInCapsule(place + up * body, place + up * (height - body), body, groundLayers(), isSolid)) return {};
+    Vector3 head = place + up * (eyes().y - feet.y - radius);
+    if (isAnyInCapsule(place + up * radius, head, radius, groundLayers(), isSolid)) return {};
     found.feet = place - found.rung->object().position();
     return found;
 }
