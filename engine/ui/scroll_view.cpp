@@ -126,6 +126,9 @@ void ScrollView::OnEndDrag(PointerEvent& data) {
 void ScrollView::OnScroll(PointerEvent& data) {
     if (!content || !isActive()) return;
     Vector2 by{data.scrollDelta.x, -data.scrollDelta.y};
+    // A hand's thumbstick scrolls in each frame, not once for each notch of a wheel. The frame rate must not matter.
+    constexpr float usualRate = 72; // frames per second
+    if (!data.isOnScreen) by *= usualRate * world().clock.unscaledFrameTime;
     if (vertical && !horizontal) by = {0, std::abs(by.x) > std::abs(by.y) ? by.x : by.y};
     if (horizontal && !vertical) by = {std::abs(by.y) > std::abs(by.x) ? by.y : by.x, 0};
     Vector2 place = content->anchoredPosition() + by * scrollSensitivity;

@@ -211,8 +211,7 @@ void VRUISystem::scroll() {
     if (SelectedHand == ControllerHand::Left) eventData->scrollDelta = input.LeftThumbstickAxis;
     if (SelectedHand == ControllerHand::Right) eventData->scrollDelta = input.RightThumbstickAxis;
     if (nearlyEqual(dot(Vector3(eventData->scrollDelta, 0), Vector3(eventData->scrollDelta, 0)), 0)) return;
-    constexpr float speed = 1440; // units per second; 20 per frame at 72 frames per second
-    eventData->scrollDelta *= speed * world().clock.unscaledFrameTime;
+    eventData->scrollDelta *= 20.0f;
     sendUpwards<ScrollHandler>(eventData->pointerCurrentRaycast.gameObject, *eventData);
 }
 

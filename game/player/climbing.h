@@ -55,40 +55,41 @@ private:
     void addToPrevious(float sign);
     engine::Vector3 pullOf(const Grabber& hand);
     engine::Vector3 stopAtObstacles(engine::Vector3 offset);
+    void climbThroughOpening(const engine::Vector3& hold);
+    void moveBody(const engine::Vector3& offset);
+    void DoPhysicalClimbing();
+    engine::SceneObject& body() const { return characterController->object(); }
+    float hipHeight() const { return characterController->center().y; } // metres above the feet
     engine::Vector3 eyes() const;
     float headroom();
-    void climbThroughOpening(const engine::Vector3& hold);
-    void land(std::vector<engine::Vector3> offsets);
-    void moveToLanding();
-    void stepDown();
-    void moveBody(const engine::Vector3& offset);
-    void settleOnRung();
-    void DoPhysicalClimbing();
     uint32_t groundLayers() const;
     engine::Hit floorBelow(const engine::Vector3& from, float lowest);
-    engine::Vector3 offsetToStand();
-    engine::Vector3 offsetOntoRung(const engine::Vector3& middle, float feet, const engine::Vector3& ladder,
-                                   float above);
-    engine::Vector3 offsetFromHolds(engine::Vector3 middle, float feet);
-    float riseThroughFloor(const engine::Vector3& middle, float feet);
-    float riseToGround(const engine::Vector3& middle, float feet);
-    engine::Vector3 offsetOntoFloor(const engine::Vector3& middle, float feet);
+
+    // A place on a ladder where the player stands without holding it.
+    struct Foothold {
+        engine::Ref<engine::Collider> rung; // null if there is none
+        engine::Vector3 feet{0};            // the feet's position relative to the rung
+    };
+    void land();
+    void stepOnto(const Foothold& rung);
+    void moveToLanding();
+    void stepDown();
+    bool hasLegroom(const engine::Vector3& feet, const engine::Hit& floor, float gap);
+    engine::Vector3 placeOnFloor(const engine::Vector3& feet);
+    Foothold findRung(const engine::Vector3& ladder, float above);
     void releaseAll();
 
     std::vector<engine::Ref<Grabber>> climbers;
     engine::Ref<Grabber> loggedClimber; // the hand whose grip was logged last
     engine::Ref<Climbable> lastHold;    // the object that a hand gripped last
-    bool wasGrippingClimbable = false, hasCheckedRigidPlayer = false, isRigidPlayer = false;
+    bool isHolding = false, wasGrippingClimbable = false, hasCheckedRigidPlayer = false, isRigidPlayer = false;
     // Metres that the hand has pushed the body down while the player stood on the ground. Negative: pulled up while the
     // head touched a ceiling.
     float pushed = 0;
-    float pulledFrom = 0; // height of the feet when a hand gripped last, in metres
-    // Displacements that remain after a climb until the player has room to stand, in metres.
-    std::vector<engine::Vector3> landing;
-    bool isLanding = false;      // true from the end of a climb until the next one
-    bool isAtFloorsEdge = false; // the last climb has ended at the opening of a loft, whose edge may be in the way
-    engine::Ref<engine::Collider> rung; // below the feet of a player who has let go of a ladder, or null
-    engine::Vector3 feetOnRung{0};      // the body's position relative to this rung
+    float pulledFrom = 0;                 // height of the feet when a hand gripped last, in metres
+    std::vector<engine::Vector3> landing; // path of the feet to the place where the player will stand
+    Foothold foothold;
+    engine::Ref<HestanPlayerController> rig;
     engine::Ref<engine::CharacterCapsule> characterController;
     engine::Ref<SmoothLocomotion> smoothLocomotion;
     engine::Ref<PlayerGravity> playerGravity;

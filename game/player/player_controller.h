@@ -47,7 +47,8 @@ public:
     float CameraHeight = 0; // metres of the head above the rig's floor
     bool ElevateCameraIfNoHMDPresent = true, EnableResetPlayerHeight = true;
     float ElevateCameraHeight = 1.8f;
-    float seatedOffset = 0; // metres by which a seat raises the view; negative on ordinary chairs
+    // Metres by which a seat raises the view, negative on ordinary chairs; empty while the player stands.
+    std::optional<float> seatedOffset;
     float MinElevation = -6000, MaxElevation = 6000;
     double LastPlayerMoveTime = 0;
     engine::Vector3 bornPosition{0};

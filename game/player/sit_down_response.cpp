@@ -27,6 +27,12 @@ void SitDownResponse::playClip(SceneObject& target) {
     player->crossFade(animationClip->name, 0.3f);
 }
 
+// True also for players on another seat, whose trigger box can reach into this one.
+static bool isSeated(const SceneObject& person) {
+    auto* player = person.get<HestanPlayerController>();
+    return player && player->seatedOffset;
+}
+
 bool SitDownResponse::ExecuteAction(SceneObject* collisionObject) {
     if (!collisionObject) return true;
     Ref<SceneObject> target = chooseTarget(collisionObject);
@@ -38,7 +44,7 @@ bool SitDownResponse::ExecuteAction(SceneObject* collisionObject) {
     // Players who hold both would otherwise sit down and stand up by turns, and jump to and fro.
     bool isWalking = endAction && length(endAction->value2D()) > 0.1f;
     if (isWalking) StandUp();
-    else if (isStand && startAction && startAction->isPressed()) sit(*target);
+    else if (isStand && !isSeated(*target) && startAction && startAction->isPressed()) sit(*target);
     return true;
 }
 
@@ -49,7 +55,10 @@ SceneObject* SitDownResponse::visitor() const {
     auto inside = box->inside();
     return inside.empty() ? nullptr : inside.front().get();
 }
-bool SitDownResponse::CanSitDown() const { return isStand && visitor(); }
+bool SitDownResponse::CanSitDown() const {
+    SceneObject* person = visitor();
+    return isStand && person && !isSeated(*person);
+}
 void SitDownResponse::SitDown() {
     SceneObject* target = CanSitDown() ? chooseTarget(visitor()) : nullptr;
     if (target) sit(*target);
@@ -74,35 +83,24 @@ void SitDownResponse::sit(SceneObject& target) {
     target.setPosition(target.position() + sitPositionOffset + ahead * std::max(sitRadiusOffset, -distance));
     trackingSpace = target.child("CameraRig/TrackingSpace");
     lift(trackingYOffset);
+    if (auto* player = target.get<HestanPlayerController>()) player->seatedOffset = trackingYOffset;
     PlayerMovement::afterTurn->raise();
     setPose(animatorParameterValue);
 }
 
 void SitDownResponse::lift(float by) {
     if (trackingSpace) trackingSpace->setLocalPosition(trackingSpace->localPosition() + Vector3(0, by, 0));
-    if (auto* player = seated ? seated->get<HestanPlayerController>() : nullptr) player->seatedOffset += by;
 }
 void SitDownResponse::setPose(int value) {
     auto* animator = seated ? seated->inChildren<Animator>() : nullptr;
     if (animator && animator->controller) animator->setInteger(animatorParameter, value);
 }
 
-// True for colliders on the seat's parent, and for the parts of a model below it. The parent can also be a whole room,
-// whose floor has to stay, so parts must fit into the trigger box.
-bool SitDownResponse::belongsToSeat(const Collider& collider) const {
-    if (&collider.object() == object().parent()) return true;
-    auto* trigger = object().get<Collider>();
-    if (!trigger || collider.isTrigger()) return false;
-    Bounds zone = trigger->bounds(), part = collider.bounds();
-    zone.extents += 0.01f; // metres; both may stand on the floor
-    return zone.contains(part.min()) && zone.contains(part.max());
-}
-
 void SitDownResponse::setColliders(bool on) {
     if (!on && object().parent()) {
         disabledColliders.clear();
-        for (Collider* collider : object().parent()->allInChildren<Collider>())
-            if (collider->isEnabled() && belongsToSeat(*collider)) disabledColliders.push_back(collider);
+        for (Collider* collider : object().parent()->all<Collider>())
+            if (collider->isEnabled()) disabledColliders.push_back(collider);
     }
     for (auto& collider : disabledColliders)
         if (collider) collider->setEnabled(on);
@@ -114,6 +112,7 @@ void SitDownResponse::StandUp() {
     if (std::exchange(isStand, true)) return;
     setColliders(true);
     PlayerMovement::withHands([this] { lift(-trackingYOffset); });
+    if (auto* player = seated ? seated->get<HestanPlayerController>() : nullptr) player->seatedOffset.reset();
     setPose(-1);
     seated = trackingSpace = nullptr;
 }

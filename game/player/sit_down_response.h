@@ -7,6 +7,7 @@
 namespace Hestan {
 
 // On a seat with a trigger box: seats the player on an input action, and lets them stand up when they push a stick.
+// Meanwhile, the colliders of the parent object are disabled, but not those of its other children.
 class SitDownResponse : public engine::TriggerResponse {
 public:
     enum class ReferenceType { ObjectReference, ObjectName, CollisionObject };
@@ -45,7 +46,6 @@ private:
     engine::SceneObject* chooseTarget(engine::SceneObject* collisionObject);
     void playClip(engine::SceneObject& target);
     void sit(engine::SceneObject& target);
-    bool belongsToSeat(const engine::Collider& collider) const;
     void setColliders(bool on);
     void lift(float by);
     void setPose(int value);

@@ -163,7 +163,7 @@ bool SmoothLocomotion::WhetherSwitchToRun() {
 }
 bool SmoothLocomotion::CheckJump() {
     HOTFIX(bool, CheckJump);
-    bool isSeated = playerController && playerController->seatedOffset != 0; // a jump would end on top of the seat
+    bool isSeated = playerController && playerController->seatedOffset; // a jump would end on top of the seat
     return UpdateJump && !isSeated && IsGrounded() && (isAny(JumpInput) || (JumpAction && JumpAction->value() > 0));
 }
 bool SmoothLocomotion::CheckSprint() {

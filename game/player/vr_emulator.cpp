@@ -238,7 +238,7 @@ void VREmulator::controlHead() {
 
 void VREmulator::controlPlayer() {
     auto isHeld = [](const Action& action) { return action && action->value() == 1; };
-    if (player && player->seatedOffset != 0) {
+    if (player && player->seatedOffset) {
         player->ElevateCameraHeight = originalHeight; // sitting down ends a crouch; both can have the same key
     } else if (player && AllowUpDownControls) {
         float up = isHeld(PlayerUpAction) ? 1.0f : isHeld(PlayerDownAction) ? -1.0f : 0.0f; // m/s
@@ -270,12 +270,12 @@ void VREmulator::placeHead() {
     if (hasHands) place(trackingSpace, restingPosition());
     SceneObject& head = hasHands ? *eyes : *trackingSpace;
     Vector3 raised = head.position();
-    raised.y = player->object().position().y + player->ElevateCameraHeight + player->seatedOffset;
+    raised.y = player->object().position().y + player->ElevateCameraHeight + player->seatedOffset.value_or(0);
     head.setPosition(raised);
 }
 
 Vector3 VREmulator::restingPosition() const {
-    return trackingSpaceRest + Vector3(0, player ? player->seatedOffset : 0, 0);
+    return trackingSpaceRest + Vector3(0, player ? player->seatedOffset.value_or(0) : 0, 0);
 }
 
 // Enlarges the vertical field of view on narrow screens. An upright phone would otherwise show neither the hands nor a

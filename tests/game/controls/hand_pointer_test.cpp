@@ -195,6 +195,7 @@ TEST_F(HandPointerTest, ButtonsClickListsScrollAndTheOtherTriggerTakesThePointer
         world.frames(rate / 10, 1 / float(rate));
         world.input->RightThumbstickAxis = {0, 0};
         EXPECT_NEAR(content.get<Rectangle>()->anchoredPosition().y - top, 144, 1) << rate;
+        EXPECT_NEAR(ui->EventData()->scrollDelta.y, -20, 1e-4f) << rate;
         world.clock.scale = 1;
     }
 

@@ -258,7 +258,7 @@ TEST_F(PlayerBody, StandsOnTheLadderAfterLettingGoUntilTheyWalkAway) {
 
 TEST_F(PlayerBody, StandsOnTheLadderAfterPullingThemselvesAgainstIt) {
     addLadder();
-    for (float height = 0.65f; height < 1; height += 0.05f) {
+    for (float height = 0.25f; height < 1; height += 0.05f) {
         SCOPED_TRACE(height);
         part<PlayerTeleport>().TeleportPlayer({0, 0, 0}, noRotation);
         hands[1]->set(Pose{{0.2f, 1.2f, 0.2f}});
@@ -272,7 +272,8 @@ TEST_F(PlayerBody, StandsOnTheLadderAfterPullingThemselvesAgainstIt) {
         }
         world.run(1, frame);
         head->set(Pose{{0, 1.6f, 0}});
-        EXPECT_NEAR(place().y, place().y > 0.8f ? 0.92f : 0.62f, 0.02f);
+        EXPECT_NEAR(place().y, std::max(std::round(place().y / 0.3f), 1.0f) * 0.3f + 0.02f, 0.02f) << "not on a rung";
+        EXPECT_NEAR(place().x, 0, 0.02f) << "the player is moved aside";
     }
 }
 
@@ -517,9 +518,9 @@ TEST_F(PlayerBody, ViewNarrowsWhileTheStickMovesThePlayer) {
 
 TEST_F(PlayerBody, SitsDownAndStandsUpInEveryWay) {
     SceneObject& stool = world.box("Stool", {0, 0.2f, 1.2f}, {0.4f, 0.4f, 0.4f});
-    SceneObject& foot = world.box("Foot", {0, 0.05f, 1.2f}, {0.6f, 0.1f, 0.6f});
+    auto& foot = stool.add<BoxCollider>();
     SceneObject& shelf = world.box("Shelf", {3, 1, 1.2f}, {1, 0.05f, 0.4f});
-    for (SceneObject* part : {&foot, &shelf}) part->setParent(&stool);
+    shelf.setParent(&stool);
     SceneObject& seat = world.create("Seat", &stool);
     SitDownResponse& sit = makeSeat(seat);
     sit.trackingYOffset = -0.3f;
@@ -539,10 +540,10 @@ TEST_F(PlayerBody, SitsDownAndStandsUpInEveryWay) {
         press();
         ASSERT_FALSE(sit.isStand) << method;
         EXPECT_FALSE(stool.get<BoxCollider>()->isEnabled());
-        EXPECT_FALSE(foot.get<BoxCollider>()->isEnabled()) << "it would lift players who lean aside";
+        EXPECT_FALSE(foot.isEnabled()) << "it would lift players who lean aside";
         EXPECT_TRUE(shelf.get<BoxCollider>()->isEnabled()) << "items would fall off when a room is the seat's parent";
         EXPECT_NEAR(space.localPosition().y, -0.3f, 0.001f);
-        EXPECT_NEAR(part<HestanPlayerController>().seatedOffset, -0.3f, 0.001f); // without a headset, the view uses it
+        EXPECT_EQ(part<HestanPlayerController>().seatedOffset, -0.3f); // without a headset, the view uses it
         part<SmoothLocomotion>().JumpInput = {ControllerBinding::BButton};
         hands[1]->set(Control::SecondaryButton, 1);
         float highest = 0, height = body->position().y;
@@ -561,12 +562,33 @@ TEST_F(PlayerBody, SitsDownAndStandsUpInEveryWay) {
         world.run(1, frame);
         EXPECT_TRUE(sit.isStand) << method;
         EXPECT_TRUE(stool.get<BoxCollider>()->isEnabled());
-        EXPECT_TRUE(foot.get<BoxCollider>()->isEnabled());
+        EXPECT_TRUE(foot.isEnabled());
         EXPECT_NEAR(space.localPosition().y, 0, 0.001f);
-        EXPECT_NEAR(part<HestanPlayerController>().seatedOffset, 0, 0.001f);
+        EXPECT_FALSE(part<HestanPlayerController>().seatedOffset);
         EXPECT_TRUE(isSteady()) << method;
         body->setPosition({0, 0, 0.6f});
         world.run(0.5, frame);
+    }
+}
+
+TEST_F(PlayerBody, SitsOnOneOfTwoSeatsSideBySide) {
+    SitDownResponse* seats[2];
+    for (int i = 0; i < 2; ++i) {
+        SceneObject& seat = world.create("Seat");
+        seat.setPosition({float(i) - 0.5f, 0, 1});
+        seats[i] = &makeSeat(seat);
+        seats[i]->trackingYOffset = -0.3f;
+    }
+    body->setPosition({0, 0, 0.7f});
+    world.run(0.3, frame);
+    for (int press = 0; press < 2; ++press) {
+        hands[1]->set(Control::PrimaryButton, 1);
+        world.frames(3, frame);
+        hands[1]->set(Control::PrimaryButton, 0);
+        world.frames(3, frame);
+        EXPECT_NE(seats[0]->isStand, seats[1]->isStand);
+        EXPECT_FALSE(seats[0]->CanSitDown() || seats[1]->CanSitDown());
+        EXPECT_NEAR(world.find("TrackingSpace")->localPosition().y, -0.3f, 0.001f);
     }
 }
 
