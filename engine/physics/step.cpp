@@ -637,7 +637,7 @@ static bool keepsPath(const BodyState& obstacle) { return !obstacle.isDynamic() 
 // The first obstacle on a body's path in this substep.
 struct Physics::Inside::Obstacle {
     float fraction = 1; // of the path, up to the obstacle
-    btVector3 normal{0, 1, 0}, point{0, 0, 0}, speed{0, 0, 0};
+    btVector3 normal{0, 1, 0}, speed{0, 0, 0};
     bool movesOn = false; // although it hits this body
 };
 Physics::Inside::Obstacle Physics::Inside::firstObstacle(const BodyState& body) {
@@ -680,7 +680,7 @@ Physics::Inside::Obstacle Physics::Inside::firstObstacle(const BodyState& body) 
             if (alongPath > 0 && found < 1 && !movesOn)
                 found += (1 - found) * std::min(float(alongPath / sweep.displacement.length2()), 1.0f);
             if (found >= (body.joints.empty() ? 0 : 0.01f) && found < first.fraction)
-                first = {found, normal, point, speed, movesOn};
+                first = {found, normal, speed, movesOn};
         });
     }
     return first;
@@ -689,29 +689,17 @@ Physics::Inside::Obstacle Physics::Inside::firstObstacle(const BodyState& body) 
 // A fast body stops at a thin obstacle, or moves on with one that doesn't stop; the next step finds the contact and
 // lets the body bounce.
 float Physics::Inside::freeFraction(BodyState& body) {
+    Obstacle obstacle = firstObstacle(body);
+    if (!body.joints.empty()) return obstacle.fraction;
+    if (obstacle.movesOn) body.carried = obstacle.speed * (body.step * (1 - obstacle.fraction));
+    // Forces act on the body for the whole step, although it reaches the obstacle earlier. With the speed that they add
+    // afterwards, it would bounce too high.
     btRigidBody& rigid = body.rigid;
-    for (int tries = 0;; ++tries) {
-        Obstacle obstacle = firstObstacle(body);
-        if (!body.joints.empty()) return obstacle.fraction;
-        if (obstacle.fraction > 0.02f || tries == 3) {
-            if (obstacle.movesOn) body.carried = obstacle.speed * (body.step * (1 - obstacle.fraction));
-            // Forces act on the body for the whole step, although it reaches the obstacle earlier. With the speed that
-            // they add afterwards, it would bounce too high.
-            btScalar approach = (obstacle.speed - rigid.getLinearVelocity()).dot(obstacle.normal),
-                     acceleration = -rigid.getTotalForce().dot(obstacle.normal) * rigid.getInvMass(),
-                     excess = acceleration * body.step * (1 - obstacle.fraction);
-            body.excessVelocity = -obstacle.normal * std::clamp(excess, btScalar(0), std::max(approach, btScalar(0)));
-            return obstacle.fraction;
-        }
-        // The body already touches the obstacle, but can't rotate away fast enough because of its maximum angular
-        // velocity. So it loses its velocity towards the obstacle, but not more, or a spinning arrow would shoot away.
-        btVector3 speed =
-            rigid.getVelocityInLocalPoint(obstacle.point - rigid.getWorldTransform().getOrigin()) - obstacle.speed;
-        btScalar approach =
-            -std::max(speed.dot(obstacle.normal), (rigid.getLinearVelocity() - obstacle.speed).dot(obstacle.normal));
-        if (approach <= 0) return obstacle.fraction;
-        rigid.setLinearVelocity(rigid.getLinearVelocity() + obstacle.normal * approach * rigid.getLinearFactor());
-    }
+    btScalar approach = (obstacle.speed - rigid.getLinearVelocity()).dot(obstacle.normal),
+             acceleration = -rigid.getTotalForce().dot(obstacle.normal) * rigid.getInvMass(),
+             excess = acceleration * body.step * (1 - obstacle.fraction);
+    body.excessVelocity = -obstacle.normal * std::clamp(excess, btScalar(0), std::max(approach, btScalar(0)));
+    return obstacle.fraction;
 }
 
 // Bodies in a heap always tremble a little, so this compares poses instead of velocities. A body on its own must lie
