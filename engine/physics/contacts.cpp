@@ -101,16 +101,17 @@ void Physics::Inside::testTriggers() {
 // step and ends in the next one.
 void Physics::Inside::findPassedTriggers(const BodyState& body) {
     Sweep sweep;
+    const btVector3& end = body.rigid.getWorldTransform().getOrigin();
     sweep.pivot = bt((body.stepStart * body.core).position);
-    sweep.displacement = body.rigid.getWorldTransform().getOrigin() - sweep.pivot;
+    sweep.displacement = end - sweep.pivot;
     sweep.rotation = bt(rotationVector(body.now.rotation * inverse(body.stepStart.rotation)));
     passedTriggers.clear();
     for (ColliderState* own : body.colliders) {
         if (own->isTrigger || !own->shape || own->kind == ColliderState::Kind::Mesh) continue;
-        sweep.from = bt(body.stepStart * body.now.inverse()) * own->object.getWorldTransform();
-        sweep.radius = own->outerRadius + float((sweep.from * bt(own->massCenter)).distance(sweep.pivot));
+        sweep.radius = reachFrom(end, *own);
         // A slower collider overlaps the trigger after one of the steps.
-        if (sweep.displacement.length() + sweep.rotation.length() * sweep.radius < 2 * own->innerRadius) continue;
+        if (sweep.length() < 2 * own->innerRadius) continue;
+        sweep.from = bt(body.stepStart * body.now.inverse()) * own->object.getWorldTransform();
         eachNear(broadphase, own->convex(), sweep, [&](ColliderState& other) {
             if (!other.isTrigger || other.body == own->body || !collide(*own, other) ||
                 !((callbacksOf(*own) | callbacksOf(other)) & triggerCallbacks))

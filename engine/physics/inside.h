@@ -338,6 +338,11 @@ inline btVector3 velocityAt(const ColliderState& c, const btVector3& point) {
     return c.body->rigid.getVelocityInLocalPoint(point - c.body->rigid.getWorldTransform().getOrigin());
 }
 
+// Maximum distance in metres from `pivot` to any point of the collider.
+inline float reachFrom(const btVector3& pivot, const ColliderState& c) {
+    return c.outerRadius + float((c.object.getWorldTransform() * bt(c.massCenter)).distance(pivot));
+}
+
 float contactDistance(const ColliderState& collider);
 // Returns how far a convex collider has to move along `out` to leave the other one.
 btScalar exitDistance(const ColliderState& own, const ColliderState& other, const btVector3& out);
@@ -364,6 +369,8 @@ struct Sweep {
     float allowedDepth = 0;      // metres that the shape may sink in; more when it starts deeper
     float maxStartDepth = 0;     // metres; only the solver can free a shape that starts deeper than this
     btTransform at(float fraction) const;
+    // Maximum distance in metres that any point of the shape moves.
+    float length() const { return float(displacement.length() + rotation.length() * radius); }
     btScalar maxApproach(const btVector3& normal) const;
     Sweep relativeTo(const btTransform& transform) const;
     void bounds(const btConvexShape& shape, btVector3& low, btVector3& high) const;

@@ -250,10 +250,6 @@ Physics::Inside::PairAction Physics::Inside::actionFor(const btBroadphasePair& p
 
 static constexpr float maxImpactDepth = 0.005f; // metres that a body may sink into an obstacle that it hits
 
-static float lengthOf(const Sweep& sweep) {
-    return float(sweep.displacement.length() + sweep.rotation.length() * sweep.radius);
-}
-
 // Returns the longest path in metres that needs no sweep: the solver already has a contact with everything that the
 // collider could sink into. Jointed bodies may sink in further.
 static float safeLength(const ColliderState& c) {
@@ -285,8 +281,8 @@ static bool findImpact(const ColliderState& c, const ColliderState& other, float
     sweep.pivot = pivot;
     sweep.displacement = speed * step;
     sweep.rotation = spin * step;
-    sweep.radius = c.outerRadius + float((sweep.from * bt(c.massCenter)).distance(pivot));
-    if (isKinematic && lengthOf(sweep) < safeLength(other)) return false;
+    sweep.radius = reachFrom(pivot, c);
+    if (isKinematic && sweep.length() < safeLength(other)) return false;
     btVector3 normal, point;
     float fraction = sweepCast(c.convex(), sweep, other, normal, point);
     // A free body that is further away first moves up to the other one.
@@ -530,8 +526,8 @@ static bool isFast(const BodyState& body, const ColliderState& c, Sweep& sweep) 
     sweep.rotation = (body.rigid.getAngularVelocity() + body.angularCorrection) * body.step;
     sweep.pivot = body.rigid.getWorldTransform().getOrigin();
     sweep.from = c.object.getWorldTransform();
-    sweep.radius = c.outerRadius + float((sweep.from * bt(c.massCenter)).distance(sweep.pivot));
-    return lengthOf(sweep) >= safeLength(c);
+    sweep.radius = reachFrom(sweep.pivot, c);
+    return sweep.length() >= safeLength(c);
 }
 
 // Stops bodies that can't rotate away fast enough because of their maximum angular velocity; otherwise the touching end
