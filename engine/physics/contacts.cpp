@@ -45,6 +45,24 @@ TouchingPair& Physics::Inside::touchOf(btBroadphasePair& pair) {
     return *static_cast<TouchingPair*>(pair.m_internalInfo1);
 }
 
+TouchingPair* Physics::Inside::startTouch(btPersistentManifold& manifold) {
+    ColliderState &a = stateOf(manifold.getBody0()), &b = stateOf(manifold.getBody1());
+    constexpr uint32_t contacts = uint32_t(Callbacks::Contact) | uint32_t(Callbacks::ContactStay);
+    if (!((callbacksOf(a) | callbacksOf(b)) & contacts)) return nullptr;
+    btBroadphasePair* pair = pairs.findPair(a.object.getBroadphaseHandle(), b.object.getBroadphaseHandle());
+    if (!pair) return nullptr;
+    TouchingPair& touch = touchOf(*pair);
+    if (touch.seenInStep == stepCount) return &touch; // started in an earlier substep
+    const btManifoldPoint& point = manifold.getContactPoint(0);
+    Vector3 seen = of(velocityAt(b, point.getPositionWorldOnB()) - velocityAt(a, point.getPositionWorldOnA()));
+    touch.relativeVelocity = touch.stateA == &a ? seen : -seen;
+    touch.impulse = Vector3(0);
+    touch.points.clear();
+    touch.isTouching = false;
+    touch.seenInStep = stepCount;
+    return &touch;
+}
+
 void Physics::Inside::recordImpulses() {
     for (ContactManifold& one : manifolds) {
         const BodyState* solved = isSimulated(one.a->body) ? one.a->body : one.b->body;

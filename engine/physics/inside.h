@@ -229,12 +229,16 @@ struct Physics::Inside {
         float length, wholeStep; // seconds
         bool isFirst, isLast;
     };
-    void advance(const Substep& substep);
+    void forgetDestroyedColliders();
+    void applySettings();
+    void startBody(BodyState& body, float length);
     void startKinematic(BodyState& body, float length);
     float motionTime(BodyState& body, float length) const;
+    void advance(const Substep& substep);
     enum class PairAction : uint8_t { Skip, Create, Update, UpdateMesh, Remove };
     PairAction actionFor(const btBroadphasePair& pair, bool isFirst) const;
     void findContacts(const Substep& substep);
+    void findPoints(const btBroadphasePair& pair, float wholeStep); // contact points of two colliders
     void testTriggers();
     void findPassedTriggers(const BodyState& body);
     void collectManifolds(); // the contact points for the solver
@@ -259,6 +263,7 @@ struct Physics::Inside {
     uint32_t callbacksOf(ColliderState& collider);
     TouchingPair& addTouch(ColliderState& a, ColliderState& b);
     TouchingPair& touchOf(btBroadphasePair& pair);
+    TouchingPair* startTouch(btPersistentManifold& manifold); // null if nothing listens to the contact
     void recordImpulses();
     void scheduleReport(TouchingPair* touch); // after this step
     void report();
