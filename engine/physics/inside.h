@@ -124,8 +124,7 @@ struct BodyState {
     double writtenAt = 0, reachedAt = 0; // game time when `target` and `start` were written
     float lead = 0, nextLead = 0;        // seconds by which `start` and `target` are ahead of the mean motion
     Pose shown, shownLocal;
-    // Velocities that correct joint errors in this step only.
-    btVector3 correction{0, 0, 0}, angularCorrection{0, 0, 0};
+    Velocity correction;               // moves the body in this substep only, for example to close joint errors
     btVector3 carried{0, 0, 0};        // metres; an obstacle moves it that far after the impact in this substep
     btVector3 excessVelocity{0, 0, 0}; // removed after the substep, because an obstacle stops the body earlier
     std::vector<ColliderState*> colliders;

@@ -511,8 +511,8 @@ static void applyDamping(BodyState& body, float wholeStep) {
 // Sets the collider's path in this substep. Returns true if it is long enough to sink into something.
 static bool isFast(const BodyState& body, const ColliderState& c, Sweep& sweep) {
     if (c.isTrigger || !c.shape || c.kind == ColliderState::Kind::Mesh) return false;
-    sweep.displacement = (body.rigid.getLinearVelocity() + body.correction) * body.step;
-    sweep.rotation = (body.rigid.getAngularVelocity() + body.angularCorrection) * body.step;
+    sweep.displacement = (body.rigid.getLinearVelocity() + body.correction.linear) * body.step;
+    sweep.rotation = (body.rigid.getAngularVelocity() + body.correction.angular) * body.step;
     sweep.pivot = body.rigid.getWorldTransform().getOrigin();
     sweep.from = c.object.getWorldTransform();
     sweep.radius = reachFrom(sweep.pivot, c);
@@ -596,13 +596,13 @@ void Physics::Inside::move(BodyState& body, const Substep& substep) {
     if (islands[size_t(body.island)].step == 0) return;
     body.hasFinishedStep |= body.step == substep.wholeStep;
     btTransform next;
-    btTransformUtil::integrateTransform(rigid.getWorldTransform(), rigid.getLinearVelocity() + body.correction,
-                                        rigid.getAngularVelocity() + body.angularCorrection,
+    btTransformUtil::integrateTransform(rigid.getWorldTransform(), rigid.getLinearVelocity() + body.correction.linear,
+                                        rigid.getAngularVelocity() + body.correction.angular,
                                         body.step * body.freeFraction, next);
     next.getOrigin() += std::exchange(body.carried, btVector3(0, 0, 0));
     rigid.setLinearVelocity(rigid.getLinearVelocity() -
                             std::exchange(body.excessVelocity, btVector3(0, 0, 0)) * rigid.getLinearFactor());
-    body.correction = body.angularCorrection = btVector3(0, 0, 0);
+    body.correction = {};
     Pose pose = of(next) * body.core.inverse();
     if (!isFinite(pose.position) || !isFinite(pose.rotation)) {
         logError("the position of {0} is not finite; the last one is kept", body.body.object().name());
@@ -645,7 +645,7 @@ Physics::Inside::Obstacle Physics::Inside::firstObstacle(const BodyState& body) 
                 speed = keepsPath(*other.body) ? velocityAt(other, body.rigid.getWorldTransform().getOrigin())
                                                : other.body->rigid.getLinearVelocity();
                 if (!other.body->hasFinishedStep)
-                    otherDisplacement = (speed + other.body->correction) *
+                    otherDisplacement = (speed + other.body->correction.linear) *
                                         std::max(body.step, other.body->isDynamic() ? other.body->step : 0);
             }
             // Bodies that fall together hardly move relative to each other.
@@ -706,7 +706,7 @@ static bool hardlyMoves(BodyState& body, bool isInHeap) {
 // velocity, so they must stay awake until then.
 static bool hasSeparatedAnchors(Joint::State& state) {
     BodyState *own = state.own(), *other = state.other();
-    if (!own || state.isDetached() || !(state.isRigid() || dynamic_cast<HingeJoint*>(&state.joint))) return false;
+    if (!own || state.isDetached() || !state.isRigid()) return false;
     auto placeOf = [](const BodyState& body, const Vector3& anchor) { return (body.now * Pose{anchor}).position; };
     return distance(placeOf(*own, state.anchors[0]), other ? placeOf(*other, state.anchors[1]) : state.anchors[1]) >
            0.05f;
