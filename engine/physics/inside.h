@@ -232,7 +232,7 @@ struct Physics::Inside {
     void applySettings();
     void startBody(BodyState& body, float length);
     void startKinematic(BodyState& body, float length);
-    float motionTime(BodyState& body, float length) const;
+    float motionTime(const BodyState& body, float length) const;
     void advance(const Substep& substep);
     enum class PairAction : uint8_t { Skip, Create, Update, UpdateMesh, Remove };
     PairAction actionFor(const btBroadphasePair& pair, bool isFirst) const;

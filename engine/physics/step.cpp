@@ -136,8 +136,8 @@ void Physics::Inside::advance(const Substep& substep) {
 
 // Returns the seconds of motion that a kinematic body makes in this step. At 72 frames per second, a step of 20 ms gets
 // the motion of one frame or of two.
-float Physics::Inside::motionTime(BodyState& body, float length) const {
-    float time = float(body.writtenAt - std::exchange(body.reachedAt, body.writtenAt));
+float Physics::Inside::motionTime(const BodyState& body, float length) const {
+    float time = float(body.writtenAt - body.reachedAt);
     if (body.isMovedInSteps || !world.simulatesByItself) return length;
     if (!body.isMoving) return std::max(world.clock.frameTime, length); // it starts to move
     return time > length / 10 ? time : length;
@@ -164,6 +164,7 @@ void Physics::Inside::startKinematic(BodyState& body, float length) {
             : nullptr;
     bool moves = carrier || !(from.position == to.position && from.rotation == to.rotation);
     float time = motionTime(body, length);
+    body.reachedAt = body.writtenAt;
     if (!moves && !body.isMoving) {
         body.start = body.before = to;
         if (!(body.now.position == to.position && body.now.rotation == to.rotation)) body.place(to);
