@@ -45,6 +45,24 @@ TouchingPair& Physics::Inside::touchOf(btBroadphasePair& pair) {
     return *static_cast<TouchingPair*>(pair.m_internalInfo1);
 }
 
+TouchingPair* Physics::Inside::startTouch(btPersistentManifold& manifold) {
+    ColliderState &a = stateOf(manifold.getBody0()), &b = stateOf(manifold.getBody1());
+    constexpr uint32_t contacts = uint32_t(Callbacks::Contact) | uint32_t(Callbacks::ContactStay);
+    if (!((callbacksOf(a) | callbacksOf(b)) & contacts)) return nullptr;
+    btBroadphasePair* pair = pairs.findPair(a.object.getBroadphaseHandle(), b.object.getBroadphaseHandle());
+    if (!pair) return nullptr;
+    TouchingPair& touch = touchOf(*pair);
+    if (touch.seenInStep == stepCount) return &touch; // started in an earlier substep
+    const btManifoldPoint& point = manifold.getContactPoint(0);
+    Vector3 seen = of(velocityAt(b, point.getPositionWorldOnB()) - velocityAt(a, point.getPositionWorldOnA()));
+    touch.relativeVelocity = touch.stateA == &a ? seen : -seen;
+    touch.impulse = Vector3(0);
+    touch.points.clear();
+    touch.isTouching = false;
+    touch.seenInStep = stepCount;
+    return &touch;
+}
+
 void Physics::Inside::recordImpulses() {
     for (ContactManifold& one : manifolds) {
         const BodyState* solved = isSimulated(one.a->body) ? one.a->body : one.b->body;
@@ -101,16 +119,17 @@ void Physics::Inside::testTriggers() {
 // step and ends in the next one.
 void Physics::Inside::findPassedTriggers(const BodyState& body) {
     Sweep sweep;
+    const btVector3& end = body.rigid.getWorldTransform().getOrigin();
     sweep.pivot = bt((body.stepStart * body.core).position);
-    sweep.displacement = body.rigid.getWorldTransform().getOrigin() - sweep.pivot;
+    sweep.displacement = end - sweep.pivot;
     sweep.rotation = bt(rotationVector(body.now.rotation * inverse(body.stepStart.rotation)));
     passedTriggers.clear();
     for (ColliderState* own : body.colliders) {
         if (own->isTrigger || !own->shape || own->kind == ColliderState::Kind::Mesh) continue;
-        sweep.from = bt(body.stepStart * body.now.inverse()) * own->object.getWorldTransform();
-        sweep.radius = own->outerRadius + float((sweep.from * bt(own->massCenter)).distance(sweep.pivot));
+        sweep.radius = reachFrom(end, *own);
         // A slower collider overlaps the trigger after one of the steps.
-        if (sweep.displacement.length() + sweep.rotation.length() * sweep.radius < 2 * own->innerRadius) continue;
+        if (sweep.length() < 2 * own->innerRadius) continue;
+        sweep.from = bt(body.stepStart * body.now.inverse()) * own->object.getWorldTransform();
         eachNear(broadphase, own->convex(), sweep, [&](ColliderState& other) {
             if (!other.isTrigger || other.body == own->body || !collide(*own, other) ||
                 !((callbacksOf(*own) | callbacksOf(other)) & triggerCallbacks))

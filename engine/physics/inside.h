@@ -124,8 +124,7 @@ struct BodyState {
     double writtenAt = 0, reachedAt = 0; // game time when `target` and `start` were written
     float lead = 0, nextLead = 0;        // seconds by which `start` and `target` are ahead of the mean motion
     Pose shown, shownLocal;
-    // Velocities that correct joint errors in this step only.
-    btVector3 correction{0, 0, 0}, angularCorrection{0, 0, 0};
+    Velocity correction;               // moves the body in this substep only, for example to close joint errors
     btVector3 carried{0, 0, 0};        // metres; an obstacle moves it that far after the impact in this substep
     btVector3 excessVelocity{0, 0, 0}; // removed after the substep, because an obstacle stops the body earlier
     std::vector<ColliderState*> colliders;
@@ -229,12 +228,16 @@ struct Physics::Inside {
         float length, wholeStep; // seconds
         bool isFirst, isLast;
     };
-    void advance(const Substep& substep);
+    void forgetDestroyedColliders();
+    void applySettings();
+    void startBody(BodyState& body, float length);
     void startKinematic(BodyState& body, float length);
-    float motionTime(BodyState& body, float length) const;
+    float motionTime(const BodyState& body, float length) const;
+    void advance(const Substep& substep);
     enum class PairAction : uint8_t { Skip, Create, Update, UpdateMesh, Remove };
     PairAction actionFor(const btBroadphasePair& pair, bool isFirst) const;
     void findContacts(const Substep& substep);
+    void findPoints(const btBroadphasePair& pair, float wholeStep); // contact points of two colliders
     void testTriggers();
     void findPassedTriggers(const BodyState& body);
     void collectManifolds(); // the contact points for the solver
@@ -259,6 +262,7 @@ struct Physics::Inside {
     uint32_t callbacksOf(ColliderState& collider);
     TouchingPair& addTouch(ColliderState& a, ColliderState& b);
     TouchingPair& touchOf(btBroadphasePair& pair);
+    TouchingPair* startTouch(btPersistentManifold& manifold); // null if nothing listens to the contact
     void recordImpulses();
     void scheduleReport(TouchingPair* touch); // after this step
     void report();
@@ -338,6 +342,11 @@ inline btVector3 velocityAt(const ColliderState& c, const btVector3& point) {
     return c.body->rigid.getVelocityInLocalPoint(point - c.body->rigid.getWorldTransform().getOrigin());
 }
 
+// Maximum distance in metres from `pivot` to any point of the collider.
+inline float reachFrom(const btVector3& pivot, const ColliderState& c) {
+    return c.outerRadius + float((c.object.getWorldTransform() * bt(c.massCenter)).distance(pivot));
+}
+
 float contactDistance(const ColliderState& collider);
 // Returns how far a convex collider has to move along `out` to leave the other one.
 btScalar exitDistance(const ColliderState& own, const ColliderState& other, const btVector3& out);
@@ -366,6 +375,8 @@ struct Sweep {
     float allowedDepth = 0;      // metres that the shape may sink in; more when it starts deeper
     float maxStartDepth = 0;     // metres; only the solver can free a shape that starts deeper than this
     btTransform at(float fraction) const;
+    // Maximum distance in metres that any point of the shape moves.
+    float length() const { return float(displacement.length() + rotation.length() * radius); }
     btScalar maxApproach(const btVector3& normal) const;
     Sweep relativeTo(const btTransform& transform) const;
     void bounds(const btConvexShape& shape, btVector3& low, btVector3& high) const;

@@ -211,8 +211,7 @@ void IslandSolver::finish(Island& island) {
         rigid.setLinearVelocity(one.velocity.linear + one.forceVelocity.linear + velocityChanges[i].linear);
         rigid.setAngularVelocity(one.rotation.end);
         one.body->impulseStep = times.step;
-        one.body->correction = one.correction.linear;
-        one.body->angularCorrection = one.correction.angular + one.rotation.mean - one.rotation.end;
+        one.body->correction = {one.correction.linear, one.correction.angular + one.rotation.mean - one.rotation.end};
         if (pushVelocities[i].linear.isZero() && pushVelocities[i].angular.isZero()) continue;
         btTransform separated;
         btTransformUtil::integrateTransform(rigid.getWorldTransform(), pushVelocities[i].linear,

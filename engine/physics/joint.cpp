@@ -52,7 +52,7 @@ bool Joint::State::isDetached() const { return joint.connected.identityOrNull() 
 
 bool Joint::State::isRigid() const {
     auto* c = dynamic_cast<ConfigurableJoint*>(&joint);
-    if (!c) return dynamic_cast<FixedJoint*>(&joint);
+    if (!c) return !dynamic_cast<SpringJoint*>(&joint);
     auto locked = [&](JointMotion motion) {
         return motion == JointMotion::Locked || (motion == JointMotion::Limited && c->linearLimit.limit <= 0);
     };

@@ -12,6 +12,7 @@
 #include <BulletCollision/NarrowPhaseCollision/btPolyhedralContactClipping.h>
 
 #include <algorithm>
+#include <functional>
 
 namespace engine {
 
@@ -314,6 +315,9 @@ private:
         FormerPoints former(*collected.getPersistentManifold());
         result->setPersistentManifold(collected.getPersistentManifold());
         keepDistant(collected.points);
+        // The manifold replaces points that are less than 2 mm apart, so the deepest one must come last. Otherwise thin
+        // rods would sink in.
+        std::ranges::stable_sort(collected.points, std::greater(), &Point::distance);
         for (const Point& point : collected.points) result->addContactPoint(point.normal, point.place, point.distance);
         former.restoreImpulses();
     }

@@ -51,11 +51,21 @@ void Physics::Inside::ignoreSeams() {
             if (ground != &one && isCovered(*own.body, one, point, *ground)) return true;
         return false;
     };
-    for (ContactManifold& one : manifolds)
-        for (int i = one.manifold->getNumContacts(); i-- > 0;)
-            if (const btManifoldPoint& point = one.manifold->getContactPoint(i);
-                isApproaching(one, point) && (isIgnored(one, point, false) || isIgnored(one, point, true)))
-                one.manifold->removeContactPoint(i);
+    for (ContactManifold& one : manifolds) {
+        // Most contact points of a pair share their normal, and so the result, which takes long to find.
+        btVector3 normal(0, 0, 0);
+        bool overlaps = false, ignores = false;
+        for (int i = one.manifold->getNumContacts(); i-- > 0;) {
+            const btManifoldPoint& point = one.manifold->getContactPoint(i);
+            if (!isApproaching(one, point)) continue;
+            if (!(point.m_normalWorldOnB == normal) || (point.getDistance() <= 0) != overlaps) {
+                normal = point.m_normalWorldOnB;
+                overlaps = point.getDistance() <= 0;
+                ignores = isIgnored(one, point, false) || isIgnored(one, point, true);
+            }
+            if (ignores) one.manifold->removeContactPoint(i);
+        }
+    }
     std::erase_if(manifolds, [](const ContactManifold& one) { return !one.manifold->getNumContacts(); });
 }
 

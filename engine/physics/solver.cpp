@@ -102,27 +102,24 @@ struct RowBuilder {
         auto limit = [&](float speed) { return (maxSpeed + std::max(maxSpeed - speed, 0.0f) * yielding) * divisor; };
         return std::clamp(-force, -limit(-velocity), limit(velocity));
     }
-    void soft(const btVector3& axis, bool turning, float error, JointDrive drive, float velocity = 0,
+    void soft(const btVector3& axis, bool turning, float error, const JointDrive& drive, float velocity = 0,
               bool keepsEnergy = false) {
         // Implicit integration damps springs more in longer steps, and the game's springs are tuned for whole steps.
-        // Shorter steps add the missing damping here.
-        drive.damper += drive.spring * (solver.times.wholeStep - h) / 2;
-        float divisor = h * drive.spring + drive.damper;
-        if (!(divisor > 0) || !(drive.maxForce > 0)) {
+        // So this is the same damping in shorter ones.
+        float stepDamper = drive.spring * (solver.times.wholeStep + h) / 2;
+        if (!(drive.damper + stepDamper > 0) || !(drive.maxForce > 0)) {
             ++slot;
             return;
         }
         JointRow* row = add(axis, turning);
         if (!row) return;
-        if (keepsEnergy) {
-            // Only stiff springs need the damping of implicit integration to stay stable.
-            float stiffness = h * h * drive.spring * row->effectiveMass; // not inverted yet
-            divisor -= drive.spring * (solver.times.wholeStep + h) / 2 * (1 - std::clamp(stiffness, 0.05f, 1.0f));
-        }
+        if (keepsEnergy) // only stiff springs need this damping to stay stable
+            stepDamper *= std::clamp(h * h * drive.spring * row->effectiveMass, 0.05f, 1.0f); // not inverted yet
+        float divisor = drive.damper + stepDamper, pull = drive.spring * (error + h * velocity);
         row->softness = 1 / (h * divisor);
         row->maxImpulse = std::min(drive.maxForce * h, FLT_MAX);
         row->minImpulse = -row->maxImpulse;
-        finish(*row, (drive.damper * velocity + springPull(*row, drive.spring * error, divisor, turning)) / divisor);
+        finish(*row, velocity + springPull(*row, pull, divisor, turning) / divisor);
     }
     // Keeps a value below an upper limit or, with `isLower`, above a lower one. `excess` is positive beyond the limit.
     void limit(const btVector3& axis, bool turning, float excess, bool isLower, float bounce,

@@ -25,13 +25,13 @@ struct FreeRotation {
 };
 // A body while its island is solved.
 struct SolverBody {
-    BodyState* body = nullptr;                             // null for static and kinematic bodies
-    Velocity velocity;                                     // at the beginning of the step
-    Velocity forceVelocity;                                // added by the forces of this step
-    Velocity correction;                                   // closes joint errors in this step, without lasting speed
-    FreeRotation rotation;                                 // with the current velocity changes
-    bool isGyroscopic = false;                             // its angular velocity changes without torque
-    btVector3 inverseMass{0, 0, 0};                        // 1/kg, along the world's axes
+    BodyState* body = nullptr;      // null for static and kinematic bodies
+    Velocity velocity;              // at the beginning of the step
+    Velocity forceVelocity;         // added by the forces of this step
+    Velocity correction;            // moves it in this step only, for example to close joint errors
+    FreeRotation rotation;          // with the current velocity changes
+    bool isGyroscopic = false;      // its angular velocity changes without torque
+    btVector3 inverseMass{0, 0, 0}; // 1/kg, along the world's axes
     btMatrix3x3 inverseInertia{0, 0, 0, 0, 0, 0, 0, 0, 0}; // in the world's axes
 };
 

@@ -30,48 +30,9 @@ void Physics::Inside::step(float length) {
     } guard{isStepping};
     isStepping = true;
     ++stepCount;
-    if (!destroyedColliders.empty()) {
-        auto isGone = [&](uint64_t pair) {
-            return destroyedColliders.contains(uint32_t(pair)) || destroyedColliders.contains(uint32_t(pair >> 32));
-        };
-        std::erase_if(ignored, [&](auto& pair) { return isGone(pair.first); });
-        std::erase_if(ignoredByScripts, isGone);
-        destroyedColliders.clear();
-    }
-
-    if (!isFinite(physics.gravity))
-        logError("gravity must be finite; the old value is kept"), physics.gravity = gravity;
-    if (physics.gravity != gravity)
-        for (BodyState* body : bodies) body->wake();
-    gravity = physics.gravity;
-    for (Joint::State* joint : joints) {
-        joint->applySettings();
-        BodyState *a = joint->attachedTo[0], *b = joint->attachedTo[1];
-        if (a && b && a->isDynamic() && b->isDynamic() && a->isAsleep != b->isAsleep)
-            a->wake(), b->wake(); // connected bodies sleep and wake together
-        if (!joint->isResting()) joint->meanForce = joint->meanTorque = btVector3(0, 0, 0);
-    }
-    for (BodyState* body : bodies) {
-        if (body->massChanged) body->updateMass();
-        body->middle.reset();
-        if (body->isAsleep && !body->movesTo && !body->turnsTo) continue;
-        if (body->body.isKinematic()) {
-            startKinematic(*body, length);
-            continue;
-        }
-        if (body->movesTo || body->turnsTo) {
-            Pose pose{body->movesTo ? body->target.position : body->now.position,
-                      body->turnsTo ? body->target.rotation : body->now.rotation};
-            body->movesTo = body->turnsTo = false;
-            body->before = body->now;
-            body->place(pose);
-            body->wake();
-        } else {
-            body->before = body->now;
-        }
-        body->stepStart = body->now;
-        if (body->body.usesGravity()) body->rigid.applyCentralForce(bt(physics.gravity * body->body.mass()));
-    }
+    forgetDestroyedColliders();
+    applySettings();
+    for (BodyState* body : bodies) startBody(*body, length);
 
     int substeps = substepCount(length);
     for (int substep = 1; substep <= substeps; ++substep) {
@@ -95,6 +56,50 @@ void Physics::Inside::step(float length) {
     isStepping = false;
     report();
     breakJoints();
+}
+
+// Removes the ignored pairs of destroyed colliders.
+void Physics::Inside::forgetDestroyedColliders() {
+    if (destroyedColliders.empty()) return;
+    auto isGone = [&](uint64_t pair) {
+        return destroyedColliders.contains(uint32_t(pair)) || destroyedColliders.contains(uint32_t(pair >> 32));
+    };
+    std::erase_if(ignored, [&](auto& pair) { return isGone(pair.first); });
+    std::erase_if(ignoredByScripts, isGone);
+    destroyedColliders.clear();
+}
+
+// Applies changes of the gravity and of joints, and wakes the bodies that they affect.
+void Physics::Inside::applySettings() {
+    if (!isFinite(physics.gravity))
+        logError("gravity must be finite; the old value is kept"), physics.gravity = gravity;
+    if (physics.gravity != gravity)
+        for (BodyState* body : bodies) body->wake();
+    gravity = physics.gravity;
+    for (Joint::State* joint : joints) {
+        joint->applySettings();
+        BodyState *a = joint->attachedTo[0], *b = joint->attachedTo[1];
+        if (a && b && a->isDynamic() && b->isDynamic() && a->isAsleep != b->isAsleep)
+            a->wake(), b->wake(); // connected bodies sleep and wake together
+        if (!joint->isResting()) joint->meanForce = joint->meanTorque = btVector3(0, 0, 0);
+    }
+}
+
+void Physics::Inside::startBody(BodyState& body, float length) {
+    if (body.massChanged) body.updateMass();
+    body.middle.reset();
+    if (body.isAsleep && !body.movesTo && !body.turnsTo) return;
+    if (body.body.isKinematic()) return startKinematic(body, length);
+    body.before = body.now;
+    if (body.movesTo || body.turnsTo) {
+        Pose pose{body.movesTo ? body.target.position : body.now.position,
+                  body.turnsTo ? body.target.rotation : body.now.rotation};
+        body.movesTo = body.turnsTo = false;
+        body.place(pose);
+        body.wake();
+    }
+    body.stepStart = body.now;
+    if (body.body.usesGravity()) body.rigid.applyCentralForce(bt(physics.gravity * body.body.mass()));
 }
 
 // Short links, tools in hands and the patient's limbs swing faster than a whole step can follow. Islands with joints,
@@ -131,8 +136,8 @@ void Physics::Inside::advance(const Substep& substep) {
 
 // Returns the seconds of motion that a kinematic body makes in this step. At 72 frames per second, a step of 20 ms gets
 // the motion of one frame or of two.
-float Physics::Inside::motionTime(BodyState& body, float length) const {
-    float time = float(body.writtenAt - std::exchange(body.reachedAt, body.writtenAt));
+float Physics::Inside::motionTime(const BodyState& body, float length) const {
+    float time = float(body.writtenAt - body.reachedAt);
     if (body.isMovedInSteps || !world.simulatesByItself) return length;
     if (!body.isMoving) return std::max(world.clock.frameTime, length); // it starts to move
     return time > length / 10 ? time : length;
@@ -159,6 +164,7 @@ void Physics::Inside::startKinematic(BodyState& body, float length) {
             : nullptr;
     bool moves = carrier || !(from.position == to.position && from.rotation == to.rotation);
     float time = motionTime(body, length);
+    body.reachedAt = body.writtenAt;
     if (!moves && !body.isMoving) {
         body.start = body.before = to;
         if (!(body.now.position == to.position && body.now.rotation == to.rotation)) body.place(to);
@@ -250,10 +256,6 @@ Physics::Inside::PairAction Physics::Inside::actionFor(const btBroadphasePair& p
 
 static constexpr float maxImpactDepth = 0.005f; // metres that a body may sink into an obstacle that it hits
 
-static float lengthOf(const Sweep& sweep) {
-    return float(sweep.displacement.length() + sweep.rotation.length() * sweep.radius);
-}
-
 // Returns the longest path in metres that needs no sweep: the solver already has a contact with everything that the
 // collider could sink into. Jointed bodies may sink in further.
 static float safeLength(const ColliderState& c) {
@@ -285,8 +287,8 @@ static bool findImpact(const ColliderState& c, const ColliderState& other, float
     sweep.pivot = pivot;
     sweep.displacement = speed * step;
     sweep.rotation = spin * step;
-    sweep.radius = c.outerRadius + float((sweep.from * bt(c.massCenter)).distance(pivot));
-    if (isKinematic && lengthOf(sweep) < safeLength(other)) return false;
+    sweep.radius = reachFrom(pivot, c);
+    if (isKinematic && sweep.length() < safeLength(other)) return false;
     btVector3 normal, point;
     float fraction = sweepCast(c.convex(), sweep, other, normal, point);
     // A free body that is further away first moves up to the other one.
@@ -311,22 +313,22 @@ static void moveBack(btCollisionAlgorithm& algorithm, const ColliderState& strik
         }
 }
 
+void Physics::Inside::findPoints(const btBroadphasePair& pair, float wholeStep) {
+    ColliderState &a = stateOf(pair.m_pProxy0), &b = stateOf(pair.m_pProxy1);
+    const btTransform *poseA = &a.object.getWorldTransform(), *poseB = &b.object.getWorldTransform();
+    btTransform atImpact;
+    ColliderState* striking = mayStrike(a, b) ? &a : mayStrike(b, a) ? &b : nullptr;
+    if (striking && findImpact(*striking, striking == &a ? b : a, wholeStep, atImpact))
+        (striking == &a ? poseA : poseB) = &atImpact;
+    else striking = nullptr;
+    btCollisionObjectWrapper one(nullptr, a.shape.get(), &a.object, *poseA, -1, -1);
+    btCollisionObjectWrapper other(nullptr, b.shape.get(), &b.object, *poseB, -1, -1);
+    btManifoldResult result(&one, &other);
+    pair.m_algorithm->processCollision(&one, &other, dispatchInfo, &result);
+    if (striking) moveBack(*pair.m_algorithm, *striking, atImpact);
+}
+
 void Physics::Inside::findContacts(const Substep& substep) {
-    bool isFirst = substep.isFirst;
-    auto findPoints = [&](const btBroadphasePair& pair) {
-        ColliderState &a = stateOf(pair.m_pProxy0), &b = stateOf(pair.m_pProxy1);
-        const btTransform *poseA = &a.object.getWorldTransform(), *poseB = &b.object.getWorldTransform();
-        btTransform atImpact;
-        ColliderState* striking = mayStrike(a, b) ? &a : mayStrike(b, a) ? &b : nullptr;
-        if (striking && findImpact(*striking, striking == &a ? b : a, substep.wholeStep, atImpact))
-            (striking == &a ? poseA : poseB) = &atImpact;
-        else striking = nullptr;
-        btCollisionObjectWrapper one(nullptr, a.shape.get(), &a.object, *poseA, -1, -1);
-        btCollisionObjectWrapper other(nullptr, b.shape.get(), &b.object, *poseB, -1, -1);
-        btManifoldResult result(&one, &other);
-        pair.m_algorithm->processCollision(&one, &other, dispatchInfo, &result);
-        if (striking) moveBack(*pair.m_algorithm, *striking, atImpact);
-    };
     auto& list = pairs.getOverlappingPairArray();
     size_t count = size_t(list.size());
     pairActions.resize(count);
@@ -334,8 +336,8 @@ void Physics::Inside::findContacts(const Substep& substep) {
                // Most pairs in a room rest, so the size of the batches depends on the number of recent updates.
                [&](size_t first, size_t below) {
                    for (size_t i = first; i < below; ++i) {
-                       pairActions[i] = actionFor(list[int(i)], isFirst);
-                       if (pairActions[i] == PairAction::Update) findPoints(list[int(i)]);
+                       pairActions[i] = actionFor(list[int(i)], substep.isFirst);
+                       if (pairActions[i] == PairAction::Update) findPoints(list[int(i)], substep.wholeStep);
                    }
                });
     updateCount = size_t(std::ranges::count(pairActions, PairAction::Update));
@@ -355,24 +357,37 @@ void Physics::Inside::findContacts(const Substep& substep) {
             btCollisionObjectWrapper other(nullptr, b.shape.get(), &b.object, b.object.getWorldTransform(), -1, -1);
             pair.m_algorithm = dispatcher.findAlgorithm(&one, &other, nullptr, BT_CONTACT_POINT_ALGORITHMS);
         }
-        if (a.kind == ColliderState::Kind::Mesh || b.kind == ColliderState::Kind::Mesh) findPoints(pair);
+        if (a.kind == ColliderState::Kind::Mesh || b.kind == ColliderState::Kind::Mesh)
+            findPoints(pair, substep.wholeStep);
         else createdPairs.push_back(&pair);
     }
     inParallel(createdPairs.size(), 128, createdPairs.size() > 1024, [&](size_t first, size_t below) {
-        for (size_t i = first; i < below; ++i) findPoints(*createdPairs[i]);
+        for (size_t i = first; i < below; ++i) findPoints(*createdPairs[i], substep.wholeStep);
     });
+}
+
+// Lets a moving body wake one that it touches. Returns true if the other one was struck, and not only touched.
+static bool wakeTouched(const btPersistentManifold& manifold, uint64_t step) {
+    constexpr btScalar slow = 0.1f, gentle = 0.3f; // metres per second; bodies in a heap tremble
+    const btVector3 &point = manifold.getContactPoint(0).getPositionWorldOnB(),
+                    &normal = manifold.getContactPoint(0).m_normalWorldOnB;
+    auto wake = [&](const ColliderState& c, const ColliderState& by, btScalar side) {
+        if (!c.body || !c.body->isDynamic() || !c.body->isAsleep) return false;
+        bool isRestless =
+            by.body ? by.body->isAwake() && (!by.body->isDynamic() || by.body->quietTime == 0) : by.movedInStep >= step;
+        btVector3 speed = velocityAt(by, point);
+        if (!isRestless && speed.dot(normal) * side <= slow) return false;
+        c.body->wake();
+        return c.body->isStruck = (by.body && by.body->isStruck) || speed.length2() > gentle * gentle;
+    };
+    const ColliderState &a = stateOf(manifold.getBody0()), &b = stateOf(manifold.getBody1());
+    bool isStruck = wake(a, b, 1);
+    return wake(b, a, -1) || isStruck;
 }
 
 // Contacts are found between colliders, and solved between the bodies that own them.
 void Physics::Inside::collectManifolds() {
     bool isAnyStruck = false;
-    // A moving body wakes the bodies that it touches.
-    auto wake = [&](BodyState& body, const ColliderState& by, const btVector3& speed) {
-        constexpr btScalar gentle = 0.3f; // metres per second
-        body.wake();
-        body.isStruck = (by.body && by.body->isStruck) || speed.length2() > gentle * gentle;
-        isAnyStruck |= body.isStruck;
-    };
     manifolds.clear();
     for (int i = 0; i < dispatcher.getNumManifolds(); ++i) {
         btPersistentManifold* manifold = dispatcher.getManifoldByIndexInternal(i);
@@ -380,37 +395,8 @@ void Physics::Inside::collectManifolds() {
         ColliderState &a = stateOf(manifold->getBody0()), &b = stateOf(manifold->getBody1());
         auto rests = [this](const ColliderState& c) { return c.body ? c.body->isAsleep : c.movedInStep < stepCount; };
         if (rests(a) && rests(b)) continue;
-        auto restless = [&](const ColliderState& c) {
-            return c.body ? c.body->isAwake() && (!c.body->isDynamic() || c.body->quietTime == 0)
-                          : c.movedInStep >= stepCount;
-        };
-        auto sleeps = [](const ColliderState& c) { return c.body && c.body->isDynamic() && c.body->isAsleep; };
-        auto speedAt = [&](const ColliderState& c) {
-            return velocityAt(c, manifold->getContactPoint(0).getPositionWorldOnB());
-        };
-        const btVector3& normal = manifold->getContactPoint(0).m_normalWorldOnB;
-        constexpr btScalar slow = 0.1f; // metres per second; bodies in a heap tremble
-        if (sleeps(a) && (restless(b) || speedAt(b).dot(normal) > slow)) wake(*a.body, b, speedAt(b));
-        if (sleeps(b) && (restless(a) || speedAt(a).dot(normal) < -slow)) wake(*b.body, a, speedAt(a));
-        if (!isSimulated(a.body) && !isSimulated(b.body)) continue;
-
-        ContactManifold contact{manifold, &a, &b, nullptr};
-        constexpr uint32_t contacts = uint32_t(Callbacks::Contact) | uint32_t(Callbacks::ContactStay);
-        if ((callbacksOf(a) | callbacksOf(b)) & contacts) {
-            btBroadphasePair* pair = pairs.findPair(a.object.getBroadphaseHandle(), b.object.getBroadphaseHandle());
-            if (pair) contact.touch = &touchOf(*pair);
-        }
-        if (contact.touch && contact.touch->seenInStep != stepCount) {
-            const btManifoldPoint& point = manifold->getContactPoint(0);
-            bool same = contact.touch->stateA == &a;
-            Vector3 seen = of(velocityAt(b, point.getPositionWorldOnB()) - velocityAt(a, point.getPositionWorldOnA()));
-            contact.touch->relativeVelocity = same ? seen : -seen;
-            contact.touch->impulse = Vector3(0);
-            contact.touch->points.clear();
-            contact.touch->isTouching = false;
-            contact.touch->seenInStep = stepCount;
-        }
-        manifolds.push_back(contact);
+        isAnyStruck |= wakeTouched(*manifold, stepCount);
+        if (isSimulated(a.body) || isSimulated(b.body)) manifolds.push_back({manifold, &a, &b, startTouch(*manifold)});
     }
     if (isAnyStruck) collectManifolds(); // otherwise sleeping neighbours would stop the struck bodies like a wall
 }
@@ -526,12 +512,12 @@ static void applyDamping(BodyState& body, float wholeStep) {
 // Sets the collider's path in this substep. Returns true if it is long enough to sink into something.
 static bool isFast(const BodyState& body, const ColliderState& c, Sweep& sweep) {
     if (c.isTrigger || !c.shape || c.kind == ColliderState::Kind::Mesh) return false;
-    sweep.displacement = (body.rigid.getLinearVelocity() + body.correction) * body.step;
-    sweep.rotation = (body.rigid.getAngularVelocity() + body.angularCorrection) * body.step;
+    sweep.displacement = (body.rigid.getLinearVelocity() + body.correction.linear) * body.step;
+    sweep.rotation = (body.rigid.getAngularVelocity() + body.correction.angular) * body.step;
     sweep.pivot = body.rigid.getWorldTransform().getOrigin();
     sweep.from = c.object.getWorldTransform();
-    sweep.radius = c.outerRadius + float((sweep.from * bt(c.massCenter)).distance(sweep.pivot));
-    return lengthOf(sweep) >= safeLength(c);
+    sweep.radius = reachFrom(sweep.pivot, c);
+    return sweep.length() >= safeLength(c);
 }
 
 // Stops bodies that can't rotate away fast enough because of their maximum angular velocity; otherwise the touching end
@@ -555,6 +541,21 @@ static void stopAtGround(Island& island) {
         }
 }
 
+static void solve(Island& island, float wholeStep) {
+    static thread_local IslandSolver solver;
+    for (BodyState* body : island.bodies) applyDamping(*body, wholeStep);
+    if (island.step > 0) solver.solve(island, {island.step, wholeStep});
+    bool isAnyLimited = false;
+    for (BodyState* body : island.bodies) // not those with joints, because their anchors would separate
+        isAnyLimited |= body->isSpinLimited = body->joints.empty() && body->limitAngularVelocity();
+    if (isAnyLimited) stopAtGround(island);
+    for (BodyState* body : island.bodies) {
+        Sweep sweep;
+        body->isFast = body->step > 0 &&
+                       std::ranges::any_of(body->colliders, [&](ColliderState* c) { return isFast(*body, *c, sweep); });
+    }
+}
+
 // Islands are independent of each other, so they can be solved in parallel and in any order.
 void Physics::Inside::solve(const Substep& substep) {
     buildIslands();
@@ -562,24 +563,7 @@ void Physics::Inside::solve(const Substep& substep) {
     if (!islandCount) return;
     inParallel(islandCount, islandCount * 40 / (manifolds.size() + 1) + 1, islandCount > 1 && manifolds.size() > 200,
                [&](size_t first, size_t below) {
-                   static thread_local IslandSolver solver;
-                   for (size_t i = first; i < below; ++i) {
-                       Island& island = islands[i];
-                       for (BodyState* body : island.bodies) applyDamping(*body, substep.wholeStep);
-                       if (island.step > 0) solver.solve(island, {island.step, substep.wholeStep});
-                       bool isAnyLimited = false;
-                       for (BodyState* body : island.bodies)
-                           isAnyLimited |= body->isSpinLimited =
-                               body->joints.empty() &&
-                               body->limitAngularVelocity(); // not with joints, because their anchors would separate
-                       if (isAnyLimited) stopAtGround(island);
-                       for (BodyState* body : island.bodies) {
-                           Sweep sweep;
-                           body->isFast = body->step > 0 &&
-                                          std::any_of(body->colliders.begin(), body->colliders.end(),
-                                                      [&](ColliderState* c) { return isFast(*body, *c, sweep); });
-                       }
-                   }
+                   for (size_t i = first; i < below; ++i) engine::solve(islands[i], substep.wholeStep);
                });
 }
 
@@ -613,13 +597,13 @@ void Physics::Inside::move(BodyState& body, const Substep& substep) {
     if (islands[size_t(body.island)].step == 0) return;
     body.hasFinishedStep |= body.step == substep.wholeStep;
     btTransform next;
-    btTransformUtil::integrateTransform(rigid.getWorldTransform(), rigid.getLinearVelocity() + body.correction,
-                                        rigid.getAngularVelocity() + body.angularCorrection,
+    btTransformUtil::integrateTransform(rigid.getWorldTransform(), rigid.getLinearVelocity() + body.correction.linear,
+                                        rigid.getAngularVelocity() + body.correction.angular,
                                         body.step * body.freeFraction, next);
     next.getOrigin() += std::exchange(body.carried, btVector3(0, 0, 0));
     rigid.setLinearVelocity(rigid.getLinearVelocity() -
                             std::exchange(body.excessVelocity, btVector3(0, 0, 0)) * rigid.getLinearFactor());
-    body.correction = body.angularCorrection = btVector3(0, 0, 0);
+    body.correction = {};
     Pose pose = of(next) * body.core.inverse();
     if (!isFinite(pose.position) || !isFinite(pose.rotation)) {
         logError("the position of {0} is not finite; the last one is kept", body.body.object().name());
@@ -637,7 +621,7 @@ static bool keepsPath(const BodyState& obstacle) { return !obstacle.isDynamic() 
 // The first obstacle on a body's path in this substep.
 struct Physics::Inside::Obstacle {
     float fraction = 1; // of the path, up to the obstacle
-    btVector3 normal{0, 1, 0}, point{0, 0, 0}, speed{0, 0, 0};
+    btVector3 normal{0, 1, 0}, speed{0, 0, 0};
     bool movesOn = false; // although it hits this body
 };
 Physics::Inside::Obstacle Physics::Inside::firstObstacle(const BodyState& body) {
@@ -662,7 +646,7 @@ Physics::Inside::Obstacle Physics::Inside::firstObstacle(const BodyState& body) 
                 speed = keepsPath(*other.body) ? velocityAt(other, body.rigid.getWorldTransform().getOrigin())
                                                : other.body->rigid.getLinearVelocity();
                 if (!other.body->hasFinishedStep)
-                    otherDisplacement = (speed + other.body->correction) *
+                    otherDisplacement = (speed + other.body->correction.linear) *
                                         std::max(body.step, other.body->isDynamic() ? other.body->step : 0);
             }
             // Bodies that fall together hardly move relative to each other.
@@ -680,7 +664,7 @@ Physics::Inside::Obstacle Physics::Inside::firstObstacle(const BodyState& body) 
             if (alongPath > 0 && found < 1 && !movesOn)
                 found += (1 - found) * std::min(float(alongPath / sweep.displacement.length2()), 1.0f);
             if (found >= (body.joints.empty() ? 0 : 0.01f) && found < first.fraction)
-                first = {found, normal, point, speed, movesOn};
+                first = {found, normal, speed, movesOn};
         });
     }
     return first;
@@ -689,29 +673,17 @@ Physics::Inside::Obstacle Physics::Inside::firstObstacle(const BodyState& body) 
 // A fast body stops at a thin obstacle, or moves on with one that doesn't stop; the next step finds the contact and
 // lets the body bounce.
 float Physics::Inside::freeFraction(BodyState& body) {
+    Obstacle obstacle = firstObstacle(body);
+    if (!body.joints.empty()) return obstacle.fraction;
+    if (obstacle.movesOn) body.carried = obstacle.speed * (body.step * (1 - obstacle.fraction));
+    // Forces act on the body for the whole step, although it reaches the obstacle earlier. With the speed that they add
+    // afterwards, it would bounce too high.
     btRigidBody& rigid = body.rigid;
-    for (int tries = 0;; ++tries) {
-        Obstacle obstacle = firstObstacle(body);
-        if (!body.joints.empty()) return obstacle.fraction;
-        if (obstacle.fraction > 0.02f || tries == 3) {
-            if (obstacle.movesOn) body.carried = obstacle.speed * (body.step * (1 - obstacle.fraction));
-            // Forces act on the body for the whole step, although it reaches the obstacle earlier. With the speed that
-            // they add afterwards, it would bounce too high.
-            btScalar approach = (obstacle.speed - rigid.getLinearVelocity()).dot(obstacle.normal),
-                     acceleration = -rigid.getTotalForce().dot(obstacle.normal) * rigid.getInvMass(),
-                     excess = acceleration * body.step * (1 - obstacle.fraction);
-            body.excessVelocity = -obstacle.normal * std::clamp(excess, btScalar(0), std::max(approach, btScalar(0)));
-            return obstacle.fraction;
-        }
-        // The body already touches the obstacle, but can't rotate away fast enough because of its maximum angular
-        // velocity. So it loses its velocity towards the obstacle, but not more, or a spinning arrow would shoot away.
-        btVector3 speed =
-            rigid.getVelocityInLocalPoint(obstacle.point - rigid.getWorldTransform().getOrigin()) - obstacle.speed;
-        btScalar approach =
-            -std::max(speed.dot(obstacle.normal), (rigid.getLinearVelocity() - obstacle.speed).dot(obstacle.normal));
-        if (approach <= 0) return obstacle.fraction;
-        rigid.setLinearVelocity(rigid.getLinearVelocity() + obstacle.normal * approach * rigid.getLinearFactor());
-    }
+    btScalar approach = (obstacle.speed - rigid.getLinearVelocity()).dot(obstacle.normal),
+             acceleration = -rigid.getTotalForce().dot(obstacle.normal) * rigid.getInvMass(),
+             excess = acceleration * body.step * (1 - obstacle.fraction);
+    body.excessVelocity = -obstacle.normal * std::clamp(excess, btScalar(0), std::max(approach, btScalar(0)));
+    return obstacle.fraction;
 }
 
 // Bodies in a heap always tremble a little, so this compares poses instead of velocities. A body on its own must lie
@@ -735,7 +707,7 @@ static bool hardlyMoves(BodyState& body, bool isInHeap) {
 // velocity, so they must stay awake until then.
 static bool hasSeparatedAnchors(Joint::State& state) {
     BodyState *own = state.own(), *other = state.other();
-    if (!own || state.isDetached() || !(state.isRigid() || dynamic_cast<HingeJoint*>(&state.joint))) return false;
+    if (!own || state.isDetached() || !state.isRigid()) return false;
     auto placeOf = [](const BodyState& body, const Vector3& anchor) { return (body.now * Pose{anchor}).position; };
     return distance(placeOf(*own, state.anchors[0]), other ? placeOf(*other, state.anchors[1]) : state.anchors[1]) >
            0.05f;

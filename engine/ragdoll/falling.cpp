@@ -148,12 +148,14 @@ void RagdollController::stepAside() {
     constexpr float leaning = 0.08f, patience = 3; // metres, and seconds
     const Muscle& muscle = *hips();
     Vector3 offset = muscle.transform->position() - (muscle.animated * muscle.offset).position;
-    bool leans = theMode == Mode::Active && character.isAtRest() && length(offset) > leaning;
+    bool leans = theMode == Mode::Active && character.isAtRest() && (length(offset) > leaning || isAnyLimbOffTarget());
     if (isHeld()) waitTime = 0;
     else if (waitTime < patience) waitTime = leans ? waitTime + world().clock.frameTime : 0;
     else if (moveCharacterToBody()) {
         waitTime = 0;
-        if (std::abs(offset.y) > leaning) fall();
+        // The hips of a body that squats on a table may be as high as those of one that stands on the floor.
+        float ground = groundBelow(muscle.transform->position(), reach());
+        if (std::abs(offset.y) > leaning || ground > character.latest().position.y + leaning) fall();
     }
 }
 
@@ -204,8 +206,11 @@ void RagdollController::crawlDown() {
     waitTime = 0;
 }
 
-bool RagdollController::isOffTarget(const Muscle& muscle) const {
-    return muscle.exists() && distance(muscle.transform->position(), (muscle.animated * muscle.offset).position) > 0.4f;
+bool RagdollController::isAnyLimbOffTarget() const {
+    constexpr float far = 0.4f; // metres
+    return std::ranges::any_of(muscles, [](auto& limb) {
+        return limb->exists() && distance(limb->transform->position(), (limb->animated * limb->offset).position) > far;
+    });
 }
 
 void RagdollController::keepBalance() {
@@ -240,7 +245,7 @@ void RagdollController::keepBalance() {
     constexpr float maxStuckTime = 12; // seconds; after that, a character that is up stays up even if a limb is stuck
     waitTime += world().clock.frameTime;
     if (!isSettled && waitTime < maxRiseTime) return;
-    bool isStuck = !isHeld() && std::ranges::any_of(muscles, [this](auto& limb) { return isOffTarget(*limb); });
+    bool isStuck = !isHeld() && isAnyLimbOffTarget();
     if (isStuck && (waitTime < maxStuckTime || !isSettled)) {
         // Only a limb is caught, or the character is stuck again after crawling away: it won't get free by itself.
         if (isSettled || minCrawlDistance >= smallCrawl) return ignoreNearbyColliders();

@@ -195,7 +195,7 @@ private:
     void slideOffSeat();
     void ignoreOverlaps(bool logs);
     void ignoreNearbyColliders();
-    bool isOffTarget(const Muscle& muscle) const;
+    bool isAnyLimbOffTarget() const;
     void updateIgnoredColliders();
     std::optional<Vector3> offsetOutOfWall();
     void leaveWall();

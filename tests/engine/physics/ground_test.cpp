@@ -101,6 +101,19 @@ TEST(Ground, CardsDoNotFallThroughTables) {
         }
 }
 
+TEST(Ground, NeedlesDoNotFallThroughTriangles) {
+    for (int i = 0; i < 8; ++i) {
+        PhysicsWorld world;
+        auto plane = make<PointSurface>(std::vector<Vector3>{{-5, 0, -5}, {-5, 0, 5}, {5, 0, -5}, {5, 0, 5}},
+                                        std::vector<uint32_t>{0, 1, 2, 2, 1, 3});
+        world.at({0, 0, 0}).add<MeshCollider>().setMesh(plane);
+        SceneObject& needle = world.box({0.03f, 0.001f, 0.001f}, {0.5f, 0.3f, 0.3f}, 0.01f);
+        needle.setRotation(euler(float(i) * 50, float(i) * 70, float(i) * 20 + 10));
+        world.run(2);
+        EXPECT_GT(needle.position().y, 0) << i;
+    }
+}
+
 TEST(Ground, ArrowsStopAtThinWalls) {
     for (float speed : {5.0f, 25.0f, 60.0f}) {
         SCOPED_TRACE(speed);

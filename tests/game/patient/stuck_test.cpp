@@ -74,14 +74,16 @@ TEST(StuckPatient, StepsAsideWhenLedAgainstATable) {
 }
 
 TEST(StuckPatient, ClimbsDownWhenPutOnATable) {
-    PatientScene scene;
-    scene.world.run(0.5);
-    scene.world.box("Table", {0, 0.82f, 0}, {0.7f, 0.04f, 0.5f});
-    for (auto& muscle : scene.body.muscles) // each muscle moves those below it
-        if (muscle->parent < 0) muscle->transform->move({0, 0.9f, 0}, true);
-    scene.world.run(2);
-    EXPECT_GT(scene.muscle("Pelvis").transform->position().y, 1) << "the table must hold the patient up";
-    scene.world.run(20);
-    EXPECT_EQ(scene.body.posture(), RagdollController::Posture::Standing);
-    EXPECT_LT(scene.worst(), 0.1f) << scene.worstMuscle();
+    for (float x : {-0.02f, 0.0f, 0.02f}) { // on some places, the patient squats with the hips at their usual height
+        PatientScene scene;
+        scene.world.run(0.5);
+        scene.world.box("Table", {x, 0.82f, 0}, {0.7f, 0.04f, 0.5f});
+        for (auto& muscle : scene.body.muscles) // each muscle moves those below it
+            if (muscle->parent < 0) muscle->transform->move({0, 0.9f, 0}, true);
+        scene.world.run(2);
+        EXPECT_GT(scene.muscle("Pelvis").transform->position().y, 1) << "the table must hold the patient up";
+        scene.world.run(20);
+        EXPECT_EQ(scene.body.posture(), RagdollController::Posture::Standing) << x;
+        EXPECT_LT(scene.worst(), 0.1f) << scene.worstMuscle() << x;
+    }
 }
