@@ -1,5 +1,5 @@
 -- The reception: patients pay by card, a cabinet sells toys, and boards show what the player has achieved.
-local boards = { task = "A card for the machine, coins for the cabinet", is_endless = true, looks_down = 20 }
+local boards = { task = "Put the card on the machine, and buy toys", is_endless = true, looks_down = 20 }
 
 local aim = require("gameplay.aim")
 local answer = require("gameplay.answer")
