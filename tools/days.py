@@ -36,7 +36,7 @@ local function held(path) return the(path, Hestan.Grabbable).BeingHeld end
 local visits = {}
 %s
 
-local desktop, height, pause = require("gameplay.desktop"), require("gameplay.height"), require("gameplay.pause")
+local desktop, height, pause = require("gameplay.screen.desktop"), require("gameplay.height"), require("gameplay.pause")
 local settings = require("gameplay.settings")
 local usual = {}
 for _, field in ipairs({ "sound", "music", "silence", "comfort", "picture", "teleport" }) do usual[field] = settings[field] end

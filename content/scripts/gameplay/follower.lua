@@ -1,7 +1,7 @@
 -- A patient follows when they are led by a hand, an arm or the body. They lose their balance when they are pulled down or by a
 -- leg. A patient with a seat gets up to follow, and sits down again when left alone, also after a fall. While `is_waiting` is true, for
 -- example for food, the patient only walks when led.
-local aim = require "gameplay.aim"
+local aim = require "gameplay.screen.aim"
 local paths = require "gameplay.paths"
 local SOLID = require("gameplay.layers").SOLID
 local follower = {}

@@ -1,7 +1,7 @@
 -- A patient opens their mouth for food, and snaps at food that comes close to it or is released in front of it. Eaten food is soon
 -- replaced. The room provides the patient's `mouth` and `face`, and optionally a function `is_frozen()` and `gets_oxygen`, which is true
 -- while the patient wears the oxygen mask. Patients who wear it or are unconscious don't eat.
-local aim = require "gameplay.aim"
+local aim = require "gameplay.screen.aim"
 local food = {}
 
 local CHEWING = 1.5 -- seconds of chewing, after which the food is replaced

@@ -1,7 +1,7 @@
 -- With a headset, explains the grip to players who pull the trigger to pick up an item or to take the patient's hand, to those who let
 -- go at once, and to those who don't let go of an item at its place, such as the oximeter on a finger; and the trigger to players who
 -- press a button under the thumb to use an item. Players who have already done it right need no explanation.
-local handles = require "gameplay.handles"
+local handles = require "gameplay.screen.handles"
 local headset = require "gameplay.headset"
 local keep_visible = require "gameplay.keep_visible"
 local pause = require "gameplay.pause"

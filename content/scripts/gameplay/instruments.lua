@@ -6,11 +6,11 @@
 --     room:swab()           called when a swab is in a nostril
 --     room.patient, room.body  the patient and their ragdoll, for the stethoscope
 -- Without a headset, the hands stay in front of the camera and hardly reach small items, so the tools act on the object under the
--- aiming dot (see gameplay.aim).
+-- aiming dot (see gameplay.screen.aim).
 -- The thermometer asks the patient's script table for the temperature: get_npc_base_value(10001).
-local aim = require "gameplay.aim"
-local answer = require "gameplay.answer"
-local lying = require "gameplay.lying"
+local aim = require "gameplay.screen.aim"
+local answer = require "gameplay.screen.answer"
+local lying = require "gameplay.screen.lying"
 local LIMBS = require("gameplay.layers").LIMBS
 local instruments = {}
 

@@ -2,7 +2,7 @@
 -- function that puts back all items that nobody holds, or only those for which `is_lost(thing, place)` returns true. Items in
 -- a snap zone stay in it: a bottle on a syringe, for example, returns together with the syringe. The second result lists
 -- the items with their remembered poses.
-local lying = require "gameplay.lying"
+local lying = require "gameplay.screen.lying"
 
 return function(things)
     local places = {}

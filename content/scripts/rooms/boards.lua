@@ -1,11 +1,11 @@
 -- The reception: patients pay by card, a cabinet sells toys, and boards show what the player has achieved.
 local boards = { task = "A card for the machine, coins for the cabinet", is_endless = true, looks_down = 20 }
 
-local aim = require("gameplay.aim")
-local answer = require("gameplay.answer")
+local aim = require("gameplay.screen.aim")
+local answer = require("gameplay.screen.answer")
 local lost = require("gameplay.lost")
 local purse = require("gameplay.purse")
-local thumb = require("gameplay.thumb")
+local thumb = require("gameplay.screen.thumb")
 local tidy = require("gameplay.tidy")
 
 local BILL, FAME = 60, 5 -- coins and reputation for a patient who pays; a cure gives ten times the reputation

@@ -1,7 +1,7 @@
 -- Nine balls of clay and a panel of brushes. The hand whose trigger was pressed last points and sculpts. Without a headset,
 -- the player points with the mark on the screen instead, and the grip also sculpts.
-local aim = require "gameplay.aim"
-local thumb = require "gameplay.thumb"
+local aim = require "gameplay.screen.aim"
+local thumb = require "gameplay.screen.thumb"
 local clay = {
     ready = 0, task = "Choose a brush and use it on a ball", is_endless = true, grip = "use",
     looks_down = 18, -- at the middle balls

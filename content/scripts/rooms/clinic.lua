@@ -1,7 +1,7 @@
 -- The clinic: patients come one after another, with illnesses from clinic/chart.lua. A player who holds their hand calms them,
 -- and a blow frightens them; the oximeter shows both.
 local ads = require "gameplay.ads"
-local aim = require "gameplay.aim"
+local aim = require "gameplay.screen.aim"
 local chart = require "rooms.clinic.chart"
 local follower = require "gameplay.follower"
 local face = require "gameplay.face"
@@ -11,7 +11,7 @@ local instruments = require "gameplay.instruments"
 local mirror = require "gameplay.mirror"
 local people = require "gameplay.people"
 local purse = require "gameplay.purse"
-local thumb = require "gameplay.thumb"
+local thumb = require "gameplay.screen.thumb"
 local tidy = require "gameplay.tidy"
 local clinic = {}
 

@@ -1,5 +1,5 @@
 -- A patient who looks around, flinches, can be turned and pushed over, and sticks out their tongue.
-local aim = require "gameplay.aim"
+local aim = require "gameplay.screen.aim"
 local face = require "gameplay.face"
 local gaze = require "gameplay.gaze"
 local follower = require "gameplay.follower"

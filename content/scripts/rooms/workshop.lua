@@ -1,6 +1,6 @@
 -- All mechanisms that hands can operate. Some of them are connected here: the lever lights a lamp, the slider dims it, the
 -- steering wheel drives the car, and a button slows time.
-local aim = require "gameplay.aim"
+local aim = require "gameplay.screen.aim"
 local TASK = "Everything with a handle can be moved"
 -- Tasks without a headset, while the player holds the steering wheel or hangs on the zipline
 local DRIVING, RIDING = "Use the right hand to drive, the left hand to reverse", "Keep using the handle to ride"

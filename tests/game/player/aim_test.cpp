@@ -1,4 +1,5 @@
 #include "engine/core/files.h"
+#include "engine/core/text.h"
 #include "engine/graphics/camera.h"
 #include "engine/script/vm.h"
 #include "game/controls/screen_centre.h"
@@ -10,14 +11,12 @@
 using namespace engine;
 using Palmvane::Interaction::CenterRaycastInteraction;
 
-// Loads the game's own scripts as globals, and as modules that they can require.
+// Loads the game's own scripts as globals.
 static void load(Vm& vm, std::initializer_list<const char*> names) {
-    for (const char* name : names) {
-        vm.setGlobal(
-            name,
-            vm.run(files::readText(SOURCE_FOLDER "/content/scripts/gameplay/" + std::string(name) + ".lua"), name));
-        vm.run(format("package.loaded['gameplay.{0}'] = {0}", name));
-    }
+    vm.loader = [](std::string& name) {
+        return files::tryReadText(SOURCE_FOLDER "/content/scripts/" + replaceAll(name, ".", "/") + ".lua");
+    };
+    for (const char* name : names) vm.run(format("{0} = require('gameplay.screen.{0}')", name));
 }
 
 // Runs the game's script that aims with the dot in the middle of the screen.
@@ -33,7 +32,7 @@ TEST(Aim, TheDotHitsAnyPartOfAnItem) {
     toy.get<Body>()->setKinematic(true);
     toy.setPosition({0, 1.4f, 1});
     Collider& collider = *toy.inChildren<Collider>();
-    load(vm, {"headset", "layers", "lying", "aim"});
+    load(vm, {"aim"});
     auto& player = world.create("Player").add<Hestan::HestanPlayerController>();
     world.frames(1);
     player.ElevateCameraIfNoHMDPresent = true;
@@ -97,7 +96,7 @@ TEST(Aim, TheHandReachesForAHandleAfterAButton) {
     world.frames(1);
     player.ElevateCameraIfNoHMDPresent = true;
     vm.run("app = {timers = {after = function(_, _, act) app.later = act end}}");
-    load(vm, {"headset", "layers", "lying", "aim", "handles"});
+    load(vm, {"aim", "handles"});
     auto gripAt = [&](const SceneObject& item) {
         eye.lookAt(item.position());
         for (bool isDown : {false, true}) {

@@ -1,5 +1,5 @@
 -- The base of illnesses that are visible on the skin, at `spot`. Looking at the spot for a moment diagnoses them.
-local aim = require "gameplay.aim"
+local aim = require "gameplay.screen.aim"
 local sight = {}
 
 local NEAR, BESIDE = 2.3, 9 -- maximum distance in metres, and angle to the line of sight in degrees

@@ -1,6 +1,6 @@
 -- A water gun, a spray that burns in the eyes, and a flamethrower. The flame leaves black marks and melts ice. Water washes off
 -- the marks, and everything else that the player has put on the patient.
-local aim = require "gameplay.aim"
+local aim = require "gameplay.screen.aim"
 local LIMBS = require("gameplay.layers").LIMBS
 local sprays = {}
 

@@ -1,6 +1,6 @@
 -- Hearts and plasters that stick to the patient where they touch them.
-local aim = require "gameplay.aim"
-local lying = require "gameplay.lying"
+local aim = require "gameplay.screen.aim"
+local lying = require "gameplay.screen.lying"
 local LIMBS = require("gameplay.layers").LIMBS
 local stickers = {}
 

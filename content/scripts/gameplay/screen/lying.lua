@@ -238,7 +238,7 @@ function lying.lay(aim, item, is_flying)
         return
     end
     local limb = before and limb_of(hit)
-    if limb and loses_tool(limb) and require("gameplay.handles").can_use(item) then return rest(item, before.position, before.rotation) end
+    if limb and loses_tool(limb) and require("gameplay.screen.handles").can_use(item) then return rest(item, before.position, before.rotation) end
     local base = hit and (carries(aim, hit, item, body) and hit or table_below(aim, hit, item, body))
     local is_behind = base and base ~= hit
     local is_far = not hit or hit.distance > (base and aim.FAR or aim.REACH)

@@ -1,7 +1,7 @@
 -- A game controller presses panels at the aiming dot, as the mouse does at its pointer. While a menu is open, the view doesn't turn:
 -- the directional pad, the left stick and the keyboard's arrows move the dot from control to control, and the right stick moves it freely.
 -- A page of the menu opens without the dot. The first input shows it on the page's first control, and does nothing else.
-local aim = require "gameplay.aim"
+local aim = require "gameplay.screen.aim"
 local controls = require "gameplay.controls"
 local pause = require "gameplay.pause"
 local gamepad = { buttons = {}, direction = engine.Vector2(0, 0), wait = 0, chosen = setmetatable({}, { __mode = "k" }) }

@@ -2,7 +2,7 @@
 -- takes the item or the patient's limb under the dot. An item that is released over a place for it goes there, such as an
 -- oximeter onto a finger.
 local headset = require "gameplay.headset"
-local lying = require "gameplay.lying"
+local lying = require "gameplay.screen.lying"
 local SOLID = require("gameplay.layers").SOLID
 local LIMBS = require("gameplay.layers").LIMBS
 local aim = {

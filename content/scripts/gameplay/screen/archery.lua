@@ -1,6 +1,6 @@
 -- Without a headset, players can't pull their hands apart to draw a bow. While one hand holds a bow, the trigger of either hand
 -- moves the free hand to the string, takes an arrow and draws. Releasing the trigger shoots.
-local aim = require "gameplay.aim"
+local aim = require "gameplay.screen.aim"
 local SOLID = require("gameplay.layers").SOLID
 local archery = {}
 

@@ -1,7 +1,7 @@
 -- Without a headset, a closing hand moves to the lever, drawer or wheel under the aiming dot, because these can't come to the hand.
 -- The hand then follows the view: players pull and turn by looking around and by walking, or drag with the mouse. On a ladder, the
 -- hand pulls the player up. A pen or a stethoscope is held against the place under the dot.
-local aim = require "gameplay.aim"
+local aim = require "gameplay.screen.aim"
 local SOLID = require("gameplay.layers").SOLID
 local handles = { reaching = {}, passed = { Left = {}, Right = {} } }
 

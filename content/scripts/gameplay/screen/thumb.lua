@@ -1,6 +1,6 @@
 -- A tap next to a button in the room presses it, because thumbs are broad and distant buttons small.
-local aim = require "gameplay.aim"
-local desktop = require "gameplay.desktop"
+local aim = require "gameplay.screen.aim"
+local desktop = require "gameplay.screen.desktop"
 local thumb = {}
 
 local HALF = 0.07    -- half the width of a thumb, as a fraction of the screen's shorter side

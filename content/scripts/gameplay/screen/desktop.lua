@@ -1,7 +1,7 @@
 -- Controls with mouse and keyboard: a card shows the task and the most important keys for a while, and H shows all keys.
-local aim = require "gameplay.aim"
-local gamepad = require "gameplay.gamepad"
-local handles = require "gameplay.handles"
+local aim = require "gameplay.screen.aim"
+local gamepad = require "gameplay.screen.gamepad"
+local handles = require "gameplay.screen.handles"
 local headset = require "gameplay.headset"
 local height = require "gameplay.height"
 local pause = require "gameplay.pause"

@@ -1,6 +1,6 @@
 -- Without a headset, answers a press that does nothing with a short text below the aiming dot, which says what to do instead.
-local aim = require "gameplay.aim"
-local handles = require "gameplay.handles"
+local aim = require "gameplay.screen.aim"
+local handles = require "gameplay.screen.handles"
 local answer = { held = {} }
 
 local READING = 1.5 -- seconds that the text is shown

@@ -1,5 +1,5 @@
 -- Without a headset, the hand can't aim, so shots, hooks, water, sprays, flames, light and teleports go to the place under the aiming dot.
-local aim = require "gameplay.aim"
+local aim = require "gameplay.screen.aim"
 local layers = require "gameplay.layers"
 local sights = { rotations = {}, near = {} }
 

@@ -1,12 +1,12 @@
 -- Touch controls for phones: a joystick walks, and a finger anywhere else turns the view. Each hand has a button that takes and
 -- releases items, and above it one that uses the held item.
-local aim = require "gameplay.aim"
-local answer = require "gameplay.answer"
-local desktop = require "gameplay.desktop"
-local handles = require "gameplay.handles"
+local aim = require "gameplay.screen.aim"
+local answer = require "gameplay.screen.answer"
+local desktop = require "gameplay.screen.desktop"
+local handles = require "gameplay.screen.handles"
 local pause = require "gameplay.pause"
 local prepare = require "gameplay.prepare"
-local thumb = require "gameplay.thumb"
+local thumb = require "gameplay.screen.thumb"
 local phone = { empty = { Left = 0, Right = 0 }, had = {}, labels = {}, resting = {}, held = {}, done = {} }
 
 local TURN = 110    -- degrees that the view turns when a finger crosses the screen's shorter side
