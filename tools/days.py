@@ -73,7 +73,7 @@ function days:play(name, scene)
     app.timers:after(0, function()
         engine.FindComponent(Hestan.VREmulator).mouseRotationY = 0 -- the view may still be tilted from the previous room
         app:enter(scene)
-        if desktop.keys then desktop:finish() end -- shows the first card of keys again
+        if desktop.is_active then desktop:finish() end -- shows the first card of keys again
         -- Visits expect a new game, in whose first 30 seconds no blow can knock a patient out.
         for _, body in ipairs(engine.FindComponents(PatientRagdoll)) do body.hit_time = self.began - 9.5 end
     end)

@@ -4,13 +4,17 @@
 --     room:breathe(begins)  called when the oxygen mask is put on or taken off
 --     room:inject(bottle, hit) called when the bottle's content is injected; `hit` is where the needle is
 --     room:swab()           called when a swab is in a nostril
---     room.patient, room.body  the patient and their ragdoll, for the stethoscope
+--     room.patient, room.body  the patient and their ragdoll, for the stethoscope (see gameplay.stethoscope)
 -- Without a headset, the hands stay in front of the camera and hardly reach small items, so the tools act on the object under the
 -- aiming dot (see gameplay.screen.aim).
 -- The thermometer asks the patient's script table for the temperature: get_npc_base_value(10001).
 local aim = require "gameplay.screen.aim"
 local answer = require "gameplay.screen.answer"
+local dot = require "gameplay.screen.dot"
+local hands = require "gameplay.hands"
 local lying = require "gameplay.screen.lying"
+local release = require "gameplay.screen.release"
+local stethoscope = require "gameplay.stethoscope"
 local LIMBS = require("gameplay.layers").LIMBS
 local instruments = {}
 
@@ -22,10 +26,6 @@ local LASER_GAP = 0.03             -- metres between the thermometer's tip and t
 local NEEDLE = 2                   -- metres: range of an injection at the dot
 local AT_BOTTLE = 0.05             -- metres: maximum distance between a released syringe and the bottle that it joins
 local REFILLS = 3                  -- seconds until an emptied bottle is filled again
-local AT_HEAD = 0.25               -- metres between the eyes and a released stethoscope that the player puts on
-local TUBE = 0.88                  -- metres between a stethoscope's ends at which it comes off the neck
-local SLACKEN = 2                  -- seconds: a taken chest piece may fly to the hand or hang at the tube's full length for this long
-local PICK_UP = 3                  -- seconds until a stethoscope on the floor returns to its place
 
 function instruments:enter(room)
     self.room, self.monitors, self.thermometers, self.tweezers, self.syringes = room, {}, {}, {}, {}
@@ -36,21 +36,14 @@ function instruments:enter(room)
     self:each(SyringeControll, self.ready_syringe)
     self:each(TweezersController, self.ready_tweezers)
     self:each(NasalSwabController, self.ready_swab)
-    self:ready_stethoscope(engine.FindComponent(StethoscopeController)) -- a player can wear only one
+    stethoscope:enter(room)
 end
 function instruments:each(class, ready)
     for _, tool in ipairs(engine.FindComponents(class)) do ready(self, tool) end
 end
 function instruments:leave()
-    if self.pick_up then app.timers:cancel(self.pick_up) end
-    self:wear(false)
-    if self.before_teleport then
-        Hestan.PlayerTeleport.OnBeforeTeleport:remove(self.before_teleport)
-        Hestan.PlayerTeleport.OnAfterTeleport:remove(self.after_teleport)
-        self.before_teleport, self.after_teleport = nil, nil
-    end
+    stethoscope:leave()
     self.room, self.monitors, self.thermometers, self.tweezers, self.syringes = nil, {}, {}, {}, {}
-    self.stethoscope, self.pick_up, lying.release_rope = nil, nil, nil
 end
 
 function instruments:ready_monitor(monitor)
@@ -66,13 +59,13 @@ local function watch_monitor(monitor)
     if not hand then return end
     local is_pumped = monitor.State == BpMonitorController.BpMonitorState.Measuring
     if (hand.object.position - item.object.position).length <= (is_pumped and REACH or AWAY) then return end
-    if is_pumped and not aim.mark then return item:DropItem(hand) end -- without a headset, the cuff can only be held by its bulb
-    aim.pull_off(item, hand)
+    if is_pumped and not dot.is_used then return item:DropItem(hand) end -- without a headset, the cuff can only be held by its bulb
+    hands.pull_off(item, hand)
 end
 -- Without a headset the laser points to the dot. It starts slightly in front of the tip, otherwise it would hit the thermometer
 -- itself. From too far away, the thermometer would show a low temperature, so the player is asked to step nearer.
 local function point(thermometer, rest)
-    if not aim.mark or not engine.IsAlive(thermometer) or not thermometer.isActive then return end
+    if not dot.is_used or not engine.IsAlive(thermometer) or not thermometer.isActive then return end
     local tip = thermometer.laserStart
     tip.localPosition = rest
     local skin = aim:seen_skin()
@@ -83,9 +76,9 @@ end
 -- Without a headset, moving the dot away or opening the tweezers pulls out what they hold, because the hand doesn't follow the dot,
 -- and returns when they open.
 local function pull_out(tweezers, is_opening)
-    if not aim.mark or not engine.IsAlive(tweezers) or tweezers.IsMouthOpen then return end
+    if not dot.is_used or not engine.IsAlive(tweezers) or tweezers.IsMouthOpen then return end
     for _, item in ipairs(engine.FindComponents(TweezerPullableController)) do
-        if item.IsPulling and (is_opening or aim:leaves(item.object)) then item:ForcePullOut(tweezers) end
+        if item.IsPulling and (is_opening or release.leaves(item.object)) then item:ForcePullOut(tweezers) end
     end
 end
 function instruments:update()
@@ -94,8 +87,7 @@ function instruments:update()
     for thermometer, rest in pairs(self.thermometers) do point(thermometer, rest) end
     for _, tweezers in ipairs(self.tweezers) do pull_out(tweezers) end
     for _, syringe in ipairs(self.syringes) do self:watch_syringe(syringe) end
-    self:watch_ears()
-    self:watch_tube()
+    stethoscope:update()
 end
 
 function instruments:ready_mask(cylinder)
@@ -112,95 +104,20 @@ function instruments:ready_thermometer(thermometer)
     end
 end
 
--- A player who takes the stethoscope's chest piece wears the rest around the neck, until a hand takes that off. The patient's heart
--- and lungs are audible while the chest piece is held. A stethoscope on the floor returns to its place.
-function instruments:ready_stethoscope(stethoscope)
-    if not stethoscope then return end
-    self.stethoscope, self.were_ears_held = stethoscope, false
-    local ears, chest_piece = stethoscope.ropeStartGrabbable, stethoscope.ropeEndGrabbable
-    ears.OnGrabBeforeEvent:add(function() self:wear(false) end)
-    chest_piece.OnGrabEvent:add(function()
-        self:wear(true)
-        self.taut = 0
-    end)
-    local parts = { stethoscope.rope, ears.object, chest_piece.object }
-    for _, item in ipairs(engine.FindComponents(PropItem)) do -- otherwise the tube would sweep items off the tray
-        for _, part in ipairs(parts) do GameUtility.IgnoreCollision(part, item.object, true) end
-    end
-    local callbacks = {}
-    function callbacks.add_reset_timer()
-        self.pick_up = app.timers:after(PICK_UP, function()
-            self.pick_up = nil
-            if engine.IsAlive(stethoscope) then stethoscope:ResetChildTransforms() end
-        end)
-    end
-    function callbacks.remove_reset_timer()
-        if self.pick_up then app.timers:cancel(self.pick_up) end
-        self.pick_up = nil
-    end
-    stethoscope.enc:SetLuaObject(callbacks)
-    -- Without a headset, a released end would fall at the player's feet and pull the rest down, so the stethoscope returns to its place.
-    function lying.release_rope()
-        if ears.BeingHeld or chest_piece.BeingHeld then return end
-        self:wear(false)
-        stethoscope:ResetChildTransforms()
-    end
-    self:join_teleports()
-    self:meet_patient()
-end
-
--- Lets the stethoscope teleport with a player who holds or wears it. The joints of its tube keep it from following a hand there: it
--- would fly after the player, and knock over a patient on its way.
-function instruments:join_teleports()
-    local whole, is_joining, parent = self.stethoscope, false, nil
-    self.before_teleport = function()
-        is_joining = engine.IsAlive(whole) and (self.worn or whole.ropeStartGrabbable.BeingHeld or whole.ropeEndGrabbable.BeingHeld)
-        if not is_joining then return end
-        parent = whole.object.parent
-        whole.object:SetParent(engine.Camera.main.object)
-    end
-    self.after_teleport = function()
-        if is_joining and engine.IsAlive(whole) then whole.object:SetParent(parent) end
-        is_joining = false
-    end
-    Hestan.PlayerTeleport.OnBeforeTeleport:add(self.before_teleport)
-    Hestan.PlayerTeleport.OnAfterTeleport:add(self.after_teleport)
-end
-
--- With a headset: puts the stethoscope around the neck when a hand releases the ear pieces at the head, even before the chest piece is
--- taken. A hand that takes the ear pieces from the other one also releases them, but holds them in the same frame.
-function instruments:watch_ears()
-    if not engine.IsAlive(self.stethoscope) then return end
-    local ears, were_held = self.stethoscope.ropeStartGrabbable, self.were_ears_held
-    self.were_ears_held = ears.BeingHeld
-    if aim.mark or not were_held or ears.BeingHeld then return end
-    if (ears.object.position - engine.Camera.main.object.position).length < AT_HEAD then self:wear(true) end
-end
-
--- Takes the stethoscope off the neck when a hand pulls its tube taut. A released chest piece swings on the taut tube.
-function instruments:watch_tube()
-    if not self.worn or not engine.IsAlive(self.stethoscope) then return end
-    self:hang()
-    local limit = self.stethoscope.ropeEndGrabbable.BeingHeld and TUBE or self.stethoscope.ropeLength
-    local is_taut = (self.stethoscope.ropeStart.position - self.stethoscope.ropeEnd.position).length > limit
-    self.taut = is_taut and self.taut + engine.Time.frameTime or SLACKEN
-    if is_taut and self.taut > SLACKEN then self:wear(false) end
-end
-
 local function skin_ahead(direction)
-    local hit = engine.Space.Ray(aim.eye, direction.normalized, NEEDLE, LIMBS, engine.Triggers.Ignore)
+    local hit = engine.Space.Ray(dot.eye, direction.normalized, NEEDLE, LIMBS, engine.Triggers.Ignore)
     return hit and hit.collider and hit
 end
 -- Without a headset: returns the hit on the patient under the dot, or nil.
 local function skin_at_dot()
     local limb = aim.on.limb
-    return skin_ahead(aim.ahead) or limb and skin_ahead(limb.position - aim.eye) or nil -- the dot may be slightly beside the limb
+    return skin_ahead(dot.ahead) or limb and skin_ahead(limb.position - dot.eye) or nil -- the dot may be slightly beside the limb
 end
 -- Without a headset: whether a released item belongs onto `target`, which is in the other hand or under the dot. `origin` is where
 -- the released item lay before. If the dot is nearer to that place, the player only puts the item back.
 local function is_meant(target, origin)
     local thing = not target.BeingHeld and aim:nearest(Hestan.Grabbable, function(one) return one == target end)
-    return target.BeingHeld or thing and not (origin and aim:miss_point(origin.at) < aim:measure(thing))
+    return target.BeingHeld or thing and not (origin and aim.miss_point(origin.at) < aim:measure(thing))
 end
 -- With a headset: whether the bottle is at the syringe, anywhere between the needle and `part`.
 local function is_at(syringe, part, bottle)
@@ -229,14 +146,14 @@ function instruments:ready_syringe(syringe)
     -- `hit` is nil when the needle is in the air.
     local function inject(hit)
         -- A needle that isn't in anything may still be close to furniture, for example when the player crouches.
-        if aim.mark and not (hit and syringe.bPlug) then hit = skin_at_dot() or hit end
+        if dot.is_used and not (hit and syringe.bPlug) then hit = skin_at_dot() or hit end
         if hit and self.room and self.room.inject then self.room:inject(syringe.HeldBottle, hit) end
     end
     syringe.luaFunctionOnRaycastHit = function(_, hit) inject(hit) end
     local tool, seat = syringe.object:GetComponent("Hestan.Grabbable"), syringe.PotionSnapZone
     syringe.luaOnShootNoPlug = function()
         if not syringe.bEmptyAmmo then return inject() end
-        for _, bottle in ipairs(aim.mark and {} or engine.FindComponents(PotionBottle)) do
+        for _, bottle in ipairs(dot.is_used and {} or engine.FindComponents(PotionBottle)) do
             if is_at(syringe.object, seat.object, bottle.object) then
                 return seat:GrabGrabbable(bottle.object:GetComponent("Hestan.Grabbable"), true)
             end
@@ -249,8 +166,8 @@ function instruments:ready_syringe(syringe)
         local item = bottle.object:GetComponent("Hestan.Grabbable")
         item.OnReleaseEvent:add(function()
             if not engine.IsAlive(syringe) or seat.HeldItem then return end
-            local is_on = not aim.mark and tool.BeingHeld and is_at(syringe.object, plunger, bottle.object)
-            if is_on or aim.mark and is_meant(tool, lying.places[item]) then seat:GrabGrabbable(item, true) end
+            local is_on = not dot.is_used and tool.BeingHeld and is_at(syringe.object, plunger, bottle.object)
+            if is_on or dot.is_used and is_meant(tool, lying.places[item]) then seat:GrabGrabbable(item, true) end
         end)
     end
     self.syringes[#self.syringes + 1] = { tool = tool, seat = seat }
@@ -262,7 +179,7 @@ local function join(tool, seat, bottle)
     if not hand then return end
     tool.object.position = hand.object.position
     hand:GrabGrabbable(tool)
-    if aim.mark then aim:track(tool, "held") end -- so that the syringe is put down even if the hand opens immediately
+    if dot.is_used then release:track(tool, "held") end -- so that the syringe is put down even if the hand opens immediately
 end
 -- Puts a released syringe onto a bottle, unless the player has just taken the bottle off it. When the needle goes into or
 -- out of something, the hand takes the syringe again within the same frame, which doesn't count as a release.
@@ -278,7 +195,7 @@ function instruments:watch_syringe(syringe)
     syringe.was_empty = nil
     for _, bottle in ipairs(can_join and engine.FindComponents(PotionBottle) or {}) do
         local item = bottle.object:GetComponent("Hestan.Grabbable")
-        if aim.mark and is_meant(item, syringe.origin) or not aim.mark and is_at(tool.object, seat.object, bottle.object) then
+        if dot.is_used and is_meant(item, syringe.origin) or not dot.is_used and is_at(tool.object, seat.object, bottle.object) then
             return join(tool, seat, item)
         end
     end
@@ -312,7 +229,7 @@ end
 -- tweezers and the stuck item under the dot are brought together.
 local function reach(tweezers)
     local ray = tweezers.clampRaycaster
-    if not aim.mark then
+    if not dot.is_used then
         ray.HoveredGrabbable = stuck_at(tweezers.clampPoint.position)
         return
     end
@@ -333,7 +250,7 @@ local function close(tweezers)
             AudioManager.Instance:Play("event:/gameplay/tweezers_empty", tweezers.object, AudioManager.PlayMode.Single)
         end
         -- Without a headset, the player's hand is shown at the tweezers until they open.
-        if aim.mark and tweezers.clampRaycaster.IsGrabbing then tweezers.selfGrabbable.ParentHandModel = true end
+        if dot.is_used and tweezers.clampRaycaster.IsGrabbing then tweezers.selfGrabbable.ParentHandModel = true end
         return
     end
     tweezers.clampGrabber:GrabGrabbable(swelling)
@@ -349,7 +266,7 @@ function instruments:ready_tweezers(tweezers)
     self.tweezers[#self.tweezers + 1] = tweezers
     tweezers.object:GetComponent("Hestan.GrabbableRelayEvents").onTrigger:add(function(pull)
         -- Without a headset, a short press is enough, as for items that are pulled out.
-        if aim.mark and is_squeezing(tweezers) then pull = 1 end
+        if dot.is_used and is_squeezing(tweezers) then pull = 1 end
         tweezers:UpdateClampingValue(pull)
         if pull > CLOSED and tweezers.IsMouthOpen then
             close(tweezers)
@@ -367,43 +284,11 @@ function instruments:ready_swab(swab)
     swab.luaOnSwabAttach = function() if self.room and self.room.swab then self.room:swab() end end
     swab.object:GetComponent("Hestan.GrabbableRelayEvents").onTriggerDown:add(function()
         if swab.wasInsert then return end
-        local nostril = aim.mark and aim:nearest("engine.SphereCollider", function(c) return c.object.tag == "Nostril" end)
+        local nostril = dot.is_used and aim:nearest("engine.SphereCollider", function(c) return c.object.tag == "Nostril" end)
         if not nostril then return answer:show("Aim at a nostril") end
         swab.nostrilCollider = nostril:GetComponent("engine.SphereCollider")
         swab:TextTriggerEnter()
     end)
-end
-
--- Lets the stethoscope's tube pass through the patient. Otherwise it would catch on an arm when the player pulls it away, and then jump.
--- Rooms call this for each new patient.
-function instruments:meet_patient()
-    if not engine.IsAlive(self.stethoscope) or not self.room or not engine.IsAlive(self.room.patient) then return end
-    GameUtility.IgnoreCollision(self.stethoscope.rope, self.room.body.object, true)
-end
-
--- Whether the object is part of the stethoscope around the player's neck.
-function instruments:is_worn(thing)
-    return self.worn and engine.IsAlive(self.stethoscope) and (thing == self.stethoscope.ropeStart or thing == self.stethoscope.ropeEnd)
-end
-function instruments:wear(on)
-    local ears = engine.IsAlive(self.stethoscope) and self.stethoscope.ropeStart
-    if not ears or self.worn == on or (on and self.stethoscope.ropeStartGrabbable.BeingHeld) then return end
-    self.worn, self.taut = on, 0
-    ears:GetComponent("engine.Body").isKinematic = on
-    -- On the whole length of the tube, a released chest piece would hang at the knees. A soft joint keeps it in front of the waist.
-    ears:Find("Chest piece rest").active = on
-    local player = engine.FindComponent(Hestan.HestanPlayerController).object
-    for _, part in ipairs({ self.stethoscope.rope, self.stethoscope.ropeEnd }) do GameUtility.IgnoreCollision(part, player, on) end
-    ears:SetParent(on and engine.Camera.main.object or self.stethoscope.object)
-    if on then self:hang() end
-end
--- Keeps the worn ear pieces below the head. With a headset they stay upright, otherwise a look down at the chest piece would pull the tube
--- taut. Without one they turn with the view, so that they never hide what the player points at.
-function instruments:hang()
-    local eye, ears = engine.Camera.main.object, self.stethoscope.ropeStart
-    local turn = aim.mark and eye.rotation or engine.Quaternion.Euler(0, eye.eulerAngles.y, 0)
-    ears.position = eye.position + turn * engine.Vector3(0, -0.36, 0.02)
-    ears.rotation = turn * engine.Quaternion.Euler(-10, 0, 0)
 end
 
 return instruments

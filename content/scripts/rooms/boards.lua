@@ -3,6 +3,7 @@ local boards = { task = "A card for the machine, coins for the cabinet", is_endl
 
 local aim = require("gameplay.screen.aim")
 local answer = require("gameplay.screen.answer")
+local dot = require("gameplay.screen.dot")
 local lost = require("gameplay.lost")
 local purse = require("gameplay.purse")
 local thumb = require("gameplay.screen.thumb")
@@ -219,7 +220,7 @@ function boards:update()
     local had, has = self.has_card, self.card.BeingHeld
     self.has_card = has
     if has then return end
-    local is_aimed = had and aim.mark and aim:measure(self.machine.object) == 0
+    local is_aimed = had and dot.is_used and aim:measure(self.machine.object) == 0
     local is_on_machine = (self.card.object.position - self.machine.object.position).length < ON_MACHINE
     if is_aimed or is_on_machine then self.put_card_back() end
     if is_aimed and self.machine.State == PosMachineState.Charging then self:charge() end
