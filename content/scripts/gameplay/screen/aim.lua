@@ -211,61 +211,71 @@ local function is_worn(item)
     return wearer ~= nil and wearer.object:GetComponent(LimbGrabbableCondition) ~= nil
 end
 
+-- Returns the objects near the dot that a hand could use. `angle` is the one between an object and the dot in degrees.
+local function targets_near_dot(is_over_place)
+    local targets = {}
+    for _, collider in ipairs(aim.colliders_near(FAR)) do
+        local use, owner = first_use(aim:owners_of(collider))
+        if use and not (use == "handle" and is_over_place) then
+            local _, distance, place, angle = miss(collider)
+            table.insert(targets, {
+                [use] = owner, at = place, distance = distance, is_hit = angle < 1, is_near = distance < (use == "thing" and FAR or REACH),
+                angle = use == "handle" and kind_of(owner).miss(owner, angle, distance) or angle,
+                is_hidden = function() return hides_target(use, owner, place) end, -- takes longer than the other fields
+            })
+        end
+    end
+    return targets
+end
+
 local SLIM = 3  -- degrees between the dot and a patient's hand within which the hand wins over the knee that it rests on
 local WORN = 1.5 -- degrees between the dot and a worn item, such as a mask, within which empty hands take it and not the head
 local INSIDE = 0.05 -- metres behind the face at which a tongue under the dot wins over the head
--- Finds what the dot is on, once per frame. The result, `aim.on`, has at most one of these: `button`, the function that presses
--- it; `thing`, an item that would come to the hand; `limb` of a patient; `handle` of an object that stays in its place. `at` is
--- the position. An object exactly under the dot wins, then the one nearest to it. While a held item is over a place for it
--- (`is_over_place`), handles are ignored. `aim.spot` is the point where the line of sight hits anything, and `aim.face` the surface
--- normal at this point. Both ignore what hangs from a hand, otherwise a swinging tube would draw a touching hand towards it.
--- `aim.skin` is the point of a patient exactly under the dot, even if it is too far away for a hand to hold, or nil.
-function aim:look(is_over_place)
-    self.on = self:keep_next(self:find_target(is_over_place))
-    return self.on
-end
+-- Returns what the dot is on: an object exactly under it, or the one nearest to it. While a held item is over a place for it
+-- (`is_over_place`), handles are ignored.
 function aim:find_target(is_over_place)
     local owners, hit, surface = self:under_dot()
     self.spot, self.face = surface and surface.point or dot.eye + dot.ahead * FAR, surface and surface.normal
-    -- The object of each kind that is nearest to the dot, and its angle. Snivel sways with the head, away from a resting dot.
-    local best, least = { any = {} }, { any = dot.NEAR, button = dot.NEAR, palm = SLIM, tongue = dot.NEAR, snivel = SLIM }
-    least.worn = hands:are_empty() and WORN or 0 -- an instrument works on the skin beside a mask
-    self.skin = nil
-    if owners then
-        local use, owner = first_use(owners)
-        if use == "limb" then self.skin, self.skin_limb = hit.point, owner end
-        if use == "thing" then return { thing = owner, at = hit.point } end
-        if (use == "limb" or (use == "handle" and not is_over_place)) and hit.distance < REACH then
-            best.any, least.any = { [use] = owner, at = hit.point }, -1
+    local use, owner
+    if owners then use, owner = first_use(owners) end
+    self.skin, self.skin_limb = use == "limb" and hit.point or nil, use == "limb" and owner or nil
+    if use == "thing" then return { thing = owner, at = hit.point } end
+    local can_hold = use == "limb" or use == "handle" and not is_over_place
+    local under = can_hold and hit.distance < REACH and { [use] = owner, at = hit.point }
+
+    local targets = targets_near_dot(is_over_place)
+    local function nearest(degrees, suits)
+        local found
+        for _, one in ipairs(targets) do
+            if one.angle < degrees and suits(one) then found, degrees = one, one.angle end
         end
+        return found
     end
-    local inside, in_front = best.any.limb and hit.distance + INSIDE or 0, math.min(hit and hit.distance or REACH, REACH)
-    for _, collider in ipairs(aim.colliders_near(FAR)) do
-        local use, owner = first_use(self:owners_of(collider))
-        if use and not (use == "handle" and is_over_place) then
-            local angle, distance, place, exact_angle = miss(collider)
-            local is_near = distance < (use == "thing" and FAR or REACH)
-            if use == "handle" then exact_angle = kind_of(owner).miss(owner, exact_angle, distance) end
-            local function consider(kind, its_angle)
-                if its_angle < least[kind] then best[kind], least[kind] = { [use] = owner, at = place }, its_angle end
-            end
-            if use == "button" and angle == 0 then
-                if is_near then consider("button", exact_angle) end -- the card machine's buttons are less than a degree apart
-            elseif is_near and exact_angle < least.any and not hides_target(use, owner, place) then
-                consider("any", exact_angle)
-            end
-            if use == "limb" and is_near and owner.name:find("Hand") then consider("palm", angle) end
-            if use == "thing" and is_near and exact_angle < least.worn and is_worn(owner) and not hides_target(use, owner, place) then
-                consider("worn", exact_angle)
-            end
-            if use == "handle" and angle == 0 and distance < inside then consider("tongue", exact_angle) end
-            if use == "handle" and distance < in_front and owner:GetComponentInParent("SnivelControll") then consider("snivel", exact_angle) end
-        end
-    end
-    if best.any.button then best.any = {} end -- the dot misses this button, but it is nearer than any item
-    local limb = best.any.limb
-    local worn = limb and not aim.is_firm(limb) and best.worn
-    return best.button or best.snivel or limb and (best.tongue or best.palm or worn) or best.any -- an item next to a button isn't taken
+    -- The card machine's buttons are less than a degree apart. Snivel sways with the head, away from a resting dot.
+    local range = math.min(hit and hit.distance or REACH, REACH)
+    local first = nearest(dot.NEAR, function(one) return one.button and one.is_hit and one.is_near end) or
+        nearest(SLIM, function(one) return one.handle and one.distance < range and one.handle:GetComponentInParent("SnivelControll") end)
+    if first then return first end
+    local target = under or nearest(dot.NEAR, function(one) return one.is_near and not (one.button and one.is_hit) and not one.is_hidden() end)
+    if not target or target.button then return {} end -- an item next to a button isn't taken
+    if not target.limb then return target end
+
+    -- Small targets win over the limb behind them: the tongue, a hand, or something that the patient wears.
+    return under and nearest(dot.NEAR, function(one) return one.handle and one.is_hit and one.distance < hit.distance + INSIDE end) or
+        nearest(SLIM, function(one) return one.limb and one.is_near and one.limb.name:find("Hand") end) or
+        -- With an instrument in a hand, the player works on the skin beside a mask.
+        not aim.is_firm(target.limb) and hands:are_empty() and
+        nearest(WORN, function(one) return one.thing and one.is_near and is_worn(one.thing) and not one.is_hidden() end) or target
+end
+
+-- Finds what the dot is on, once per frame. The result, `aim.on`, has at most one of these: `button`, the function that presses
+-- it; `thing`, an item that would come to the hand; `limb` of a patient; `handle` of an object that stays in its place. `at` is
+-- the position. `aim.spot` is the point where the line of sight hits anything, and `aim.face` the surface normal at this point. Both
+-- ignore what hangs from a hand, otherwise a swinging tube would draw a touching hand towards it. `aim.skin` is the point of a patient
+-- exactly under the dot, even if it is too far away for a hand to hold, or nil, and `aim.skin_limb` the limb.
+function aim:look(is_over_place)
+    self.on = self:keep_next(self:find_target(is_over_place))
+    return self.on
 end
 
 -- On a phone, players with a full hand aim at another item, put the held one down there, and take the other one. This keeps the other
