@@ -3,7 +3,7 @@
 -- a snap zone stay in it: a bottle on a syringe, for example, returns together with the syringe. The second result lists
 -- the items with their remembered poses.
 local put = require "gameplay.put"
-local stethoscope = require "gameplay.stethoscope"
+local stethoscope = require "gameplay.instruments.stethoscope"
 
 return function(things)
     local places = {}
