@@ -36,7 +36,7 @@ local function held(path) return the(path, Hestan.Grabbable).BeingHeld end
 local visits = {}
 %s
 
-local desktop, height, pause = require("gameplay.desktop"), require("gameplay.height"), require("gameplay.pause")
+local desktop, height, pause = require("gameplay.screen.desktop"), require("gameplay.height"), require("gameplay.pause")
 local settings = require("gameplay.settings")
 local usual = {}
 for _, field in ipairs({ "sound", "music", "silence", "comfort", "picture", "teleport" }) do usual[field] = settings[field] end
@@ -73,7 +73,7 @@ function days:play(name, scene)
     app.timers:after(0, function()
         engine.FindComponent(Hestan.VREmulator).mouseRotationY = 0 -- the view may still be tilted from the previous room
         app:enter(scene)
-        if desktop.keys then desktop:finish() end -- shows the first card of keys again
+        if desktop.is_active then desktop:finish() end -- shows the first card of keys again
         -- Visits expect a new game, in whose first 30 seconds no blow can knock a patient out.
         for _, body in ipairs(engine.FindComponents(PatientRagdoll)) do body.hit_time = self.began - 9.5 end
     end)

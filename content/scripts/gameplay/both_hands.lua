@@ -1,15 +1,11 @@
 -- With a headset: an item around which both hands have closed stays in the first hand when the second one, which had taken it over, lets
 -- go. `held` maps each closed hand to its item, and `lent` to the item that the other hand has taken out of it.
+local hands = require "gameplay.hands"
 local headset = require "gameplay.headset"
 local both_hands = { held = {}, lent = {} }
 
 local CLOSED = 0.7 -- grip values, 0 to 1: hands that pass an item on are open by the time the other one puts it down
 local REACH = 0.2  -- metres between the hand and the item, beyond which the item was passed on
-
-local function is_closed(hand)
-    local input = Hestan.InputBridge.Instance
-    return (hand.HandSide == Hestan.ControllerHand.Left and input.LeftGrip or input.RightGrip) > CLOSED
-end
 
 local function is_in_place(item)
     if item.attachToGrabbable then return true end
@@ -19,26 +15,24 @@ local function is_in_place(item)
     return false
 end
 
-function both_hands:watch(hand)
-    local held, lent = self.held[hand], self.lent[hand]
-    self.held[hand], self.lent[hand] = nil, nil
-    if not is_closed(hand) then return end
+function both_hands:watch(side)
+    local hand, held, lent = hands[side], self.held[side], self.lent[side]
+    self.held[side], self.lent[side] = nil, nil
+    if Hestan.InputBridge.Instance[side .. "Grip"] <= CLOSED then return end
     if hand.HeldGrabbable then
-        self.held[hand] = hand.HeldGrabbable
+        self.held[side] = hand.HeldGrabbable
         return
     end
     local item = lent or held
     local is_there = engine.IsAlive(item) and item.object.activeInTree and item.object:GetComponent(PropItem)
     if not is_there or (hand.object.position - item.object.position).length > REACH then return end
-    if item.BeingHeld and not item.BeingHeldByProp then self.lent[hand] = item
+    if item.BeingHeld and not item.BeingHeldByProp then self.lent[side] = item
     elseif lent and not is_in_place(item) then hand:GrabGrabbable(item) end
 end
 
 function both_hands:update()
     if not headset.is_on() then return end
-    for _, hand in ipairs(engine.FindComponents(Hestan.Grabber)) do
-        if not hand.IsProp and hand.HandSide ~= Hestan.ControllerHand.None then self:watch(hand) end
-    end
+    for _, side in ipairs(hands.sides) do self:watch(side) end
 end
 
 return both_hands

@@ -1,7 +1,7 @@
 -- A patient follows when they are led by a hand, an arm or the body. They lose their balance when they are pulled down or by a
 -- leg. A patient with a seat gets up to follow, and sits down again when left alone, also after a fall. While `is_waiting` is true, for
 -- example for food, the patient only walks when led.
-local aim = require "gameplay.aim"
+local dot = require "gameplay.screen.dot"
 local paths = require "gameplay.paths"
 local SOLID = require("gameplay.layers").SOLID
 local follower = {}
@@ -84,7 +84,7 @@ function follower:lead()
     local hand, part = self:held("Hand", "Forearm", "UpperArm")
     local nearer = hand and 0 or BODY
     if not hand then hand, part = self:held("Spine", "Pelvis", "Head") end
-    if not hand or not aim.mark then
+    if not hand or not dot.is_used then
         self.trail = nil
         return hand, nearer
     end
@@ -252,7 +252,7 @@ function follower:keep_balance(seconds)
     self.bent = self.body.isBalanced and height < BENT and self.bent + seconds or 0
     -- Without a headset, the hand holds the leg from a distance, so only the hand's movement since the grip counts.
     local offset = leg and hand - self.body:Find(leg.name).animatedPosition
-    self.reach = offset and (self.reach or aim.mark and offset or engine.Vector3(0, 0, 0))
+    self.reach = offset and (self.reach or dot.is_used and offset or engine.Vector3(0, 0, 0))
     local is_tripped = offset and (offset - self.reach).length > STRIDE
     if is_tripped or self.bent > STUMBLES then self.body:Fall() end
 end

@@ -1,7 +1,7 @@
 -- A patient opens their mouth for food, and snaps at food that comes close to it or is released in front of it. Eaten food is soon
 -- replaced. The room provides the patient's `mouth` and `face`, and optionally a function `is_frozen()` and `gets_oxygen`, which is true
 -- while the patient wears the oxygen mask. Patients who wear it or are unconscious don't eat.
-local aim = require "gameplay.aim"
+local dot = require "gameplay.screen.dot"
 local food = {}
 
 local CHEWING = 1.5 -- seconds of chewing, after which the food is replaced
@@ -48,7 +48,7 @@ function food:is_offered(thing)
     if not engine.IsAlive(self.room.mouth) or not self:can_eat() then return false end -- the player may have left the scene with the food
     local eye, mouth = engine.Camera.main.object, self.room.mouth.position
     local ahead, max_distance = eye.forward, SNAPS
-    if aim.mark then ahead, max_distance = aim.ahead, POINTED end
+    if dot.is_used then ahead, max_distance = dot.ahead, POINTED end
     return (thing.position - mouth).length < max_distance and engine.Vector3.Angle(mouth - eye.position, ahead) < AIMED
 end
 

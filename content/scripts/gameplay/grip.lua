@@ -1,11 +1,12 @@
 -- With a headset, explains the grip to players who pull the trigger to pick up an item or to take the patient's hand, to those who let
 -- go at once, and to those who don't let go of an item at its place, such as the oximeter on a finger; and the trigger to players who
 -- press a button under the thumb to use an item. Players who have already done it right need no explanation.
-local handles = require "gameplay.handles"
+local hands = require "gameplay.hands"
 local headset = require "gameplay.headset"
 local keep_visible = require "gameplay.keep_visible"
 local pause = require "gameplay.pause"
-local grip = { hands = {}, pointers = {}, held_for = {}, waited = {} }
+local uses = require "gameplay.uses"
+local grip = { pointers = {}, held_for = {}, waited = {} }
 
 local HOLD = 0.7   -- seconds after which a player has held an item on purpose
 local WAIT = 3     -- seconds after which a player who holds an item at its place is waiting for something to happen
@@ -16,13 +17,10 @@ local THUMB = { Right = { "AButtonDown", "BButtonDown" }, Left = { "XButtonDown"
 
 function grip:enter()
     self:close()
-    self.hands, self.pointers, self.held_for, self.waited = {}, {}, {}, {}
-    for side, hand in pairs({ Right = Hestan.ControllerHand.Right, Left = Hestan.ControllerHand.Left }) do
-        for _, grabber in ipairs(engine.FindComponents(Hestan.Grabber)) do
-            if grabber.HandSide == hand and not grabber.IsProp then self.hands[side] = grabber end
-        end
+    self.pointers, self.held_for, self.waited = {}, {}, {}
+    for _, side in ipairs(hands.sides) do
         for _, pointer in ipairs(engine.FindComponents(Hestan.UIPointer)) do
-            if pointer.ControllerSide == hand then self.pointers[side] = pointer end
+            if pointer.ControllerSide == Hestan.ControllerHand[side] then self.pointers[side] = pointer end
         end
     end
 end
@@ -69,7 +67,7 @@ function grip:explain_release(side, hand, seconds)
 end
 function grip:explain_use(side, hand)
     local input, item = Hestan.InputBridge.Instance, hand.HoldingItem and hand.HeldGrabbable
-    if not item or not handles.can_use(item) then return end
+    if not item or not uses.can_use(item) then return end
     if input[side .. "TriggerDown"] then
         self.is_use_known = true
         self:close()
@@ -80,7 +78,8 @@ end
 
 function grip:update(seconds)
     if not headset.is_on() or pause:covers_room() then return self:close() end
-    for side, hand in pairs(self.hands) do
+    for _, side in ipairs(hands.sides) do
+        local hand = hands[side]
         if not self.is_hold_known then self:explain_hold(side, hand, seconds) end
         if not self.is_release_known then self:explain_release(side, hand, seconds) end
         if not self.is_use_known then self:explain_use(side, hand) end

@@ -6,12 +6,4 @@ function headset.is_on()
     return player ~= nil and not player.ElevateCameraIfNoHMDPresent
 end
 
--- Moving the player would move what the hands hold, for example a patient's arm.
-function headset.has_empty_hands()
-    for _, hand in ipairs(engine.FindComponents(Hestan.Grabber)) do
-        if hand.HoldingItem and not hand.IsProp then return false end
-    end
-    return true
-end
-
 return headset

@@ -6,6 +6,7 @@
 -- by `CHANGE` while the hands were empty. `stature` is the upright player's height above the usual eye level: smaller rises don't
 -- adjust the view, only the size of the player's reflection.
 -- `is_lying` is true while the headset lies on a table, also after it was switched off there.
+local hands = require "gameplay.hands"
 local headset = require "gameplay.headset"
 local loading = require "gameplay.loading"
 local prepare = require "gameplay.prepare"
@@ -78,7 +79,7 @@ end
 function height:notice_seat(player, rise, seconds)
     local eyes = player.CenterEyeAnchor
     local is_recentred = self:is_recentred(eyes)
-    local has_empty_hands = headset.has_empty_hands()
+    local has_empty_hands = hands:are_empty()
     if math.abs(rise) < CHANGE or real_height(player) < LYING then self.changed = 0
     elseif is_recentred then self.changed = LONG
     elseif has_empty_hands then

@@ -2,10 +2,11 @@
 -- scene's name.
 return {
     scene = "scenes/clinic",
-    parts = {
-        "gameplay.phone", "gameplay.desktop", "gameplay.aim", "gameplay.handles", "gameplay.answer", "gameplay.archery", "gameplay.sights",
-        "gameplay.pause", "gameplay.gamepad", "gameplay.settings", "gameplay.rooms", "gameplay.ads", "gameplay.wake", "gameplay.height",
-        "gameplay.lost", "gameplay.developer", "gameplay.sharpness", "gameplay.task", "gameplay.grip", "gameplay.purse", "gameplay.clock",
-        "gameplay.loading", "gameplay.touch", "gameplay.both_hands"
+    parts = { -- in the order of their updates
+        "gameplay.hands", "gameplay.screen.phone", "gameplay.screen.desktop", "gameplay.screen.take", "gameplay.screen.handles",
+        "gameplay.screen.answer", "gameplay.screen.archery", "gameplay.screen.sights", "gameplay.pause", "gameplay.screen.gamepad",
+        "gameplay.settings", "gameplay.rooms", "gameplay.ads", "gameplay.wake", "gameplay.height", "gameplay.lost", "gameplay.developer",
+        "gameplay.sharpness", "gameplay.task", "gameplay.grip", "gameplay.purse", "gameplay.clock", "gameplay.loading", "gameplay.touch",
+        "gameplay.both_hands",
     },
 }

@@ -2,7 +2,8 @@
 -- function that puts back all items that nobody holds, or only those for which `is_lost(thing, place)` returns true. Items in
 -- a snap zone stay in it: a bottle on a syringe, for example, returns together with the syringe. The second result lists
 -- the items with their remembered poses.
-local lying = require "gameplay.lying"
+local put = require "gameplay.put"
+local stethoscope = require "gameplay.instruments.stethoscope"
 
 return function(things)
     local places = {}
@@ -16,12 +17,10 @@ return function(things)
         for _, place in ipairs(places) do
             local item = place.item
             local is_meant = engine.IsAlive(item) and not item.BeingHeld and (not is_lost or is_lost(item.object, place.position))
-            if is_meant and lying.release_rope and item.object:GetComponent("RopePoint") then
-                lying.release_rope() -- otherwise the stethoscope's tube and other end would hang down from this end
+            if is_meant and stethoscope:has(item) then
+                stethoscope:put_back() -- otherwise its tube and other end would hang down from this end
             elseif is_meant and not item.object:GetComponentInParent(Hestan.SnapZone) then
-                local body = item.object:GetComponent("engine.Body")
-                item.object.position, item.object.rotation = place.position, place.rotation
-                body.velocity, body.angularVelocity = engine.Vector3(0, 0, 0), engine.Vector3(0, 0, 0)
+                put(item, place.position, place.rotation)
             end
         end
     end, places

@@ -1,11 +1,12 @@
 -- The reception: patients pay by card, a cabinet sells toys, and boards show what the player has achieved.
 local boards = { task = "Put the card on the machine, and buy toys", is_endless = true, looks_down = 20 }
 
-local aim = require("gameplay.aim")
-local answer = require("gameplay.answer")
+local aim = require("gameplay.screen.aim")
+local answer = require("gameplay.screen.answer")
+local dot = require("gameplay.screen.dot")
 local lost = require("gameplay.lost")
 local purse = require("gameplay.purse")
-local thumb = require("gameplay.thumb")
+local thumb = require("gameplay.screen.thumb")
 local tidy = require("gameplay.tidy")
 
 local BILL, FAME = 60, 5 -- coins and reputation for a patient who pays
@@ -221,7 +222,7 @@ function boards:update()
     local had, has = self.has_card, self.card.BeingHeld
     self.has_card = has
     if has then return end
-    local is_aimed = had and aim.mark and aim:measure(self.machine.object) == 0
+    local is_aimed = had and dot.is_used and aim:measure(self.machine.object) == 0
     local is_on_machine = (self.card.object.position - self.machine.object.position).length < ON_MACHINE
     if is_aimed or is_on_machine then self.put_card_back() end
     if is_aimed and self.machine.State == PosMachineState.Charging then self:charge() end

@@ -1,7 +1,8 @@
 -- Nine balls of clay and a panel of brushes. The hand whose trigger was pressed last points and sculpts. Without a headset,
 -- the player points with the mark on the screen instead, and the grip also sculpts.
-local aim = require "gameplay.aim"
-local thumb = require "gameplay.thumb"
+local dot = require "gameplay.screen.dot"
+local hands = require "gameplay.hands"
+local thumb = require "gameplay.screen.thumb"
 local clay = {
     ready = 0, task = "Choose a brush and use it on a ball", is_endless = true, grip = "use",
     looks_down = 18, -- at the middle balls
@@ -65,18 +66,18 @@ function clay:use_two_columns()
 end
 
 function clay:update()
-    self.tool:Kdt_ChangeIntensity(STRENGTH[self.brush] or aim.mark and ON_SCREEN or IN_HEADSET)
-    if aim.mark then self.aim_pose.position, self.aim_pose.rotation = aim.eye, engine.Quaternion.LookRotation(aim.ahead) end
+    self.tool:Kdt_ChangeIntensity(STRENGTH[self.brush] or dot.is_used and ON_SCREEN or IN_HEADSET)
+    if dot.is_used then self.aim_pose.position, self.aim_pose.rotation = dot.eye, engine.Quaternion.LookRotation(dot.ahead) end
     local input = Hestan.InputBridge.Instance
     if self.input.inputState then return end -- the other hand is sculpting
-    for _, side in ipairs(aim.sides) do
-        for _, control in ipairs({ "Trigger", aim.mark and "Grip" }) do
+    for _, side in ipairs(hands.sides) do
+        for _, control in ipairs({ "Trigger", dot.is_used and "Grip" or nil }) do
             if input[side .. control .. "Down"] then
                 self.hand, self.input.inputButton = self.hands[side], Hestan.ControllerBinding[side .. control]
             end
         end
     end
-    self.tool.mainController = aim.mark and self.aim_pose or self.hand
+    self.tool.mainController = dot.is_used and self.aim_pose or self.hand
 end
 
 function clay:ball(room, number, position)

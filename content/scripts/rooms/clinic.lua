@@ -1,17 +1,18 @@
 -- The clinic: patients come one after another, with illnesses from clinic/chart.lua. A player who holds their hand calms them,
 -- and a blow frightens them; the oximeter shows both.
 local ads = require "gameplay.ads"
-local aim = require "gameplay.aim"
 local chart = require "rooms.clinic.chart"
 local follower = require "gameplay.follower"
 local face = require "gameplay.face"
 local food = require "gameplay.food"
 local gaze = require "gameplay.gaze"
+local hands = require "gameplay.hands"
 local instruments = require "gameplay.instruments"
 local mirror = require "gameplay.mirror"
 local people = require "gameplay.people"
 local purse = require "gameplay.purse"
-local thumb = require "gameplay.thumb"
+local stethoscope = require "gameplay.instruments.stethoscope"
+local thumb = require "gameplay.screen.thumb"
 local tidy = require "gameplay.tidy"
 local clinic = {}
 
@@ -216,8 +217,8 @@ function clinic:change_patient()
         self:call_patient()
         for _ = 1, DRESSING do coroutine.yield(true) end
         self:mirror_patient()
-        instruments:meet_patient()
-        self.bring_back(function(thing) return not instruments:is_worn(thing) end)
+        stethoscope:meet_patient()
+        self.bring_back(function(thing) return not stethoscope:is_worn(thing) end)
         self.board:ClearIllnessList()
         self:show_chart()
     end)
@@ -233,7 +234,7 @@ function clinic:free_things()
     for _, item in ipairs(engine.FindComponents(Hestan.Grabbable)) do
         if self:wears(item) then
             local hand = item:GetPrimaryGrabber() -- a hand may hold the item, for example to pump the cuff
-            if hand then aim.pull_off(item, hand) else item:DetachFromGrabbable(true) end
+            if hand then hands.pull_off(item, hand) else item:DetachFromGrabbable(true) end
         end
     end
     for _, item in ipairs(self.patient:GetComponentsInChildren("Hestan.Grabbable", true)) do

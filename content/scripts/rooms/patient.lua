@@ -1,5 +1,6 @@
 -- A patient who looks around, flinches, can be turned and pushed over, and sticks out their tongue.
-local aim = require "gameplay.aim"
+local aim = require "gameplay.screen.aim"
+local dot = require "gameplay.screen.dot"
 local face = require "gameplay.face"
 local gaze = require "gameplay.gaze"
 local follower = require "gameplay.follower"
@@ -186,7 +187,7 @@ end
 
 -- Puts a coloured lens onto the eye at which it is released. Without a headset, this is the eye under the dot.
 function room:put_on(lens)
-    local place = aim.mark and aim.spot or lens.position
+    local place = dot.is_used and aim.spot or lens.position
     local nearest, least_distance = nil, ON_EYE
     for side, eye in pairs(self.eyes) do
         local distance = engine.IsAlive(eye) and (eye.position - place).length or ON_EYE

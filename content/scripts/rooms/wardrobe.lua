@@ -1,5 +1,5 @@
 -- A fitting room: an avatar, a mirror that shows its back, and a panel whose buttons go through all clothes.
-local thumb = require "gameplay.thumb"
+local thumb = require "gameplay.screen.thumb"
 local PEOPLE = require("gameplay.layers").PEOPLE
 local wardrobe = { task = "Dress up in front of the mirror", is_endless = true }
 

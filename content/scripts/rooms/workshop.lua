@@ -1,6 +1,6 @@
 -- All mechanisms that hands can operate. Some of them are connected here: the lever lights a lamp, the slider dims it, the
 -- steering wheel drives the car, and a button slows time.
-local aim = require "gameplay.aim"
+local dot = require "gameplay.screen.dot"
 local TASK = "Everything with a handle can be moved"
 -- Tasks without a headset, while the player holds the steering wheel or hangs on the zipline
 local DRIVING, RIDING = "Use the right hand to drive, the left hand to reverse", "Keep using the handle to ride"
@@ -78,7 +78,7 @@ function workshop:right_car()
     car.rotation = engine.Quaternion.Euler(0, car.eulerAngles.y, 0)
 end
 function workshop:next_task()
-    if aim.mark then return self.wheel.BeingHeld and DRIVING or self.trolley.BeingHeld and RIDING or TASK end -- no headset
+    if dot.is_used then return self.wheel.BeingHeld and DRIVING or self.trolley.BeingHeld and RIDING or TASK end -- no headset
     local input = Hestan.InputBridge.Instance
     for _, hint in ipairs(self.hints) do
         if hint.item.BeingHeld and not hint.is_known then

@@ -1,4 +1,5 @@
 #include "engine/core/files.h"
+#include "engine/core/text.h"
 #include "engine/graphics/camera.h"
 #include "engine/script/vm.h"
 #include "game/controls/screen_centre.h"
@@ -10,15 +11,25 @@
 using namespace engine;
 using Palmvane::Interaction::CenterRaycastInteraction;
 
-// Loads the game's own scripts as globals, and as modules that they can require.
-static void load(Vm& vm, std::initializer_list<const char*> names) {
-    for (const char* name : names) {
-        vm.setGlobal(
-            name,
-            vm.run(files::readText(SOURCE_FOLDER "/content/scripts/gameplay/" + std::string(name) + ".lua"), name));
-        vm.run(format("package.loaded['gameplay.{0}'] = {0}", name));
+// Lets the game's own scripts play for a player with both hands and no headset.
+struct ScreenPlayer {
+    ScreenPlayer(GameWorld& world, Vm& vm)
+        : left(world, Hestan::ControllerHand::Left, {-0.5f, 1, 0.3f}, true),
+          right(world, Hestan::ControllerHand::Right, {0.5f, 1, 0.3f}, true) {
+        auto& player = world.create("Player").add<Hestan::HestanPlayerController>();
+        player.object().add<Hestan::VREmulator>();
+        world.frames(1);
+        player.ElevateCameraIfNoHMDPresent = true;
+        vm.loader = [](std::string& name) {
+            return files::tryReadText(SOURCE_FOLDER "/content/scripts/" + replaceAll(name, ".", "/") + ".lua");
+        };
+        vm.run(R"(
+            app = {timers = {after = function(_, _, act) app.later = act end}}
+            require('gameplay.hands'):enter()
+            take, handles = require('gameplay.screen.take'), require('gameplay.screen.handles'))");
     }
-}
+    TestHand left, right;
+};
 
 // Runs the game's script that aims with the dot in the middle of the screen.
 TEST(Aim, TheDotHitsAnyPartOfAnItem) {
@@ -33,15 +44,12 @@ TEST(Aim, TheDotHitsAnyPartOfAnItem) {
     toy.get<Body>()->setKinematic(true);
     toy.setPosition({0, 1.4f, 1});
     Collider& collider = *toy.inChildren<Collider>();
-    load(vm, {"headset", "layers", "lying", "aim"});
-    auto& player = world.create("Player").add<Hestan::HestanPlayerController>();
-    world.frames(1);
-    player.ElevateCameraIfNoHMDPresent = true;
+    ScreenPlayer player(world, vm);
     auto hitsToy = [&](Vector3 at) {
         eye.lookAt(at);
         for (int i = 0; i < 3; ++i) {
             world.frames(1);
-            vm.run("aim:update()"); // must not raise an error
+            vm.run("take:update()"); // must not raise an error
         }
         SceneObject* object = (*CenterRaycastInteraction::Instance)->LastHitObject();
         return object && object->isBelow(toy);
@@ -73,9 +81,9 @@ TEST(Aim, TheDotHitsAnyPartOfAnItem) {
     EXPECT_FALSE(hits(mug));
 
     // The menu covers everything.
-    vm.run("aim:pause()");
+    vm.run("take:pause()");
     EXPECT_FALSE(*Hestan::ScreenCentre::lastHitObject);
-    vm.run("aim:resume()");
+    vm.run("take:resume()");
     EXPECT_TRUE(hitsToy(crown - Vector3(0, 0.02f, 0)));
 }
 
@@ -91,20 +99,14 @@ TEST(Aim, TheHandReachesForAHandleAfterAButton) {
     button.setPosition({0.4f, 1, 0.6f});
     SceneObject& handle = world.item("Handle", {-0.4f, 1, 0.6f}).object();
     handle.get<Body>()->setKinematic(true);
-    TestHand hand(world, Hestan::ControllerHand::Right, {0.2f, 1, 0.3f});
-    auto& player = world.create("Player").add<Hestan::HestanPlayerController>();
-    player.object().add<Hestan::VREmulator>();
-    world.frames(1);
-    player.ElevateCameraIfNoHMDPresent = true;
-    vm.run("app = {timers = {after = function(_, _, act) app.later = act end}}");
-    load(vm, {"headset", "layers", "lying", "aim", "handles"});
+    ScreenPlayer player(world, vm);
     auto gripAt = [&](const SceneObject& item) {
         eye.lookAt(item.position());
         for (bool isDown : {false, true}) {
             world.frames(1);
             world.input->RightGripDown = isDown;
             world.input->RightGrip = isDown;
-            vm.run("aim:update() handles:update(0.01)");
+            vm.run("take:update() handles:update(0.01)");
         }
     };
     gripAt(*world.find("push_button_cap"));

@@ -691,7 +691,7 @@ TEST_F(Rig, PhonePlayersWalkLookAndGripWithTheirFingers) {
         return files::tryReadText(SOURCE_FOLDER "/content/scripts/" + replaceAll(name, ".", "/") + ".lua");
     };
     vm.run(
-        "app = {timers = {after = function() end, cancel = function() end}} local phone = require('gameplay.phone') phone:enter() phone:enter()");
+        "app = {timers = {after = function() end, cancel = function() end}} local phone = require('gameplay.screen.phone') phone:enter() phone:enter()");
     world.frames(3, frame);
     input.report(1, TouchPhase::Began, {180, 170});
     world.frames(2, frame);

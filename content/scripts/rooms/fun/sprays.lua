@@ -1,6 +1,6 @@
 -- A water gun, a spray that burns in the eyes, and a flamethrower. The flame leaves black marks and melts ice. Water washes off
 -- the marks, and everything else that the player has put on the patient.
-local aim = require "gameplay.aim"
+local dot = require "gameplay.screen.dot"
 local LIMBS = require("gameplay.layers").LIMBS
 local sprays = {}
 
@@ -71,7 +71,7 @@ function sprays:watch_distance()
             is_far = mouth.z > reach and mouth.x ^ 2 + mouth.y ^ 2 < mouth.z ^ 2
         end
     end
-    self.is_far = is_far and is_held and aim.mark ~= nil
+    self.is_far = is_far and is_held and dot.is_used
 end
 function sprays:hint() return self.is_far and "Step nearer to the patient" end
 

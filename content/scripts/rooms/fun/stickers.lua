@@ -1,6 +1,6 @@
 -- Hearts and plasters that stick to the patient where they touch them.
-local aim = require "gameplay.aim"
-local lying = require "gameplay.lying"
+local dot = require "gameplay.screen.dot"
+local markers = require "gameplay.screen.markers"
 local LIMBS = require("gameplay.layers").LIMBS
 local stickers = {}
 
@@ -19,13 +19,13 @@ function stickers:watch(name, type)
     local marker, grabbable = roll:GetComponent(type), roll:GetComponent("Hestan.Grabbable")
     marker.OnHitCallBack:add(function()
         self.count, has_stuck = self.count + 1, true
-        marker.enabled = grabbable.BeingHeld or aim.mark ~= nil -- without a headset, the roll returns to its place
+        marker.enabled = grabbable.BeingHeld or dot.is_used -- without a headset, the roll returns to its place
         self.room:feel("smile", SMILE, "item_attach")
     end)
     grabbable.OnGrabEvent:add(function() marker.enabled, has_stuck = true, false end)
     grabbable.OnReleaseEvent:add(function()
         marker.enabled = not has_stuck
-        if not has_stuck and not aim.mark then self:press(grabbable) end
+        if not has_stuck and not dot.is_used then self:press(grabbable) end
     end)
 end
 
@@ -37,7 +37,7 @@ function stickers:press(roll)
         local distance = (point - from).length
         if distance > 0 and distance < gap then gap, nearest = distance, point end
     end
-    if nearest then lying.press(roll, nearest, (from - nearest).normalized) end
+    if nearest then markers.press(roll, nearest, (from - nearest).normalized) end
 end
 
 return stickers

@@ -1,6 +1,8 @@
 -- Without a headset, players can't pull their hands apart to draw a bow. While one hand holds a bow, the trigger of either hand
 -- moves the free hand to the string, takes an arrow and draws. Releasing the trigger shoots.
-local aim = require "gameplay.aim"
+local aim = require "gameplay.screen.aim"
+local dot = require "gameplay.screen.dot"
+local hands = require "gameplay.hands"
 local SOLID = require("gameplay.layers").SOLID
 local archery = {}
 
@@ -18,21 +20,21 @@ local function held_bow()
         if hand then return bow, hand.HandSide == Hestan.ControllerHand.Left and "Left" or "Right" end
     end
 end
-local function is_free(side) return not aim.hands[side].HoldingItem end
+local function is_free(side) return not hands[side].HoldingItem end
 
 -- Returns the point at which the arrow is aimed: above the place under the aiming dot, because the arrow drops on its way.
 local function goal_of(bow)
     local spot, speed = aim:point(FAR, SOLID, NEAREST), bow.BowForce * math.max(bow.StringDistance, DRAWN * bow.MaxStringDistance)
-    return spot - engine.Space.gravity * (((spot - aim.eye).length / speed) ^ 2 / 2)
+    return spot - engine.Space.gravity * (((spot - dot.eye).length / speed) ^ 2 / 2)
 end
 
 function archery:return_hands()
-    for _, side in ipairs(aim.sides) do aim:move_hand(side) end
+    for _, side in ipairs(hands.sides) do hands:move(side) end
     self.drawn = nil
 end
 
 function archery:update(seconds)
-    if not aim.mark then -- the headset is on
+    if not dot.is_used then -- the headset is on
         if self.drawn then self:return_hands() end
         return
     end
@@ -54,8 +56,8 @@ function archery:update(seconds)
     if bow.GrabbedArrow then self.drawn = math.min(self.drawn + PACE * seconds, bow.MaxStringDistance) end
     local eye = engine.Camera.main.object
     local rest, goal = eye:InverseTransformPoint(bow.ArrowRest.position), eye:InverseTransformPoint(goal_of(bow))
-    aim:move_hand(side, AT_EYES[side])
-    aim:move_hand(OTHER[side], rest - (goal - rest).normalized * self.drawn)
+    hands:move(side, AT_EYES[side])
+    hands:move(OTHER[side], rest - (goal - rest).normalized * self.drawn)
 end
 
 return archery

@@ -1,6 +1,9 @@
 -- Without a headset, answers a press that does nothing with a short text below the aiming dot, which says what to do instead.
-local aim = require "gameplay.aim"
-local handles = require "gameplay.handles"
+local aim = require "gameplay.screen.aim"
+local dot = require "gameplay.screen.dot"
+local hands = require "gameplay.hands"
+local take = require "gameplay.screen.take"
+local uses = require "gameplay.uses"
 local answer = { held = {} }
 
 local READING = 1.5 -- seconds that the text is shown
@@ -10,26 +13,43 @@ local BESIDE = 0.08 -- distance between a tap and the dot that are on the same i
 
 -- Replaces the text. Nil hides it.
 function answer:show(text)
-    if not aim.mark then return end -- the player wears a headset
+    if not dot.is_used then return end -- the player wears a headset
     app.timers:cancel(self.timer)
-    local card = aim.mark:Find("Dot/Answer")
+    local card = dot.mark:Find("Dot/Answer")
     card:SetActive(text ~= nil)
     self.is_new = text ~= nil -- this frame's press may have pushed a button that answers itself
     if not text then return end
     card:Find("Text"):GetComponent("engine.Label").text = text
-    local is_low = aim:dot().y < EDGE * engine.Camera.main.pixelRect.height
+    local is_low = dot:position().y < EDGE * engine.Camera.main.pixelRect.height
     card:GetComponent("engine.Rectangle").anchoredPosition = engine.Vector2(0, is_low and AWAY or -AWAY)
     self.timer = app.timers:after(READING, function()
         if engine.IsAlive(card) then card:SetActive(false) end -- the player may have put on a headset
     end)
 end
 
+-- Whether the mouse, a game controller or a point on a phone's screen is on a panel.
+local CONTROLLER = 10 -- `pointerId` of a game controller
+local function is_on_panel(place)
+    local events = engine.EventSystem.current
+    return events:IsPointerOverGameObject() or events:IsPointerOverGameObject(CONTROLLER) or
+        Palmvane.MobileInputManager.GetUIElementsUnderPointer(place)[1] ~= nil
+end
+-- Returns the text that answers players who try to take the object at a point on the screen, if the room's table `refusals` has one.
+local function refusal(place)
+    local texts = app.room and app.room.refusals
+    if not texts then return nil end
+    local _, hit = aim:under_dot(dot.direction_to(place), aim.SIGHT)
+    for object, text in pairs(texts) do
+        if hit and engine.IsAlive(object) and hit.collider.object:IsBelow(object) then return text end
+    end
+end
+
 -- Explains the controls to a phone player who taps an item or a patient, because hands only take what is under the dot.
 function answer:tap(place)
-    if not aim.mark then return end
-    local text = aim:refusal(place)
-    if not text and aim:is_on_target(place) then
-        local is_at_dot = next(aim.on) and (place - aim:dot()).length < BESIDE * engine.Camera.main.pixelRect.height
+    if not dot.is_used or is_on_panel(place) then return end
+    local text = refusal(place)
+    if not text and aim:has_target(dot.direction_to(place)) then
+        local is_at_dot = next(aim.on) and (place - dot:position()).length < BESIDE * engine.Camera.main.pixelRect.height
         text = is_at_dot and 'Press "take"' or "Drag the dot onto it"
     end
     if text then self:show(text) end
@@ -38,7 +58,7 @@ end
 -- Whether the dot is on a patient who is too far away to put an item on.
 local function is_patient_too_far()
     local skin = aim:seen_skin()
-    return skin and (skin - aim.eye).length > aim.FAR
+    return skin and (skin - dot.eye).length > aim.FAR
 end
 
 -- Whether there is nothing at the dot that an instrument could touch. Injections reach only as far as a hand, but also a limb slightly
@@ -52,16 +72,16 @@ end
 -- is full.
 local function reply_to_use(item)
     if not item then return end
-    if aim.is_loose(item) and not item.object:GetComponent(Hestan.Bow) and not handles.can_use(item) then
+    if aim.is_loose(item) and not item.object:GetComponent(Hestan.Bow) and not uses.can_use(item) then
         return is_patient_too_far() and "Step nearer" or "Release to put it there"
     end
     if item.object:FindDeep("Contact") and reaches_nothing(item) then return aim.on.limb and "Aim at the patient" or "Step nearer" end
 end
 
 -- Returns why a hand that closes takes nothing, or nil.
-local function refusal()
-    if not aim:closing() or next(aim.on) then return nil end
-    return aim:refusal(aim:dot()) or aim:is_on_target(aim:dot(), true) and "Step nearer" or nil
+local function reply_to_grip()
+    if not hands:closing() or next(aim.on) or is_on_panel(dot:position()) then return nil end
+    return refusal(dot:position()) or aim:has_target(dot.ahead, true) and "Step nearer" or nil
 end
 
 -- Whether a hand has just released an item towards a patient who is too far away to put it on.
@@ -73,16 +93,17 @@ function answer:is_released_too_far(side, item)
 end
 
 function answer:update()
-    if not aim.mark or aim.is_paused then return end
+    if not dot.is_used or take.is_paused then return end
     local input = Hestan.InputBridge.Instance
     if input.LeftGripDown or input.RightGripDown then
-        local text = refusal()
+        local text = reply_to_grip()
         if text or not self.is_new then self:show(text) end
     end
-    for side, hand in pairs(aim.hands) do
-        local reply = input[side .. "TriggerDown"] and reply_to_use(hand.HeldGrabbable)
+    for _, side in ipairs(hands.sides) do
+        local item = hands[side].HeldGrabbable
+        local reply = input[side .. "TriggerDown"] and reply_to_use(item)
         if reply then self:show(reply) end
-        if self:is_released_too_far(side, hand.HeldGrabbable) then self:show("Step nearer") end
+        if self:is_released_too_far(side, item) then self:show("Step nearer") end
     end
     self.is_new = false
 end

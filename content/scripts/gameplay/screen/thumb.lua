@@ -1,6 +1,8 @@
 -- A tap next to a button in the room presses it, because thumbs are broad and distant buttons small.
-local aim = require "gameplay.aim"
-local desktop = require "gameplay.desktop"
+local aim = require "gameplay.screen.aim"
+local buttons = require "gameplay.screen.buttons"
+local dot = require "gameplay.screen.dot"
+local view = require "gameplay.screen.view"
 local thumb = {}
 
 local HALF = 0.07    -- half the width of a thumb, as a fraction of the screen's shorter side
@@ -31,14 +33,33 @@ local function button_at(place)
     return is_in_room and button:IsInteractable() and button or nil
 end
 
+-- Returns what pushes the mechanical button under a thumb, or nil.
+local function push_at(place)
+    local owners, hit = aim:under_dot(dot.direction_to(place))
+    return owners and hit.distance <= aim.REACH and owners.push or nil
+end
+-- The same for the nearest mechanical button within `reach` pixels that no panel covers.
+local function push_beside(place, reach)
+    local camera, ahead, push = engine.Camera.main, dot.direction_to(place), nil
+    for _, collider in ipairs(aim.colliders_near(aim.REACH, ahead)) do
+        local owners = aim:owners_of(collider)
+        local point = owners.push and aim.nearest_point(collider, ahead)
+        local seen = point and camera:WorldToScreenPoint(point)
+        local shown = seen and engine.Vector2(seen.x, seen.y)
+        local distance = shown and (shown - place).length or reach
+        if distance < reach and not panel_at(shown) and not aim:hides(point) then push, reach = owners.push, distance end
+    end
+    return push
+end
+
 -- Returns what presses the button in the room that is nearest to a thumb, on a panel or else a mechanical one. Returns nil if the thumb
 -- hits something on a panel, which receives the tap itself, or a patient. A panel's own background, between its buttons, doesn't count.
 local function find_press(place)
     local hit = panel_at(place)
     if hit and not hit:GetComponent(engine.Canvas) then return nil end
-    local push = not hit and aim:button_at(place)
-    if push then return function() aim:push_button(push) end end
-    if not hit and aim:is_on_patient(place) then return nil end
+    local push = not hit and push_at(place)
+    if push then return function() buttons:press(push) end end
+    if not hit and aim:seen_skin(dot.direction_to(place)) then return nil end
     local reach = HALF * thumb.shorter_side()
     for ring = 1, RINGS do
         local points, nearest = {}, nil -- the ring has the most points on the nearest button
@@ -52,8 +73,8 @@ local function find_press(place)
         end
         if nearest then return function() nearest:Press() end end
     end
-    push = aim:button_beside(place, reach, function(point) return not panel_at(point) end)
-    return push and function() aim:push_button(push) end
+    push = push_beside(place, reach)
+    return push and function() buttons:press(push) end
 end
 
 -- A thumb that comes down at a button may slip before the view turns. Elsewhere the view follows small movements, to aim exactly. All
@@ -82,7 +103,7 @@ end
 
 -- Presses the panel's button under the dot.
 function thumb.press_ahead()
-    local button = button_at(aim:dot())
+    local button = button_at(dot:position())
     if button then button:Press() end
 end
 
@@ -110,7 +131,7 @@ function thumb.place_panel()
     local panel, is_wide = enlarged.panel, screen.width > screen.height
     local place = is_wide and enlarged.wide or enlarged.tall
     panel.localScale, panel.position = enlarged.scale * place.scale, place.position
-    panel.rotation = is_wide and engine.Quaternion.Euler(desktop.tilt(), 0, 0) or engine.Quaternion.LookRotation(panel.position - EYES)
+    panel.rotation = is_wide and engine.Quaternion.Euler(view.tilt(), 0, 0) or engine.Quaternion.LookRotation(panel.position - EYES)
 end
 
 return thumb

@@ -1,8 +1,11 @@
 -- A game controller presses panels at the aiming dot, as the mouse does at its pointer. While a menu is open, the view doesn't turn:
 -- the directional pad, the left stick and the keyboard's arrows move the dot from control to control, and the right stick moves it freely.
 -- A page of the menu opens without the dot. The first input shows it on the page's first control, and does nothing else.
-local aim = require "gameplay.aim"
+local aim = require "gameplay.screen.aim"
+local buttons = require "gameplay.screen.buttons"
 local controls = require "gameplay.controls"
+local dot = require "gameplay.screen.dot"
+local hands = require "gameplay.hands"
 local pause = require "gameplay.pause"
 local gamepad = { buttons = {}, direction = engine.Vector2(0, 0), wait = 0, chosen = setmetatable({}, { __mode = "k" }) }
 
@@ -16,7 +19,7 @@ function gamepad:enter()
     for _, name in ipairs({ "gamepad", "sticks", "steps", "dot", "pointer", "confirm", "back", "jump" }) do
         self[name] = engine.Load("input/" .. name, engine.InputAction)
     end
-    for _, side in ipairs(aim.sides) do self.buttons[side] = engine.Load("input/press" .. side, engine.InputAction) end
+    for _, side in ipairs(hands.sides) do self.buttons[side] = engine.Load("input/press" .. side, engine.InputAction) end
 end
 
 -- Whether the player has used the game controller or the keys that replace it last, and not the mouse. A press doesn't end before its
@@ -45,10 +48,10 @@ end
 local function pointer() return engine.EventSystem.current.object:GetComponent(Hestan.DotPointer) end
 -- The button `confirm` also jumps. While the dot is on a button in the room, it presses that instead.
 function gamepad:press_or_jump(in_menu)
-    local can_press = aim.mark and self.is_used and not in_menu and (aim.on.button or pointer().control) ~= nil
+    local can_press = dot.is_used and self.is_used and not in_menu and (aim.on.button or pointer().control) ~= nil
     local is_new = self.confirm:WasPerformed() and self.blocks_jump
     self.confirms = can_press and self.confirm:IsPressed() and (is_new or self.confirms)
-    if self.confirms and is_new and aim.on.button then aim:push_button(aim.on.button) end
+    if self.confirms and is_new and aim.on.button then buttons:press(aim.on.button) end
     if can_press and not self.blocks_jump then
         self.blocks_jump = true
         self.jump:Disable()
@@ -62,8 +65,8 @@ end
 function gamepad:is_pressing(in_menu)
     if self.confirms or in_menu and self.confirm:IsPressed() then return true end
     for side, button in pairs(self.buttons) do
-        local hand = aim.hands[side]
-        if button:IsPressed() and not (hand and hand.HoldingItem) then return true end
+        local hand = hands[side]
+        if button:IsPressed() and not hand.HoldingItem then return true end
     end
     return false
 end
@@ -83,20 +86,20 @@ function gamepad:step(direction)
     self.wait = is_new and DELAY or self.wait - engine.Time.unscaledFrameTime
     if direction.length == 0 or self.presses or not is_new and self.wait > 0 then return end
     if not is_new then self.wait = INTERVAL end
-    self:move_to(controls.step(aim:dot(), direction))
+    self:move_to(controls.step(dot:position(), direction))
 end
 -- The right stick moves the dot freely, for example to drag a slider. When it is released beside a control, the dot goes to the
 -- nearest one.
 function gamepad:steer(tilt)
     if tilt.length > DRIFT then
         self.steers = true
-        aim:move_dot(tilt * (engine.Camera.main.pixelRect.height / CROSSING * engine.Time.unscaledFrameTime))
+        dot:move(tilt * (engine.Camera.main.pixelRect.height / CROSSING * engine.Time.unscaledFrameTime))
     elseif self.steers and not self.presses then
         self.steers = false
-        self:move_to(controls.settle(aim:dot()))
+        self:move_to(controls.settle(dot:position()))
     end
 end
-function gamepad:move_to(place) aim:move_dot(place - aim:dot()) end
+function gamepad:move_to(place) dot:move(place - dot:position()) end
 
 -- Puts the dot on the control that has opened another page when the player returns from it.
 function gamepad:turn_page()
@@ -109,7 +112,7 @@ function gamepad:turn_page()
 end
 function gamepad:leave_menu()
     self.page = nil
-    if self.is_used or self.has_keys then aim.place = nil end -- the dot returns to the middle
+    if self.is_used or self.has_keys then dot.place = nil end -- the dot returns to the middle
 end
 -- Lets the player choose and press a control. Buttons and sticks that were used when the page opened do nothing until they are released.
 function gamepad:choose()
@@ -127,13 +130,13 @@ function gamepad:choose()
         self:step(direction)
     end
     self.direction, self.presses = direction, presses and not self.waits
-    if self.presses then self.chosen[self.page] = controls.nearest(aim:dot()) end
+    if self.presses then self.chosen[self.page] = controls.nearest(dot:position()) end
 end
 
 -- Shows a frame around the control under the dot, because the dot itself is hard to find from a sofa.
 function gamepad:show_choice(is_wanted)
-    local frame, control, is_on_it = aim.mark:Find("Frame"), nil, false
-    if is_wanted then control, is_on_it = controls.nearest(aim:dot()) end
+    local frame, control, is_on_it = dot.mark:Find("Frame"), nil, false
+    if is_wanted then control, is_on_it = controls.nearest(dot:position()) end
     frame:SetActive(is_on_it)
     if not is_on_it then return end
     local screen, low, high = engine.Camera.main.pixelRect, controls.corners(control.object)
@@ -143,7 +146,7 @@ function gamepad:show_choice(is_wanted)
 end
 
 function gamepad:update()
-    if not aim.mark then return self:press_or_jump(false) end -- the headset is on
+    if not dot.is_used then return self:press_or_jump(false) end -- the headset is on
     local in_menu = pause:covers_room()
     local points = self:points()
     self:press_or_jump(in_menu)
@@ -154,12 +157,12 @@ function gamepad:update()
         self:leave_menu()
     end
     local has_dot = points and self.has_dot or not in_menu
-    aim.mark:SetActive(has_dot)
+    dot.mark:SetActive(has_dot)
     self:show_choice(in_menu and has_dot)
     if not points then return end
     self:watch_back(in_menu)
     if not in_menu then self.presses = self:is_pressing(false) end
-    local place = has_dot and aim:dot() or engine.Vector2(-1, -1) -- outside of the screen; the mouse's arrow stays hidden
+    local place = has_dot and dot:position() or engine.Vector2(-1, -1) -- outside of the screen; the mouse's arrow stays hidden
     pointer():Point(place, self.presses)
 end
 

@@ -1,0 +1,44 @@
+-- The player's hands, with and without a headset: `hands.Right` and `hands.Left` are their grabbers.
+local hands = { sides = { "Right", "Left" }, usual = {} }
+
+local SIDES = { [Hestan.ControllerHand.Left] = "Left", [Hestan.ControllerHand.Right] = "Right" }
+
+function hands:enter()
+    for _, hand in ipairs(engine.FindComponents(Hestan.Grabber)) do
+        local side = not hand.IsProp and SIDES[hand.HandSide]
+        if side then self[side] = hand end
+    end
+end
+
+function hands:are_empty() return not self.Right.HoldingItem and not self.Left.HoldingItem end
+
+-- Whether an empty hand has just closed.
+function hands:is_closing(side)
+    local hand = self[side]
+    return Hestan.InputBridge.Instance[side .. "GripDown"] and not hand.HoldingItem and not hand.RemoteGrabbingItem
+end
+-- Returns the side of such a hand, or nil.
+function hands:closing() return self:is_closing("Right") and "Right" or self:is_closing("Left") and "Left" or nil end
+
+-- Whether a collider belongs to one of the hands.
+function hands:own(collider)
+    local body = collider.body and collider.body.object
+    return body ~= nil and (body == self.Right.handPhysics.object or body == self.Left.handPhysics.object)
+end
+
+-- Without a headset: moves a hand to a place in the view's coordinates, or back to its usual one, which `usual` contains meanwhile.
+function hands:move(side, place)
+    local emulator, control = engine.FindComponent(Hestan.VREmulator), side .. "ControllerPosition"
+    self.usual[side] = self.usual[side] or emulator[control]
+    emulator[control] = place or self.usual[side]
+    if not place then self.usual[side] = nil end
+end
+
+-- Detaches an item from the patient, so that it follows the hand. The hand's model, which may be shown at the item, returns to the hand.
+function hands.pull_off(item, hand)
+    item:DetachFromGrabbable(true)
+    hand:OnRestPositon()
+    hand:PullDownGrabbable()
+end
+
+return hands
