@@ -1,5 +1,6 @@
 #include "game/grab/grabbables_in_trigger.h"
 
+#include "engine/graphics/renderer.h"
 #include "engine/scene/lists.h"
 #include "game/base/layers.h"
 #include "game/controls/screen_centre.h"
@@ -50,6 +51,12 @@ bool GrabbablesInTrigger::isCandidate(Grabbable& grab) {
     return !zone || zone->HeldItem; // an empty zone has nothing to grab
 }
 
+// Returns the visible part of the item in a snap zone, whose colliders may be disabled, or null.
+static Renderer* itemIn(const Grabbable& grab) {
+    auto* zone = grab.IsSnapZoneProxy ? grab.object().get<SnapZone>() : nullptr;
+    return zone && zone->HeldItem ? zone->HeldItem->object().inChildren<Renderer>() : nullptr;
+}
+
 void GrabbablesInTrigger::findClosest() {
     Ref<Grabbable> former = std::exchange(ClosestGrabbable, nullptr);
     if (!grabber || grabber->HoldingItem()) return;
@@ -62,11 +69,13 @@ void GrabbablesInTrigger::findClosest() {
         // Players aim at the nearest visible part of an item; the position decides between items that touch the hand.
         // Limbs count from their joint, because a hand that takes an item from a patient also touches the patient.
         bool countsFromSurface = !col->isTrigger() && col->object().layer() != layers::ragdoll;
+        Renderer* stored = itemIn(*grab);
         float gap = grab == former ? -0.006f : 0; // keeps a hand between two items from switching back and forth
         for (const Vector3& point : {palm, fingertips}) {
             if (gap >= nearest) break;
-            float toPosition = distance(position, point);
-            gap += countsFromSurface ? distance(col->closestPoint(point), point) + 0.01f * toPosition : toPosition;
+            Vector3 visible = countsFromSurface ? col->closestPoint(point) : position;
+            if (stored) visible = glm::clamp(point, stored->bounds().min(), stored->bounds().max());
+            gap += distance(visible, point) + 0.01f * distance(position, point);
         }
         if (gap >= nearest || !isCandidate(*grab)) continue;
         nearest = gap;

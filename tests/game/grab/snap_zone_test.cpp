@@ -2,6 +2,8 @@
 #include "game/grab/snap_zone.h"
 
 #include "engine/audio/audio.h"
+#include "engine/graphics/mesh.h"
+#include "engine/graphics/renderer.h"
 #include "game/grab/grabbables_in_trigger.h"
 #include "tests/support/player.h"
 
@@ -75,6 +77,26 @@ TEST_F(SnapZones, WorkWithoutTheirUpdater) {
     right.release();
     world.run(0.3);
     expectIn(stand, item);
+}
+
+// Two tall toys stand above each other on a shelf. The position of each is at its feet, so the head of the lower one is
+// nearer to the feet of the upper one than to its own.
+TEST_F(SnapZones, GiveTheItemThatTheHandTouches) {
+    Ref<Grabbable> toys[2];
+    for (int i = 0; i < 2; ++i) {
+        SnapZone& shelf = addZone("Shelf", {0.5f, 1 + 0.3f * float(i), 0.05f});
+        shelf.object().add<Grabbable>().GrabPhysics = GrabPhysics::None;
+        toys[i] = addClip();
+        SceneObject& shown = world.create("Shown", &toys[i]->object());
+        shown.setLocalPosition({0, 0.1f, 0});
+        shown.add<MeshRenderer>().setSharedMesh(Mesh::box({0.1f, 0.2f, 0.1f}));
+        shelf.GrabGrabbable(toys[i].get(), false);
+    }
+    right.moveTo({0.5f, 1.18f, 0}, 0.3);
+    world.run(0.2);
+    auto* shelf = right.grabber->GrabsInTrigger()->ClosestGrabbable.get();
+    ASSERT_TRUE(shelf);
+    EXPECT_EQ(shelf->object().get<SnapZone>()->HeldItem, toys[0]);
 }
 
 // When the item is detached from a finger, a listener puts it back into its stand.
