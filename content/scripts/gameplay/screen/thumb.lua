@@ -21,10 +21,6 @@ end
 -- Returns whether a finger has moved too far to tap what it came down on.
 function thumb.drags(finger) return (finger.position - finger.pressPosition).length > SLIP * thumb.shorter_side() end
 
-function thumb.tune(fingers)
-    fingers:GetComponent("Palmvane.MobileInputManager"):SetTapTimeout(LONGEST)
-end
-
 local function panel_at(place) return Palmvane.MobileInputManager.GetUIElementsUnderPointer(place)[1] end
 local function button_at(place)
     local panel = panel_at(place)
@@ -86,6 +82,7 @@ function thumb.come_down(fingers, place)
         presses = presses or button_at(touch.startPosition) or find_press(touch.startPosition)
     end
     manager:SetDragThreshold((presses and SLIP or WOBBLE) * thumb.shorter_side()) -- in pixels
+    manager:SetTapTimeout(LONGEST)
 end
 
 -- Presses the button that a thumb came down beside, and returns whether there is one. While the thumb was lifted at `place`, it may have
