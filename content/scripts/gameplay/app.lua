@@ -139,7 +139,7 @@ function app:drop_endless_function()
     end
 end
 
--- Only while the scene is running: its objects start in the frame after `enter`, and are destroyed when the scripts end.
+-- Updates all modules while the scene is running: its objects start in the frame after `enter`, and are destroyed when the scripts end.
 function app:update_modules(what, seconds)
     self:drop_endless_function()
     self:tell_while(function() return self.is_running end, what, seconds)
