@@ -4,9 +4,9 @@ local timers = require "base.timers"
 local prepare = require "gameplay.prepare"
 local rules = require "gameplay.rules"
 
-local ABYSS = -3 -- metres, below all floors
-
 app = { observer = events.new(), timers = timers.new(), parts = {}, endless = {} }
+
+app.ABYSS = -3 -- metres, below all floors: players and patients who fall there return
 
 -- Returns the table of functions that a module returns. Unlike `require`, it names a module that has forgotten to return one.
 function app.load_module(name)
@@ -139,7 +139,7 @@ function app:drop_endless_function()
     end
 end
 
--- Only while the scene is running: its objects start in the frame after `enter`, and are destroyed when the scripts end.
+-- Updates all modules while the scene is running: its objects start in the frame after `enter`, and are destroyed when the scripts end.
 function app:update_modules(what, seconds)
     self:drop_endless_function()
     self:tell_while(function() return self.is_running end, what, seconds)
@@ -153,7 +153,7 @@ function app:late_update(seconds)
     self.is_running = true
 end
 function app:on_timer_tick(seconds)
-    if engine.Camera.main.object.position.y < ABYSS then self:place_player() end -- a player who has walked off the floor would fall forever
+    if engine.Camera.main.object.position.y < app.ABYSS then self:place_player() end -- a player who has walked off the floor would fall forever
     self:update_modules("on_timer_tick", seconds)
 end
 -- Called when the game ends or the scripts restart. The scene is destroyed, because restarted scripts create it again.

@@ -17,7 +17,7 @@ function hands:is_closing(side)
     local hand = self[side]
     return Hestan.InputBridge.Instance[side .. "GripDown"] and not hand.HoldingItem and not hand.RemoteGrabbingItem
 end
--- Returns the side of such a hand, or nil.
+-- Returns the side of an empty hand that has just closed, or nil.
 function hands:closing() return self:is_closing("Right") and "Right" or self:is_closing("Left") and "Left" or nil end
 
 -- Whether a collider belongs to one of the hands.

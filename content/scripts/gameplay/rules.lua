@@ -2,7 +2,7 @@
 -- scene's name.
 return {
     scene = "scenes/clinic",
-    parts = { -- in the order of their updates
+    parts = { -- in the order of their updates: `take` finds what the dot is on, which later ones use
         "gameplay.hands", "gameplay.screen.phone", "gameplay.screen.desktop", "gameplay.screen.take", "gameplay.screen.handles",
         "gameplay.screen.answer", "gameplay.screen.archery", "gameplay.screen.sights", "gameplay.pause", "gameplay.screen.gamepad",
         "gameplay.settings", "gameplay.rooms", "gameplay.ads", "gameplay.wake", "gameplay.height", "gameplay.lost", "gameplay.developer",

@@ -3,8 +3,7 @@
 -- their eyes closed.
 local wake = { patients = {} }
 
-local OUT = 4    -- seconds that a patient stays unconscious
-local ABYSS = -3 -- metres, below all floors
+local OUT = 4 -- seconds that a patient stays unconscious
 
 function wake:meet(figure)
     local body = figure.parent and figure.parent:GetComponentInChildren("PatientRagdoll")
@@ -22,7 +21,7 @@ end
 function wake:watch(figure, seconds)
     local patient = self.patients[figure] or self:meet(figure)
     if not patient.body then return end
-    if figure.position.y < ABYSS then patient.body:Teleport(patient.position, patient.rotation) end
+    if figure.position.y < app.ABYSS then patient.body:Teleport(patient.position, patient.rotation) end
     local is_out = patient.body.state == engine.RagdollController.State.Dead
     if patient.out > 0 and not is_out and patient.eyes then patient.eyes:onOpenCloseEye(true) end
     patient.out = is_out and patient.out + seconds or 0

@@ -27,7 +27,7 @@ function room:enter()
     self.remaining, self.toys = {}, {}
     for _, module in ipairs(TOYS) do
         local toy, name = setmetatable({room = self}, {__index = app.load_module(module)}), module:match("[^.]+$")
-        self[name], self.toys[#self.toys + 1] = toy, toy
+        self[name], self.toys[#self.toys + 1] = toy, toy -- for example, `self.ice` is the toy of fun/ice.lua
         app:call(toy, "enter")
     end
 end

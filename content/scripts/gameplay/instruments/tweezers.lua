@@ -68,7 +68,7 @@ end
 local function pull_out(tweezers, is_opening)
     if not dot.is_used or tweezers.IsMouthOpen then return end
     for _, item in ipairs(engine.FindComponents(TweezerPullableController)) do
-        if item.IsPulling and (is_opening or release.leaves(item.object)) then item:ForcePullOut(tweezers) end
+        if item.IsPulling and (is_opening or release.has_dot_left(item.object)) then item:ForcePullOut(tweezers) end
     end
 end
 

@@ -235,7 +235,7 @@ local INSIDE = 0.05 -- metres behind the face at which a tongue under the dot wi
 -- (`is_over_place`), handles are ignored.
 function aim:find_target(is_over_place)
     local owners, hit, surface = self:under_dot()
-    self.spot, self.face = surface and surface.point or dot.eye + dot.ahead * FAR, surface and surface.normal
+    self.spot, self.normal = surface and surface.point or dot.eye + dot.ahead * FAR, surface and surface.normal
     local use, owner
     if owners then use, owner = first_use(owners) end
     self.skin, self.skin_limb = use == "limb" and hit.point or nil, use == "limb" and owner or nil
@@ -270,7 +270,7 @@ end
 
 -- Finds what the dot is on, once per frame. The result, `aim.on`, has at most one of these: `button`, the function that presses
 -- it; `thing`, an item that would come to the hand; `limb` of a patient; `handle` of an object that stays in its place. `at` is
--- the position. `aim.spot` is the point where the line of sight hits anything, and `aim.face` the surface normal at this point. Both
+-- the position. `aim.spot` is the point where the line of sight hits anything, and `aim.normal` the surface normal there. Both
 -- ignore what hangs from a hand, otherwise a swinging tube would draw a touching hand towards it. `aim.skin` is the point of a patient
 -- exactly under the dot, even if it is too far away for a hand to hold, or nil, and `aim.skin_limb` the limb.
 function aim:look(is_over_place)

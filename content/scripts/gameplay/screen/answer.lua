@@ -66,7 +66,7 @@ end
 local function reaches_nothing(item)
     if item.attachToGrabbable then return false end
     if item.object:GetComponent(SyringeControll) and (aim.on.limb or aim.skin) then return not aim.on.limb end
-    return not aim.face
+    return not aim.normal
 end
 -- Returns what to do instead when the trigger does nothing with the held item, or nil. A bow has a use, but not while the other hand
 -- is full.

@@ -76,14 +76,14 @@ function contact.begin(side)
 end
 function contact.is_touching() return next(touching) ~= nil end
 
--- Returns the place under the dot that the item touches, and updates the surface normal there, `face`. With each breath, a limb may sway
+-- Returns the place under the dot that the item touches, and updates `normal`, the surface normal there. With each breath, a limb may sway
 -- away from the dot. Until the player moves the dot, the item stays at the limb.
 function contact:find_place()
     if self.is_tapped then return self.touched end
     local range = (aim.spot - dot.eye).length
     local has_moved = not self.spot or engine.Vector3.Cross(self.spot - dot.eye, dot.ahead).length > SAME
     if has_moved or range < self.range - SWAY then
-        self.spot, self.face, self.range = aim.spot, aim.face, range
+        self.spot, self.normal, self.range = aim.spot, aim.normal, range
     elseif range < self.range + SWAY then
         self.range = range
     end
@@ -92,8 +92,8 @@ function contact:find_place()
 end
 -- Whether furniture leaves no room for a hand below the touched place. Ignored at patients, whose limbs leave enough.
 function contact:is_low()
-    if aim.on.limb or self.face.y > 0.5 then return false end
-    local start, down = self.spot + self.face * GAP, engine.Vector3(0, -1, 0)
+    if aim.on.limb or self.normal.y > 0.5 then return false end
+    local start, down = self.spot + self.normal * GAP, engine.Vector3(0, -1, 0)
     for _, hit in ipairs(engine.Space.RayAll(start, down, ROOM, SOLID, engine.Triggers.Ignore)) do
         if aim:is_scenery(hit.collider) then return true end
     end
@@ -107,9 +107,9 @@ function contact:usual_pose()
 end
 -- Returns the pose that the contact is to have now, on its way to `place`.
 function contact:next_pose(place, seconds)
-    if not self.face then return self:usual_pose() end
+    if not self.normal then return self:usual_pose() end
     -- Halfway between the line of sight and the surface normal, as one holds a pen. A low hand comes from the side.
-    local eye, ahead = engine.Camera.main.object, dot.ahead - self.face
+    local eye, ahead = engine.Camera.main.object, dot.ahead - self.normal
     local up = self:is_low() and eye.right * (self.side == "Right" and -1 or 1) - eye.up * 0.4 or eye.up
     local rotation = engine.Quaternion.LookRotation(ahead, up) * self.turn
     if self.is_waiting then
@@ -164,7 +164,7 @@ function contact:is_over()
     if self.grip.attachToGrabbable and self.depth and distance > self.depth + STEP then return true end -- walking away takes the needle out
     -- A short tap on the trigger ends before the hand arrives at the place under the dot.
     local is_released = Hestan.InputBridge.Instance[self.side .. "Trigger"] < 0.5
-    self.is_tapped = is_released and self.face and self.stay_left > 0
+    self.is_tapped = is_released and self.normal and self.stay_left > 0
     return is_released and not self.is_tapped
 end
 function contact:let_go()

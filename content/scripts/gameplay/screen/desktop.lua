@@ -20,7 +20,7 @@ end
 function desktop:begin()
     self.is_active = true
     cards:open()
-    self.jump, self.sink = engine.Load("input/jump", engine.InputAction), engine.Load("input/sink", engine.InputAction)
+    self.jump, self.crouch = engine.Load("input/jump", engine.InputAction), engine.Load("input/crouch", engine.InputAction)
     Hestan.VRUISystem.Instance.allowInput = false -- only the mouse operates panels; a hand in the view would press any that it is over
     -- A controller's stick either walks or teleports. A keyboard has keys for both: the emulator handles those for walking, so the
     -- locomotion only has to teleport.
@@ -51,7 +51,7 @@ end
 -- Lets a crouching player stand up with a jump. Players who took over a game controller may not know the button that raises the view.
 function desktop:stand_up()
     if self.jump:WasPerformed() and not pause:covers_room() then self.rises = true end
-    if self.sink:IsPressed() then self.rises = false end
+    if self.crouch:IsPressed() then self.rises = false end
     if not self.rises then return end
     local player, eye = engine.FindComponent(Hestan.HestanPlayerController), engine.Camera.main.object.position
     local ceiling = engine.Space.Ray(eye, engine.Vector3(0, 1, 0), ABOVE, player.GroundedLayers, engine.Triggers.Ignore)

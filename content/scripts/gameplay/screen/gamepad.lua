@@ -7,7 +7,8 @@ local controls = require "gameplay.controls"
 local dot = require "gameplay.screen.dot"
 local hands = require "gameplay.hands"
 local pause = require "gameplay.pause"
-local gamepad = { buttons = {}, direction = engine.Vector2(0, 0), wait = 0, chosen = setmetatable({}, { __mode = "k" }) }
+local gamepad = { direction = engine.Vector2(0, 0), wait = 0, chosen = setmetatable({}, { __mode = "k" }) }
+local actions = {} -- the input actions by their names
 
 local CROSSING = 1.2 -- seconds that the dot takes across the screen's height
 local DRIFT = 0.1    -- a stick that is tilted less counts as released
@@ -16,22 +17,21 @@ local DIAGONAL = 0.7 -- a thumb is between two directions when the smaller tilt 
 local DELAY, INTERVAL = 0.5, 0.1 -- seconds until a held directional pad repeats its step, and between repetitions
 
 function gamepad:enter()
-    for _, name in ipairs({ "gamepad", "sticks", "steps", "dot", "pointer", "confirm", "back", "jump" }) do
-        self[name] = engine.Load("input/" .. name, engine.InputAction)
+    for _, name in ipairs({ "gamepad", "sticks", "steps", "dot", "pointer", "confirm", "pressLeft", "pressRight", "back", "jump" }) do
+        actions[name] = engine.Load("input/" .. name, engine.InputAction)
     end
-    for _, side in ipairs(hands.sides) do self.buttons[side] = engine.Load("input/press" .. side, engine.InputAction) end
 end
 
 -- Whether the player has used the game controller or the keys that replace it last, and not the mouse. A press doesn't end before its
 -- button is released. `is_used` is true only for a game controller.
 function gamepad:points()
-    local place = self.pointer:ReadValue2D()
+    local place = actions.pointer:ReadValue2D()
     if self.place and (place - self.place).length > 0 then
         self.is_used, self.has_keys = self.is_used and self.presses, self.has_keys and self.presses
     end
     self.place = place
-    self.is_used = self.is_used or self.gamepad:IsPressed() or self.sticks:ReadValue2D().length > DRIFT
-    for _, action in ipairs({ self.steps, self.confirm, self.buttons.Left, self.buttons.Right }) do
+    self.is_used = self.is_used or actions.gamepad:IsPressed() or actions.sticks:ReadValue2D().length > DRIFT
+    for _, action in ipairs({ actions.steps, actions.confirm, actions.pressLeft, actions.pressRight }) do
         self.has_keys = self.has_keys or action:WasPerformed() -- a mouse may move while a key holds an item
     end
     return self.is_used or self.has_keys
@@ -41,7 +41,7 @@ end
 -- is released.
 function gamepad:watch_back(in_menu)
     local was_held = self.goes_back
-    self.goes_back = in_menu and self.back:IsPressed() and (was_held or self.back:WasPerformed())
+    self.goes_back = in_menu and actions.back:IsPressed() and (was_held or actions.back:WasPerformed())
     if in_menu and was_held and not self.goes_back then pause:go_back() end
 end
 
@@ -49,31 +49,30 @@ local function pointer() return engine.EventSystem.current.object:GetComponent(H
 -- The button `confirm` also jumps. While the dot is on a button in the room, it presses that instead.
 function gamepad:press_or_jump(in_menu)
     local can_press = dot.is_used and self.is_used and not in_menu and (aim.on.button or pointer().control) ~= nil
-    local is_new = self.confirm:WasPerformed() and self.blocks_jump
-    self.confirms = can_press and self.confirm:IsPressed() and (is_new or self.confirms)
+    local is_new = actions.confirm:WasPerformed() and self.blocks_jump
+    self.confirms = can_press and actions.confirm:IsPressed() and (is_new or self.confirms)
     if self.confirms and is_new and aim.on.button then buttons:press(aim.on.button) end
     if can_press and not self.blocks_jump then
         self.blocks_jump = true
-        self.jump:Disable()
-    elseif self.blocks_jump and not can_press and not self.confirm:IsPressed() then -- a button may disappear while it is pressed
+        actions.jump:Disable()
+    elseif self.blocks_jump and not can_press and not actions.confirm:IsPressed() then -- a button may disappear while it is pressed
         self.blocks_jump = false
-        self.jump:Enable()
+        actions.jump:Enable()
     end
 end
 
 -- A hand that holds an item presses nothing, because its button stays pressed.
 function gamepad:is_pressing(in_menu)
-    if self.confirms or in_menu and self.confirm:IsPressed() then return true end
-    for side, button in pairs(self.buttons) do
-        local hand = hands[side]
-        if button:IsPressed() and not hand.HoldingItem then return true end
+    if self.confirms or in_menu and actions.confirm:IsPressed() then return true end
+    for _, side in ipairs(hands.sides) do
+        if actions["press" .. side]:IsPressed() and not hands[side].HoldingItem then return true end
     end
     return false
 end
 
 -- Returns the direction of the steps that the player makes, or zero.
 function gamepad:read_steps()
-    local tilt = self.steps:ReadValue2D()
+    local tilt = actions.steps:ReadValue2D()
     local x, y = math.abs(tilt.x), math.abs(tilt.y)
     local larger = math.max(x, y)
     if larger < RELEASED then return engine.Vector2(0, 0) end
@@ -116,7 +115,7 @@ function gamepad:leave_menu()
 end
 -- Lets the player choose and press a control. Buttons and sticks that were used when the page opened do nothing until they are released.
 function gamepad:choose()
-    local direction, tilt, presses = self:read_steps(), self.dot:ReadValue2D(), self:is_pressing(true)
+    local direction, tilt, presses = self:read_steps(), actions.dot:ReadValue2D(), self:is_pressing(true)
     local is_idle = direction.length == 0 and tilt.length <= DRIFT and not presses
     if is_idle then
         self.waits = false

@@ -79,7 +79,6 @@ function phone:fit_to_screen()
     local screen = engine.Camera.main.pixelRect
     if screen.width == self.width and screen.height == self.height then return end
     self.width, self.height = screen.width, screen.height
-    if engine.IsAlive(self.own) then thumb.tune(self.own) end
     thumb.place_panel()
     local frame, x, y = self.fingers:GetComponent("engine.Rectangle"), 0, 0
     if screen.width > LONG * screen.height then x = CUTOUT elseif screen.height > LONG * screen.width then y = CUTOUT end

@@ -17,7 +17,8 @@ end
 
 -- Moving the mouse away takes a held item off the patient who wears it, because the hand itself doesn't follow the pointer.
 local OFF = 0.3 -- metres: distance between the dot and an attached item at which the item comes off
-function release.leaves(thing)
+-- Whether the mouse has moved the dot that far away from an item.
+function release.has_dot_left(thing)
     if not dot.place then return false end
     local angle, distance = aim:measure(thing)
     return distance * math.sin(math.rad(angle)) > OFF
@@ -27,7 +28,7 @@ local function take_off()
         local hand = hands[side]
         local item = hand.HeldGrabbable
         local wearer = item and item.attachToGrabbable
-        if wearer and wearer.object:GetComponent(LimbGrabbableCondition) and release.leaves(item.object) then hands.pull_off(item, hand) end
+        if wearer and wearer.object:GetComponent(LimbGrabbableCondition) and release.has_dot_left(item.object) then hands.pull_off(item, hand) end
     end
 end
 

@@ -7,7 +7,7 @@ local thumb = {}
 
 local HALF = 0.07    -- half the width of a thumb, as a fraction of the screen's shorter side
 local WOBBLE = 0.02  -- movement of a thumb at rest, as a fraction of the screen's shorter side
-local SLIP = 0.05    -- movement of a thumb during a hasty tap on a button, the same way
+local SLIP = 0.05    -- movement of a thumb during a hasty tap on a button, as a fraction of the screen's shorter side
 local LONGEST = 0.45 -- seconds: maximum duration of a tap
 local TABLET = 1.7   -- length by width below which a screen is that of a tablet
 local EYES = engine.Vector3(0, 1.6, 0) -- eyes of a player at the start of a room
@@ -20,10 +20,6 @@ end
 
 -- Returns whether a finger has moved too far to tap what it came down on.
 function thumb.drags(finger) return (finger.position - finger.pressPosition).length > SLIP * thumb.shorter_side() end
-
-function thumb.tune(fingers)
-    fingers:GetComponent("Palmvane.MobileInputManager"):SetTapTimeout(LONGEST)
-end
 
 local function panel_at(place) return Palmvane.MobileInputManager.GetUIElementsUnderPointer(place)[1] end
 local function button_at(place)
@@ -38,7 +34,7 @@ local function push_at(place)
     local owners, hit = aim:under_dot(dot.direction_to(place))
     return owners and hit.distance <= aim.REACH and owners.push or nil
 end
--- The same for the nearest mechanical button within `reach` pixels that no panel covers.
+-- Returns what pushes the nearest mechanical button within `reach` pixels that no panel covers, or nil.
 local function push_beside(place, reach)
     local camera, ahead, push = engine.Camera.main, dot.direction_to(place), nil
     for _, collider in ipairs(aim.colliders_near(aim.REACH, ahead)) do
@@ -86,6 +82,7 @@ function thumb.come_down(fingers, place)
         presses = presses or button_at(touch.startPosition) or find_press(touch.startPosition)
     end
     manager:SetDragThreshold((presses and SLIP or WOBBLE) * thumb.shorter_side()) -- in pixels
+    manager:SetTapTimeout(LONGEST)
 end
 
 -- Presses the button that a thumb came down beside, and returns whether there is one. While the thumb was lifted at `place`, it may have

@@ -1,8 +1,8 @@
 -- A pen that writes on the patient, and signs a form. A signed form pays coins and is replaced with a new one.
 local purse = require "gameplay.purse"
+local LIMBS = require("gameplay.layers").LIMBS
 local pen = {}
 
-local LIMB = 27                                  -- layer of the patient's limbs
 local TRUNK = {["Bip001 Pelvis"] = true, ["Bip001 Spine1"] = true}
 local INK = engine.Color(0.05, 0.08, 0.3, 1)
 local LINE = 0.0025                              -- metres: half the width of a line
@@ -55,7 +55,7 @@ end
 function pen:write(touched)
     if touched == self.form then
         self.time_since_stroke = 0
-    elseif touched.layer == LIMB and not self.room:is_frozen() then
+    elseif 1 << touched.layer == LIMBS and not self.room:is_frozen() then
         self:scribble(touched)
     end
 end

@@ -27,8 +27,8 @@ function dial:approach()
     self:hold()
 end
 function dial:follow()
-    local yaw = handle.yaw_of(engine.Camera.main.object:TransformDirection(self.place))
-    self.turned, self.yaw = self.turned + GEAR * ((yaw - self.yaw + 180) % 360 - 180), yaw
+    local yaw = handle.yaw_of(engine.Camera.main.object:TransformDirection(self.in_view))
+    self.turned, self.yaw = self.turned + GEAR * handle.turn_between(self.yaw, yaw), yaw
     self:hold()
 end
 function dial:let_go()

@@ -22,8 +22,8 @@ function door:grip_at(place)
 end
 function door:take()
     handle.take(self)
-    self.place = self.place - engine.Camera.main.object:InverseTransformDirection(engine.Vector3(0, PRESSED, 0))
-    hands:move(self.side, self.place)
+    self.in_view = self.in_view - engine.Camera.main.object:InverseTransformDirection(engine.Vector3(0, PRESSED, 0))
+    hands:move(self.side, self.in_view)
 end
 
 return door

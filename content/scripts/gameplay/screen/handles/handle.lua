@@ -1,13 +1,21 @@
 -- A hand at an object that can't come to it, such as a drawer, or on its way there. It follows the view: players pull by looking around
 -- and by walking, or drag with the mouse.
 --
--- The other files in this folder are kinds of handles. They inherit from this one, and replace some of these functions:
+-- The other files in this folder are kinds of handles. A handle has the first kind in the list of `kind_of.lua` that fits it. The kinds
+-- inherit from this one, and replace some of these functions:
 --     fits(thing)                   whether an object is a handle of this kind
 --     miss(thing, angle, distance)  by how many degrees the dot misses the handle; the dot selects the nearest one
 --     grip_at(place)                returns where the hand takes the handle when the dot is at `place`
 --     obstacle()                    returns the object that the hand passes through; otherwise the hand would push it, or be stopped by it
 --     approach(), is_there()        moves the hand to the handle; whether it has arrived
---     take(), follow(seconds), let_go()
+--     take()                        closes the hand
+--     follow(seconds)               moves the closed hand in each frame
+--     let_go()
+-- They can use these fields:
+--     thing, side, hand             the handle's object, "Left" or "Right", and the hand's grabber
+--     at                            where the hand takes the handle
+--     in_view                       position of the hand in the view's coordinates; the mouse drags it
+--     grip                          the handle's grabbable, or nil until the hand has closed
 local dot = require "gameplay.screen.dot"
 local hands = require "gameplay.hands"
 local handle = {}
@@ -32,6 +40,8 @@ function handle:kind()
 end
 
 function handle.yaw_of(direction) return math.deg(math.atan(direction.x, direction.z)) end
+-- Returns the shorter turn from one yaw to another, in degrees.
+function handle.turn_between(from, to) return (to - from + 180) % 360 - 180 end
 
 function handle.fits() return true end
 function handle.miss(_, angle) return angle end
@@ -46,12 +56,12 @@ function handle:reach(side, thing, place)
     local eye, hand = engine.Camera.main.object, hands[side]
     local one = setmetatable({ side = side, hand = hand, thing = thing, left = LONGEST }, self)
     one.at = one:grip_at(place)
-    one.place = eye:InverseTransformPoint(one.at)
-    one.distance, one.pointed = one.place.length, dot.place and eye:InverseTransformDirection(dot.ahead)
+    one.in_view = eye:InverseTransformPoint(one.at)
+    one.distance, one.pointed = one.in_view.length, dot.place and eye:InverseTransformDirection(dot.ahead)
     one.passed = one:obstacle()
     if one.passed then hand.handPhysics:IgnoreGameObjectCollisions(one.passed, true) end
     hand.FreshGrip = false -- the hand takes no other item on the way
-    hands:move(side, one.place)
+    hands:move(side, one.in_view)
     return one
 end
 function handle:approach()
@@ -70,7 +80,7 @@ end
 -- Moves the hand with the mouse pointer.
 function handle:drag()
     local ahead = dot.place and engine.Camera.main.object:InverseTransformDirection(dot.ahead)
-    if ahead and self.pointed then self.place = self.place + (ahead - self.pointed) * self.distance end
+    if ahead and self.pointed then self.in_view = self.in_view + (ahead - self.pointed) * self.distance end
     self.pointed = ahead
 end
 -- Moves the hand to a position in the view's coordinates, but keeps it near the held handle. It only slips off when the player walks
@@ -82,7 +92,7 @@ function handle:pull(place)
     self.grip.BreakDistance = (is_near and SLACK or 1) * slip
     hands:move(self.side, place)
 end
-function handle:follow() self:pull(self.place) end
+function handle:follow() self:pull(self.in_view) end
 
 function handle:update(seconds)
     if self.grip then

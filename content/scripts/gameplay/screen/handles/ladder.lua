@@ -15,7 +15,7 @@ local PULLED, LET_DOWN, NEXT = -1.1, -0.4, 0.3
 local FEET, WAIST = 0.05, 0.75 -- metres above the floor or the rung that the player stands on
 local STANDS = 0.05 -- metres above the floor at which a player who takes a low rung stands upstairs, not on the ladder
 local OVER = 0.3    -- metres that the hand moves behind the player at the top of a ladder, which takes the player over the edge
-local HIPS = 0.8    -- metres from the eyes down to the hips
+ladder.HIPS = 0.8   -- metres from the eyes down to the hips
 local HIGHER = 0.3  -- metres above the climber's feet at which a floor is worth climbing over the edge
 -- Metres that a climber may be beside the held rail or the middle of the held rung. Farther away, there may be no floor at the top, and
 -- the player would get past the ladder into its opening.
@@ -35,7 +35,7 @@ end
 
 -- Whether there is a higher floor below the hips of a player with these eyes. Behind the lower rungs of a ladder, there is none.
 local function is_above_floor(eyes, feet)
-    local hips = eyes - engine.Vector3(0, HIPS, 0)
+    local hips = eyes - engine.Vector3(0, ladder.HIPS, 0)
     local length = math.max(hips.y - feet.y - HIGHER, 0)
     for _, hit in ipairs(engine.Space.RayAll(hips, engine.Vector3(0, -1, 0), length, SOLID, engine.Triggers.Ignore)) do
         if hit.normal.y > 0.5 and not hit.collider.object:GetComponent(Hestan.Climbable) then return true end
@@ -61,7 +61,7 @@ function ladder:plan(eye)
     local over = goal - ahead * (distance + ((distance < 0 or leaves_floor) and -OVER or OVER))
     if leaves_floor then
         self.goal, self.last_goal = engine.Vector3(over.x, arm.y, over.z), over -- first over the edge
-        self.turn = (handle.yaw_of(ahead) - handle.yaw_of(eye.forward) + 180) % 360 - 180
+        self.turn = handle.turn_between(handle.yaw_of(eye.forward), handle.yaw_of(ahead))
     else
         local gets_up = not ladder.descends and is_above_floor(self.at - over, player.object.position)
         self.goal, self.last_goal = goal, gets_up and over or goal

@@ -11,7 +11,7 @@ function lever:grip_at(place)
     return stick.position + engine.Vector3.Project(place - stick.position, stick.forward) -- beside its axis, the hand would tip it
 end
 function lever:follow()
-    local eye, ahead = engine.Camera.main.object, self.place.normalized
+    local eye, ahead = engine.Camera.main.object, self.in_view.normalized
     local fall = -eye:TransformDirection(ahead).y
     -- A player who looks above the horizon pushes the lever to its end.
     local distance = fall > 0 and math.min((eye.position.y - self.at.y) / fall, handle.ARM) or handle.ARM

@@ -24,12 +24,12 @@ end
 function wheel:follow()
     local eye, axis = engine.Camera.main.object, self.thing.forward
     local yaw, centre = handle.yaw_of(eye.forward), self.thing.position - eye.position
-    self.yaw, self.arm, self.dragged = self.yaw or yaw, self.arm or self.at - eye.position, self.dragged or self.place
-    local spoke, drag = self.arm - centre, eye:TransformDirection(self.place - self.dragged)
+    self.yaw, self.arm, self.dragged = self.yaw or yaw, self.arm or self.at - eye.position, self.dragged or self.in_view
+    local spoke, drag = self.arm - centre, eye:TransformDirection(self.in_view - self.dragged)
     local clockwise = self.is_at_hub and eye.right or engine.Vector3.Cross(spoke, axis).normalized
-    local turn = GEAR * ((yaw - self.yaw + 180) % 360 - 180) + math.deg(engine.Vector3.Dot(drag, clockwise) / RIM)
+    local turn = GEAR * handle.turn_between(self.yaw, yaw) + math.deg(engine.Vector3.Dot(drag, clockwise) / RIM)
     self.arm = centre + engine.Quaternion.AngleAxis(-turn, axis) * spoke
-    self.yaw, self.dragged = yaw, self.place
+    self.yaw, self.dragged = yaw, self.in_view
     self:pull(eye:InverseTransformDirection(self.arm))
 end
 

@@ -4,7 +4,7 @@ local SOLID = require("gameplay.layers").SOLID
 local zipline = ladder:kind()
 
 local ABOVE, AHEAD, ASIDE = 0.2, 0.3, 0.25 -- metres from the eyes to the hand
-local HIPS, WIDTH = 0.8, 0.15 -- metres from the eyes down to the hips, and half their width
+local WIDTH = 0.15 -- metres: half the width of the hips
 
 function zipline.fits(thing) return thing:GetComponent(Hestan.Zipline) ~= nil end
 
@@ -16,7 +16,7 @@ function zipline:plan(eye)
     self.goal = front * AHEAD + right * (self.side == "Right" and ASIDE or -ASIDE) + engine.Vector3(0, ABOVE, 0)
     self.last_goal = self.goal
     local path = engine.Vector3(self.arm.x - self.goal.x, 0, self.arm.z - self.goal.z)
-    local hips = eye.position - engine.Vector3(0, HIPS, 0)
+    local hips = eye.position - engine.Vector3(0, ladder.HIPS, 0)
     local hit = engine.Space.SphereCast(hips, WIDTH, path.normalized, path.length, SOLID, engine.Triggers.Ignore)
     if hit and hit.collider then -- first sideways past the post
         self.goal = engine.Vector3.Project(level, self.thing.forward) + engine.Vector3(0, self.arm.y, 0)
