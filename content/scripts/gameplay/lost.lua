@@ -75,10 +75,10 @@ local function is_in_sight(place, floor, max_distance)
     return false
 end
 
--- Whether a patient hides a place right behind them, such as the rear of their seat or its foot, also when the player leans to the side.
--- The seat may hide the place from one of the sides.
-local function is_behind_patient(place)
-    local eye, has_patient = engine.Camera.main.object, false
+-- Whether a place is hidden from the player, also when they lean to the side: by furniture, or by a patient right in front of it, such as
+-- the rear of their seat or its foot. For an item that the player has put down, furniture alone doesn't count.
+local function is_hidden(place, is_laid)
+    local eye, result = engine.Camera.main.object, not is_laid
     for _, aside in ipairs { 0, -LEAN, LEAN } do
         local from = eye.position + eye.right * aside
         local offset = place - from
@@ -86,9 +86,9 @@ local function is_behind_patient(place)
         local gap = limbs[1] and limbs[#limbs].point - place
         local is_patient = gap and engine.Vector3(gap.x, 0, gap.z).length < SHADE
         if not is_patient and is_open(from, place) then return false end
-        has_patient = has_patient or is_patient
+        result = result or is_patient
     end
-    return has_patient
+    return result
 end
 
 -- Whether the floor of a headset player's real room is low enough for a hand to reach a place.
@@ -109,7 +109,7 @@ function lost:is_out_of_reach(thing, original)
     local is_walled_off = not is_open(at_eyes(original), at_eyes(place), "World")
     local is_laid = self.laid[thing] and (place - self.laid[thing]).length < MOVED
     local top = place + engine.Vector3(0, THICK, 0)
-    return is_walled_off or is_behind_patient(top) or not is_in_sight(top, floor, is_laid and FAR or NEAR)
+    return is_walled_off or is_hidden(top, is_laid) or not is_in_sight(top, floor, is_laid and FAR or NEAR)
 end
 
 -- Remembers where the player has put items down.

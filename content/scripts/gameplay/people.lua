@@ -99,9 +99,9 @@ function people.next(who)
     return now % #PERSONS + 1
 end
 
--- Remembers who was cured last, and returns that person; before the first cure, the one that `next` returned last.
+-- Remembers who was cured last, and returns that person; before the first cure, the last one whom the player will meet.
 function people.cure(who) engine.Settings.Set("people.cured", who) end
-function people.cured() return (math.floor(engine.Settings.Get("people.cured", turn())) - 1) % #PERSONS + 1 end
+function people.cured() return (math.floor(engine.Settings.Get("people.cured", #PERSONS)) - 1) % #PERSONS + 1 end
 
 local function wears(person, ...)
     for _, one in ipairs(person.wears) do

@@ -144,6 +144,22 @@ TEST(AudioManager, TheMusicBusAlsoControlsClips) {
     EXPECT_THROW(manager.SetVolumeByBus("bus:/Nowhere", 1), Error);
 }
 
+// Most rooms have no music, but players expect that its volume changes the background there, too.
+TEST(AudioManager, TheVolumesOfMusicAndSoundsBothControlTheRoomsHum) {
+    Clinic world;
+    AudioManager& manager = world.ready();
+    manager.Play(room);
+    for (auto setVolume : {+[](AudioManager&m, float volume) { m.SetVolumeByBus("bus:/Music", volume); },
+                           +[](AudioManager&m, float volume) { m.SetVolumeByVCA("vca:/Effects", volume); }}) {
+        world.run(0.5);
+        EXPECT_GT(world.now(), 0);
+        setVolume(manager, 0);
+        world.run(0.5);
+        EXPECT_EQ(world.now(), 0);
+        setVolume(manager, 1);
+    }
+}
+
 TEST(AudioManager, MusicThatStartsLaterIsMutedToo) {
     Clinic world;
     AudioManager& manager = world.ready();

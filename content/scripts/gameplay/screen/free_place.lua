@@ -7,7 +7,7 @@ local SOLID = require("gameplay.layers").SOLID
 local GAP = 0.01  -- metres between an item and the surface below it
 local THIN = 0.002 -- metres: a smaller gap that is tried first, so that places without flat items, such as tweezers, are preferred
 local CLEAR = 0.005 -- metres that an item keeps from those beside it. It falls a little, and a ball that touched a tray's rim would roll off.
-local OVERHANG = 0.02 -- metres that an item may reach beyond the edge of a table; more, and it could roll off
+local EDGE = 0.016 -- metres that an item keeps from the edge of a table. Trolleys have a rim there, from which it would slide below others.
 local PILE = 0.04 -- metres: height of other items that an item is put on when there is no place beside them
 local RANGE, STEP = 0.3, 0.03 -- metres around the dot
 local DOWN, UNTURNED = engine.Vector3(0, -1, 0), engine.Quaternion.Euler(0, 0, 0)
@@ -15,12 +15,12 @@ local DOWN, UNTURNED = engine.Vector3(0, -1, 0), engine.Quaternion.Euler(0, 0, 0
 return function(item, base)
     local body, colliders, origin = item.object:GetComponent(engine.Body), shape.colliders_of(item), item.object.position
     local size, capsules, low = shape.measure(colliders, origin), shape.capsules(colliders, origin), shape.extent(item, DOWN)
-    local function corners(overhang)
-        local side, front = size.across * math.max(0, size.wide - overhang), size.along * math.max(0, size.long - overhang)
+    local function corners(distance)
+        local side, front = size.across * (size.wide + distance), size.along * (size.long + distance)
         return { size.centre + side, size.centre - side, size.centre + front, size.centre - front }
     end
     -- On top of others, an item may fall over. It keeps its height from the table's edge then, so that it doesn't fall off.
-    local flat, piled = corners(math.min(size.tall, OVERHANG)), corners(-size.tall)
+    local flat, piled = corners(EDGE), corners(size.tall)
     local tables = { [base.collider] = true }
     local function is_carried(place, turned, lift)
         for _, corner in ipairs(lift > GAP and piled or flat) do
@@ -36,13 +36,16 @@ return function(item, base)
         end
         return true
     end
+    -- Whether the item's outline is free, seen from above: the item must neither lie below a mask that rests on its sides nor cover something.
     local function is_free(place, turned, lift)
         for _, capsule in ipairs(capsules) do
-            local centre, half = place - DOWN * low + turned * capsule.centre, turned * capsule.half
-            centre.y = math.max(centre.y, place.y + capsule.radius) + lift + CLEAR -- only the sides reach farther
-            local from, to, radius = centre - half, centre + half, capsule.radius + CLEAR
-            for _, other in ipairs(engine.Space.OverlapCapsule(from, to, radius, SOLID, engine.Triggers.Ignore)) do
-                if other.body ~= body and not tables[other] then return false end
+            local centre, half = place + turned * capsule.centre, turned * capsule.half
+            for height = 0, PILE, PILE do
+                centre.y = place.y + capsule.radius + lift + height + CLEAR -- only the sides reach farther
+                local from, to, radius = centre - half, centre + half, capsule.radius + CLEAR
+                for _, other in ipairs(engine.Space.OverlapCapsule(from, to, radius, SOLID, engine.Triggers.Ignore)) do
+                    if other.body ~= body and not tables[other] then return false end
+                end
             end
         end
         return true

@@ -19,6 +19,7 @@ local SAME = 3    -- degrees between the dot and the place where an item was tak
 local SIGHT = 4   -- metres: range of the dot
 local GAP = 0.01  -- metres between an item and the surface beside it
 local APART = 0.05 -- metres in front of a patient: closer, the item would get caught between arm and body
+local MARGIN = 0.02 -- metres by which an item reaches to each side beyond another one that can lie on it
 local HAND = 0.08 -- metres: half the width of a hand
 local DOWN = engine.Vector3(0, -1, 0)
 
@@ -46,14 +47,15 @@ local function nearer(item)
     end
 end
 
--- Whether the item can lie there: on a table, a lap or a larger item. It would fall off a smaller item, and slide down an arm.
+-- Whether the item can lie there: on a table, a lap or an item with a larger surface, such as a clipboard. It would fall off other items, and
+-- slide down an arm.
 local function carries(hit, item)
     if hit.normal.y < 0.5 then return false end
     local other = aim:owners_of(hit.collider)[1]
     if other and other.object:GetComponent(LimbGrabbableCondition) and other.object.name:find("[Aa]rm") then return false end
     if not other or not aim.is_loose(other) then return true end
-    local function is_larger(direction) return shape.breadth(other, direction) > shape.breadth(item, direction) end
-    return is_larger(engine.Vector3(1, 0, 0)) and is_larger(engine.Vector3(0, 0, 1))
+    local function measure(colliders) return shape.measure(colliders, hit.point) end
+    return measure({ hit.collider }).wide > measure(shape.colliders_of(item)).long + MARGIN
 end
 local LEDGE = 0.3 -- metres from the dot down to a table
 local RIM = 0.03  -- metres below a table's top within which a dot on its side counts as on top
@@ -105,6 +107,7 @@ function lying.lay(item, is_flying)
         if limb and hit.distance < aim.REACH and markers.has(item) then return markers.release(item, hit, before) end
         if limb and loses_tool(limb) and uses.can_use(item) then return put(item, before.position, before.rotation) end
     end
+    if before then item.object.rotation = before.rotation end -- a long item that stands upright would fall over, and off the table
     local base = hit and (carries(hit, item) and hit or table_below(hit, item))
     local is_behind = base and base ~= hit
     local is_far = not hit or hit.distance > (base and aim.FAR or aim.REACH)
@@ -112,7 +115,6 @@ function lying.lay(item, is_flying)
         base, is_behind = nearer(item), false
         if not base then return before and put(item, before.position, before.rotation) end
     end
-    if before then item.object.rotation = before.rotation end -- a long item that stands upright would fall over, and off the table
     local place, turned
     if base then
         place, turned = free_place(item, base)

@@ -20,7 +20,6 @@ local function reach(colliders, origin, direction)
 end
 -- Returns the distance from an item's centre to its surface in a direction.
 function shape.extent(item, direction) return math.max(0, reach(shape.colliders_of(item), item.object.position, direction)) end
-function shape.breadth(item, direction) return math.max(shape.extent(item, direction), shape.extent(item, direction * -1)) end
 
 -- Measures colliders from above: `across` is the horizontal direction in which they are narrowest, `along` the other one. `wide`, `long`
 -- and `tall` are half their size, and `centre` is their middle, relative to `origin`.
