@@ -1,6 +1,6 @@
 #include "engine/physics/selective_queries.h"
 #include "game/controls/player_movement.h"
-#include "game/grab/in_hands.h"
+#include "game/grab/hand_body.h"
 #include "game/player/climbing.h"
 #include "game/player/player_gravity.h"
 #include "game/player/smooth_locomotion.h"
@@ -11,8 +11,11 @@ using namespace engine;
 
 namespace Hestan {
 
-// Holds, the player's hands and held items don't count as floor, wall or ceiling.
-static const auto isSolid = [](Collider& c) { return !c.object().get<Climbable>() && !isInHands(c); };
+// Holds, hands and items don't count as floor, wall or ceiling. The player may wear an item, such as a stethoscope.
+static const auto isSolid = [](Collider& c) {
+    bool isLoose = c.body() && !c.body()->isKinematic();
+    return !isLoose && !c.object().inParents<Grabbable>() && !c.object().inParents<HandBody>();
+};
 
 uint32_t PlayerClimbing::groundLayers() const { return rig ? rig->GroundedLayers : 1; }
 
@@ -39,7 +42,7 @@ Hit PlayerClimbing::floorBelow(const Vector3& from, float lowest) {
 // True if the player's legs fit above a floor, with a gap in metres around them.
 bool PlayerClimbing::hasLegroom(const Vector3& feet, const Hit& floor, float gap) {
     float radius = characterController->radius() + gap, lowest = characterController->stepOffset + radius;
-    auto isObstacle = [&](Collider& c) { return &c != floor.collider && !isInHands(c); };
+    auto isObstacle = [&](Collider& c) { return &c != floor.collider && (isSolid(c) || c.object().get<Climbable>()); };
     return !isAnyInCapsule(feet + up * lowest, feet + up * hipHeight(), radius, groundLayers(), isObstacle);
 }
 
