@@ -315,7 +315,7 @@ Vector3 nearestShares(const Vector3& p, const Vector3& a, const Vector3& b, cons
     float d3 = dot(ab, bp), d4 = dot(ac, bp);
     if (d3 >= 0 && d4 <= d3) return {0, 1, 0};
     float vc = d1 * d4 - d3 * d2;
-    if (vc <= 0 && d1 >= 0 && d3 <= 0) return {1 - d1 / (d1 - d3), d1 / (d1 - d3), 0};
+    if (vc <= 0 && d1 >= 0 && d3 < 0) return {1 - d1 / (d1 - d3), d1 / (d1 - d3), 0}; // if a and b are equal, d3 is 0
     Vector3 cp = p - c;
     float d5 = dot(ab, cp), d6 = dot(ac, cp);
     if (d6 >= 0 && d5 <= d6) return {0, 0, 1};

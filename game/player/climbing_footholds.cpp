@@ -1,6 +1,5 @@
 #include "engine/physics/selective_queries.h"
 #include "game/controls/player_movement.h"
-#include "game/grab/in_hands.h"
 #include "game/player/climbing.h"
 #include "game/player/player_gravity.h"
 #include "game/player/smooth_locomotion.h"
@@ -11,8 +10,10 @@ using namespace engine;
 
 namespace Hestan {
 
-// Holds, the player's hands and held items don't count as floor, wall or ceiling.
-static const auto isSolid = [](Collider& c) { return !c.object().get<Climbable>() && !isInHands(c); };
+// Returns the test for a player's floors, walls and ceilings. Holds don't count.
+static auto solidFor(const CharacterCapsule& player) {
+    return [&player](Collider& c) { return !c.object().get<Climbable>() && isObstacle(player, c); };
+}
 
 uint32_t PlayerClimbing::groundLayers() const { return rig ? rig->GroundedLayers : 1; }
 
@@ -25,13 +26,13 @@ Vector3 PlayerClimbing::eyes() const {
 // Returns the metres that the player can rise until the head touches a ceiling.
 float PlayerClimbing::headroom() {
     constexpr float skull = 0.15f, far = 1; // metres above the eyes
-    Hit ceiling = nearestHit(eyes(), up, far, groundLayers(), isSolid);
+    Hit ceiling = nearestHit(eyes(), up, far, groundLayers(), solidFor(*characterController));
     return ceiling ? std::max(ceiling.distance - skull, 0.0f) : far;
 }
 
 // Returns the highest floor below a point, but above the height `lowest`.
 Hit PlayerClimbing::floorBelow(const Vector3& from, float lowest) {
-    return nearestHit(from, -up, from.y - lowest, groundLayers(), isSolid);
+    return nearestHit(from, -up, from.y - lowest, groundLayers(), solidFor(*characterController));
 }
 
 // --- floors
@@ -39,8 +40,8 @@ Hit PlayerClimbing::floorBelow(const Vector3& from, float lowest) {
 // True if the player's legs fit above a floor, with a gap in metres around them.
 bool PlayerClimbing::hasLegroom(const Vector3& feet, const Hit& floor, float gap) {
     float radius = characterController->radius() + gap, lowest = characterController->stepOffset + radius;
-    auto isObstacle = [&](Collider& c) { return &c != floor.collider && !isInHands(c); };
-    return !isAnyInCapsule(feet + up * lowest, feet + up * hipHeight(), radius, groundLayers(), isObstacle);
+    auto isInWay = [&](Collider& c) { return &c != floor.collider && isObstacle(*characterController, c); };
+    return !isAnyInCapsule(feet + up * lowest, feet + up * hipHeight(), radius, groundLayers(), isInWay);
 }
 
 // Returns the nearest place on a floor where a player whose feet are at `feet` can stand. Returns `feet` if there is
@@ -104,8 +105,8 @@ void PlayerClimbing::climbThroughOpening(const Vector3& hold) {
     float distance = length(ahead);
     for (float way = 0.1f; way <= distance + beyond; way += 0.1f) {
         Vector3 aside = ahead * (way / std::max(distance, 0.001f)), to = from + aside;
-        if (nearestHit(from, to, groundLayers(), isSolid)) return; // a wall
-        if (isAnyInCapsule(to, to + up * above, head, groundLayers(), isSolid)) continue;
+        if (nearestHit(from, to, groundLayers(), solidFor(*characterController))) return; // a wall
+        if (isAnyInCapsule(to, to + up * above, head, groundLayers(), solidFor(*characterController))) continue;
         Vector3 risen(feet.x + aside.x, from.y + above, feet.z + aside.z), place = placeOnFloor(risen);
         if (place == risen) continue;
         releaseAll();
@@ -171,7 +172,7 @@ PlayerClimbing::Foothold PlayerClimbing::findRung(const Vector3& ladder, float a
     Vector3 place = feet + away * (clamp(distance, nearest, arms) / distance - 1);
     place.y = highest;
     Vector3 head = place + up * (eyes().y - feet.y - radius);
-    if (isAnyInCapsule(place + up * radius, head, radius, groundLayers(), isSolid)) return {};
+    if (isAnyInCapsule(place + up * radius, head, radius, groundLayers(), solidFor(*characterController))) return {};
     found.feet = place - found.rung->object().position();
     return found;
 }

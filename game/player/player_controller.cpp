@@ -26,11 +26,15 @@ Hit groundBelow(const SceneObject& from, uint32_t layers, float& height) {
     return ground;
 }
 
+bool isObstacle(const CharacterCapsule& capsule, const Collider& collider) {
+    return !isInHands(collider) && !capsule.ignores(collider);
+}
+
 bool isBlocked(const CharacterCapsule& capsule, const Vector3& feet, uint32_t layers, const Collider* ground) {
     Vector3 up = capsule.object().up();
     float radius = capsule.radius();
     return isAnyInCapsule(feet + up * (capsule.stepOffset + radius), feet + up * (capsule.height() - radius), radius,
-                          layers, [&](Collider& c) { return &c != ground && !isInHands(c); });
+                          layers, [&](Collider& c) { return &c != ground && isObstacle(capsule, c); });
 }
 
 // --- players
@@ -181,10 +185,10 @@ void HestanPlayerController::standUpBesideFurniture() {
 bool HestanPlayerController::standAt(const Vector3& feet) {
     float level = CenterEyeAnchor->position().y, step = characterController->stepOffset;
     Vector3 here = object().position(), above(feet.x, level, feet.z);
-    Hit ground = physics().ray(above, -up, level - here.y + step, GroundedLayers, Triggers::Ignore);
+    auto isInWay = [&](Collider& c) { return isObstacle(*characterController, c); };
+    Hit ground = nearestHit(above, -up, level - here.y + step, GroundedLayers, isInWay);
     if (!ground || ground.point.y > here.y + step) return false;
-    Hit wall =
-        physics().ray({here.x, level, here.z}, feet - here, distance(feet, here), GroundedLayers, Triggers::Ignore);
+    Hit wall = nearestHit({here.x, level, here.z}, feet - here, distance(feet, here), GroundedLayers, isInWay);
     if (wall || isBlocked(*characterController, feet, GroundedLayers | 1u << layers::ragdoll)) return false;
     Pose view = CameraRig->pose();
     object().setPosition(feet);

@@ -22,7 +22,10 @@ public:
 // Casts a ray down from an object's origin. `height` is the origin's height above the ground, in metres; it is negative
 // when the origin is slightly below the ground.
 engine::Hit groundBelow(const engine::SceneObject& from, uint32_t layers, float& height);
-// True when furniture or people leave no room for the player's capsule. `ground` and what is in the hands don't count.
+// False for the player's hands, and for items that the player holds or wears. A worn item ignores the capsule's
+// collisions.
+bool isObstacle(const engine::CharacterCapsule& capsule, const engine::Collider& collider);
+// True when furniture or people leave no room for the player's capsule. `ground` doesn't count.
 bool isBlocked(const engine::CharacterCapsule& capsule, const engine::Vector3& feet, uint32_t layers,
                const engine::Collider* ground = nullptr);
 

@@ -11,7 +11,9 @@ using namespace Hestan;
 TEST(Painting, APenDrawsLinesInTheSignatureArea) {
     GameWorld world;
     SceneObject& paper = world.create("Paper");
-    paper.add<MeshRenderer>().setSharedMesh(Mesh::quad());
+    Keep<Mesh> shape = Mesh::quad();
+    shape->setTriangles({0, 1, 2, 2, 1, 3, 0, 0, 3}); // some models contain triangles without an area
+    paper.add<MeshRenderer>().setSharedMesh(shape);
     paper.add<BoxCollider>().setSize({1, 1, 0.002f});
     auto& sheet = paper.add<Paintable>();
     paper.setTag("SignArea");

@@ -121,7 +121,7 @@ function stethoscope:wear(on)
     -- On the whole length of the tube, a released chest piece would hang at the knees. A soft joint keeps it in front of the waist.
     ears:Find("chest_piece_rest").active = on
     local player = engine.FindComponent(Hestan.HestanPlayerController).object
-    for _, part in ipairs({ self.whole.rope, self.whole.ropeEnd }) do GameUtility.IgnoreCollision(part, player, on) end
+    for _, part in ipairs({ ears, self.whole.rope, self.whole.ropeEnd }) do GameUtility.IgnoreCollision(part, player, on) end
     ears:SetParent(on and engine.Camera.main.object or self.whole.object)
     if on then self:hang() end
 end

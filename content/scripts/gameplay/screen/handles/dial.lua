@@ -6,9 +6,10 @@ local GEAR = 4 -- degrees that a dial turns for each degree of the view
 
 function dial.fits(thing) return thing:GetComponent(Hestan.HingeHelper) ~= nil end
 
--- Of the dial's grab points, the hand uses the one that faces the view best.
+-- Of the dial's grab points, the hand uses the one that faces the view best. Without any, it takes the dial at `place`.
 function dial:grip_at(place)
     local eye, least_angle = engine.Camera.main.object, 180
+    self.rotation, self.arm = self.hand.object.rotation, place - self.thing.position
     for _, grip in ipairs(self.thing:GetComponentsInChildren(Hestan.GrabPoint)) do
         local angle = engine.Vector3.Angle(grip.object.forward, eye.forward)
         if grip[self.side .. "HandIsValid"] and angle < least_angle then
