@@ -3,6 +3,7 @@
 local aim = require "gameplay.screen.aim"
 local shape = require "gameplay.screen.shape"
 local SOLID = require("gameplay.layers").SOLID
+local ALL = require("gameplay.layers").ALL
 
 local GAP = 0.01  -- metres between an item and the surface below it
 local THIN = 0.002 -- metres: a smaller gap that is tried first, so that places without flat items, such as tweezers, are preferred
@@ -43,7 +44,8 @@ return function(item, base)
             for height = 0, PILE, PILE do
                 centre.y = place.y + capsule.radius + lift + height + CLEAR -- only the sides reach farther
                 local from, to, radius = centre - half, centre + half, capsule.radius + CLEAR
-                for _, other in ipairs(engine.Space.OverlapCapsule(from, to, radius, SOLID, engine.Triggers.Ignore)) do
+                -- Rays pass a trolley's rim, but it would push an item off.
+                for _, other in ipairs(engine.Space.OverlapCapsule(from, to, radius, ALL, engine.Triggers.Ignore)) do
                     if other.body ~= body and not tables[other] then return false end
                 end
             end
