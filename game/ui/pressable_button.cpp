@@ -89,7 +89,8 @@ void PressableButton::onFrame() {
     }
     float depth = object().localPosition().y - restPose().position.y;
     pressedFraction = travel > 0 ? clamp01((invert ? -depth : depth) / travel) : 0;
-    if (pressedFraction < pressPercent) {
+    // A finger that trembles at the threshold presses once.
+    if (pressedFraction < (pressed ? pressPercent / 2 : pressPercent)) {
         pressed = false;
         return;
     }

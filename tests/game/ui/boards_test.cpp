@@ -612,7 +612,7 @@ TEST_F(Boards, AnInactiveButtonCanBeLocked) {
     EXPECT_TRUE(hidden.get<Body>()->isKinematic());
 }
 
-TEST_F(Boards, AButtonReportsEachPushBeyondFourFifthsOfItsTravel) {
+TEST_F(Boards, AButtonReportsOnePressUntilItHasRisenToHalfOfItsThreshold) {
     auto& button = world.create("Button").add<PressableButton>();
     int presses = 0;
     button.AfterPress.add([&](int, int) { ++presses; });
@@ -624,7 +624,7 @@ TEST_F(Boards, AButtonReportsEachPushBeyondFourFifthsOfItsTravel) {
         return presses;
     };
     for (auto [depth, expected] :
-         {std::pair{0.0f, 0}, {0.0079f, 0}, {0.0081f, 1}, {0.01f, 1}, {0.0075f, 1}, {0.0085f, 2}})
+         {std::pair{0.0f, 0}, {0.0079f, 0}, {0.0081f, 1}, {0.0075f, 1}, {0.0085f, 1}, {0.0039f, 1}, {0.0085f, 2}})
         EXPECT_EQ(moveTo(depth), expected) << depth;
 }
 
