@@ -8,7 +8,6 @@ local ALL = require("gameplay.layers").ALL
 local GAP = 0.01  -- metres between an item and the surface below it
 local THIN = 0.002 -- metres: a smaller gap that is tried first, so that places without flat items, such as tweezers, are preferred
 local CLEAR = 0.005 -- metres that an item keeps from those beside it. It falls a little, and a ball that touched a tray's rim would roll off.
-local EDGE = 0.016 -- metres that an item keeps from the edge of a table. Trolleys have a rim there, from which it would slide below others.
 local PILE = 0.04 -- metres: height of other items that an item is put on when there is no place beside them
 local RANGE, STEP = 0.3, 0.03 -- metres around the dot
 local DOWN, UNTURNED = engine.Vector3(0, -1, 0), engine.Quaternion.Euler(0, 0, 0)
@@ -21,7 +20,7 @@ return function(item, base)
         return { size.centre + side, size.centre - side, size.centre + front, size.centre - front }
     end
     -- On top of others, an item may fall over. It keeps its height from the table's edge then, so that it doesn't fall off.
-    local flat, piled = corners(EDGE), corners(size.tall)
+    local flat, piled = corners(0), corners(size.tall)
     local tables = { [base.collider] = true }
     local function is_carried(place, turned, lift)
         for _, corner in ipairs(lift > GAP and piled or flat) do
