@@ -306,8 +306,8 @@ void IslandSolver::limitBounces(int rounds) {
     }
 }
 
-// A wall that is moved in frames makes the motion of several steps in one of them, and stands still in the others.
-// Objects get out of its way that fast in this step, but keep only the speed that the wall's mean motion gives them.
+// A wall that a script moves once per frame makes the motion of several steps in a single one. Objects get out of its
+// way at that speed in this step, but keep only the speed that the wall's mean motion gives them.
 void IslandSolver::removeSurges(int rounds) {
     for (size_t i = 0; i < velocityChanges.size(); ++i) {
         bodies[i].correction.linear += velocityChanges[i].linear;
