@@ -103,9 +103,9 @@ void FullBodyIk::turnRoot() {
 // Moves the body when the head leans out too far. A bow keeps the feet in place, and lowers the head.
 void FullBodyIk::followHead() {
     SceneObject& root = *bones.root;
-    if (!movesRoot) {
-        Vector3 kept = projectOnPlane(lastStand - root.position(), up);
-        if (length(kept) < scale) stand += kept;
+    if (!movesRoot) { // the body keeps its offset from the root
+        Vector3 offset = projectOnPlane(lastStand - root.position(), up);
+        if (length(offset) < scale) stand += offset;
     }
     Vector3 lean = projectOnPlane(headTarget->position() - root.toWorld(headAtRest) + root.position() - stand, up);
     bool isBow = dot(lean, root.forward()) > 0.5f * length(lean);

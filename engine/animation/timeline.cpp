@@ -98,7 +98,7 @@ void TimelinePlayer::advance(float seconds) {
     bool isBack = speed < 0, over = isBack ? now <= 0 : now >= end;
     double first = isBack ? end : 0, last = end - first;
     if (over) now = played->loops && end > 0 ? now - std::floor(now / end) * end : last;
-    double after = over ? last + (isBack ? -1e-6 : 1e-6) : now;
+    double after = over ? last + (isBack ? -1e-6 : 1e-6) : now; // beyond the end, so that the items there are due
     double reached = now;
     evaluate(); // may hide this player's object, which returns `now` to the start
     callFrom(before, after);

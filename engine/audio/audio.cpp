@@ -458,6 +458,19 @@ void Audio::chooseAudible(const Vector3& listener) {
     for (size_t i = maxSounds; i < all.size(); ++i) all[i]->isAudible = false;
 }
 
+static void place(ALuint source, const SoundChannel& c, bool isPlaced, const Vector3& listener,
+                  const Vector3& listenerVelocity) {
+    alSourcei(source, AL_SOURCE_RELATIVE, !isPlaced);
+    alSourcei(source, AL_SOURCE_SPATIALIZE_SOFT, isPlaced ? AL_TRUE : AL_AUTO_SOFT);
+    set(source, AL_POSITION, isPlaced ? c.position : Vector3(0));
+    Vector3 velocity = isPlaced && c.velocity ? *c.velocity - listenerVelocity : Vector3(0);
+    set(source, AL_VELOCITY, isFinite(velocity) ? velocity : Vector3(0));
+    set(source, AL_DIRECTION, c.coneDirection);
+    // With a partial blend, the source is so large that it reaches around the head.
+    alSourcef(source, AL_SOURCE_RADIUS,
+              isPlaced ? distance(c.position, listener) * (1 / std::max(c.spatialBlend, 0.01f) - 1) * 2 : 0);
+}
+
 void Audio::apply(SoundChannel& c, const Vector3& listener) {
     bool still = c.paused || !(c.speed > 0);
     if (!c.playing || !c.isAudible || (still && !c.begun)) { // the sound continues from its current time later
@@ -478,21 +491,13 @@ void Audio::apply(SoundChannel& c, const Vector3& listener) {
         c.begun = false;
         return c.voice.reset();
     }
-    SoundStream* stream = c.voice->stream.get();
     CurrentContext current(output.context);
     alSourcef(source, AL_GAIN, std::clamp(c.level, 0.0f, 16.0f));
     alSourcef(source, AL_PITCH, std::clamp(c.speed, 0.001f, 100.0f));
+    place(source, c, placed, listener, listenerVelocity);
+    SoundStream* stream = c.voice->stream.get();
     if (stream) c.voice->withStream([&](SoundStream& s) { s.setLoops(c.loop); });
     else alSourcei(source, AL_LOOPING, c.loop);
-    alSourcei(source, AL_SOURCE_RELATIVE, !placed);
-    alSourcei(source, AL_SOURCE_SPATIALIZE_SOFT, placed ? AL_TRUE : AL_AUTO_SOFT);
-    set(source, AL_POSITION, placed ? c.position : Vector3(0));
-    Vector3 velocity = placed && c.velocity ? *c.velocity - listenerVelocity : Vector3(0);
-    set(source, AL_VELOCITY, isFinite(velocity) ? velocity : Vector3(0));
-    set(source, AL_DIRECTION, c.coneDirection);
-    // With a partial blend, the source is so large that it reaches around the head.
-    alSourcef(source, AL_SOURCE_RADIUS,
-              placed ? distance(c.position, listener) * (1 / std::max(c.spatialBlend, 0.01f) - 1) * 2 : 0);
 
     ALint state = 0;
     alGetSourcei(source, AL_SOURCE_STATE, &state);

@@ -39,7 +39,7 @@ bool ZipReader::next() {
         throw Error("the archive is damaged after {0}", current.name.empty() ? "its beginning" : current.name);
     std::string name(info.size_filename, '\0');
     unzGetCurrentFileInfo64(archive, nullptr, name.data(), name.size(), nullptr, 0, nullptr, 0);
-    current = {std::move(name), info.uncompressed_size, info.compressed_size};
+    current = {std::move(name), info.uncompressed_size};
     taken = 0;
     if (current.isFolder()) return true;
     if (unzOpenCurrentFile(archive) != UNZ_OK) throw Error("{0} cannot be read from its archive", current.name);

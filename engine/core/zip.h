@@ -9,7 +9,7 @@ namespace engine {
 
 struct ZipEntry {
     std::string name; // the path in the archive, UTF-8, with "/" between folders; that of a folder ends with "/"
-    uint64_t size = 0, packedSize = 0;
+    uint64_t size = 0;
     bool isFolder() const { return name.ends_with('/'); }
 };
 

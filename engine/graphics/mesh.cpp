@@ -251,6 +251,33 @@ static void join(MeshList<T>& into, const std::vector<PartRange>& ranges, const 
     }
 }
 
+static void transform(Mesh& mesh, uint32_t first, uint32_t end, const Matrix& matrix, bool isMirrored) {
+    glm::mat3 turn = glm::transpose(glm::inverse(glm::mat3(matrix)));
+    for (uint32_t v = first; v < end; ++v) {
+        mesh.vertices.write()[v] = transformPoint(matrix, mesh.vertices[v]);
+        if (!mesh.normals.empty()) mesh.normals.write()[v] = normalized(turn * mesh.normals[v]);
+        if (!mesh.tangents.empty())
+            mesh.tangents.write()[v] = Vector4(normalized(glm::mat3(matrix) * Vector3(mesh.tangents[v])),
+                                               mesh.tangents[v].w * (isMirrored ? -1.0f : 1.0f));
+    }
+}
+
+static void appendBones(Mesh& into, const PartRange& range) {
+    const Mesh& from = *range.mesh;
+    auto& counts = into.bonesPerVertex.write();
+    auto& weights = into.boneWeights.write();
+    auto& poses = into.bindPoses.write();
+    int firstBone = int(poses.size());
+    poses.insert(poses.end(), from.bindPoses.begin(), from.bindPoses.end());
+    if (from.bonesPerVertex.empty()) return void(counts.insert(counts.end(), range.count, 0));
+    size_t at = std::accumulate(from.bonesPerVertex.begin(), from.bonesPerVertex.begin() + range.first, size_t(0));
+    for (uint32_t v = range.first; v < range.first + range.count; ++v) {
+        counts.push_back(from.bonesPerVertex[v]);
+        for (int i = 0; i < from.bonesPerVertex[v]; ++i, ++at)
+            weights.push_back({from.boneWeights[at].bone + firstBone, from.boneWeights[at].weight});
+    }
+}
+
 void Mesh::combine(const std::vector<Part>& parts, bool merged, bool useMatrices) {
     std::vector<PartRange> ranges;
     for (const Part& part : parts) {
@@ -281,22 +308,12 @@ void Mesh::combine(const std::vector<Part>& parts, bool merged, bool useMatrices
     std::vector<uint32_t> all;
     if (!merged) result->setSubmeshCount(int(ranges.size()));
     uint32_t base = 0;
-    int bones = 0;
     bool skinned = std::any_of(ranges.begin(), ranges.end(), [](auto& r) { return !r.mesh->bonesPerVertex.empty(); });
     for (size_t i = 0; i < ranges.size(); ++i) {
         const PartRange& r = ranges[i];
         const Matrix& matrix = r.part->matrix;
         bool mirrored = useMatrices && glm::determinant(glm::mat3(matrix)) < 0;
-        if (useMatrices) {
-            glm::mat3 turn = glm::transpose(glm::inverse(glm::mat3(matrix)));
-            for (uint32_t v = base; v < base + r.count; ++v) {
-                result->vertices.write()[v] = transformPoint(matrix, result->vertices[v]);
-                if (!result->normals.empty()) result->normals.write()[v] = normalized(turn * result->normals[v]);
-                if (!result->tangents.empty())
-                    result->tangents.write()[v] = Vector4(normalized(glm::mat3(matrix) * Vector3(result->tangents[v])),
-                                                          result->tangents[v].w * (mirrored ? -1.0f : 1.0f));
-            }
-        }
+        if (useMatrices) transform(*result, base, base + r.count, matrix, mirrored);
         std::vector<uint32_t> own;
         for (int s = r.firstSubmesh; s <= r.lastSubmesh; ++s)
             if (r.mesh->submesh(s).topology == Topology::Triangles)
@@ -305,24 +322,7 @@ void Mesh::combine(const std::vector<Part>& parts, bool merged, bool useMatrices
             for (size_t t = 0; t + 2 < own.size(); t += 3) std::swap(own[t + 1], own[t + 2]);
         if (merged) all.insert(all.end(), own.begin(), own.end());
         else result->setTriangles(own, int(i));
-        if (skinned) {
-            auto& counts = result->bonesPerVertex.write();
-            auto& list = result->boneWeights.write();
-            if (r.mesh->bonesPerVertex.empty()) {
-                counts.insert(counts.end(), r.count, 0);
-            } else {
-                size_t at = std::accumulate(r.mesh->bonesPerVertex.begin(), r.mesh->bonesPerVertex.begin() + r.first,
-                                            size_t(0));
-                for (uint32_t v = r.first; v < r.first + r.count; ++v) {
-                    counts.push_back(r.mesh->bonesPerVertex[v]);
-                    for (int b = 0; b < r.mesh->bonesPerVertex[v]; ++b, ++at)
-                        list.push_back({r.mesh->boneWeights[at].bone + bones, r.mesh->boneWeights[at].weight});
-                }
-            }
-            auto& poses = result->bindPoses.write();
-            poses.insert(poses.end(), r.mesh->bindPoses.begin(), r.mesh->bindPoses.end());
-            bones += int(r.mesh->bindPoses.size());
-        }
+        if (skinned) appendBones(*result, r);
         base += r.count;
     }
     if (merged) result->setTriangles(all);

@@ -44,7 +44,7 @@ template <class Question> auto ask(Question question) {
     ++unanswered;
     std::thread([task = std::move(task)]() mutable {
         task();
-        task = {}; // nobody may want the answer any more
+        task = {}; // destroys the answer here if nobody waits for it any more
         --unanswered;
     }).detach();
     return answer;

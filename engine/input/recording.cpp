@@ -204,8 +204,8 @@ private:
         recording.poseAims[kind].list.push_back(std::move(here));
     }
 
-    // A head moves to a named place from its previous mark on, even if that mark only turned it. Until then, the place
-    // is unknown.
+    // Keeps the head in place up to its previous mark, which may only have turned it. Its movement to a named place
+    // begins there.
     void standUntilLastTurn(size_t kind) {
         auto& positions = recording.positions[kind];
         auto& rotations = recording.rotations[kind].marks;

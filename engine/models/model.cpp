@@ -90,6 +90,36 @@ static std::vector<uint32_t> separateTriangles(std::vector<uint32_t> from, int m
     return from;
 }
 
+// Returns the four largest weights of each vertex, or nothing for a mesh without bones.
+static std::vector<FourBones> readBones(const Gltf& file, const Json& attributes, size_t count) {
+    std::vector<std::vector<BoneWeight>> all(count);
+    int sets = 0;
+    for (;; ++sets) {
+        auto jointData = Gltf::index(attributes, ("JOINTS_" + std::to_string(sets)).c_str()),
+             weightData = Gltf::index(attributes, ("WEIGHTS_" + std::to_string(sets)).c_str());
+        if (!jointData || !weightData) break;
+        auto joints = file.integers(*jointData, 4);
+        auto weights = file.floats(*weightData, 4);
+        if (joints.size() != weights.size()) file.fail("a mesh has more joints than weights, or fewer");
+        for (size_t i = 0; i < std::min(joints.size(), count * 4); ++i) {
+            if (joints[i] > 65535) file.fail("a mesh uses a joint that does not exist");
+            if (weights[i] > 0) all[i / 4].push_back({int(joints[i]), weights[i]});
+        }
+    }
+    if (!sets) return {};
+    std::vector<FourBones> largest(count);
+    for (size_t i = 0; i < count; ++i) {
+        auto& list = all[i];
+        std::stable_sort(list.begin(), list.end(), [](auto& a, auto& b) { return a.weight > b.weight; });
+        list.resize(std::min<size_t>(list.size(), 4));
+        float sum = 0;
+        for (auto& one : list) sum += one.weight;
+        for (size_t k = 0; k < list.size(); ++k)
+            largest[i].bones[k] = list[k].bone, largest[i].weights[k] = list[k].weight / sum;
+    }
+    return largest;
+}
+
 void MeshParts::read(const Gltf& file, const Json& primitive) {
     const Json& attributes = primitive.at("attributes");
     auto accessor = [&](const std::string& name) { return Gltf::index(attributes, name.c_str()); };
@@ -125,31 +155,7 @@ void MeshParts::read(const Gltf& file, const Json& primitive) {
     } else if (!colors.empty()) {
         colors.resize(first + count, Color{1, 1, 1, 1});
     }
-    std::vector<FourBones> largest;
-    if (accessor("JOINTS_0") && accessor("WEIGHTS_0")) {
-        std::vector<std::vector<BoneWeight>> all(count);
-        for (int set = 0; accessor("JOINTS_" + std::to_string(set)) && accessor("WEIGHTS_" + std::to_string(set));
-             ++set) {
-            auto joints = file.integers(*accessor("JOINTS_" + std::to_string(set)), 4);
-            auto weights = file.floats(*accessor("WEIGHTS_" + std::to_string(set)), 4);
-            if (joints.size() != weights.size()) file.fail("a mesh has more joints than weights, or fewer");
-            for (size_t i = 0; i < std::min(joints.size(), count * 4); ++i) {
-                if (joints[i] > 65535) file.fail("a mesh uses a joint that does not exist");
-                if (weights[i] > 0) all[i / 4].push_back({int(joints[i]), weights[i]});
-            }
-        }
-        largest.resize(count);
-        for (size_t i = 0; i < count; ++i) { // keeps the four largest weights
-            auto& list = all[i];
-            std::stable_sort(list.begin(), list.end(), [](auto& a, auto& b) { return a.weight > b.weight; });
-            list.resize(std::min<size_t>(list.size(), 4));
-            float sum = 0;
-            for (auto& one : list) sum += one.weight;
-            for (size_t k = 0; k < list.size(); ++k)
-                largest[i].bones[k] = list[k].bone, largest[i].weights[k] = list[k].weight / sum;
-        }
-    }
-    append(bones, std::move(largest), first, count);
+    append(bones, readBones(file, attributes, count), first, count);
     readTargets(file, primitive, first, count);
 
     std::vector<uint32_t> indices;
@@ -189,6 +195,29 @@ static std::optional<size_t> firstSkin(const Gltf& file, size_t mesh) {
     return {};
 }
 
+static std::string shapeName(const Json& mesh, size_t number) {
+    static const Json::json_pointer place("/extras/targetNames");
+    if (mesh.contains(place))
+        if (const Json& names = mesh[place]; number < names.size() && names[number].is_string())
+            return names[number].get<std::string>();
+    return "shape" + std::to_string(number);
+}
+
+static std::vector<Matrix> readBindPoses(const Gltf& file, const Json& skin) {
+    size_t joints = skin.at("joints").size();
+    std::vector<Matrix> poses(joints, Matrix(1));
+    auto matrices = Gltf::index(skin, "inverseBindMatrices");
+    if (!matrices) return poses;
+    auto numbers = file.floats(*matrices, 16);
+    if (numbers.size() < joints * 16) file.fail("a skin lacks bind poses");
+    for (size_t joint = 0; joint < joints; ++joint)
+        for (int k = 0; k < 16; ++k) {
+            bool flips = (k / 4 == 0) != (k % 4 == 0);
+            poses[joint][k / 4][k % 4] = flips ? -numbers[joint * 16 + size_t(k)] : numbers[joint * 16 + size_t(k)];
+        }
+    return poses;
+}
+
 Keep<Mesh> Model::mesh(const std::string& part) const {
     size_t colon = part.starts_with(':') ? part.find(':', 1) : std::string::npos;
     size_t number = find("meshes", part.substr(0, colon));
@@ -221,34 +250,17 @@ Keep<Mesh> Model::mesh(const std::string& part) const {
     if (!parts.tangents.empty()) mesh->tangents = std::move(parts.tangents);
 
     if (!parts.bones.empty() && skinIndex) {
-        const Json& skin = file.item("skins", *skinIndex);
-        size_t joints = skin.at("joints").size();
-        std::vector<Matrix> poses(joints, Matrix(1));
-        if (auto matrices = Gltf::index(skin, "inverseBindMatrices")) {
-            auto numbers = file.floats(*matrices, 16);
-            if (numbers.size() < joints * 16) file.fail("a skin lacks bind poses");
-            for (size_t joint = 0; joint < joints; ++joint)
-                for (int k = 0; k < 16; ++k) {
-                    bool flips = (k / 4 == 0) != (k % 4 == 0);
-                    poses[joint][k / 4][k % 4] =
-                        flips ? -numbers[joint * 16 + size_t(k)] : numbers[joint * 16 + size_t(k)];
-                }
-        }
+        std::vector<Matrix> poses = readBindPoses(file, file.item("skins", *skinIndex));
         for (auto& bones : parts.bones)
             for (int bone : bones.bones)
-                if (size_t(bone) >= joints) file.fail("a mesh uses a joint that does not exist");
+                if (size_t(bone) >= poses.size()) file.fail("a mesh uses a joint that does not exist");
         mesh->setFourBones(parts.bones);
         mesh->bindPoses = std::move(poses);
     }
-    const Json names = from.contains("extras") && from["extras"].is_object()
-                           ? from["extras"].value("targetNames", Json::array())
-                           : Json::array();
     for (size_t i = 0; i < parts.shapes.size(); ++i) {
-        std::string name =
-            i < names.size() && names[i].is_string() ? names[i].get<std::string>() : "shape" + std::to_string(i);
         auto& shape = parts.shapes[i];
         shape.positions.resize(count);
-        mesh->addBlendShapeFrame(name, 100, std::move(shape.positions), std::move(shape.normals));
+        mesh->addBlendShapeFrame(shapeName(from, i), 100, std::move(shape.positions), std::move(shape.normals));
     }
     mesh->recalculateBounds();
     return mesh;
@@ -607,17 +619,12 @@ Keep<Clip> Model::clip(const std::string& part) const {
             auto all = file.floats(output, 1);
             auto mesh = Gltf::index(file.item("nodes", *node), "mesh");
             if (!mesh || made.times.empty()) continue;
-            const Json& shown = file.item("meshes", *mesh);
-            const Json names = shown.contains("extras") && shown["extras"].is_object()
-                                   ? shown["extras"].value("targetNames", Json::array())
-                                   : Json::array();
             size_t keys = made.times.size() * (made.between == Channel::Between::Smooth ? 3 : 1),
                    shapes = all.size() / keys;
             for (size_t shape = 0; shape < shapes; ++shape) {
                 Channel one = made;
                 one.kind = Channel::Kind::BlendShape;
-                one.field = shape < names.size() && names[shape].is_string() ? names[shape].get<std::string>()
-                                                                             : "shape" + std::to_string(shape);
+                one.field = shapeName(file.item("meshes", *mesh), shape);
                 for (size_t key = 0; key < keys; ++key) one.values.push_back(all[key * shapes + shape]);
                 clip->channels.push_back(std::move(one));
             }

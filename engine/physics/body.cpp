@@ -168,9 +168,9 @@ void BodyState::stabilise(float length, bool isInStep) {
     btVector3 ratio = inverse / previous;
     rigid.setInvInertiaDiagLocal(inverse);
     rigid.updateInertiaTensor();
-    // The tension of a swinging rope changes all the time, so its links keep their kinetic energy. Near contacts, links
-    // that get more inertia within a step only keep their angular momentum, and so lose energy. Between steps, they
-    // keep their velocity; otherwise the changing tension would slow down the limbs of a lying figure.
+    // The new inertia preserves the energy of a swinging rope, whose tension changes all the time. Near contacts, it
+    // preserves the angular momentum within a step, but the velocity between steps; otherwise the changing tension
+    // would slow down the limbs of a lying figure.
     if (followsArcs && followedArcs) ratio = {std::sqrt(ratio.x()), std::sqrt(ratio.y()), std::sqrt(ratio.z())};
     else if (isInStep) ratio.setMin(btVector3(1, 1, 1));
     else return;

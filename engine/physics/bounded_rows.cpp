@@ -159,8 +159,8 @@ void IslandSolver::solveSchurComplement() {
                                  boundedRows[i]->maxImpulse));
         for (size_t i = 0; i < contactCount; i += 3) {
             change(i, std::max(impulses[i] + residuals[i] / diagonal(i), 0.0f));
-            // Scaling by the masses makes this converge, but a contact that really slides is slowed against its motion.
-            // Otherwise the iterations that follow would have to correct its direction.
+            // Scaling by the masses makes the friction converge. A contact that really slides goes without it, so that
+            // the friction acts against its motion; otherwise later iterations would have to correct the direction.
             constexpr float still = 0.01f; // metres per second
             float massX = boundedRows[i + 1]->effectiveMass, massY = boundedRows[i + 2]->effectiveMass,
                   speedX = residuals[i + 1], speedY = residuals[i + 2],

@@ -321,6 +321,55 @@ void CharacterCapsule::makeRoom() {
     physics.takeTransforms();
 }
 
+// Walks along the ground. At an obstacle, tries again from a step's height, and keeps the result if it gets further and
+// lands on walkable ground. Returns the covered fraction of the way.
+static btScalar walkAhead(Walk& walk, const Vector3& level) {
+    btTransform before = walk.transform;
+    int touchedBefore = walk.touched;
+    auto advance = [&](const btTransform& place) {
+        return (place.getOrigin() - before.getOrigin()).dot(bt(level)) / dot(level, level);
+    };
+    walk.follow(level);
+    btTransform slid = walk.transform;
+    if (advance(slid) >= 0.99f || walk.stepOffset <= 0) return advance(slid);
+
+    int touchedSliding = walk.touched;
+    walk.transform = before;
+    walk.touched = touchedBefore;
+    float highest = walk.feet() + walk.stepOffset + 0.002f;
+    walk.moveBy({0, walk.stepOffset, 0});
+    float risen = float(walk.transform.getOrigin().y() - before.getOrigin().y());
+    walk.follow(level);
+    Walk::Block ground = walk.moveBy({0, -risen - walk.skin, 0});
+    if (!ground || ground.point.y > highest || !walk.isWalkable(ground) ||
+        advance(walk.transform) <= advance(slid) + 0.01f) {
+        walk.transform = slid;
+        walk.touched = touchedSliding;
+    }
+    return advance(walk.transform);
+}
+
+// Moves down by the given distance, or up with ground that has risen. Slides down steep slopes.
+static void descend(Walk& walk, float distance, const Clock& clock) {
+    std::optional<float> rising = walk.risingSpeed();
+    constexpr float asideSpeed = 1.5f; // metres per second
+    bool isAside = rising && walk.makeWay(asideSpeed * clock.delta());
+    btTransform before = walk.transform;
+    uint32_t wallLayers = std::exchange(walk.wallLayers, 0); // it may land on these layers when it falls
+    Walk::Block ground = walk.moveBy({0, -distance, 0});
+    bool isLifted = false;
+    if ((!ground || rising) && !isAside && walk.stepOffset > 0) {
+        walk.wallLayers = wallLayers;
+        std::swap(before, walk.transform);
+        float duration = clock.delta() + clock.step; // the steps of a frame can be longer than the frame by one step
+        isLifted = stepOntoRisen(walk, walk.stepOffset + rising.value_or(0) * duration);
+        if (!isLifted) walk.transform = before;
+        walk.wallLayers = 0;
+    }
+    if (!isLifted && ground && !walk.isWalkable(ground))
+        walk.slide(projectOnPlane(Vector3(0, -distance * (1 - ground.fraction), 0), ground.normal));
+}
+
 int CharacterCapsule::move(const Vector3& motion) {
     checkFinite(isFinite(motion));
     Physics::Inside& physics = world().part<Physics>().inside();
@@ -335,68 +384,25 @@ int CharacterCapsule::move(const Vector3& motion) {
     }
     Walk walk = startWalk(*this, physics, self);
     btVector3 first = walk.transform.getOrigin();
+    const Clock& clock = world().clock;
+    float duration = clock.delta();
 
     Vector3 level(motion.x, 0, motion.z);
     if (motion.y > 0) walk.stepOffset = 0; // a step would add to the height of a jump
     if (!isZero(level)) {
-        btTransform before = walk.transform;
-        int touchedBefore = walk.touched;
-        walk.follow(level);
-        btTransform slid = walk.transform;
-        // The covered fraction of the way.
-        auto advance = [&](const btTransform& place) {
-            return (place.getOrigin() - before.getOrigin()).dot(bt(level)) / dot(level, level);
-        };
-        // At an obstacle, tries again from a step's height, and keeps the result if it gets further and lands on
-        // walkable ground.
-        if (advance(slid) < 0.99f && walk.stepOffset > 0) {
-            int touchedSliding = walk.touched;
-            walk.transform = before;
-            walk.touched = touchedBefore;
-            float highest = walk.feet() + stepOffset + 0.002f;
-            walk.moveBy({0, stepOffset, 0});
-            float risen = float(walk.transform.getOrigin().y() - before.getOrigin().y());
-            walk.follow(level);
-            Walk::Block ground = walk.moveBy({0, -risen - walk.skin, 0});
-            if (!ground || ground.point.y > highest || !walk.isWalkable(ground) ||
-                advance(walk.transform) <= advance(slid) + 0.01f) {
-                walk.transform = slid;
-                walk.touched = touchedSliding;
-            }
-        }
-        if (float duration = world().clock.delta(); duration > 0) {
-            if (advance(walk.transform) < 0.99f && walk.wall)
-                kick(walk.wall.collider->body, normalized(Vector3(-walk.wall.normal.x, 0, -walk.wall.normal.z)),
-                     level / duration);
-            kickSmallItems(walk, level / duration);
-        }
+        bool isStopped = walkAhead(walk, level) < 0.99f;
+        if (isStopped && walk.wall && duration > 0)
+            kick(walk.wall.collider->body, normalized(Vector3(-walk.wall.normal.x, 0, -walk.wall.normal.z)),
+                 level / duration);
+        if (duration > 0) kickSmallItems(walk, level / duration);
     }
     // Rises last: in a long frame, a jump would otherwise reach higher ledges before gravity acts.
     if (motion.y > 0) walk.slide({0, motion.y, 0});
-    if (motion.y < 0) {
-        const Clock& clock = world().clock; // the steps of a frame can be longer than the frame by one step
-        std::optional<float> rising = walk.risingSpeed();
-        constexpr float asideSpeed = 1.5f; // metres per second
-        bool isAside = rising && walk.makeWay(asideSpeed * clock.delta());
-        btTransform before = walk.transform;
-        walk.wallLayers = 0; // it may land on these layers when it falls
-        Walk::Block ground = walk.moveBy({0, motion.y, 0});
-        bool isLifted = false;
-        if ((!ground || rising) && !isAside && stepOffset > 0) {
-            walk.wallLayers = wallLayers;
-            std::swap(before, walk.transform);
-            isLifted = stepOntoRisen(walk, stepOffset + rising.value_or(0) * (clock.delta() + clock.step));
-            if (!isLifted) walk.transform = before;
-            walk.wallLayers = 0;
-        }
-        if (!isLifted && ground && !walk.isWalkable(ground)) // slides down a steep slope
-            walk.slide(projectOnPlane(Vector3(0, motion.y * (1 - ground.fraction), 0), ground.normal));
-    }
+    if (motion.y < 0) descend(walk, -motion.y, clock);
 
     Vector3 displacement = of(walk.transform.getOrigin() - first);
     touched = walk.touched;
-    float length = world().clock.delta();
-    lastVelocity = length > 0 ? displacement / length : Vector3(0);
+    lastVelocity = duration > 0 ? displacement / duration : Vector3(0);
     object().setPosition(start + displacement);
     return touched;
 }

@@ -306,8 +306,8 @@ void IslandSolver::limitBounces(int rounds) {
     }
 }
 
-// A wall that is moved in frames makes the motion of several steps in one of them, and stands still in the others.
-// Objects get out of its way that fast in this step, but keep only the speed that the wall's mean motion gives them.
+// A wall that a script moves once per frame makes the motion of several steps in a single one. Objects get out of its
+// way at that speed in this step, but keep only the speed that the wall's mean motion gives them.
 void IslandSolver::removeSurges(int rounds) {
     for (size_t i = 0; i < velocityChanges.size(); ++i) {
         bodies[i].correction.linear += velocityChanges[i].linear;
@@ -435,10 +435,39 @@ bool IslandSolver::solveContactsDirectly() {
 }
 
 bool IslandSolver::solveActiveSet() {
-    constexpr double maxCost = 60000; // multiplications; larger islands are faster to solve iteratively
-    size_t count = 0;
+    size_t count = 0; // of moving bodies
     while (count + 1 < bodies.size() && bodies[count + 1].body) ++count;
-    std::vector<int>& firstCoupled = groups; // for each body, the first body that it touches
+    // Heavy bodies would sink into much lighter ones if the damping only depended on the touching bodies.
+    heaviestMass = 0;
+    for (size_t i = 1; i <= count; ++i) heaviestMass = std::max(heaviestMass, bodies[i].body->body.mass());
+    if (!coupleTouchingBodies(count) || !addMasses(count)) return false;
+    for (const ContactBatch& batch : batches) addContactDamping(batch, count);
+    if (!contactBlock.factorize()) return false;
+    contactBlock.solve();
+
+    activeVelocities.assign(bodies.size(), {});
+    for (size_t i = 0; i < count; ++i)
+        for (size_t k = 0; k < 3; ++k) {
+            activeVelocities[i + 1].linear[int(k)] = btScalar(contactBlock.solution[6 * i + k]);
+            activeVelocities[i + 1].angular[int(k)] = btScalar(contactBlock.solution[6 * i + 3 + k]);
+        }
+    for (const ContactBatch& batch : batches) {
+        BatchVelocities current(batch, [this](int i) -> const Velocity& { return velocityChanges[size_t(i)]; });
+        BatchVelocities change(batch, [this](int i) -> const Velocity& { return activeVelocities[size_t(i)]; });
+        for (size_t i = batch.firstPoint; i < batch.firstPoint + size_t(batch.maxPoints); ++i) {
+            Wide motion = current.at(points[i]) + change.at(points[i]);
+            for (int k : {0, 1, 2})
+                activePoints[i].change[k] =
+                    activeDamping(i, k) * (points[i].velocity.target[k] - dot(motion, points[i].axes[k]));
+        }
+    }
+    return true;
+}
+
+// Finds the first body that each body touches, which limits the width of its rows in the matrix. Returns false if the
+// matrix would be too large.
+bool IslandSolver::coupleTouchingBodies(size_t count) {
+    constexpr double maxCost = 60000; // multiplications; larger islands are faster to solve iteratively
     firstCoupled.resize(count);
     std::iota(firstCoupled.begin(), firstCoupled.end(), 0);
     for (const ContactBatch& batch : batches) {
@@ -453,16 +482,11 @@ bool IslandSolver::solveActiveSet() {
     double cost = 0;
     for (size_t i = 0; i < count; ++i)
         cost += 3 * 36 * double(int(i) - firstCoupled[i] + 1) * double(int(i) - firstCoupled[i] + 1);
-    if (cost > maxCost) return false;
+    return cost <= maxCost;
+}
 
-    // Heavy bodies would sink into much lighter ones if the damping only depended on the touching bodies.
-    float heaviest = 0;
-    for (size_t i = 1; i <= count; ++i) heaviest = std::max(heaviest, bodies[i].body->body.mass());
-    auto dampingOf = [&](const BatchPoint& point, int k) {
-        Four mass = point.effectiveMass[k];
-        return 1000 * (mass > 0 ? maximum(mass, splat(heaviest / 50)) : splat(0));
-    };
-
+// Begins the matrix with the masses and inertias of the bodies. Returns false if one of them can't rotate freely.
+bool IslandSolver::addMasses(size_t count) {
     JointBlock& block = contactBlock;
     size_t width = 6 * count;
     block.reset(width);
@@ -483,79 +507,66 @@ bool IslandSolver::solveActiveSet() {
         for (size_t k = 0; k < 6; ++k) block.firstNonZero[6 * i + k] = 6 * firstCoupled[i];
     }
     std::fill(block.solution.begin(), block.solution.end(), 0.0);
-
-    for (const ContactBatch& batch : batches) {
-        BatchVelocities touching(batch, [this](int i) -> const Velocity& { return velocityChanges[size_t(i)]; });
-        Four jacobian[12][12], scaledJacobian[12][12], force[12]{}; // of the six velocities of body a, then of body b
-        int rowCount = 0;
-        for (size_t i = batch.firstPoint; i < batch.firstPoint + size_t(batch.maxPoints); ++i) {
-            const BatchPoint& point = points[i];
-            Wide motion = touching.at(point);
-            for (int k : {0, 1, 2}) {
-                const Wide& axis = point.axes[k];
-                Wide turnA = cross(point.armA, axis), turnB = cross(point.armB, axis);
-                const Four axisRow[] = {axis.x,  axis.y,  axis.z,  turnA.x,  turnA.y,  turnA.z,
-                                        -axis.x, -axis.y, -axis.z, -turnB.x, -turnB.y, -turnB.z};
-                // A flat face rests on four corners, which constrain the same motion with slightly different results.
-                // Finite damping tolerates that.
-                Four damping = dampingOf(point, k) * (k ? activePoints[i].sticks : activePoints[i].presses),
-                     error = point.velocity.target[k] - dot(motion, axis);
-                for (int row = 0; row < 12; ++row) {
-                    jacobian[rowCount][row] = axisRow[row];
-                    scaledJacobian[rowCount][row] = damping * axisRow[row];
-                    force[row] += scaledJacobian[rowCount][row] * error;
-                }
-                ++rowCount;
-            }
-        }
-        auto moves = [&](const int(&bodyIndex)[4]) {
-            return std::any_of(bodyIndex, bodyIndex + batch.count, [&](int i) { return i > 0 && size_t(i) <= count; });
-        };
-        Four damping[12][12];
-        for (int row = moves(batch.a) ? 0 : 6, rows = moves(batch.b) ? 12 : 6; row < rows; ++row)
-            for (int column = 0; column <= row; ++column) {
-                Four all{};
-                for (int i = 0; i < rowCount; ++i) all += scaledJacobian[i][row] * jacobian[i][column];
-                damping[row][column] = all;
-            }
-        for (int lane = 0; lane < batch.count; ++lane) {
-            const size_t bodyIndex[] = {size_t(batch.a[lane] - 1),
-                                        size_t(batch.b[lane] - 1)}; // wraps around to a large value for static bodies
-            for (size_t row = 0; row < 12; ++row) {
-                if (bodyIndex[row / 6] >= count) continue;
-                size_t line = 6 * bodyIndex[row / 6] + row % 6;
-                block.solution[line] += force[row][lane];
-                for (size_t column = 0; column <= row; ++column) {
-                    if (bodyIndex[column / 6] >= count) continue;
-                    size_t place = 6 * bodyIndex[column / 6] + column % 6; // only the lower triangle is used
-                    if (damping[row][column][lane] != 0)
-                        block.lower[std::max(line, place) * width + std::min(line, place)] +=
-                            damping[row][column][lane];
-                }
-            }
-        }
-    }
-    if (!block.factorize()) return false;
-    block.solve();
-
-    activeVelocities.assign(bodies.size(), {});
-    for (size_t i = 0; i < count; ++i)
-        for (size_t k = 0; k < 3; ++k) {
-            activeVelocities[i + 1].linear[int(k)] = btScalar(block.solution[6 * i + k]);
-            activeVelocities[i + 1].angular[int(k)] = btScalar(block.solution[6 * i + 3 + k]);
-        }
-    for (const ContactBatch& batch : batches) {
-        BatchVelocities current(batch, [this](int i) -> const Velocity& { return velocityChanges[size_t(i)]; });
-        BatchVelocities change(batch, [this](int i) -> const Velocity& { return activeVelocities[size_t(i)]; });
-        for (size_t i = batch.firstPoint; i < batch.firstPoint + size_t(batch.maxPoints); ++i) {
-            Wide motion = current.at(points[i]) + change.at(points[i]);
-            for (int k : {0, 1, 2}) {
-                Four damping = dampingOf(points[i], k) * (k ? activePoints[i].sticks : activePoints[i].presses);
-                activePoints[i].change[k] = damping * (points[i].velocity.target[k] - dot(motion, points[i].axes[k]));
-            }
-        }
-    }
     return true;
+}
+
+// Damping of an active contact along one of its axes, which makes the bodies move together; 0 for inactive ones.
+Four IslandSolver::activeDamping(size_t point, int axis) const {
+    Four mass = points[point].effectiveMass[axis];
+    Four damping = 1000 * (mass > 0 ? maximum(mass, splat(heaviestMass / 50)) : splat(0));
+    return damping * (axis ? activePoints[point].sticks : activePoints[point].presses);
+}
+
+void IslandSolver::addContactDamping(const ContactBatch& batch, size_t count) {
+    BatchVelocities touching(batch, [this](int i) -> const Velocity& { return velocityChanges[size_t(i)]; });
+    Four jacobian[12][12], scaledJacobian[12][12], force[12]{}; // of the six velocities of body a, then of body b
+    int rowCount = 0;
+    for (size_t i = batch.firstPoint; i < batch.firstPoint + size_t(batch.maxPoints); ++i) {
+        const BatchPoint& point = points[i];
+        Wide motion = touching.at(point);
+        for (int k : {0, 1, 2}) {
+            const Wide& axis = point.axes[k];
+            Wide turnA = cross(point.armA, axis), turnB = cross(point.armB, axis);
+            const Four axisRow[] = {axis.x,  axis.y,  axis.z,  turnA.x,  turnA.y,  turnA.z,
+                                    -axis.x, -axis.y, -axis.z, -turnB.x, -turnB.y, -turnB.z};
+            // A flat face rests on four corners, which constrain the same motion with slightly different results.
+            // Finite damping tolerates that.
+            Four damping = activeDamping(i, k), error = point.velocity.target[k] - dot(motion, axis);
+            for (int row = 0; row < 12; ++row) {
+                jacobian[rowCount][row] = axisRow[row];
+                scaledJacobian[rowCount][row] = damping * axisRow[row];
+                force[row] += scaledJacobian[rowCount][row] * error;
+            }
+            ++rowCount;
+        }
+    }
+    auto moves = [&](const int(&bodyIndex)[4]) {
+        return std::any_of(bodyIndex, bodyIndex + batch.count, [&](int i) { return i > 0 && size_t(i) <= count; });
+    };
+    Four damping[12][12];
+    for (int row = moves(batch.a) ? 0 : 6, rows = moves(batch.b) ? 12 : 6; row < rows; ++row)
+        for (int column = 0; column <= row; ++column) {
+            Four all{};
+            for (int i = 0; i < rowCount; ++i) all += scaledJacobian[i][row] * jacobian[i][column];
+            damping[row][column] = all;
+        }
+    JointBlock& block = contactBlock;
+    for (int lane = 0; lane < batch.count; ++lane) {
+        const size_t bodyIndex[] = {size_t(batch.a[lane] - 1),
+                                    size_t(batch.b[lane] - 1)}; // wraps around to a large value for static bodies
+        for (size_t row = 0; row < 12; ++row) {
+            if (bodyIndex[row / 6] >= count) continue;
+            size_t line = 6 * bodyIndex[row / 6] + row % 6;
+            block.solution[line] += force[row][lane];
+            for (size_t column = 0; column <= row; ++column) {
+                if (bodyIndex[column / 6] >= count) continue;
+                size_t place = 6 * bodyIndex[column / 6] + column % 6; // only the lower triangle is used
+                if (damping[row][column][lane] != 0)
+                    block.lower[std::max(line, place) * 6 * count + std::min(line, place)] +=
+                        damping[row][column][lane];
+            }
+        }
+    }
 }
 
 // Applies the solution up to the first contact that would have to pull or slip, and releases that one. Returns true

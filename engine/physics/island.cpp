@@ -16,8 +16,9 @@ void Island::clear() {
 
 void IslandSolver::solve(Island& island, const Times& now) {
     times = now;
-    // The tension of a slack chain that snaps tight shows only in the result. With the inertia that its links need
-    // then, the island is solved again. Limbs that an impact has separated stay light, to move back together easily.
+    // Only the result shows the tension of a slack chain that snaps tight. If the links need more inertia for it, they
+    // get it, and the island is solved again. Limbs that an impact has separated stay light, because light limbs move
+    // back together more easily.
     constexpr int maxTries = 4;
     for (int tries = 1;; ++tries) {
         iterate(island);

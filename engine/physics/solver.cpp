@@ -154,17 +154,21 @@ struct RowBuilder {
         }
     }
     void build(ConfigurableJoint& c, const btVector3& offset, const btMatrix3x3& frame, const Quaternion& turn) {
+        buildOffset(c, offset, frame);
+        buildRotation(c, frame, turn);
+    }
+    static bool isLocked(JointMotion motion, float limit) {
+        return motion == JointMotion::Locked || (motion == JointMotion::Limited && limit <= 0);
+    }
+    void buildOffset(ConfigurableJoint& c, const btVector3& offset, const btMatrix3x3& frame) {
         const JointDrive* drives[] = {&c.xDrive, &c.yDrive, &c.zDrive};
         const JointMotion motions[] = {c.xMotion, c.yMotion, c.zMotion};
-        auto locked = [](JointMotion motion, float limit) {
-            return motion == JointMotion::Locked || (motion == JointMotion::Limited && limit <= 0);
-        };
         btVector3 limited(0, 0, 0);
         int limitedCount = 0;
         for (int i = 0; i < 3; ++i) {
             btVector3 axis = frame.getColumn(i);
             float error = float(axis.dot(offset));
-            if (locked(motions[i], c.linearLimit.limit)) {
+            if (isLocked(motions[i], c.linearLimit.limit)) {
                 slot = i;
                 hard(axis, false, error);
                 continue;
@@ -186,7 +190,8 @@ struct RowBuilder {
             limit(limited / distance, false, float(distance) - c.linearLimit.limit, false, c.linearLimit.bounciness,
                   c.linearLimitSpring);
         }
-
+    }
+    void buildRotation(ConfigurableJoint& c, const btMatrix3x3& frame, const Quaternion& turn) {
         // Splits the rotation into a twist about the x axis, followed by a swing.
         float twist, swing[2];
         swingAndTwist(turn, twist, swing);
@@ -197,7 +202,7 @@ struct RowBuilder {
         int lockedTurns = 0;
         for (int i = 0; i < 3; ++i) {
             btVector3 axis = frame.getColumn(i);
-            if (locked(turns[i], limits[i])) {
+            if (isLocked(turns[i], limits[i])) {
                 slot = 8 + i;
                 hard(axis, true, errors[i]);
                 ++lockedTurns;

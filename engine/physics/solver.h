@@ -212,6 +212,9 @@ private:
     template <class Missing> void solve(JointBlock& block, const Missing& missing);
     bool solveContactsDirectly(); // all contacts at once; true when exact
     bool solveActiveSet(), applyActiveSet();
+    bool coupleTouchingBodies(size_t count), addMasses(size_t count);
+    Four activeDamping(size_t point, int axis) const;
+    void addContactDamping(const ContactBatch& batch, size_t count);
     bool solveBoundedRows(); // together with the joint blocks; true when exact
     bool canAllMove() const;
     float solveBlocks();
@@ -236,6 +239,8 @@ private:
         Four change[3]{};         // of its impulses
     };
     std::vector<ActivePoint> activePoints;
+    std::vector<int> firstCoupled; // for each moving body, the first one that it touches
+    float heaviestMass = 0;        // of the moving bodies
     std::vector<Velocity> activeVelocities;
     struct Trend { // how four values change between iterations
         Four previous{}, direction{};
@@ -258,8 +263,8 @@ private:
     std::vector<float> blockCoupling;         // of the rows of one block to each bounded row
     std::vector<float> residuals, impulses;   // of each bounded row
     std::vector<JointBlock> blocks;
-    size_t blockCount = 0; // number of `blocks` in use; unused ones keep their memory
-    std::vector<int> groups;
+    size_t blockCount = 0;               // number of `blocks` in use; unused ones keep their memory
+    std::vector<int> groups;             // for each body, another one of its group or itself; joints connect groups
     std::vector<int> singleRows;         // joint rows that are in no block and solved one by one
     std::vector<int> contactLanes;       // of each contact: four times its batch, plus its lane
     std::vector<uint64_t> batchesOfBody; // bit mask for each body, of the recent batches that contain it

@@ -670,8 +670,8 @@ Physics::Inside::Obstacle Physics::Inside::firstObstacle(const BodyState& body) 
     return first;
 }
 
-// A fast body stops at a thin obstacle, or moves on with one that doesn't stop; the next step finds the contact and
-// lets the body bounce.
+// Returns the fraction of its path that a body covers in this step. A fast body stops at a thin obstacle, or moves on
+// with one that doesn't stop; the next step finds the contact and lets the body bounce.
 float Physics::Inside::freeFraction(BodyState& body) {
     Obstacle obstacle = firstObstacle(body);
     if (!body.joints.empty()) return obstacle.fraction;

@@ -8,7 +8,8 @@
 
 namespace engine {
 
-Json parseJson(std::string_view text, std::string_view file, int maxDepth) {
+Json parseJson(std::string_view text, std::string_view file) {
+    constexpr int maxDepth = 200;
     int depth = 0, line = 1;
     bool inText = false;
     for (size_t i = 0; i < text.size(); ++i) { // check the nesting first, because the parser is recursive

@@ -8,7 +8,7 @@
 namespace engine {
 
 // Parses JSON with a limit on nesting. Syntax errors name the file and the line.
-Json parseJson(std::string_view text, std::string_view file, int maxDepth = 200);
+Json parseJson(std::string_view text, std::string_view file);
 // The exception's message, without the error number that the JSON library puts before it.
 std::string reasonOf(const std::exception& error);
 

@@ -14,8 +14,9 @@ template <class T> static T* boxAs(lua_State* L, int index, Box::Kind kind) {
     Box* found = Binding::box(L, index);
     return found && found->kind == kind ? static_cast<T*>(found) : nullptr;
 }
-static std::string keyText(lua_State* L, int index) {
-    return lua_type(L, index) == LUA_TSTRING ? lua_tostring(L, index) : Binding::get(L, index).describe();
+// The key in a call of `__index` or `__newindex`, for messages.
+static std::string keyText(lua_State* L) {
+    return lua_type(L, 2) == LUA_TSTRING ? lua_tostring(L, 2) : Binding::get(L, 2).describe();
 }
 
 // Converts a value before its target's address is determined, because a table's metamethods may move or destroy the
@@ -224,8 +225,8 @@ static int indexObject(lua_State* L) {
     if (found == LUA_TNIL) {
         lua_pop(L, 1);
         if (!findMember(L, *box->type, lua_upvalueindex(1)))
-            throw Error("{0} has no {1}{2}", withArticle(box->type->name), keyText(L, 2),
-                        similarNames(*box->type, keyText(L, 2)));
+            throw Error("{0} has no {1}{2}", withArticle(box->type->name), keyText(L),
+                        similarNames(*box->type, keyText(L)));
         found = lua_type(L, -1);
     }
     if (found == LUA_TFUNCTION) return 1;
@@ -240,8 +241,8 @@ static int writeObject(lua_State* L) {
     if (!box) throw Error("this is no object of the game");
     const Field* field = lua_type(L, 2) == LUA_TSTRING ? box->type->field(lua_tostring(L, 2)) : nullptr;
     if (!field)
-        throw Error("{0} has no field {1}{2}", withArticle(box->type->name), keyText(L, 2),
-                    similarNames(*box->type, keyText(L, 2)));
+        throw Error("{0} has no field {1}{2}", withArticle(box->type->name), keyText(L),
+                    similarNames(*box->type, keyText(L)));
     Object* self = box->alive();
     if (!self) throw Error("{0}: this {1} is destroyed", field->name, box->type->name);
     if (lua_isnil(L, 3) && field->type->kind == Type::Kind::Text && box->type->isA(classOf<Label>()))
@@ -310,10 +311,10 @@ static int pushPart(lua_State* L, const Type& type, Keep<Place> part) {
     return 1;
 }
 
-static int callEvent(lua_State* L, int first) {
+static int raiseEvent(lua_State* L) {
     PlaceBox& box = placeAt(L, 1);
     if (!box.place->type.event) throw Error("{0} cannot be called", withArticle(box.place->type.describe()));
-    Arguments arguments(L, first);
+    Arguments arguments(L, 2);
     const Type::EventAccess& event = *box.place->type.event;
     for (size_t i = 0; i < std::min(event.argumentCount, size_t(arguments.count)); ++i)
         arguments.values()[i] = converted(*event.argument(i), arguments.values()[i]);
@@ -380,13 +381,12 @@ static int placeClear(lua_State* L) {
     else if (type.event) type.event->removeAll(box.place->at());
     return 0;
 }
-static int placeRaise(lua_State* L) { return callEvent(L, 2); }
 
 static bool placeOperation(lua_State* L, const char* name) {
     static constexpr std::pair<const char*, lua_CFunction> operations[] = {
         {"add", Binding::guard<placeAdd>},         {"remove", Binding::guard<placeRemove>},
         {"insert", Binding::guard<placeInsert>},   {"clear", Binding::guard<placeClear>},
-        {"removeAll", Binding::guard<placeClear>}, {"raise", Binding::guard<placeRaise>}};
+        {"removeAll", Binding::guard<placeClear>}, {"raise", Binding::guard<raiseEvent>}};
     for (auto& [known, function] : operations)
         if (std::string_view(known) == name) return lua_pushcfunction(L, function), true;
     return false;
@@ -399,7 +399,7 @@ static int indexPlace(lua_State* L) {
     void* at = place->at();
     if (type.kind == Type::Kind::Record) {
         const Class& record = *type.objectClass();
-        std::string name = keyText(L, 2);
+        std::string name = keyText(L);
         if (const Field* field = record.field(name)) {
             if (field->type->inPlace() && !field->isProperty && !field->isStatic)
                 return pushPart(L, *field->type, Place::field(*field->type, place, field->offset));
@@ -427,7 +427,7 @@ static int indexPlace(lua_State* L) {
         return 1;
     }
     if (type.map) return Binding::push(L, type.map->get(at, Binding::get(L, 2))), 1;
-    throw Error("an event has no {0}", keyText(L, 2));
+    throw Error("an event has no {0}", keyText(L));
 }
 
 static int writePlace(lua_State* L) {
@@ -436,10 +436,10 @@ static int writePlace(lua_State* L) {
     Value value = Binding::get(L, 3);
     const Field* field = nullptr;
     if (type.kind == Type::Kind::Record) {
-        field = type.objectClass()->field(keyText(L, 2));
+        field = type.objectClass()->field(keyText(L));
         if (!field)
-            throw Error("{0} has no field {1}{2}", withArticle(type.objectClass()->name), keyText(L, 2),
-                        similarNames(*type.objectClass(), keyText(L, 2)));
+            throw Error("{0} has no field {1}{2}", withArticle(type.objectClass()->name), keyText(L),
+                        similarNames(*type.objectClass(), keyText(L)));
     }
     if (field || type.list || type.map)
         value = converted(field ? *field->type : type.list ? type.list->element() : type.map->element(), value);
@@ -536,7 +536,6 @@ static int namePlace(lua_State* L) {
     lua_pushstring(L, placeAt(L, 1).place->type.describe().c_str());
     return 1;
 }
-static int callPlace(lua_State* L) { return callEvent(L, 2); }
 
 // --- classes: Hestan.Grabbable, with its statics, enumerations and constructor
 
@@ -562,7 +561,7 @@ static int indexClass(lua_State* L) {
     if (lua_rawget(L, lua_upvalueindex(1)) != LUA_TNIL) return 1;
     lua_pop(L, 1);
     const Class& type = *box->type;
-    std::string name = keyText(L, 2);
+    std::string name = keyText(L);
     if (const Field* field = type.field(name); field && field->isStatic) return readField(L, *field, nullptr, nullptr);
     bool found = false;
     if (const Method* method = type.method(name)) {
@@ -585,7 +584,7 @@ static int writeClass(lua_State* L) {
     auto* box = boxAs<ClassBox>(L, 1, Box::Kind::Class);
     const Field* field = box && lua_type(L, 2) == LUA_TSTRING ? box->type->field(lua_tostring(L, 2)) : nullptr;
     if (!field || !field->isStatic)
-        throw Error("{0} has no static field {1}", box ? box->type->name : "this", keyText(L, 2));
+        throw Error("{0} has no static field {1}", box ? box->type->name : "this", keyText(L));
     field->write(nullptr, converted(*field->type, Binding::get(L, 3)));
     return 0;
 }
@@ -1077,7 +1076,7 @@ void Binding::open(Vm&, lua_State* L) {
                                                                       {"__eq", guard<samePlace>},
                                                                       {"__gc", guard<endPlace>},
                                                                       {"__tostring", guard<namePlace>},
-                                                                      {"__call", guard<callPlace>}})
+                                                                      {"__call", guard<raiseEvent>}})
         setFunction(L, name, function);
     lockMetatable(L);
     lua_pushglobaltable(L);

@@ -89,8 +89,9 @@ static void sortAsDrawn(Panels& panels, std::vector<StruckPanel>& struck) {
     });
 }
 
-// Otherwise a player who points at a patient would press the button behind the patient. Menus, which have a higher
-// sorting order, always stay within reach, because the game may be paused until they are closed.
+// Removes panels behind colliders; otherwise a player who points at a patient would press the button behind the
+// patient. Menus, which have a higher sorting order, always stay within reach, because the game may be paused until
+// they are closed.
 void EventSystem::removeCovered(const PointerEvent& data, std::vector<PointerHit>& hits) {
     if (!coveringLayers || !data.isOnScreen) return;
     std::erase_if(hits, [&](const PointerHit& hit) {

@@ -159,6 +159,10 @@ struct Label::Layout {
     float fontSize = 0;
     Color color; // of letters without a colour tag
     bool fits = true, keepsWords = true, wraps = false;
+
+    size_t cutOff(Vector2 room, Font* ellipsis);
+    void keepFonts();
+    void place(const Rect& area, Vector2 alignment, bool fromRight, size_t visible);
 };
 
 // --- settings
@@ -341,6 +345,74 @@ Label::Layout Label::computeFittingLayout(const std::string& text, Vector2 room,
     return made;
 }
 
+// Cuts off the letters that don't fit; an ellipsis from the given font replaces them. Returns the number of letters
+// that remain.
+size_t Label::Layout::cutOff(Vector2 room, Font* ellipsis) {
+    size_t count = lines.size();
+    while (count > 1 && -lines[count - 1].bottom > room.y + 1e-3f) --count;
+    Line& last = lines[count - 1];
+    size_t remaining = last.first + last.count;
+    float width = 0; // of the ellipsis
+    if (ellipsis && !letters.empty()) {
+        dots = letters[std::min(last.first, letters.size() - 1)];
+        dots->letter = U'\u2026';
+        dots->glyph = ellipsis->glyph(U'\u2026', dots->font);
+        width = dots->advance();
+    }
+    auto endOf = [this](size_t letter) { return letters[letter].x + letters[letter].advance(); };
+    if (count < lines.size() || last.right > room.x + 1e-3f) {
+        while (remaining > last.first &&
+               (isSpace(letters[remaining - 1].letter) || letters[remaining - 1].letter == '\n' ||
+                endOf(remaining - 1) + width > room.x + 1e-3f))
+            --remaining;
+        last.right = remaining > last.first ? endOf(remaining - 1) : 0;
+        if (dots) dots->x = last.right;
+        last.right += width;
+    } else {
+        dots.reset();
+    }
+    lineOfDots = count - 1;
+    size.y = -last.bottom;
+    return remaining;
+}
+
+void Label::Layout::keepFonts() {
+    auto keep = [this](Font* font) {
+        if (font && (fonts.empty() || fonts.back() != font)) fonts.emplace_back(font);
+    };
+    for (const Letter& letter : letters) keep(letter.font);
+    if (dots) keep(dots->font);
+}
+
+// Aligns the lines in the label's rectangle, and computes `characters`. Only the first `visible` letters are shown.
+void Label::Layout::place(const Rect& area, Vector2 alignment, bool fromRight, size_t visible) {
+    float upper = area.y + area.height - (area.height - size.y) * (1 - alignment.y);
+    characters.resize(letters.size());
+    for (size_t n = 0; n < lines.size(); ++n) {
+        Line& line = lines[n];
+        std::optional<float> own = line.first < letters.size() ? letters[line.first].look.align : std::nullopt;
+        float width = line.right;
+        line.left = area.x + (area.width - width) * own.value_or(alignment.x);
+        line.right = line.left + width;
+        line.top += upper, line.baseline += upper, line.bottom += upper;
+        for (size_t i = line.first; i < line.first + line.count; ++i) {
+            Letter& letter = letters[i];
+            Character& c = characters[i];
+            float advance = letter.letter == '\n' ? 0 : letter.advance();
+            if (letter.letter == '\n') letter.x = width;
+            if (fromRight) letter.x = width - letter.x - advance;
+            c.letter = letter.letter;
+            c.textIndex = letter.index;
+            c.line = int(n);
+            c.left = line.left + letter.x;
+            c.right = c.left + advance;
+            c.baseline = line.baseline + letter.look.rise;
+            c.top = line.top, c.bottom = line.bottom;
+            c.isVisible = i < visible && letter.glyph.place.width > 0;
+        }
+    }
+}
+
 const Label::Layout& Label::layout() {
     if (currentLayout) return *currentLayout;
     Rect r = rectangle().rect();
@@ -356,70 +428,13 @@ const Label::Layout& Label::layout() {
                                     size * smallestTranslation, size);
     }
 
-    // Cut off what doesn't fit, with an ellipsis if wanted.
-    size_t shown = made.letters.size();
+    size_t visible = made.letters.size();
     if (theOverflow != Overflow::Overflow && !made.fits) {
-        size_t lines = made.lines.size();
-        while (lines > 1 && -made.lines[lines - 1].bottom > room.y + 1e-3f) --lines;
-        bool cut = lines < made.lines.size();
-        Line& last = made.lines[lines - 1];
-        shown = last.first + last.count;
-        float dots = 0;
-        if (theOverflow == Overflow::Ellipsis && !made.letters.empty()) {
-            made.dots = made.letters[std::min(last.first, made.letters.size() - 1)];
-            made.dots->letter = U'\u2026';
-            made.dots->glyph = (theFont ? theFont : Font::standard())->glyph(U'\u2026', made.dots->font);
-            dots = made.dots->advance();
-        }
-        if (cut || last.right > room.x + 1e-3f) {
-            while (shown > last.first &&
-                   (isSpace(made.letters[shown - 1].letter) || made.letters[shown - 1].letter == '\n' ||
-                    made.letters[shown - 1].x + made.letters[shown - 1].advance() + dots > room.x + 1e-3f))
-                --shown;
-            last.right = shown > last.first ? made.letters[shown - 1].x + made.letters[shown - 1].advance() : 0;
-            if (made.dots) made.dots->x = last.right;
-            last.right += dots;
-        } else {
-            made.dots.reset();
-        }
-        made.lineOfDots = lines - 1;
-        made.size.y = -last.bottom;
+        Keep<Font> font = theFont ? theFont : Font::standard();
+        visible = made.cutOff(room, theOverflow == Overflow::Ellipsis ? font.get() : nullptr);
     }
-
-    auto keep = [&](Font* font) {
-        if (font && (made.fonts.empty() || made.fonts.back() != font)) made.fonts.emplace_back(font);
-    };
-    for (const Letter& letter : made.letters) keep(letter.font);
-    if (made.dots) keep(made.dots->font);
-
-    // Align the lines in the rectangle.
-    Vector2 align = fractions(theAlignment);
-    float upper = r.y + r.height - (r.height - made.size.y) * (1 - align.y);
-    made.characters.resize(made.letters.size());
-    for (size_t n = 0; n < made.lines.size(); ++n) {
-        Line& line = made.lines[n];
-        std::optional<float> own =
-            line.first < made.letters.size() ? made.letters[line.first].look.align : std::nullopt;
-        float width = line.right;
-        line.left = r.x + (r.width - width) * own.value_or(align.x);
-        line.right = line.left + width;
-        line.top += upper, line.baseline += upper, line.bottom += upper;
-        for (size_t i = line.first; i < line.first + line.count; ++i) {
-            Letter& letter = made.letters[i];
-            Character& c = made.characters[i];
-            float advance = letter.letter == '\n' ? 0 : letter.advance();
-            if (letter.letter == '\n') letter.x = width;
-            if (fromRight) letter.x = width - letter.x - advance;
-            c.letter = letter.letter;
-            c.textIndex = letter.index;
-            c.line = int(n);
-            c.left = line.left + letter.x;
-            c.right = c.left + advance;
-            c.baseline = line.baseline + letter.look.rise;
-            c.top = line.top, c.bottom = line.bottom;
-            c.isVisible = i < shown && int(i) < visibleLimit && letter.glyph.place.width > 0;
-        }
-    }
+    made.keepFonts();
+    made.place(r, fractions(theAlignment), fromRight, std::min(visible, size_t(std::max(visibleLimit, 0))));
     currentLayout = std::make_shared<Layout>(std::move(made));
     return *currentLayout;
 }

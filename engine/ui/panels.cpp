@@ -385,9 +385,9 @@ Material& Graphic::ownMaterial() {
 
 // The vertex arrays of a mesh, which hold the graphics one after another.
 struct Vertices {
-    std::vector<Vector3>& positions;
-    std::vector<Color>& colors;
-    std::vector<Vector2>&uv, &kinds;
+    std::vector<Vector3> positions;
+    std::vector<Color> colors;
+    std::vector<Vector2> uv, kinds;
 
     void resize(size_t count) { positions.resize(count), colors.resize(count), uv.resize(count), kinds.resize(count); }
     void write(size_t at, size_t room, const UiMesh& part, const Matrix& matrix, const Color& tint, float alpha) {
@@ -431,101 +431,97 @@ bool CanvasDrawing::patch(Graphic& graphic) {
         if (!std::equal(now.begin(), now.end(), list.begin() + ptrdiff_t(at)))
             std::copy(now.begin(), now.end(), list.write().begin() + ptrdiff_t(at));
     };
-    std::vector<Vector3> positions;
-    std::vector<Color> colors;
-    std::vector<Vector2> uv, kinds;
-    Vertices vertices{positions, colors, uv, kinds};
+    Vertices vertices;
     next = item->firstPart;
     for (const UiMesh& part : meshes) {
         if (part.indices.empty()) continue;
         const Part& known = parts[next++];
         vertices.resize(known.room);
         vertices.write(0, known.room, part, graphic.material() ? Matrix(1) : item->matrix, graphic.tint, item->alpha);
-        put(mesh->vertices, known.firstVertex, positions);
-        put(mesh->colors, known.firstVertex, colors);
-        put(mesh->uv[0], known.firstVertex, uv);
-        put(mesh->uv[1], known.firstVertex, kinds);
-        for (const Vector3& position : positions) mesh->bounds.include(position);
+        put(mesh->vertices, known.firstVertex, vertices.positions);
+        put(mesh->colors, known.firstVertex, vertices.colors);
+        put(mesh->uv[0], known.firstVertex, vertices.uv);
+        put(mesh->uv[1], known.firstVertex, vertices.kinds);
+        for (const Vector3& position : vertices.positions) mesh->bounds.include(position);
     }
     return true;
 }
 
+// What the graphics of a batch have in common, while the batch is built.
+struct OpenBatch {
+    Material* material = nullptr;
+    int clip = -1;
+    bool isOwn = false; // the material is the graphic's own
+    Texture *picture = nullptr, *font = nullptr;
+
+    Texture*& textureFor(const UiMesh& part) { return part.isText ? font : picture; }
+    bool fits(const UiMesh& part) {
+        Texture* known = textureFor(part);
+        return !part.texture || !known || known == part.texture;
+    }
+};
+
+static void finish(CanvasDrawing::Batch& batch, const OpenBatch& open, const std::vector<CanvasDrawing::Clip>& clips) {
+    PropertyBlock& block = batch.block;
+    block.setTexture(pictureProperty, open.picture ? open.picture : &Texture::white());
+    block.setTexture(fontProperty, open.font ? open.font : &Texture::white());
+    CanvasDrawing::Clip clip{{-1e6f, -1e6f, 2e6f, 2e6f}};
+    if (open.clip >= 0) clip = clips[size_t(open.clip)];
+    Rect r = clip.rect;
+    if (open.isOwn && open.clip >= 0) {
+        Bounds there =
+            Bounds::between({r.x, r.y, 0}, {r.x + r.width, r.y + r.height, 0}).transformed(glm::inverse(batch.matrix));
+        r = {there.min().x, there.min().y, 2 * there.extents.x, 2 * there.extents.y};
+    }
+    block.setVector(clipProperty, {r.x, r.y, r.x + r.width, r.y + r.height});
+    block.setVector(softnessProperty, {clip.softness, 0, 0});
+    if (clip.hasShape) setShape(block, clip.shape, clip.toShape * batch.matrix);
+}
+
 void CanvasDrawing::buildMesh() {
     Material& common = root->world().part<Panels>().material();
-    // The state of the current batch.
-    struct Open {
-        Material* material = nullptr;
-        Texture *picture = nullptr, *font = nullptr;
-        int clip = -1;
-        bool isOwn = false;
-    } open;
-    std::vector<Vector3> positions;
-    std::vector<Color> colors;
-    std::vector<Vector2> uv, kinds;
-    std::vector<std::vector<uint32_t>> triangles;
-    Vertices vertices{positions, colors, uv, kinds};
+    Vertices vertices;
+    std::vector<std::vector<uint32_t>> triangles; // of each batch
+    OpenBatch open;
     batches.clear();
     parts.clear();
-
-    auto close = [&] {
-        if (batches.empty()) return;
-        PropertyBlock& block = batches.back().block;
-        block.setTexture(pictureProperty, open.picture ? open.picture : &Texture::white());
-        block.setTexture(fontProperty, open.font ? open.font : &Texture::white());
-        Clip clip = open.clip >= 0 ? clips[size_t(open.clip)] : Clip{{-1e6f, -1e6f, 2e6f, 2e6f}};
-        if (open.isOwn && open.clip >= 0) {
-            Bounds there = Bounds::between({clip.rect.x, clip.rect.y, 0},
-                                           {clip.rect.x + clip.rect.width, clip.rect.y + clip.rect.height, 0})
-                               .transformed(glm::inverse(batches.back().matrix));
-            clip.rect = {there.min().x, there.min().y, 2 * there.extents.x, 2 * there.extents.y};
-        }
-        block.setVector(clipProperty,
-                        {clip.rect.x, clip.rect.y, clip.rect.x + clip.rect.width, clip.rect.y + clip.rect.height});
-        block.setVector(softnessProperty, {clip.softness, 0, 0});
-        if (clip.hasShape) setShape(block, clip.shape, clip.toShape * batches.back().matrix);
-    };
     for (Item& item : items) {
         Graphic& graphic = *item.graphic;
         bool isOwn = graphic.material();
         Material* material = isOwn ? graphic.material() : &common;
-        Matrix matrix = isOwn ? Matrix(1) : item.matrix;
         item.firstPart = item.endPart = uint32_t(parts.size());
         for (const UiMesh& part : graphic.meshes()) {
             if (part.indices.empty()) continue;
-            Texture* texture = part.texture;
-            bool fits = !batches.empty() && !isOwn && open.material == material && open.clip == item.clip &&
-                        (!texture || !(part.isText ? open.font : open.picture) ||
-                         (part.isText ? open.font : open.picture) == texture);
-            if (!fits) {
-                close();
-                open = {material, nullptr, nullptr, item.clip, isOwn};
+            if (batches.empty() || isOwn || open.material != material || open.clip != item.clip || !open.fits(part)) {
+                if (!batches.empty()) finish(batches.back(), open, clips);
+                open = {material, item.clip, isOwn};
                 batches.push_back({material, {}, isOwn ? item.matrix : Matrix(1)});
                 triangles.emplace_back();
             }
-            if (texture) (part.isText ? open.font : open.picture) = texture;
-            auto first = uint32_t(positions.size()), room = uint32_t(part.vertices.size()),
-                 spare = part.isText ? 2 + room / 32 : 0;
-            parts.push_back({part.texture, part.isText, first, room + 4 * spare, uint32_t(triangles.back().size()),
-                             int(batches.size()) - 1});
+            if (part.texture) open.textureFor(part) = part.texture;
+            auto first = uint32_t(vertices.positions.size()), used = uint32_t(part.vertices.size());
+            uint32_t spareQuads = part.isText ? 2 + used / 32 : 0, room = used + 4 * spareQuads;
+            std::vector<uint32_t>& list = triangles.back();
+            parts.push_back({part.texture, part.isText, first, room, uint32_t(list.size()), int(batches.size()) - 1});
             item.endPart = uint32_t(parts.size());
-            vertices.resize(first + room + 4 * spare);
-            vertices.write(first, room + 4 * spare, part, matrix, graphic.tint, item.alpha);
-            for (uint32_t i : part.indices) triangles.back().push_back(first + i);
-            for (uint32_t quad = 0; quad < spare; ++quad)
-                for (uint32_t i : {0, 1, 2, 2, 3, 0}) triangles.back().push_back(first + room + 4 * quad + i);
+            vertices.resize(first + room);
+            vertices.write(first, room, part, isOwn ? Matrix(1) : item.matrix, graphic.tint, item.alpha);
+            for (uint32_t i : part.indices) list.push_back(first + i);
+            for (uint32_t quad = 0; quad < spareQuads; ++quad)
+                for (uint32_t i : {0, 1, 2, 2, 3, 0}) list.push_back(first + used + 4 * quad + i);
         }
     }
-    close();
+    if (!batches.empty()) finish(batches.back(), open, clips);
 
     if (!mesh) {
         mesh = make<Mesh>();
         mesh->markDynamic();
     }
     mesh->clear();
-    mesh->vertices = std::move(positions);
-    mesh->colors = std::move(colors);
-    mesh->uv[0] = std::move(uv);
-    mesh->uv[1] = std::move(kinds);
+    mesh->vertices = std::move(vertices.positions);
+    mesh->colors = std::move(vertices.colors);
+    mesh->uv[0] = std::move(vertices.uv);
+    mesh->uv[1] = std::move(vertices.kinds);
     mesh->setSubmeshCount(int(triangles.size()));
     for (size_t i = 0; i < triangles.size(); ++i) mesh->setTriangles(triangles[i], int(i));
     mesh->recalculateBounds();

@@ -320,7 +320,7 @@ protected:
     static float maxApproachSpeed(float distance, float change, float step);
     void moveWithVelocity();
     void rotateWithVelocity();
-    void comeAlong();
+    void stopMovingAway();
     void checkSecondaryLook();
     void makeLookAtTarget();
     void clearLookAtTransform();
@@ -335,6 +335,7 @@ protected:
 
     // grabbable_attach.cpp
     void beginTeleport(), endTeleport();
+    bool isLockedToHand() const; // true while the item is a child of the hand, because the player is moved
     void alignFixPoint(Grabbable& target);
 
     std::vector<engine::Ref<Grabber>> heldByGrabbers, validGrabbers;

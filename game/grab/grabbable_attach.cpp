@@ -179,11 +179,14 @@ void Grabbable::SubscribeToMoveEvents() {
                                                : static_cast<void (Grabbable::*)()>(&Grabbable::LockGrabbable));
 }
 
+bool Grabbable::isLockedToHand() const {
+    return lockRequests > 0 || (grabbableIsLocked && positionLocked && rotationLocked);
+}
+
 void Grabbable::UnsubscribeFromMoveEvents() {
     // Remove the stored subscriptions, because the settings may have changed since they were added.
     for (auto& [event, key] : std::exchange(moveSubscriptions, {})) event->removeKey(key);
-    bool isCarried = lockRequests > 0 || (grabbableIsLocked && positionLocked && rotationLocked);
-    if (isCarried && lockingGrabber && movedObject().parent() == &lockingGrabber->GrabbableParent())
+    if (isLockedToHand() && lockingGrabber && movedObject().parent() == &lockingGrabber->GrabbableParent())
         movedObject().setParent(priorParent);
     cargo.release();
     lockRequests = 0;
@@ -203,7 +206,7 @@ void Grabbable::endTeleport() {
 void Grabbable::LockGrabbable(bool lockPosition, bool lockRotation, bool overridePriorLock) {
     if (!BeingHeld || !lockingGrabber || isTeleporting || (grabbableIsLocked && !overridePriorLock)) return;
     SceneObject& hand = lockingGrabber->object();
-    bool isCarried = lockRequests > 0 || (grabbableIsLocked && positionLocked && rotationLocked);
+    bool wasLockedToHand = isLockedToHand();
     positionLocked = lockPosition;
     rotationLocked = lockRotation;
     if (lockPosition) {
@@ -211,7 +214,7 @@ void Grabbable::LockGrabbable(bool lockPosition, bool lockRotation, bool overrid
         cargo.find(movedObject());
     }
     if (lockPosition && lockRotation) {
-        if (!isCarried) priorParent = movedObject().parent();
+        if (!wasLockedToHand) priorParent = movedObject().parent();
         movedObject().setParent(&lockingGrabber->GrabbableParent());
         cargo.attach();
     }

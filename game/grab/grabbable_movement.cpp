@@ -68,9 +68,9 @@ void Grabbable::FixedUpdate() {
     };
     bool touchesLimb = touches([](const Collider& part) { return part.object().layer() == layers::ragdoll; });
     sinceLimbContact = touchesLimb ? 0 : sinceLimbContact + world().clock.step;
-    // An item that is pressed on a limb, on furniture, on the other hand or on the item in it gets more inertia, as the
-    // hand does. Otherwise a thin or small one would rock from edge to edge, and a long one, such as a pointer, would
-    // swing about its tip or slip through the furniture.
+    // While the item presses on a limb, on furniture, or on the other hand or its item, it gets more inertia, like the
+    // hand. Otherwise a small item would rock from edge to edge, and a long one, such as a pointer, would swing about
+    // its tip or slip through the furniture.
     bool isPressed = followStrength() < 1 || touches([](const Collider& p) { return !p.body() || isInHands(p); });
     if (rigid && GrabPhysics == Hestan::GrabPhysics::Velocity && isPressed) setMinInertiaRadius(*rigid, 0.3f);
     collisions.clear(); // filled again by the contacts of this step
@@ -351,7 +351,7 @@ void Grabbable::UpdateVelocityPhysics() {
         if (fixedTo(*rigid)) return pullHandle(); // moving only the light handle wouldn't move the lid
         rotateWithVelocity();                     // first, because rotation also moves the item around the hand
         moveWithVelocity();
-        if (RecentlyCollided()) comeAlong();
+        if (RecentlyCollided()) stopMovingAway();
     }
     if (!ParentToHands || isHandle()) return;
     Grabber* hand = GetPrimaryGrabber();
@@ -368,10 +368,10 @@ float Grabbable::maxApproachSpeed(float offset, float change, float step) {
     return change * (std::sqrt(1 + 8 * offset / (change * step)) - 1) / 2;
 }
 
-// Keeps an item that touches something from moving away from the hand. The movement compensates for the rotation, but
-// an obstacle can block the rotation: the compensation alone would then press a flat item on the table that it is
-// lifted from.
-void Grabbable::comeAlong() {
+// Keeps an item that touches something from moving away from the hand. `moveWithVelocity` compensates for the item's
+// rotation. If an obstacle blocks that rotation, the compensation alone would press a flat item on the table from which
+// it is lifted.
+void Grabbable::stopMovingAway() {
     constexpr float near = 0.02f; // metres to the hand
     Vector3 offset = GetGrabbersAveragedPosition() - object().position();
     if (rigid->isKinematic() || length(offset) < near) return;

@@ -97,9 +97,9 @@ void Grabber::onDisable() {
 
 // --- input
 
-// True while a controller is briefly disconnected, and in the first frame after that: its input would look like an open
-// hand and then like a new grip. An item is therefore released only when the hand has come to rest, and isn't thrown.
-// A hand that has dropped its item and returns closed takes nothing until it has opened.
+// True while a controller has been disconnected for less than `grace`, and in the frame in which it returns: its input
+// would look like an open hand, and then like a new grip. After a longer loss the hand has come to rest, so it drops
+// its item without throwing it. A hand that returns closed takes nothing until it has opened.
 bool Grabber::isControllerLost() {
     constexpr float grace = 0.3f; // seconds
     if (HandSide == ControllerHand::None) return false;

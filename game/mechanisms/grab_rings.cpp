@@ -11,7 +11,7 @@ namespace Hestan {
 
 static constexpr const char* noText = "No Text Component Found on RingHelper";
 
-// Writing is only visible from the side that the z axis points away from.
+// Text is readable when seen along its z axis, so this axis points away from the camera.
 static void faceCamera(SceneObject& ring, const SceneObject& camera) {
     Vector3 direction = ring.position() - camera.position();
     if (!isZero(direction)) ring.setRotation(lookRotation(direction));

@@ -31,8 +31,8 @@ Vector3 HitCollisionReaction::velocity() const {
     Hestan::Grabber* hand = BeingHeld() ? grab->GetPrimaryGrabber() : nullptr;
     if (hand) return hand->GetGrabberAveragedVelocity();
     if (velocityTracker) return velocityTracker->GetWeightedVelocity();
-    // After a touch, the speed comes from the patient: an item that a walking patient kicks may hit the other foot, and
-    // a hand that slips off one limb jumps onto the next.
+    // Shortly after a touch, the speed comes from the patient and doesn't count: an item that a walking patient kicks
+    // may hit the other foot, and a hand that slips off one limb jumps onto the next.
     constexpr float kickTime = 1, slipTime = 0.1f; // seconds
     return world().clock.time - lastTouch < (grab ? kickTime : slipTime) ? Vector3(0) : velocityBeforeStep;
 }

@@ -90,8 +90,8 @@ bool PatientRagdoll::areLimbsTangled() {
     return awayTime > patience;
 }
 
-// Tangled limbs are caught behind others, or at the limits of their joints. They come back the shortest way, without
-// both. Limbs may also cross when the patient has been getting up for a while, because one may be caught.
+// Tangled limbs are caught behind other limbs, or at the limits of their joints. Both are ignored until the limbs have
+// come back. Limbs may also cross when the patient has been getting up for a while, because one may be caught.
 void PatientRagdoll::onStep() {
     RagdollController::onStep();
     constexpr float patience = 2; // seconds in which most limbs find their way around the others

@@ -108,8 +108,9 @@ void PlayerClimbing::onAfterFrame() {
     if (RightControllerTransform) previousRightControllerPosition = RightControllerTransform->position();
 }
 
-// A turn with the stick moves the controllers around the player, which must not pull the body. Without a headset,
-// scripts keep the hands of climbers in place.
+// Adds the controllers' positions, multiplied by `sign`, to their previous ones: subtracted before a turn and added
+// after it, they cancel its movement, which must not pull the body. Without a headset, scripts keep the hands of
+// climbers in place.
 void PlayerClimbing::addToPrevious(float sign) {
     const Input& input = world().part<Input>();
     if (LeftControllerTransform && input.device(InputDevice::LeftHand))
@@ -164,8 +165,9 @@ Vector3 PlayerClimbing::pullOf(const Grabber& hand) {
     return controllerMoveAmount - (hand.PreviousPosition - gripOf(hand));
 }
 
-// Keeps the feet above the ground, because the short capsule alone would let the player sink in up to the hips, and the
-// head below ceilings. A hand that has pushed the body against one of them moves it away only after it has returned.
+// Keeps the feet above the ground and the head below ceilings; the short climbing capsule alone would let the player
+// sink in up to the hips. A hand that has moved on while the body was stopped has to return by that distance, `pushed`,
+// before the body follows it again.
 Vector3 PlayerClimbing::stopAtObstacles(Vector3 offset) {
     if (!characterController) return offset;
     constexpr float fastest = 1.5f; // metres per second at which the body follows once there is no obstacle

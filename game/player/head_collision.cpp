@@ -62,8 +62,8 @@ bool HeadCollisionMove::isWall(const Collider* collider) const {
     return collider && (!OnlyCollideAgainstWorld || collider->object().tag() == worldTag);
 }
 
-// Moves the view horizontally by `depth` metres along the wall's normal, but not along the wall: while furniture holds
-// the ball back, it can be far away from the head.
+// Moves the view horizontally away from a wall, by `depth` metres along its normal. Moving it to the ball would be too
+// much, because furniture can hold the ball back far from the head.
 void HeadCollisionMove::pushBack(const Vector3& normal, float depth) {
     if (depth > 0) cameraRig->setPosition(cameraRig->position() + Vector3(normal.x, 0, normal.z) * depth);
 }
@@ -74,15 +74,15 @@ void HeadCollisionMove::onContactStay(const Contact& contact) {
         pushBack(point.normal, dot(object().position() - centerEyeAnchor->position(), point.normal));
 }
 
-// Furniture stops the ball but not the head, so the player could lean over it and look through the wall behind. Keeps
-// the view in front of the wall.
+// Keeps the view in front of walls. Furniture stops the ball but not the head, so the player could lean over it and
+// look through the wall behind.
 void HeadCollisionMove::keepBeforeWalls() {
     if (!CollisionEnabled || !OnlyCollideAgainstWorld || !cameraRig || !centerEyeAnchor) return;
     constexpr float near = 0.1f; // metres between the eyes and a wall
     Vector3 ball = object().position(), offset = centerEyeAnchor->position() - ball;
     if (length(offset) > 2) return; // the player was moved elsewhere
     size_t count = 0;
-    if (length(offset) > near) { // otherwise the ball, which is as large, is still before the wall
+    if (length(offset) > near) { // otherwise the head is inside the ball, which has this radius
         Hit passed[16];
         count = physics().rayAll(ball, offset, passed, length(offset), allLayers, Triggers::Ignore);
         for (const Hit& hit : std::span(passed, count))

@@ -41,7 +41,7 @@ bool SitDownResponse::ExecuteAction(SceneObject* collisionObject) {
         if (auto* animator = target->inChildren<Animator>()) animator->stop();
     playClip(*target);
     if (animatorParameter.empty()) return true;
-    // Players who hold both would otherwise sit down and stand up by turns, and jump to and fro.
+    // While both actions are held, only `endAction` counts; otherwise the player would sit down and stand up by turns.
     bool isWalking = endAction && length(endAction->value2D()) > 0.1f;
     if (isWalking) StandUp();
     else if (isStand && !isSeated(*target) && startAction && startAction->isPressed()) sit(*target);

@@ -141,7 +141,8 @@ bool looksSame(const DrawCall& a, const DrawCall& b) {
            std::ranges::all_of(x.program->blocks, isSame, &Block::property);
 }
 
-// Variants with keywords or optional textures are compiled when a room with such a material is entered.
+// Compiles the basic variant of each shader. Variants with keywords or optional textures follow when a room with such a
+// material is entered.
 void Painter::prepareShaders() {
     prepare(*copyMaterial);
     static constexpr std::string_view folder = "shaders/", ending = ".shader";
