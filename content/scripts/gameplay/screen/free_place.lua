@@ -22,8 +22,8 @@ return function(item, base)
     -- On top of others, an item may fall over. It keeps its height from the table's edge then, so that it doesn't fall off.
     local flat, piled = corners(0), corners(size.tall)
     local tables = { [base.collider] = true }
-    local function is_carried(place, turned, lift)
-        for _, corner in ipairs(lift > GAP and piled or flat) do
+    local function is_carried(place, turned, corners_below)
+        for _, corner in ipairs(corners_below) do
             local above, is_above = place + turned * corner, false
             above.y = place.y + GAP
             for _, below in ipairs(engine.Space.RayAll(above, DOWN, 2 * GAP, SOLID, engine.Triggers.Ignore)) do
@@ -52,13 +52,18 @@ return function(item, base)
         return true
     end
     local is_long = size.long > 1.5 * size.wide
+    local carried = { [flat] = {}, [piled] = {} } -- results of `is_carried` for each place, because several heights are tried there
     for _, lift in ipairs({ 0, THIN, GAP, GAP + PILE, GAP + 2 * PILE }) do
+        local corners_below, index = lift > GAP and piled or flat, 0
+        local known = carried[corners_below]
         for distance = 0, RANGE, STEP do
             for _, degrees in ipairs(is_long and { 0, 45, -45, 90 } or { 0 }) do
                 local turned = engine.Quaternion.Euler(0, degrees, 0)
                 for turn = 0, distance > 0 and 315 or 0, 45 do
                     local place = base.point + engine.Quaternion.Euler(0, turn, 0) * engine.Vector3(0, 0, distance)
-                    if is_carried(place, turned, lift) and is_free(place, turned, lift) and not aim:hides(place - DOWN * (low + GAP), 0) then
+                    index = index + 1
+                    if known[index] == nil then known[index] = is_carried(place, turned, corners_below) end
+                    if known[index] and is_free(place, turned, lift) and not aim:hides(place - DOWN * (low + GAP), 0) then
                         return place - DOWN * math.max(0, lift - GAP), turned
                     end
                 end
