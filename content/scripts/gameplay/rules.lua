@@ -1,5 +1,5 @@
 -- The first scene, and the modules that all scenes share. The rules of a single scene are in rooms/, in the module with the
--- scene's name.
+-- scene's name. Many of these modules use `gameplay.hands` and `gameplay.height`, so a game with fewer modules still needs those two.
 return {
     scene = "scenes/clinic",
     parts = { -- in the order of their updates: `take` finds what the dot is on, which later ones use
