@@ -16,25 +16,7 @@ void Paintable::onStart() {
     const Texture* given =
         renderer && !own ? pictureToCopy(renderer->sharedMaterial(slot), Property(property)) : nullptr;
     if (!given) return;
-    sheet = inPool(
-        [width = given->width(), height = given->height(), hasMips = given->mipCount() > 1,
-         isLinear = given->isLinear()] { return make<Texture>(width, height, PixelFormat::RGBA8, hasMips, isLinear); });
-}
-
-Keep<Texture> Paintable::copyOf(const Texture& given) {
-    Keep<Texture> made = sheet.isDone() ? sheet.result() : nullptr;
-    sheet = {};
-    bool fits = made && made->width() == given.width() && made->height() == given.height() &&
-                made->mipCount() == given.mipCount() && made->isLinear() == given.isLinear();
-    if (!fits) return given.copy();
-    made->writeData() = given.data();
-    made->name = given.name;
-    made->filter = given.filter;
-    made->wrapU = given.wrapU;
-    made->wrapV = given.wrapV;
-    made->anisotropy = given.anisotropy;
-    made->mipBias = given.mipBias;
-    return made;
+    sheet = inPool([width = given->width(), height = given->height()] { return make<Texture>(width, height); });
 }
 
 Texture* Paintable::picture() {
@@ -46,7 +28,9 @@ Texture* Paintable::picture() {
         material = renderer->material(slot);
     }
     if (Texture* given = pictureToCopy(material, Property(property))) {
-        own = copyOf(*given);
+        own = sheet.isDone() ? sheet.result() : make<Texture>();
+        sheet = {};
+        own->copyFrom(*given);
         unpainted = given;
     } else {
         own = make<Texture>(size, size);

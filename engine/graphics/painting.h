@@ -28,7 +28,6 @@ public:
     void onStart() override;
 
 private:
-    Keep<Texture> copyOf(const Texture& given);
     struct Stroke { // a straight piece of a line on a skin, in world space
         Vector3 from, to, normal;
         float radius;

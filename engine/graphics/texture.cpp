@@ -48,19 +48,19 @@ Texture& Texture::placeholder() {
 
 Keep<Texture> Texture::copy() const {
     auto made = make<Texture>();
-    made->theWidth = theWidth;
-    made->theHeight = theHeight;
-    made->theFormat = theFormat;
-    made->mipMaps = mipMaps;
-    made->linear = linear;
-    made->name = name;
-    made->bytes = bytes;
-    made->filter = filter;
-    made->wrapU = wrapU;
-    made->wrapV = wrapV;
-    made->anisotropy = anisotropy;
-    made->mipBias = mipBias;
+    made->copyFrom(*this);
     return made;
+}
+
+void Texture::copyFrom(const Texture& other) {
+    name = other.name;
+    theWidth = other.theWidth, theHeight = other.theHeight;
+    theFormat = other.theFormat, mipMaps = other.mipMaps, linear = other.linear;
+    bytes = other.bytes;
+    filter = other.filter, wrapU = other.wrapU, wrapV = other.wrapV;
+    anisotropy = other.anisotropy, mipBias = other.mipBias;
+    gpu.reset();
+    ++theVersion;
 }
 
 int Texture::mipCount() const { return mipMaps ? int(std::log2(std::max({theWidth, theHeight, 1}))) + 1 : 1; }

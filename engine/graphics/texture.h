@@ -30,6 +30,7 @@ public:
     static Texture& white();
     static Texture& placeholder(); // magenta squares, shown in place of an unreadable file
     Keep<Texture> copy() const;
+    void copyFrom(const Texture& other);
 
     virtual Kind kind() const { return Kind::Flat; }
     int width() const { return theWidth; }
