@@ -46,10 +46,10 @@ static std::string describe(const Frames& frames, int skip) {
     return text;
 }
 
-std::string callStack(int skip) {
+std::string callStack() {
     Frames frames;
     frames.count = backtrace(frames.places, 24);
-    return describe(frames, skip + 1);
+    return describe(frames, 2);
 }
 std::string thrownFrom() { return describe(thrown, 1); }
 

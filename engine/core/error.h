@@ -19,8 +19,8 @@ public:
 
 std::string typeName(const std::type_info& type); // for example "Hestan::Grabbable"
 
-// The current call stack, one function per line, innermost first.
-std::string callStack(int skip = 1);
+// The current call stack without the calling function, one function per line, innermost first.
+std::string callStack();
 // The call stack at which the last exception of this thread was thrown.
 std::string thrownFrom();
 std::string message(const std::exception_ptr& failure);

@@ -294,11 +294,6 @@ Value readMember(Object& object, std::string_view name) {
     if (const Field* field = classOf(object).field(name)) return field->read(&object, &object);
     throw Error("{0} has no field {1}", classOf(object).name, name);
 }
-void writeMember(Object& object, std::string_view name, const Value& value) {
-    const Field* field = classOf(object).field(name);
-    if (!field) throw Error("{0} has no field {1}", classOf(object).name, name);
-    field->write(&object, value);
-}
 Value callMember(Object& object, std::string_view name, std::span<const Value> arguments) {
     const Method* method = classOf(object).method(name);
     if (!method) throw Error("{0} has no operation {1}", classOf(object).name, name);

@@ -192,9 +192,8 @@ template <class T> const Class& classOf() {
 // The class of the object; `Object` if that class is not described.
 const Class& classOf(const Object& object);
 
-// Access to described members by name, for example from object states, graph nodes and clip events.
+// Access to described members by name, for example from graph nodes and animations.
 Value readMember(Object& object, std::string_view name);
-void writeMember(Object& object, std::string_view name, const Value& value);
 Value callMember(Object& object, std::string_view name, std::span<const Value> arguments = {});
 
 // Returns the most similar names for messages: "SnapZone or SnapZones". Empty if there are none.
