@@ -105,7 +105,7 @@ struct RowBuilder {
     void soft(const btVector3& axis, bool turning, float error, const JointDrive& drive, float velocity = 0,
               bool keepsEnergy = false) {
         // Implicit integration damps springs more in longer steps, and the game's springs are tuned for whole steps.
-        // So this is the same damping in shorter ones.
+        // Shorter steps therefore get the damping of a whole one.
         float stepDamper = drive.spring * (solver.times.wholeStep + h) / 2;
         if (!(drive.damper + stepDamper > 0) || !(drive.maxForce > 0)) {
             ++slot;

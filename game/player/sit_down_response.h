@@ -7,7 +7,7 @@
 namespace Hestan {
 
 // On a seat with a trigger box: seats the player on an input action, and lets them stand up when they push a stick.
-// Meanwhile, the colliders of the parent object are disabled, but not those of its other children.
+// While the player sits, the colliders of the parent object are disabled, but not those of its other children.
 class SitDownResponse : public engine::TriggerResponse {
 public:
     enum class ReferenceType { ObjectReference, ObjectName, CollisionObject };

@@ -1,5 +1,5 @@
 -- With a headset, shows the room's task in front of the player for a moment whenever it changes, unless the room has a board. On
--- screens, gameplay.screen.desktop and gameplay.screen.phone show the task.
+-- screens, gameplay.screen.cards and gameplay.screen.hint show the task.
 local headset = require "gameplay.headset"
 local keep_visible = require "gameplay.keep_visible"
 local LIMBS = require("gameplay.layers").LIMBS
