@@ -1,3 +1,5 @@
+#include "engine/content/preload.h"
+#include "engine/core/thread.h"
 #include "tests/support/program.h"
 
 #include <gtest/gtest.h>
@@ -36,5 +38,8 @@ int main(int count, char** words) {
         std::cerr << "no tests for " << word << "\n";
         return 1;
     }
-    return RUN_ALL_TESTS();
+    int result = RUN_ALL_TESTS();
+    engine::clearPreloaded();
+    engine::endPool(); // otherwise its last jobs would use static objects that are already destroyed
+    return result;
 }
