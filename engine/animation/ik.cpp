@@ -61,6 +61,10 @@ void FullBodyIk::findBones() {
     pelvisAtRest = bones.root->toLocal(bones.pelvis->position());
 }
 
+float FullBodyIk::restingHeight() const {
+    return bones.root ? bones.root->toWorld(headAtRest).y - bones.root->position().y : 0;
+}
+
 void FullBodyIk::solve() {
     if (!isReady()) findBones(); // the bones may have been added later
     if (!isReady()) return;

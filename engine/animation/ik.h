@@ -31,7 +31,8 @@ public:
     bool movesRoot = true; // the root follows the head's horizontal movement and turns with it
     Event<> onSolved;      // raised after each solve, when the pose is final
 
-    void solve(); // solves immediately; each frame does it anyway
+    void solve();                // solves immediately; each frame does it anyway
+    float restingHeight() const; // metres from the root up to the head while the body stands without targets
 
     void onCreate() override;
     void onAfterFrame() override { solve(); }

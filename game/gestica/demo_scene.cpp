@@ -76,5 +76,5 @@ void DemoSceneSetup::CleanDemoScene() {
 
 DESCRIBE(Gestica::Demo::DemoSceneSetup, Component) {
     FIELDS(firstPersonCamera, weaponModel, armsModel, autoCreateDemoObjects, createBasicWeapon, createBasicArms);
-    METHODS(SetupDemoScene, CleanDemoScene);
+    METHODS(SetupDemoScene, CreateBasicWeapon, CreateBasicArms, CleanDemoScene);
 }

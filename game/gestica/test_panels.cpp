@@ -257,7 +257,7 @@ void SimpleAnimationTest::onGui() {
 using namespace Gestica::Tests;
 DESCRIBE(Gestica::Tests::AnimationPluginTest, Component) {
     FIELDS(animationController, testInterval, autoTest, m_TestAnimations);
-    METHODS(TestAnimation, StartAutoTest, StopAutoTest, ValidatePlugin);
+    METHODS(TestAnimation, TestRandomAnimation, PlayNextTestAnimation, StartAutoTest, StopAutoTest, ValidatePlugin);
 }
 
 DESCRIBE(Gestica::Tests::FinalValidationTest, Component) {
@@ -265,10 +265,10 @@ DESCRIBE(Gestica::Tests::FinalValidationTest, Component) {
     readOnly<&Self::allTestsPassed>("allTestsPassed").isStored = false;
     readOnly<&Self::lastTestResult>("lastTestResult").isStored = false;
     FIELDS(controller);
-    METHODS(RunTestsManually);
+    METHODS(RunTestsManually, SetupBasicReferences, LogTest);
 }
 
 DESCRIBE(Gestica::Tests::SimpleAnimationTest, Component) {
     FIELDS(animationController, animationIntensity, autoSetupReferences, previewAnimationName, previewProgress);
-    METHODS(StopAllAnimations, TestPreview);
+    METHODS(SetupReferences, StopAllAnimations, TestPreview);
 }

@@ -309,7 +309,8 @@ void Grabber::GrabGrabbable(Grabbable* given, bool forceEnableGrabTrans, GrabPoi
     Ref<Grabbable> item(given);
     Ref<GrabPoint> point(specifiedPoint);
     if (!item || !mayGrab(*item) || !item->isEnabled() || (flyingGrabbable && flyingGrabbable != item)) return;
-    if (HeldGrabbable == item) return;
+    bool changesGrip = point && point != item->ActiveGrabPoint && item->GetPrimaryGrabber() == this;
+    if (HeldGrabbable == item && !changesGrip) return;
     flyingGrabbable = nullptr;
     flyingTime = 0;
     if (HeldGrabbable) TryRelease();

@@ -136,10 +136,10 @@ void HestanIKPlayerScale::onAfterFrame() {
     if (!InputBridge::Instance().GetControllerBindingValue(ScalePlayerInput) &&
         !world().part<Input>().keys.wentDown(Key::Enter))
         return;
-    if (!ik || !ik->headTarget || !ik->bones.root || !ik->bones.head) return;
+    if (!ik || !ik->headTarget || !ik->bones.root) return;
     SceneObject& root = *ik->bones.root;
-    float ground = root.position().y, height = ik->bones.head->position().y - ground,
-          wantedHeight = ik->headTarget->position().y - ground;
+    // Not the head's current height, because `ik` has already moved the head to its target.
+    float height = ik->restingHeight(), wantedHeight = ik->headTarget->position().y - root.position().y;
     if (height > 0.01f && wantedHeight > 0.01f)
         root.setLocalScale(root.localScale() * (wantedHeight / height * scaleMlp));
 }

@@ -79,8 +79,9 @@ void HandPhysics::onStart() {
     if (controllerHand == ControllerHand::None) return;
     bool isRight = controllerHand == ControllerHand::Right;
     if (auto* rig = world().first<PlayerRig>()) (isRight ? rig->rightHandPhysics : rig->leftHandPhysics) = this;
-    if (auto* ui = handPointer ? world().first<VRUISystem>() : nullptr)
-        (isRight ? ui->RightPointerTransform : ui->LeftPointerTransform) = handPointer;
+    if (!handPointer) return;
+    VRUISystem& ui = VRUISystem::Instance();
+    (isRight ? ui.RightPointerTransform : ui.LeftPointerTransform) = handPointer;
 }
 
 void HandPhysics::onEnable() {

@@ -339,7 +339,7 @@ void HestanPlayerController::SetPlayerBornPosition(const Vector3& position, cons
 
 void HestanPlayerController::SetAllowUIInput(bool allow) {
     HOTFIX(void, SetAllowUIInput, allow);
-    if (auto* pointer = world().first<VRUISystem>()) pointer->setAllowInput(allow);
+    VRUISystem::Instance().setAllowInput(allow);
 }
 
 }

@@ -381,6 +381,14 @@ TEST_F(HandPointerTest, ShortLineStaysWhileScriptsGuideThePlayer) {
     EXPECT_EQ(bus.listeners(), 0);
 }
 
+TEST(HandPointer, OfAPhysicalHandIsKnownToPanelsThatAppearLater) {
+    GameWorld world;
+    TestHand hand{world, ControllerHand::Right, {0, 1, 0}, true};
+    hand.hand->handPointer = world.create("Pointer", &hand.hand->object());
+    world.frames(1);
+    EXPECT_EQ(VRUISystem::Instance().RightPointerTransform, hand.hand->handPointer);
+}
+
 TEST_F(HandPointerTest, CollidersReceiveClicksThroughPointerEvents) {
     ui->object().destroyNow();
     ui = EventSystem::require()

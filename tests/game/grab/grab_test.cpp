@@ -673,6 +673,11 @@ TEST_F(Grab, GrabPointsAreChosenByDistanceAndAngle) {
     };
     const ptrdiff_t expected[] = {-1, 0, 0, 0, 0, 4};
     for (size_t count = 0; count <= 5; ++count) EXPECT_EQ(chosen(count), expected[count]) << count;
+    for (size_t i : {2, 3, 2}) { // a script chooses the point, also of an item that the hand already holds
+        auto* point = made[i]->get<GrabPoint>();
+        right.grabber->GrabGrabbable(&cup, false, point);
+        EXPECT_EQ(cup.ActiveGrabPoint, point);
+    }
 }
 
 TEST_F(Grab, ZoneTakesDroppedItemsAndGivesThemBack) {

@@ -508,6 +508,23 @@ TEST(AvatarHand, ReturnsToTheWristWhenTheHeldItemIsDestroyed) {
     }
 }
 
+TEST(AvatarBody, GetsThePlayersHeightOnRequest) {
+    GameWorld world;
+    SceneObject &body = content().load<Template>("models/patient.glb")->instantiate(world),
+                &eyes = world.create("Eyes");
+    auto& solver = body.add<FullBodyIk>();
+    solver.headTarget = eyes;
+    body.add<HestanIKPlayerScale>().ik = solver;
+    for (float height : {2.0f, 1.2f}) {
+        eyes.setPosition({0, height, 0});
+        for (bool isDown : {true, false, true, false}) { // the second press changes nothing
+            world.part<Input>().report(Key::Enter, isDown);
+            world.frames(2);
+        }
+        EXPECT_NEAR(solver.restingHeight(), height, 0.01f);
+    }
+}
+
 TEST_F(Fingers, FollowTheControllerAndUseThePoseOfTheHeldItem) {
     for (auto& [read, rounded] : {std::pair{0.0125f, 0.012f}, {0.0135f, 0.014f}})
         EXPECT_EQ(SampleHandController::correctValue(read), rounded);
