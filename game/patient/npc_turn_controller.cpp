@@ -114,5 +114,6 @@ Routine NPCTurnController::restore() {
 DESCRIBE(NPCTurnController, Component) {
     FIELDS(npcRoot, leftShoulderJoint, rightShoulderJoint, leftGrabHandle, rightGrabHandle, turnThresholdAngle,
            turnSpeed, turnCooldown, showDebugLines, initAngle, restoreDuration);
-    METHODS(SetTurnParameters, ForceTurn, RestoreInitialRotation, GetCurrentAngle);
+    METHODS(SetTurnParameters, ForceTurn, RestoreInitialRotation, CompleteTurn, IsBeingGrabbed, IsTurning,
+            GetCurrentAngle);
 }

@@ -275,5 +275,9 @@ DESCRIBE(EyeGazeController, Component) {
     FIELDS(color_speed, drawGizmos);
     METHODS(RedEye, ResetEye, SetLeftEyeTexture, SetRightEyeTexture, GetLeftEyeTexture, GetRightEyeTexture);
 }
-DESCRIBE(PupilController, Component) { field<&Self::GrabbableComp>("GrabbableComp"); }
+DESCRIBE(PupilController, Component) {
+    FIELDS(GrabbableComp);
+    EVENTS(PutOnPupilCallBack);
+    METHODS(InitCallBack, PutOnPupil);
+}
 DESCRIBE(Eyeball, Component) {}

@@ -253,13 +253,14 @@ TEST_F(Living, PupilsLeaveTheHandWhenTheyTouchAnEye) {
     eye.add<Eyeball>();
     TestHand right{world, ControllerHand::Right, {0, 1, 0}};
     Grabbable& item = world.item("pupil_blue", {0, 1, 0}, Vector3(0.04f));
-    Ref<Eyeball> on;
-    item.object().add<PupilController>().InitCallBack([&](Eyeball* eyeball) { on = eyeball; });
+    Vm vm;
+    vm.setGlobal("pupil", Value(item.object().add<PupilController>()));
+    vm.run("pupil:InitCallBack(function(eyeball) on = eyeball.object.name end)");
     world.frames(3);
     right.grab();
     ASSERT_TRUE(item.BeingHeld);
     right.moveTo({0, 1, 0.5f}, 0.5);
-    EXPECT_TRUE(on);
+    EXPECT_EQ(vm.global("on"), Value("Eye"));
     EXPECT_FALSE(item.BeingHeld);
 }
 
