@@ -247,6 +247,8 @@ static int fit(const Method& method, const Call& call) {
     int sum = 1;
     for (size_t i = 0; i < fixed && i < call.count; ++i) {
         int one = method.parameters[i]->fits(call.arguments[i]);
+        // Fractions are accepted here, so that they raise an error instead of selecting an overload for texts.
+        if (!one && method.parameters[i]->kind == Type::Kind::Whole && call.arguments[i].isNumber()) one = 1;
         if (!one) return 0;
         sum += one == 2 ? 3 : 1;
     }

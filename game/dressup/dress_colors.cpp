@@ -94,11 +94,12 @@ void DressData::putOnLenses(OverlayDataAsset& lenses) {
 }
 
 // Index of the eyes in an avatar's tables.
-static constexpr size_t eyeTable = 18;
-static Overlays& layersAt(DressData::Tables& tables, size_t index) {
-    if (index >= tables.size() || tables[index].slotDataAssets.empty() || !tables[index].slotDataAssets.front())
+static constexpr int eyeTable = 18;
+static Overlays& layersAt(DressData::Tables& tables, int index) {
+    auto* table = index >= 0 && size_t(index) < tables.size() ? &tables[size_t(index)] : nullptr;
+    if (!table || table->slotDataAssets.empty() || !table->slotDataAssets.front())
         throw Error("there is no item in table {0}", index);
-    return tables[index].slotDataAssets.front()->overlayList;
+    return table->slotDataAssets.front()->overlayList;
 }
 
 void DressData::PutOnContacts(OverlayDataAsset* overlayDataAsset, int) {
@@ -176,7 +177,7 @@ void DressData::PutOffFacialPaint(int typeIndex, int overlayIndex) {
 
 void DressData::PutOnLODEyeLash(int, OverlayDataAsset* overlayDataAsset, int typeIndex) {
     if (!overlayDataAsset) return;
-    Overlays& list = layersAt(levels[0].tables, size_t(std::max(typeIndex, 0)));
+    Overlays& list = layersAt(levels[0].tables, typeIndex);
     auto isLash = [](auto& overlay) {
         return OverlayData::IsValid(overlay) && overlay->asset->name.find("eyelash") != std::string::npos;
     };

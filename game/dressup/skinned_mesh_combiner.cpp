@@ -471,7 +471,9 @@ void SkinnedMeshCombiner::BuildIndependentRenderers(DressData& data, GeneratedMa
 }
 
 using namespace Vestiary;
-DESCRIBE(Vestiary::CombineInstance, Record) { FIELDS(meshData, targetSubmeshIndices, colors32, regions); }
+DESCRIBE(Vestiary::CombineInstance, Record) {
+    FIELDS(meshData, targetSubmeshIndices, triangleMasks, colors32, regions);
+}
 
 DESCRIBE(Vestiary::BlendShapeData, Record) { FIELDS(value, isBaked); }
 

@@ -123,9 +123,14 @@ void CountryFlagsPanel::OnPressUpKeyBorder() {
     if (released && released == hoveredItem) released->EnterState("Highlighted");
 }
 
-DESCRIBE(CountryFlagsItem, Hestan::PointedKey) { FIELDS(panel, Keycode); }
+DESCRIBE(CountryFlagsItem, Hestan::PointedKey) {
+    FIELDS(panel, Keycode);
+    METHODS(EnterState, PlayClickSound);
+    method<Args<>::of(&Self::OnKeyHit)>("OnKeyHit");
+    method<Args<const std::string&>::of(&Self::OnKeyHit)>("OnKeyHit");
+}
 
-DESCRIBE(CountryFlagsRow, Component) {}
+DESCRIBE(CountryFlagsRow, Component) { METHODS(IsInRect, GetKey); }
 DESCRIBE(CountryFlagsPanel, Component) {
     FIELDS(instance, KeyPressSound, KeyEnterSound);
     field<&Self::inHover>("inHover").isStored = false;

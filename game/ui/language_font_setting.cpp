@@ -39,7 +39,7 @@ void LanguageFontSetting::RefrashRichText() {
 }
 
 DESCRIBE(LanguageFontSetting, Varnholt::Framework::ServiceBase) {
-    PROPERTIES(Instance);
+    PROPERTIES(Instance, IsInitialized);
     FIELDS(regular, bold, regularFont, blodFont);
     METHODS(InitFontAsset);
     method<Args<>::of(&Self::SetFont)>("SetFont");

@@ -167,7 +167,7 @@ std::string MultiLangManager::translate(const std::string& text) {
 DESCRIBE_ENUM(MultiLangData::MultiLang, English, French, Spanish, German, Japanese, ChineseSimplified,
               ChineseTraditional);
 DESCRIBE(MultiLangManager, Varnholt::Framework::ServiceBase) {
-    PROPERTIES(Instance);
+    PROPERTIES(Instance, IsInitialized);
     FIELDS(multiLangJsonFileNames);
     METHODS(LoadMultiLang, GetMultiLangValue);
     property<&Self::language, &Self::setLanguage>("language");

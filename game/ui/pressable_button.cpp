@@ -153,5 +153,5 @@ DESCRIBE(PressableButton, Component) {
            setKinematicAfterPress, isReputationButton, forceFixPositionAfterPress, haptics, animator, pressCollider);
     EVENTS(AfterPress);
     PROPERTIES(isPressed);
-    METHODS(SetButtonState, SimulatePress, CanPress, TriggerPressByUI, SetRigidbodyToKinematic);
+    METHODS(ResetButton, SetButtonState, SimulatePress, CanPress, TriggerPressByUI, SetRigidbodyToKinematic);
 }

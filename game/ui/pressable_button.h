@@ -27,6 +27,7 @@ public:
     engine::Ref<engine::Collider> pressCollider;   // the collider that fingers push; null: the first solid one below
     engine::Callback<void(int index, int value)> AfterPress;
 
+    // Sets up the joint, without which the button can't be pressed. `depth` is the travel in metres.
     void ResetButton(int index, float mass, float depth, engine::Body* connectedRb, const engine::JointLimit& limit,
                      const engine::JointDrive& drive);
     void SetButtonState(PressableButtonState state);

@@ -42,5 +42,5 @@ void UIWaiting::StopRotate() {
 DESCRIBE(UIWaiting, Component) {
     readOnly<&Self::Instance>("Instance");
     FIELDS(_root, _circle, _isClockwise, _rotateSpeed);
-    METHODS(StartRotate, StopRotate);
+    METHODS(StartRotate, StopRotate, SetActivateInternal);
 }

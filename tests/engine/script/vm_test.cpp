@@ -167,6 +167,7 @@ TEST_F(ScriptTest, MisuseRaisesAHelpfulError) {
         {"return tool.volume", "has no volume"},
         {"tool:PutOn()", "PutOn wants 1 arguments, got 0"},
         {"tool:ShowList({})", "ShowList does not accept these arguments: (a table)"},
+        {"tool:ShowList(2.5)", "ShowList: wants a whole number, got the number 2.5"},
         {"tool.PutOn(5, 1)", "PutOn wants a Hestan.Oximeter before the colon, got the number 5"},
         {"tool:PutOn('Up')", "wants a value of Hestan.Side"},
         {"tool:PutOn(Hestan.Side.Upp)", "wants a value of Hestan.Side"},

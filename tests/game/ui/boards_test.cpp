@@ -616,7 +616,8 @@ TEST_F(Boards, AButtonReportsOnePressUntilItHasRisenToHalfOfItsThreshold) {
     auto& button = world.create("Button").add<PressableButton>();
     int presses = 0;
     button.AfterPress.add([&](int, int) { ++presses; });
-    button.ResetButton(0, 0.015f, 0.01f, nullptr, {}, {});
+    vm.setGlobal("button", Value(&button));
+    vm.run("button:ResetButton(0, 0.015, 0.01, nil, { limit = 0.01 }, { spring = 40 })", "test");
     button.SetRigidbodyToKinematic();
     auto moveTo = [&](float depth) { // metres
         button.object().setLocalPosition({0, depth, 0});
