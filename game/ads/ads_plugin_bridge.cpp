@@ -6,10 +6,15 @@ namespace AdsPlugin {
 
 static AdsManager* manager() { return AdsManager::Instance->get(); }
 
+static void keepForAllScenes(SceneObject& object) {
+    object.setParent(nullptr); // a child would be destroyed with its scene
+    object.survivesScenes = true;
+}
+
 void AdsPluginBridge::onCreate() {
     if (*Instance && *Instance != this) return object().destroy();
     Instance = this;
-    object().survivesScenes = true;
+    keepForAllScenes(object());
     start(RegisterEventsEx());
 }
 
@@ -125,7 +130,7 @@ void AdsMainThreadDispatcher::onEnable() {
     if (*instance && *instance != this) return object().destroyNow();
     if (!*instance) logInfo("AdsMainThreadDispatcher initialized.");
     instance = this;
-    object().survivesScenes = true;
+    keepForAllScenes(object());
 }
 
 void AdsMainThreadDispatcher::Enqueue(std::function<void()> action) {

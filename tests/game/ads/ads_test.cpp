@@ -255,14 +255,17 @@ TEST_F(Ads, TheOlderLayerReportsWhyThereIsNoAd) {
 }
 
 TEST_F(Ads, TheBridgeReportsThePastResultToALateCallback) {
-    auto& bridge = world.create("Bridge").add<AdsPluginBridge>();
-    bridge.Initialize();
+    SceneObject& room = world.create("Room");
+    Ref<AdsPluginBridge> bridge = world.create("Bridge", &room).add<AdsPluginBridge>();
+    bridge->Initialize();
     world.run(0.1);
+    world.removeScene(room.sceneName); // the player goes to another room
+    ASSERT_TRUE(bridge);
     service.startSucceeds = false;
     olderLayer({{"InterstitialAdUnitId", "A"}});
     world.run(1);
     std::vector<bool> told;
-    bridge.SetInitializedCallback([&](bool succeeded) { told.push_back(succeeded); });
+    bridge->SetInitializedCallback([&](bool succeeded) { told.push_back(succeeded); });
     EXPECT_EQ(told, std::vector<bool>{false});
 }
 
