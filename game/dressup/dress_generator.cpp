@@ -56,14 +56,13 @@ void DressGenerator::addItem(DressSlotData& slot) {
             logError("overlays.Count == 0, material {0}", definition->material ? definition->material->name : "");
             continue;
         }
-        auto material = FindOrCreateGeneratedMaterial(*definition, slot.rendererAsset);
-        auto isSame = [&](auto& other) { return other->slotData == &slot && other->dressMaterial == definition; };
-        if (std::any_of(material->materialFragments.begin(), material->materialFragments.end(), isSame))
+        auto here = definitions.begin() + ptrdiff_t(j);
+        if (std::find(definitions.begin(), here, definition) != here)
             continue; // already added by another submesh with this material
         auto fragment = fragmentOf(slot, *definition, overlays);
+        auto material = FindOrCreateGeneratedMaterial(*fragment);
         for (auto& other : material->materialFragments)
-            if (!other->isRectShared && !fragment->isRectShared && scaleOf(*other->slotData) == scaleOf(slot) &&
-                fragment->OverlayDatasEqual(*other))
+            if (!other->isRectShared && !fragment->isRectShared && looksAlike(*fragment, *other))
                 fragment->isRectShared = true, fragment->rectFragment = other.get();
         material->materialFragments.push_back(fragment);
     }
@@ -124,12 +123,21 @@ Keep<MaterialFragment> DressGenerator::fragmentOf(DressSlotData& slot, DressMate
     return fragment;
 }
 
-Keep<GeneratedMaterial> DressGenerator::FindOrCreateGeneratedMaterial(DressMaterial& definition,
-                                                                      DressRendererAsset* rendererAsset) {
+bool DressGenerator::looksAlike(const MaterialFragment& a, MaterialFragment& b) const {
+    return scaleOf(*a.slotData) == scaleOf(*b.slotData) && a.OverlayDatasEqual(b);
+}
+
+// Items with equal definitions share an atlas. Without an atlas, only items that look alike share their textures,
+// because their texture coordinates don't change.
+Keep<GeneratedMaterial> DressGenerator::FindOrCreateGeneratedMaterial(const MaterialFragment& fragment) {
+    DressMaterial& definition = *fragment.dressMaterial;
     bool isAtlas = definition.materialType == DressMaterial::MaterialType::Atlas;
+    DressRendererAsset* rendererAsset = fragment.slotData->rendererAsset;
     for (auto& material : atlassedMaterials)
         if (material->rendererAsset == rendererAsset &&
-            (material->dressMaterial == &definition || (isAtlas && definition.Equals(material->dressMaterial))))
+            (isAtlas ? definition.Equals(material->dressMaterial)
+                     : material->dressMaterial == &definition &&
+                           (definition.IsEmpty() || looksAlike(fragment, *material->materialFragments.front()))))
             return material;
     auto material = make<GeneratedMaterial>();
     material->rendererAsset = rendererAsset;
@@ -315,6 +323,10 @@ void DressGenerator::OptimizeAtlas() {
         }
         if (nearlyEqual(used.x, 0) || nearlyEqual(used.y, 0)) {
             material->cropResolution = Vector2(0);
+            continue;
+        }
+        if (material->dressMaterial->materialType != DressMaterial::MaterialType::Atlas) {
+            material->cropResolution = used; // the items' texture coordinates span the whole texture
             continue;
         }
         for (int axis = 0; axis < 2; ++axis)

@@ -59,8 +59,8 @@ public:
     std::vector<engine::Keep<DressRendererAsset>> uniqueRenderers;
 
 private:
-    engine::Keep<GeneratedMaterial> FindOrCreateGeneratedMaterial(DressMaterial& definition,
-                                                                  DressRendererAsset* rendererAsset);
+    engine::Keep<GeneratedMaterial> FindOrCreateGeneratedMaterial(const MaterialFragment& fragment);
+    bool looksAlike(const MaterialFragment& a, MaterialFragment& b) const;
     engine::Keep<MaterialFragment> fragmentOf(DressSlotData& slot, DressMaterial& definition,
                                               const Overlays& overlays) const;
     void addItem(DressSlotData& slot);

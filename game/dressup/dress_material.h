@@ -20,6 +20,7 @@ public:
 
     bool translateSRP = false; // translates property names for the current pipeline
     engine::Keep<engine::Material> material;
+    // Other types than `Atlas` keep the texture coordinates, so that a texture can repeat.
     MaterialType materialType = MaterialType::Atlas;
     std::vector<MaterialChannel> channels; // texture i of each overlay belongs to channel i
     float MipMapBias = 0;

@@ -218,13 +218,24 @@ Vector3 AlloSkeleton::initial(const std::map<std::string, Vector3>& from, const 
 
 DESCRIBE(Vestiary::DressTransform, Record) { FIELDS(name, parent, position, rotation, scale, hash); }
 
+DESCRIBE(Vestiary::DressSkeleton::BoneData, Record) {
+    FIELDS(boneNameHash, parentBoneNameHash, boneTransform, dressTransform, rotation, position, scale, accessedFrame);
+}
+
+static std::optional<Vestiary::DressSkeleton::BoneData> boneOf(Vestiary::DressSkeleton& skeleton, int nameHash) {
+    auto* bone = skeleton.GetBone(nameHash);
+    return bone ? std::optional(*bone) : std::nullopt;
+}
+
 DESCRIBE(Vestiary::DressSkeleton, Object) {
     constructor<>();
     FIELDS(blackBones, frame, rootBoneHash);
     PROPERTIES(boneCount, isUpdating);
     property<&Self::GetBoneHashes>("BoneHashes");
     property<&Self::GetBoneNames>("BoneNames");
-    METHODS(BeginSkeletonUpdate, EndSkeletonUpdate, HasBone, BoneExists);
+    METHODS(BeginSkeletonUpdate, EndSkeletonUpdate);
+    extension<boneOf>("GetBone");
+    METHODS(HasBone, BoneExists);
     method<Args<int, int, SceneObject&>::of(&Self::AddBone)>("AddBone");
     method<Args<const Vestiary::DressTransform&>::of(&Self::AddBone)>("AddBone");
     METHODS(RemoveBone, TryGetBoneTransform, GetBoneTransform, GetBoneObject, GetBoneHashes, GetBoneNames, EnsureBone,

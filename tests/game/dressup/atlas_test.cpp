@@ -137,6 +137,29 @@ TEST_F(Atlas, CombinedItemsLookLikeSeparateOnes) {
     RecordProperty("average", std::to_string(average));
 }
 
+TEST_F(Atlas, WithoutAnAtlasEachItemRepeatsItsOwnTexture) {
+    auto cloth = definition("cloth", DressMaterial::MaterialType::NoAtlas);
+    Avatar avatar(world);
+    for (int i : {0, 1}) {
+        auto striped = painted(100, [=](float x, float) {
+            return x > 0.5f ? Color{0, 0, 0, 1} : i ? Color{0, 1, 0, 1} : Color{1, 0, 0, 1};
+        });
+        auto shape = Mesh::quad();
+        for (Vector3& v : shape->vertices.write()) v.x += float(i) - 0.5f;
+        for (Vector2& uv : shape->uv[0].write()) uv *= 2;
+        shape->recalculateBounds();
+        SlotType slot = i ? SlotType::Bottom : SlotType::Top;
+        avatar.wear(slot, {dressItem("Item", *shape, slot, *cloth, striped, *body)});
+    }
+    avatar.combine();
+    render();
+    for (float x : {0.125f, 0.625f}) {
+        EXPECT_TRUE(isRed(colorAt({x - 1, 0, 0}))) << x;
+        EXPECT_TRUE(isGreen(colorAt({x, 0, 0}))) << x;
+        EXPECT_LT(brightness(colorAt({x + 0.25f, 0, 0})), 0.1f) << x;
+    }
+}
+
 TEST_F(Atlas, AMirrorKeepsItsTargetCentred) {
     auto& target = put(Mesh::sphere(0.25f), unlit({1, 0, 0, 1}), {0.4f, 0.3f, 3});
     SceneObject& panel = world.create("Panel");
