@@ -1,5 +1,6 @@
 #pragma once
 
+#include "engine/reflect/types.h"
 #include "engine/scene/world.h"
 
 // Kinds of props. The values are configuration ids, which the scripts use.
@@ -69,6 +70,21 @@ enum class PropType : int32_t {
     NpcLeftFoot = 100008,
     NpcRightFoot = 100009,
     Defibrillator = 100010,
+};
+
+// Unlike other enumerations, accepts numbers without a name, because new content has kinds of its own.
+template <> struct engine::TypeOf<PropType> {
+    static PropType from(const Value& v) {
+        return PropType(v.isNumber() ? wholeWithin(v, INT32_MIN, INT32_MAX) : enumerationFrom(v, typeid(PropType)));
+    }
+    static void write(void* at, const Value& v) { *static_cast<PropType*>(at) = from(v); }
+    static int fits(const Value& v) { return v.isNumber() || !v.text().empty(); }
+    static const Type& type() {
+        static const Type type{
+            Type::Kind::Enumeration, sizeof(PropType), &typeid(PropType), TypeOf<int>::type().read, write, fits,
+            makeOne<PropType>};
+        return type;
+    }
 };
 
 // Holds a prop's data, and the script functions to call when something happens to the prop.

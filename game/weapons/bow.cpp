@@ -275,7 +275,7 @@ DESCRIBE(Hestan::Bow, Hestan::GrabbableEvents) {
     field<&Self::CanGrabArrow>("CanGrabArrow").isStored = false;
     field<&Self::ClosestGrabber>("ClosestGrabber").isStored = false;
     field<&Self::GrabbedArrow>("GrabbedArrow").isStored = false;
-    FIELDS(MaxStringDistance);
+    FIELDS(LastValidPosition, MaxStringDistance);
     field<&Self::StringDistance>("StringDistance").isStored = false;
     field<&Self::DrawPercent>("DrawPercent").isStored = false;
     FIELDS(PercentageUI, BowUp, AlignBowSpeed);

@@ -32,7 +32,7 @@ public:
     float MaxStringDistance = 0.3f, StringDistance = 0; // metres
     float DrawPercent = 0;
     engine::Ref<engine::Label> PercentageUI;
-    engine::Vector3 BowUp{0, 0, 1}; // unused, kept for existing content
+    engine::Vector3 LastValidPosition{0}, BowUp{0, 0, 1}; // unused, kept for existing content
     float AlignBowSpeed = 20;
 
     void GrabArrow(Arrow* arrow);

@@ -195,6 +195,8 @@ TEST(PropItem, CallsItsScriptBeforeItsListeners) {
         prop.luaOnExtrusionHandle = function(t, tool, change) heard = heard .. ' ' .. change end
         prop.propType = PropType.Defibrillator
         assert(prop:GetInteractionType() == 100010 and PropType.Oximeter == 10073 and PropType.None == 0)
+        prop.propType = 200001 -- a kind without a name, from new content
+        assert(prop:GetInteractionType() == 200001 and not pcall(function() prop.propType = 'Hamer' end))
         prop:SetId(7) assert(prop:GetId() == 7))");
     std::string order;
     prop.OnFixJoint2GrabbableAction.add(
