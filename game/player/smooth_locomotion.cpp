@@ -211,6 +211,10 @@ void SmoothLocomotion::MoveCharacter() {
     if (!isZero(speed)) MoveCharacter(speed * world().clock.frameTime);
 }
 
+bool SmoothLocomotion::isInBounds(const Vector3& place) const {
+    return !BoxBound || !BoxBound->isAssigned() || BoxBound->IsInside(place);
+}
+
 void SmoothLocomotion::MoveCharacter(Vector3 motion) {
     HOTFIX(void, MoveCharacter, motion);
     if (isZero(motion)) return;
@@ -221,8 +225,7 @@ void SmoothLocomotion::MoveCharacter(Vector3 motion) {
     if (ControllerType == PlayerControllerType::CharacterController && characterController &&
         characterController->isEnabled()) {
         Vector3 here = object().position(), kept = keptStill ? keptStill->position() : here;
-        if (BoxBound && BoxBound->isAssigned() && !BoxBound->IsInside(here + motion))
-            motion = BoxBound->GetClosesPoint(here + motion) - here;
+        if (!isInBounds(here + motion)) motion = BoxBound->GetClosesPoint(here + motion) - here;
         if (characterController->move(motion) & CharacterCapsule::Above) verticalSpeed = 0; // a ceiling ends the jump
         if (keptStill)
             // `keptStill` keeps its horizontal position, but rises with the player on steps.

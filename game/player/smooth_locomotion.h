@@ -87,6 +87,7 @@ public:
     bool IsJumping() const { return verticalSpeed > 0; }
     float JumpSpeed() const { return verticalSpeed; } // metres per second upwards, without the effect of gravity
     bool IfInputMovement();                           // true while there is no input
+    bool isInBounds(const engine::Vector3& place) const;
 
     void onFrame() override { Update(); }
     void onStep() override { FixedUpdate(); }
