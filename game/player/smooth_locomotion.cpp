@@ -32,6 +32,12 @@ void SmoothLocomotion::FixedUpdate() {
 void SmoothLocomotion::onDisable() {
     movementX = movementY = movementZ = 0;
     PlayerMovement::isMovedByStick = false;
+    if (object().isActive()) endInput();
+}
+
+// Notifies the listeners when the stick no longer counts. Otherwise the view would stay narrow.
+void SmoothLocomotion::endInput() {
+    if (std::exchange(isStickPushed, false)) afterMoveAction.raise();
 }
 
 // --- the body
@@ -143,9 +149,10 @@ void SmoothLocomotion::UpdateInputs() {
     HOTFIX(void, UpdateInputs);
     movementX = movementY = movementZ = 0;
     PlayerMovement::isMovedByStick = false;
-    if (!AllowInput) return;
+    if (!AllowInput) return endInput();
     Vector2 axis = GetMovementAxis();
-    (length(axis) > 0.01f ? beforeMoveAction : afterMoveAction).raise();
+    isStickPushed = length(axis) > 0.01f;
+    (isStickPushed ? beforeMoveAction : afterMoveAction).raise();
     float control = IsGrounded() ? 1 : AirControl ? AirControlSpeed : 0;
     if (CheckJump()) {
         if (ControllerType == PlayerControllerType::Rigidbody) DoRigidBodyJump();
