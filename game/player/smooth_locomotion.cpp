@@ -30,7 +30,7 @@ void SmoothLocomotion::FixedUpdate() {
 }
 
 void SmoothLocomotion::onDisable() {
-    movementX = movementY = movementZ = 0;
+    movementX = movementY = movementZ = verticalSpeed = 0;
     PlayerMovement::isMovedByStick = false;
     if (object().isActive()) endInput();
 }
