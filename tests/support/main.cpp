@@ -1,3 +1,4 @@
+#include "engine/core/thread.h"
 #include "tests/support/program.h"
 
 #include <gtest/gtest.h>
@@ -36,5 +37,7 @@ int main(int count, char** words) {
         std::cerr << "no tests for " << word << "\n";
         return 1;
     }
-    return RUN_ALL_TESTS();
+    int result = RUN_ALL_TESTS();
+    engine::endPool(); // it may still read files ahead for the last test
+    return result;
 }
