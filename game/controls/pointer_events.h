@@ -19,11 +19,17 @@ public:
         OnPointerUpEvent;
     double coldTime = 0.5; // unscaled time of the last click; further clicks are ignored for half a second
 
-    void OnPointerClick(engine::PointerEvent& data) override;
-    void OnPointerEnter(engine::PointerEvent& data) override;
-    void OnPointerExit(engine::PointerEvent& data) override { OnPointerExitEvent.raise(&data); }
-    void OnPointerDown(engine::PointerEvent& data) override;
-    void OnPointerUp(engine::PointerEvent& data) override { OnPointerUpEvent.raise(&data); }
+    void OnPointerClick(engine::PointerEvent& data) override { OnPointerClick(&data); }
+    void OnPointerEnter(engine::PointerEvent& data) override { OnPointerEnter(&data); }
+    void OnPointerExit(engine::PointerEvent& data) override { OnPointerExit(&data); }
+    void OnPointerDown(engine::PointerEvent& data) override { OnPointerDown(&data); }
+    void OnPointerUp(engine::PointerEvent& data) override { OnPointerUp(&data); }
+    // Without `data` when a script clicks without a pointer.
+    virtual void OnPointerClick(engine::PointerEvent* data);
+    virtual void OnPointerEnter(engine::PointerEvent* data);
+    virtual void OnPointerExit(engine::PointerEvent* data) { OnPointerExitEvent.raise(data); }
+    virtual void OnPointerDown(engine::PointerEvent* data);
+    virtual void OnPointerUp(engine::PointerEvent* data) { OnPointerUpEvent.raise(data); }
     virtual bool DistanceExceeded(engine::PointerEvent* data);
     void ClearAllListeners();
     void onDestroy() override { ClearAllListeners(); }

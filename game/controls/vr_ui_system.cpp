@@ -50,6 +50,7 @@ void VRUISystem::InitEventSystem() {
 }
 
 void VRUISystem::createCaster() {
+    HOTFIX(void, init);
     if (cameraCaster) return;
     SceneObject& object = world().create("CameraCaster");
     Camera& camera = object.add<Camera>();

@@ -181,8 +181,10 @@ void HestanPlayerController::standUpBesideFurniture() {
         }
 }
 
-// Moves the body but not the view. Returns false if there is no floor at the place, or no room, or a wall before it.
+// Moves the body but not the view. Returns false if the place is out of bounds, if there is no floor or no room, or if
+// there is a wall before it.
 bool HestanPlayerController::standAt(const Vector3& feet) {
+    if (smoothLocomotion && !smoothLocomotion->isInBounds(feet)) return false;
     float level = CenterEyeAnchor->position().y, step = characterController->stepOffset;
     Vector3 here = object().position(), above(feet.x, level, feet.z);
     auto isInWay = [&](Collider& c) { return isObstacle(*characterController, c); };

@@ -13,11 +13,21 @@ void PlayerRotation::onFrame() {
     if (uirobotmanager && uirobotmanager->isActive() &&
         distance(uirobotmanager->position(), object().position()) >= dirpos)
         uirobotmanager->setActive(false);
+    if (!AllowInput || RotationType != RotationMechanic::Smooth) endSmoothTurn();
     if (!AllowInput) return;
     float xAxis = GetAxisInput();
     if (RotationType == RotationMechanic::Smooth) DoSmoothRotation(xAxis);
     else DoSnapRotation(xAxis);
     previousXInput = xAxis;
+}
+
+void PlayerRotation::onDisable() {
+    if (object().isActive()) endSmoothTurn();
+}
+
+// Notifies the listeners when the stick no longer turns the player. Otherwise the view would stay narrow.
+void PlayerRotation::endSmoothTurn() {
+    if (std::exchange(isTurning, false)) afterRotateAction.raise();
 }
 
 float PlayerRotation::GetAxisInput() {
@@ -57,7 +67,8 @@ bool PlayerRotation::RecentlySnapTurned() { return world().clock.time - recentSn
 
 void PlayerRotation::DoSmoothRotation(float xInput) {
     rotationAmount = std::abs(xInput) >= SmoothTurnMinInput ? SmoothTurnSpeed * xInput * world().clock.frameTime : 0;
-    (std::abs(rotationAmount) > 0.01f ? beforeRotateAction : afterRotateAction).raise();
+    isTurning = std::abs(rotationAmount) > 0.01f;
+    (isTurning ? beforeRotateAction : afterRotateAction).raise();
     if (rotationAmount != 0) turn();
 }
 

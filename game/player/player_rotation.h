@@ -28,11 +28,14 @@ public:
     virtual bool RecentlySnapTurned();
     virtual void DoSmoothRotation(float xInput);
     void onFrame() override;
+    void onDisable() override;
 
 private:
     void turn();
+    void endSmoothTurn();
     double recentSnapTurnTime = -1;
     float rotationAmount = 0, previousXInput = 0;
+    bool isTurning = false; // smoothly
 };
 
 }

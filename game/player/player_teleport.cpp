@@ -23,6 +23,7 @@ void TeleportPlayerOnEnter::onTriggerEnter(Collider& other) {
 // --- set-up
 
 void PlayerTeleport::setupVariables() {
+    HOTFIX(void, setupVariables);
     if (std::exchange(setVariables, true)) return;
     playerController = object().get<HestanPlayerController>();
     playerRigid = object().get<Body>();

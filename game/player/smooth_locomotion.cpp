@@ -30,8 +30,14 @@ void SmoothLocomotion::FixedUpdate() {
 }
 
 void SmoothLocomotion::onDisable() {
-    movementX = movementY = movementZ = 0;
+    movementX = movementY = movementZ = verticalSpeed = 0;
     PlayerMovement::isMovedByStick = false;
+    if (object().isActive()) endInput();
+}
+
+// Notifies the listeners when the stick no longer counts. Otherwise the view would stay narrow.
+void SmoothLocomotion::endInput() {
+    if (std::exchange(isStickPushed, false)) afterMoveAction.raise();
 }
 
 // --- the body
@@ -143,9 +149,10 @@ void SmoothLocomotion::UpdateInputs() {
     HOTFIX(void, UpdateInputs);
     movementX = movementY = movementZ = 0;
     PlayerMovement::isMovedByStick = false;
-    if (!AllowInput) return;
+    if (!AllowInput) return endInput();
     Vector2 axis = GetMovementAxis();
-    (length(axis) > 0.01f ? beforeMoveAction : afterMoveAction).raise();
+    isStickPushed = length(axis) > 0.01f;
+    (isStickPushed ? beforeMoveAction : afterMoveAction).raise();
     float control = IsGrounded() ? 1 : AirControl ? AirControlSpeed : 0;
     if (CheckJump()) {
         if (ControllerType == PlayerControllerType::Rigidbody) DoRigidBodyJump();
@@ -211,6 +218,10 @@ void SmoothLocomotion::MoveCharacter() {
     if (!isZero(speed)) MoveCharacter(speed * world().clock.frameTime);
 }
 
+bool SmoothLocomotion::isInBounds(const Vector3& place) const {
+    return !BoxBound || !BoxBound->isAssigned() || BoxBound->IsInside(place);
+}
+
 void SmoothLocomotion::MoveCharacter(Vector3 motion) {
     HOTFIX(void, MoveCharacter, motion);
     if (isZero(motion)) return;
@@ -221,8 +232,7 @@ void SmoothLocomotion::MoveCharacter(Vector3 motion) {
     if (ControllerType == PlayerControllerType::CharacterController && characterController &&
         characterController->isEnabled()) {
         Vector3 here = object().position(), kept = keptStill ? keptStill->position() : here;
-        if (BoxBound && BoxBound->isAssigned() && !BoxBound->IsInside(here + motion))
-            motion = BoxBound->GetClosesPoint(here + motion) - here;
+        if (!isInBounds(here + motion)) motion = BoxBound->GetClosesPoint(here + motion) - here;
         if (characterController->move(motion) & CharacterCapsule::Above) verticalSpeed = 0; // a ceiling ends the jump
         if (keptStill)
             // `keptStill` keeps its horizontal position, but rises with the player on steps.

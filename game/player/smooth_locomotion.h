@@ -85,8 +85,9 @@ public:
     virtual void EnableMovement();
     virtual void DisableMovement();
     bool IsJumping() const { return verticalSpeed > 0; }
-    float JumpSpeed() const { return verticalSpeed; } // metres per second upwards, without the effect of gravity
-    bool IfInputMovement();                           // true while there is no input
+    float JumpSpeed() const { return verticalSpeed; }    // metres per second upwards, without the effect of gravity
+    bool IfInputMovement();                              // true while there is no input
+    bool isInBounds(const engine::Vector3& place) const; // false outside `BoxBound`
 
     void onFrame() override { Update(); }
     void onStep() override { FixedUpdate(); }
@@ -97,9 +98,10 @@ private:
     DESCRIBED;
     bool canRead(const Action& action) const { return action && (!RequireAppFocus || world().isFocused); }
     engine::Vector3 movement();
+    void endInput();
     bool hasJustJumped(double within) const { return world().clock.time < lastJumpTime + within; }
     float movementX = 0, movementY = 0, movementZ = 0, verticalSpeed = 0;
-    bool playerInitialized = false;
+    bool playerInitialized = false, isStickPushed = false;
     double lastJumpTime = -1;
 };
 

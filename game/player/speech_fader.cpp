@@ -32,7 +32,8 @@ void SpeechFader::onDisable() {
     rotatefadeType = RotateFadeType::RotateFadeOut;
     if (fadeRoutine) fadeRoutine->stop();
     fadeRoutine = nullptr;
-    if (std::exchange(isNarrow, false)) updateVignetteIntensity(indensityRange.x);
+    isNarrow = false;
+    updateVignetteIntensity(indensityRange.x); // also when the view was just widening
 }
 
 void SpeechFader::initialize() {

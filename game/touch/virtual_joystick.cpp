@@ -41,8 +41,10 @@ void VirtualJoystick::onStart() {
     group->alpha = targetAlpha;
 }
 
-void VirtualJoystick::onDisable() {
-    if (isDragging) ResetJoystick(); // the release would not be received
+void VirtualJoystick::onDisable() { // the finger's release would not be received
+    if (!isDragging) return;
+    ResetJoystick();
+    OnJoystickReleased();
 }
 
 void VirtualJoystick::onFrame() {

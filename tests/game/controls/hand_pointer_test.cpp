@@ -432,6 +432,9 @@ TEST_F(HandPointerTest, CollidersReceiveClicksThroughPointerEvents) {
         ring();
         EXPECT_NEAR(vm.global("rung").number(), first * float(clicks), 0.001);
     }
+    world.run(0.6);
+    vm.run("bell.OnPointerClickEvent = function(data) rung = data or 'by a script' end bell:OnPointerClick(nil)");
+    EXPECT_EQ(vm.global("rung").text(), "by a script");
 }
 
 TEST(FingerKey, ClicksAndRepeatsWhileAFingerRestsInIt) {

@@ -510,10 +510,43 @@ TEST_F(PlayerBody, ViewNarrowsWhileTheStickMovesThePlayer) {
     EXPECT_EQ(vignette->intensity, 0) << "the view is also wide in a menu";
     EXPECT_FALSE(vignette->active);
     world.clock.scale = 1;
-    hands[0]->set(Control::Primary2DAxis, Vector2(0, 1));
-    world.run(0.3, frame);
-    fader.setEnabled(false);
-    EXPECT_EQ(vignette->intensity, 0);
+
+    auto& walking = part<SmoothLocomotion>();
+    auto& turning = part<PlayerRotation>();
+    turning.RotationType = RotationMechanic::Smooth;
+    struct {
+        int hand;
+        const char* description;
+        std::function<void(bool)> allow;
+    } sources[] = {
+        {0, "walking is disabled", [&](bool on) { walking.setEnabled(on); }},
+        {0, "walking ignores the stick", [&](bool on) { walking.AllowInput = on; }},
+        {1, "turning is disabled", [&](bool on) { turning.setEnabled(on); }},
+        {1, "turning ignores the stick", [&](bool on) { turning.AllowInput = on; }},
+        {1, "the view turns in steps",
+         [&](bool on) { turning.RotationType = on ? RotationMechanic::Smooth : RotationMechanic::Snap; }},
+    };
+    for (auto& source : sources) {
+        SCOPED_TRACE(source.description);
+        hands[source.hand]->set(Control::Primary2DAxis, source.hand ? Vector2(1, 0) : Vector2(0, 1));
+        world.run(0.6, frame);
+        EXPECT_EQ(vignette->intensity, 0.5f);
+        source.allow(false);
+        world.run(0.4, frame);
+        EXPECT_EQ(vignette->intensity, 0);
+        hands[source.hand]->set(Control::Primary2DAxis, Vector2(0));
+        source.allow(true);
+    }
+
+    for (float pause : {0.0f, 0.1f}) { // while the view is narrow, and while it widens
+        hands[0]->set(Control::Primary2DAxis, Vector2(0, 1));
+        world.run(0.6, frame);
+        hands[0]->set(Control::Primary2DAxis, Vector2(0));
+        world.run(pause, frame);
+        fader.setEnabled(false);
+        EXPECT_EQ(vignette->intensity, 0);
+        fader.setEnabled(true);
+    }
 }
 
 TEST_F(PlayerBody, SitsDownAndStandsUpInEveryWay) {

@@ -84,6 +84,7 @@ TEST_F(JoystickTest, StopsWhenTheReleaseIsMissedOrTheStickIsHidden) {
     EXPECT_GT(stick->Value().x, 0.5f);
     base.setActive(false);
     EXPECT_EQ(stick->Value(), Vector2(0));
+    EXPECT_EQ(releases, 2);
 }
 
 struct CenterRaycastTest : testing::Test {

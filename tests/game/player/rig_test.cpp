@@ -678,6 +678,16 @@ TEST_F(Rig, StaysWithinItsBounds) {
     bound.BoxBound = make<BoxBound>(Vector3(0), Vector3(4));
     walk({0.5f, 1}, 3);
     EXPECT_NEAR(place().z, 2, 0.01f);
+
+    wearHeadset(1.7f);
+    SceneObject& eye = *world.find("CenterEyeAnchor");
+    for (float ahead = 0; ahead < 1; ahead += frame) {
+        float before = eye.position().z;
+        world.part<Input>().device(InputDevice::Head)->set(Pose{{0, 1.7f, ahead}});
+        world.frame(frame);
+        ASSERT_LT(std::abs(eye.position().z - before), 0.02f) << "the view jumps when the player steps out of bounds";
+        ASSERT_NEAR(place().z, 2, 0.01f);
+    }
 }
 
 TEST_F(Rig, PhonePlayersWalkLookAndGripWithTheirFingers) {
