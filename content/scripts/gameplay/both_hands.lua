@@ -1,11 +1,12 @@
 -- With a headset: an item around which both hands have closed stays in the first hand when the second one, which had taken it over, lets
--- go. `held` maps each closed hand to its item, and `lent` to the item that the other hand has taken out of it.
+-- go. `held` maps each closed hand to its item, and `lent` to the item that the other hand has taken out of it. `span` is the distance
+-- in metres between the hands at that moment.
 local hands = require "gameplay.hands"
 local headset = require "gameplay.headset"
 local both_hands = { held = {}, lent = {} }
 
 local CLOSED = 0.7 -- grip values, 0 to 1: hands that pass an item on are open by the time the other one puts it down
-local REACH = 0.2  -- metres between the hand and the item, beyond which the item was passed on
+local APART = 0.15 -- metres by which the hands move apart when they pass an item on
 
 local function is_in_place(item)
     if item.attachToGrabbable then return true end
@@ -24,8 +25,11 @@ function both_hands:watch(side)
         return
     end
     local item = lent or held
-    local is_there = engine.IsAlive(item) and item.object.activeInTree and item.object:GetComponent(PropItem)
-    if not is_there or (hand.object.position - item.object.position).length > REACH then return end
+    local is_there = engine.IsAlive(item) and item.object.activeInTree
+    if not is_there or item.SecondaryGrabBehavior ~= Hestan.OtherGrabBehavior.SwapHands then return end
+    local span = (hands.Right.object.position - hands.Left.object.position).length
+    if not lent then self.span = span end
+    if span > self.span + APART then return end
     if item.BeingHeld and not item.BeingHeldByProp then self.lent[side] = item
     elseif lent and not is_in_place(item) then hand:GrabGrabbable(item) end
 end
