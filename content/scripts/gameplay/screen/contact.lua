@@ -28,9 +28,8 @@ function pen.is_ready(tip, place)
     local offset = place - tip.position
     return engine.Vector3.Cross(offset, tip.forward).length < BESIDE and engine.Vector3.Dot(offset, tip.forward) > 0
 end
--- A hammer needs the distance for a blow. Without it, it could get caught on a trolley on its way, and would be too slow when it is already
--- near the patient. It aims BEHIND the surface and moves as if it were farther away by SWING, because the hand would slow down before the
--- surface.
+-- A hammer needs the distance for a blow; otherwise it would be too slow when it is already near the patient. It aims BEHIND the surface and
+-- moves as if it were farther away by SWING, because the hand would slow down before the surface.
 local READY, BEHIND, SWING = 0.1, 0.03, 0.4 -- metres
 local hammer = { distance = 0.28 }
 function hammer.is_ready(face, place, start) return (face.position - start).length <= READY end
@@ -43,6 +42,13 @@ local function pass(side, item, other, is_passing)
     local collides = item and engine.IsAlive(item) and not item:GetComponent("RopePoint") -- the stethoscope always passes through items
     for _, thing in ipairs({ hands[side].handPhysics.object, collides and item or nil }) do
         if engine.IsAlive(other) then GameUtility.IgnoreCollision(thing, other, is_passing) end
+    end
+end
+-- Lets a hand and the item in it pass through all furniture, or collide with it again. Doors and the stethoscope, which players can't teleport
+-- onto either, have a body and don't count.
+local function pass_furniture(side, item, is_passing)
+    for _, one in ipairs(engine.FindComponents(Hestan.InvalidTeleportArea)) do
+        if not one.object:GetComponentInChildren(engine.Body) then pass(side, item, one.object, is_passing) end
     end
 end
 
@@ -68,6 +74,7 @@ function contact.begin(side)
         local can_move = other.object:GetComponentInParent(engine.Body) -- unlike the ice around a patient, which the hammer is to break
         if can_move and other.object ~= item.object then pass(side, item.object, other.object, true) end
     end
+    if aim.skin then pass_furniture(side, item.object, true) end -- otherwise the item could get caught on a trolley on its way to the patient
     -- Only the item touches patients: the hand is as fast as a punch, and would knock them over with a limb that is in its way.
     for _, body in ipairs(self.tool == hammer and {} or engine.FindComponents(PatientRagdoll)) do pass(side, false, body.object, true) end
     self:find_place() -- now, because a tap can end before the next frame
@@ -145,7 +152,8 @@ function contact:keep_inserted(seconds)
 end
 
 function contact:update(seconds)
-    if passed[self.side][aim.on.thing] then pass(self.side, self.thing, aim.on.thing, false) end -- this item is to be touched
+    -- This item is to be touched, unless the dot is on a patient beside it.
+    if not aim.skin and passed[self.side][aim.on.thing] then pass(self.side, self.thing, aim.on.thing, false) end
     local touched = self:find_place()
     if self.grip.attachToGrabbable then
         self:keep_inserted(seconds)
@@ -168,6 +176,7 @@ function contact:is_over()
     return is_released and not self.is_tapped
 end
 function contact:let_go()
+    pass_furniture(self.side, self.thing, false) -- at once, because a released item may be laid down on a trolley
     hands:move(self.side)
     local wrist = self.hand.handPhysics.AttachTo
     wrist.localPosition, wrist.localEulerAngles = engine.Vector3(0, 0, 0), engine.Vector3(0, 0, 0)
