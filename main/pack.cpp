@@ -122,7 +122,7 @@ static void reuseBundles(Groups& groups, const Json& record, const fs::path& roo
         auto known = record.find(name);
         if (known == record.end() || known->value("stamp", std::string()) != group.stamp) continue;
         auto bundle = files::tryReadText(root / "ab" / (name + ".bundle"));
-        if (bundle && bundleHash(viewOf(*bundle)) == known->at("bundle").at("hash")) group.bundle = known->at("bundle");
+        if (bundle && known->at("bundle").at("hash") == bundleHash(viewOf(*bundle))) group.bundle = known->at("bundle");
     }
 }
 

@@ -81,7 +81,7 @@ std::vector<std::string> missingTexts(const fs::path& source) {
         for (auto& row : parseJson(files::readText(path), name)) {
             texts.add(row["id"]); // includes texts that `sentencesIn` doesn't recognise
             auto* value = tables[name].find(row["id"]);
-            if (value && *value != row["value"]) squeezed.push_back(row["value"].dump());
+            if (value && row["value"] != *value) squeezed.push_back(row["value"].dump());
         }
         if (!squeezed.empty())
             lines.push_back(format("resources/multilang/{0} loses the spaces of {1} values, such as {2}: write \\u0020",

@@ -91,18 +91,7 @@ protected:
     static bool isOwnerAlive(const Listener& listener) {
         return !listener.owner || listener.owner->object.load(std::memory_order_relaxed);
     }
-    // The listeners at the start of a raise. Later changes of the list don't affect them.
-    class Snapshot {
-    public:
-        explicit Snapshot(const Listeners& from) : list(from.list) {}
-        auto begin() const { return list ? list->items.data() : nullptr; }
-        auto end() const { return list ? list->items.data() + list->items.size() : nullptr; }
 
-    private:
-        std::shared_ptr<typename Listeners::Shared> list;
-    };
-
-private:
     struct Shared {
         List items;
         ~Shared() {
@@ -111,6 +100,18 @@ private:
         }
     };
 
+    // The listeners at the start of a raise. Later changes of the list don't affect them.
+    class Snapshot {
+    public:
+        explicit Snapshot(const Listeners& from) : list(from.list) {}
+        auto begin() const { return list ? list->items.data() : nullptr; }
+        auto end() const { return list ? list->items.data() + list->items.size() : nullptr; }
+
+    private:
+        std::shared_ptr<Shared> list;
+    };
+
+private:
     List& writable() {
         if (!list) {
             list = std::make_shared<Shared>();
