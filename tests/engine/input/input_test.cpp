@@ -471,13 +471,15 @@ TEST_F(InputTest, ButtonsAreCalledAsOnTheGameControllerInUse) {
         pads.push_back(SDL_JoystickGetDeviceInstanceID(index));
         EXPECT_EQ(labels(), makes[0].labels) << "none has been used yet";
     }
+    // SDL 3 doesn't tell the makes of simulated game controllers.
+    bool areMakesKnown = SDL_GameControllerTypeForIndex(0) != SDL_CONTROLLER_TYPE_VIRTUAL;
     world.frames(2);
     for (size_t i : {2, 0, 1}) {
         SDL_Joystick* pad = SDL_JoystickFromInstanceID(pads[i]);
         if (i == 0) SDL_JoystickSetVirtualAxis(pad, SDL_CONTROLLER_AXIS_LEFTY, -32767);
         else SDL_JoystickSetVirtualButton(pad, SDL_CONTROLLER_BUTTON_A, 1);
         world.frames(2);
-        EXPECT_EQ(labels(), makes[i].labels);
+        EXPECT_EQ(labels(), makes[areMakesKnown ? i : 0].labels);
     }
     while (SDL_NumJoysticks() > 0) SDL_JoystickDetachVirtual(0);
 }

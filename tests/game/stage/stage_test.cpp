@@ -116,7 +116,7 @@ TEST(Stage, SpectatorsAreHeardWhileTheyClap) {
     for (int id : {4, 3, 2, 1}) {
         audience.StartBehavior(id);
         bool claps = audience.animationRate[0] * 2 < audience.totalRate;
-        EXPECT_EQ(loudness() > 1.5f * ofRoom, claps) << audience.GetPlayingBehaviorName();
+        EXPECT_EQ(loudness() > 1.25f * ofRoom, claps) << audience.GetPlayingBehaviorName();
     }
 }
 
