@@ -7,10 +7,6 @@
 #include <filesystem>
 #include <iostream>
 
-// Known leaks in libraries, which the sanitizer ignores: libsndfile leaks for each unreadable Ogg file, the OpenXR
-// loader for each runtime.
-extern "C" const char* __lsan_default_suppressions() { return "leak:vorbis_info_init\nleak:libopenxr_loader\n"; }
-
 // Selects the tests of one source file, for ctest's `--of=tests/game/props/oximeter_test.cpp`. False if there are none.
 static bool selectTestsOf(std::string_view file) {
     std::string filter;
