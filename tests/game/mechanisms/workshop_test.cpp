@@ -423,9 +423,7 @@ TEST(Rooms, SceneLoaderMovesThePlayerToTheNextRoom) {
     ASSERT_TRUE(cover->isActive());
     scripts.run("app:enter('scenes/clinic')");
     world.onSceneLoaded.raise(*world.find("Clinic(Clone)")); // as a loader does
-    for (int i = 0; i < 200; ++i) visit.frame();
-    EXPECT_FALSE(cover->isActive());
-    EXPECT_TRUE(isPaused());
+    EXPECT_TRUE(visit.playUntil([&] { return !cover->isActive() && isPaused(); }, 10));
 }
 
 TEST_F(Workshop, ZiplineTrolleysKeepTheirSpeedAtAnyFrameRate) {
