@@ -18,7 +18,8 @@ install_missing() {
         root="sudo"
     fi
     echo "Installing these packages, which takes a minute or more:" $missing
-    $root env DEBIAN_FRONTEND=noninteractive apt-get update -q >/dev/null
+    # This fails if any of the computer's package sources is broken, even one that isn't needed here.
+    $root env DEBIAN_FRONTEND=noninteractive apt-get update -q >/dev/null || true
     $root env DEBIAN_FRONTEND=noninteractive apt-get install -y -q --no-install-recommends $missing >/dev/null
 }
 
