@@ -37,6 +37,10 @@ build() {
     local preset=$1
     shift
     alone building
+    # CMake stores absolute paths, so a folder that was moved or copied is built again.
+    if [ ! "$(sed -n 's/^CMAKE_HOME_DIRECTORY:INTERNAL=//p' "build/$preset/CMakeCache.txt" 2>/dev/null)" -ef . ]; then
+        rm -rf "build/$preset"
+    fi
     if [ ! -f "build/$preset/build.ninja" ]; then
         echo "Building, which takes some minutes the first time"
         cmake --preset "$preset" >/dev/null
