@@ -20,7 +20,8 @@ install_missing() {
     echo "Installing these packages, which takes a minute or more:" $missing
     # This fails if any of the computer's package sources is broken, even one that isn't needed here.
     $root env DEBIAN_FRONTEND=noninteractive apt-get update -q >/dev/null || true
-    $root env DEBIAN_FRONTEND=noninteractive apt-get install -y -q --no-install-recommends $missing >/dev/null
+    # Without input, apt downloads packages instead of waiting for the installation DVD.
+    $root env DEBIAN_FRONTEND=noninteractive apt-get install -y -q --no-install-recommends $missing </dev/null >/dev/null
 }
 
 # alone ACTIVITY: waits until no other run does the same in this folder, because both would write the same files. The lock lasts
