@@ -21,7 +21,11 @@ install_missing() {
     # This fails if any of the computer's package sources is broken, even one that isn't needed here.
     $root env DEBIAN_FRONTEND=noninteractive apt-get update -q >/dev/null || true
     # Without input, apt downloads packages instead of waiting for the installation DVD.
-    $root env DEBIAN_FRONTEND=noninteractive apt-get install -y -q --no-install-recommends $missing </dev/null >/dev/null
+    local output
+    output=$($root env DEBIAN_FRONTEND=noninteractive apt-get install -y -q --no-install-recommends $missing </dev/null) || {
+        echo "$output" | tail -n 20 >&2 # names the packages that conflict
+        exit 1
+    }
 }
 
 # alone ACTIVITY: waits until no other run does the same in this folder, because both would write the same files. The lock lasts
