@@ -18,8 +18,14 @@ install_missing() {
         root="sudo"
     fi
     echo "Installing these packages, which takes a minute or more:" $missing
-    $root env DEBIAN_FRONTEND=noninteractive apt-get update -q >/dev/null
-    $root env DEBIAN_FRONTEND=noninteractive apt-get install -y -q --no-install-recommends $missing >/dev/null
+    # This fails if any of the computer's package sources is broken, even one that isn't needed here.
+    $root env DEBIAN_FRONTEND=noninteractive apt-get update -q >/dev/null || true
+    # Without input, apt downloads packages instead of waiting for the installation DVD.
+    local output
+    output=$($root env DEBIAN_FRONTEND=noninteractive apt-get install -y -q --no-install-recommends $missing </dev/null) || {
+        echo "$output" | tail -n 20 >&2 # names the packages that conflict
+        exit 1
+    }
 }
 
 # alone ACTIVITY: waits until no other run does the same in this folder, because both would write the same files. The lock lasts
@@ -36,6 +42,10 @@ build() {
     local preset=$1
     shift
     alone building
+    # CMake stores absolute paths, so a folder that was moved or copied is built again.
+    if [ ! "$(sed -n 's/^CMAKE_HOME_DIRECTORY:INTERNAL=//p' "build/$preset/CMakeCache.txt" 2>/dev/null)" -ef . ]; then
+        rm -rf "build/$preset"
+    fi
     if [ ! -f "build/$preset/build.ninja" ]; then
         echo "Building, which takes some minutes the first time"
         cmake --preset "$preset" >/dev/null
