@@ -26,13 +26,21 @@ void surviveDisplayLoss() {
     });
 }
 
-bool isDisplayLost(SDL_Window* window) {
-    if (isGone || !window) return isGone;
+// The socket to the X server or the Wayland compositor, or -1 if there is none.
+static int connectionOf(SDL_Window* window) {
     SDL_SysWMinfo info;
     SDL_VERSION(&info.version);
-    if (!SDL_GetWindowWMInfo(window, &info) || info.subsystem != SDL_SYSWM_X11)
-        return false; // on Wayland, SDL sends a quit event instead
-    pollfd line{ConnectionNumber(info.info.x11.display), POLLRDHUP, 0};
+    if (!SDL_GetWindowWMInfo(window, &info)) return -1;
+    if (info.subsystem == SDL_SYSWM_X11) return ConnectionNumber(info.info.x11.display);
+    if (info.subsystem != SDL_SYSWM_WAYLAND) return -1;
+    static auto socketOf = reinterpret_cast<int (*)(wl_display*)>(
+        SDL_LoadFunction(SDL_LoadObject("libwayland-client.so.0"), "wl_display_get_fd")); // SDL uses this library, too
+    return socketOf ? socketOf(info.info.wl.display) : -1;
+}
+
+bool isDisplayLost(SDL_Window* window) {
+    if (isGone || !window) return isGone;
+    pollfd line{connectionOf(window), POLLRDHUP, 0};
     return isGone = poll(&line, 1, 0) > 0;
 }
 

@@ -84,6 +84,9 @@ void SceneRenderer::runPasses(PassPoint from, PassPoint below, Pass& context) {
 static bool isOverlay(const Camera& camera) { return camera.data.kind == CameraKind::Overlay; }
 
 void SceneRenderer::drawFrame(bool twoEyes) {
+    // While the player drags the border of the window, each frame has a new size. The temporary targets of all these
+    // sizes would fill the GPU's memory.
+    if (std::exchange(frameSize, screenSize()) != screenSize()) scratches.clear();
     counts = {};
     Painter::get().counts = {};
     drawnTargets.clear();

@@ -103,6 +103,7 @@ private:
     DrawList others;
     PassList passes;
     std::vector<Scratch> scratches;
+    Vector2 frameSize{0};                     // pixels
     std::vector<RenderTexture*> drawnTargets; // targets into which a camera has drawn in this frame
     ShadowMap shadows;
     ShadowMap closeShadows;        // a fine map of the small items within reach, which hardly show in the other map

@@ -393,7 +393,9 @@ struct Tint : RenderPass { // copies the picture and draws it back with other co
         RenderTexture& copy = context.temporary();
         context.copyColorTo(copy);
         context.drawing->blit(&copy, context.colorTarget, swapped);
+        latestCopy = &copy;
     }
+    Ref<RenderTexture> latestCopy;
     Keep<Material> swapped = make<Material>(
         Shader::parse("@property _MainTex texture white\n@pass Forward\n@state _ZTest 8\n@state _ZWrite 0\n@fragment\n"
                       "void main() { result = texture(_MainTex, uv).grba; }\n",
@@ -422,6 +424,19 @@ TEST_F(Studio, RenderFeaturesRunBetweenOpaqueAndTransparentObjects) {
     render();
     EXPECT_TRUE(isRed(colorAt({-0.6f, 0, 0})));
     feature->destroy(); // by a script
+}
+
+// Otherwise a player who drags the window's border would fill the GPU's memory.
+TEST_F(Studio, ANewSizeFreesTheTemporaryTargetsOfTheFormerOne) {
+    auto feature = make<TintFeature>();
+    Quality::current().pipeline().renderer().features.push_back(feature);
+    render();
+    Ref<RenderTexture> copy = feature->pass->latestCopy;
+    render();
+    EXPECT_TRUE(copy);
+    display.resize(120, 160);
+    render();
+    EXPECT_FALSE(copy);
 }
 
 namespace {

@@ -32,8 +32,6 @@ local function buttons_of(action) return labels_of(action, "^<Gamepad>/(.+)", en
 
 function cards:open()
     self.keys, self.names = engine.Instantiate("ui/keys"), {}
-    self:name_keys("First", keys_of)
-    self:name_keys("All", keys_of)
     self:show_task("First", READING)
     self.key, self.desk = engine.Load("input/keys", engine.InputAction), engine.Load("input/desk", engine.InputAction)
     self.buttons = engine.Load("input/buttons", engine.InputAction)
@@ -47,6 +45,7 @@ end
 function cards:show(card)
     app.timers:cancel(self.hide_timer)
     self.shown = card
+    if card == "First" or card == "All" then self:name_keys(card, keys_of) end -- the player may have changed the keyboard layout
     for _, name in ipairs({ "First", "Task", "All", "Pad" }) do self.keys:Find(name):SetActive(name == card) end
 end
 
