@@ -58,12 +58,12 @@ public:
     float MoveVelocityForce = 3000, MoveAngularVelocityForce = 90;
 
     // --- two hands
-    OtherGrabBehavior SecondaryGrabBehavior = OtherGrabBehavior::None;
+    OtherGrabBehavior SecondaryGrabBehavior = OtherGrabBehavior::None; // None: a second hand can't grab the item
     TwoHandedPositionType TwoHandedPosition = TwoHandedPositionType::Lerp;
     float TwoHandedPostionLerpAmount = 0.5f;
     TwoHandedRotationType TwoHandedRotation = TwoHandedRotationType::Slerp; // LookAtSecondary needs PhysicsJoint
     float TwoHandedRotationLerpAmount = 0.5f;
-    TwoHandedDropMechanic TwoHandedDropBehavior = TwoHandedDropMechanic::Drop;
+    TwoHandedDropMechanic TwoHandedDropBehavior = TwoHandedDropMechanic::Drop; // None: the second hand keeps the item
     TwoHandedLookDirection TwoHandedLookVector = TwoHandedLookDirection::Horizontal;
     float SecondHandLookSpeed = 40;
     engine::Ref<Grabbable> SecondaryGrabbable; // a handle of this item; a hand that holds it counts as the second hand

@@ -21,7 +21,7 @@ public:
     static constexpr float TriggerThreshold = 0.5f;
 
     engine::Keep<engine::Table> LuaObject; // first argument of the script functions
-    Script LuaGetBpData; // called with `LuaObject` and the last reading; returns a table with the new one
+    Script LuaGetBpData; // called with `LuaObject` and the last reading; returns {death_rate = 0.1, bp_value = 120}
     Script LuaOnPullOff;
 
     bool IsLeftArm() const { return isLeftArm; }

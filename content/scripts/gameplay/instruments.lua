@@ -5,7 +5,7 @@
 --     room:inject(bottle, hit) called when the bottle's content is injected; `hit` is where the needle is
 --     room:swab()           called when a swab is in a nostril
 --     room.patient, room.body  the patient and their ragdoll, for the stethoscope
--- The thermometer asks the patient's script table for the temperature: get_npc_base_value(10001).
+-- The thermometer asks the patient's script table for the temperature: get_npc_base_value(10001). `people.bring` sets this table to the room.
 -- Without a headset, the hands stay in front of the camera and hardly reach small items, so the tools act on the object under the
 -- aiming dot (see gameplay.screen.aim).
 local aim = require "gameplay.screen.aim"
