@@ -11,11 +11,13 @@ using namespace engine;
 
 void GlassCover::BreakGlass(bool playEffect) {
     object().setActive(playEffect);
+    auto* timeline = object().get<TimelinePlayer>();
     if (playEffect && timeline) timeline->play();
 }
 
 void GlassCover::RecoverGlass() {
     object().setActive(true);
+    auto* timeline = object().get<TimelinePlayer>();
     if (!timeline) return;
     timeline->stop(); // the glass may still be breaking
     timeline->setTime(0);
@@ -24,7 +26,9 @@ void GlassCover::RecoverGlass() {
 
 // --- a cell
 
-void CabinetGrid::onCreate() {
+// Called before each use of the parts, because scripts may set up a cabinet that was never active.
+void CabinetGrid::findParts() {
+    if (std::exchange(hasParts, true)) return;
     auto find = [this]<class T>(Ref<T>& part) {
         if (!part) part = object().inChildren<T>(true);
     };
@@ -32,12 +36,15 @@ void CabinetGrid::onCreate() {
     if (!buttonRoot && button) buttonRoot = button->object().parent();
     find(glass);
     find(unlockTips);
-    find(pushHelper);
+    if (!buttonRoot) return;
+    for (Collider* collider : buttonRoot->allInChildren<Collider>(true)) parts.push_back(collider);
+    for (Renderer* renderer : buttonRoot->allInChildren<Renderer>(true)) parts.push_back(renderer);
+}
+
+void CabinetGrid::onCreate() {
+    findParts();
+    if (!pushHelper) pushHelper = object().inChildren<RigidMoveHelper>(true);
     if (pushHelper) pushHelper->afterMove.add(*this, &CabinetGrid::RecoverGrid);
-    if (buttonRoot) {
-        for (Collider* collider : buttonRoot->allInChildren<Collider>(true)) parts.push_back(collider);
-        for (Renderer* renderer : buttonRoot->allInChildren<Renderer>(true)) parts.push_back(renderer);
-    }
     constrainBodies();
 }
 
@@ -64,6 +71,7 @@ void CabinetGrid::setPartsEnabled(bool on) {
 }
 
 void CabinetGrid::BreakGrid(bool playEffect) {
+    findParts();
     if (pushHelper) pushHelper->Recover();
     if (glass) glass->BreakGlass(playEffect);
     setPartsEnabled(false);
@@ -71,6 +79,7 @@ void CabinetGrid::BreakGrid(bool playEffect) {
 }
 
 void CabinetGrid::RecoverGrid() {
+    findParts();
     if (glass) glass->RecoverGlass();
     setPartsEnabled(true);
 }
@@ -87,6 +96,7 @@ void CabinetGrid::GrabItem(SceneObject* t) {
 }
 
 void CabinetGrid::SetTip(const std::string& tip, int fontSize) {
+    findParts();
     if (unlockTips) {
         unlockTips->setText(tip);
         unlockTips->setFontSize(float(fontSize));
@@ -95,20 +105,16 @@ void CabinetGrid::SetTip(const std::string& tip, int fontSize) {
 }
 
 void CabinetGrid::show(bool shows) {
+    findParts();
     if (buttonRoot) buttonRoot->setActive(shows);
 }
 
 // --- the cabinet
 
-void Cabinet::onCreate() {
-    enc = object().get<ExtensionsBehaviourTree>();
-    haptics = object().get<Hestan::GrabbableHaptics>();
-}
-
 void Cabinet::setUp(PressableButton& button, int index, float travel) {
     button.ResetButton(index, buttonMass, travel, connectedRb, {travel, pressBounciness, 0},
                        {pressSpring, pressDamper, jointMaxForce});
-    if (haptics) button.haptics = haptics;
+    if (auto* haptics = object().get<Hestan::GrabbableHaptics>()) button.haptics = haptics;
     if (cabinetCollider && button.pressCollider) cabinetCollider->ignore(*button.pressCollider);
 }
 
@@ -155,7 +161,7 @@ void Cabinet::OnReputationButtonPressed(int index, int) {
         if (button && button->index != index) button->SetButtonState(PressableButtonState::Normal);
     pressedLevelButton = propLevelButtons[size_t(index)];
     if (pressedLevelButton) pressedLevelButton->SetButtonState(stateOfLevel(index));
-    if (enc) enc->callRequired("create_item_in_grid", index);
+    if (auto* scripts = object().get<ExtensionsBehaviourTree>()) scripts->callRequired("create_item_in_grid", index);
 }
 
 void Cabinet::ReputationButtonSimulatePress(int index) {

@@ -13,10 +13,6 @@ class GlassCover : public engine::Component {
 public:
     void BreakGlass(bool playEffect);
     void RecoverGlass();
-    void onCreate() override { timeline = object().get<engine::TimelinePlayer>(); }
-
-private:
-    engine::Ref<engine::TimelinePlayer> timeline;
 };
 
 // A cell of the cabinet with its button, glass and label.
@@ -40,12 +36,13 @@ public:
     void onStep() override;
 
 private:
+    void findParts();
     void constrainBodies();
     void show(bool shows);
     void setPartsEnabled(bool on);
     std::vector<engine::Ref<engine::Component>> parts; // colliders and renderers of the button
     engine::Vector3 movementAxis{0};
-    bool isGlassBroken = false;
+    bool hasParts = false, isGlassBroken = false;
 };
 
 // A cabinet with items behind glass. The button of a cell requests its content from the scripts. The button of a level
@@ -78,7 +75,6 @@ public:
     void ShowGridTips(int gridIndex);
     void HideGridTips(int gridIndex);
 
-    void onCreate() override;
     void onStart() override;
     void onFrame() override;
 
@@ -88,8 +84,6 @@ private:
     void OnGridButtonPressed(int index, int value);
     PressableButtonState stateOfLevel(int index) const;
 
-    engine::Ref<ExtensionsBehaviourTree> enc;
-    engine::Ref<Hestan::GrabbableHaptics> haptics;
     engine::Ref<PressableButton> pressedLevelButton; // the level button that was pressed last
     float fillStep = 0.01f, targetFill = 0, shownFill = 0;
     int reputation = 0;

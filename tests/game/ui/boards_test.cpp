@@ -150,6 +150,20 @@ TEST_F(Boards, ALevelRequiresItsReputation) {
     EXPECT_FALSE(cell.glass->object().isActive());
 }
 
+TEST_F(Boards, ACabinetCanBeSetUpBeforeItIsShown) {
+    SceneObject& hidden = world.create("Hidden");
+    hidden.setActive(false);
+    auto& cabinet = *content().load<Template>("boards/cabinet")->instantiate(world, &hidden).get<Cabinet>();
+    cabinet.HideGrid(0, false);
+    cabinet.SetGridTips(1, "Level 3", 14);
+    hidden.setActive(true);
+    world.frames(2);
+    CabinetGrid &empty = *cabinet.cabinetGrids[0], &closed = *cabinet.cabinetGrids[1];
+    EXPECT_FALSE(empty.glass->object().isActive() || empty.button->object().isActive());
+    EXPECT_TRUE(closed.glass->object().isActive() && closed.button->object().isActive());
+    EXPECT_EQ(closed.unlockTips->text(), "Level 3");
+}
+
 TEST_F(Boards, AnItemPutIntoTheCabinetLeavesTheHand) {
     auto& cabinet = *placeBoard("boards/cabinet", {0, 1, 0}).get<Cabinet>();
     TestHand hand(world, Hestan::ControllerHand::Right, {0, 1, 1});
