@@ -30,8 +30,7 @@ void ClincInfoManager::onCreate() {
     stateIcons = {{Init, illStateInit}, {New, illStateNew}, {Cure, illStateCure}, {Best, illStateBest}};
     rowBackgrounds = {
         {Init, illItemBackSick}, {New, illItemBackSick}, {Cure, illItemBackCure}, {Best, illItemBackBest}};
-    if (infoRect) foldedHeight = unfoldedHeight = infoRect->size().y;
-    if (itemRect) unfoldedHeight += 2 * itemRect->size().y * itemRect->object().localScale().y;
+    measure();
     // Also shows illnesses that scripts added before the board was active for the first time.
     if (illnessListView)
         illnessListView->Init(int(sortedIllnesses.size()), [this](ListView*, int index) { return row(index); });
@@ -137,7 +136,15 @@ void ClincInfoManager::pointAt(float degrees) {
     if (deathPointer) deathPointer->object().setLocalEulerAngles({0, 180, degrees});
 }
 
+// Also called before the first unfolding, because scripts may unfold a board that was never active.
+void ClincInfoManager::measure() {
+    if (!infoRect || foldedHeight > 0) return;
+    foldedHeight = unfoldedHeight = infoRect->size().y;
+    if (itemRect) unfoldedHeight += 2 * itemRect->size().y * itemRect->object().localScale().y;
+}
+
 void ClincInfoManager::OnUnfoldButtonClick() {
+    measure();
     isFolded = !isFolded;
     if (unfoldButtonRect && unfoldButtonRect->object().parent())
         unfoldButtonRect->object().parent()->setLocalEulerAngles({0, 0, isFolded ? 0.0f : 180.0f});

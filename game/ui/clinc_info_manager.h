@@ -61,6 +61,7 @@ private:
     engine::SceneObject* row(int index);
     void showTotals();
     void pointAt(float degrees);
+    void measure();
     bool eraseIllness(int id);
 
     float foldedHeight = 0, unfoldedHeight = 0;
