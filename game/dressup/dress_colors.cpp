@@ -1,4 +1,5 @@
 #include "game/dressup/dress_data.h"
+#include "game/dressup/runtime_dress_data_manager.h"
 #include "game/dressup/skinned_mesh_combiner.h"
 
 using namespace engine;
@@ -241,7 +242,8 @@ void DressData::ApplyColorsToSubMeshes(SkinnedMeshRenderer* renderer, Table* lua
     for (size_t i = 1; luaTargetColors && i <= luaTargetColors->length(); ++i)
         colors.push_back(TypeOf<Color>::from(luaTargetColors->get(Value(i))));
     renderer->sharedMesh = renderer->sharedMesh->copy();
-    start(ColorSubMeshes(renderer->sharedMesh, colors, [this] {
+    // This component's own routines would end while the avatar is hidden.
+    RuntimeDressDataManager::Instance().start(ColorSubMeshes(renderer->sharedMesh, colors, [this] {
         if (OnApplyColorsToSubMeshesFinished) OnApplyColorsToSubMeshesFinished();
     }));
 }

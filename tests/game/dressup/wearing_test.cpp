@@ -533,6 +533,7 @@ TEST_F(Wearing, ColoursAreAppliedOverSeveralFrames) {
     auto colors = make<Colors>();
     avatar.data->ApplyColorsToSubMeshes(&renderer, colors);
     EXPECT_FALSE(done);
+    avatar.object.setActive(false);
     int frames = 0;
     while (!done && ++frames < 100) world.frames(1);
     EXPECT_EQ(frames, int(sphere->vertices.size() / 500));
