@@ -96,7 +96,6 @@ void BackGroundPicture::SetTexture() const {
 
 void CameraStage::onStart() {
     instance = Ref<CameraStage>(*this);
-    sceneObjects.clear();
     HidePlayerHand();
 }
 

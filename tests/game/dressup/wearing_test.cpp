@@ -662,6 +662,17 @@ TEST_F(Wearing, APropMovesFromOneBoneToTheNext) {
     EXPECT_NEAR(placed->localEulerAngles().y, 90, 1e-3f);
 }
 
+TEST_F(Wearing, SceneryThatIsHiddenAtTheStartOfAStageCanBeShownAgain) {
+    SceneObject& tree = world.create("Tree", &world.create("scene001"));
+    auto& stage = world.create("Stage").add<VhTools::CameraStage>();
+    for (bool shows : {false, true}) {
+        stage.showScene = shows;
+        stage.ShowScene();
+        EXPECT_EQ(tree.isActive(), shows);
+        world.frames(1);
+    }
+}
+
 // --- cloth
 
 // Creates a skirt of nine rings of vertices, 0.6 m long.
