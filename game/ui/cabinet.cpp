@@ -150,16 +150,17 @@ void Cabinet::setReputation(int value) {
     reputation = value;
     targetFill = StarStages{bothEndsGap, middleGap, starsLimit}.filled(value);
     if (pressedLevelButton && pressedLevelButton->state() != PressableButtonState::Normal &&
-        pressedLevelButton->state() != stateOfLevel(pressedLevelButton->index))
-        pressedLevelButton->SetButtonState(stateOfLevel(pressedLevelButton->index));
+        pressedLevelButton->state() != stateOfLevel(pressedLevel))
+        pressedLevelButton->SetButtonState(stateOfLevel(pressedLevel));
 }
 
 void Cabinet::OnReputationButtonPressed(int index, int) {
     if (index < 0 || size_t(index) >= std::min(starsLimit.size(), propLevelButtons.size()))
         return logError("the cabinet {0} has no level {1}", object().name(), index);
-    for (auto& button : propLevelButtons)
-        if (button && button->index != index) button->SetButtonState(PressableButtonState::Normal);
+    pressedLevel = index;
     pressedLevelButton = propLevelButtons[size_t(index)];
+    for (auto& button : propLevelButtons)
+        if (button && button != pressedLevelButton) button->SetButtonState(PressableButtonState::Normal);
     if (pressedLevelButton) pressedLevelButton->SetButtonState(stateOfLevel(index));
     if (auto* scripts = object().get<ExtensionsBehaviourTree>()) scripts->callRequired("create_item_in_grid", index);
 }

@@ -85,6 +85,7 @@ private:
     PressableButtonState stateOfLevel(int index) const;
 
     engine::Ref<PressableButton> pressedLevelButton; // the level button that was pressed last
+    int pressedLevel = 0;                            // its index
     float fillStep = 0.01f, targetFill = 0, shownFill = 0;
     int reputation = 0;
 };

@@ -156,12 +156,15 @@ TEST_F(Boards, ACabinetCanBeSetUpBeforeItIsShown) {
     auto& cabinet = *content().load<Template>("boards/cabinet")->instantiate(world, &hidden).get<Cabinet>();
     cabinet.HideGrid(0, false);
     cabinet.SetGridTips(1, "Level 3", 14);
+    cabinet.OnReputationButtonPressed(2, 0);
+    cabinet.setReputation(600);
     hidden.setActive(true);
     world.frames(2);
     CabinetGrid &empty = *cabinet.cabinetGrids[0], &closed = *cabinet.cabinetGrids[1];
     EXPECT_FALSE(empty.glass->object().isActive() || empty.button->object().isActive());
     EXPECT_TRUE(closed.glass->object().isActive() && closed.button->object().isActive());
     EXPECT_EQ(closed.unlockTips->text(), "Level 3");
+    EXPECT_EQ(cabinet.propLevelButtons[2]->state(), PressableButtonState::Fail) << "this level requires 2000";
 }
 
 TEST_F(Boards, AnItemPutIntoTheCabinetLeavesTheHand) {
