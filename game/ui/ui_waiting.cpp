@@ -5,7 +5,7 @@ using namespace engine;
 void UIWaiting::onCreate() {
     if (*Instance && *Instance != this) return object().destroy();
     Instance = Ref<UIWaiting>(this);
-    SetActivateInternal(false);
+    if (!_rotateTween) SetActivateInternal(false); // a script may have started it already
 }
 
 void UIWaiting::SetActivateInternal(bool active) {

@@ -136,6 +136,14 @@ TEST_F(StartUpPanelsTest, TheWaitingCircleTurnsWhileTheGameIsPaused) {
     waiting.StopRotate();
     EXPECT_FALSE(root.isActive());
     EXPECT_LT(angle(circle.localRotation(), noRotation), 0.01f);
+
+    waiting.object().destroyNow();
+    SceneObject& hidden = world.create("Hidden");
+    hidden.setActive(false);
+    SceneObject& late = content().load<Template>("ui/waiting")->instantiate(world, &hidden);
+    late.get<UIWaiting>()->StartRotate();
+    hidden.setActive(true);
+    EXPECT_TRUE(late.child("Root")->isActive()) << "it was started before its panel was shown";
 }
 
 TEST_F(StartUpPanelsTest, TheViewIsDarkWhileTheSceneChanges) {
