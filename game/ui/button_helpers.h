@@ -28,7 +28,7 @@ public:
     bool isSelected = false;
     void OnSelect(engine::UiEvent&) override { show(true); }
     void OnDeselect(engine::UiEvent&) override { show(false); }
-    void onStart() override { show(false); }
+    void onStart() override { show(isSelected); } // a menu may select its first control as soon as it opens
 
 private:
     void show(bool selected);

@@ -574,6 +574,16 @@ TEST_F(Boards, SmallWidgetsWork) {
     vm.run("looks:OnPointerEnter(nil)", "test");
     EXPECT_EQ(looks.state, ToggleExtend::ToggleState::Highlighted);
 
+    // A control that is selected when its menu opens has the colour for it from the start.
+    SceneObject& first = world.create("First");
+    auto& picture = first.add<Image>();
+    auto& colors = first.add<ButtonNormal>();
+    colors.graphicList = {picture};
+    colors.selectColor = {1, 0, 0, 1};
+    colors.OnSelect(*make<UiEvent>());
+    world.frames(1);
+    EXPECT_EQ(picture.color().g, 0);
+
     // A button on a joint reports each press once, and stays pressed when it locks.
     SceneObject& base = world.box("Base", {0, 0, 0}, Vector3(0.02f));
     base.add<Body>().setKinematic(true);
