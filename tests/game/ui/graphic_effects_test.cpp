@@ -1,6 +1,7 @@
 #include "engine/graphics/gl/display.h"
 #include "engine/scene/template.h"
 #include "game/mechanisms/grab_rings.h"
+#include "game/ui/button_helpers.h"
 #include "game/ui/dynamic_text.h"
 #include "game/ui/graphic_interact_extend.h"
 #include "game/ui/input_field_states.h"
@@ -133,6 +134,24 @@ TEST_F(Effects, APanelClosedUnderThePointerReopensWithoutHighlights) {
     handle.object().get<UIMove>()->setEnabled(false);
     world.run(0.5);
     EXPECT_EQ(handle.color().a, 0);
+}
+
+TEST_F(Effects, AMenuThatItsButtonClosesReopensWithoutASelection) {
+    auto& menu = world.add<Image>("menu", {400, 300}, {800, 600});
+    auto& button = world.addControl<Button>("button", {0, 0}, {80, 30}, &menu.object());
+    auto& light = world.add<Image>("light", {0, 50}, {10, 10}, &menu.object());
+    auto& colors = button.object().add<ButtonNormal>();
+    colors.graphicList = {light};
+    colors.selectColor = {1, 0, 0, 1};
+    world.frames(2);
+    world.moveMouse({400, 300});
+    world.pressMouse();
+    EXPECT_EQ(light.color(), colors.selectColor);
+    menu.object().setActive(false);
+    world.pressMouse(false);
+    menu.object().setActive(true);
+    world.frames(2);
+    EXPECT_EQ(light.color(), colors.normalColor);
 }
 
 TEST_F(Effects, AColourPulsates) {
