@@ -3,6 +3,7 @@
 #include "game/mechanisms/grab_rings.h"
 #include "game/ui/button_helpers.h"
 #include "game/ui/dynamic_text.h"
+#include "game/ui/event_triggers.h"
 #include "game/ui/graphic_interact_extend.h"
 #include "game/ui/input_field_states.h"
 #include "game/ui/rect_hole.h"
@@ -136,14 +137,17 @@ TEST_F(Effects, APanelClosedUnderThePointerReopensWithoutHighlights) {
     EXPECT_EQ(handle.color().a, 0);
 }
 
-TEST_F(Effects, AMenuThatItsButtonClosesReopensWithoutASelection) {
+TEST_F(Effects, AMenuThatItsButtonClosesReopensWithoutItsPressAndSelection) {
     auto& menu = world.add<Image>("menu", {400, 300}, {800, 600});
     auto& button = world.addControl<Button>("button", {0, 0}, {80, 30}, &menu.object());
     auto& light = world.add<Image>("light", {0, 50}, {10, 10}, &menu.object());
     auto& colors = button.object().add<ButtonNormal>();
     colors.graphicList = {light};
     colors.selectColor = {1, 0, 0, 1};
-    world.frames(2);
+    button.object().add<ButtonShowState>();
+    int releases = 0;
+    button.object().add<Orvane::EventTrigger::PointerUpEvent>().OnAction = [&](PointerEvent*) { ++releases; };
+    world.run(1);
     world.moveMouse({400, 300});
     world.pressMouse();
     EXPECT_EQ(light.color(), colors.selectColor);
@@ -152,6 +156,11 @@ TEST_F(Effects, AMenuThatItsButtonClosesReopensWithoutASelection) {
     menu.object().setActive(true);
     world.frames(2);
     EXPECT_EQ(light.color(), colors.normalColor);
+    for (Vector2 place : {Vector2(10, 10), {400, 300}, {10, 10}}) { // the pointer crosses the button without a press
+        world.moveMouse(place);
+        world.frames(2);
+    }
+    EXPECT_EQ(releases, 0);
 }
 
 TEST_F(Effects, AColourPulsates) {
