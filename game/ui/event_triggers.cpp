@@ -89,6 +89,11 @@ void PointerDoubleClickEvent::ResetDoubleClickState() {
     stopRoutines();
 }
 
+void PointerDoubleClickEvent::onDisable() {
+    ResetDoubleClickState();
+    ButtonTrigger::onDisable();
+}
+
 void PointerDownEvent::OnPointerDown(PointerEvent& data) {
     if (!button && accept("PointerDownEvent: OnPointerDown: now - codeTime < 0.5f")) OnAction(&data);
 }

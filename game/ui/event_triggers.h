@@ -67,6 +67,7 @@ public:
 
     void OnPointerClick(PointerEvent& data) override;
     void OnPointerEnter(PointerEvent&) override { play(hovereventName); }
+    void onDisable() override;
 
 private:
     DESCRIBED;

@@ -60,6 +60,11 @@ TEST_F(EventTriggers, ALongWindowDoesNotLoseTheNextDoubleClick) {
     made.SetDoubleTabWindow(1);
     clickAt({1, 0.1, 0.6, 0.6}); // the timer of the first click would end between the last two
     EXPECT_EQ(heard, 2);
+    clickAt({1});
+    EXPECT_TRUE(made.IsWaitingForDoubleClick());
+    made.object().setActive(false);
+    made.object().setActive(true);
+    EXPECT_FALSE(made.IsWaitingForDoubleClick()) << "the panel was closed meanwhile";
     made.SetDoubleTabWindow(0);
     EXPECT_EQ(made.GetDoubleTabWindow(), 0.1f);
 }
