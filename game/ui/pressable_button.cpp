@@ -16,6 +16,8 @@ void PressableButton::findParts() {
     SceneObject* owner = object().parent();
     if (owner && !haptics) haptics = owner->get<Hestan::GrabbableHaptics>();
     if (owner && !animator) animator = owner->get<Animator>();
+    for (Collider* collider : object().allInChildren<Collider>(true))
+        if (!pressCollider && !collider->isTrigger()) pressCollider = collider;
 }
 
 void PressableButton::onCreate() {
@@ -25,8 +27,6 @@ void PressableButton::onCreate() {
         relay->onTriggerEnterCallback.add(*this, &PressableButton::touch);
         relay->onTriggerExitCallback.add(*this, &PressableButton::leave);
     }
-    for (Collider* collider : object().allInChildren<Collider>(true))
-        if (!pressCollider && !collider->isTrigger()) pressCollider = collider;
 }
 
 void PressableButton::onStart() { restPose(); }

@@ -154,6 +154,8 @@ TEST_F(Boards, ACabinetCanBeSetUpBeforeItIsShown) {
     SceneObject& hidden = world.create("Hidden");
     hidden.setActive(false);
     auto& cabinet = *content().load<Template>("boards/cabinet")->instantiate(world, &hidden).get<Cabinet>();
+    auto& front = world.create("Front").add<BoxCollider>();
+    cabinet.cabinetCollider = front;
     cabinet.HideGrid(0, false);
     cabinet.SetGridTips(1, "Level 3", 14);
     cabinet.OnReputationButtonPressed(2, 0);
@@ -164,6 +166,7 @@ TEST_F(Boards, ACabinetCanBeSetUpBeforeItIsShown) {
     EXPECT_FALSE(empty.glass->object().isActive() || empty.button->object().isActive());
     EXPECT_TRUE(closed.glass->object().isActive() && closed.button->object().isActive());
     EXPECT_EQ(closed.unlockTips->text(), "Level 3");
+    EXPECT_TRUE(front.ignores(*empty.button->pressCollider)) << "the button would get stuck when it is shown";
     EXPECT_EQ(cabinet.propLevelButtons[2]->state(), PressableButtonState::Fail) << "this level requires 2000";
 }
 
