@@ -138,7 +138,7 @@ void ClincInfoManager::pointAt(float degrees) {
 
 // Also called before the first unfolding, because scripts may unfold a board that was never active.
 void ClincInfoManager::measure() {
-    if (!infoRect || foldedHeight > 0) return;
+    if (!infoRect || std::exchange(isMeasured, true)) return;
     foldedHeight = unfoldedHeight = infoRect->size().y;
     if (itemRect) unfoldedHeight += 2 * itemRect->size().y * itemRect->object().localScale().y;
 }

@@ -65,7 +65,7 @@ private:
     bool eraseIllness(int id);
 
     float foldedHeight = 0, unfoldedHeight = 0;
-    bool isFolded = true, isViewingAchievements = false;
+    bool isMeasured = false, isFolded = true, isViewingAchievements = false;
     std::map<IllnessState, engine::Keep<engine::Sprite>> stateIcons, rowBackgrounds;
     std::set<IllnessInfo, IllnessInfoComparer> sortedIllnesses;
     std::map<int, IllnessInfo> illnessesById;

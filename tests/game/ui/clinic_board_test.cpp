@@ -77,11 +77,15 @@ TEST_F(ClinicBoardTest, CanBeFilledBeforeItIsShown) {
     hidden.setActive(false);
     SceneObject& other = content().load<Template>("ui/clinic_board")->instantiate(world, &hidden);
     other.get<ClincInfoManager>()->UpdateIllness(2, int(IllnessState::New), 10, 5);
+    auto& area = *other.child("Info")->get<Rectangle>();
+    area.setSize(1, 0); // folded, it shows nothing
     other.get<ClincInfoManager>()->OnUnfoldButtonClick();
     hidden.setActive(true);
     world.frames(2);
     EXPECT_TRUE(other.child("Info/List")->get<ListView>()->Row(0));
-    EXPECT_GT(other.child("Info")->get<Rectangle>()->size().y, board.child("Info")->get<Rectangle>()->size().y);
+    EXPECT_FLOAT_EQ(area.size().y, 2 * 62);
+    other.get<ClincInfoManager>()->OnUnfoldButtonClick();
+    EXPECT_FLOAT_EQ(area.size().y, 0);
 }
 
 TEST_F(ClinicBoardTest, ShowsTheRiskAndUnfolds) {
