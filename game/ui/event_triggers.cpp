@@ -89,8 +89,10 @@ void PointerDoubleClickEvent::ResetDoubleClickState() {
     stopRoutines();
 }
 
+// The timer of the first click ends with its panel. A second click still counts, because the first one may refresh the
+// panel.
 void PointerDoubleClickEvent::onDisable() {
-    ResetDoubleClickState();
+    isWaitingForDoubleClick = false;
     ButtonTrigger::onDisable();
 }
 

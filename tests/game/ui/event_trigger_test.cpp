@@ -65,6 +65,8 @@ TEST_F(EventTriggers, ALongWindowDoesNotLoseTheNextDoubleClick) {
     made.object().setActive(false);
     made.object().setActive(true);
     EXPECT_FALSE(made.IsWaitingForDoubleClick()) << "the panel was closed meanwhile";
+    clickAt({0.6});
+    EXPECT_EQ(heard, 3) << "the first click has refreshed the panel";
     made.SetDoubleTabWindow(0);
     EXPECT_EQ(made.GetDoubleTabWindow(), 0.1f);
 }
