@@ -29,7 +29,9 @@ public:
     void OnSelect(engine::UiEvent&) override { show(true); }
     void OnDeselect(engine::UiEvent&) override { show(false); }
     void onStart() override { show(isSelected); } // a menu may select its first control as soon as it opens
-    void onDisable() override { show(false); }    // a closed menu isn't notified of the end of its selection
+    void onDisable() override {
+        if (isSelected) show(false); // a closed menu isn't notified of the end of its selection
+    }
 
 private:
     void show(bool selected);

@@ -144,13 +144,16 @@ TEST_F(Effects, AMenuThatItsButtonClosesReopensWithoutItsPressAndSelection) {
     auto& colors = button.object().add<ButtonNormal>();
     colors.graphicList = {light};
     colors.selectColor = {1, 0, 0, 1};
+    auto& other = world.create("other", &menu.object()).add<ButtonNormal>();
+    other.graphicList = {light};
     button.object().add<ButtonShowState>();
     int releases = 0;
     button.object().add<Orvane::EventTrigger::PointerUpEvent>().OnAction = [&](PointerEvent*) { ++releases; };
     world.run(1);
     world.moveMouse({400, 300});
     world.pressMouse();
-    EXPECT_EQ(light.color(), colors.selectColor);
+    other.object().setActive(false);
+    EXPECT_EQ(light.color(), colors.selectColor) << "only the other control was hidden";
     menu.object().setActive(false);
     world.pressMouse(false);
     menu.object().setActive(true);
