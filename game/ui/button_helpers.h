@@ -50,7 +50,7 @@ public:
     void OnPointerUp(engine::PointerEvent&) override { isPressed = false; }
     void onStart() override { button = object().get<engine::Button>(); }
     void onFrame() override;
-    void onDisable() override { isPressed = isPointerInside = false; } // a closed panel isn't notified of the release
+    void onDisable() override { isPressed = false; } // a closed panel isn't notified of the release
 
 private:
     engine::Ref<engine::Button> button;

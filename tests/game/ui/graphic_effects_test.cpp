@@ -164,6 +164,11 @@ TEST_F(Effects, AMenuThatItsButtonClosesReopensWithoutItsPressAndSelection) {
         world.frames(2);
     }
     EXPECT_EQ(releases, 0);
+    world.moveMouse({400, 300});
+    menu.object().setActive(false), menu.object().setActive(true); // shows the menu anew under the pointer
+    world.pressMouse();
+    world.frames(2);
+    EXPECT_EQ(releases, 0) << "the button is still held";
 }
 
 TEST_F(Effects, AColourPulsates) {
