@@ -38,8 +38,9 @@ void VRKeyboard::UpdateInputField(const std::string& key) {
         ToggleShift();
     } else if (command != "enter") {
         size_t at = atCaret ? caret : length;
-        text = textPart(text, 0, at) + (command == "space" ? " " : key) + textPart(text, at);
-        MoveCaretUp();
+        std::string typed = command == "space" ? " " : key;
+        text = textPart(text, 0, at) + typed + textPart(text, at);
+        start(moveCaret(int(textLength(typed))));
     }
     field.setText(text);
     PlayClickSound();

@@ -75,6 +75,10 @@ TEST_F(Keyboards, KeysTypeAtTheCaret) {
     press(*keys["c"]);
     EXPECT_EQ(password.text(), "c");
     EXPECT_EQ(field.text(), "aAb c") << "the password was typed into the name";
+    keyboard.PressKey(".com");
+    world.frames(1);
+    press(*keys["b"]);
+    EXPECT_EQ(password.text(), "c.comb");
 }
 
 TEST_F(Keyboards, RichKeyboardRefusesInputThatTheFieldDoesNotAllow) {
