@@ -145,6 +145,11 @@ TEST_F(Keyboards, RichKeyboardRefusesInputThatTheFieldDoesNotAllow) {
     keyboard.MoveCaretUp(INT32_MAX); // scripts use it to move to the end
     world.frames(1);
     EXPECT_EQ(field.caretPosition(), 3);
+    field.setCaretPosition(1);
+    for (const char* key : {"b", "c"}) keyboard.PressKey(key); // in the same frame, as scripts can
+    EXPECT_EQ(field.text(), "abc7a");
+    for (const char* key : {"del", "del"}) keyboard.PressKey(key);
+    EXPECT_EQ(field.text(), "a7a");
 
     // The keyboard is closed while a key is held. The key can be pressed again afterwards.
     keyboard.OnEnterKeyBorder();
