@@ -24,10 +24,10 @@ void UIClickHandler::stop(Handle& routine) {
     routine = nullptr;
 }
 
-void UIClickHandler::onDisable() { // restores the look, because a button may close its own panel while pressed
+void UIClickHandler::onDisable() { // restores the look, because a button may close its own panel
     stop(longPressWait);
+    if (isPressed || animation) show(originalScale, originalColor);
     stop(animation);
-    if (isPressed) show(originalScale, originalColor);
     isPressed = isLongPressed = isDragging = false;
     clickCount = 0;
 }

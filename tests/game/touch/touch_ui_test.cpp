@@ -83,6 +83,10 @@ TEST_F(TouchUi, ButtonsDistinguishTapsLongPressesAndDrags) {
     object.setActive(true);
     EXPECT_EQ(object.localScale(), Vector3(1));
     EXPECT_FALSE(handler.IsPressed());
+    play(handler, "d2u");
+    object.setActive(false); // as when the release closes the panel
+    object.setActive(true);
+    EXPECT_EQ(object.localScale(), Vector3(1));
 }
 
 TEST_F(TouchUi, ScriptsAddLongPressesAndDoubleClicksAndEachTouchCountsOnce) {
