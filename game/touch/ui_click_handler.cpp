@@ -48,7 +48,8 @@ void UIClickHandler::OnPointerDown(PointerEvent& eventData) {
     pressStartPosition = lastPointerPosition = eventData.position;
     stop(longPressWait);
     longPressWait = start(waitForLongPress());
-    if (enableVisualFeedback) animate(true);
+    looksPressed = enableVisualFeedback;
+    if (looksPressed) animate(true);
 }
 
 Routine UIClickHandler::waitForLongPress() {
@@ -80,7 +81,7 @@ void UIClickHandler::OnEndDrag(PointerEvent& eventData) {
 void UIClickHandler::OnPointerUp(PointerEvent& eventData) {
     if (!std::exchange(isPressed, false)) return;
     stop(longPressWait);
-    if (enableVisualFeedback) animate(false);
+    if (std::exchange(looksPressed, false)) animate(false); // even if a listener has turned the feedback off
     bool wasLong = std::exchange(isLongPressed, false), wasDrag = std::exchange(isDragging, false);
     if (wasLong) OnLongPressEnd.raise();
     if (wasDrag && isAlive()) OnDragEnd.raise(eventData.position);

@@ -87,6 +87,10 @@ TEST_F(TouchUi, ButtonsDistinguishTapsLongPressesAndDrags) {
     object.setActive(false); // as when the release closes the panel
     object.setActive(true);
     EXPECT_EQ(object.localScale(), Vector3(1));
+    play(handler, "d2");
+    handler.SetVisualFeedback(false); // by a listener of the long press, for example
+    play(handler, "u2");
+    EXPECT_EQ(object.localScale(), Vector3(1));
 }
 
 TEST_F(TouchUi, ScriptsAddLongPressesAndDoubleClicksAndEachTouchCountsOnce) {
