@@ -102,6 +102,7 @@ void VRTextInput::OnInputSelect() {
 
 void VRTextInput::OnInputDeselect() {
     if (!DeactivateKeyboardOnDeselect || !AttachedKeyboard || !AttachedKeyboard->object().isActive()) return;
+    if (AttachedKeyboard->AttachedInputField != thisInputField) return; // another field has the focus now
     if (world().clock.time - lastActivatedTime >= 0.1) AttachedKeyboard->object().setActive(false);
 }
 

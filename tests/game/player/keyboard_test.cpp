@@ -81,6 +81,26 @@ TEST_F(Keyboards, KeysTypeAtTheCaret) {
     EXPECT_EQ(password.text(), "c.comb");
 }
 
+TEST_F(Keyboards, StaysOpenUntilNoFieldHasTheFocus) {
+    auto& keyboard = element("Keyboard", {0, 0}, {200, 60}).add<VRKeyboard>();
+    InputField& code = makeField("Code", {0, 50});
+    for (InputField* one : {&field, &code})
+        one->object().add(classOf<VRTextInput>(), [&](Component& c) {
+            static_cast<VRTextInput&>(c).AttachedKeyboard = keyboard;
+            static_cast<VRTextInput&>(c).DeactivateKeyboardOnDeselect = true;
+        });
+    keyboard.object().setActive(false);
+    for (InputField* one : {&code, &field, &code}) {
+        press(one->object());
+        world.run(0.2);
+        EXPECT_TRUE(keyboard.object().isActive());
+        EXPECT_EQ(keyboard.AttachedInputField, one);
+    }
+    code.DeactivateInputField();
+    world.frames(1);
+    EXPECT_FALSE(keyboard.object().isActive());
+}
+
 TEST_F(Keyboards, RichKeyboardRefusesInputThatTheFieldDoesNotAllow) {
     SceneObject& board = element("Rich", {0, 0}, {250, 60});
     SceneObject& row = element("Row", {0, 0}, {250, 30}, &board);
