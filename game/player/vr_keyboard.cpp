@@ -97,13 +97,13 @@ void VRTextInput::OnInputSelect() {
     if (!ActivateKeyboardOnSelect) return;
     keyboard.setActive(true);
     AttachedKeyboard->AttachToInputField(thisInputField);
-    lastActivatedTime = world().clock.time;
+    lastActivatedTime = world().clock.unscaledTime; // the game may be paused
 }
 
 void VRTextInput::OnInputDeselect() {
     if (!DeactivateKeyboardOnDeselect || !AttachedKeyboard || !AttachedKeyboard->object().isActive()) return;
     if (AttachedKeyboard->AttachedInputField != thisInputField) return; // another field has the focus now
-    if (world().clock.time - lastActivatedTime >= 0.1) AttachedKeyboard->object().setActive(false);
+    if (world().clock.unscaledTime - lastActivatedTime >= 0.1) AttachedKeyboard->object().setActive(false);
 }
 
 }

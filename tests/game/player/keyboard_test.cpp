@@ -90,15 +90,18 @@ TEST_F(Keyboards, StaysOpenUntilNoFieldHasTheFocus) {
             static_cast<VRTextInput&>(c).DeactivateKeyboardOnDeselect = true;
         });
     keyboard.object().setActive(false);
-    for (InputField* one : {&code, &field, &code}) {
-        press(one->object());
-        world.run(0.2);
-        EXPECT_TRUE(keyboard.object().isActive());
-        EXPECT_EQ(keyboard.AttachedInputField, one);
+    for (float timeScale : {1.0f, 0.0f}) { // menus are also used in a pause
+        world.clock.scale = timeScale;
+        for (InputField* one : {&code, &field, &code}) {
+            press(one->object());
+            world.run(0.2);
+            EXPECT_TRUE(keyboard.object().isActive());
+            EXPECT_EQ(keyboard.AttachedInputField, one);
+        }
+        code.DeactivateInputField();
+        world.frames(1);
+        EXPECT_FALSE(keyboard.object().isActive()) << timeScale;
     }
-    code.DeactivateInputField();
-    world.frames(1);
-    EXPECT_FALSE(keyboard.object().isActive());
 }
 
 TEST_F(Keyboards, RichKeyboardRefusesInputThatTheFieldDoesNotAllow) {
