@@ -517,6 +517,13 @@ TEST_F(Mechanisms, CameraShakeRestoresCameraAndPlayer) {
     EXPECT_TRUE(isBack()) << "a camera that is disabled during a shake is restored";
     shake.ShakeFor(0.5f, 0.1f);
     EXPECT_TRUE(isBack()) << "a disabled camera must not start to shake";
+    eye.setActive(true);
+    auto& second = world.create("Picture").add<CameraShake>();
+    second.hestanPlayerController = player;
+    shake.ShakeFor(0.2f, 0.1f);
+    second.ShakeFor(0.4f, 0.1f);
+    world.run(0.5);
+    EXPECT_TRUE(isBack()) << "after two shakes that overlapped";
 }
 
 TEST_F(Mechanisms, RotateTowardsEndsFacingItsTarget) {
