@@ -17,7 +17,8 @@ TouchInfo::TouchInfo(const Touch& touch, double time, bool overUI)
 
 bool MobileInputManager::becomeInstance() {
     bool isInstance = Instance.take(*this);
-    if (isInstance && dontDestroyOnLoad) object().root().survivesScenes = true;
+    // Objects inside a scene end with it; otherwise they would keep all of it.
+    if (isInstance && dontDestroyOnLoad && !object().parent()) object().survivesScenes = true;
     return isInstance;
 }
 

@@ -10,8 +10,9 @@ using namespace engine;
 namespace Palmvane::UI {
 
 void UIInteractionManager::onCreate() {
-    if (Instance.take(*this)) object().root().survivesScenes = true;
-    else object().destroy();
+    if (!Instance.take(*this)) return object().destroy();
+    // Inside a scene it ends with that scene; otherwise it would keep all of it.
+    if (!object().parent()) object().survivesScenes = true;
 }
 
 void UIInteractionManager::onStart() {

@@ -233,6 +233,18 @@ TEST_F(TouchUi, QuickSetupPreparesAnEmptySceneOnce) {
     EXPECT_FALSE(broken.IsSetupCompleted());
 }
 
+TEST_F(TouchUi, ManagersDoNotKeepTheRoomThatContainsThem) {
+    world.activeScene = "room";
+    Ref<SceneObject> room(world.create("Room"));
+    SceneObject& fingers = world.create("Fingers", room);
+    fingers.add<MobileInputManager>();
+    fingers.add<InputSystemConfigurator>();
+    fingers.add<UIInteractionManager>();
+    world.frames(1);
+    world.removeScene("room");
+    EXPECT_FALSE(room);
+}
+
 TEST_F(TouchUi, SelfTestPassesInACompleteScene) {
     SceneObject& panel = world.create("Canvas");
     panel.add<Canvas>();
