@@ -89,6 +89,10 @@ void VRTextInput::onFrame() {
     wasFocused = isFocused;
 }
 
+void VRTextInput::onDisable() { // a panel may close while its field has the focus
+    if (std::exchange(wasFocused, false)) OnInputDeselect();
+}
+
 void VRTextInput::OnInputSelect() {
     if (!AttachedKeyboard) return;
     SceneObject& keyboard = AttachedKeyboard->object();

@@ -102,6 +102,11 @@ TEST_F(Keyboards, StaysOpenUntilNoFieldHasTheFocus) {
         world.frames(1);
         EXPECT_FALSE(keyboard.object().isActive()) << timeScale;
     }
+    world.clock.scale = 1;
+    press(code.object());
+    world.run(0.2);
+    code.object().setActive(false); // as when its panel is closed
+    EXPECT_FALSE(keyboard.object().isActive());
 }
 
 TEST_F(Keyboards, RichKeyboardRefusesInputThatTheFieldDoesNotAllow) {
