@@ -245,6 +245,16 @@ TEST_F(TouchUi, ManagersDoNotKeepTheRoomThatContainsThem) {
     EXPECT_FALSE(room);
 }
 
+TEST_F(TouchUi, InteractionsAreObservedInARoomThatIsEnteredAgain) {
+    Ref<SceneObject> former(world.create("Room"));
+    former->add<UIInteractionManager>();
+    world.frames(1);
+    auto& next = world.create("Room").add<UIInteractionManager>(); // built before the former room ends
+    former->destroyNow();
+    world.frames(1);
+    EXPECT_EQ(*UIInteractionManager::Instance, &next);
+}
+
 TEST_F(TouchUi, SelfTestPassesInACompleteScene) {
     SceneObject& panel = world.create("Canvas");
     panel.add<Canvas>();
