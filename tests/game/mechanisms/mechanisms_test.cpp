@@ -471,6 +471,10 @@ TEST_F(Mechanisms, LogPanelCountsRepeatedMessages) {
     for (int i = 0; i < 11; ++i) utils.Error(std::to_string(i));
     EXPECT_EQ(holder.childCount(), 10);
     EXPECT_EQ(holder.children().front()->get<Label>()->text(), "1");
+    auto& next = world.create("Room").add<VRUtils>(); // of the next room, which is built before this one ends
+    utils.object().destroyNow();
+    world.frames(2);
+    EXPECT_EQ(&VRUtils::Instance(), &next);
 }
 
 TEST_F(Mechanisms, SoundsFollowTheTimeScale) {
