@@ -600,9 +600,11 @@ TEST_F(PlayerBody, SitsDownAndStandsUpInEveryWay) {
         hands[1]->set(Control::SecondaryButton, 0);
         EXPECT_LT(highest, 0.01f) << "seated players don't jump";
         if (method == 0) {
+            sit.trackingYOffset = -0.2f; // by a script, for the next player
             hands[0]->set(Control::Primary2DAxis, Vector2(0, 1));
             world.frames(3, frame);
             hands[0]->set(Control::Primary2DAxis, Vector2(0));
+            sit.trackingYOffset = -0.3f;
         } else if (method == 1) {
             part<PlayerTeleport>().TeleportPlayer({5, 0, 5}, noRotation);
         } else {
