@@ -120,6 +120,7 @@ void UIClickHandler::animate(bool pressed) {
     Color current = buttonImage ? buttonImage->color() : originalColor;
     animation = pressed ? start(blend(originalScale, originalColor, originalScale * pressedScale, pressedColor))
                         : start(blend(object().localScale(), current, originalScale, originalColor));
+    if (!animation->isRunning()) animation = nullptr; // without a duration, it has already ended
 }
 
 Routine UIClickHandler::blend(Vector3 fromScale, Color fromColor, Vector3 scale, Color color) {

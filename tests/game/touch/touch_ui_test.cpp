@@ -91,6 +91,12 @@ TEST_F(TouchUi, ButtonsDistinguishTapsLongPressesAndDrags) {
     handler.SetVisualFeedback(false); // by a listener of the long press, for example
     play(handler, "u2");
     EXPECT_EQ(object.localScale(), Vector3(1));
+    handler.SetVisualFeedback(true);
+    handler.feedbackDuration = 0;
+    play(handler, "d1u5");
+    object.setLocalScale(Vector3(2)); // by a script, after the press
+    object.setActive(false);
+    EXPECT_EQ(object.localScale(), Vector3(2));
 }
 
 TEST_F(TouchUi, ScriptsAddLongPressesAndDoubleClicksAndEachTouchCountsOnce) {
