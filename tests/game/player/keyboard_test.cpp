@@ -98,6 +98,7 @@ TEST_F(Keyboards, StaysOpenUntilNoFieldHasTheFocus) {
             EXPECT_TRUE(keyboard.object().isActive());
             EXPECT_EQ(keyboard.AttachedInputField, one);
         }
+        keyboard.AttachToInputField(&field); // as a new field does
         code.DeactivateInputField();
         world.frames(1);
         EXPECT_FALSE(keyboard.object().isActive()) << timeScale;
