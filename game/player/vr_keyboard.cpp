@@ -105,7 +105,7 @@ void VRTextInput::OnInputSelect() {
 }
 
 void VRTextInput::OnInputDeselect() {
-    if (!DeactivateKeyboardOnDeselect || !AttachedKeyboard || !AttachedKeyboard->object().isActive()) return;
+    if (!DeactivateKeyboardOnDeselect || !AttachedKeyboard) return;
     InputField* attached = AttachedKeyboard->AttachedInputField;
     if (attached && attached != thisInputField && attached->isFocused()) return; // the focus has moved to another field
     if (world().clock.unscaledTime - lastActivatedTime >= 0.1) AttachedKeyboard->object().setActive(false);

@@ -104,10 +104,15 @@ TEST_F(Keyboards, StaysOpenUntilNoFieldHasTheFocus) {
         EXPECT_FALSE(keyboard.object().isActive()) << timeScale;
     }
     world.clock.scale = 1;
-    press(code.object());
-    world.run(0.2);
-    code.object().setActive(false); // as when its panel is closed
-    EXPECT_FALSE(keyboard.object().isActive());
+    for (SceneObject* panel : {&code.object(), &canvas.object()}) { // the second one also contains the keyboard
+        press(code.object());
+        world.run(0.2);
+        EXPECT_TRUE(keyboard.object().isActive());
+        panel->setActive(false);
+        EXPECT_FALSE(keyboard.object().isActive());
+        panel->setActive(true);
+        EXPECT_FALSE(keyboard.object().isActive());
+    }
 }
 
 TEST_F(Keyboards, RichKeyboardRefusesInputThatTheFieldDoesNotAllow) {
