@@ -9,7 +9,7 @@ VRUtils& VRUtils::Instance() {
     return World::current().create("VRUtils").add<VRUtils>();
 }
 
-void VRUtils::onCreate() {
+void VRUtils::onStart() {
     if (!_instance.take(*this)) SceneObject::destroy(*this);
 }
 

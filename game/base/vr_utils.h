@@ -25,7 +25,8 @@ public:
     engine::AudioSource* PlaySpatialClipAt(engine::AudioClip* clip, const engine::Vector3& pos, float volume,
                                            float spatialBlend = 1, float randomizePitch = 0);
 
-    void onCreate() override;
+    void onCreate() override { _instance.take(*this); }
+    void onStart() override;
     void onFrame() override;
     void onDestroy() override;
 

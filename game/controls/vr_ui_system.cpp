@@ -116,7 +116,7 @@ void VRUISystem::ContextMenu_AllowInput() {
 
 void VRUISystem::setAllowInput(bool allow) {
     HOTFIX(void, set_allowInput, allow);
-    if (allow != isInputAllowed) cancelPress();
+    if (allow != isInputAllowed) releaseAll();
     isInputAllowed = allow;
     if (allow) return UpdateControllerHand(SelectedHand);
     for (auto& hand : {LeftPointerTransform, RightPointerTransform})
@@ -170,7 +170,7 @@ void VRUISystem::Process() {
 void VRUISystem::DoProcess() {
     HOTFIX(void, DoProcess);
     if (!eventData) return;
-    if (!CameraCasterReady()) return cancelPress();
+    if (!CameraCasterReady()) return releaseAll();
     updateHit();
     send<DragHandler>(eventData->pointerDrag, *eventData);
     if (RightThumbstickScroll) scroll();
@@ -327,6 +327,13 @@ void VRUISystem::cancelPress() {
     if (down != pressed) send<PointerUpHandler>(down, *eventData);
     send<EndDragHandler>(dragged, *eventData);
     eventData->isCanceled = false;
+}
+
+// Ends the press, and the highlight of the element under the ray, because the ray no longer points at panels.
+void VRUISystem::releaseAll() {
+    cancelPress();
+    ReleasingObject = nullptr;
+    if (eventData) handlePointerExitAndEnter(*eventData, nullptr);
 }
 
 void VRUISystem::ClearAll() {

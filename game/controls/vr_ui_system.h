@@ -74,7 +74,7 @@ public:
 
     void onCreate() override;
     void onStart() override;
-    void releaseAll() override { cancelPress(); }
+    void releaseAll() override;
     void onDestroy() override;
 
 private:

@@ -23,7 +23,8 @@ void CameraShake::undoOffset() {
 void CameraShake::stop() {
     if (!std::exchange(isShaking, false)) return;
     undoOffset();
-    if (hestanPlayerController) hestanPlayerController->MoveCharacterWithCamera = followedHead;
+    // If the body didn't follow before, another shake may have stopped it, and will let it follow again.
+    if (hestanPlayerController && followedHead) hestanPlayerController->MoveCharacterWithCamera = true;
 }
 
 void CameraShake::onBeforeRender() {

@@ -122,21 +122,31 @@ void GrabbableBezierLine::show(Grabber* grabber) {
     lineToGrabber = grabber;
     if (LineToDraw) LineToDraw->setEnabled(grabber);
 }
+void GrabbableBezierLine::addHand(Grabber* grabber) {
+    hands.push_back(grabber);
+    show(grabber);
+}
+void GrabbableBezierLine::removeHand(Grabber* grabber) {
+    auto hand = std::find(hands.begin(), hands.end(), grabber);
+    if (hand != hands.end()) hands.erase(hand);
+    show(hands.empty() ? nullptr : hands.back().get());
+}
 void GrabbableBezierLine::OnGrab(Grabber* grabber) {
+    hands.clear();
     show(nullptr);
     thisGrabber = grabber;
 }
 void GrabbableBezierLine::OnBecomesClosestGrabbable(Grabber* grabber) {
-    if (HighlightOnGrabbable) show(grabber);
+    if (HighlightOnGrabbable) addHand(grabber);
 }
 void GrabbableBezierLine::OnNoLongerClosestGrabbable(Grabber* grabber) {
-    if (HighlightOnGrabbable && lineToGrabber == grabber) show(nullptr);
+    if (HighlightOnGrabbable) removeHand(grabber);
 }
 void GrabbableBezierLine::OnBecomesClosestRemoteGrabbable(Grabber* grabber) {
-    if (HighlightOnRemoteGrabbable) show(grabber);
+    if (HighlightOnRemoteGrabbable) addHand(grabber);
 }
 void GrabbableBezierLine::OnNoLongerClosestRemoteGrabbable(Grabber* grabber) {
-    if (HighlightOnRemoteGrabbable && lineToGrabber == grabber) show(nullptr);
+    if (HighlightOnRemoteGrabbable) removeHand(grabber);
 }
 
 void GrabbableBezierLine::onAfterFrame() {

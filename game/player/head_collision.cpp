@@ -38,12 +38,17 @@ void HeadCollisionFade::onContactBegin(const Contact& contact) {
 void HeadCollisionFade::onContactEnd(const Contact& contact) { cols -= int(std::erase(collisions, contact.collider)); }
 
 void HeadCollisionFade::onAfterFrame() {
+    const Clock& clock = world().clock;
     bool counts = !CheckOnlyIfHMDActive || InputBridge::Instance().HMDActive;
-    bool touching =
-        counts && std::any_of(collisions.begin(), collisions.end(), [](auto& c) { return c && c->isActive(); });
+    bool touching = counts && std::any_of(collisions.begin(), collisions.end(), [&](auto& c) {
+                        if (!c || !c->isActive()) return false;
+                        if (clock.frameTime > 0 || !DistanceTransform) return true;
+                        Vector3 head = DistanceTransform->position(); // while the game is paused, the ball stays behind
+                        return distance(c->closestPoint(head), head) < 1e-4f;
+                    });
     FadeDistance = touching && DistanceTransform ? distance(object().position(), DistanceTransform->position()) : 0;
     if (!fader) return;
-    float step = world().clock.frameTime * FadeSpeed;
+    float step = clock.unscaledFrameTime * FadeSpeed;
     if (FadeDistance > FadeOutDistance) currentFade = clamp(currentFade + step, MinFade, MaxFade);
     else currentFade = std::max(currentFade - step, 0.0f);
     if (currentFade == lastFade) return;

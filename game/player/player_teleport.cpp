@@ -243,6 +243,7 @@ void PlayerTeleport::calculateParabola() {
         if (spot) TeleportMarker->setPose(spot->object().pose());
         break;
     }
+    DestinationObject = spot;
     validTeleport = hitCollider && (spot || (slope <= MaxSlope && mayLandOn(*hitCollider)));
     if (TeleportLine) TeleportLine->positions.assign(segments.begin(), segments.begin() + count);
     invalidFrames = validTeleport ? 0 : invalidFrames + 1;
@@ -331,7 +332,7 @@ void PlayerTeleport::BeforeTeleportNoAuto() {
 }
 void PlayerTeleport::notifyArrival() {
     PlayerMovement::afterTeleport->raise();
-    if (auto spot = std::exchange(DestinationObject, nullptr)) spot->OnPlayerTeleported.raise();
+    if (DestinationObject) DestinationObject->OnPlayerTeleported.raise();
 }
 
 void PlayerTeleport::AfterTeleport() {
@@ -417,7 +418,9 @@ Routine PlayerTeleport::doTeleport(const Vector3& position, const Quaternion& ro
 Routine PlayerTeleport::moveRig(Vector3 position, Quaternion rotation, bool turns, bool automatic) {
     setupVariables();
     FadeGuard fadeGuard(*this);
+    Ref<Hestan::TeleportDestination> spot = DestinationObject;
     if (TeleportDelay > 0) co_await seconds(TeleportDelay);
+    DestinationObject = spot; // the player may have aimed at another one since
     PhysicsPause physicsPause(*this);
     automatic ? BeforeTeleport() : BeforeTeleportNoAuto();
     SceneObject& body = controller ? controller->object() : object();

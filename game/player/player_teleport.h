@@ -40,7 +40,7 @@ public:
     engine::Ref<Transform> TeleportBeginTransform;    // start of the arc for the left hand
     engine::Ref<Transform> TeleportBeginTransformAlt; // start of the arc for the right hand
     engine::Ref<Transform> TeleportDestination; // 1 m above the landing point; a child of the marker, in free space
-    engine::Ref<Hestan::TeleportDestination> DestinationObject;
+    engine::Ref<Hestan::TeleportDestination> DestinationObject; // the one aimed at, or reached by the last teleport
     engine::Ref<Transform> TeleportMarker, DirectionIndicator;
     float MaxRange = 20; // unused, kept for existing content
     int SegmentCount = 1000;

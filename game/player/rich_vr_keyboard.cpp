@@ -165,11 +165,11 @@ bool RichVRKeyboard::acceptsKey(const std::string& key) {
     return !isWrongKind && !isFull;
 }
 
-void RichVRKeyboard::remove(std::string& text) {
+int RichVRKeyboard::remove(std::string& text) {
     int from = selectedCharacterCount > 0 ? std::min(selectionStart, selectionEnd) : caretPosition - 1;
     int count = std::max(selectedCharacterCount, 1);
     text = textPart(text, 0, size_t(from)) + textPart(text, size_t(from + count));
-    SetCaretPosition(from);
+    return from;
 }
 
 void RichVRKeyboard::UpdateInputField(const std::string& key) {
@@ -184,18 +184,21 @@ void RichVRKeyboard::UpdateInputField(const std::string& key) {
     selectionStart = field->selectionAnchorPosition();
     selectionEnd = field->selectionFocusPosition();
     selectedCharacterCount = std::abs(selectionEnd - selectionStart);
+    std::optional<int> newCaret;
     if (command == "del") {
         if (caretPosition == 0 && selectedCharacterCount == 0) return PlayClickSound();
-        remove(text);
+        newCaret = remove(text);
     } else if (command == "caps") {
         if (inputFieldType == RichInputFieldType::num) return OnInputEventTip2.raise();
         ToggleShift();
     } else if (command != "enter") {
         if (!acceptsKey(key)) return;
         text = textPart(text, 0, size_t(caretPosition)) + key + textPart(text, size_t(caretPosition));
-        SetCaretPosition(caretPosition + int(engine::textLength(key)));
+        newCaret = caretPosition + int(engine::textLength(key));
     }
+    if (newCaret) SetCaretPosition(*newCaret);
     field->setText(text);
+    if (newCaret && field) field->setCaretPosition(*newCaret); // scripts can press another key in the same frame
     PlayClickSound();
     if (field && !field->isFocused()) {
         field->onFocusSelectAll = false;

@@ -91,7 +91,7 @@ public:
 
 private:
     bool acceptsKey(const std::string& key);
-    void remove(std::string& text);
+    int remove(std::string& text); // returns the new caret position
     void hover(RichVRKeyboardKey* key);
     void findBoxes();
     void showBoxes(const std::string& text);

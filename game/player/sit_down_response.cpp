@@ -82,7 +82,7 @@ void SitDownResponse::sit(SceneObject& target) {
     target.setRotation(lookRotation(ahead));
     target.setPosition(target.position() + sitPositionOffset + ahead * std::max(sitRadiusOffset, -distance));
     trackingSpace = target.child("CameraRig/TrackingSpace");
-    lift(trackingYOffset);
+    lift(raised = trackingYOffset);
     if (auto* player = target.get<HestanPlayerController>()) player->seatedOffset = trackingYOffset;
     PlayerMovement::afterTurn->raise();
     setPose(animatorParameterValue);
@@ -111,7 +111,7 @@ void SitDownResponse::setColliders(bool on) {
 void SitDownResponse::StandUp() {
     if (std::exchange(isStand, true)) return;
     setColliders(true);
-    PlayerMovement::withHands([this] { lift(-trackingYOffset); });
+    PlayerMovement::withHands([this] { lift(-raised); });
     if (auto* player = seated ? seated->get<HestanPlayerController>() : nullptr) player->seatedOffset.reset();
     setPose(-1);
     seated = trackingSpace = nullptr;

@@ -51,6 +51,7 @@ private:
     void setPose(int value);
     engine::Vector3 facing(const engine::Vector3& towardsPerson) const;
     engine::Ref<engine::SceneObject> seated, trackingSpace;
+    float raised = 0; // metres by which the view was raised; `trackingYOffset` may have changed since
     std::vector<engine::Ref<engine::Collider>> disabledColliders;
     engine::Ref<engine::TriggerBox> box;
 };

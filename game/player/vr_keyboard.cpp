@@ -38,8 +38,9 @@ void VRKeyboard::UpdateInputField(const std::string& key) {
         ToggleShift();
     } else if (command != "enter") {
         size_t at = atCaret ? caret : length;
-        text = textPart(text, 0, at) + (command == "space" ? " " : key) + textPart(text, at);
-        MoveCaretUp();
+        std::string typed = command == "space" ? " " : key;
+        text = textPart(text, 0, at) + typed + textPart(text, at);
+        start(moveCaret(int(textLength(typed))));
     }
     field.setText(text);
     PlayClickSound();
@@ -88,6 +89,10 @@ void VRTextInput::onFrame() {
     wasFocused = isFocused;
 }
 
+void VRTextInput::onDisable() { // a panel may close while its field has the focus
+    if (std::exchange(wasFocused, false)) OnInputDeselect();
+}
+
 void VRTextInput::OnInputSelect() {
     if (!AttachedKeyboard) return;
     SceneObject& keyboard = AttachedKeyboard->object();
@@ -96,12 +101,14 @@ void VRTextInput::OnInputSelect() {
     if (!ActivateKeyboardOnSelect) return;
     keyboard.setActive(true);
     AttachedKeyboard->AttachToInputField(thisInputField);
-    lastActivatedTime = world().clock.time;
+    lastActivatedTime = world().clock.unscaledTime; // the game may be paused
 }
 
 void VRTextInput::OnInputDeselect() {
-    if (!DeactivateKeyboardOnDeselect || !AttachedKeyboard || !AttachedKeyboard->object().isActive()) return;
-    if (world().clock.time - lastActivatedTime >= 0.1) AttachedKeyboard->object().setActive(false);
+    if (!DeactivateKeyboardOnDeselect || !AttachedKeyboard) return;
+    InputField* attached = AttachedKeyboard->AttachedInputField;
+    if (attached && attached != thisInputField && attached->isFocused()) return; // the focus has moved to another field
+    if (world().clock.unscaledTime - lastActivatedTime >= 0.1) AttachedKeyboard->object().setActive(false);
 }
 
 }

@@ -57,6 +57,7 @@ public:
     void OnInputDeselect();
     void onCreate() override;
     void onFrame() override;
+    void onDisable() override;
 
 private:
     engine::Ref<engine::InputField> thisInputField;

@@ -37,7 +37,7 @@ private:
     void followOne(const engine::Touch& touch);
     void followTwo(const engine::Touch& first, const engine::Touch& second);
     void checkDoubleTap(engine::Vector2 position);
-    double now() const { return world().clock.time; }
+    double now() const { return world().clock.unscaledTime; } // the game may be paused
 
     float pinchSensitivity = 1, rotationSensitivity = 1;
     float swipeThreshold = 100;            // pixels

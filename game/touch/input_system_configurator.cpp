@@ -10,7 +10,8 @@ namespace Palmvane {
 
 bool InputSystemConfigurator::becomeInstance() {
     bool isInstance = Instance.take(*this);
-    if (isInstance && dontDestroyOnLoad) object().root().survivesScenes = true;
+    // Objects inside a scene end with it; otherwise they would keep all of it.
+    if (isInstance && dontDestroyOnLoad && !object().parent()) object().survivesScenes = true;
     return isInstance;
 }
 

@@ -17,7 +17,8 @@ TouchInfo::TouchInfo(const Touch& touch, double time, bool overUI)
 
 bool MobileInputManager::becomeInstance() {
     bool isInstance = Instance.take(*this);
-    if (isInstance && dontDestroyOnLoad) object().root().survivesScenes = true;
+    // Objects inside a scene end with it; otherwise they would keep all of it.
+    if (isInstance && dontDestroyOnLoad && !object().parent()) object().survivesScenes = true;
     return isInstance;
 }
 
@@ -89,7 +90,7 @@ void MobileInputManager::touchBegan(const Touch& touch) {
         return debug("[Palmvane] Touch ignored - over UI: Finger {0} at {1}", touch.finger, touch.position);
     const TouchInfo info(touch, now(), overUI);
     activeTouches[touch.finger] = info;
-    touchDataMap[touch.finger] = {touch.position, now()};
+    touchDataMap[touch.finger] = {touch.position, world().clock.unscaledTime};
     record(touch);
 
     count();
@@ -104,7 +105,7 @@ void MobileInputManager::checkLongPress(int finger) {
     auto found = touchDataMap.find(finger);
     if (found == touchDataMap.end()) return;
     TouchData& data = found->second;
-    if (data.isLongPress || data.isDragging || now() - data.startTime < longPressDuration) return;
+    if (data.isLongPress || data.isDragging || secondsDown(data) < longPressDuration) return;
     data.isLongPress = true;
     Vector2 start = data.startPosition;
     count();
@@ -164,7 +165,7 @@ void MobileInputManager::touchEnded(const Touch& touch) {
         count();
         OnLongPressEnd->raise(touch.position);
         debug("[Palmvane] Long press ended at {0}", touch.position);
-    } else if (touch.phase != TouchPhase::Canceled && now() - data.startTime < tapTimeout &&
+    } else if (touch.phase != TouchPhase::Canceled && secondsDown(data) < tapTimeout &&
                distance(data.startPosition, touch.position) <= dragThreshold) { // a flick may last a single frame
         count();
         OnSingleTap->raise(touch.position);

@@ -24,10 +24,10 @@ void UIClickHandler::stop(Handle& routine) {
     routine = nullptr;
 }
 
-void UIClickHandler::onDisable() { // restores the look, because a button may close its own panel while pressed
+void UIClickHandler::onDisable() { // restores the look, because a button may close its own panel
     stop(longPressWait);
+    if (isPressed || animation) show(originalScale, originalColor);
     stop(animation);
-    if (isPressed) show(originalScale, originalColor);
     isPressed = isLongPressed = isDragging = false;
     clickCount = 0;
 }
@@ -48,7 +48,8 @@ void UIClickHandler::OnPointerDown(PointerEvent& eventData) {
     pressStartPosition = lastPointerPosition = eventData.position;
     stop(longPressWait);
     longPressWait = start(waitForLongPress());
-    if (enableVisualFeedback) animate(true);
+    looksPressed = enableVisualFeedback;
+    if (looksPressed) animate(true);
 }
 
 Routine UIClickHandler::waitForLongPress() {
@@ -80,7 +81,7 @@ void UIClickHandler::OnEndDrag(PointerEvent& eventData) {
 void UIClickHandler::OnPointerUp(PointerEvent& eventData) {
     if (!std::exchange(isPressed, false)) return;
     stop(longPressWait);
-    if (enableVisualFeedback) animate(false);
+    if (std::exchange(looksPressed, false)) animate(false); // even if a listener has turned the feedback off
     bool wasLong = std::exchange(isLongPressed, false), wasDrag = std::exchange(isDragging, false);
     if (wasLong) OnLongPressEnd.raise();
     if (wasDrag && isAlive()) OnDragEnd.raise(eventData.position);
@@ -119,6 +120,7 @@ void UIClickHandler::animate(bool pressed) {
     Color current = buttonImage ? buttonImage->color() : originalColor;
     animation = pressed ? start(blend(originalScale, originalColor, originalScale * pressedScale, pressedColor))
                         : start(blend(object().localScale(), current, originalScale, originalColor));
+    if (!animation->isRunning()) animation = nullptr; // without a duration, it has already ended
 }
 
 Routine UIClickHandler::blend(Vector3 fromScale, Color fromColor, Vector3 scale, Color color) {

@@ -60,7 +60,7 @@ private:
 
     engine::Ref<engine::Button> button;
     engine::Ref<engine::Image> buttonImage;
-    bool isPressed = false, isLongPressed = false, isDragging = false;
+    bool isPressed = false, isLongPressed = false, isDragging = false, looksPressed = false;
     engine::Vector2 pressStartPosition{0}, lastPointerPosition{0};
     double pressStartTime = 0, lastClickTime = 0;
     int clickCount = 0; // 1 while a tap waits for a second one

@@ -9,12 +9,15 @@ using namespace engine;
 
 namespace Palmvane::UI {
 
-void UIInteractionManager::onCreate() {
-    if (Instance.take(*this)) object().root().survivesScenes = true;
-    else object().destroy();
+bool UIInteractionManager::becomeInstance() {
+    bool isInstance = Instance.take(*this);
+    // Inside a scene it ends with that scene; otherwise it would keep all of it.
+    if (isInstance && !object().parent()) object().survivesScenes = true;
+    return isInstance;
 }
 
 void UIInteractionManager::onStart() {
+    if (!becomeInstance()) return object().destroy();
     RegisterAllHandlers();
     if (*MobileInputManager::Instance) logInfo("UIInteractionManager integrated with MobileInputManager");
 }

@@ -45,12 +45,13 @@ public:
     int TotalDoubleClicks() const { return totalDoubleClicks; }
     int TotalDrags() const { return totalDrags; }
 
-    void onCreate() override;
+    void onCreate() override { becomeInstance(); }
     void onStart() override;
     void onGui() override;
     void onDestroy() override;
 
 private:
+    bool becomeInstance();
     struct Subscription {
         engine::Ref<UIClickHandler> handler;
         std::vector<std::pair<engine::Event<>*, engine::ListenerKey>> events;

@@ -103,7 +103,9 @@ TEST_F(HandPointerTest, DragsOfASingleFrameEnd) {
 }
 
 TEST_F(HandPointerTest, InterruptedPressesDoNotClick) {
-    element("button", {0, 0}, {60, 60}).add<PressLogger>();
+    SceneObject& object = element("button", {0, 0}, {60, 60});
+    object.add<PressLogger>();
+    auto& button = object.add<Button>();
     aim({0, 0});
     struct {
         const char* what;
@@ -116,6 +118,7 @@ TEST_F(HandPointerTest, InterruptedPressesDoNotClick) {
         c.allow(false);
         world.frames(1);
         EXPECT_EQ(takeEvents(), "button down\nbutton cancelled\n") << c.what;
+        EXPECT_NE(button.state(), Selectable::State::Highlighted) << c.what;
         setTrigger(false);
         c.allow(true);
         world.frames(2);

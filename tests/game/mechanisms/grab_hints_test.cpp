@@ -309,6 +309,11 @@ TEST_F(GrabHints, CurvedLineConnectsAnItemToTheHand) {
     EXPECT_EQ(line.position(0), cup.object().position());
     EXPECT_LT(distance(line.position(99), right.grabber->object().position()), 0.02f);
     EXPECT_NEAR(line.position(50).y, 1.25f, 0.01f);
+    left.moveTo({0, 1, 0.1f}, 0.3);
+    EXPECT_LT(distance(line.position(99), left.grabber->object().position()), 0.02f);
+    left.moveTo({-1, 1, 0}, 0.3);
+    EXPECT_LT(distance(line.position(99), right.grabber->object().position()), 0.02f);
+    EXPECT_TRUE(line.isEnabled()) << "the right hand is still near";
     right.grab();
     world.frames(1);
     EXPECT_FALSE(line.isEnabled());

@@ -471,6 +471,10 @@ TEST_F(Mechanisms, LogPanelCountsRepeatedMessages) {
     for (int i = 0; i < 11; ++i) utils.Error(std::to_string(i));
     EXPECT_EQ(holder.childCount(), 10);
     EXPECT_EQ(holder.children().front()->get<Label>()->text(), "1");
+    auto& next = world.create("Room").add<VRUtils>(); // of the next room, which is built before this one ends
+    utils.object().destroyNow();
+    world.frames(2);
+    EXPECT_EQ(&VRUtils::Instance(), &next);
 }
 
 TEST_F(Mechanisms, SoundsFollowTheTimeScale) {
@@ -517,6 +521,13 @@ TEST_F(Mechanisms, CameraShakeRestoresCameraAndPlayer) {
     EXPECT_TRUE(isBack()) << "a camera that is disabled during a shake is restored";
     shake.ShakeFor(0.5f, 0.1f);
     EXPECT_TRUE(isBack()) << "a disabled camera must not start to shake";
+    eye.setActive(true);
+    auto& second = world.create("Picture").add<CameraShake>();
+    second.hestanPlayerController = player;
+    shake.ShakeFor(0.2f, 0.1f);
+    second.ShakeFor(0.4f, 0.1f);
+    world.run(0.5);
+    EXPECT_TRUE(isBack()) << "after two shakes that overlapped";
 }
 
 TEST_F(Mechanisms, RotateTowardsEndsFacingItsTarget) {

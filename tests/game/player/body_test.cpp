@@ -463,6 +463,22 @@ TEST_F(PlayerBody, HeadStopsAtWallsAndTheViewDarkensInsideObjects) {
     EXPECT_EQ(darkness(), 0) << "an item held in front of the face doesn't darken the view";
 }
 
+TEST_F(PlayerBody, ViewIsOnlyDarkInsideObjectsWhileTheGameIsPaused) {
+    SceneObject& eye = *world.find("CenterEyeAnchor");
+    world.box("Cabinet", {0, 1.6f, eye.position().z + 0.35f}, {1, 1, 0.3f});
+    auto darkness = [&](float z) { // of the view, 0 to 1
+        head->set(Pose{{0, 1.6f, z}});
+        world.run(1, frame);
+        SceneObject* cover = world.find("ScreenFader");
+        return cover ? cover->get<CanvasGroup>()->alpha : 0;
+    };
+    EXPECT_EQ(darkness(0.11f), 0) << "close to the cabinet";
+    world.clock.scale = 0;
+    EXPECT_EQ(darkness(0), 0);
+    EXPECT_NEAR(darkness(0.3f), 0.95f, 0.01f);
+    EXPECT_EQ(darkness(0), 0);
+}
+
 // The cabinet stops the ball that follows the head, but not the head.
 TEST_F(PlayerBody, ViewStopsAtTheWallBehindACabinetWithoutAJump) {
     world.box("Wall", {0, 1.5f, 1.1f}, {6, 3, 0.2f}).setTag("World");
@@ -584,9 +600,11 @@ TEST_F(PlayerBody, SitsDownAndStandsUpInEveryWay) {
         hands[1]->set(Control::SecondaryButton, 0);
         EXPECT_LT(highest, 0.01f) << "seated players don't jump";
         if (method == 0) {
+            sit.trackingYOffset = -0.2f; // by a script, for the next player
             hands[0]->set(Control::Primary2DAxis, Vector2(0, 1));
             world.frames(3, frame);
             hands[0]->set(Control::Primary2DAxis, Vector2(0));
+            sit.trackingYOffset = -0.3f;
         } else if (method == 1) {
             part<PlayerTeleport>().TeleportPlayer({5, 0, 5}, noRotation);
         } else {

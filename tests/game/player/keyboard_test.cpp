@@ -75,6 +75,44 @@ TEST_F(Keyboards, KeysTypeAtTheCaret) {
     press(*keys["c"]);
     EXPECT_EQ(password.text(), "c");
     EXPECT_EQ(field.text(), "aAb c") << "the password was typed into the name";
+    keyboard.PressKey(".com");
+    world.frames(1);
+    press(*keys["b"]);
+    EXPECT_EQ(password.text(), "c.comb");
+}
+
+TEST_F(Keyboards, StaysOpenUntilNoFieldHasTheFocus) {
+    auto& keyboard = element("Keyboard", {0, 0}, {200, 60}).add<VRKeyboard>();
+    InputField& code = makeField("Code", {0, 50});
+    for (InputField* one : {&field, &code})
+        one->object().add(classOf<VRTextInput>(), [&](Component& c) {
+            static_cast<VRTextInput&>(c).AttachedKeyboard = keyboard;
+            static_cast<VRTextInput&>(c).DeactivateKeyboardOnDeselect = true;
+        });
+    keyboard.object().setActive(false);
+    for (float timeScale : {1.0f, 0.0f}) { // menus are also used in a pause
+        world.clock.scale = timeScale;
+        for (InputField* one : {&code, &field, &code}) {
+            press(one->object());
+            world.run(0.2);
+            EXPECT_TRUE(keyboard.object().isActive());
+            EXPECT_EQ(keyboard.AttachedInputField, one);
+        }
+        keyboard.AttachToInputField(&field); // as a new field does
+        code.DeactivateInputField();
+        world.frames(1);
+        EXPECT_FALSE(keyboard.object().isActive()) << timeScale;
+    }
+    world.clock.scale = 1;
+    for (SceneObject* panel : {&code.object(), &canvas.object()}) { // the second one also contains the keyboard
+        press(code.object());
+        world.run(0.2);
+        EXPECT_TRUE(keyboard.object().isActive());
+        panel->setActive(false);
+        EXPECT_FALSE(keyboard.object().isActive());
+        panel->setActive(true);
+        EXPECT_FALSE(keyboard.object().isActive());
+    }
 }
 
 TEST_F(Keyboards, RichKeyboardRefusesInputThatTheFieldDoesNotAllow) {
@@ -141,6 +179,11 @@ TEST_F(Keyboards, RichKeyboardRefusesInputThatTheFieldDoesNotAllow) {
     keyboard.MoveCaretUp(INT32_MAX); // scripts use it to move to the end
     world.frames(1);
     EXPECT_EQ(field.caretPosition(), 3);
+    field.setCaretPosition(1);
+    for (const char* key : {"b", "c"}) keyboard.PressKey(key); // in the same frame, as scripts can
+    EXPECT_EQ(field.text(), "abc7a");
+    for (const char* key : {"del", "del"}) keyboard.PressKey(key);
+    EXPECT_EQ(field.text(), "a7a");
 
     // The keyboard is closed while a key is held. The key can be pressed again afterwards.
     keyboard.OnEnterKeyBorder();

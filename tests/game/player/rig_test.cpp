@@ -404,6 +404,7 @@ TEST_F(Rig, TeleportsOnlyToValidTargets) {
     PlayerMovement::afterTeleport->add([&] { events += "after "; });
 
     SceneObject& target = world.box("Target", {0, 0.1f, 2}, {1, 0.2f, 1});
+    Ref<TeleportDestination> aimedAt;
     auto aimAndGo = [&] {
         events.clear();
         body->setPosition({0, 0, 0});
@@ -412,6 +413,7 @@ TEST_F(Rig, TeleportsOnlyToValidTargets) {
         aim.setPose({0, 1.4f, 0.3f}, euler(35, 0, 0));
         left = {0, 1};
         world.frames(6, frame);
+        aimedAt = teleport.DestinationObject;
         left = {0, 0};
         world.run(0.5, frame);
         return length(Vector3(place().x, 0, place().z)) > 0.5f;
@@ -455,9 +457,12 @@ TEST_F(Rig, TeleportsOnlyToValidTargets) {
     EXPECT_TRUE(aimAndGo());
     EXPECT_LT(distance(place(), {5, 0, 5}), 0.05f);
     EXPECT_NEAR(body->eulerAngles().y, 90, 0.5f);
+    EXPECT_EQ(aimedAt, &destination);
+    EXPECT_EQ(teleport.DestinationObject, &destination);
     teleport.TeleportPlayer({1, 0, 1}, noRotation);
     world.run(0.5, frame);
     EXPECT_EQ(arrivals, 1) << "a teleport elsewhere doesn't count";
+    EXPECT_FALSE(teleport.DestinationObject);
     EXPECT_EQ(world.settings->whole("LocomotionSelection", -1), 0);
 }
 

@@ -105,11 +105,14 @@ TEST_F(TouchTest, EveryStartEventHasItsEndEvent) {
          },
          "began 0 world began 1 world pinchStart dragStart (160,100)(220,100) tap ended 0 dragEnd ended 1 pinchEnd"},
     };
-    for (auto& c : cases) {
-        c.play();
-        world.frames(2);
-        EXPECT_EQ(takeEvents(), c.expected) << c.what;
-        EXPECT_EQ(manager.GetActiveTouchCount(), 0) << c.what;
+    for (float timeScale : {1.0f, 0.0f}) { // also in a pause
+        world.clock.scale = timeScale;
+        for (auto& c : cases) {
+            c.play();
+            world.frames(2);
+            EXPECT_EQ(takeEvents(), c.expected) << c.what << " at " << timeScale;
+            EXPECT_EQ(manager.GetActiveTouchCount(), 0) << c.what;
+        }
     }
     EXPECT_FLOAT_EQ(pinch, 2);
 }
@@ -247,6 +250,10 @@ TEST_F(TouchTest, SwipesDoubleTapsAndRotationsAreRecognised) {
     tap({300, 100}); // elsewhere, so no double tap, but the first tap of the next one
     tap({310, 100});
     EXPECT_EQ(takeEvents(), "double");
+    world.clock.scale = 0;
+    for (int i = 0; i < 2; ++i) tap({100, 100}), world.run(0.4);
+    EXPECT_EQ(takeEvents(), "") << "two slow taps in a pause";
+    world.clock.scale = 1;
     world.run(1);
 
     float angle = 170 * toRadians;

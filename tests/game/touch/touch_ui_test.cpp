@@ -83,6 +83,20 @@ TEST_F(TouchUi, ButtonsDistinguishTapsLongPressesAndDrags) {
     object.setActive(true);
     EXPECT_EQ(object.localScale(), Vector3(1));
     EXPECT_FALSE(handler.IsPressed());
+    play(handler, "d2u");
+    object.setActive(false); // as when the release closes the panel
+    object.setActive(true);
+    EXPECT_EQ(object.localScale(), Vector3(1));
+    play(handler, "d2");
+    handler.SetVisualFeedback(false); // by a listener of the long press, for example
+    play(handler, "u2");
+    EXPECT_EQ(object.localScale(), Vector3(1));
+    handler.SetVisualFeedback(true);
+    handler.feedbackDuration = 0;
+    play(handler, "d1u5");
+    object.setLocalScale(Vector3(2)); // by a script, after the press
+    object.setActive(false);
+    EXPECT_EQ(object.localScale(), Vector3(2));
 }
 
 TEST_F(TouchUi, ScriptsAddLongPressesAndDoubleClicksAndEachTouchCountsOnce) {
@@ -223,6 +237,28 @@ TEST_F(TouchUi, QuickSetupPreparesAnEmptySceneOnce) {
     broken.createInputManager = broken.createTestObjects = false;
     broken.SetupMobileInputSystem();
     EXPECT_FALSE(broken.IsSetupCompleted());
+}
+
+TEST_F(TouchUi, ManagersDoNotKeepTheRoomThatContainsThem) {
+    world.activeScene = "room";
+    Ref<SceneObject> room(world.create("Room"));
+    SceneObject& fingers = world.create("Fingers", room);
+    fingers.add<MobileInputManager>();
+    fingers.add<InputSystemConfigurator>();
+    fingers.add<UIInteractionManager>();
+    world.frames(1);
+    world.removeScene("room");
+    EXPECT_FALSE(room);
+}
+
+TEST_F(TouchUi, InteractionsAreObservedInARoomThatIsEnteredAgain) {
+    Ref<SceneObject> former(world.create("Room"));
+    former->add<UIInteractionManager>();
+    world.frames(1);
+    auto& next = world.create("Room").add<UIInteractionManager>(); // built before the former room ends
+    former->destroyNow();
+    world.frames(1);
+    EXPECT_EQ(*UIInteractionManager::Instance, &next);
 }
 
 TEST_F(TouchUi, SelfTestPassesInACompleteScene) {
