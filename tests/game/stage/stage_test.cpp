@@ -321,6 +321,20 @@ TEST(Stage, PayloadsAreReadFromEventsAndPresets) {
     EXPECT_EQ(vm.global("lit").text(), "1");
 }
 
+TEST(Stage, BottlesPourOnlyWhileTheyAreTilted) {
+    Hall world;
+    auto& bottle = world.create("Bottle").add<WaterRegime>();
+    auto& drops = world.create("Drops", &bottle.object()).add<ParticleEffect>();
+    bottle.particle = drops;
+    for (bool isTilted : {false, true, false, true}) {
+        bottle.object().setEulerAngles({0, 0, isTilted ? 120.0f : 0.0f});
+        world.frames(1);
+        drops.clear();
+        world.run(0.5);
+        EXPECT_EQ(drops.particleCount() > 0, isTilted);
+    }
+}
+
 TEST(Stage, DecorationMoves) {
     Hall world;
     auto& wave = world.create("Wave").add<WaveObject>();
