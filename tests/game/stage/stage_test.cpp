@@ -134,8 +134,6 @@ TEST(Stage, ShotsFollowEachOtherBetweenRequestedOnes) {
             shot->length = 0.5f;
             cameras.screenCameraSets.push_back({id, format("shot {0}", id), shot, id == 1, id > 1 && id < 2 + pool});
         }
-        cameras.setEnabled(false);
-        cameras.setEnabled(true); // rebuilds the pool
         std::vector<int> seen;
         for (int i = 0; i < 200; ++i) {
             world.frames(1, 0.05f);
@@ -160,8 +158,6 @@ TEST(Stage, ShotsContinueAfterTheirControllerWasDisabled) {
     auto shot = make<Timeline>();
     shot->length = 0.5f;
     cameras.screenCameraSets = {{1, "requested", shot, false, false}, {2, "automatic", shot, false, true}};
-    cameras.setEnabled(false);
-    cameras.setEnabled(true);
     world.run(0.1);
     cameras.setEnabled(false);
     world.run(1);
@@ -182,8 +178,6 @@ TEST(Stage, ShotsCanBeRequestedBeforeTheFirstFrame) {
     auto shot = make<Timeline>();
     shot->length = 0.5f;
     cameras.screenCameraSets = {{1, "requested", shot, false, false}, {2, "automatic", shot, false, true}};
-    cameras.setEnabled(false);
-    cameras.setEnabled(true);
     cameras.StartCamera(1, 0);
     world.run(0.3);
     EXPECT_EQ(cameras.playing, 1);
