@@ -331,6 +331,17 @@ TEST_F(Surgery, APartOfThePatientFollowsSmoothly) {
     EXPECT_TRUE(tool.updateGrabbable);
 }
 
+// A dispenser gives copies of its swab.
+TEST(NasalSwab, ACopyDoesNotNeedItsOriginal) {
+    GameWorld world;
+    SceneObject& first = prop(world, "swab", {0, 1, 0});
+    world.frames(1);
+    SceneObject& copy = Template::of(first)->instantiate(world);
+    world.frames(1);
+    first.destroyNow();
+    EXPECT_TRUE(copy.get<NasalSwabController>()->_springController);
+}
+
 TEST(NasalSwab, GoesInSlidesAndComesOutTwice) {
     GameWorld world;
     Vm vm;
