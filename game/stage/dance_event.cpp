@@ -39,9 +39,10 @@ void MapChange::onStart() {
     newmaterials = {pingmu};
 }
 
-void MapChange::OnShowScore(Object*, Value) { // the panel may be inactive, so search below the roots
+void MapChange::OnShowScore(Object*, Value) { // the panel may be inactive, so `World::find` wouldn't find it
+    constexpr const char* name = "UIMainStage(Clone)";
     for (SceneObject* root : world().roots())
-        if (SceneObject* panel = root->descendant("UIMainStage(Clone)")) silderpanel = panel;
+        if (SceneObject* panel = root->name() == name ? root : root->descendant(name)) silderpanel = panel;
 }
 
 void MapChange::onFrame() {

@@ -55,6 +55,23 @@ TEST(Stage, EndOfTheDanceIsReportedOnce) {
     EXPECT_EQ(events(), "1006 1007 3002 ");
 }
 
+TEST(Stage, ScreenAlternatesWithTheScorePanel) {
+    for (bool hasParent : {false, true}) {
+        Hall world;
+        auto& dance = world.create("b0001_1").add<DanceEvent>();
+        world.create("Screen").add<MapChange>();
+        SceneObject& panel = world.create("UIMainStage(Clone)", hasParent ? &world.create("UIRoot") : nullptr);
+        panel.setActive(false);
+        world.frames(1);
+        dance.ShowActionEvent();
+        MapChange::ischange = true;
+        world.run(11);
+        EXPECT_TRUE(panel.isActive()) << hasParent;
+        world.run(10);
+        EXPECT_FALSE(panel.isActive()) << hasParent;
+    }
+}
+
 TEST(Stage, AudienceIsInterruptedOnlyByBehavioursWithLowerIds) {
     Hall world;
     content().addFolder(std::filesystem::path(SOURCE_FOLDER) / "content");
