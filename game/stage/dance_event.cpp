@@ -28,6 +28,7 @@ void DanceEvent::onFrame() {
     if (!isreturnscene) return;
     timer += world().clock.frameTime;
     if (timer < 15) return;
+    timer = 0;
     isreturnscene = false;
     Observer::Instance().Dispatch(3002);
 }

@@ -53,6 +53,9 @@ TEST(Stage, EndOfTheDanceIsReportedOnce) {
     dance.isreturnscene = true;
     world.run(16);
     EXPECT_EQ(events(), "1006 1007 3002 ");
+    dance.isreturnscene = true; // after another dance
+    world.run(14);
+    EXPECT_EQ(events(), "1006 1007 3002 ");
 }
 
 TEST(Stage, ScreenAlternatesWithTheScorePanel) {
