@@ -490,7 +490,9 @@ private:
         Object* object = value.kind() == Value::Kind::Object ? value.object() : nullptr;
         if (!object) return value;
         if (auto found = copies.find(object); found != copies.end()) return Value(found->second);
-        if (auto* part = dynamic_cast<SceneObject*>(object); part && part->isHidden) return Value();
+        auto* component = dynamic_cast<Component*>(object);
+        auto* part = component ? &component->object() : dynamic_cast<SceneObject*>(object);
+        if (part && part->isHidden) return Value();
         // Counted objects in fields belong to the tree and are copied too, unless they are assets.
         const Class& type = classOf(*object);
         bool isOwned = dynamic_cast<Counted*>(object) && !dynamic_cast<Asset*>(object);
