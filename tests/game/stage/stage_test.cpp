@@ -339,6 +339,7 @@ TEST(Stage, BottlesPourOnlyWhileTheyAreTilted) {
     Hall world;
     auto& bottle = world.create("Bottle").add<WaterRegime>();
     auto& drops = world.create("Drops", &bottle.object()).add<ParticleEffect>();
+    drops.stop();
     bottle.particle = drops;
     for (bool isTilted : {false, true, false, true}) {
         bottle.object().setEulerAngles({0, 0, isTilted ? 120.0f : 0.0f});
