@@ -22,7 +22,7 @@ public:
     void setLayerOfTree(int layer);
     uint32_t layerBit() const { return 1u << theLayer; }
     bool isStatic = false;
-    bool isHidden = false;       // asks editors not to list the object; it stays visible in the game
+    bool isHidden = false;       // not listed by editors, nor copied with its parent; it stays visible in the game
     std::string sceneName;       // for roots: the scene that they were loaded with
     bool survivesScenes = false; // for roots: stays when another scene replaces its own
 

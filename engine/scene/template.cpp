@@ -442,7 +442,8 @@ bool readLayerNames(JsonReader& reader, const Type& type, void* at, const Json& 
     return true;
 }
 
-// Copies an object and all below it, with the stored fields. References within the tree refer to the copies.
+// Copies an object and all below it, with the stored fields. References within the tree refer to the copies. Hidden
+// objects belong to the component that has made them, so the copy's component makes its own.
 class Copier {
 public:
     explicit Copier(World& world) : world(world) {}
@@ -466,7 +467,7 @@ public:
             copies[c] = &twin;
         }
         for (SceneObject* child : from.children())
-            if (!child->ending) copy(*child, &to);
+            if (!child->ending && !child->isHidden) copy(*child, &to);
         return to;
     }
 
@@ -489,6 +490,9 @@ private:
         Object* object = value.kind() == Value::Kind::Object ? value.object() : nullptr;
         if (!object) return value;
         if (auto found = copies.find(object); found != copies.end()) return Value(found->second);
+        auto* component = dynamic_cast<Component*>(object);
+        auto* part = component ? &component->object() : dynamic_cast<SceneObject*>(object);
+        if (part && part->isHidden) return Value();
         // Counted objects in fields belong to the tree and are copied too, unless they are assets.
         const Class& type = classOf(*object);
         bool isOwned = dynamic_cast<Counted*>(object) && !dynamic_cast<Asset*>(object);

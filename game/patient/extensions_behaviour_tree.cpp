@@ -284,7 +284,7 @@ void ExtensionsBehaviourTree::OnNpcPunch() {
 DESCRIBE(ExtensionsBehaviourTree, ScriptedEntity) {
     using Text = const std::string&;
     constructor<>();
-    field<&Self::luaObject>("LuaObject");
+    field<&Self::luaObject>("LuaObject").isStored = false; // a copy is another entity, with a table of its own
     FIELDS(IsPatient, mouthCenter);
     METHODS(SetLuaObject, GetLuaObject, GetUID, GetNpcLuaObject, SetBlackboardVariable);
     method<Args<Text>::of<Value, Self>(&Self::GetBlackboardVariable)>("GetBlackboardVariable");

@@ -27,6 +27,7 @@ void AccessoryDetectPoint::makeRing(Loading& loaded) {
     if (!ring) return logError("Failed to load NearRingHelper template: " + loaded.failure);
     SceneObject& made = ring->instantiate(world(), &object());
     made.setName("Near Ring Helper");
+    made.isHidden = true; // so that a copy of the patient makes its own
     made.setLocalPose(RingHelperOffset, euler(RingHelperRot));
     rh = made.get<NearRingHelper>();
 }

@@ -93,6 +93,7 @@ SteppedTask Breakable::prepare(const Ref<Renderer>& renderer, const Keep<Mesh>& 
         auto* body = object().get<Body>();
         SceneObject& shard = world().create("Shard", &renderer->object());
         shard.setActive(false);
+        shard.isHidden = true;
         shard.setLayer(renderer->object().layer());
         auto& shown = shard.add<MeshRenderer>();
         shown.setSharedMesh(shownMesh);

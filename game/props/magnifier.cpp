@@ -40,13 +40,25 @@ void MagnifierController::copyMaterial() {
 
 void MagnifierController::setUsed(bool on) {
     isUsed = on;
-    count(on && isActive());
+    if (!on) releaseTexture();
+    else if (isActive()) MagnifierOpaqueTexture::SetIsEnabled(true);
     if (magnifierMaterial) magnifierMaterial->setFloat("_EnableMagnifierOpaqueTexture", on);
 }
 
-void MagnifierController::count(bool counts) {
-    if (std::exchange(isCounted, counts) != counts)
-        *MagnifierOpaqueTexture::users = std::max(*MagnifierOpaqueTexture::users + (counts ? 1 : -1), 0);
+void MagnifierController::onEnable() {
+    if (isUsed) MagnifierOpaqueTexture::SetIsEnabled(true);
+}
+
+void MagnifierController::onDisable() {
+    if (isUsed) releaseTexture();
+}
+
+// Disables the texture unless another magnifier uses it.
+void MagnifierController::releaseTexture() {
+    bool isNeeded = false;
+    world().each<MagnifierController>(
+        [&](const MagnifierController& other) { isNeeded |= &other != this && other.isUsed && other.isActive(); });
+    MagnifierOpaqueTexture::SetIsEnabled(isNeeded);
 }
 
 // Both eyes enlarge around the same direction, from the middle of the head to the lens. If each used its own direction,

@@ -7,14 +7,14 @@
 // Provides magnifiers with a picture of all opaque objects, while at least one magnifier is in use.
 class MagnifierOpaqueTexture : public engine::RenderFeature {
 public:
-    static inline engine::PerWorld<int> users; // number of magnifiers in use
-    static bool IsEnabled() { return *users > 0; }
-    static void SetIsEnabled(bool enabled) { users = enabled ? std::max(*users, 1) : 0; }
+    static bool IsEnabled() { return *isEnabled; }
+    static void SetIsEnabled(bool enabled) { isEnabled = enabled; }
 
     void create() override;
     void addPasses(engine::PassList& passes, engine::Camera& camera) override;
 
 private:
+    static inline engine::PerWorld<bool> isEnabled;
     engine::Keep<engine::RenderPass> copyPass;
 };
 
@@ -29,15 +29,14 @@ public:
 
     void onStart() override;
     void onBeforeRender() override;
-    void onEnable() override { count(isUsed); }
-    void onDisable() override { count(false); }
+    void onEnable() override;
+    void onDisable() override;
 
 private:
     DESCRIBED;
     void setUsed(bool on);
     void copyMaterial();
-    void count(bool counts);
+    void releaseTexture();
     engine::Ref<engine::Camera> xrCamera;
     bool isUsed = false;
-    bool isCounted = false; // included in `users`; false while the magnifier is inactive
 };

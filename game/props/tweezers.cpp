@@ -25,6 +25,7 @@ void TweezersController::onCreate() {
 }
 
 void TweezersController::onStart() {
+    listenToClamp(true); // again, because scripts may have set `clampGrabber` after `onEnable`
     if (selfGrabbable) selfGrabbable->ParentHandModel = false;
     auto hand = [&](const char* name) {
         SceneObject* found = world().find(name);

@@ -290,6 +290,7 @@ DESCRIBE(Plastrel_Model::SeamThread, Object) {
     property<&Self::percent>("progress");
 }
 DESCRIBE(Plastrel_Model::HistoryRecord, Record) { FIELDS(vertices, triangles, normals, uvs, restore); }
+DESCRIBE(Plastrel_Model::MaskData, Record) { FIELDS(maskValue, x, y); }
 
 // Lets scripts change the offsets in place. Empty offsets are null for them.
 template <Vertices Plastrel_Model::*offsets> static void readInPlace(Field& field) {
@@ -317,7 +318,7 @@ DESCRIBE(Plastrel_Model, Component) {
     replaceBetweenPasses<&Self::initialModelData>(field<&Self::initialModelData>("initialModelData"));
     FIELDS(bakeOriVerticesData, bakeModelNormalData, bakeHeightmapComp, raiseLimitCollider, lowerLimitCollider,
            enableRaiseLimit, enableLowerLimit, is_sculpting, highMap, highMapScale, maskTex, channelMask, maskArea,
-           subMeshes);
+           maskDatas, subMeshes);
     field<&Self::sculptingWeights>("sculptingWeights").type = &synchronizedList<std::vector<float>>();
     FIELDS(subMeshList, subMeshMask);
     field<&Self::verticesMask>("verticesMask").type = &synchronizedList<std::vector<bool>>();

@@ -65,6 +65,10 @@ public:
         std::vector<engine::Vector2> uvs;
         bool restore = false;
     };
+    struct MaskData {
+        float maskValue = 0;
+        int x = 0, y = 0;
+    };
 
     // For larger models, angle-based normals are calculated only at the end of a stroke.
     static constexpr size_t maxNormalsInPass = 9999;
@@ -81,8 +85,9 @@ public:
     float highMapScale = 1;
     engine::Keep<engine::Texture> maskTex;
     MaskChannel channelMask = MaskChannel::All;
-    MaskArea maskArea = MaskArea::All; // side of the mask that strokes may change
-    std::vector<SubMesh> subMeshes;    // vertices inside and outside the mask
+    MaskArea maskArea = MaskArea::All;            // side of the mask that strokes may change
+    std::vector<std::vector<MaskData>> maskDatas; // unused; kept for existing content
+    std::vector<SubMesh> subMeshes;               // vertices inside and outside the mask
     std::vector<float> sculptingWeights;
     std::vector<engine::Keep<Plastrel_SubMesh>> subMeshList;
     int subMeshMask = 0;

@@ -28,6 +28,7 @@ void DanceEvent::onFrame() {
     if (!isreturnscene) return;
     timer += world().clock.frameTime;
     if (timer < 15) return;
+    timer = 0;
     isreturnscene = false;
     Observer::Instance().Dispatch(3002);
 }
@@ -39,9 +40,10 @@ void MapChange::onStart() {
     newmaterials = {pingmu};
 }
 
-void MapChange::OnShowScore(Object*, Value) { // the panel may be inactive, so search below the roots
+void MapChange::OnShowScore(Object*, Value) { // the panel may be inactive, so `World::find` wouldn't find it
+    constexpr const char* name = "UIMainStage(Clone)";
     for (SceneObject* root : world().roots())
-        if (SceneObject* panel = root->descendant("UIMainStage(Clone)")) silderpanel = panel;
+        if (SceneObject* panel = root->name() == name ? root : root->descendant(name)) silderpanel = panel;
 }
 
 void MapChange::onFrame() {

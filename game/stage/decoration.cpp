@@ -20,15 +20,15 @@ void WaterRegime::onStart() {
 }
 
 void WaterRegime::onFrame() {
-    if (angle(object().up(), worldYAxis) <= 85) return;
-    timer -= world().clock.frameTime;
-    if (timer < 0) {
-        if (particle) particle->stop();
+    bool wasTilted = std::exchange(isTilted, angle(object().up(), worldYAxis) > 85);
+    if (isTilted) timer -= world().clock.frameTime;
+    if (!isTilted || timer < 0) {
+        if (particle && wasTilted) particle->stop();
         return;
     }
     water = 0.22f - 0.59f * (1 - clamp(timer / 5, 0, 1));
     if (material) material->setFloat("_HeightFactor", water);
-    if (particle && !particle->isPlaying()) particle->play();
+    if (particle && !(wasTilted && particle->isPlaying())) particle->play();
 }
 
 void WaveObject::onFrame() {

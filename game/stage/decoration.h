@@ -24,6 +24,9 @@ public:
     float timer = 5; // seconds of pouring left
     void onStart() override;
     void onFrame() override;
+
+private:
+    bool isTilted = false; // in the latest frame
 };
 
 // Makes its object sway between two rotations.

@@ -7,9 +7,6 @@ void ScreenCameraSet::StartCamera() {
 }
 
 void ScreenCameraController::onEnable() {
-    randomPool.clear();
-    for (const ScreenCameraSet& set : screenCameraSets)
-        if (set.randomPool && set.timelineAsset) randomPool.push_back(set.id);
     if (hasStarted) NextCamera(); // the last shot may have ended while this component was disabled
 }
 
@@ -34,11 +31,14 @@ std::string ScreenCameraController::GetPlayingCameraName() const {
 
 // Starts a random shot, if possible a different one from the last.
 void ScreenCameraController::NextCamera() {
-    if (playing) return;
-    std::vector<int> others;
-    for (int id : randomPool)
-        if (id != lastPlay) others.push_back(id);
-    if (others.empty()) others = randomPool;
+    if (playing || !isActive()) return;
+    std::vector<int> all, others;
+    for (const ScreenCameraSet& set : screenCameraSets) {
+        if (!set.randomPool || !set.timelineAsset) continue;
+        all.push_back(set.id);
+        if (set.id != lastPlay) others.push_back(set.id);
+    }
+    if (others.empty()) others = all;
     if (!others.empty()) StartCamera(others[size_t(chance().range(0, int(others.size())))], 0);
 }
 

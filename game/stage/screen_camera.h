@@ -23,7 +23,6 @@ public:
     std::vector<engine::Vector3> playerPositions;
     engine::Ref<engine::SceneObject> playerCamera;
     int playing = 0, lastPlay = 0; // ids of the current and the last shot, or 0
-    std::vector<int> randomPool;
 
     void StartCamera(int id, int position); // positions count from 1; 0 leaves the player's camera where it is
     void NextCamera();
@@ -33,7 +32,6 @@ public:
     void onCreate() override { Instance = this; }
     void onEnable() override;
     void onStart() override;
-    void onDisable() override { randomPool.clear(); }
 
 private:
     const ScreenCameraSet* find(int id) const;

@@ -119,6 +119,7 @@ TEST(BehaviourBridge, ReadsValuesFromTheScripts) {
         EXPECT_TRUE(hot >= 39 && hot <= 49 && hot == std::floor(hot)) << hot;
         EXPECT_TRUE(well == 35 || well == 36) << well;
     }
+    EXPECT_EQ(s.calls("engine.Instantiate(b.object):DestroyNow()"), ""); // the original stays
     EXPECT_EQ(s.calls("b:OnDestroy()"), "on_destroy()");
     EXPECT_FALSE(s.bridge.GetLuaObject());
 }

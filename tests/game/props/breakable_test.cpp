@@ -164,6 +164,21 @@ TEST(Fracture, PiecesDestroyedDuringTheCuttingAreMissingLater) {
     EXPECT_EQ(std::pair(taken, left), std::pair(2, 6));
 }
 
+TEST(Fracture, ACopyBreaksLikeItsOriginal) {
+    GameWorld world;
+    SceneObject& pot = world.box("Pot", {0, 1, 0}, Vector3(0.2f), 0.4f);
+    pot.add<MeshRenderer>().setSharedMesh(Mesh::box(Vector3(0.2f)));
+    pot.add<Breakable>();
+    world.frames(20); // the pieces are ready
+    SceneObject& copy = Template::of(pot)->instantiate(world);
+    world.frames(20);
+    EXPECT_EQ(copy.childCount(), pot.childCount());
+    copy.get<Breakable>()->Demolish(copy.position());
+    int pieces = 0;
+    world.each<Body>([&](Body& body) { pieces += body.object().name() == "Shard" && body.isActive(); });
+    EXPECT_EQ(pieces, 8);
+}
+
 // Only the first object with a mesh is cut; later ones reuse its pieces.
 TEST(Fracture, ObjectsWithTheSameMeshBreakAlike) {
     auto piecesOf = [](int number) {

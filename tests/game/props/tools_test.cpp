@@ -299,6 +299,9 @@ TEST(Tools, EachMagnifierHasItsOwnCentre) {
     EXPECT_FALSE(MagnifierOpaqueTexture::IsEnabled());
     lenses[1]->object().setActive(true);
     EXPECT_TRUE(MagnifierOpaqueTexture::IsEnabled());
+    MagnifierOpaqueTexture::SetIsEnabled(false); // by a script
+    lenses[1]->EnableMagnifierOpaqueTexture();
+    EXPECT_TRUE(MagnifierOpaqueTexture::IsEnabled());
     lenses[1]->object().destroy();
     world.frames(1);
     EXPECT_FALSE(MagnifierOpaqueTexture::IsEnabled());

@@ -220,6 +220,17 @@ TEST_F(Surgery, EarwaxIsLiftedOutAutomatically) {
     EXPECT_LT(distance(wax.position(), tweezers.clampPoint->position()), 0.005f);
 }
 
+TEST(Tweezers, NoticeWhatAGrabberThatAScriptHasSetClamps) {
+    GameWorld world;
+    SceneObject& tool = world.create("Tool");
+    auto& tweezers = tool.add<TweezersController>();
+    tweezers.clampGrabber = world.create("Tips", &tool).add<Grabber>();
+    world.frames(1);
+    tweezers.UpdateClampingValue(0.5f);
+    tweezers.clampGrabber->GrabGrabbable(&world.item("Splinter", {0, 0, 0}), false, nullptr);
+    EXPECT_EQ(tweezers.ExactClampValue(), 0.5f);
+}
+
 TEST_F(Surgery, APimpleIsReleasedOnce) {
     vm.run("told = 0 hotfix(Observer, 'Dispatch', function(_, id) if id == 96004 then told = told + 1 end end)");
     SceneObject& pimple = player.world.item("Pimple", {0, 1, 2}, Vector3(0.01f)).object();
@@ -318,6 +329,17 @@ TEST_F(Surgery, APartOfThePatientFollowsSmoothly) {
     tool.updateGrabbable = false; // scripts let only the wart move the tweezers
     wart.destroyNow();
     EXPECT_TRUE(tool.updateGrabbable);
+}
+
+// A dispenser gives copies of its swab.
+TEST(NasalSwab, ACopyDoesNotNeedItsOriginal) {
+    GameWorld world;
+    SceneObject& first = prop(world, "swab", {0, 1, 0});
+    world.frames(1);
+    SceneObject& copy = Template::of(first)->instantiate(world);
+    world.frames(1);
+    first.destroyNow();
+    EXPECT_TRUE(copy.get<NasalSwabController>()->_springController);
 }
 
 TEST(NasalSwab, GoesInSlidesAndComesOutTwice) {

@@ -53,6 +53,26 @@ TEST(Stage, EndOfTheDanceIsReportedOnce) {
     dance.isreturnscene = true;
     world.run(16);
     EXPECT_EQ(events(), "1006 1007 3002 ");
+    dance.isreturnscene = true; // after another dance
+    world.run(14);
+    EXPECT_EQ(events(), "1006 1007 3002 ");
+}
+
+TEST(Stage, ScreenAlternatesWithTheScorePanel) {
+    for (bool hasParent : {false, true}) {
+        Hall world;
+        auto& dance = world.create("b0001_1").add<DanceEvent>();
+        world.create("Screen").add<MapChange>();
+        SceneObject& panel = world.create("UIMainStage(Clone)", hasParent ? &world.create("UIRoot") : nullptr);
+        panel.setActive(false);
+        world.frames(1);
+        dance.ShowActionEvent();
+        MapChange::ischange = true;
+        world.run(11);
+        EXPECT_TRUE(panel.isActive()) << hasParent;
+        world.run(10);
+        EXPECT_FALSE(panel.isActive()) << hasParent;
+    }
 }
 
 TEST(Stage, AudienceIsInterruptedOnlyByBehavioursWithLowerIds) {
@@ -134,8 +154,6 @@ TEST(Stage, ShotsFollowEachOtherBetweenRequestedOnes) {
             shot->length = 0.5f;
             cameras.screenCameraSets.push_back({id, format("shot {0}", id), shot, id == 1, id > 1 && id < 2 + pool});
         }
-        cameras.setEnabled(false);
-        cameras.setEnabled(true); // rebuilds the pool
         std::vector<int> seen;
         for (int i = 0; i < 200; ++i) {
             world.frames(1, 0.05f);
@@ -160,8 +178,6 @@ TEST(Stage, ShotsContinueAfterTheirControllerWasDisabled) {
     auto shot = make<Timeline>();
     shot->length = 0.5f;
     cameras.screenCameraSets = {{1, "requested", shot, false, false}, {2, "automatic", shot, false, true}};
-    cameras.setEnabled(false);
-    cameras.setEnabled(true);
     world.run(0.1);
     cameras.setEnabled(false);
     world.run(1);
@@ -182,8 +198,6 @@ TEST(Stage, ShotsCanBeRequestedBeforeTheFirstFrame) {
     auto shot = make<Timeline>();
     shot->length = 0.5f;
     cameras.screenCameraSets = {{1, "requested", shot, false, false}, {2, "automatic", shot, false, true}};
-    cameras.setEnabled(false);
-    cameras.setEnabled(true);
     cameras.StartCamera(1, 0);
     world.run(0.3);
     EXPECT_EQ(cameras.playing, 1);
@@ -319,6 +333,21 @@ TEST(Stage, PayloadsAreReadFromEventsAndPresets) {
         for i, on in ipairs(flash.lightList) do if on then lit = lit .. i end end
     )");
     EXPECT_EQ(vm.global("lit").text(), "1");
+}
+
+TEST(Stage, BottlesPourOnlyWhileTheyAreTilted) {
+    Hall world;
+    auto& bottle = world.create("Bottle").add<WaterRegime>();
+    auto& drops = world.create("Drops", &bottle.object()).add<ParticleEffect>();
+    drops.stop();
+    bottle.particle = drops;
+    for (bool isTilted : {false, true, false, true}) {
+        bottle.object().setEulerAngles({0, 0, isTilted ? 120.0f : 0.0f});
+        world.frames(1);
+        drops.clear();
+        world.run(0.5);
+        EXPECT_EQ(drops.particleCount() > 0, isTilted);
+    }
 }
 
 TEST(Stage, DecorationMoves) {
