@@ -37,18 +37,22 @@ void HeadCollisionFade::onContactBegin(const Contact& contact) {
 
 void HeadCollisionFade::onContactEnd(const Contact& contact) { cols -= int(std::erase(collisions, contact.collider)); }
 
+// While the game is paused, the ball stays behind and still touches what the head has left.
+bool HeadCollisionFade::isAtHead(const Collider& touched) const {
+    if (world().clock.frameTime > 0 || !DistanceTransform) return true;
+    constexpr float near = 0.05f; // metres; so close to an object, the view is also dark while the game runs
+    Vector3 ball = object().position(), offset = DistanceTransform->position() - ball;
+    return bool(
+        nearestHit(ball, offset, length(offset) + near, allLayers, [&](Collider& c) { return &c == &touched; }));
+}
+
 void HeadCollisionFade::onAfterFrame() {
-    const Clock& clock = world().clock;
     bool counts = !CheckOnlyIfHMDActive || InputBridge::Instance().HMDActive;
-    bool touching = counts && std::any_of(collisions.begin(), collisions.end(), [&](auto& c) {
-                        if (!c || !c->isActive()) return false;
-                        if (clock.frameTime > 0 || !DistanceTransform) return true;
-                        Vector3 head = DistanceTransform->position(); // while the game is paused, the ball stays behind
-                        return distance(c->closestPoint(head), head) < 1e-4f;
-                    });
+    bool touching = counts && std::any_of(collisions.begin(), collisions.end(),
+                                          [this](auto& c) { return c && c->isActive() && isAtHead(*c); });
     FadeDistance = touching && DistanceTransform ? distance(object().position(), DistanceTransform->position()) : 0;
     if (!fader) return;
-    float step = clock.unscaledFrameTime * FadeSpeed;
+    float step = world().clock.unscaledFrameTime * FadeSpeed;
     if (FadeDistance > FadeOutDistance) currentFade = clamp(currentFade + step, MinFade, MaxFade);
     else currentFade = std::max(currentFade - step, 0.0f);
     if (currentFade == lastFade) return;

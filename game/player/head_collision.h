@@ -25,6 +25,7 @@ public:
 private:
     DESCRIBED;
     bool isIgnored(const engine::Contact& contact) const;
+    bool isAtHead(const engine::Collider& touched) const;
     engine::Ref<ScreenFader> fader;
     int cols = 0; // size of `collisions`
     float currentFade = 0, lastFade = 0;

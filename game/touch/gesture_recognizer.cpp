@@ -1,5 +1,6 @@
 #include "game/touch/gesture_recognizer.h"
 
+#include <algorithm>
 #include <cmath>
 
 using namespace engine;
@@ -17,6 +18,7 @@ void GestureRecognizer::ConfigureDoubleTapSettings(float timeWindow, float dista
 
 void GestureRecognizer::onFrame() {
     if (*Instance != this) return; // a duplicate that is about to be destroyed
+    time += std::min(world().clock.unscaledFrameTime, world().maxFrameTime); // a double tap may span a slow frame
     auto touches = world().part<Input>().touches();
     if (touches.size() == 2) return followTwo(touches[0], touches[1]);
     if (touches.size() > 2) {
@@ -32,13 +34,13 @@ void GestureRecognizer::onFrame() {
 void GestureRecognizer::followOne(const Touch& touch) {
     if (touch.phase == TouchPhase::Began) {
         swipeStartPosition = touch.position;
-        swipeStartTime = now();
+        swipeStartTime = time;
         isSwipeCandidate = true;
         checkDoubleTap(touch.position);
     } else if (touch.phase == TouchPhase::Ended) {
         // A swipe starts slowly, so only its total length and duration count.
         Vector2 stroke = touch.position - swipeStartPosition;
-        bool isSwipe = isSwipeCandidate && length(stroke) >= swipeThreshold && now() - swipeStartTime < 1;
+        bool isSwipe = isSwipeCandidate && length(stroke) >= swipeThreshold && time - swipeStartTime < 1;
         isSwipeCandidate = false;
         if (!isSwipe) return;
         OnSwipeGesture->raise(normalized(stroke));
@@ -47,10 +49,10 @@ void GestureRecognizer::followOne(const Touch& touch) {
 }
 
 void GestureRecognizer::checkDoubleTap(Vector2 position) {
-    bool isSecond = waitingForSecondTap && now() - lastTapTime <= doubleTapTimeWindow &&
+    bool isSecond = waitingForSecondTap && time - lastTapTime <= doubleTapTimeWindow &&
                     distance(position, lastTapPosition) <= doubleTapDistanceThreshold;
     waitingForSecondTap = !isSecond;
-    lastTapTime = now();
+    lastTapTime = time;
     lastTapPosition = position;
     if (!isSecond) return;
     OnDoubleTap->raise(position);

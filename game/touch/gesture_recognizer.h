@@ -37,7 +37,6 @@ private:
     void followOne(const engine::Touch& touch);
     void followTwo(const engine::Touch& first, const engine::Touch& second);
     void checkDoubleTap(engine::Vector2 position);
-    double now() const { return world().clock.unscaledTime; } // the game may be paused
 
     float pinchSensitivity = 1, rotationSensitivity = 1;
     float swipeThreshold = 100;            // pixels
@@ -45,6 +44,7 @@ private:
     float doubleTapDistanceThreshold = 50; // pixels
     bool debugGestures = false;
 
+    double time = 0; // seconds; also passes while the game is paused
     engine::Vector2 lastTwoFingerCenter{0};
     float lastTwoFingerDistance = 0, lastTwoFingerAngle = 0;
     bool isTwoFingerGesture = false;

@@ -41,6 +41,9 @@ void MobileInputManager::onFrame() {
         for (auto& [key, rate] : rates) rate.thisSecond = 0;
         secondStartTime = time;
     }
+    // Touches also work while the game is paused. A slow frame must not turn a tap into a long press.
+    float passed = std::min(world().clock.unscaledFrameTime, world().maxFrameTime);
+    for (auto& [finger, data] : touchDataMap) data.secondsDown += passed;
 
     auto touches = world().part<Input>().touches(); // a copy, because listeners may change the list
     for (size_t i = 0; i < std::min(touches.size(), size_t(maxTouchCount)); ++i) {
@@ -90,7 +93,7 @@ void MobileInputManager::touchBegan(const Touch& touch) {
         return debug("[Palmvane] Touch ignored - over UI: Finger {0} at {1}", touch.finger, touch.position);
     const TouchInfo info(touch, now(), overUI);
     activeTouches[touch.finger] = info;
-    touchDataMap[touch.finger] = {touch.position, world().clock.unscaledTime};
+    touchDataMap[touch.finger] = {touch.position};
     record(touch);
 
     count();
@@ -105,7 +108,7 @@ void MobileInputManager::checkLongPress(int finger) {
     auto found = touchDataMap.find(finger);
     if (found == touchDataMap.end()) return;
     TouchData& data = found->second;
-    if (data.isLongPress || data.isDragging || secondsDown(data) < longPressDuration) return;
+    if (data.isLongPress || data.isDragging || data.secondsDown < longPressDuration) return;
     data.isLongPress = true;
     Vector2 start = data.startPosition;
     count();
@@ -165,7 +168,7 @@ void MobileInputManager::touchEnded(const Touch& touch) {
         count();
         OnLongPressEnd->raise(touch.position);
         debug("[Palmvane] Long press ended at {0}", touch.position);
-    } else if (touch.phase != TouchPhase::Canceled && secondsDown(data) < tapTimeout &&
+    } else if (touch.phase != TouchPhase::Canceled && data.secondsDown < tapTimeout &&
                distance(data.startPosition, touch.position) <= dragThreshold) { // a flick may last a single frame
         count();
         OnSingleTap->raise(touch.position);

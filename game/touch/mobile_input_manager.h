@@ -94,7 +94,7 @@ private:
     bool becomeInstance();
     struct TouchData {
         engine::Vector2 startPosition{0};
-        double startTime = 0; // unscaled, because touches also work while the game is paused
+        float secondsDown = 0;
         bool isDragging = false, isLongPress = false;
         engine::Vector2 unreportedDelta{0}; // movement that OnDrag has not reported yet
     };
@@ -121,7 +121,6 @@ private:
     void count();
     bool mayRepeat(Repeating kind, int finger = 0);
     double now() const { return world().clock.time; }
-    double secondsDown(const TouchData& touch) const { return world().clock.unscaledTime - touch.startTime; }
     template <class... Words> void debug(std::string_view pattern, const Words&... words) const {
         if (enableDebugMode) engine::logInfo(pattern, words...);
     }

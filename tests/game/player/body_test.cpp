@@ -464,19 +464,22 @@ TEST_F(PlayerBody, HeadStopsAtWallsAndTheViewDarkensInsideObjects) {
 }
 
 TEST_F(PlayerBody, ViewIsOnlyDarkInsideObjectsWhileTheGameIsPaused) {
-    SceneObject& eye = *world.find("CenterEyeAnchor");
-    world.box("Cabinet", {0, 1.6f, eye.position().z + 0.35f}, {1, 1, 0.3f});
+    SceneObject& clay = world.create("Clay");
+    clay.setPosition({0, 1.6f, world.find("CenterEyeAnchor")->position().z + 0.35f});
+    clay.setLocalScale({1, 1, 0.3f});
+    clay.add<MeshCollider>().setMesh(Mesh::box());
     auto darkness = [&](float z) { // of the view, 0 to 1
         head->set(Pose{{0, 1.6f, z}});
         world.run(1, frame);
         SceneObject* cover = world.find("ScreenFader");
         return cover ? cover->get<CanvasGroup>()->alpha : 0;
     };
-    EXPECT_EQ(darkness(0.11f), 0) << "close to the cabinet";
+    EXPECT_EQ(darkness(0.11f), 0) << "close to the clay";
     world.clock.scale = 0;
     EXPECT_EQ(darkness(0), 0);
     EXPECT_NEAR(darkness(0.3f), 0.95f, 0.01f);
     EXPECT_EQ(darkness(0), 0);
+    EXPECT_NEAR(darkness(0.17f), 0.95f, 0.01f) << "at the same distance, the view is also dark while the game runs";
 }
 
 // The cabinet stops the ball that follows the head, but not the head.

@@ -62,6 +62,11 @@ TEST_F(TouchTest, EveryStartEventHasItsEndEvent) {
              down(0, {100, 100}), world.run(0.2), lift(0);
          },
          "began 0 world tap ended 0"},
+        {"tap during a slow frame",
+         [&] {
+             down(0, {100, 100}), world.frames(1), lift(0), world.frame(0.6f);
+         },
+         "began 0 world tap ended 0"},
         {"too slow for a tap",
          [&] {
              down(0, {100, 100}), world.run(0.4), lift(0);
