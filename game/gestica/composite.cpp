@@ -172,6 +172,11 @@ void CompositeAnimationExecutor::Stop() {
     FirstPersonAnimationExecutorBase::Stop();
 }
 
+void CompositeAnimationExecutor::Resume() {
+    FirstPersonAnimationExecutorBase::Resume();
+    for (auto& entry : active) entry.executor->Resume(); // otherwise the pause would count as elapsed time for them
+}
+
 void CompositeAnimationExecutor::PreviewAtProgress(Request request, float progress) {
     auto composite = dynamic_cast<FirstPersonCompositeAnimationConfig*>(request->Config.get());
     if (!composite) return logError("[CompositeAnimationExecutor] 预览配置不是组合动画类型");

@@ -271,6 +271,24 @@ TEST(HandAnimation, AListenerCanPauseAnAnimationAtItsEnd) {
     }
 }
 
+TEST(HandAnimation, PausesDoNotAdvanceThePartsOfAComposite) {
+    Player p;
+    auto& stab = p.add("Stab", Kind::Stab);
+    stab.DefaultDuration = 1;
+    int ends = 0;
+    stab.OnAnimationEnd.add([&] { ++ends; });
+    p.add<FirstPersonCompositeAnimationConfig>("Alone", Kind::Composite).CreateParallel({&stab});
+    p.hands.PlayAnimation("Alone");
+    p.world.run(0.4);
+    p.hands.PausePlay(Right);
+    p.world.run(2);
+    p.hands.ResumePlay(Right);
+    p.world.run(0.3);
+    EXPECT_EQ(ends, 0);
+    p.world.run(0.5);
+    EXPECT_EQ(ends, 1);
+}
+
 TEST(HandAnimation, StrikesMoveTowardsTheirTarget) {
     struct {
         Kind type;
