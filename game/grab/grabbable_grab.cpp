@@ -5,11 +5,20 @@
 #include "game/controls/input_bridge.h"
 #include "game/grab/grabbable.h"
 #include "game/grab/grabber.h"
+#include "game/grab/prop_item.h"
 #include "game/grab/rigid_grab.h"
 
 using namespace engine;
 
 namespace Hestan {
+
+// False while a hand pulls the item out of a zone that releases it only at a distance.
+static bool isFixedInZone(const Grabbable& item) {
+    if (!item.isInZone()) return false;
+    auto* prop = item.object().get<PropItem>();
+    bool isPulled = item.BeingHeld && item.GrabPhysics != GrabPhysics::None;
+    return !(isPulled && prop && prop->EnableDistanceRelease);
+}
 
 void Grabbable::GrabItem(Grabber& grabbedBy, bool forceEnable, GrabPoint* specifiedPoint) {
     if (!isHeldBy(grabbedBy)) { // scripts may call this directly
@@ -115,7 +124,7 @@ void Grabbable::continueWith(Grabber& next) {
         if (rigid && !otherHeldHandle()) {
             // A held item isn't kinematic, even if it is when released, such as a hovering robot.
             bool isMoved = GrabPhysics != Hestan::GrabPhysics::None;
-            rigid->setKinematic((wasKinematic && !isMoved) || isInZone());
+            rigid->setKinematic((wasKinematic && !isMoved) || isFixedInZone(*this));
             rigid->setUsesGravity(usedGravity);
         }
     }
@@ -372,7 +381,7 @@ void Grabbable::Release(Vector3 velocity, Vector3 angularVelocity) {
 void Grabbable::ResetGrabbing() {
     if (rigid) setPassing(*rigid, false);
     if (rigid && !otherHeldHandle()) {
-        rigid->setKinematic(wasKinematic || isInZone());
+        rigid->setKinematic(wasKinematic || isFixedInZone(*this));
         if (remoteGrabbing) rigid->setUsesGravity(usedGravity); // gravity was off during the flight
     }
     heldAs.reset(); // a hand that holds the item sets up the hold again

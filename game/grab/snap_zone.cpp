@@ -109,7 +109,9 @@ void SnapZone::updateHeld() {
     }
     Grabbable& item = *HeldItem;
     if (cachedPropItem && cachedPropItem->EnableDistanceRelease) {
-        if (distance(item.object().position(), object().position()) > cachedPropItem->ReleaseDistance) ReleaseAll();
+        bool wasDropped = !item.BeingHeld && item.LastDropTime > LastSnapTime;
+        if (wasDropped || distance(item.object().position(), object().position()) > cachedPropItem->ReleaseDistance)
+            ReleaseAll();
         return;
     }
     bool isRope = item.LinkType() != RopeLinkType::None;
