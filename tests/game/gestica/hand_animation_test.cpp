@@ -423,6 +423,23 @@ TEST(HandAnimation, AHitEndsOnlyTheCurrentPartOfASequence) {
     both.SubAnimations.clear(); // breaks the reference cycle
 }
 
+TEST(HandAnimation, AHandReturnsAlthoughACompositeOfTheOtherHandMovesItToo) {
+    Player p;
+    auto& swing = p.add("Swing", Kind::Swing);
+    swing.PositionAnimation.Enabled = true;
+    swing.PositionAnimation.EndValue = {0, 0, 0.4f};
+    p.add<FirstPersonCompositeAnimationConfig>("Both", Kind::Composite, Left).CreateParallel({&swing});
+    p.add("Punch", Kind::Punch);
+    p.add("Stab", Kind::Stab);
+    p.hands.PlayAnimation("Both", 1, 2);
+    for (const char* name : {"Punch", "Stab"}) {
+        p.hands.PlayAnimation(name, 1, 0.2f);
+        p.world.run(1);
+    }
+    p.world.run(2);
+    EXPECT_TRUE(p.isAtRest());
+}
+
 TEST(HandAnimation, BothHandsReturnWhenAScriptRemovesTheirAnimations) {
     Player p;
     auto &punch = p.add("Punch", Kind::Punch), &stab = p.add("Stab", Kind::Stab, Left);
