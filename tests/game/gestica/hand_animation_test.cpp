@@ -423,6 +423,18 @@ TEST(HandAnimation, AHitEndsOnlyTheCurrentPartOfASequence) {
     both.SubAnimations.clear(); // breaks the reference cycle
 }
 
+TEST(HandAnimation, NoFurtherPartStartsAfterAListenerHasStoppedTheComposite) {
+    Player p;
+    auto &stab = p.add("Stab", Kind::Stab), &punch = p.add("Punch", Kind::Punch);
+    stab.OnAnimationStart.add([&] { p.hands.StopAllAnimations(); });
+    punch.HandPoseOverride = make<Hestan::HandPose>();
+    p.add<FirstPersonCompositeAnimationConfig>("Both", Kind::Composite).CreateParallel({&stab, &punch});
+    p.hands.PlayAnimation("Both");
+    p.world.run(1);
+    EXPECT_FALSE(p.posed.HandPoseOverride);
+    EXPECT_TRUE(p.isAtRest());
+}
+
 TEST(HandAnimation, AHandReturnsAlthoughACompositeOfTheOtherHandMovesItToo) {
     Player p;
     auto& swing = p.add("Swing", Kind::Swing);
