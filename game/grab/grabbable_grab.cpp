@@ -5,19 +5,16 @@
 #include "game/controls/input_bridge.h"
 #include "game/grab/grabbable.h"
 #include "game/grab/grabber.h"
-#include "game/grab/prop_item.h"
 #include "game/grab/rigid_grab.h"
+#include "game/grab/snap_zone.h"
 
 using namespace engine;
 
 namespace Hestan {
 
-// False while a hand pulls the item out of a zone that releases it only at a distance.
 static bool isFixedInZone(const Grabbable& item) {
-    if (!item.isInZone()) return false;
-    auto* prop = item.object().get<PropItem>();
-    bool isPulled = item.BeingHeld && item.GrabPhysics != GrabPhysics::None;
-    return !(isPulled && prop && prop->EnableDistanceRelease);
+    bool isMoved = item.isPulledFromZone() && item.GrabPhysics != GrabPhysics::None;
+    return item.isInZone() && !(isMoved && item.snappedInto->isActive()); // a hidden zone doesn't release the item
 }
 
 void Grabbable::GrabItem(Grabber& grabbedBy, bool forceEnable, GrabPoint* specifiedPoint) {
@@ -354,7 +351,7 @@ void Grabbable::restoreBody() {
         rigid->setKinematic(false);
         if (rigid->constraints() == Freeze::All) rigid->setConstraints(Freeze::None);
     }
-    if (isInZone()) rigid->setKinematic(true); // a listener has put the item into a snap zone
+    if (isFixedInZone(*this)) rigid->setKinematic(true); // a listener has put the item into a snap zone
 }
 
 void Grabbable::throwFrom(Grabber& by) {

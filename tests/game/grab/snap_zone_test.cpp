@@ -294,6 +294,29 @@ TEST_F(SnapZones, HoldSomePropsUntilTheyArePulledFarEnough) {
     }
 }
 
+TEST_F(SnapZones, LetHandsMoveAndThrowPropsThatTheyHaveNotReleasedYet) {
+    SnapZone &other = addZone("Other", {0.3f, 1, 0.05f}), &stand = addZone("Stand", {0, 1, 0.05f});
+    Grabbable& clip = addClip();
+    clip.object().get<PropItem>()->EnableDistanceRelease = true; // beyond 1 m
+    world.frames(3);
+    stand.GrabGrabbable(&clip, true);
+    world.run(0.2);
+    right.grab();
+    right.moveTo({0.3f, 1, 0}, 0.3);
+    world.run(0.2);
+    right.release();
+    world.run(0.3);
+    expectIn(other, clip);
+    EXPECT_FALSE(stand.HeldItem);
+    right.grab();
+    right.moveTo({0.9f, 1, 0}, 0.3);
+    right.squeeze(0);
+    right.moveTo({1, 1, 0}, 0.05);
+    world.run(1);
+    expectFree(clip);
+    EXPECT_GT(clip.object().position().x, 2);
+}
+
 TEST_F(SnapZones, LetItemsHoverAgainThatHoveredBefore) {
     for (bool hovers : {false, true}) {
         SnapZone& stand = addZone("Stand", {0.5f, 1, 0});
