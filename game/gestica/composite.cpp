@@ -64,6 +64,8 @@ void CompositeAnimationExecutor::OnAnimationStart() {
 
 void CompositeAnimationExecutor::OnAnimationUpdate(float t) {
     if (!compositeConfig) return;
+    Request played = currentRequest;
+    auto isStopped = [&] { return !isPlaying || currentRequest != played; }; // by a listener
     auto isOver = [&](size_t index) { return index >= items().size() || !items()[index].IsInTimeRange(t); };
     if (t < lastTime) stopped.clear(); // the animation has started over
     lastTime = t;
@@ -77,6 +79,7 @@ void CompositeAnimationExecutor::OnAnimationUpdate(float t) {
         bool known = std::find(stopped.begin(), stopped.end(), i) != stopped.end() ||
                      std::any_of(active.begin(), active.end(), [i](auto& entry) { return entry.index == i; });
         if (!known && items()[i].AnimationConfig && items()[i].IsInTimeRange(t)) startItem(i, t);
+        if (isStopped()) return;
     }
     for (size_t i = 0; i < active.size(); ++i) {
         Active& entry = active[i];
@@ -87,6 +90,7 @@ void CompositeAnimationExecutor::OnAnimationUpdate(float t) {
         entry.BlendWeight = item.GetBlendWeight(entry.LocalTime);
         if (auto* base = baseOf(executor)) base->SetProgress(entry.LocalTime * item.PlaybackSpeed);
         executor->Update(); // a listener may stop the composite, which destroys `entry`
+        if (isStopped()) return;
     }
 }
 
@@ -170,6 +174,11 @@ bool CompositeAnimationExecutor::ShouldStopOnHit() const {
 void CompositeAnimationExecutor::Stop() {
     if (isPlaying) endItems();
     FirstPersonAnimationExecutorBase::Stop();
+}
+
+void CompositeAnimationExecutor::Resume() {
+    FirstPersonAnimationExecutorBase::Resume();
+    for (auto& entry : active) entry.executor->Resume(); // otherwise the pause would count as elapsed time for them
 }
 
 void CompositeAnimationExecutor::PreviewAtProgress(Request request, float progress) {

@@ -21,6 +21,7 @@ public:
     FirstPersonAnimationExecutorBase* GetCurrentSubAnimationExecutor() const;
 
     void Stop() override;
+    void Resume() override;
     void PreviewAtProgress(Request request, float progress) override;
     bool ShouldStopOnHit() const override;
 

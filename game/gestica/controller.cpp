@@ -8,6 +8,8 @@
 #include "game/grab/grabbable.h"
 #include "game/hands/hand_controller.h"
 
+#include <algorithm>
+
 using namespace engine;
 
 namespace Gestica {
@@ -247,6 +249,16 @@ bool FirstPersonAnimationController::RemoveExecutor(Type type, HandSide side) {
     return isHand(side) && of(side).executors.erase(type);
 }
 
+// True while an animation moves the hand. This can also be a composite of the other hand.
+bool FirstPersonAnimationController::isMoved(HandSide side) const {
+    return std::any_of(std::begin(hands), std::end(hands), [side](const Hand& hand) {
+        auto* playing = dynamic_cast<FirstPersonAnimationExecutorBase*>(hand.current.get());
+        if (!playing || !(playing->IsPlaying() || playing->IsPaused())) return false;
+        auto moved = playing->MovedHands();
+        return std::find(moved.begin(), moved.end(), side) != moved.end();
+    });
+}
+
 void FirstPersonAnimationController::RememberRest(HandSide side, bool refresh) {
     Hand& hand = of(side);
     Transform* object = HandOf(side);
@@ -264,7 +276,7 @@ void FirstPersonAnimationController::PutToRest(HandSide side) {
     if (!object || hand.restOwner != object) return; // no animation has moved the hand
     hand.rest.applyTo(*object);
     if (ArmsRoot && hand.isDisplaced) armsAtRest.applyTo(*ArmsRoot);
-    hand.isDisplaced = false;
+    hand.isDisplaced = isMoved(side); // otherwise the next animation would store the pose of another one as rest pose
 }
 
 }

@@ -96,6 +96,7 @@ private:
     Hand& of(HandSide side) { return hands[side != HandSide::Left]; }
     const Hand& of(HandSide side) const { return hands[side != HandSide::Left]; }
     void updateCurrent(Hand& hand);
+    bool isMoved(HandSide side) const;
 
     Hand hands[2];
     LocalPose armsAtStart, armsAtRest;

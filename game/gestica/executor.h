@@ -90,6 +90,7 @@ public:
     virtual void ForceComplete();
     virtual void StartRestoreToInitial();
     void RestoreToInitialAsync(float delay);
+    virtual std::vector<HandSide> MovedHands() const; // the hands that return to their rest pose at the end
 
 protected:
     // --- implemented by each kind of animation
@@ -97,7 +98,6 @@ protected:
     virtual void OnAnimationUpdate(float normalizedTime) = 0; // 0 to 1, after easing
     virtual void OnAnimationComplete() {}
     virtual void OnAnimationStop() {}
-    virtual std::vector<HandSide> MovedHands() const; // the hands that return to their rest pose at the end
 
     virtual void CompleteAnimation();
     virtual void UpdateRestoreToInitial();

@@ -80,6 +80,11 @@ bool Grabbable::canBeMoved() const {
     return rigid && !object().get<Joint>() && !isHandleOnJoint() && !attachToGrabbable;
 }
 bool Grabbable::isInZone() const { return snappedInto && snappedInto->HeldItem == this; }
+bool Grabbable::isPulledFromZone() const {
+    if (!isInZone() || !(BeingHeld || LastGrabTime > snappedInto->LastSnapTime)) return false;
+    auto* prop = object().get<PropItem>();
+    return prop && prop->EnableDistanceRelease;
+}
 
 void Grabbable::leaveZone(const Transform& zone) {
     if (object().parent() == &zone) object().setParent(nullptr);

@@ -6,10 +6,16 @@
 #include "game/grab/grabbable.h"
 #include "game/grab/grabber.h"
 #include "game/grab/rigid_grab.h"
+#include "game/grab/snap_zone.h"
 
 using namespace engine;
 
 namespace Hestan {
+
+static bool isFixedInZone(const Grabbable& item) {
+    bool isMoved = item.isPulledFromZone() && item.GrabPhysics != GrabPhysics::None;
+    return item.isInZone() && !(isMoved && item.snappedInto->isActive()); // a hidden zone doesn't release the item
+}
 
 void Grabbable::GrabItem(Grabber& grabbedBy, bool forceEnable, GrabPoint* specifiedPoint) {
     if (!isHeldBy(grabbedBy)) { // scripts may call this directly
@@ -115,7 +121,7 @@ void Grabbable::continueWith(Grabber& next) {
         if (rigid && !otherHeldHandle()) {
             // A held item isn't kinematic, even if it is when released, such as a hovering robot.
             bool isMoved = GrabPhysics != Hestan::GrabPhysics::None;
-            rigid->setKinematic((wasKinematic && !isMoved) || isInZone());
+            rigid->setKinematic((wasKinematic && !isMoved) || isFixedInZone(*this));
             rigid->setUsesGravity(usedGravity);
         }
     }
@@ -345,7 +351,7 @@ void Grabbable::restoreBody() {
         rigid->setKinematic(false);
         if (rigid->constraints() == Freeze::All) rigid->setConstraints(Freeze::None);
     }
-    if (isInZone()) rigid->setKinematic(true); // a listener has put the item into a snap zone
+    if (isFixedInZone(*this)) rigid->setKinematic(true); // a listener has put the item into a snap zone
 }
 
 void Grabbable::throwFrom(Grabber& by) {
@@ -372,7 +378,7 @@ void Grabbable::Release(Vector3 velocity, Vector3 angularVelocity) {
 void Grabbable::ResetGrabbing() {
     if (rigid) setPassing(*rigid, false);
     if (rigid && !otherHeldHandle()) {
-        rigid->setKinematic(wasKinematic || isInZone());
+        rigid->setKinematic(wasKinematic || isFixedInZone(*this));
         if (remoteGrabbing) rigid->setUsesGravity(usedGravity); // gravity was off during the flight
     }
     heldAs.reset(); // a hand that holds the item sets up the hold again

@@ -87,6 +87,8 @@ void SnapZone::DoUpdate(float, float) {
         lastUpdateTime = now;
     }
     ClosestGrabbable = cachedClosestGrabbable;
+    // The hand has let go of the item. If the item is near, the zone takes it back below.
+    if (HeldItem && !HeldItem->BeingHeld && HeldItem->isPulledFromZone()) ReleaseAll();
     // Try once for each drop: an item that was rejected is tried again only after a hand has dropped it again.
     bool isNew = ClosestGrabbable &&
                  (lastAutoSnapped != ClosestGrabbable || lastAutoSnappedDrop != ClosestGrabbable->LastDropTime);
@@ -172,6 +174,7 @@ void SnapZone::GrabGrabbable(Grabbable* given, bool sendevent) {
     }
     if (HeldItem) ReleaseAll();
     if (item && isAlive() && !HeldItem) takeFromHands(*item);
+    if (item && item->isPulledFromZone()) item->snappedInto->ReleaseAll(); // another zone
     // A listener may have moved the item elsewhere or filled the zone.
     if (!item || !isAlive() || HeldItem || item->BeingHeld || item->isInZone()) return;
     HeldItem = item;

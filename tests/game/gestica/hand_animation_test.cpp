@@ -271,6 +271,24 @@ TEST(HandAnimation, AListenerCanPauseAnAnimationAtItsEnd) {
     }
 }
 
+TEST(HandAnimation, PausesDoNotAdvanceThePartsOfAComposite) {
+    Player p;
+    auto& stab = p.add("Stab", Kind::Stab);
+    stab.DefaultDuration = 1;
+    int ends = 0;
+    stab.OnAnimationEnd.add([&] { ++ends; });
+    p.add<FirstPersonCompositeAnimationConfig>("Alone", Kind::Composite).CreateParallel({&stab});
+    p.hands.PlayAnimation("Alone");
+    p.world.run(0.4);
+    p.hands.PausePlay(Right);
+    p.world.run(2);
+    p.hands.ResumePlay(Right);
+    p.world.run(0.3);
+    EXPECT_EQ(ends, 0);
+    p.world.run(0.5);
+    EXPECT_EQ(ends, 1);
+}
+
 TEST(HandAnimation, StrikesMoveTowardsTheirTarget) {
     struct {
         Kind type;
@@ -403,6 +421,35 @@ TEST(HandAnimation, AHitEndsOnlyTheCurrentPartOfASequence) {
     EXPECT_EQ(p.world.logged("Starting Restore"), 1u);
     EXPECT_TRUE(p.isAtRest());
     both.SubAnimations.clear(); // breaks the reference cycle
+}
+
+TEST(HandAnimation, NoFurtherPartStartsAfterAListenerHasStoppedTheComposite) {
+    Player p;
+    auto &stab = p.add("Stab", Kind::Stab), &punch = p.add("Punch", Kind::Punch);
+    stab.OnAnimationStart.add([&] { p.hands.StopAllAnimations(); });
+    punch.HandPoseOverride = make<Hestan::HandPose>();
+    p.add<FirstPersonCompositeAnimationConfig>("Both", Kind::Composite).CreateParallel({&stab, &punch});
+    p.hands.PlayAnimation("Both");
+    p.world.run(1);
+    EXPECT_FALSE(p.posed.HandPoseOverride);
+    EXPECT_TRUE(p.isAtRest());
+}
+
+TEST(HandAnimation, AHandReturnsAlthoughACompositeOfTheOtherHandMovesItToo) {
+    Player p;
+    auto& swing = p.add("Swing", Kind::Swing);
+    swing.PositionAnimation.Enabled = true;
+    swing.PositionAnimation.EndValue = {0, 0, 0.4f};
+    p.add<FirstPersonCompositeAnimationConfig>("Both", Kind::Composite, Left).CreateParallel({&swing});
+    p.add("Punch", Kind::Punch);
+    p.add("Stab", Kind::Stab);
+    p.hands.PlayAnimation("Both", 1, 2);
+    for (const char* name : {"Punch", "Stab"}) {
+        p.hands.PlayAnimation(name, 1, 0.2f);
+        p.world.run(1);
+    }
+    p.world.run(2);
+    EXPECT_TRUE(p.isAtRest());
 }
 
 TEST(HandAnimation, BothHandsReturnWhenAScriptRemovesTheirAnimations) {

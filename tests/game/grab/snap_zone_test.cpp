@@ -267,6 +267,56 @@ TEST_F(SnapZones, ScaleAndDelayItemsAsTheseAsk) {
     EXPECT_EQ(stand.HeldItem, &item);
 }
 
+TEST_F(SnapZones, HoldSomePropsUntilTheyArePulledFarEnough) {
+    for (float pulled : {0.05f, 0.2f, 0.5f}) {
+        SnapZone& stand = addZone("Stand", {0, 1, 0.05f});
+        Grabbable& clip = addClip();
+        auto& prop = *clip.object().get<PropItem>();
+        prop.EnableDistanceRelease = true;
+        prop.ReleaseDistance = 0.3f;
+        world.frames(3);
+        stand.GrabGrabbable(&clip, true);
+        world.run(0.2);
+        right.grab();
+        right.moveTo({pulled, 1, 0}, 0.3);
+        world.run(0.2);
+        EXPECT_EQ(right.grabber->HeldGrabbable, &clip);
+        EXPECT_NEAR(clip.object().position().x, pulled, 0.01f) << "the item follows the hand";
+        EXPECT_EQ(bool(stand.HeldItem), pulled < 0.3f) << pulled;
+        right.release();
+        world.run(1);
+        if (pulled < 0.1f) expectIn(stand, clip);
+        else expectFree(clip);
+        clip.object().destroyNow();
+        stand.object().destroyNow();
+        right.target.setPosition({0, 1, 0});
+        world.frames(3);
+    }
+}
+
+TEST_F(SnapZones, LetHandsMoveAndThrowPropsThatTheyHaveNotReleasedYet) {
+    SnapZone &other = addZone("Other", {0.3f, 1, 0.05f}), &stand = addZone("Stand", {0, 1, 0.05f});
+    Grabbable& clip = addClip();
+    clip.object().get<PropItem>()->EnableDistanceRelease = true; // beyond 1 m
+    world.frames(3);
+    stand.GrabGrabbable(&clip, true);
+    world.run(0.2);
+    right.grab();
+    right.moveTo({0.3f, 1, 0}, 0.3);
+    world.run(0.2);
+    right.release();
+    world.run(0.3);
+    expectIn(other, clip);
+    EXPECT_FALSE(stand.HeldItem);
+    right.grab();
+    right.moveTo({0.9f, 1, 0}, 0.3);
+    right.squeeze(0);
+    right.moveTo({1, 1, 0}, 0.05);
+    world.run(1);
+    expectFree(clip);
+    EXPECT_GT(clip.object().position().x, 2);
+}
+
 TEST_F(SnapZones, LetItemsHoverAgainThatHoveredBefore) {
     for (bool hovers : {false, true}) {
         SnapZone& stand = addZone("Stand", {0.5f, 1, 0});
