@@ -81,6 +81,7 @@ void MagazineSlide::onAfterFrame() {
     if (!HeldMagazine && (HeldMagazine.identityOrNull() || magazineInPlace))
         clearMagazine(); // destroyed while attached
     giveToHand();
+    blockTool(); // a hand may have grabbed or released the tool
     if (!HeldMagazine) return;
     SceneObject& magazine = HeldMagazine->object();
     if (magazine.parent() != &object()) magazine.setParent(&object());
@@ -170,15 +171,25 @@ Routine MagazineSlide::eject(Ref<Grabbable> magazine) {
 
 void MagazineSlide::OnGrabberEnter() {
     if (HeldMagazineOutLine) HeldMagazineOutLine->setEnabled(true);
-    if (!AttachedWeapon || !HeldMagazine || !AttachedWeapon->bGrabbable) return;
-    AttachedWeapon->bGrabbable = false;
-    blocksTool = true;
+    isHandNear = true;
+    blockTool();
 }
 
 void MagazineSlide::OnGrabberEmpty() {
     if (HeldMagazineOutLine) HeldMagazineOutLine->setEnabled(false);
+    isHandNear = false;
     makeToolGrabbable();
 }
+
+// A hand at the magazine takes it instead of the tool. While no hand holds the tool, the magazine can't be taken, and
+// the tool stays grabbable.
+void MagazineSlide::blockTool() {
+    if (!isHandNear || !HeldMagazine || !AttachedWeapon || !AttachedWeapon->BeingHeld) return makeToolGrabbable();
+    if (!AttachedWeapon->bGrabbable) return;
+    AttachedWeapon->bGrabbable = false;
+    blocksTool = true;
+}
+
 void MagazineSlide::makeToolGrabbable() {
     if (std::exchange(blocksTool, false) && AttachedWeapon) AttachedWeapon->bGrabbable = true;
 }

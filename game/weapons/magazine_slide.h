@@ -37,6 +37,7 @@ private:
     void attachMagazine();
     Grabbable* detachMagazine();
     void clearMagazine();
+    void blockTool();
     void makeToolGrabbable();
     bool hasPassed(double since, float seconds) const;
     bool staysIn() const;
@@ -48,7 +49,7 @@ private:
     engine::Ref<engine::Collider> HeldCollider;
     engine::Ref<GrabberArea> grabClipArea;
     engine::Ref<Grabbable> lastDetached;
-    bool magazineInPlace = false, blocksTool = false;
+    bool magazineInPlace = false, isHandNear = false, blocksTool = false;
     double lastEjectTime = 0;
 };
 

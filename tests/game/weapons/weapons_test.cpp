@@ -510,15 +510,18 @@ TEST(Weapons, HandsTakeTheMagazineOnlyOutOfAHeldWeapon) {
             world.frames(3);
         }
         world.input->LeftGripDown = true;
-        world.frames(1);
+        left.squeeze(1);
+        world.frames(3);
         world.input->LeftGripDown = false;
-        EXPECT_EQ(left.grabber->HeldGrabbable == &magazine, isHeld);
+        EXPECT_EQ(left.grabber->HeldGrabbable, isHeld ? &magazine : &tool);
+        left.release();
     }
 }
 
 TEST(Weapons, HiddenHandsLeaveTheMagazineArea) {
     GameWorld world;
-    TestHand right{world, ControllerHand::Right, {0, 1, 0}}, left{world, ControllerHand::Left, {0, 1, 0}};
+    TestHand right{world, ControllerHand::Right, {0, 1, 0}}, left{world, ControllerHand::Left, {0, 1, 0}},
+        holder{world, ControllerHand::Right, {0, 1, 2}};
     Grabbable& tool = world.item("Tool", {0, 1, 2});
     SceneObject& socket = world.create("Socket", &tool.object());
     auto& slide = socket.add<MagazineSlide>();
@@ -529,8 +532,9 @@ TEST(Weapons, HiddenHandsLeaveTheMagazineArea) {
     region.add<SphereCollider>().setTrigger(true);
     auto& area = region.add<GrabberArea>();
     area.magazineSlide = slide;
-    tool.object().get<Body>()->setKinematic(true);
-    world.frames(5);
+    world.frames(2);
+    holder.grab();
+    world.frames(3);
     EXPECT_EQ(area.grabbersInArea.size(), 2u);
     EXPECT_FALSE(tool.bGrabbable);
     right.target.setActive(false);
