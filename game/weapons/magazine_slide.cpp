@@ -32,10 +32,15 @@ void MagazineSlide::notifyTool(void (AmmoListener::*what)()) {
 
 // --- inserting
 
+// Other tools aren't magazines, although a loaded one contains `Bullet`s.
+static bool isMagazine(const SceneObject& item) {
+    return item.inChildren<Bullet>() && !item.inChildren<MagazineSlide>() && !item.inChildren<RaycastWeapon>();
+}
+
 void MagazineSlide::onTriggerEnter(Collider& collider) {
     Grabbable* magazine = grabbableOf(collider);
     bool isHeldMagazine =
-        magazine && magazine->BeingHeld && magazine != AttachedWeapon && magazine->object().inChildren<Bullet>();
+        magazine && magazine->BeingHeld && magazine != AttachedWeapon && isMagazine(magazine->object());
     if (!isHeldMagazine || HeldMagazine || !isActive()) return;
     if (magazine == lastDetached && !hasPassed(lastEjectTime, 0.1f)) return; // the hand has just taken it out
     AttachGrabbableMagazine(magazine, &collider);

@@ -472,6 +472,16 @@ TEST(Weapons, NewMagazinesEjectThePreviousOne) {
     EXPECT_TRUE(ejected.isEnabled() && ejected.object().get<Collider>()->isEnabled());
 }
 
+TEST(Weapons, PistolsDoNotTakeEachOtherForMagazines) {
+    PistolAndMagazine w(72);
+    SceneObject& other = w.take(w.sides[0], "toy_pistol").object();
+    w.world.create("Round", &other).add<Bullet>();
+    w.push(0);
+    w.run(1);
+    EXPECT_FALSE(w.socket->HeldMagazine);
+    EXPECT_TRUE(w.magazine().BeingHeld);
+}
+
 TEST(Weapons, EjectedMagazinesKeepTheSpeedOfTheWeapon) {
     GameWorld world;
     physics().gravity = Vector3(0);
