@@ -110,6 +110,14 @@ void CameraState::CreateProjectionTypeProperty() {
 using namespace Varnholt::ObjectStateManager;
 DESCRIBE_ENUM(Varnholt::ObjectStateManager::MainPropertyType, RenderType, ProjectionType, Rendering, Stack, Environment,
               Output);
+DESCRIBE_ENUM(Varnholt::ObjectStateManager::ProjectionType, FieldOfViewAxis, FieldOfView, OrthographicSize,
+              NearClipPlane, FarClipPlane);
+DESCRIBE_ENUM(Varnholt::ObjectStateManager::RenderingType, Renderer, PostProcessing, AntiAliasing, StopNaNs, Dithering,
+              RenderShadows, Priority, OpaqueTexture, DepthTexture, CullingMask, OcclussionCulling);
+DESCRIBE_ENUM(Varnholt::ObjectStateManager::EnvironmentType, BackgroundType, BackgroundColor, UpdateMode, VolumeMask,
+              VolumeTrigger);
+DESCRIBE_ENUM(Varnholt::ObjectStateManager::OutputType, TargetTexture, TargetDisplay, TargetEye, ViewportRect,
+              HDRRendering, MASS, AllowDynamicResolution);
 DESCRIBE(Varnholt::ObjectStateManager::MainProperty, Record) {
     FIELDS(type, subType, thirdType, intValue, floatValue, boolValue, colorValue, transformValue, renderTextureValue,
            scriptableObjectValue, rectValue);

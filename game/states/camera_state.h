@@ -34,7 +34,8 @@ enum class OutputType {
 
 struct MainProperty {
     MainPropertyType type = MainPropertyType::RenderType;
-    int subType = 0, thirdType = 0;
+    int subType = 0; // a `ProjectionType`, `RenderingType`, `EnvironmentType` or `OutputType`, depending on `type`
+    int thirdType = 0;
     int intValue = 0;
     float floatValue = 0;
     bool boolValue = false;
