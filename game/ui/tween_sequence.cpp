@@ -27,6 +27,8 @@ Sequence* TweenSequence::play(bool reverse) {
         for (size_t i = 0; i + 1 < expectedValues.size(); ++i)
             if (expectedValues.back() && m_Sequence[i].movesSameAs(step)) expectedValues.back() = m_Sequence[i].end();
     }
+    // The tweens raise the events of the component and its steps, not copies, because scripts may add listeners while
+    // they play.
     m_Tween = tweens::sequence();
     std::vector<std::pair<const SequenceAnimation*, Vector4>> starts;
     for (size_t n = 0; n < m_Sequence.size(); ++n) {
@@ -39,6 +41,14 @@ Sequence* TweenSequence::play(bool reverse) {
                                        step.Target ? classOf(*step.Target).name : "null");
             continue;
         }
+        auto relay = [&](Event<>& from, Event<> SequenceAnimation::*to) {
+            from.add(*this, [this, i, to] {
+                if (i < m_Sequence.size()) (m_Sequence[i].*to).raise();
+            });
+        };
+        relay(tween->onStart, &SequenceAnimation::OnPlay);
+        relay(tween->onUpdate, &SequenceAnimation::OnUpdate);
+        relay(tween->onComplete, &SequenceAnimation::OnComplete);
         auto* valueTween = dynamic_cast<ValueTween*>(tween.get());
         starts.emplace_back(&step, valueTween->from.value_or(*step.value()));
         if (step.AddType == AddType::Join) m_Tween->join(tween);
@@ -52,9 +62,9 @@ Sequence* TweenSequence::play(bool reverse) {
     m_Tween->loops = m_Loops;
     m_Tween->loopKind = m_LoopType;
     m_Tween->delay = m_Delay;
-    m_Tween->onStart = m_OnPlay;
-    m_Tween->onUpdate = m_OnUpdate;
-    m_Tween->onComplete = m_OnComplete;
+    m_Tween->onStart.add(*this, [this] { m_OnPlay.raise(); });
+    m_Tween->onUpdate.add(*this, [this] { m_OnUpdate.raise(); });
+    m_Tween->onComplete.add(*this, [this] { m_OnComplete.raise(); });
     return m_Tween;
 }
 

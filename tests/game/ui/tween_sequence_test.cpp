@@ -172,9 +172,13 @@ TEST_F(Tweens, PointersStartATweenOnlyOnEnabledControls) {
     EXPECT_FALSE(sequence.m_Tween);
     button.setInteractable(true);
     world.click({100, 100});
+    int lateEnds = 0;
+    for (Event<>* event : {&sequence.m_OnComplete, &sequence.m_Sequence[0].OnComplete})
+        event->add([&] { ++lateEnds; }); // while it plays
     world.run(1.1);
     EXPECT_EQ(plays, 1);
     EXPECT_EQ(ends, 1);
+    EXPECT_EQ(lateEnds, 2);
     EXPECT_EQ(button.object().localScale(), Vector3(2));
 }
 
