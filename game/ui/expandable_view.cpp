@@ -43,7 +43,6 @@ void ExpandableView::Init(FillGroup func, FillGroup click) {
     headerHeight = shape.size().y;
     if (SceneObject* background = m_ExpandButton->child("background"))
         backgroundSize = background->getOrAdd<Rectangle>().sizeDelta();
-    headerModel = Template::of(*m_ExpandButton);
     SetPoolsButtonObj(m_ExpandButton);
 }
 
@@ -224,6 +223,7 @@ void ExpandableView::OnClickExpandSelectButton(int group) {
 // --- pool of headers
 
 SceneObject* ExpandableView::GetPoolsButtonObj() {
+    if (!headerModel && m_ExpandButton) headerModel = unusedCopyOf(*m_ExpandButton);
     SceneObject* found = nullptr;
     while (!found && !headerPool.empty()) {
         found = headerPool.back();

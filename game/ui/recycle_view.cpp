@@ -100,8 +100,6 @@ void RecycleView::Init(Fill func, Fill click) {
     shape.setAnchoredPosition({0, 0});
     cellW = custon_width != 0 ? custon_width : shape.size().x;
     cellH = custon_hight != 0 ? custon_hight : shape.size().y;
-    model = Template::of(*cell);
-    modelOf = cell;
     SetPoolsObj(cell);
 
     row = Spacing.x;
@@ -349,17 +347,25 @@ void RecycleView::SetActive(SceneObject* target, bool active) {
 
 // --- pool of cells
 
+Keep<Asset> RecycleView::unusedCopyOf(SceneObject& original) const {
+    SceneObject& copy = Template::of(original)->instantiate(world(), &contentRectTrans->object());
+    copy.setActive(false);
+    return Template::of(copy);
+}
+
 SceneObject* RecycleView::GetPoolsObj() {
     HOTFIX(SceneObject*, GetPoolsObj);
+    if (cell && cell != modelOf) {
+        modelOf = cell;
+        bool isPooled = std::find(pool.begin(), pool.end(), cell) != pool.end();
+        model = isPooled ? unusedCopyOf(*cell) : Template::of(*cell);
+    }
     SceneObject* found = nullptr;
     while (!found && !pool.empty()) {
         found = pool.back();
         pool.pop_back();
     }
-    if (!found) {
-        if (cell && cell != modelOf) model = Template::of(*(modelOf = cell));
-        found = &static_cast<Template&>(*model).instantiate(world(), &contentRectTrans->object());
-    }
+    if (!found) found = &static_cast<Template&>(*model).instantiate(world(), &contentRectTrans->object());
     found->setParent(&contentRectTrans->object());
     found->setLocalRotation(noRotation);
     found->setLocalScale(Vector3(1));

@@ -143,6 +143,17 @@ TEST_F(Lists, ScriptsChangeWhatAListShows) {
     EXPECT_EQ(world.logged("no such row"), 1u);
 }
 
+TEST_F(Lists, NewCellsDoNotLookLikeTheFirstOneAtPresent) {
+    auto& list = viewport.add<RecycleView>();
+    list.Init({});
+    list.ShowList(1);
+    Label& first = *list.GetCellGameObject(1)->get<Label>();
+    Color color = first.color();
+    first.setColor({1, 0, 0, 1}); // such as a highlight under the pointer
+    list.ShowList(2);
+    EXPECT_EQ(list.GetCellGameObject(2)->get<Label>()->color(), color);
+}
+
 TEST_F(Lists, AScrolledListKeepsItsSpacingAndPadding) {
     auto& list = viewport.add<RecycleView>();
     list.Spacing = {0, 10};
