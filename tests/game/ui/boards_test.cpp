@@ -556,6 +556,11 @@ TEST_F(Boards, SmallWidgetsWork) {
     vm.setGlobal("looks", Value(&looks));
     vm.run("looks:OnPointerEnter(nil)", "test");
     EXPECT_EQ(looks.state, ToggleExtend::ToggleState::Highlighted);
+    SceneObject& closed = world.create("Closed"); // the panel hasn't been open yet
+    closed.setActive(false);
+    auto& hidden = closed.add<Toggle>();
+    closed.add<ToggleExtend>().OnChangeIsOnFasle(true);
+    EXPECT_TRUE(hidden.isOn());
 
     // A button on a joint reports each press once, and stays pressed when it locks.
     SceneObject& base = world.box("Base", {0, 0, 0}, Vector3(0.02f));
