@@ -243,6 +243,19 @@ TEST_F(Lists, ARingStopsWithOneItemInFront) {
     }
     EXPECT_GT(turned[0], 1);
     EXPECT_NEAR(turned[0], turned[1], 0.01f);
+    auto finger = make<PointerEvent>(), other = make<PointerEvent>();
+    other->pointerId = 1;
+    list.OnBeginDrag(*finger);
+    list.OnBeginDrag(*other);
+    other->position.x = 200;
+    list.OnDrag(*other);
+    list.OnEndDrag(*other);
+    EXPECT_EQ(list.GetListItemData(0)->targetValue, 0) << "a second finger doesn't turn the ring";
+    finger->position.x = 40;
+    list.OnDrag(*finger);
+    EXPECT_EQ(list.GetListItemData(0)->targetValue, turned[0]);
+    list.OnEndDrag(*finger);
+    list.MoveToIndex(0, false);
     for (int round = 0; round < 50; ++round) {
         if (round % 3 == 0) {
             list.MoveToIndex(chance().range(0, 4), true);
