@@ -320,6 +320,7 @@ void RecycleView::GoToCellPos(int index, float duration) {
     scrollRect->StopMovement();
     if (duration <= 0) {
         contentRectTrans->setAnchoredPosition(target);
+        previousView = Vector4(0); // update the cells again if the scroll view moves the content back to its edge
         return ScrollRectListener({0, 0});
     }
     Ref<Rectangle> content = contentRectTrans;

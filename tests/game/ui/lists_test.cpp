@@ -100,6 +100,9 @@ TEST_F(Lists, AThousandItemsScrollWithADozenObjects) {
             view.setHorizontalNormalizedPosition(1), view.setVerticalNormalizedPosition(0);
             world.frames(1);
             EXPECT_TRUE(list.firstArrow->isActive() && !list.endArrow->isActive()) << "the list is at its end";
+            list.GoToCellPos(999, 0); // further than the view can scroll
+            world.frames(1);
+            EXPECT_TRUE(list.GetCellGameObject(1000 - 2 * side)) << "the cells before the last line are missing";
             box.parent()->destroyNow();
         }
 }
