@@ -218,7 +218,8 @@ void RecycleView::ShowList(int count) {
     Range now = inView(cellInfos);
     recycle(cellInfos, shown, now);
     shown = now;
-    for (int i = now.from, change = changes; i < now.end && change == changes; ++i) show(i);
+    for (int i = now.from, change = changes; i < now.end && change == changes; ++i)
+        if (shown.has(i)) show(i); // otherwise the scripts have scrolled
     if (isSort) SortChild();
     OnDragListener({0, 0});
 }
@@ -229,8 +230,8 @@ void RecycleView::UpdateCheck() {
     Range now = inView(cellInfos), had = std::exchange(shown, now);
     recycle(cellInfos, had, now); // first, because the new cells reuse these objects
     bool isNew = false;
-    for (int i = now.from, change = ++changes; i < now.end && change == changes; ++i)
-        if (!cellInfos[size_t(i)].obj) show(i), isNew = true;
+    for (int i = now.from, change = changes; i < now.end && change == changes; ++i)
+        if (shown.has(i) && !cellInfos[size_t(i)].obj) show(i), isNew = true;
     if (isNew && isSort) SortChild();
 }
 

@@ -126,6 +126,18 @@ TEST_F(Lists, ScriptsChangeWhatAListShows) {
     EXPECT_THROW(list.GetCellGameObject(4), Error);
     vm.run("list:ShowList(100) list:GoToCellPos(50, 0) filled = '' list:UpdateList()", "test");
     EXPECT_TRUE(vm.global("filled").text().find("50 51 52") != std::string::npos) << vm.global("filled").text();
+    vm.run(R"(
+        list:InitBase(function(cell, index)
+            filled = filled .. index .. " "
+            if index == 51 then list:GoToCellPos(51, 0) end
+        end)
+        filled = ""
+        list:UpdateList()
+        list:InitBase(function() end)
+    )",
+           "test");
+    EXPECT_TRUE(vm.global("filled").text().find("52 53 54") != std::string::npos)
+        << "scrolling ended the update: " << vm.global("filled").text();
     list.GoToCellPos(80, 0.2f);
     list.ShowList(100); // something in its rows has changed
     world.run(0.5);
