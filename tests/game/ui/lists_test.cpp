@@ -229,6 +229,14 @@ TEST_F(Lists, GroupsUnfoldInAnyOrderWithoutOverlaps) {
     EXPECT_GT(clicks, 80);
     SceneObject& stranger = world.create("7000-1");
     EXPECT_THROW(list.OnClickCell(&stranger), Error);
+    std::set<int> filled;
+    list.InitOverride(
+        [&](SceneObject*, SceneObject* cell, int group, int) {
+            if (!cell && filled.insert(group).second && group == 1) list.OnClickExpand(3);
+        },
+        {}, {});
+    list.ShowList(std::string("3|2|5|8|1"));
+    EXPECT_EQ(filled, std::set<int>({1, 2, 3, 4, 5})) << "a script has opened a group meanwhile";
 }
 
 TEST_F(Lists, ARingStopsWithOneItemInFront) {
