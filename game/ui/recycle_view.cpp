@@ -350,7 +350,8 @@ void RecycleView::SetActive(SceneObject* target, bool active) {
 // --- pool of cells
 
 Keep<Asset> RecycleView::unusedCopyOf(SceneObject& original) const {
-    SceneObject& copy = Template::of(original)->instantiate(world(), &contentRectTrans->object());
+    // Outside of the content, where scripts may count or remove the children.
+    SceneObject& copy = Template::of(original)->instantiate(world(), &object());
     copy.setActive(false);
     return Template::of(copy);
 }

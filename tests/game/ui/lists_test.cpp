@@ -167,6 +167,7 @@ TEST_F(Lists, NewCellsDoNotLookLikeTheFirstOneAtPresent) {
     first.setColor({1, 0, 0, 1}); // such as a highlight under the pointer
     list.ShowList(2);
     EXPECT_EQ(list.GetCellGameObject(2)->get<Label>()->color(), color);
+    EXPECT_EQ(content.children().size(), 2u) << "scripts see only the cells";
 }
 
 TEST_F(Lists, AScrolledListKeepsItsSpacingAndPadding) {
