@@ -182,6 +182,20 @@ TEST_F(Tweens, PointersStartATweenOnlyOnEnabledControls) {
     EXPECT_EQ(button.object().localScale(), Vector3(2));
 }
 
+TEST_F(Tweens, ListenersAreCalledAlsoAfterTheComponentIsDestroyed) {
+    auto& sequence =
+        createSequence(R"("m_Sequence": [{"AnimationType": "ScaleX", "Target": {"ref": "Thing"}, "ToValue": 2,
+        "OnComplete": [{"target": "Thing", "call": "tag", "value": "Scaled"}]}],
+        "m_OnComplete": [{"target": "Thing", "call": "SetActive", "value": false}])");
+    animated->setParent(&world.canvas.object());
+    sequence.Play();
+    world.run(0.5);
+    sequence.object().destroyNow();
+    world.run(0.6);
+    EXPECT_EQ(animated->tag(), "Scaled");
+    EXPECT_FALSE(animated->isActive());
+}
+
 TEST_F(Tweens, ACopyNotifiesOnlyItsOwnObjects) {
     auto& sequence =
         createSequence(R"("m_Sequence": [{"AnimationType": "ScaleX", "Target": {"ref": "Thing"}, "ToValue": 2,
