@@ -25,6 +25,7 @@ public:
     void OnNoLongerClosestGrabbable(ControllerHand hand) override;
     void OnBecomesClosestRemoteGrabbable(ControllerHand hand) override;
     void OnNoLongerClosestRemoteGrabbable(ControllerHand hand) override;
+    void OnSnapZoneGetIn(SnapZone*) override;
 
 private:
     enum class Reach { Near, Remote };

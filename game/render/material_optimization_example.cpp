@@ -1,6 +1,7 @@
 #include "game/render/unique_material_manager.h"
 
 #include "engine/input/input.h"
+#include "engine/reflect/names.h"
 #include "engine/ui/on_screen.h"
 
 using namespace engine;
@@ -61,7 +62,6 @@ public:
         if (!showOptimizationReport || !currentReport) return;
         auto& screen = world().part<OnScreen>();
         screen.box({10, 10, 400, 200});
-        auto keyName = [](Key key) { return std::string(1, char(std::toupper(int(key)))); };
         screen.show(
             {{15, 15, 390, 190},
              format(
@@ -69,7 +69,7 @@ public:
                  "Press {6} to Optimize\nPress {7} to Restore",
                  currentReport->sceneName, currentReport->originalMaterialCount, currentReport->uniqueMaterialCount,
                  currentReport->savedMaterialCount, currentReport->optimizationRatio,
-                 IsOptimized() ? "Optimized" : "Not Optimized", keyName(optimizeKey), keyName(restoreKey)),
+                 IsOptimized() ? "Optimized" : "Not Optimized", nameOf(optimizeKey), nameOf(restoreKey)),
              {1, 1, 1, 1},
              {0, 0, 0, 0},
              12,

@@ -155,7 +155,9 @@ void Outline::onBeforeRender() {
     bool isPaused = world().clock.scale <= 0; // the outline would show through the pause menu
     for (OutlineMesh& companion : companions) {
         if (!companion.object) continue;
-        if (companion.renderer) companion.renderer->setEnabled(!isPaused);
+        // A part that was taken away, such as a pistol's magazine, is no longer outlined with the rest.
+        bool isTaken = companion.source && !companion.source->object().isBelow(object());
+        if (companion.renderer) companion.renderer->setEnabled(!isPaused && !isTaken);
         if (companion.hasSource && !companion.source) {
             companion.object->setActive(false);
             continue;

@@ -43,7 +43,6 @@ void ExpandableView::Init(FillGroup func, FillGroup click) {
     headerHeight = shape.size().y;
     if (SceneObject* background = m_ExpandButton->child("background"))
         backgroundSize = background->getOrAdd<Rectangle>().sizeDelta();
-    headerModel = Template::of(*m_ExpandButton);
     SetPoolsButtonObj(m_ExpandButton);
 }
 
@@ -67,7 +66,7 @@ Vector3 ExpandableView::cellPosition(int group, int item, int linesBefore) const
 // Lays out the groups from `from` on and updates the length of the list. Scripts first fill the cells of a group, then
 // its header.
 void ExpandableView::layOut(int from, bool fillsHeaders) {
-    int before = 0, change = ++changes;
+    int before = 0, change = changes;
     for (int d = 0; d < int(groupInfos.size()); ++d) {
         ExpandInfo& info = groupInfos[size_t(d)];
         if (d >= from) {
@@ -94,7 +93,7 @@ void ExpandableView::showCells(int group) {
     recycle(info.cellInfos, had, now);
     for (int j = now.from, change = changes; j < now.end && change == changes; ++j) {
         CellInfo& cellInfo = groupInfos[size_t(group)].cellInfos[size_t(j)];
-        if (cellInfo.obj) continue;
+        if (cellInfo.obj || !groupInfos[size_t(group)].shown.has(j)) continue;
         cellInfo.obj = GetPoolsObj();
         cellInfo.obj->setName(format("{0}-{1}", group, j));
         place(*cellInfo.obj, cellInfo.pos);
@@ -104,7 +103,7 @@ void ExpandableView::showCells(int group) {
 }
 
 void ExpandableView::ScrollRectListener(Vector2) {
-    for (int d = 0, change = ++changes; d < int(groupInfos.size()) && change == changes; ++d)
+    for (int d = 0, change = changes; d < int(groupInfos.size()) && change == changes; ++d)
         if (groupInfos[size_t(d)].isExpand) showCells(d);
 }
 
@@ -137,6 +136,7 @@ void ExpandableView::ShowList(const std::string& counts) {
             throw Error("the list {0} takes at most {1} items, not \"{2}\"", object().name(), maxItems, counts);
         sizes.push_back(int(count));
     }
+    ++changes;
     ClearCell();
     if (sizes.size() != groupInfos.size()) {
         groupInfos.assign(sizes.size(), {});
@@ -224,6 +224,7 @@ void ExpandableView::OnClickExpandSelectButton(int group) {
 // --- pool of headers
 
 SceneObject* ExpandableView::GetPoolsButtonObj() {
+    if (!headerModel && m_ExpandButton) headerModel = unusedCopyOf(*m_ExpandButton);
     SceneObject* found = nullptr;
     while (!found && !headerPool.empty()) {
         found = headerPool.back();

@@ -100,8 +100,6 @@ void RecycleView::Init(Fill func, Fill click) {
     shape.setAnchoredPosition({0, 0});
     cellW = custon_width != 0 ? custon_width : shape.size().x;
     cellH = custon_hight != 0 ? custon_hight : shape.size().y;
-    model = Template::of(*cell);
-    modelOf = cell;
     SetPoolsObj(cell);
 
     row = Spacing.x;
@@ -220,7 +218,8 @@ void RecycleView::ShowList(int count) {
     Range now = inView(cellInfos);
     recycle(cellInfos, shown, now);
     shown = now;
-    for (int i = now.from, change = changes; i < now.end && change == changes; ++i) show(i);
+    for (int i = now.from, change = changes; i < now.end && change == changes; ++i)
+        if (shown.has(i)) show(i); // otherwise the scripts have scrolled
     if (isSort) SortChild();
     OnDragListener({0, 0});
 }
@@ -231,8 +230,8 @@ void RecycleView::UpdateCheck() {
     Range now = inView(cellInfos), had = std::exchange(shown, now);
     recycle(cellInfos, had, now); // first, because the new cells reuse these objects
     bool isNew = false;
-    for (int i = now.from, change = ++changes; i < now.end && change == changes; ++i)
-        if (!cellInfos[size_t(i)].obj) show(i), isNew = true;
+    for (int i = now.from, change = changes; i < now.end && change == changes; ++i)
+        if (shown.has(i) && !cellInfos[size_t(i)].obj) show(i), isNew = true;
     if (isNew && isSort) SortChild();
 }
 
@@ -322,6 +321,7 @@ void RecycleView::GoToCellPos(int index, float duration) {
     scrollRect->StopMovement();
     if (duration <= 0) {
         contentRectTrans->setAnchoredPosition(target);
+        previousView = Vector4(0); // update the cells again if the scroll view moves the content back to its edge
         return ScrollRectListener({0, 0});
     }
     Ref<Rectangle> content = contentRectTrans;
@@ -349,17 +349,26 @@ void RecycleView::SetActive(SceneObject* target, bool active) {
 
 // --- pool of cells
 
+Keep<Asset> RecycleView::unusedCopyOf(SceneObject& original) const {
+    // Outside of the content, where scripts may count or remove the children.
+    SceneObject& copy = Template::of(original)->instantiate(world(), &object());
+    copy.setActive(false);
+    return Template::of(copy);
+}
+
 SceneObject* RecycleView::GetPoolsObj() {
     HOTFIX(SceneObject*, GetPoolsObj);
+    if (cell && cell != modelOf) {
+        modelOf = cell;
+        bool isPooled = std::find(pool.begin(), pool.end(), cell) != pool.end();
+        model = isPooled ? unusedCopyOf(*cell) : Template::of(*cell);
+    }
     SceneObject* found = nullptr;
     while (!found && !pool.empty()) {
         found = pool.back();
         pool.pop_back();
     }
-    if (!found) {
-        if (cell && cell != modelOf) model = Template::of(*(modelOf = cell));
-        found = &static_cast<Template&>(*model).instantiate(world(), &contentRectTrans->object());
-    }
+    if (!found) found = &static_cast<Template&>(*model).instantiate(world(), &contentRectTrans->object());
     found->setParent(&contentRectTrans->object());
     found->setLocalRotation(noRotation);
     found->setLocalScale(Vector3(1));

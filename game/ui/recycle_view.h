@@ -92,6 +92,9 @@ protected:
     void CheckAnchor(engine::Rectangle& rectangle) const;
     virtual engine::SceneObject* GetPoolsObj();
     virtual void SetPoolsObj(engine::SceneObject* cell);
+    // Returns a template for copies of an inactive object that will be shown itself. Without it, later copies would
+    // begin in that object's current state, for example highlighted.
+    engine::Keep<engine::Asset> unusedCopyOf(engine::SceneObject& original) const;
     void OnDragListener(engine::Vector2 value); // updates the arrows
     void place(engine::SceneObject& cell, const engine::Vector3& position) const;
 
@@ -109,7 +112,7 @@ private:
     void fill(int index);
 
     Fill onFill, onCellClick;
-    engine::Keep<engine::Asset> model; // template copied from `modelOf`, before scripts change that object
+    engine::Keep<engine::Asset> model; // template made from `modelOf`
     engine::Ref<engine::SceneObject> modelOf;
     std::vector<engine::Ref<engine::SceneObject>> pool;
     engine::Keep<engine::Tween> scrollTween;

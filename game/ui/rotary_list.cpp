@@ -148,19 +148,20 @@ void RotaryList::OnBeginDrag(PointerEvent& data) {
     auto begin = isDraggable && !isDragging ? pointAt(data) : std::nullopt;
     if (!begin) return;
     isDragging = true;
+    heldBy = data.pointerId;
     dragStart = *begin;
     OnDragBegin(&data);
 }
 
 void RotaryList::OnDrag(PointerEvent& data) {
-    auto now = isDraggable && isDragging ? pointAt(data) : std::nullopt;
+    auto now = isDraggable && isDragging && data.pointerId == heldBy ? pointAt(data) : std::nullopt;
     if (!now) return;
     for (auto& item : itemList) item->targetValue = wrap(*now - dragStart + item->tempValue);
     OnDragging(&data);
 }
 
 void RotaryList::OnEndDrag(PointerEvent& data) { // even if dragging was disabled during the drag
-    if (!std::exchange(isDragging, false)) return;
+    if (data.pointerId != heldBy || !std::exchange(isDragging, false)) return;
     stopAtNearestSlots();
     OnDragEnd(&data);
 }

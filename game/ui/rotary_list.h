@@ -56,6 +56,7 @@ private:
     float ringLength = 0, slotLength = 0;
     std::vector<engine::Keep<ListItemData>> itemList;
     bool isDragging = false;
+    int heldBy = 0; // id of the dragging pointer
     float dragStart = 0;
 };
 

@@ -177,9 +177,6 @@ Keep<Tween> SequenceAnimation::CreateTween(bool reverse, std::optional<Vector4> 
     if (Delay > 0) tween->delay = Delay;
     tween->ease = Ease;
     if (CustomEase) tween->curve = EaseCurve;
-    tween->onStart = OnPlay;
-    tween->onUpdate = OnUpdate;
-    tween->onComplete = OnComplete;
     return tween;
 }
 

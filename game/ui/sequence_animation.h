@@ -60,7 +60,7 @@ struct SequenceAnimation {
     engine::Event<> OnPlay, OnUpdate, OnComplete;
 
     // Returns null if the target has no such property. `start` is the target's expected value at the start of the step,
-    // if known.
+    // if known. The caller raises the events.
     engine::Keep<engine::Tween> CreateTween(bool reverse, std::optional<engine::Vector4> start = {}) const;
     static float GetEulerAnglesAngle(const engine::Vector3& euler1, const engine::Vector3& euler2);
 

@@ -63,6 +63,7 @@ void ToggleExtend::OnSelectClicked(bool isOn) {
 }
 
 void ToggleExtend::OnChangeIsOnFasle(bool isOn) {
+    if (!toggle) Awake(); // its panel has never been open
     if (toggle) toggle->setIsOn(isOn);
 }
 

@@ -27,6 +27,14 @@ Sequence* TweenSequence::play(bool reverse) {
         for (size_t i = 0; i + 1 < expectedValues.size(); ++i)
             if (expectedValues.back() && m_Sequence[i].movesSameAs(step)) expectedValues.back() = m_Sequence[i].end();
     }
+    // The tweens raise the events of the component and its steps, not copies, because scripts may add listeners while
+    // they play. The copies serve once the component is destroyed, because the tweens play on.
+    auto relay = [this](Event<>& from, auto find) {
+        from.add([self = Ref<TweenSequence>(this), find, copy = *find(*this)] {
+            const Event<>* event = self ? find(*self) : nullptr;
+            (event ? *event : copy).raise();
+        });
+    };
     m_Tween = tweens::sequence();
     std::vector<std::pair<const SequenceAnimation*, Vector4>> starts;
     for (size_t n = 0; n < m_Sequence.size(); ++n) {
@@ -39,6 +47,14 @@ Sequence* TweenSequence::play(bool reverse) {
                                        step.Target ? classOf(*step.Target).name : "null");
             continue;
         }
+        auto ofStep = [i](Event<> SequenceAnimation::*event) {
+            return [i, event](TweenSequence& of) {
+                return i < of.m_Sequence.size() ? &(of.m_Sequence[i].*event) : nullptr;
+            };
+        };
+        relay(tween->onStart, ofStep(&SequenceAnimation::OnPlay));
+        relay(tween->onUpdate, ofStep(&SequenceAnimation::OnUpdate));
+        relay(tween->onComplete, ofStep(&SequenceAnimation::OnComplete));
         auto* valueTween = dynamic_cast<ValueTween*>(tween.get());
         starts.emplace_back(&step, valueTween->from.value_or(*step.value()));
         if (step.AddType == AddType::Join) m_Tween->join(tween);
@@ -52,9 +68,9 @@ Sequence* TweenSequence::play(bool reverse) {
     m_Tween->loops = m_Loops;
     m_Tween->loopKind = m_LoopType;
     m_Tween->delay = m_Delay;
-    m_Tween->onStart = m_OnPlay;
-    m_Tween->onUpdate = m_OnUpdate;
-    m_Tween->onComplete = m_OnComplete;
+    relay(m_Tween->onStart, [](TweenSequence& of) { return &of.m_OnPlay; });
+    relay(m_Tween->onUpdate, [](TweenSequence& of) { return &of.m_OnUpdate; });
+    relay(m_Tween->onComplete, [](TweenSequence& of) { return &of.m_OnComplete; });
     return m_Tween;
 }
 

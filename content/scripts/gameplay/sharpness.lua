@@ -8,6 +8,7 @@ local SOFTEST = 0.5 -- minimum resolution scale: with less, panels can't be read
 local HELD = 7 / 8 -- minimum fraction of the headset's frame rate: with less, too many frames are late
 
 function sharpness:begin()
+    self.pipeline = engine.Quality.current.pipeline
     self.rate, self.full = 0, FULL[Varnholt.Framework.GraphSetting.Instance.qualityLevel]
     self.scaler = engine.Create("Sharpness"):AddComponent("AdaptiveFFRManager")
     self.scaler.maxResolutionScale, self.scaler.minResolutionScale = self.full, SOFTEST
@@ -25,13 +26,17 @@ function sharpness:follow(rate)
 end
 
 function sharpness:finish()
-    self.scaler:SetResolutionScale(self.full)
+    self.pipeline.renderScale = self.full
     self.scaler:SetPefreshRate(-1) -- no fixed frame rate on a screen
     GameUtility.Destroy(self.scaler.object)
 end
 
 function sharpness:update()
     local is_scaling = engine.IsAlive(self.scaler) -- the scaler is destroyed with its scene
+    if is_scaling and engine.Quality.current.pipeline ~= self.pipeline then -- the player has chosen another picture quality
+        self:finish()
+        is_scaling = false
+    end
     if headset.is_on() ~= is_scaling then
         if is_scaling then self:finish() else self:begin() end
     elseif is_scaling and engine.PlayerScreen.refreshRate ~= self.rate then

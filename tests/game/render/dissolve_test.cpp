@@ -59,6 +59,18 @@ TEST_F(Studio, ObjectsDissolveFromTheTopAndReappear) {
     world.frames(1);
     // The original materials are restored.
     EXPECT_EQ(chair.sharedMaterials(), (std::vector<Keep<Material>>{red, green}));
+
+    // An object that is dissolved by its material stays visible after a controller has shown it.
+    for (auto& material : {red, green}) {
+        material->setFloat("_UseDissolve", 1), material->setFloat("_DissolveHeight", -1000);
+        for (auto keyword : {"_USEDISSOLVE_ON", "REQUIRES_WORLD_SPACE_POS_INTERPOLATOR"})
+            material->setKeyword(keyword, true);
+    }
+    render();
+    EXPECT_FALSE(top() || bottom());
+    SceneObject::destroyNow(chair.object().add<GameObjectDissolveController>());
+    render();
+    EXPECT_TRUE(top() && bottom());
 }
 
 static Keep<WorldSpaceDissolveRenderFeature> addWorldDissolve() {

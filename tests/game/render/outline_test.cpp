@@ -181,6 +181,25 @@ TEST_F(Outlines, AreHiddenByObjectsInFrontOrShowThroughThem) {
     }
 }
 
+TEST_F(Outlines, LeaveOutPartsThatWereTakenAway) {
+    auto white = unlit({1, 1, 1, 1});
+    SceneObject& pistol = put(Mesh::box(Vector3(0.3f)), white, {-0.5f, 0, 0}).object();
+    SceneObject& magazine = put(Mesh::box(Vector3(0.3f)), white, {0.5f, 0, 0}).object();
+    magazine.setParent(&pistol);
+    pistol.add<Outline>().OutlineColor({1, 0, 0, 1});
+    auto isOutlined = [&](float x) {
+        float side = x < 0 ? -1 : 1; // the outer one
+        Vector3 edge = camera.worldToScreenPoint({x + 0.15f * side, 0, -0.15f});
+        return isRed(picture->pixel(int(edge.x + 2 * side), int(edge.y)));
+    };
+    for (bool isIn : {true, false, true}) {
+        magazine.setParent(isIn ? &pistol : nullptr);
+        render();
+        EXPECT_TRUE(isOutlined(-0.5f));
+        EXPECT_EQ(isOutlined(0.5f), isIn);
+    }
+}
+
 TEST_F(Outlines, LeaveNoObjectsBehind) {
     SceneObject& target = put(threeParts(), unlit({1, 1, 1, 1}), {0, 0, 0}).object();
     SceneObject& arm = world.create("Arm", &target);

@@ -356,6 +356,13 @@ TEST_F(ClinicTest, AScreenIsSharpAfterASlowHeadset) {
     EXPECT_EQ(scale, usual);
     EXPECT_TRUE(is("sharpness.scaler.lowFrameRateThreshold == 52.5"));
     run("sharpness.scaler:SetResolutionScale(0.5)");
+    run("Varnholt.Framework.GraphSetting.Instance:SetQualityLevel(2)"); // the player tries another picture quality
+    play(0.1);
+    EXPECT_EQ(scale, usual);
+    EXPECT_FLOAT_EQ(Quality::current().pipeline().renderScale, 0.6f);
+    run("Varnholt.Framework.GraphSetting.Instance:SetQualityLevel(1)");
+    play(0.1);
+    run("sharpness.scaler:SetResolutionScale(0.5)");
     run("sharpness:finish()"); // the headset is taken off
     EXPECT_EQ(scale, usual);
 }

@@ -576,6 +576,11 @@ TEST_F(Boards, SmallWidgetsWork) {
     vm.setGlobal("looks", Value(&looks));
     vm.run("looks:OnPointerEnter(nil)", "test");
     EXPECT_EQ(looks.state, ToggleExtend::ToggleState::Highlighted);
+    SceneObject& closed = world.create("Closed"); // the panel hasn't been open yet
+    closed.setActive(false);
+    auto& hidden = closed.add<Toggle>();
+    closed.add<ToggleExtend>().OnChangeIsOnFasle(true);
+    EXPECT_TRUE(hidden.isOn());
 
     // A control that is selected when its menu opens has the colour for it from the start.
     SceneObject& first = world.create("First");

@@ -100,6 +100,9 @@ TEST_F(Lists, AThousandItemsScrollWithADozenObjects) {
             view.setHorizontalNormalizedPosition(1), view.setVerticalNormalizedPosition(0);
             world.frames(1);
             EXPECT_TRUE(list.firstArrow->isActive() && !list.endArrow->isActive()) << "the list is at its end";
+            list.GoToCellPos(999, 0); // further than the view can scroll
+            world.frames(1);
+            EXPECT_TRUE(list.GetCellGameObject(1000 - 2 * side)) << "the cells before the last line are missing";
             box.parent()->destroyNow();
         }
 }
@@ -123,6 +126,18 @@ TEST_F(Lists, ScriptsChangeWhatAListShows) {
     EXPECT_THROW(list.GetCellGameObject(4), Error);
     vm.run("list:ShowList(100) list:GoToCellPos(50, 0) filled = '' list:UpdateList()", "test");
     EXPECT_TRUE(vm.global("filled").text().find("50 51 52") != std::string::npos) << vm.global("filled").text();
+    vm.run(R"(
+        list:InitBase(function(cell, index)
+            filled = filled .. index .. " "
+            if index == 51 then list:GoToCellPos(51, 0) end
+        end)
+        filled = ""
+        list:UpdateList()
+        list:InitBase(function() end)
+    )",
+           "test");
+    EXPECT_TRUE(vm.global("filled").text().find("52 53 54") != std::string::npos)
+        << "scrolling ended the update: " << vm.global("filled").text();
     list.GoToCellPos(80, 0.2f);
     list.ShowList(100); // something in its rows has changed
     world.run(0.5);
@@ -141,6 +156,18 @@ TEST_F(Lists, ScriptsChangeWhatAListShows) {
     list.ShowList(6);
     EXPECT_EQ(shown().size(), 6u);
     EXPECT_EQ(world.logged("no such row"), 1u);
+}
+
+TEST_F(Lists, NewCellsDoNotLookLikeTheFirstOneAtPresent) {
+    auto& list = viewport.add<RecycleView>();
+    list.Init({});
+    list.ShowList(1);
+    Label& first = *list.GetCellGameObject(1)->get<Label>();
+    Color color = first.color();
+    first.setColor({1, 0, 0, 1}); // such as a highlight under the pointer
+    list.ShowList(2);
+    EXPECT_EQ(list.GetCellGameObject(2)->get<Label>()->color(), color);
+    EXPECT_EQ(content.children().size(), 2u) << "scripts see only the cells";
 }
 
 TEST_F(Lists, AScrolledListKeepsItsSpacingAndPadding) {
@@ -203,6 +230,14 @@ TEST_F(Lists, GroupsUnfoldInAnyOrderWithoutOverlaps) {
     EXPECT_GT(clicks, 80);
     SceneObject& stranger = world.create("7000-1");
     EXPECT_THROW(list.OnClickCell(&stranger), Error);
+    std::set<int> filled;
+    list.InitOverride(
+        [&](SceneObject*, SceneObject* cell, int group, int) {
+            if (!cell && filled.insert(group).second && group == 1) list.OnClickExpand(3);
+        },
+        {}, {});
+    list.ShowList(std::string("3|2|5|8|1"));
+    EXPECT_EQ(filled, std::set<int>({1, 2, 3, 4, 5})) << "a script has opened a group meanwhile";
 }
 
 TEST_F(Lists, ARingStopsWithOneItemInFront) {
@@ -232,6 +267,19 @@ TEST_F(Lists, ARingStopsWithOneItemInFront) {
     }
     EXPECT_GT(turned[0], 1);
     EXPECT_NEAR(turned[0], turned[1], 0.01f);
+    auto finger = make<PointerEvent>(), other = make<PointerEvent>();
+    other->pointerId = 1;
+    list.OnBeginDrag(*finger);
+    list.OnBeginDrag(*other);
+    other->position.x = 200;
+    list.OnDrag(*other);
+    list.OnEndDrag(*other);
+    EXPECT_EQ(list.GetListItemData(0)->targetValue, 0) << "a second finger doesn't turn the ring";
+    finger->position.x = 40;
+    list.OnDrag(*finger);
+    EXPECT_EQ(list.GetListItemData(0)->targetValue, turned[0]);
+    list.OnEndDrag(*finger);
+    list.MoveToIndex(0, false);
     for (int round = 0; round < 50; ++round) {
         if (round % 3 == 0) {
             list.MoveToIndex(chance().range(0, 4), true);

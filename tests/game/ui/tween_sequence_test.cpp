@@ -172,10 +172,42 @@ TEST_F(Tweens, PointersStartATweenOnlyOnEnabledControls) {
     EXPECT_FALSE(sequence.m_Tween);
     button.setInteractable(true);
     world.click({100, 100});
+    int lateEnds = 0;
+    for (Event<>* event : {&sequence.m_OnComplete, &sequence.m_Sequence[0].OnComplete})
+        event->add([&] { ++lateEnds; }); // while it plays
     world.run(1.1);
     EXPECT_EQ(plays, 1);
     EXPECT_EQ(ends, 1);
+    EXPECT_EQ(lateEnds, 2);
     EXPECT_EQ(button.object().localScale(), Vector3(2));
+}
+
+TEST_F(Tweens, ListenersAreCalledAlsoAfterTheComponentIsDestroyed) {
+    auto& sequence =
+        createSequence(R"("m_Sequence": [{"AnimationType": "ScaleX", "Target": {"ref": "Thing"}, "ToValue": 2,
+        "OnComplete": [{"target": "Thing", "call": "tag", "value": "Scaled"}]}],
+        "m_OnComplete": [{"target": "Thing", "call": "SetActive", "value": false}])");
+    animated->setParent(&world.canvas.object());
+    sequence.Play();
+    world.run(0.5);
+    sequence.object().destroyNow();
+    world.run(0.6);
+    EXPECT_EQ(animated->tag(), "Scaled");
+    EXPECT_FALSE(animated->isActive());
+}
+
+TEST_F(Tweens, ACopyNotifiesOnlyItsOwnObjects) {
+    auto& sequence =
+        createSequence(R"("m_Sequence": [{"AnimationType": "ScaleX", "Target": {"ref": "Thing"}, "ToValue": 2,
+        "OnComplete": [{"target": "Thing", "call": "SetActive", "value": false}]}])");
+    int ends = 0;
+    sequence.m_Sequence[0].OnComplete.add([&] { ++ends; }); // such as the listener of a script
+    SceneObject& copy = Template::of(sequence.object())->instantiate(world, &world.canvas.object());
+    copy.get<TweenSequence>()->Play();
+    world.run(1.1);
+    EXPECT_FALSE(copy.child("Thing")->isActive());
+    EXPECT_TRUE(animated->isActive());
+    EXPECT_EQ(ends, 0);
 }
 
 TEST(SceneObjectExtension, ChangesSingleCoordinates) {
