@@ -89,7 +89,7 @@ int DressData::GetRendererIndex(SkinnedMeshRenderer* renderer) const {
 void DressData::EnsureRenderers(int lodLevel) {
     auto present = GetRenderers(lodLevel);
     if (!present) return;
-    std::erase_if(*present, [](auto& renderer) { return !renderer; });
+    std::erase_if(*present, [](auto& renderer) { return !renderer || renderer->isBeingDestroyed(); });
     SetRenderers(present, lodLevel);
 }
 

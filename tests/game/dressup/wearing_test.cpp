@@ -255,6 +255,18 @@ TEST_F(Wearing, ARejectedItemLeavesTheAvatarUnchanged) {
     EXPECT_EQ(world.objectCount(), objects);
 }
 
+// The destroyed renderers still exist until the end of the frame.
+TEST_F(Wearing, CanBeDressedAgainInTheFrameInWhichItsRenderersAreDestroyed) {
+    Avatar avatar(world);
+    avatar.wear(SlotType::Top, {item("Shirt")});
+    avatar.combine();
+    avatar.data->CleanMesh(true, 0);
+    avatar.combine();
+    world.frames(1);
+    SkinnedMeshRenderer* renderer = avatar.data->GetRenderer(0, 0);
+    EXPECT_TRUE(renderer && renderer->sharedMesh);
+}
+
 TEST_F(Wearing, TwoHundredChangesLeakNoObjects) {
     for (bool independent : {false, true}) {
         Avatar avatar(world, independent);
