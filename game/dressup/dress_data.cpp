@@ -420,8 +420,7 @@ static Value makeupOf(DressData& data, int level) {
 }
 
 static Value rendererAssetsOf(DressData& data, int level) {
-    return level >= 0 && level < 4 ? toValue(data.levels[level].rendererAssets, &data)
-                                   : toValue(DressData::RendererAssets());
+    return level >= 0 && level < 4 ? toValue(data.levels[level].rendererAssets, &data) : Value();
 }
 
 DESCRIBE(Vestiary::DressData, Component) {

@@ -130,7 +130,7 @@ TEST_F(Wearing, FilesAndScriptsDefineTheMakeup) {
     vm.setGlobal("data", Value(data));
     vm.run("data:GetMakeupOverlayTableList(0)[1].overlayList = {}");
     EXPECT_TRUE(lipstick.overlayList.empty());
-    EXPECT_TRUE(vm.run("return data:GetMakeupOverlayTableList(4) == nil").flag());
+    EXPECT_TRUE(vm.run("return data:GetMakeupOverlayTableList(4) == nil and data:GetRendererAssets(4) == nil").flag());
     vm.run(R"(
         local thing = Vestiary.DressSlotDataAsset()
         thing.asset, thing.overlayList = Vestiary.DressDataAsset(), { Vestiary.OverlayData(Vestiary.OverlayDataAsset()) }
