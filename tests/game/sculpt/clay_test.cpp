@@ -161,6 +161,17 @@ TEST(Clay, StaysWithinItsLimitsWhenTheWorkerRestarts) {
     EXPECT_LT(largestRadius(ball), 1.03f);
 }
 
+TEST(Clay, CanBeSculptedAfterTheWorkerWasReplacedWithinAFrame) {
+    Clay world;
+    auto& ball = world.ball();
+    world.realtime->Kdt_CheckThread(true);
+    world.realtime->Kdt_CheckThread(false);
+    world.run(0.3);
+    ASSERT_TRUE(world.hit(ball, {0, 1, 0}));
+    ASSERT_TRUE(world.waitFor([&] { return world.isIdle(); }));
+    EXPECT_GT(largestRadius(ball), 1.001f);
+}
+
 // The replacement waits for the running pass, and later passes change the new vertices.
 TEST(Clay, AScriptCanReplaceTheVerticesDuringAStroke) {
     Clay world;
