@@ -25,6 +25,10 @@ Routine Plastrel_Model::startUp() {
         SculptingPause pause(world()); // a blow may already be changing the model
         size_t count = workingModelData->m_vertices.size();
         if (sculptingWeights.size() != count) sculptingWeights.assign(count, 1);
+    } else if (createNewReference) { // a copied model still displays the original's mesh
+        MeshReference::CreateNewMeshReference(meshFilter ? static_cast<Object*>(meshFilter.get()) : skinnedMeshRenderer,
+                                              false, false, false);
+        RefreshMeshCollider();
     }
     bakeHeightmapComp = object().get<Plastrel_BakeHeightmap>();
     if (!bakeHeightmapComp) bakeHeightmapComp = object().add<Plastrel_BakeHeightmap>();

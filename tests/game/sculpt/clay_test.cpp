@@ -707,6 +707,19 @@ TEST(Clay, CommandsIgnoreABallThatIsNotReady) {
     EXPECT_EQ(ball.workingModelData->m_vertices.size(), count);
 }
 
+TEST(Clay, ACopyIsSculptedWithoutTheOriginal) {
+    Clay world(false);
+    auto& ball = world.ball();
+    SceneObject& object = Template::of(ball.object())->instantiate(world);
+    object.setPosition({5, 0, 0});
+    world.frames(2);
+    auto& copy = *object.get<Plastrel_Model>();
+    world.hit(copy, {5, 1, 0});
+    EXPECT_GT(largestRadius(copy), 1.001f);
+    EXPECT_EQ(copy.mesh()->vertices.list(), copy.workingModelData->m_vertices);
+    EXPECT_EQ(ball.mesh()->vertices.list(), ball.initialModelData->m_vertices);
+}
+
 TEST(Clay, UndoSkipsDestroyedBalls) {
     Clay world(false);
     auto &kept = world.ball(), &gone = world.ball({5, 0, 0});
