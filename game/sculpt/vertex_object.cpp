@@ -22,7 +22,9 @@ void VertexObject::SetDictionary() {
 
 void VertexObject::UpdateVertices(const Vertices& vertices) {
     if (!created || !renderer()) return;
-    Vertices& own = skinnedRenderer->sharedMesh->vertices.write();
+    Keep<Mesh>& mesh = skinnedRenderer->sharedMesh;
+    if (mesh != ownMesh) mesh = ownMesh = mesh->copy(); // other characters with this face keep their shape
+    Vertices& own = mesh->vertices.write();
     for (size_t i = 0; i < std::min(own.size(), vertexIndexMap.size()); ++i)
         if (int from = vertexIndexMap[i]; from >= 0 && size_t(from) < vertices.size()) own[i] = vertices[size_t(from)];
 }

@@ -268,6 +268,26 @@ TEST(Hair, IsCutOnlyWhereItIsTooLongAndOnTheChosenSideOfTheMask) {
     }
 }
 
+// Two characters have the same face, and one of them is sculpted.
+TEST(VertexObject, ChangesOnlyItsOwnFace) {
+    TestWorld world;
+    auto shape = PlastrelGeometry_Sphere::GetPrimitive(16, 16, 1, 360, 180, "face");
+    std::vector<SkinnedMeshRenderer*> faces;
+    for (int i = 0; i < 2; ++i) {
+        SceneObject& object = world.create("Face");
+        faces.push_back(&object.add<SkinnedMeshRenderer>());
+        faces[size_t(i)]->sharedMesh = shape;
+        auto& follower = object.add<VertexObject>();
+        follower.face = object;
+        follower.originMesh = shape;
+        follower.created = true;
+        follower.SetDictionary();
+    }
+    faces[0]->object().get<VertexObject>()->UpdateVertices(Vertices(shape->vertices.size(), Vector3(0, 2, 0)));
+    EXPECT_EQ(faces[0]->sharedMesh->vertices[0], Vector3(0, 2, 0));
+    EXPECT_EQ(faces[1]->sharedMesh->vertices[0], Vector3(0, 1, 0));
+}
+
 // A script puts splinters into a face. They follow the face, and are not created again once all are removed.
 TEST(Splinters, StayInTheFaceUntilTheyAreTakenOut) {
     TestWorld world;
