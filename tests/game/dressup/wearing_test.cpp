@@ -189,8 +189,15 @@ TEST_F(Wearing, ACopiedAvatarIsDressedIndependently) {
     Ref<SceneObject> hair;
     avatar.data->PutOn(Template::of(curls), "tofa_virtual", hair);
     avatar.data->SetHairColor({1, 0, 0, 1});
+    auto lipstick = [](DressData& of) { return of.levels[0].makeup.at(0).overlayList.at(0)->GetColor(0); };
+    avatar.data->levels[0].makeup = {{MakeupType::Lipstick, {}}};
+    avatar.data->PutOnMakeup(layer(*skin, white), 0);
+    avatar.data->SetLipstickColor({1, 0, 0, 1});
     SceneObject& copy = Template::of(avatar.object)->instantiate(world);
     auto& data = *copy.get<DressData>();
+    EXPECT_EQ(lipstick(data), (Color{1, 0, 0, 1}));
+    data.SetLipstickColor({0, 0, 1, 1});
+    EXPECT_EQ(lipstick(*avatar.data), (Color{1, 0, 0, 1}));
     auto atlasOf = [](DressData& of) { return of.GetRenderer(0, 0)->block(0).getTexture("_BaseMap"); };
     world.frames(1);
     EXPECT_EQ(copy.descendant("Curls(Clone)")->get<MeshRenderer>()->block(0).getColor("_BaseColor"),
