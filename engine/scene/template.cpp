@@ -542,6 +542,7 @@ private:
 
     void copyListeners(const Type& type, void* from, void* to) {
         for (Keep<Function>& function : type.event->stored(from)) {
+            type.event->remove(to, function); // entries of a copied list still have the original's listeners
             auto* wired = dynamic_cast<WiredCall*>(function.get());
             if (!wired) continue;
             auto twin = make<WiredCall>();
