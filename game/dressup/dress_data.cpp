@@ -196,14 +196,14 @@ void DressData::putOnMakeup(Level& at, DressSlotData* face, DressSlotData* body)
             if (auto& lenses = table.overlayList.front(); OverlayData::IsValid(lenses)) putOnLenses(*lenses->asset);
             continue;
         }
-        target->keepOwnList();
+        Overlays& layers = target->listForMakeup();
         if (table.makeupType == EyeLash) {
-            target->SetOverlay(2, table.overlayList.front());
+            layers.resize(std::max(layers.size(), size_t(3)));
+            layers[2] = table.overlayList.front();
         } else if (isOnBody || table.makeupType == FacialPaint || table.makeupType == Blush ||
                    table.makeupType == Lipstick || table.makeupType == Eyeshadow || table.makeupType == EyeBrown ||
                    table.makeupType == Mustache) {
-            for (auto& overlay : table.overlayList)
-                if (overlay) target->AddOverlay(overlay);
+            std::ranges::copy_if(table.overlayList, std::back_inserter(layers), OverlayData::IsValid);
         }
     }
 }

@@ -112,6 +112,15 @@ TEST_F(Wearing, CoveredItemsAreOmittedAndMakeupCanBeRemoved) {
     avatar.data->PutOffMakeup(1);
     avatar.combine();
     EXPECT_EQ((*avatar.data->GetSlotDataList(0))[0]->OverlayCount(), 1);
+
+    // A script adds an overlay to the worn item, which stays below the make-up.
+    avatar.data->PutOnMakeup(lipstick, 0);
+    avatar.combine();
+    auto scar = make<OverlayData>(layer(*skin, white).get());
+    (*avatar.data->GetSlotDataList(0))[0]->AddOverlay(scar);
+    avatar.combine();
+    EXPECT_EQ((*avatar.data->GetSlotDataList(0))[0]->OverlayCount(), 3);
+    EXPECT_EQ((*avatar.data->GetSlotDataList(0))[0]->GetOverlay(1), scar.get());
 }
 
 TEST_F(Wearing, FilesAndScriptsDefineTheMakeup) {
