@@ -229,6 +229,7 @@ void DressData::ComebineMeshComplete(int) {
     eachEye([&](Material& eye) {
         for (auto& [name, color] : eyeColors) eye.setColor(name, color);
     });
+    if (firstLenses) putOnLenses(*std::exchange(firstLenses, nullptr));
     SetEyeLashColor(eyeLashColor);
     if (wornTattoo) PutOnTattoo(wornTattoo, 0);
 }

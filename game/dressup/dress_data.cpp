@@ -193,7 +193,10 @@ void DressData::putOnMakeup(Level& at, DressSlotData* face, DressSlotData* body)
         DressSlotData* target = isOnBody ? body : face;
         if (!target) continue;
         if (table.makeupType == Contacts) {
-            if (auto& lenses = table.overlayList.front(); OverlayData::IsValid(lenses)) putOnLenses(*lenses->asset);
+            if (auto& lenses = table.overlayList.front(); OverlayData::IsValid(lenses)) {
+                putOnLenses(*lenses->asset);
+                if (!IsEyeRendererValid()) firstLenses = lenses->asset;
+            }
             continue;
         }
         Overlays& layers = target->listForMakeup();

@@ -516,6 +516,17 @@ TEST_F(Wearing, EachAvatarHasItsOwnContactLenses) {
     EXPECT_EQ(eyes.getTexture("_IrisMap"), white.get());
 }
 
+TEST_F(Wearing, AStoredOutfitHasItsContactLensesFromTheFirstCombineOn) {
+    Avatar avatar(world);
+    auto iris = definition("eye");
+    avatar.wear(SlotType::Face, {item("Face", SlotType::Face)});
+    avatar.wear(SlotType::Eye, {dressItem("Eye", *box, SlotType::Eye, *iris, white, *rendererNamed("eye"))});
+    auto yellow = Texture::plain({1, 1, 0, 1});
+    avatar.data->levels[0].makeup = {{MakeupType::Contacts, {make<OverlayData>(layer(*iris, yellow).get())}}};
+    avatar.combine();
+    EXPECT_EQ(avatar.data->GetRendererByName("eye", 0)->sharedMaterial()->getTexture("_BaseMap"), yellow.get());
+}
+
 // The avatar takes its lenses out, puts other clothes on, and later gets other eyes.
 TEST_F(Wearing, EyesShowTheirOwnMapsAfterContactLenses) {
     Avatar avatar(world);
