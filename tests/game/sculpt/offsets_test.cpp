@@ -231,6 +231,13 @@ TEST(Hair, IsCutToAShape) {
     }
     shears.RestoreHairLength();
     EXPECT_NEAR(scene.now()[middle].y, 0.3f, 1e-5f);
+
+    scene.brush.object().destroy(); // as when the shears are carried into another room
+    scene.frames(1);
+    scene.create("Next brush").add<Plastrel_Realtime>().Kdt_Setup(nullptr, nullptr, false, true);
+    ball.setPosition({0, 0.35f, 0});
+    scene.frames(4);
+    EXPECT_NEAR(scene.now()[middle].y, 0.15f, 0.01f);
 }
 
 // The shears reach further than their surface, but hair below it doesn't grow up to it.
