@@ -510,21 +510,22 @@ private:
         return made;
     }
 
-    void copyAt(const Type& type, void* from, void* to) {
+    // `isEntry`: `to` is a copy of a list's entry, whose events still have the listeners of the original.
+    void copyAt(const Type& type, void* from, void* to, bool isEntry = false) {
         switch (type.kind) {
         case Type::Kind::Object:
         case Type::Kind::Any: return type.write(to, redirected(type.read(from)));
         case Type::Kind::Record:
             for (const Field* field : type.objectClass()->allFields())
                 if (!field->isProperty && !field->isStatic && field->canWrite)
-                    copyAt(*field->type, field->at(from), field->at(to));
+                    copyAt(*field->type, field->at(from), field->at(to), isEntry);
             return;
         case Type::Kind::List: {
             const Type& element = type.list->element();
             type.write(to, placeOf(type, std::shared_ptr<void>(std::shared_ptr<void>(), from)));
             if (element.kind != Type::Kind::Object && element.kind != Type::Kind::Record) return;
             for (size_t i = 0; i < type.list->length(from); ++i)
-                copyAt(element, type.list->at(from, i), type.list->at(to, i));
+                copyAt(element, type.list->at(from, i), type.list->at(to, i), true);
             return;
         }
         case Type::Kind::Map:
@@ -533,7 +534,9 @@ private:
             for (const Value& key : type.map->keys(to))
                 if (Value held = type.map->get(to, key); !held.isNone()) type.map->set(to, key, redirected(held));
             return;
-        case Type::Kind::Event: return copyListeners(type, from, to);
+        case Type::Kind::Event:
+            if (isEntry) type.write(to, placeOf(type, type.make()));
+            return copyListeners(type, from, to);
         default:
             if (type.inPlace()) type.write(to, placeOf(type, std::shared_ptr<void>(std::shared_ptr<void>(), from)));
             else type.write(to, type.read(from));
@@ -542,7 +545,6 @@ private:
 
     void copyListeners(const Type& type, void* from, void* to) {
         for (Keep<Function>& function : type.event->stored(from)) {
-            type.event->remove(to, function); // entries of a copied list still have the original's listeners
             auto* wired = dynamic_cast<WiredCall*>(function.get());
             if (!wired) continue;
             auto twin = make<WiredCall>();

@@ -207,6 +207,7 @@ TEST(Template, FillsFieldsBeforeOnCreateAndPointsReferencesIntoTheCopy) {
     EXPECT_EQ(first.position(), (Vector3{3, 0, 0}));
     first.get<Diary>()->warmth = 7;
     first.get<Diary>()->byName = {{"cup", first.child("Cup")->get<Diary>()}, {"nobody", nullptr}};
+    first.get<Diary>()->reminders.at(0).onDue.add(*first.get<Diary>(), &Diary::SetWarmth);
     SceneObject& second = Template::of(first)->instantiate(world); // a copy of the existing object
     for (SceneObject* made : {&first, &second}) {
         Diary& diary = *made->get<Diary>();
@@ -222,6 +223,7 @@ TEST(Template, FillsFieldsBeforeOnCreateAndPointsReferencesIntoTheCopy) {
     second.get<Diary>()->reminders.at(0).onDue.raise(20);
     EXPECT_EQ(second.child("Cup")->get<Diary>()->warmth, 20);
     EXPECT_EQ(first.child("Cup")->get<Diary>()->warmth, 36.5f);
+    EXPECT_EQ(first.get<Diary>()->warmth, 7);
     EXPECT_EQ(second.get<Diary>()->warmth, 7);
     EXPECT_EQ(second.name(), "Tray(Clone)(Clone)");
 }
