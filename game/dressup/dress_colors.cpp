@@ -80,6 +80,7 @@ void DressData::SetEyeColor(const Color& color, const std::string& colorName) {
 }
 
 void DressData::SetEyeMap(Texture* texture, const std::string& textureName) {
+    firstLenses = nullptr; // the stored lenses don't replace this later choice
     eachEye([&](Material& eye) { eye.setTexture(textureName, texture); });
 }
 void DressData::setEyes(const std::string& property, float value) {

@@ -517,14 +517,19 @@ TEST_F(Wearing, EachAvatarHasItsOwnContactLenses) {
 }
 
 TEST_F(Wearing, AStoredOutfitHasItsContactLensesFromTheFirstCombineOn) {
-    Avatar avatar(world);
     auto iris = definition("eye");
-    avatar.wear(SlotType::Face, {item("Face", SlotType::Face)});
-    avatar.wear(SlotType::Eye, {dressItem("Eye", *box, SlotType::Eye, *iris, white, *rendererNamed("eye"))});
-    auto yellow = Texture::plain({1, 1, 0, 1});
-    avatar.data->levels[0].makeup = {{MakeupType::Contacts, {make<OverlayData>(layer(*iris, yellow).get())}}};
-    avatar.combine();
-    EXPECT_EQ(avatar.data->GetRendererByName("eye", 0)->sharedMaterial()->getTexture("_BaseMap"), yellow.get());
+    auto yellow = Texture::plain({1, 1, 0, 1}), blue = Texture::plain({0, 0, 1, 1});
+    for (bool hasLaterLenses : {false, true}) {
+        Avatar avatar(world);
+        avatar.wear(SlotType::Face, {item("Face", SlotType::Face)});
+        avatar.wear(SlotType::Eye, {dressItem("Eye", *box, SlotType::Eye, *iris, white, *rendererNamed("eye"))});
+        avatar.data->levels[0].makeup = {{MakeupType::Contacts, {make<OverlayData>(layer(*iris, yellow).get())}}};
+        avatar.combiner->CombineSkinMesh(nullptr, true, 0);
+        if (hasLaterLenses) avatar.data->PutOnContacts(layer(*iris, blue), 0);
+        avatar.data->ComebineMeshComplete(0);
+        EXPECT_EQ(avatar.data->GetRendererByName("eye", 0)->sharedMaterial()->getTexture("_BaseMap"),
+                  (hasLaterLenses ? blue : yellow).get());
+    }
 }
 
 // The avatar takes its lenses out, puts other clothes on, and later gets other eyes.
