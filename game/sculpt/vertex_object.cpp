@@ -1,6 +1,7 @@
 #include "game/sculpt/vertex_object.h"
 
 #include "engine/scene/lists.h"
+#include "game/sculpt/plastrel_model.h"
 
 using namespace engine;
 
@@ -23,7 +24,8 @@ void VertexObject::SetDictionary() {
 void VertexObject::UpdateVertices(const Vertices& vertices) {
     if (!created || !renderer()) return;
     Keep<Mesh>& mesh = skinnedRenderer->sharedMesh;
-    if (mesh != ownMesh) mesh = ownMesh = mesh->copy(); // other characters with this face keep their shape
+    // Other characters with this face keep their shape. A face that is sculpted itself already has its own mesh.
+    if (mesh != ownMesh && !skinnedRenderer->object().get<Plastrel_Model>()) mesh = ownMesh = mesh->copy();
     Vertices& own = mesh->vertices.write();
     for (size_t i = 0; i < std::min(own.size(), vertexIndexMap.size()); ++i)
         if (int from = vertexIndexMap[i]; from >= 0 && size_t(from) < vertices.size()) own[i] = vertices[size_t(from)];

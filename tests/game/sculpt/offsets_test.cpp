@@ -290,9 +290,13 @@ TEST(VertexObject, ChangesOnlyItsOwnFace) {
         follower.created = true;
         follower.SetDictionary();
     }
-    faces[0]->object().get<VertexObject>()->UpdateVertices(Vertices(shape->vertices.size(), Vector3(0, 2, 0)));
+    Vertices sculpted(shape->vertices.size(), Vector3(0, 2, 0));
+    faces[0]->object().get<VertexObject>()->UpdateVertices(sculpted);
     EXPECT_EQ(faces[0]->sharedMesh->vertices[0], Vector3(0, 2, 0));
     EXPECT_EQ(faces[1]->sharedMesh->vertices[0], Vector3(0, 1, 0));
+    faces[1]->object().add<Plastrel_Model>(); // this face is sculpted itself, so its mesh is its own
+    faces[1]->object().get<VertexObject>()->UpdateVertices(sculpted);
+    EXPECT_EQ(faces[1]->sharedMesh, shape);
 }
 
 // A script puts splinters into a face. They follow the face, and are not created again once all are removed.
