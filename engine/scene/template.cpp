@@ -481,9 +481,18 @@ private:
     void copyFields(Object* from, Object* to) {
         for (const Field* field : classOf(*from).allFields()) {
             if (field->isStatic || !field->isStored || !field->canWrite) continue;
-            if (field->isProperty) field->write(to, redirected(field->read(from, from)));
+            if (field->isProperty) field->write(to, copied(field->read(from, from)));
             else copyAt(*field->type, field->at(from), field->at(to));
         }
+    }
+
+    // Copies a property's value. Lists, maps and records get copies of their objects.
+    Value copied(const Value& value) {
+        Place* place = value.place();
+        if (!place) return redirected(value);
+        std::shared_ptr<void> twin = place->type.make();
+        copyAt(place->type, place->at(), twin.get());
+        return placeOf(place->type, twin);
     }
 
     Value redirected(const Value& value) {

@@ -81,6 +81,7 @@ void DressData::SetEyeColor(const Color& color, const std::string& colorName) {
 }
 
 void DressData::SetEyeMap(Texture* texture, const std::string& textureName) {
+    firstLenses = nullptr; // the stored lenses don't replace this later choice
     eachEye([&](Material& eye) { eye.setTexture(textureName, texture); });
 }
 void DressData::setEyes(const std::string& property, float value) {
@@ -230,6 +231,7 @@ void DressData::ComebineMeshComplete(int) {
     eachEye([&](Material& eye) {
         for (auto& [name, color] : eyeColors) eye.setColor(name, color);
     });
+    if (firstLenses) putOnLenses(*std::exchange(firstLenses, nullptr));
     SetEyeLashColor(eyeLashColor);
     if (wornTattoo) PutOnTattoo(wornTattoo, 0);
 }

@@ -89,7 +89,7 @@ int DressData::GetRendererIndex(SkinnedMeshRenderer* renderer) const {
 void DressData::EnsureRenderers(int lodLevel) {
     auto present = GetRenderers(lodLevel);
     if (!present) return;
-    std::erase_if(*present, [](auto& renderer) { return !renderer; });
+    std::erase_if(*present, [](auto& renderer) { return !renderer || renderer->isBeingDestroyed(); });
     SetRenderers(present, lodLevel);
 }
 
@@ -193,17 +193,20 @@ void DressData::putOnMakeup(Level& at, DressSlotData* face, DressSlotData* body)
         DressSlotData* target = isOnBody ? body : face;
         if (!target) continue;
         if (table.makeupType == Contacts) {
-            if (auto& lenses = table.overlayList.front(); OverlayData::IsValid(lenses)) putOnLenses(*lenses->asset);
+            if (auto& lenses = table.overlayList.front(); OverlayData::IsValid(lenses)) {
+                putOnLenses(*lenses->asset);
+                if (!IsEyeRendererValid()) firstLenses = lenses->asset;
+            }
             continue;
         }
-        target->keepOwnList();
+        Overlays& layers = target->listForMakeup();
         if (table.makeupType == EyeLash) {
-            target->SetOverlay(2, table.overlayList.front());
+            layers.resize(std::max(layers.size(), size_t(3)));
+            layers[2] = table.overlayList.front();
         } else if (isOnBody || table.makeupType == FacialPaint || table.makeupType == Blush ||
                    table.makeupType == Lipstick || table.makeupType == Eyeshadow || table.makeupType == EyeBrown ||
                    table.makeupType == Mustache) {
-            for (auto& overlay : table.overlayList)
-                if (overlay) target->AddOverlay(overlay);
+            std::ranges::copy_if(table.overlayList, std::back_inserter(layers), OverlayData::IsValid);
         }
     }
 }
@@ -420,8 +423,7 @@ static Value makeupOf(DressData& data, int level) {
 }
 
 static Value rendererAssetsOf(DressData& data, int level) {
-    return level >= 0 && level < 4 ? toValue(data.levels[level].rendererAssets, &data)
-                                   : toValue(DressData::RendererAssets());
+    return level >= 0 && level < 4 ? toValue(data.levels[level].rendererAssets, &data) : Value();
 }
 
 DESCRIBE(Vestiary::DressData, Component) {

@@ -185,6 +185,7 @@ private:
                                    std::function<void()> finished);
 
     engine::Keep<OverlayDataAsset> wornTattoo;
+    engine::Keep<OverlayDataAsset> firstLenses;     // contact lenses for eyes that don't exist until the first combine
     std::map<std::string, engine::Color> eyeColors; // by shader property
     std::string eyeColorName = "_EyeColor";         // shader property of `eyeColor`
     engine::Ref<engine::LodGroup> lodGroup;

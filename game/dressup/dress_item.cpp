@@ -138,12 +138,21 @@ DressSlotData::DressSlotData(DressSlotDataAsset* from, MaterialOrder materialOrd
 
 void DressSlotData::SetOverlayList(const Overlays& list) {
     Overlays copy = list; // `list` may refer to the current list
-    shared = nullptr;
+    shared = original = nullptr;
     ownList = std::move(copy);
 }
 
-void DressSlotData::keepOwnList() {
-    if (shared) SetOverlayList(overlayList());
+Overlays& DressSlotData::listForMakeup() {
+    if (shared) {
+        ownList = Overlays(overlayList());
+        original = std::exchange(shared, nullptr);
+    }
+    return ownList;
+}
+
+template <class Change> void DressSlotData::changeOverlays(Change&& change) {
+    change(overlayList());
+    if (original) change(isSecondary ? original->secondaryOverlayList : original->overlayList);
 }
 
 const std::vector<Keep<DressMaterial>>& DressSlotData::GetMaterials(MaterialOrder materialOrder) const {
@@ -163,23 +172,25 @@ DressMaterial* DressSlotData::GetMaterial(int index, MaterialOrder materialOrder
 
 void DressSlotData::SetOverlay(int index, OverlayData* overlay) {
     if (index < 0) throw Error("there is no overlay {0}", index);
-    Overlays& list = overlayList();
-    if (size_t(index) >= list.size()) list.resize(size_t(index) + 1);
-    list[size_t(index)] = overlay;
+    changeOverlays([&](Overlays& list) {
+        if (size_t(index) >= list.size()) list.resize(size_t(index) + 1);
+        list[size_t(index)] = overlay;
+    });
 }
 
 void DressSlotData::UpdateOverlayList(const Overlays& list) {
-    if (list.size() == overlayList().size()) overlayList() = Overlays(list);
-    else SetOverlayList(list);
+    if (list.size() != overlayList().size()) return SetOverlayList(list);
+    Overlays copy = list;
+    changeOverlays([&](Overlays& to) { std::copy_n(copy.begin(), std::min(copy.size(), to.size()), to.begin()); });
 }
 
 void DressSlotData::AddOverlay(OverlayData* overlay) {
-    if (OverlayData::IsValid(overlay)) overlayList().push_back(overlay);
+    if (OverlayData::IsValid(overlay)) changeOverlays([&](Overlays& list) { list.push_back(overlay); });
 }
 
 void DressSlotData::AddOverlayList(const Overlays& list) {
     Overlays more = list;
-    overlayList().insert(overlayList().end(), more.begin(), more.end());
+    changeOverlays([&](Overlays& to) { to.insert(to.end(), more.begin(), more.end()); });
 }
 
 Overlays DressSlotData::GetOverlays(DressMaterial* material) const {

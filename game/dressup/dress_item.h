@@ -163,7 +163,9 @@ public:
     void SetOverlayList(const Overlays& list);
     // Returns the owner of the overlay list.
     engine::Object& holder() { return shared ? static_cast<engine::Object&>(*shared) : *this; }
-    void keepOwnList(); // copies a shared list, so that changes affect only this avatar
+    // Returns this avatar's own copy of the list, for make-up. Overlays that scripts add are still added to the slot
+    // asset, too, because each combine starts from its list.
+    Overlays& listForMakeup();
 
     int MaterialCount(MaterialOrder materialOrder) const;
     const std::vector<engine::Keep<DressMaterial>>& GetMaterials(MaterialOrder materialOrder) const;
@@ -189,7 +191,9 @@ public:
     int overlayIndex = 0; // selected entry of the inspector's toolbar
 
 private:
-    engine::Keep<DressSlotDataAsset> shared;
+    template <class Change> void changeOverlays(Change&& change);
+    engine::Keep<DressSlotDataAsset> shared;   // asset whose list is used
+    engine::Keep<DressSlotDataAsset> original; // asset whose list was copied for make-up
     bool isSecondary = false;
     Overlays ownList;
 };

@@ -25,9 +25,10 @@ Routine Plastrel_Model::startUp() {
         SculptingPause pause(world()); // a blow may already be changing the model
         size_t count = workingModelData->m_vertices.size();
         if (sculptingWeights.size() != count) sculptingWeights.assign(count, 1);
-    } else if (createNewReference && mesh()) { // a copy of another model, which must not change the original's mesh
-        Component* shown = meshFilter ? static_cast<Component*>(meshFilter.get()) : skinnedMeshRenderer.get();
-        MeshReference::CreateNewMeshReference(shown, false, false, false);
+    } else if (createNewReference && mesh()) { // a copied model still displays the original's mesh
+        MeshReference::CreateNewMeshReference(meshFilter ? static_cast<Object*>(meshFilter.get()) : skinnedMeshRenderer,
+                                              false, false, false);
+        RefreshMeshCollider();
     }
     bakeHeightmapComp = object().get<Plastrel_BakeHeightmap>();
     if (!bakeHeightmapComp) bakeHeightmapComp = object().add<Plastrel_BakeHeightmap>();

@@ -56,7 +56,7 @@ void Plastrel_Realtime::SetupSculpting() {
 
 void Plastrel_Realtime::Kdt_CheckThread(bool destroy) {
     if (destroy) {
-        for (Plastrel_Thread* worker : world().all<Plastrel_Thread>(true)) worker->object().destroy();
+        for (Plastrel_Thread* worker : world().all<Plastrel_Thread>(true)) worker->object().destroyNow();
         return;
     }
     if (!Plastrel_Thread::Instance()) world().create("SCULPTING_THREAD").add<Plastrel_Thread>();

@@ -39,9 +39,9 @@ void Plastrel_BakeVertices::SetVerticesData(Plastrel_Model* model) {
             m_vertices.push_back({int(j), working.m_vertices[j], working.m_normals[j]});
 }
 
+static constexpr const char* listsDiffer = "Input lists must be non-null and of the same length.";
 void Plastrel_BakeVertices::SetVerticesData(const Indices& idxs, const Vertices& positions, const Vertices& normals) {
-    if (idxs.size() != positions.size() || idxs.size() != normals.size())
-        throw Error("Input lists must be non-null and of the same length.");
+    if (idxs.size() != positions.size() || idxs.size() != normals.size()) throw Error(listsDiffer);
     m_vertices.clear();
     for (size_t k = 0; k < idxs.size(); ++k) m_vertices.push_back({idxs[k], positions[k], normals[k]});
 }
@@ -86,10 +86,18 @@ DESCRIBE(Plastrel_SubMesh, StoredAsset) {
     METHODS(ApplyMask);
 }
 DESCRIBE(VertexData, Record) { FIELDS(vertexIndex, vertexPosition, vertexNormal); }
+
+// Replaces the stored vertices. All three lists are required.
+static void setVerticesData(Plastrel_BakeVertices& baked, const std::optional<Indices>& idxs,
+                            const std::optional<Vertices>& positions, const std::optional<Vertices>& normals) {
+    if (!idxs || !positions || !normals) throw Error(listsDiffer);
+    baked.SetVerticesData(*idxs, *positions, *normals);
+}
+
 DESCRIBE(Plastrel_BakeVertices, StoredAsset) {
     FIELDS(m_vertices);
     method<Args<Plastrel_Model*>::of(&Self::SetVerticesData)>("SetVerticesData");
-    method<Args<const Indices&, const Vertices&, const Vertices&>::of(&Self::SetVerticesData)>("SetVerticesData");
+    extension<setVerticesData>("SetVerticesData");
     METHODS(Merge);
 }
 DESCRIBE(Plastrel_BakeModelNormals, StoredAsset) { field<&Self::m_normals>("m_normals"); }

@@ -51,6 +51,7 @@ void Plastrel_ShapeDeformation::onStart() {
 
 void Plastrel_ShapeDeformation::onFrame() {
     float time = world().clock.frameTime;
+    if (!plastrel_Realtime) plastrel_Realtime = *Plastrel_Realtime::instance; // the next scene has another one
     if (plastrel_Model && plastrel_Model->is_sculpting != is_sculpting) tell(plastrel_Model->is_sculpting);
     if (plastrel_Model) {
         SceneObject& pivot = plastrel_Model->pivot ? *plastrel_Model->pivot : plastrel_Model->object();

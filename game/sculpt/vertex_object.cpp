@@ -1,6 +1,7 @@
 #include "game/sculpt/vertex_object.h"
 
 #include "engine/scene/lists.h"
+#include "game/sculpt/plastrel_model.h"
 
 using namespace engine;
 
@@ -22,7 +23,10 @@ void VertexObject::SetDictionary() {
 
 void VertexObject::UpdateVertices(const Vertices& vertices) {
     if (!created || !renderer()) return;
-    Vertices& own = skinnedRenderer->sharedMesh->vertices.write();
+    Keep<Mesh>& mesh = skinnedRenderer->sharedMesh;
+    // Other characters with this face keep their shape. A face that is sculpted itself already has its own mesh.
+    if (mesh != ownMesh && !skinnedRenderer->object().get<Plastrel_Model>()) mesh = ownMesh = mesh->copy();
+    Vertices& own = mesh->vertices.write();
     for (size_t i = 0; i < std::min(own.size(), vertexIndexMap.size()); ++i)
         if (int from = vertexIndexMap[i]; from >= 0 && size_t(from) < vertices.size()) own[i] = vertices[size_t(from)];
 }

@@ -32,5 +32,5 @@ private:
     engine::SkinnedMeshRenderer* renderer();
     Indices usedvertexIDS;
     std::vector<engine::Ref<Transform>> vertexObjects;
-    engine::Keep<engine::Mesh> bakemesh;
+    engine::Keep<engine::Mesh> bakemesh, ownMesh;
 };

@@ -5,6 +5,9 @@
 using namespace engine;
 
 namespace {
+struct Reminder {
+    Event<float> onDue;
+};
 struct Diary : Component { // logs its callbacks
     static inline std::vector<std::string> lines;
     std::string id = "a";
@@ -14,6 +17,7 @@ struct Diary : Component { // logs its callbacks
     std::vector<Ref<Diary>> group;
     std::map<std::string, Ref<Diary>> byName;
     std::map<int, std::string> pages;
+    std::vector<Reminder> reminders;
     Event<float> onWarm;
     void note(std::string what) { lines.push_back(id + " " + what); }
     void SetWarmth(float value) { warmth = value; }
@@ -35,8 +39,9 @@ struct Faulty : Component {
 std::vector<std::string> takeLines() { return std::exchange(Diary::lines, {}); }
 using Lines = std::vector<std::string>;
 }
+DESCRIBE(Reminder, Record) { EVENTS(onDue); }
 DESCRIBE(Diary, Component) {
-    FIELDS(id, warmth, friendly, partner, group, byName, pages, onWarm);
+    FIELDS(id, warmth, friendly, partner, group, byName, pages, reminders, onWarm);
     METHODS(SetWarmth);
 }
 DESCRIBE(Faulty, Component) {}
@@ -186,7 +191,8 @@ TEST(World, EulerAnglesReadBackExactly) {
 static const char* trayJson = R"({
     "name": "Tray", "position": [0, 1, 0],
     "components": [{"type": "Diary", "id": "tray", "friendly": {"ref": "Cup"}, "partner": "Cup", "group": ["Cup", "."],
-                    "onWarm": [{"target": "Cup", "call": "SetWarmth"}, {"target": "Cup", "call": "SetActive", "value": false}]}],
+                    "onWarm": [{"target": "Cup", "call": "SetWarmth"}, {"target": "Cup", "call": "SetActive", "value": false}],
+                    "reminders": [{"onDue": [{"target": "Cup", "call": "SetWarmth"}]}]}],
     "children": [{"name": "Cup", "tag": "Ear", "components": [{"type": "Diary", "id": "cup", "warmth": 0.5}]}]
 })";
 
@@ -201,6 +207,7 @@ TEST(Template, FillsFieldsBeforeOnCreateAndPointsReferencesIntoTheCopy) {
     EXPECT_EQ(first.position(), (Vector3{3, 0, 0}));
     first.get<Diary>()->warmth = 7;
     first.get<Diary>()->byName = {{"cup", first.child("Cup")->get<Diary>()}, {"nobody", nullptr}};
+    first.get<Diary>()->reminders.at(0).onDue.add(*first.get<Diary>(), &Diary::SetWarmth);
     SceneObject& second = Template::of(first)->instantiate(world); // a copy of the existing object
     for (SceneObject* made : {&first, &second}) {
         Diary& diary = *made->get<Diary>();
@@ -213,6 +220,10 @@ TEST(Template, FillsFieldsBeforeOnCreateAndPointsReferencesIntoTheCopy) {
         EXPECT_EQ(cup->get<Diary>()->warmth, 36.5f);
         EXPECT_FALSE(cup->isActive());
     }
+    second.get<Diary>()->reminders.at(0).onDue.raise(20);
+    EXPECT_EQ(second.child("Cup")->get<Diary>()->warmth, 20);
+    EXPECT_EQ(first.child("Cup")->get<Diary>()->warmth, 36.5f);
+    EXPECT_EQ(first.get<Diary>()->warmth, 7);
     EXPECT_EQ(second.get<Diary>()->warmth, 7);
     EXPECT_EQ(second.name(), "Tray(Clone)(Clone)");
 }

@@ -112,6 +112,15 @@ TEST_F(Wearing, CoveredItemsAreOmittedAndMakeupCanBeRemoved) {
     avatar.data->PutOffMakeup(1);
     avatar.combine();
     EXPECT_EQ((*avatar.data->GetSlotDataList(0))[0]->OverlayCount(), 1);
+
+    // A script adds an overlay to the worn item, which stays below the make-up.
+    avatar.data->PutOnMakeup(lipstick, 0);
+    avatar.combine();
+    auto scar = make<OverlayData>(layer(*skin, white).get());
+    (*avatar.data->GetSlotDataList(0))[0]->AddOverlay(scar);
+    avatar.combine();
+    EXPECT_EQ((*avatar.data->GetSlotDataList(0))[0]->OverlayCount(), 3);
+    EXPECT_EQ((*avatar.data->GetSlotDataList(0))[0]->GetOverlay(1), scar.get());
 }
 
 TEST_F(Wearing, FilesAndScriptsDefineTheMakeup) {
@@ -130,7 +139,7 @@ TEST_F(Wearing, FilesAndScriptsDefineTheMakeup) {
     vm.setGlobal("data", Value(data));
     vm.run("data:GetMakeupOverlayTableList(0)[1].overlayList = {}");
     EXPECT_TRUE(lipstick.overlayList.empty());
-    EXPECT_TRUE(vm.run("return data:GetMakeupOverlayTableList(4) == nil").flag());
+    EXPECT_TRUE(vm.run("return data:GetMakeupOverlayTableList(4) == nil and data:GetRendererAssets(4) == nil").flag());
     vm.run(R"(
         local thing = Vestiary.DressSlotDataAsset()
         thing.asset, thing.overlayList = Vestiary.DressDataAsset(), { Vestiary.OverlayData(Vestiary.OverlayDataAsset()) }
@@ -189,8 +198,15 @@ TEST_F(Wearing, ACopiedAvatarIsDressedIndependently) {
     Ref<SceneObject> hair;
     avatar.data->PutOn(Template::of(curls), "tofa_virtual", hair);
     avatar.data->SetHairColor({1, 0, 0, 1});
+    auto lipstick = [](DressData& of) { return of.levels[0].makeup.at(0).overlayList.at(0)->GetColor(0); };
+    avatar.data->levels[0].makeup = {{MakeupType::Lipstick, {}}};
+    avatar.data->PutOnMakeup(layer(*skin, white), 0);
+    avatar.data->SetLipstickColor({1, 0, 0, 1});
     SceneObject& copy = Template::of(avatar.object)->instantiate(world);
     auto& data = *copy.get<DressData>();
+    EXPECT_EQ(lipstick(data), (Color{1, 0, 0, 1}));
+    data.SetLipstickColor({0, 0, 1, 1});
+    EXPECT_EQ(lipstick(*avatar.data), (Color{1, 0, 0, 1}));
     auto atlasOf = [](DressData& of) { return of.GetRenderer(0, 0)->block(0).getTexture("_BaseMap"); };
     world.frames(1);
     EXPECT_EQ(copy.descendant("Curls(Clone)")->get<MeshRenderer>()->block(0).getColor("_BaseColor"),
@@ -253,6 +269,18 @@ TEST_F(Wearing, ARejectedItemLeavesTheAvatarUnchanged) {
     EXPECT_GT(avatar.data->GetRenderer(0, 0)->sharedMesh->vertexCount(), mesh->vertexCount());
     world.frames(1);
     EXPECT_EQ(world.objectCount(), objects);
+}
+
+// The destroyed renderers still exist until the end of the frame.
+TEST_F(Wearing, CanBeDressedAgainInTheFrameInWhichItsRenderersAreDestroyed) {
+    Avatar avatar(world);
+    avatar.wear(SlotType::Top, {item("Shirt")});
+    avatar.combine();
+    avatar.data->CleanMesh(true, 0);
+    avatar.combine();
+    world.frames(1);
+    SkinnedMeshRenderer* renderer = avatar.data->GetRenderer(0, 0);
+    EXPECT_TRUE(renderer && renderer->sharedMesh);
 }
 
 TEST_F(Wearing, TwoHundredChangesLeakNoObjects) {
@@ -486,6 +514,22 @@ TEST_F(Wearing, EachAvatarHasItsOwnContactLenses) {
     Material& eyes = *one.data->GetRendererByName("eye", 0)->sharedMaterial();
     EXPECT_EQ(eyes.getFloat("_IrisSize"), 0.7f);
     EXPECT_EQ(eyes.getTexture("_IrisMap"), white.get());
+}
+
+TEST_F(Wearing, AStoredOutfitHasItsContactLensesFromTheFirstCombineOn) {
+    auto iris = definition("eye");
+    auto yellow = Texture::plain({1, 1, 0, 1}), blue = Texture::plain({0, 0, 1, 1});
+    for (bool hasLaterLenses : {false, true}) {
+        Avatar avatar(world);
+        avatar.wear(SlotType::Face, {item("Face", SlotType::Face)});
+        avatar.wear(SlotType::Eye, {dressItem("Eye", *box, SlotType::Eye, *iris, white, *rendererNamed("eye"))});
+        avatar.data->levels[0].makeup = {{MakeupType::Contacts, {make<OverlayData>(layer(*iris, yellow).get())}}};
+        avatar.combiner->CombineSkinMesh(nullptr, true, 0);
+        if (hasLaterLenses) avatar.data->PutOnContacts(layer(*iris, blue), 0);
+        avatar.data->ComebineMeshComplete(0);
+        EXPECT_EQ(avatar.data->GetRendererByName("eye", 0)->sharedMaterial()->getTexture("_BaseMap"),
+                  (hasLaterLenses ? blue : yellow).get());
+    }
 }
 
 // The avatar takes its lenses out, puts other clothes on, and later gets other eyes.

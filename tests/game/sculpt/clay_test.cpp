@@ -161,6 +161,17 @@ TEST(Clay, StaysWithinItsLimitsWhenTheWorkerRestarts) {
     EXPECT_LT(largestRadius(ball), 1.03f);
 }
 
+TEST(Clay, CanBeSculptedAfterTheWorkerWasReplacedWithinAFrame) {
+    Clay world;
+    auto& ball = world.ball();
+    world.realtime->Kdt_CheckThread(true);
+    world.realtime->Kdt_CheckThread(false);
+    world.run(0.3);
+    ASSERT_TRUE(world.hit(ball, {0, 1, 0}));
+    ASSERT_TRUE(world.waitFor([&] { return world.isIdle(); }));
+    EXPECT_GT(largestRadius(ball), 1.001f);
+}
+
 // The replacement waits for the running pass, and later passes change the new vertices.
 TEST(Clay, AScriptCanReplaceTheVerticesDuringAStroke) {
     Clay world;
@@ -694,6 +705,19 @@ TEST(Clay, CommandsIgnoreABallThatIsNotReady) {
     EXPECT_EQ(shape->vertices.size(), count) << "other objects have this mesh, too";
     ASSERT_TRUE(world.waitFor([&] { return ball.isInitialized; }));
     EXPECT_EQ(ball.workingModelData->m_vertices.size(), count);
+}
+
+TEST(Clay, ACopyIsSculptedWithoutTheOriginal) {
+    Clay world(false);
+    auto& ball = world.ball();
+    SceneObject& object = Template::of(ball.object())->instantiate(world);
+    object.setPosition({5, 0, 0});
+    world.frames(2);
+    auto& copy = *object.get<Plastrel_Model>();
+    world.hit(copy, {5, 1, 0});
+    EXPECT_GT(largestRadius(copy), 1.001f);
+    EXPECT_EQ(copy.mesh()->vertices.list(), copy.workingModelData->m_vertices);
+    EXPECT_EQ(ball.mesh()->vertices.list(), ball.initialModelData->m_vertices);
 }
 
 TEST(Clay, UndoSkipsDestroyedBalls) {

@@ -238,6 +238,9 @@ TEST(Sculpting, BakedVerticesAreMerged) {
     EXPECT_EQ(merged->m_vertices[0].vertexPosition, Vector3(2, 0, 0));
     EXPECT_EQ(merged->m_vertices[1].vertexPosition, Vector3(5, 5, 5));
     EXPECT_THROW(a->SetVerticesData({1, 2}, {{0, 0, 0}}, {}), Error);
+    Vm vm;
+    vm.setGlobal("baked", Value(a));
+    EXPECT_THROW(vm.run("baked:SetVerticesData(nil, nil, nil)"), ScriptError);
     EXPECT_EQ(a->m_vertices.size(), 2u);
 }
 

@@ -242,6 +242,13 @@ TEST(Hair, IsCutToAShape) {
     }
     shears.RestoreHairLength();
     EXPECT_NEAR(scene.now()[middle].y, 0.3f, 1e-5f);
+
+    scene.brush.object().destroy(); // as when the shears are carried into another room
+    scene.frames(1);
+    scene.create("Next brush").add<Plastrel_Realtime>().Kdt_Setup(nullptr, nullptr, false, true);
+    ball.setPosition({0, 0.35f, 0});
+    scene.frames(4);
+    EXPECT_NEAR(scene.now()[middle].y, 0.15f, 0.01f);
 }
 
 // The shears reach further than their surface, but hair below it doesn't grow up to it.
@@ -277,6 +284,30 @@ TEST(Hair, IsCutOnlyWhereItIsTooLongAndOnTheChosenSideOfTheMask) {
                 << root.x << " " << root.z;
         }
     }
+}
+
+// Two characters have the same face, and one of them is sculpted.
+TEST(VertexObject, ChangesOnlyItsOwnFace) {
+    TestWorld world;
+    auto shape = PlastrelGeometry_Sphere::GetPrimitive(16, 16, 1, 360, 180, "face");
+    std::vector<SkinnedMeshRenderer*> faces;
+    for (int i = 0; i < 2; ++i) {
+        SceneObject& object = world.create("Face");
+        faces.push_back(&object.add<SkinnedMeshRenderer>());
+        faces[size_t(i)]->sharedMesh = shape;
+        auto& follower = object.add<VertexObject>();
+        follower.face = object;
+        follower.originMesh = shape;
+        follower.created = true;
+        follower.SetDictionary();
+    }
+    Vertices sculpted(shape->vertices.size(), Vector3(0, 2, 0));
+    faces[0]->object().get<VertexObject>()->UpdateVertices(sculpted);
+    EXPECT_EQ(faces[0]->sharedMesh->vertices[0], Vector3(0, 2, 0));
+    EXPECT_EQ(faces[1]->sharedMesh->vertices[0], Vector3(0, 1, 0));
+    faces[1]->object().add<Plastrel_Model>(); // this face is sculpted itself, so its mesh is its own
+    faces[1]->object().get<VertexObject>()->UpdateVertices(sculpted);
+    EXPECT_EQ(faces[1]->sharedMesh, shape);
 }
 
 // A script puts splinters into a face. They follow the face, and are not created again once all are removed.
