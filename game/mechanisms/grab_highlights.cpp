@@ -32,11 +32,6 @@ void HighlightListener::OnNoLongerClosestRemoteGrabbable(ControllerHand hand) {
     if (HighlightOnRemoteGrabbable) endCandidacy(Reach::Remote, hand);
 }
 
-// A zone that copies its supplies does so while a hand is near, and the copy begins highlighted like the original.
-void HighlightListener::OnSnapZoneGetIn(SnapZone*) {
-    if (candidateFor.empty()) UnhighlightItem();
-}
-
 void GrabbableHighlight::setOutline(bool shown) {
     SceneObject& item = grab ? grab->object() : object();
     auto* outline = item.get<Outline>();

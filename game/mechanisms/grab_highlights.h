@@ -25,7 +25,6 @@ public:
     void OnNoLongerClosestGrabbable(ControllerHand hand) override;
     void OnBecomesClosestRemoteGrabbable(ControllerHand hand) override;
     void OnNoLongerClosestRemoteGrabbable(ControllerHand hand) override;
-    void OnSnapZoneGetIn(SnapZone*) override;
 
 private:
     enum class Reach { Near, Remote };

@@ -115,14 +115,10 @@ Routine AdaptiveFFRManager::monitor() {
         float average =
             std::accumulate(frameRateHistory.begin(), frameRateHistory.end(), 0.0f) / float(frameRateHistory.size());
         if (!enableDynamicResolution) continue;
-        // Each quality level has its own scale, which may be outside the limits.
-        const float present = Quality::current().pipeline().renderScale;
-        float scale = present;
-        if (average < lowFrameRateThreshold)
-            scale = std::min(present, std::max(minResolutionScale, present - resolutionAdjustAmount));
-        else if (average > highFrameRateThreshold)
-            scale = std::max(present, std::min(maxResolutionScale, present + resolutionAdjustAmount));
-        if (scale != present) SetResolutionScale(scale);
+        float scale = currentResolutionScale;
+        if (average < lowFrameRateThreshold) scale = std::max(minResolutionScale, scale - resolutionAdjustAmount);
+        else if (average > highFrameRateThreshold) scale = std::min(maxResolutionScale, scale + resolutionAdjustAmount);
+        if (scale != currentResolutionScale) SetResolutionScale(scale);
     }
 }
 

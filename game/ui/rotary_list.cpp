@@ -161,7 +161,9 @@ void RotaryList::OnDrag(PointerEvent& data) {
 }
 
 void RotaryList::OnEndDrag(PointerEvent& data) { // even if dragging was disabled during the drag
-    if (data.pointerId != heldBy || !std::exchange(isDragging, false)) return;
+    // A script's call without an event ends any pointer's drag.
+    bool isOther = data.pointerDrag && data.pointerId != heldBy;
+    if (isOther || !std::exchange(isDragging, false)) return;
     stopAtNearestSlots();
     OnDragEnd(&data);
 }

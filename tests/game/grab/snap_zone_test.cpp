@@ -5,7 +5,6 @@
 #include "engine/graphics/mesh.h"
 #include "engine/graphics/renderer.h"
 #include "game/grab/grabbables_in_trigger.h"
-#include "game/mechanisms/grab_highlights.h"
 #include "tests/support/player.h"
 
 using namespace engine;
@@ -372,27 +371,6 @@ TEST_F(SnapZones, KeepACopyOfATakenItemIfTheyAreSupplies) {
         right.release();
         right.target.setPosition({0, 1, 0});
         world.frames(2);
-    }
-}
-
-TEST_F(SnapZones, SuppliesAreHighlightedOnlyWhileAHandIsNear) {
-    SnapZone& supplies = addZone("Supplies", {0, 1, 0});
-    supplies.DuplicateItemOnGrab = true;
-    Grabbable& item = addClip();
-    item.object().add<Outline>().setEnabled(false);
-    item.object().add<GrabbableHighlight>();
-    auto isOutlined = [&] { return supplies.HeldItem->object().get<Outline>()->isEnabled(); };
-    world.frames(3);
-    supplies.GrabGrabbable(&item, true);
-    for (int i = 0; i < 2; ++i) {
-        right.moveTo({0, 1, 0}, 0.2);
-        world.run(0.3);
-        EXPECT_TRUE(isOutlined()) << i;
-        right.squeeze(0.7f);
-        supplies.GrabEquipped(right.grabber);
-        right.moveTo({1, 1, 0}, 0.2);
-        EXPECT_FALSE(isOutlined()) << i;
-        right.release();
     }
 }
 

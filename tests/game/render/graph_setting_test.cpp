@@ -146,16 +146,3 @@ TEST(AdaptiveFFRManager, StepsTheRenderScaleWithTheFrameRate) {
         EXPECT_EQ(Quality::current().targetFrameRate, 72);
     }
 }
-
-TEST(AdaptiveFFRManager, ReducesTheResolutionOfANewQualityLevelToo) {
-    TestWorld world;
-    world.create("Manager").add<AdaptiveFFRManager>();
-    world.run(5, 1 / 40.0f);
-    EXPECT_FLOAT_EQ(Quality::current().pipeline().renderScale, 0.8f);
-    GraphSetting::Instance().SetQualityLevel(2);
-    for (auto [before, after] : {std::pair(1.0f, 0.8f), {0.6f, 0.6f}}) { // never increases it to the minimum
-        Quality::current().pipeline().renderScale = before;
-        world.run(5, 1 / 40.0f);
-        EXPECT_FLOAT_EQ(Quality::current().pipeline().renderScale, after);
-    }
-}

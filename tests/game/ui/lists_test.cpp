@@ -268,7 +268,8 @@ TEST_F(Lists, ARingStopsWithOneItemInFront) {
     EXPECT_GT(turned[0], 1);
     EXPECT_NEAR(turned[0], turned[1], 0.01f);
     auto finger = make<PointerEvent>(), other = make<PointerEvent>();
-    other->pointerId = 1;
+    finger->pointerId = 1, other->pointerId = 2;
+    other->pointerDrag = ring;
     list.OnBeginDrag(*finger);
     list.OnBeginDrag(*other);
     other->position.x = 200;
@@ -278,7 +279,8 @@ TEST_F(Lists, ARingStopsWithOneItemInFront) {
     finger->position.x = 40;
     list.OnDrag(*finger);
     EXPECT_EQ(list.GetListItemData(0)->targetValue, turned[0]);
-    list.OnEndDrag(*finger);
+    list.OnEndDrag(*make<PointerEvent>());
+    EXPECT_EQ(list.GetListItemData(0)->targetValue, 0) << "a script has ended the drag";
     list.MoveToIndex(0, false);
     for (int round = 0; round < 50; ++round) {
         if (round % 3 == 0) {
