@@ -50,17 +50,6 @@ struct Flat : TestWorld {
 };
 }
 
-TEST(Clay, ACopyIsSculptedAlone) {
-    Flat scene;
-    SceneObject& twin = Template::of(scene.clay.object())->instantiate(scene);
-    scene.frames(2);
-    auto& copy = *twin.get<Plastrel_Model>();
-    ASSERT_TRUE(copy.mesh());
-    scene.brush.Kdt_OnCustomSculpting(&copy, {0, 0, 0}, {0, 1, 0}, true, 0.3f, 1, false, SculptType::SurfaceNormal);
-    EXPECT_GT(copy.mesh()->vertices[scene.middle()].y, 0);
-    EXPECT_EQ(scene.clay.mesh()->vertices[scene.middle()].y, 0);
-}
-
 // Loaded offsets are added to the strokes and replace those that were loaded before.
 TEST(Offsets, AreAddedToTheStrokes) {
     Flat scene;

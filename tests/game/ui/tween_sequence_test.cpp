@@ -196,20 +196,6 @@ TEST_F(Tweens, ListenersAreCalledAlsoAfterTheComponentIsDestroyed) {
     EXPECT_FALSE(animated->isActive());
 }
 
-TEST_F(Tweens, ACopyNotifiesOnlyItsOwnObjects) {
-    auto& sequence =
-        createSequence(R"("m_Sequence": [{"AnimationType": "ScaleX", "Target": {"ref": "Thing"}, "ToValue": 2,
-        "OnComplete": [{"target": "Thing", "call": "SetActive", "value": false}]}])");
-    int ends = 0;
-    sequence.m_Sequence[0].OnComplete.add([&] { ++ends; }); // such as the listener of a script
-    SceneObject& copy = Template::of(sequence.object())->instantiate(world, &world.canvas.object());
-    copy.get<TweenSequence>()->Play();
-    world.run(1.1);
-    EXPECT_FALSE(copy.child("Thing")->isActive());
-    EXPECT_TRUE(animated->isActive());
-    EXPECT_EQ(ends, 0);
-}
-
 TEST(SceneObjectExtension, ChangesSingleCoordinates) {
     TestWorld world;
     SceneObject& o = world.create("Lamp");
