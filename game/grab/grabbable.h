@@ -169,7 +169,7 @@ public:
     void UpdateOriginalParent() { originalParent = object().parent(); }
     bool WasKinematic() const { return wasKinematic; } // whether the body is kinematic while neither held nor attached
     bool isInZone() const;
-    bool isPulledFromZone() const; // by a hand; the zone releases it at a distance, or when the hand has let go
+    bool isPulledFromZone() const;         // by a hand; the zone releases it at a distance, or when the hand has let go
     void leaveZone(const Transform& zone); // removes the zone as the item's current and stored parent
     void IgnoreCollisions(Transform* other, bool ignore);
 
