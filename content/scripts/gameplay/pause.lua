@@ -30,6 +30,14 @@ function pause:update()
         self.quit_dialog = nil
         app:tell("resume")
     end
+    if not self.quit_dialog and engine.Time.scale == 0 then
+        self.quit_dialog = engine.Find("Boot/Menus/Quit(Clone)") -- opened by another script, such as a room's own quit button
+        if self.quit_dialog then
+            if engine.IsAlive(self.menu) then self:close() end
+            self:place()
+            app:tell("pause")
+        end
+    end
     self:rest(not self.has_focus and headset.is_on())
     self.key = self.key or engine.Load("input/pause", engine.InputAction)
     self.escape = self.escape or engine.Load("input/escape", engine.InputAction)
