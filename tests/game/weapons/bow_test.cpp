@@ -207,6 +207,7 @@ TEST_F(Archery, ArrowsStickOnlyInTargetsThatSurvive) {
         ASSERT_TRUE(world.runUntil([&] { return !shaft.get<Arrow>()->Flying; }, 1, frame));
         run(0.5);
         EXPECT_EQ(shaft.position().y > 1, health > 50) << shaft.position().y;
+        EXPECT_EQ(target.Health, std::max(health - 50, 0.0f));
         shaft.destroy();
         target.object().destroy();
         run(0.1);
