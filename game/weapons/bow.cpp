@@ -126,6 +126,7 @@ void Bow::ReleaseArrow() {
     }
     if (arrow) arrow->ShootArrow(arrow->object().forward() * speed);
     if (hand) hand->ResetHandGraphics();
+    if (hand && hand == ClosestGrabber) CanGrabArrow = true; // the string was let down instead of shooting
 }
 
 void Bow::dropArrow() { // instead of shooting it
@@ -133,8 +134,8 @@ void Bow::dropArrow() { // instead of shooting it
     if (arrow->ShaftCollider) // otherwise it would push the bow away
         for (Collider* part : object().allInChildren<Collider>()) arrow->ShaftCollider->ignore(*part);
     StringDistance = 0;
-    CanGrabArrow = false; // until a hand comes to the string again
     ReleaseArrow();
+    CanGrabArrow = false; // until a hand comes to the string again
     if (arrow) arrow->Flying = false;
 }
 

@@ -166,6 +166,15 @@ TEST_F(Archery, BowsWorkInEitherHand) {
         run(0.1);
         EXPECT_LT(bow.ArrowKnock->localPosition().z, 0.01f) << "the string can't be pushed forwards";
 
+        drawing.moveTo(object.toWorld({0, 0, -0.3f}), 0.2f);
+        drawing.moveTo(object.child("String")->position(), 0.2f);
+        trigger = 0;
+        run(0.1);
+        ASSERT_FALSE(bow.GrabbedArrow);
+        trigger = 1;
+        run(0.1);
+        ASSERT_TRUE(bow.GrabbedArrow) << "the hand is still at the string after letting it down";
+
         // A lost controller doesn't shoot the arrow, and the hand doesn't take the next one.
         drawing.moveTo(object.toWorld({0, 0, -0.3f}), 0.2f);
         run(0.1);
