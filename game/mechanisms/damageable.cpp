@@ -11,7 +11,9 @@ namespace Hestan {
 void Damageable::onStart() {
     startingHealth = Health;
     rigid = object().get<Body>();
-    initialWasKinematic = rigid && rigid->isKinematic();
+    auto* item = object().get<Grabbable>();
+    // A snap zone that holds the item from the beginning has already made its body kinematic.
+    initialWasKinematic = item ? item->WasKinematic() : rigid && rigid->isKinematic();
 }
 
 void Damageable::DealDamage(float damageAmount) {
