@@ -126,7 +126,6 @@ void Bow::ReleaseArrow() {
     }
     if (arrow) arrow->ShootArrow(arrow->object().forward() * speed);
     if (hand) hand->ResetHandGraphics();
-    if (hand && hand == ClosestGrabber) CanGrabArrow = true; // the string was let down instead of shooting
 }
 
 void Bow::dropArrow() { // instead of shooting it
@@ -134,8 +133,8 @@ void Bow::dropArrow() { // instead of shooting it
     if (arrow->ShaftCollider) // otherwise it would push the bow away
         for (Collider* part : object().allInChildren<Collider>()) arrow->ShaftCollider->ignore(*part);
     StringDistance = 0;
-    ReleaseArrow();
     CanGrabArrow = false; // until a hand comes to the string again
+    ReleaseArrow();
     if (arrow) arrow->Flying = false;
 }
 
@@ -232,9 +231,9 @@ void ArrowGrabArea::onTriggerEnter(Collider& collider) {
     if (!theBow || !hand || (hand->HeldGrabbable && hand->HeldGrabbable == theBow->grab)) return;
     theBow->ClosestGrabber = hand;
     if (hand->handPhysics) passing = hand->handPhysics->passFingersThrough(theBow->object());
-    if (!hand->HoldingItem()) {
+    if (!hand->HoldingItem() || theBow->GrabbedArrow) { // after letting the string down, it can take another arrow
         theBow->CanGrabArrow = true;
-    } else if (auto* arrow = hand->HeldGrabbable->object().get<Arrow>(); arrow && !theBow->GrabbedArrow) {
+    } else if (auto* arrow = hand->HeldGrabbable->object().get<Arrow>()) {
         theBow->GrabArrow(arrow);
     }
 }

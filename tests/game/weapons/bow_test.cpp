@@ -203,6 +203,21 @@ TEST_F(Archery, BowsWorkInEitherHand) {
     }
 }
 
+TEST_F(Archery, HandsBringArrowsToTheString) {
+    SceneObject &object = put("workshop/bow", {0, 1.4f, 0}), &shaft = put("resources/Arrow2", {0.5f, 1.4f, -0.6f});
+    auto& bow = *object.get<Bow>();
+    grab(object, other);
+    grab(shaft, hand);
+    world.input->RightTrigger = 1;
+    run(0.5);
+    hand.moveTo(object.child("String")->position(), 0.3f);
+    run(0.1);
+    ASSERT_EQ(bow.GrabbedArrow, shaft.get<Arrow>());
+    hand.squeeze(0);
+    run(0.1);
+    EXPECT_FALSE(bow.GrabbedArrow) << "a hand whose trigger opens last takes no other arrow";
+}
+
 TEST_F(Archery, ArrowsStickOnlyInTargetsThatSurvive) {
     for (float health : {100.0f, 10.0f}) {
         auto& target = world.box("Target", {0, 1.2f, 3}, {1, 1, 0.1f}).add<Damageable>();
