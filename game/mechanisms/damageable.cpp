@@ -11,9 +11,7 @@ namespace Hestan {
 void Damageable::onStart() {
     startingHealth = Health;
     rigid = object().get<Body>();
-    auto* item = object().get<Grabbable>();
-    // A snap zone that holds the item from the beginning has already made its body kinematic.
-    initialWasKinematic = item ? item->WasKinematic() : rigid && rigid->isKinematic();
+    initialWasKinematic = rigid && rigid->isKinematic();
 }
 
 void Damageable::DealDamage(float damageAmount) {

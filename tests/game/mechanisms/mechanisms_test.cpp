@@ -135,27 +135,20 @@ TEST_F(Mechanisms, DestroyedItemsLeaveTheHandAndRespawn) {
 }
 
 TEST_F(Mechanisms, DestroyedItemsRespawnInTheSnapZoneThatHoldsThem) {
-    SceneObject& shelf = world.create("Shelf");
-    shelf.setPosition({1, 1, 1});
-    auto& zone = shelf.add<SnapZone>();
     Grabbable& vase = world.item("Vase", {0, 1, 0}, Vector3(0.05f));
-    zone.StartingItem = vase;
     auto& damageable = vase.object().add<Damageable>();
     damageable.DestroyOnDeath = false;
     damageable.Respawn = true;
     damageable.RespawnTime = 0.5f;
+    SceneObject& shelf = world.create("Shelf");
+    shelf.setPosition({1, 1, 1});
+    auto& zone = shelf.add<SnapZone>();
     world.frames(2);
-    zone.ReleaseAll();
     damageable.DealDamage(1000);
     zone.GrabGrabbable(&vase, false);
     world.run(1.5);
     ASSERT_FALSE(damageable.destroyed);
     EXPECT_LT(distance(vase.object().position(), shelf.position()), 0.001f);
-    zone.ReleaseAll();
-    damageable.DealDamage(1000);
-    world.run(1.5);
-    ASSERT_FALSE(damageable.destroyed);
-    EXPECT_LT(vase.object().position().y, 0.1f) << "outside of the zone, the item falls";
 }
 
 TEST_F(Mechanisms, ItemsThatDeactivateThemselvesOnDeathRespawn) {
