@@ -23,9 +23,10 @@ bool OnScreen::button(const Rect& rect, std::string text, float textSize) {
 bool OnScreen::isClicked(const Rect& rect) const {
     const Input& input = world.part<Input>();
     auto isInside = [&](Vector2 point) { return rect.contains({point.x, screenSize().y - point.y}); };
-    if (input.mouse.wentUp(MouseButton::Left) && isInside(input.mousePosition)) return true;
+    // While the mouse acts as a finger, its click is also among the touches, and must only count once.
+    if (!input.mouseTouches && input.mouse.wentUp(MouseButton::Left) && isInside(input.mousePosition)) return true;
     for (const Touch& touch : input.allTouches())
-        if (touch.phase == TouchPhase::Ended && isInside(touch.position) && !input.mouseTouches) return true;
+        if (touch.phase == TouchPhase::Ended && isInside(touch.position)) return true;
     return false;
 }
 

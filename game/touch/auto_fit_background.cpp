@@ -24,8 +24,8 @@ float AutoFitBackgroundSize::ratio() const {
     float found = 0;
     if (useImageAspectRatio) {
         if (backgroundImage && backgroundImage->sprite()) {
-            Rect rect = backgroundImage->sprite()->rect;
-            found = of(rect.width, rect.height);
+            Vector2 size = backgroundImage->sprite()->size();
+            found = of(size.x, size.y);
         } else if (backgroundRawImage && backgroundRawImage->texture()) {
             found = of(float(backgroundRawImage->texture()->width()), float(backgroundRawImage->texture()->height()));
         } else if (rectTransform) {

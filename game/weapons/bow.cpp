@@ -231,9 +231,9 @@ void ArrowGrabArea::onTriggerEnter(Collider& collider) {
     if (!theBow || !hand || (hand->HeldGrabbable && hand->HeldGrabbable == theBow->grab)) return;
     theBow->ClosestGrabber = hand;
     if (hand->handPhysics) passing = hand->handPhysics->passFingersThrough(theBow->object());
-    if (!hand->HoldingItem()) {
+    if (!hand->HoldingItem() || theBow->GrabbedArrow) { // after letting the string down, it can take another arrow
         theBow->CanGrabArrow = true;
-    } else if (auto* arrow = hand->HeldGrabbable->object().get<Arrow>(); arrow && !theBow->GrabbedArrow) {
+    } else if (auto* arrow = hand->HeldGrabbable->object().get<Arrow>()) {
         theBow->GrabArrow(arrow);
     }
 }

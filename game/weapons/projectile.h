@@ -34,7 +34,9 @@ public:
 
     void onStart() override { rigid = object().get<engine::Body>(); }
     void onStep() override;
-    void onContactBegin(const engine::Contact& contact) override { OnCollisionEvent(contact); }
+    void onContactBegin(const engine::Contact& contact) override {
+        if (isEnabled()) OnCollisionEvent(contact); // the disabled one of an arrow only provides its damage
+    }
 
 private:
     engine::Routine hitAfterSlowMotion();

@@ -422,4 +422,10 @@ TEST_F(PointerTest, DeveloperPanelsHaveButtonsAndToolbars) {
     world.click(find("Two"));
     EXPECT_EQ(developer.reloads, 1);
     EXPECT_EQ(developer.page, 1);
+    world.input.mouseTouches = true;
+    world.click(find("Reload"));
+    EXPECT_EQ(developer.reloads, 2) << "a click counts once although it is a touch, too";
+    world.touch(1, TouchPhase::Began, find("Reload"));
+    world.touch(1, TouchPhase::Ended, find("Reload"));
+    EXPECT_EQ(developer.reloads, 3) << "fingers press the buttons as well";
 }

@@ -155,6 +155,12 @@ TEST_F(TouchUi, BackgroundsFillTheScreenAndKeepTheirAspectRatio) {
     auto& innerFit = innerBack.add<AutoFitBackgroundSize>();
     world.frames(1);
     EXPECT_EQ(innerFit.GetCurrentBackgroundSize().y, 2340);
+
+    SceneObject& picture = world.create("Picture", &panel);
+    picture.add<Image>().setSprite(content().load<Sprite>("wardrobe/checks.png"));
+    auto& pictureFit = picture.add<AutoFitBackgroundSize>();
+    world.frames(1);
+    EXPECT_EQ(pictureFit.GetCurrentBackgroundSize(), Vector2(2340, 2340)) << "the picture is a square";
 }
 
 TEST_F(TouchUi, BackgroundsFollowATurnedPhone) {

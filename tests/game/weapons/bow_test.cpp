@@ -166,6 +166,15 @@ TEST_F(Archery, BowsWorkInEitherHand) {
         run(0.1);
         EXPECT_LT(bow.ArrowKnock->localPosition().z, 0.01f) << "the string can't be pushed forwards";
 
+        drawing.moveTo(object.toWorld({0, 0, -0.3f}), 0.2f);
+        drawing.moveTo(object.child("String")->position(), 0.2f);
+        trigger = 0;
+        run(0.1);
+        ASSERT_FALSE(bow.GrabbedArrow);
+        trigger = 1;
+        run(0.1);
+        ASSERT_TRUE(bow.GrabbedArrow) << "the hand is still at the string after letting it down";
+
         // A lost controller doesn't shoot the arrow, and the hand doesn't take the next one.
         drawing.moveTo(object.toWorld({0, 0, -0.3f}), 0.2f);
         run(0.1);
@@ -194,6 +203,21 @@ TEST_F(Archery, BowsWorkInEitherHand) {
     }
 }
 
+TEST_F(Archery, HandsBringArrowsToTheString) {
+    SceneObject &object = put("workshop/bow", {0, 1.4f, 0}), &shaft = put("resources/Arrow2", {0.5f, 1.4f, -0.6f});
+    auto& bow = *object.get<Bow>();
+    grab(object, other);
+    grab(shaft, hand);
+    world.input->RightTrigger = 1;
+    run(0.5);
+    hand.moveTo(object.child("String")->position(), 0.3f);
+    run(0.1);
+    ASSERT_EQ(bow.GrabbedArrow, shaft.get<Arrow>());
+    hand.squeeze(0);
+    run(0.1);
+    EXPECT_FALSE(bow.GrabbedArrow) << "a hand whose trigger opens last takes no other arrow";
+}
+
 TEST_F(Archery, ArrowsStickOnlyInTargetsThatSurvive) {
     for (float health : {100.0f, 10.0f}) {
         auto& target = world.box("Target", {0, 1.2f, 3}, {1, 1, 0.1f}).add<Damageable>();
@@ -207,6 +231,7 @@ TEST_F(Archery, ArrowsStickOnlyInTargetsThatSurvive) {
         ASSERT_TRUE(world.runUntil([&] { return !shaft.get<Arrow>()->Flying; }, 1, frame));
         run(0.5);
         EXPECT_EQ(shaft.position().y > 1, health > 50) << shaft.position().y;
+        EXPECT_EQ(target.Health, std::max(health - 50, 0.0f));
         shaft.destroy();
         target.object().destroy();
         run(0.1);
