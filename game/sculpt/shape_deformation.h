@@ -34,4 +34,6 @@ private:
     void stroke(ShapeBoundBase& bound, const engine::Vector3& normal, bool isRaise, float intensity);
     void tell(bool changes);
     void stop(); // reports that the hair no longer changes
+    bool isNear() const;
+    bool hasStroke = false; // true: a stroke of this tool may still change the hair
 };

@@ -214,6 +214,11 @@ TEST(Hair, IsCutToAShape) {
     shears._sphereBound = make<SphereBound>(Vector3(0), 0.2f);
     std::vector<bool> heard;
     shears.InitCallBack([&](bool changes) { heard.push_back(changes); });
+    SceneObject& table = scene.create("Table");
+    table.setPosition({3, 0, 0});
+    auto& comb = table.add<Plastrel_ShapeDeformation>();
+    comb.plastrel_Model = scene.clay;
+    comb.InitCallBack([](bool) { ADD_FAILURE() << "a tool reports what another one cuts"; });
     scene.frames(4);
     EXPECT_NEAR(scene.now()[middle].y, 0.15f, 0.01f);
     for (const Vector3& v : scene.now()) EXPECT_GT(distance(v, ball.position()), 0.19f);
