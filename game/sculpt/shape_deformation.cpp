@@ -60,7 +60,7 @@ void Plastrel_ShapeDeformation::onFrame() {
     float time = world().clock.frameTime;
     if (!plastrel_Realtime) plastrel_Realtime = *Plastrel_Realtime::instance; // the next scene has another one
     Plastrel_Thread* worker = Plastrel_Thread::Instance();
-    bool isBusy = plastrel_Model && worker && worker->isQueued(*plastrel_Model);
+    bool isBusy = plastrel_Model && worker && worker->isQueued(*plastrel_Model, object());
     // A tool that lies elsewhere doesn't report the strokes of other tools.
     if (plastrel_Model && (isNear() || hasStroke) && plastrel_Model->is_sculpting != is_sculpting)
         tell(plastrel_Model->is_sculpting);

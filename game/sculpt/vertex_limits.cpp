@@ -118,7 +118,7 @@ Indices Plastrel_Thread::Kd_CalBoundVertices(const SculptingInputData& sid) {
     return inside;
 }
 
-std::optional<Vertices> Plastrel_Thread::Kd_ProcessShape(const SculptingInputData& sid) {
+std::optional<Vertices> Plastrel_Thread::Kd_ProcessShape(SculptingInputData& sid) {
     if (!sid.addParams->goBrush || !sid.shapeBound) return std::nullopt;
     Plastrel_Model& model = *sid.modelInput;
     const Vertices& before = model.workingModelData->m_vertices;
@@ -133,7 +133,6 @@ std::optional<Vertices> Plastrel_Thread::Kd_ProcessShape(const SculptingInputDat
     });
     if (!isKnown) return std::nullopt;
     Vertices result = before;
-    bool hasMoved = false;
     const Vertices &stored = model.storedModelData->m_vertices, &normals = model.atRest().m_normals;
     for (size_t j = 0; j < hits.size(); ++j) {
         if (hits[j].collider.identityOrNull() == nullptr) continue;
@@ -144,9 +143,10 @@ std::optional<Vertices> Plastrel_Thread::Kd_ProcessShape(const SculptingInputDat
         result[k] = before[k] + Transformations::TransformPointInverse(sid.modelTransformData, hits[j].point) - posed;
         if (dot(result[k] - stored[k], normals[k]) < 0) result[k] = stored[k];
         if (k < model.hairModelData.size()) model.hairModelData[k] = result[k] - stored[k];
-        hasMoved |= distance(before[k], result[k]) > 0.001f;
+        sid.hasMoved |= distance(before[k], result[k]) > 0.001f; // later passes may have nothing left to move
     }
-    model.is_sculpting = hasMoved;
+    if (sid.hasMoved) model.sculptingBrush = sid.addParams->goBrush;
+    if (!model.sculptingBrush || model.sculptingBrush == sid.addParams->goBrush) model.is_sculpting = sid.hasMoved;
     Kd_CalculateVerticesLimit(sid, before, result);
     return result;
 }
