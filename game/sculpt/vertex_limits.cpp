@@ -133,6 +133,7 @@ std::optional<Vertices> Plastrel_Thread::Kd_ProcessShape(SculptingInputData& sid
     });
     if (!isKnown) return std::nullopt;
     Vertices result = before;
+    bool hasMoved = false;
     const Vertices &stored = model.storedModelData->m_vertices, &normals = model.atRest().m_normals;
     for (size_t j = 0; j < hits.size(); ++j) {
         if (hits[j].collider.identityOrNull() == nullptr) continue;
@@ -143,10 +144,16 @@ std::optional<Vertices> Plastrel_Thread::Kd_ProcessShape(SculptingInputData& sid
         result[k] = before[k] + Transformations::TransformPointInverse(sid.modelTransformData, hits[j].point) - posed;
         if (dot(result[k] - stored[k], normals[k]) < 0) result[k] = stored[k];
         if (k < model.hairModelData.size()) model.hairModelData[k] = result[k] - stored[k];
-        sid.hasMoved |= distance(before[k], result[k]) > 0.001f; // later passes may have nothing left to move
+        hasMoved |= distance(before[k], result[k]) > 0.001f;
     }
-    if (sid.hasMoved) model.sculptingBrush = sid.addParams->goBrush;
-    if (!model.sculptingBrush || model.sculptingBrush == sid.addParams->goBrush) model.is_sculpting = sid.hasMoved;
+    if (hasMoved) {
+        model.sculptingBrush = sid.addParams->goBrush;
+    } else if (model.is_sculpting && model.sculptingBrush && model.sculptingBrush != sid.addParams->goBrush) {
+        hasMoved = true; // two tools take turns, and the next stroke shows whether the other one has ended
+        model.sculptingBrush = nullptr;
+    }
+    sid.hasMoved |= hasMoved; // later passes may have nothing left to move
+    model.is_sculpting = sid.hasMoved;
     Kd_CalculateVerticesLimit(sid, before, result);
     return result;
 }

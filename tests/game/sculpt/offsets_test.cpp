@@ -304,6 +304,10 @@ TEST(Hair, IsCutOnlyWhereItIsTooLongAndOnTheChosenSideOfTheMask) {
             EXPECT_NEAR(scene.now()[i].y, isCut ? std::min(lengthOf(root), 0.15f) : lengthOf(root), 1e-4f)
                 << root.x << " " << root.z;
         }
+        auto& comb = scene.create("Comb").add<Plastrel_ShapeDeformation>();
+        comb.plastrel_Model = scene.clay;
+        scene.frames(5);
+        EXPECT_FALSE(comb.is_sculpting) << "the shears have ended, and the comb cuts nothing";
     }
 }
 
