@@ -43,7 +43,7 @@ public:
     void Kd_AddAction(std::function<void()> action) { actionList.push_back(std::move(action)); }
     void Kd_PassData(SculptingInputData* sid);         // updates a held stroke; each pass displays its own result
     void enqueue(SculptingInputData& sid, int passes); // queues a stroke with a fixed number of passes
-    bool isQueued(const Plastrel_Model& model, const engine::SceneObject& brush);
+    bool isQueued(const engine::SceneObject& brush);
     bool isBusy();                                       // true while the worker has a pass to make
     static void enqueueHealing(SculptingInputData& sid); // queues a single healing pass
     // Continues a held stroke with another data object.

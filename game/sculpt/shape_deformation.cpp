@@ -50,21 +50,18 @@ void Plastrel_ShapeDeformation::onStart() {
     if (!plastrel_Realtime) logError("Plastrel_Realtime instance not found. Please ensure it is set in the scene.");
 }
 
-bool Plastrel_ShapeDeformation::isNear() const {
-    if (!plastrel_Model || _coolingTime > 0) return false;
-    SceneObject& pivot = plastrel_Model->pivot ? *plastrel_Model->pivot : plastrel_Model->object();
-    return distance(object().position(), pivot.position()) <= triggerDistance;
-}
-
 void Plastrel_ShapeDeformation::onFrame() {
     float time = world().clock.frameTime;
     if (!plastrel_Realtime) plastrel_Realtime = *Plastrel_Realtime::instance; // the next scene has another one
     Plastrel_Thread* worker = Plastrel_Thread::Instance();
-    bool isBusy = plastrel_Model && worker && worker->isQueued(*plastrel_Model, object());
-    // A tool that lies elsewhere doesn't report the strokes of other tools.
-    if (plastrel_Model && (isNear() || hasStroke) && plastrel_Model->is_sculpting != is_sculpting)
-        tell(plastrel_Model->is_sculpting);
-    if (isNear()) {
+    bool isBusy = worker && worker->isQueued(object()), isNear = false;
+    if (plastrel_Model) {
+        SceneObject& pivot = plastrel_Model->pivot ? *plastrel_Model->pivot : plastrel_Model->object();
+        isNear = distance(object().position(), pivot.position()) <= triggerDistance && _coolingTime <= 0;
+        // A tool that lies elsewhere doesn't report the strokes of other tools.
+        if ((isNear || hasStroke) && plastrel_Model->is_sculpting != is_sculpting) tell(plastrel_Model->is_sculpting);
+    }
+    if (isNear) {
         _coolingTime = 0;
         if (!plastrel_Realtime || !autoTrigger || isBusy) return; // the previous stroke has to end first
         if (ShapeBoundBase* bound = shapeBound()) stroke(*bound, -object().forward(), false, 1);
