@@ -22,6 +22,7 @@ void DressData::onCreate() {
             for (auto* renderer : holder->allInChildren<SkinnedMeshRenderer>(true)) copied.push_back(renderer);
             if (!copied.empty()) SetRenderers(copied, l);
         }
+    if (levelCount() > 1) lodGroup = object().get<LodGroup>();
 }
 
 // Builds the atlases of a copied avatar, because a copy contains only the renderers of the original.
@@ -47,6 +48,10 @@ SkinnedMeshCombiner& DressData::combiner() const {
 }
 
 // --- data of each level
+
+int DressData::levelCount() const {
+    return int(std::ranges::count_if(levels, [](const Level& at) { return at.renderers && !at.renderers->empty(); }));
+}
 
 int DressData::GetRendererCount(int lodLevel) const {
     const Level* at = level(lodLevel);
@@ -306,11 +311,11 @@ void DressData::InitLODGroup() {
         lodGroup = object().add<LodGroup>();
         ownsLodGroup = true;
     }
-    if (ownsLodGroup) lodGroup->setEnabled(true);
+    lodGroup->setEnabled(true);
 }
 
 void DressData::RestLODGroup() {
-    if (ownsLodGroup && lodGroup) lodGroup->setEnabled(false);
+    if (lodGroup && levelCount() < 2) lodGroup->setEnabled(false);
 }
 
 void DressData::FreshLODGroup() {

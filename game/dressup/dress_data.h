@@ -88,7 +88,7 @@ public:
     // --- loose items at attachment points of the skeleton
     void InitLODGroup();
     void FreshLODGroup();
-    void RestLODGroup(); // disables the LodGroup that InitLODGroup added, because only one level is left
+    void RestLODGroup(); // disables the LodGroup if only one level is left
     engine::SceneObject* FindVirtualPoint(const std::string& pointName) const;
     void PutOn(engine::Template* asset, const std::string& rootBone, engine::Ref<engine::SceneObject>& go);
     void PutOff(const std::string& rootBone);
@@ -169,6 +169,7 @@ private:
     DESCRIBED;
     Level* level(int lodLevel) { return lodLevel >= 0 && lodLevel < 4 ? &levels[lodLevel] : nullptr; }
     const Level* level(int lodLevel) const { return lodLevel >= 0 && lodLevel < 4 ? &levels[lodLevel] : nullptr; }
+    int levelCount() const; // levels that have renderers
     std::string rootName() const { return globalBoneName.empty() ? "Bip001" : globalBoneName; }
     SkinnedMeshCombiner& combiner() const;
     void copyTables(int lodLevel);

@@ -185,6 +185,19 @@ bool SkinnedMeshCombiner::removeUnwearable(DressData& data, int lodLevel) {
     return refused == 0;
 }
 
+static void retire(SceneObject& renderer) {
+    auto destroy = [renderer = Ref<SceneObject>(renderer)] {
+        if (renderer) renderer->destroyNow();
+    };
+    if (!DelayedDestruction::add(destroy)) destroy();
+}
+
+static void retireLevel(DressData& data, int lodLevel) {
+    for (auto& renderer : data.GetRenderers(lodLevel).value_or(DressData::Renderers()))
+        if (renderer) retire(renderer->object());
+    data.SetRenderers(std::nullopt, lodLevel);
+}
+
 void SkinnedMeshCombiner::CombineSkinMesh(DressData* wanted, bool updateAtlas, int useDefault, bool) {
     if (!wanted) wanted = object().get<DressData>();
     if (!wanted) throw Error("{0} has no Vestiary.DressData", object().name());
@@ -208,7 +221,10 @@ void SkinnedMeshCombiner::CombineSkinMesh(DressData* wanted, bool updateAtlas, i
             combineLevel(data, l, updateAtlas);
             if (!useLOD) break;
         }
-        if (!useLOD) data.RestLODGroup();
+        if (useLOD || firstLOD == -1) return true;
+        for (int l = 0; l < 4; ++l)
+            if (l != firstLOD) retireLevel(data, l); // its renderers still show the former clothes
+        data.RestLODGroup();
         return true;
     });
 }
@@ -238,13 +254,6 @@ void SkinnedMeshCombiner::combineLevel(DressData& data, int lodLevel, bool updat
 }
 
 // --- renderers
-
-static void retire(SceneObject& renderer) {
-    auto destroy = [renderer = Ref<SceneObject>(renderer)] {
-        if (renderer) renderer->destroyNow();
-    };
-    if (!DelayedDestruction::add(destroy)) destroy();
-}
 
 void SkinnedMeshCombiner::EnsureDressDataSetup(DressData& data, int lodLevel) {
     if (!data.skeleton) data.SetupSkeleton();

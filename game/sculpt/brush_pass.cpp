@@ -362,11 +362,7 @@ bool Plastrel_Thread::Kd_ProcessVertices(SculptingInputData* sid) {
     } else if (state == BrushState::Smooth) {
         smooth(*sid, *model);
     } else if ((state == BrushState::Raise || state == BrushState::Lower) && sid->shapeBrushEnabled) {
-        if (auto result = Kd_ProcessShape(*sid)) {
-            take(working.m_vertices, std::move(*result));
-            sid->hasMoved |= model->is_sculpting; // later passes may have nothing left to move
-            model->is_sculpting = sid->hasMoved;
-        }
+        if (auto result = Kd_ProcessShape(*sid)) take(working.m_vertices, std::move(*result));
     } else {
         Pass pass(*sid);
         if (sid->isCustomHit) pass.bruise();

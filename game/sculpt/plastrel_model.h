@@ -81,6 +81,7 @@ public:
     engine::Ref<engine::Collider> raiseLimitCollider, lowerLimitCollider;
     bool enableRaiseLimit = false, enableLowerLimit = false;
     bool is_sculpting = false; // true: the latest pass of a stroke with a volume (`ShapeBoundBase`) has moved vertices
+    engine::Ref<Transform> sculptingBrush; // the volume that moved vertices last; null after another one's turn
     engine::Keep<engine::Texture> highMap;
     float highMapScale = 1;
     engine::Keep<engine::Texture> maskTex;

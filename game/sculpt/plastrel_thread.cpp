@@ -298,10 +298,10 @@ void Plastrel_Thread::enqueueHealing(SculptingInputData& sid) {
     if (Kd_FullRestoreVertices(&sid)) show(*sid.modelInput, true);
 }
 
-bool Plastrel_Thread::isQueued(const Plastrel_Model& model) {
+bool Plastrel_Thread::isQueued(const SceneObject& brush) {
     std::lock_guard guard(lock);
     return std::ranges::any_of(
-        queued, [&](const Work& work) { return work.stroke->modelInput.identityOrNull() == model.life(); });
+        queued, [&](const Work& work) { return work.stroke->addParams->goBrush.identityOrNull() == brush.life(); });
 }
 
 bool Plastrel_Thread::isBusy() {

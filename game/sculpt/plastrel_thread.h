@@ -43,7 +43,7 @@ public:
     void Kd_AddAction(std::function<void()> action) { actionList.push_back(std::move(action)); }
     void Kd_PassData(SculptingInputData* sid);         // updates a held stroke; each pass displays its own result
     void enqueue(SculptingInputData& sid, int passes); // queues a stroke with a fixed number of passes
-    bool isQueued(const Plastrel_Model& model);
+    bool isQueued(const engine::SceneObject& brush);
     bool isBusy();                                       // true while the worker has a pass to make
     static void enqueueHealing(SculptingInputData& sid); // queues a single healing pass
     // Continues a held stroke with another data object.
@@ -67,7 +67,7 @@ public:
                                                    int vertexIdx, bool isMirror);
     static bool Kd_EnableLimit(const SculptingInputData& sid);
     static void Kd_CalculateVerticesLimit(const SculptingInputData& sid, const Vertices& preVerts, Vertices& postVerts);
-    static std::optional<Vertices> Kd_ProcessShape(const SculptingInputData& sid);
+    static std::optional<Vertices> Kd_ProcessShape(SculptingInputData& sid);
     static Indices Kd_CalBoundVertices(const SculptingInputData& sid);
     using Rays = std::vector<engine::RayQuery>;
     static std::optional<Rays> Kd_CalculateRays(const SculptingInputData& sid, const Indices& verticesIdx,

@@ -21,9 +21,10 @@ ShapeBoundBase* Plastrel_ShapeDeformation::shapeBound() {
 }
 
 void Plastrel_ShapeDeformation::stroke(ShapeBoundBase& bound, const Vector3& normal, bool isRaise, float intensity) {
-    if (plastrel_Realtime)
-        plastrel_Realtime->Ktd_OnCustomShapeSculpting(plastrel_Model, &object(), &bound, object().position(), normal,
-                                                      isRaise, intensity, false);
+    if (!plastrel_Realtime) return;
+    hasStroke = true;
+    plastrel_Realtime->Ktd_OnCustomShapeSculpting(plastrel_Model, &object(), &bound, object().position(), normal,
+                                                  isRaise, intensity, false);
 }
 
 void Plastrel_ShapeDeformation::DeformHairLength(float lengthOffset, bool isRaise) {
@@ -52,21 +53,23 @@ void Plastrel_ShapeDeformation::onStart() {
 void Plastrel_ShapeDeformation::onFrame() {
     float time = world().clock.frameTime;
     if (!plastrel_Realtime) plastrel_Realtime = *Plastrel_Realtime::instance; // the next scene has another one
-    if (plastrel_Model && plastrel_Model->is_sculpting != is_sculpting) tell(plastrel_Model->is_sculpting);
+    Plastrel_Thread* worker = Plastrel_Thread::Instance();
+    bool isBusy = worker && worker->isQueued(object()), isNear = false;
     if (plastrel_Model) {
         SceneObject& pivot = plastrel_Model->pivot ? *plastrel_Model->pivot : plastrel_Model->object();
-        float away = distance(object().position(), pivot.position());
-        if (away <= triggerDistance && _coolingTime <= 0) {
-            _coolingTime = 0;
-            Plastrel_Thread* worker = Plastrel_Thread::Instance();
-            // The previous stroke has to end first.
-            if (!plastrel_Realtime || !autoTrigger || (worker && worker->isQueued(*plastrel_Model))) return;
-            if (ShapeBoundBase* bound = shapeBound()) stroke(*bound, -object().forward(), false, 1);
-            return;
-        }
+        isNear = distance(object().position(), pivot.position()) <= triggerDistance && _coolingTime <= 0;
+        // A tool that lies elsewhere doesn't report the strokes of other tools.
+        if ((isNear || hasStroke) && plastrel_Model->is_sculpting != is_sculpting) tell(plastrel_Model->is_sculpting);
+    }
+    if (isNear) {
+        _coolingTime = 0;
+        if (!plastrel_Realtime || !autoTrigger || isBusy) return; // the previous stroke has to end first
+        if (ShapeBoundBase* bound = shapeBound()) stroke(*bound, -object().forward(), false, 1);
+        return;
     }
     _coolingTime -= time;
     stop();
+    hasStroke = hasStroke && isBusy;
 }
 
 void Plastrel_ShapeDeformation::stop() {

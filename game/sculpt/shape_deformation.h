@@ -33,5 +33,6 @@ public:
 private:
     void stroke(ShapeBoundBase& bound, const engine::Vector3& normal, bool isRaise, float intensity);
     void tell(bool changes);
-    void stop(); // reports that the hair no longer changes
+    void stop();            // reports that the hair no longer changes
+    bool hasStroke = false; // true: a stroke of this tool may still change the hair
 };

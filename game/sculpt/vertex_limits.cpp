@@ -118,7 +118,7 @@ Indices Plastrel_Thread::Kd_CalBoundVertices(const SculptingInputData& sid) {
     return inside;
 }
 
-std::optional<Vertices> Plastrel_Thread::Kd_ProcessShape(const SculptingInputData& sid) {
+std::optional<Vertices> Plastrel_Thread::Kd_ProcessShape(SculptingInputData& sid) {
     if (!sid.addParams->goBrush || !sid.shapeBound) return std::nullopt;
     Plastrel_Model& model = *sid.modelInput;
     const Vertices& before = model.workingModelData->m_vertices;
@@ -146,7 +146,14 @@ std::optional<Vertices> Plastrel_Thread::Kd_ProcessShape(const SculptingInputDat
         if (k < model.hairModelData.size()) model.hairModelData[k] = result[k] - stored[k];
         hasMoved |= distance(before[k], result[k]) > 0.001f;
     }
-    model.is_sculpting = hasMoved;
+    if (hasMoved) {
+        model.sculptingBrush = sid.addParams->goBrush;
+    } else if (model.is_sculpting && model.sculptingBrush && model.sculptingBrush != sid.addParams->goBrush) {
+        hasMoved = true; // two tools take turns, and the next stroke shows whether the other one has ended
+        model.sculptingBrush = nullptr;
+    }
+    sid.hasMoved |= hasMoved; // later passes may have nothing left to move
+    model.is_sculpting = sid.hasMoved;
     Kd_CalculateVerticesLimit(sid, before, result);
     return result;
 }

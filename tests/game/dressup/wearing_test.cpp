@@ -443,6 +443,8 @@ TEST_F(Wearing, AllLevelsOfDetailShareOneAtlas) {
     avatar.combiner->useLOD = false;
     avatar.combine();
     EXPECT_FALSE(avatar.object.get<LodGroup>()->isEnabled()) << "the group would hide the only level";
+    EXPECT_EQ(avatar.object.allInChildren<SkinnedMeshRenderer>(true).size(), 1u)
+        << "the other levels would show the former clothes";
 }
 
 TEST_F(Wearing, DistantAvatarsWithOneLevelOfDetailAreVisible) {

@@ -19,13 +19,13 @@ Keep<Texture> picture(int width, int height, const std::vector<Color>& pixels, c
 }
 constexpr Color black{0, 0, 0, 1}, white{1, 1, 1, 1}, red{1, 0, 0, 1};
 
-// A flat piece of clay, 1 by 1 m, without the worker thread.
+// A flat piece of clay, 1 by 1 m, by default without the worker thread.
 struct Flat : TestWorld {
     Plastrel_Realtime& brush = create("Brush").add<Plastrel_Realtime>();
     Plastrel_Model& clay = plane();
 
-    Flat() {
-        brush.Kdt_Setup(nullptr, nullptr, false, true);
+    explicit Flat(bool multithreading = false) {
+        brush.Kdt_Setup(nullptr, nullptr, multithreading, true);
         EXPECT_TRUE(runUntil([&] {
             std::this_thread::sleep_for(std::chrono::milliseconds(1));
             return clay.isInitialized && !clay.findsSeams();
@@ -214,6 +214,11 @@ TEST(Hair, IsCutToAShape) {
     shears._sphereBound = make<SphereBound>(Vector3(0), 0.2f);
     std::vector<bool> heard;
     shears.InitCallBack([&](bool changes) { heard.push_back(changes); });
+    SceneObject& table = scene.create("Table");
+    table.setPosition({3, 0, 0});
+    auto& comb = table.add<Plastrel_ShapeDeformation>();
+    comb.plastrel_Model = scene.clay;
+    comb.InitCallBack([](bool) { ADD_FAILURE() << "a tool reports what another one cuts"; });
     scene.frames(4);
     EXPECT_NEAR(scene.now()[middle].y, 0.15f, 0.01f);
     for (const Vector3& v : scene.now()) EXPECT_GT(distance(v, ball.position()), 0.19f);
@@ -238,6 +243,33 @@ TEST(Hair, IsCutToAShape) {
     ball.setPosition({0, 0.35f, 0});
     scene.frames(4);
     EXPECT_NEAR(scene.now()[middle].y, 0.15f, 0.01f);
+}
+
+// Both hands hold shears near the hair, but only one of them touches it.
+TEST(Hair, IsCutWithEitherHand) {
+    for (bool multithreading : {false, true})
+        for (int cutter : {0, 1}) {
+            SCOPED_TRACE(cutter + 10 * multithreading);
+            Flat scene(multithreading);
+            size_t middle = scene.middle();
+            scene.clay.LoadBakeVertices(Flat::baked({{int(middle), scene.rest()[middle] + Vector3(0, 0.3f, 0)}}));
+            bool isReported = false;
+            for (int hand : {0, 1}) {
+                SceneObject& ball = scene.create("Ball");
+                ball.setLayer(7);
+                ball.setPosition({0, hand == cutter ? 0.35f : -0.35f, 0});
+                ball.add<SphereCollider>().setRadius(0.2f);
+                auto& shears = ball.add<Plastrel_ShapeDeformation>();
+                shears.plastrel_Model = scene.clay;
+                shears.boundShape = BoundShape::Sphere;
+                shears._sphereBound = make<SphereBound>(Vector3(0), 0.2f);
+                if (hand == cutter) shears.InitCallBack([&](bool changes) { isReported |= changes; });
+            }
+            EXPECT_TRUE(scene.runUntil([&] {
+                std::this_thread::sleep_for(std::chrono::milliseconds(1));
+                return isReported && scene.now()[middle].y < 0.16f;
+            }));
+        }
 }
 
 // The shears reach further than their surface, but hair below it doesn't grow up to it.
@@ -272,6 +304,10 @@ TEST(Hair, IsCutOnlyWhereItIsTooLongAndOnTheChosenSideOfTheMask) {
             EXPECT_NEAR(scene.now()[i].y, isCut ? std::min(lengthOf(root), 0.15f) : lengthOf(root), 1e-4f)
                 << root.x << " " << root.z;
         }
+        auto& comb = scene.create("Comb").add<Plastrel_ShapeDeformation>();
+        comb.plastrel_Model = scene.clay;
+        scene.frames(5);
+        EXPECT_FALSE(comb.is_sculpting) << "the shears have ended, and the comb cuts nothing";
     }
 }
 
