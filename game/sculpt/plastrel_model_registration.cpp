@@ -358,6 +358,7 @@ void Plastrel_Model::RestoreOriginalMesh() {
     storedModelData = initialModelData->Copy(*initialModelData);
     forgetTriangles();
     RefreshEntireMesh(true);
+    if (!workingModelData->m_seams) RegisterSeams(true); // the latest search was for a subdivided mesh
 }
 
 void Plastrel_Model::CombineMesh() {

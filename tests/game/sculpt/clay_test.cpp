@@ -387,8 +387,13 @@ TEST(Clay, CanUndoASubdivision) {
     ASSERT_TRUE(world.waitFor(isReady));
     EXPECT_EQ(ball.workingModelData->m_vertices.size(), before);
     EXPECT_EQ(ball.mesh()->validationError(), "");
+    brush.Kdt_SubdivideTarget();
+    ASSERT_TRUE(world.waitFor(isReady));
     ball.RestoreOriginalMesh();
-    EXPECT_EQ(ball.workingModelData->m_vertices.size(), ball.initialModelData->m_vertices.size());
+    EXPECT_EQ(ball.workingModelData->m_vertices.size(), before);
+    EXPECT_TRUE(world.waitFor([&] {
+        return ball.workingModelData->m_seams && !ball.workingModelData->m_seams->empty();
+    })) << "the next strokes would tear the ball open";
 }
 
 // Every kind of stroke also moves the vertices that a subdivision has added.
