@@ -18,6 +18,7 @@ Routine DynamicBehaviourTreeLoader::load() {
     owner.graph = static_cast<BehaviourGraph*>(tree->result());
     owner.blackboard = board;
     owner.repeats = true;
+    if (owner.isRunning()) owner.restart(); // it was running another graph
     OnBehaviourTreeLoaded.raise();
 }
 
