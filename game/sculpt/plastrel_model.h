@@ -64,6 +64,7 @@ public:
         Vertices normals;
         std::vector<engine::Vector2> uvs;
         bool restore = false;
+        Vertices hair; // `hairModelData`, which the vertices include
     };
     struct MaskData {
         float maskValue = 0;
@@ -236,6 +237,7 @@ private:
     bool fits(const char* who);
     void takeDeformation(); // updates `deformationData` from the working vertices
     void showOffsets();
+    void replaceHair(Vertices offsets); // used when the vertices are replaced
     Indices verticesOf(const Plastrel_SubMesh& part) const;
     bool isLiftable(const engine::Object* picture) const;
     engine::Routine liftGradually(Lift lift, BakedCallback completeCallback);
