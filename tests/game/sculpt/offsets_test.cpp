@@ -240,6 +240,20 @@ TEST(Hair, IsCutToAShape) {
     EXPECT_NEAR(scene.now()[middle].y, 0.15f, 0.01f);
 }
 
+TEST(Hair, StaysWhenABruiseBelowItHeals) {
+    Flat scene;
+    size_t middle = scene.middle();
+    scene.clay.LoadBakeVertices(Flat::baked({{int(middle), scene.rest()[middle] + up * 0.3f}}));
+    SculptingInputData healing;
+    healing.modelInput = scene.clay;
+    healing.radius = 1;
+    healing.modelTransformData = TransformModelData::of(scene.clay.object());
+    scene.brush.Kdt_OnCustomHitSculpting(&scene.clay, {0, 0.3f, 0}, up, true, 0.3f, 20, false);
+    EXPECT_GT(scene.now()[middle].y, 0.305f);
+    for (int i = 0; i < 20; ++i) Plastrel_Thread::Kd_FullRestoreVertices(&healing);
+    EXPECT_NEAR(scene.now()[middle].y, 0.3f, 1e-4f);
+}
+
 // Otherwise the next hair would grow into the head, and blows would bring the former one back.
 TEST(Hair, IsGoneAfterAnUndoOrARestore) {
     Flat scene;
