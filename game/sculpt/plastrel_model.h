@@ -64,7 +64,8 @@ public:
         Vertices normals;
         std::vector<engine::Vector2> uvs;
         bool restore = false;
-        Vertices hair; // `hairModelData`, which the vertices include
+        Vertices hair;                   // `hairModelData`, which the vertices include
+        engine::Keep<engine::Mesh> mesh; // set only in a deep record; also has the bones
     };
     struct MaskData {
         float maskValue = 0;

@@ -396,6 +396,45 @@ TEST(Clay, CanUndoASubdivision) {
     })) << "the next strokes would tear the ball open";
 }
 
+// Otherwise it would have a single material, and couldn't be drawn.
+TEST(Clay, AFaceIsCompleteAfterASubdivisionWasUndone) {
+    Clay world(false);
+    auto mesh = PlastrelGeometry_Sphere::GetPrimitive(16, 16, 1, 360, 180, "face");
+    size_t count = mesh->vertices.size();
+    mesh->uv[1] = mesh->uv[0];
+    mesh->bonesPerVertex = std::vector<uint8_t>(count, 1);
+    mesh->boneWeights = std::vector<BoneWeight>(count, {0, 1});
+    std::vector<uint32_t> skin = mesh->triangles(0), lips(skin.end() - 300, skin.end());
+    skin.resize(skin.size() - lips.size());
+    mesh->setSubmeshCount(2);
+    mesh->setTriangles(skin, 0);
+    mesh->setTriangles(lips, 1);
+    SceneObject& object = world.create("Face");
+    object.add<SkinnedMeshRenderer>().sharedMesh = mesh;
+    auto& face = object.add<Plastrel_Model>();
+    auto isReady = [&] { return face.isInitialized && !face.findsSeams(); };
+    ASSERT_TRUE(world.waitFor(isReady));
+    world.realtime->lockedModelTarget = face;
+    world.realtime->lockedSculpting = true;
+    for (bool isUndo : {true, false}) {
+        world.realtime->Kdt_SubdivideTarget();
+        ASSERT_TRUE(world.waitFor(isReady));
+        EXPECT_EQ(face.mesh()->triangles(1).size(), lips.size() * 4);
+        isUndo ? world.realtime->Kdt_OnUndo() : world.realtime->Kdt_OnRestoreTarget();
+        ASSERT_TRUE(world.waitFor(isReady));
+        EXPECT_EQ(face.mesh()->triangles(1).size(), lips.size()) << isUndo;
+        EXPECT_EQ(face.mesh()->validationError(), "") << isUndo;
+    }
+    world.realtime->Kdt_SubdivideTarget();
+    ASSERT_TRUE(world.waitFor(isReady));
+    world.realtime->Kdt_FlipTarget();
+    world.realtime->Kdt_OnRestoreTarget();
+    ASSERT_TRUE(world.waitFor(isReady));
+    world.realtime->Kdt_OnUndo(); // subdivided again
+    EXPECT_EQ(face.mesh()->triangles(1).size(), lips.size() * 4);
+    EXPECT_EQ(face.mesh()->validationError(), "");
+}
+
 // Every kind of stroke also moves the vertices that a subdivision has added.
 TEST(Clay, ASubdividedBallIsSculptedAsAWhole) {
     Clay world(false);
