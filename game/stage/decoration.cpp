@@ -67,10 +67,7 @@ Clip* AnimationPlayController::next() const {
 }
 
 void AnimationPlayController::onStep() {
-    if (!anim) return;
-    // Clips that loop, like most clips of models, are also played once.
-    bool hasLooped = anim->clip && anim->clip->loops && anim->time() >= anim->clip->length;
-    if (anim->isPlaying() && !hasLooped) return;
+    if (!anim || anim->isPlaying()) return;
     Keep<Clip> chosen = next();
     if (!chosen) return;
     clip = anim->clip = chosen;

@@ -350,25 +350,6 @@ TEST(Stage, BottlesPourOnlyWhileTheyAreTilted) {
     }
 }
 
-TEST(Stage, CharactersPlayTheirClipsInTurn) {
-    Hall world;
-    auto& character = world.create("Character").add<AnimationPlayController>();
-    character.isRandom = false;
-    for (bool loops : {true, false}) {
-        auto clip = make<Clip>();
-        clip->name = loops ? "Sway" : "Bow";
-        clip->length = 1;
-        clip->loops = loops;
-        character.animationSets.push_back({clip});
-    }
-    character.clip = character.animationSets[0].clip;
-    world.run(0.5);
-    for (auto* expected : {"Bow", "Sway", "Bow", "Sway"}) {
-        EXPECT_EQ(character.clip->name, expected);
-        world.run(1.02);
-    }
-}
-
 TEST(Stage, DecorationMoves) {
     Hall world;
     auto& wave = world.create("Wave").add<WaveObject>();
