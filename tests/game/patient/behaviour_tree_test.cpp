@@ -211,4 +211,8 @@ TEST(BehaviourBridge, ALoadedGraphReplacesTheRunningOne) {
         world.frames(5);
         EXPECT_TRUE(guest.get<Blackboard>()->get<bool>(mood)) << mood;
     }
+    guest.get<Blackboard>()->set("sad", false);
+    loader.LoadBehaviourTree();
+    world.frames(5);
+    EXPECT_FALSE(guest.get<Blackboard>()->get<bool>("sad")) << "the same graph continues";
 }
