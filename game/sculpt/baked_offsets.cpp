@@ -249,7 +249,6 @@ Routine Plastrel_Model::applyHighMapGradually(float scale, std::function<void()>
     {
         SculptingPause pause(world());
         workingModelData->m_vertices = std::move(finals);
-        replaceHair(Vertices(workingModelData->m_vertices.size(), Vector3(0)));
         showOffsets();
     }
     if (completeCallback) completeCallback();

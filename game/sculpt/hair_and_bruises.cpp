@@ -22,12 +22,6 @@ void Plastrel_Model::showOffsets() {
     BakeDeformation();
 }
 
-void Plastrel_Model::replaceHair(Vertices offsets) {
-    if (offsets == hairModelData) return;
-    hairModelData = std::move(offsets);
-    BakeDeformation();
-}
-
 void Plastrel_Model::FreshFiredHairLength(float hairLength) {
     SculptingPause pause(world());
     if (!ValidateAndInitializeDataArrays())

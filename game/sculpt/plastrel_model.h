@@ -64,7 +64,6 @@ public:
         Vertices normals;
         std::vector<engine::Vector2> uvs;
         bool restore = false;
-        Vertices hair;                   // `hairModelData`, which the vertices include
         engine::Keep<engine::Mesh> mesh; // set only in a deep record; also has the bones
     };
     struct MaskData {
@@ -238,7 +237,6 @@ private:
     bool fits(const char* who);
     void takeDeformation(); // updates `deformationData` from the working vertices
     void showOffsets();
-    void replaceHair(Vertices offsets); // used when the vertices are replaced
     Indices verticesOf(const Plastrel_SubMesh& part) const;
     bool isLiftable(const engine::Object* picture) const;
     engine::Routine liftGradually(Lift lift, BakedCallback completeCallback);

@@ -346,7 +346,6 @@ void Plastrel_Model::RecordHistory(bool deepHistory, bool restore) {
     if (deepHistory)
         record = {record.vertices, workingModelData->m_triangles, workingModelData->m_normals, workingModelData->m_uvs,
                   restore};
-    record.hair = hairModelData;
     if (deepHistory && mesh()) record.mesh = mesh()->copy();
     historyRecords.push_back(std::move(record));
     if (historyRecords.size() > Plastrel_Preferences::pref_MaxHistoryRecords)
@@ -365,7 +364,6 @@ void Plastrel_Model::UndoHistory() {
     HistoryRecord record = std::move(historyRecords.back());
     historyRecords.pop_back();
     workingModelData->m_vertices = std::move(record.vertices);
-    if (record.hair.size() == count) replaceHair(std::move(record.hair));
     if (!record.triangles) return RefreshEntireMesh(true);
     workingModelData->m_triangles = std::move(*record.triangles);
     forgetTriangles();
@@ -384,7 +382,8 @@ void Plastrel_Model::RestoreOriginalMesh() {
     SculptingPause pause(world());
     workingModelData = initialModelData->Copy(*initialModelData);
     storedModelData = initialModelData->Copy(*initialModelData);
-    replaceHair(Vertices(workingModelData->m_vertices.size(), Vector3(0)));
+    hairModelData.assign(workingModelData->m_vertices.size(), Vector3(0));
+    BakeDeformation();
     forgetTriangles();
     RefreshEntireMesh(true);
     if (!workingModelData->m_seams) RegisterSeams(true); // the latest search was for a subdivided mesh

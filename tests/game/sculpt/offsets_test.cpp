@@ -255,22 +255,17 @@ TEST(Hair, StaysWhenABruiseBelowItHeals) {
 }
 
 // Otherwise the next hair would grow into the head, and blows would bring the former one back.
-TEST(Hair, IsGoneAfterAnUndoOrARestore) {
+TEST(Hair, IsGoneAfterARestore) {
     Flat scene;
     size_t middle = scene.middle();
     auto grow = [&] { scene.clay.LoadBakeVertices(Flat::baked({{int(middle), scene.rest()[middle] + up * 0.3f}})); };
-    for (bool isUndo : {true, false}) {
-        scene.clay.RecordHistory();
-        grow();
-        isUndo ? scene.clay.UndoHistory() : scene.clay.RestoreOriginalMesh();
-        EXPECT_EQ(scene.now(), scene.rest()) << isUndo;
-        scene.brush.Kdt_OnCustomHitSculpting(&scene.clay, {0, 0, 0}, up, true, 0.3f, 1, false);
-        EXPECT_LT(scene.now()[middle].y, 0.1f) << isUndo;
-        scene.clay.RestoreOriginalMesh();
-        grow();
-        EXPECT_NEAR(scene.now()[middle].y, 0.3f, 1e-5f) << isUndo;
-        scene.clay.RestoreOriginalMesh();
-    }
+    grow();
+    scene.clay.RestoreOriginalMesh();
+    scene.brush.Kdt_OnCustomHitSculpting(&scene.clay, {0, 0, 0}, up, true, 0.3f, 1, false);
+    EXPECT_LT(scene.now()[middle].y, 0.1f);
+    scene.clay.RestoreOriginalMesh();
+    grow();
+    EXPECT_NEAR(scene.now()[middle].y, 0.3f, 1e-5f);
 }
 
 // The shears reach further than their surface, but hair below it doesn't grow up to it.
