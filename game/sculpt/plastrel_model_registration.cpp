@@ -4,7 +4,6 @@
 #include "game/sculpt/plastrel_thread.h"
 #include "game/sculpt/procedural_primitives.h"
 
-#include <numeric>
 #include <unordered_map>
 
 using namespace engine;
@@ -116,19 +115,6 @@ Plastrel_Model::MeshReading Plastrel_Model::MeshReading::read() const {
     return made;
 }
 
-// Returns each vertex's neighbour with the lowest index. The new vertices of a subdivided mesh follow the former ones,
-// so this is an older neighbour, which shows whether they are protected.
-static Indices olderNeighbours(const Indices& triangles, size_t count) {
-    Indices older(count);
-    std::iota(older.begin(), older.end(), 0);
-    for (size_t t = 0; t + 2 < triangles.size(); t += 3) {
-        auto [least, most] = std::minmax({triangles[t], triangles[t + 1], triangles[t + 2]});
-        if (least < 0 || size_t(most) >= count) continue;
-        for (size_t i = t; i < t + 3; ++i) older[size_t(triangles[i])] = std::min(older[size_t(triangles[i])], least);
-    }
-    return older;
-}
-
 void Plastrel_Model::takeReading(MeshReading& reading) {
     ++version;
     if (reading.makesCopy) {
@@ -142,11 +128,9 @@ void Plastrel_Model::takeReading(MeshReading& reading) {
     if (reading.initial) initialModelData = reading.initial;
     hairModelData = std::move(reading.hair);
     forgetTriangles();
-    size_t count = workingModelData->m_vertices.size(), former = sculptingWeights.size();
-    if (isInitialized && former < count) { // the mesh has been subdivided
-        sculptingWeights.resize(count, 1);
-        Indices older = olderNeighbours(workingModelData->m_triangles, count);
-        for (size_t i = former; i < count; ++i) sculptingWeights[i] = sculptingWeights[size_t(older[i])];
+    size_t count = workingModelData->m_vertices.size();
+    if (isInitialized && sculptingWeights.size() < count) { // the mesh has been subdivided
+        sculptingWeights.resize(count, 1);                  // blows have their full effect on the new vertices
         if (auto parts = DivideMeshesByMask(maskTex, channelMask)) subMeshes = std::move(*parts);
     }
     SetSubmeshMask(subMeshMask);
@@ -232,11 +216,6 @@ void Plastrel_Model::SetSubmeshMask(int mask) {
         for (int i : verticesOf(*subMeshList[k]))
             if (i >= 0 && size_t(i) < verticesMask.size()) verticesMask[size_t(i)] = true;
     }
-    size_t count = verticesMask.size(), former = initialModelData ? initialModelData->m_vertices.size() : count;
-    if (former >= count) return;
-    Indices older = olderNeighbours(workingModelData->m_triangles, count);
-    for (size_t i = former; i < count; ++i)
-        if (verticesMask[size_t(older[i])]) verticesMask[i] = true;
 }
 
 // Returns the vertices of a submesh. Without a list, submeshes 1 and 2 (the skin under clothes) consist of the vertices

@@ -470,39 +470,26 @@ TEST(Clay, ASubdividedBallIsSculptedAsAWhole) {
     EXPECT_EQ(ball.mesh()->validationError(), "");
 }
 
-// The upper half of the ball is protected in three ways.
-TEST(Clay, ASubdividedBallKeepsItsProtectedPart) {
-    for (int way = 0; way < 3; ++way) {
-        Clay world(false);
-        auto& ball = world.ball();
-        auto isUpper = [](const Vector3& v) { return v.y > 0; };
-        auto upper = make<Plastrel_SubMesh>();
-        upper->subMesh.vertexIndices.emplace();
-        for (size_t i = 0; i < ball.workingModelData->m_vertices.size(); ++i) {
-            if (!isUpper(ball.workingModelData->m_vertices[i])) continue;
-            upper->subMesh.vertexIndices->push_back(int(i));
-            if (way == 0) ball.sculptingWeights[i] = 0;
-        }
-        if (way == 1) ball.subMeshList = {upper}, ball.SetSubmeshMask(1);
-        if (way == 2) {
-            ball.maskTex = make<Texture>(1, 2, PixelFormat::RGBAFloat, false);
-            ball.maskTex->setPixels({{0, 0, 0, 1}, {1, 1, 1, 1}}); // the second row is at the top
-            ball.maskArea = MaskArea::Negative;
-        }
-        world.realtime->lockedModelTarget = ball;
+TEST(Clay, ASubdividedBallKeepsTheProtectedSideOfItsMask) {
+    Clay world(false);
+    auto& ball = world.ball();
+    ball.maskTex = make<Texture>(1, 2, PixelFormat::RGBAFloat, false);
+    ball.maskTex->setPixels({{0, 0, 0, 1}, {1, 1, 1, 1}}); // the second row is at the top
+    ball.maskArea = MaskArea::Negative;
+    world.realtime->lockedModelTarget = ball;
+    for (int i = 0; i < 2; ++i) {
         world.realtime->Kdt_SubdivideTarget();
         ASSERT_TRUE(world.waitFor([&] { return !ball.findsSeams(); }));
-        Vertices before = ball.workingModelData->m_vertices;
-        if (way == 0) world.hit(ball, {0, 0, 0}, 3);
-        else world.realtime->Kdt_OnCustomSculpting(&ball, {0, 0, 0}, {0, 1, 0}, true, 3, 0.1f, false);
-        int movedAbove = 0, movedBelow = 0;
-        for (size_t i = 0; i < before.size(); ++i) {
-            if (std::abs(before[i].y) < 0.2f || ball.workingModelData->m_vertices[i] == before[i]) continue;
-            ++(isUpper(before[i]) ? movedAbove : movedBelow);
-        }
-        EXPECT_EQ(movedAbove, 0) << way;
-        EXPECT_GT(movedBelow, 1000) << way;
     }
+    Vertices before = ball.workingModelData->m_vertices;
+    world.realtime->Kdt_OnCustomSculpting(&ball, {0, 0, 0}, {0, 1, 0}, true, 3, 0.1f, false);
+    int movedAbove = 0, movedBelow = 0;
+    for (size_t i = 0; i < before.size(); ++i) {
+        if (std::abs(before[i].y) < 0.2f || ball.workingModelData->m_vertices[i] == before[i]) continue;
+        ++(before[i].y > 0 ? movedAbove : movedBelow);
+    }
+    EXPECT_EQ(movedAbove, 0);
+    EXPECT_GT(movedBelow, 1000);
 }
 
 // The nearest vertex is searched only around the brush, with the same result as a search through all vertices.
