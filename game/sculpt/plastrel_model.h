@@ -64,7 +64,6 @@ public:
         Vertices normals;
         std::vector<engine::Vector2> uvs;
         bool restore = false;
-        engine::Keep<engine::Mesh> mesh; // set only in a deep record; also has the bones
     };
     struct MaskData {
         float maskValue = 0;

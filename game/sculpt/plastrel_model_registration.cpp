@@ -325,7 +325,6 @@ void Plastrel_Model::RecordHistory(bool deepHistory, bool restore) {
     if (deepHistory)
         record = {record.vertices, workingModelData->m_triangles, workingModelData->m_normals, workingModelData->m_uvs,
                   restore};
-    if (deepHistory && mesh()) record.mesh = mesh()->copy();
     historyRecords.push_back(std::move(record));
     if (historyRecords.size() > Plastrel_Preferences::pref_MaxHistoryRecords)
         historyRecords.erase(historyRecords.begin());
@@ -349,8 +348,6 @@ void Plastrel_Model::UndoHistory() {
     workingModelData->m_normals = std::move(record.normals);
     workingModelData->m_uvs = std::move(record.uvs);
     bool isSame = count == workingModelData->m_vertices.size();
-    if (!isSame && record.mesh && mesh())
-        (meshFilter ? meshFilter->sharedMesh : skinnedMeshRenderer->sharedMesh) = std::move(record.mesh);
     workingModelData->m_colors.resize(workingModelData->m_vertices.size(), Color{1, 1, 1, 1});
     RefreshEntireMesh(isSame || !record.restore);
     if (!isSame) RegisterModel(false);

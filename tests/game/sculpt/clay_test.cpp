@@ -425,14 +425,6 @@ TEST(Clay, AFaceIsCompleteAfterASubdivisionWasUndone) {
         EXPECT_EQ(face.mesh()->triangles(1).size(), lips.size()) << isUndo;
         EXPECT_EQ(face.mesh()->validationError(), "") << isUndo;
     }
-    world.realtime->Kdt_SubdivideTarget();
-    ASSERT_TRUE(world.waitFor(isReady));
-    world.realtime->Kdt_FlipTarget();
-    world.realtime->Kdt_OnRestoreTarget();
-    ASSERT_TRUE(world.waitFor(isReady));
-    world.realtime->Kdt_OnUndo(); // subdivided again
-    EXPECT_EQ(face.mesh()->triangles(1).size(), lips.size() * 4);
-    EXPECT_EQ(face.mesh()->validationError(), "");
 }
 
 // Every kind of stroke also moves the vertices that a subdivision has added.
