@@ -78,26 +78,7 @@ Routine::promise_type::ForRoutine Routine::promise_type::await_transform(Routine
     return ForRoutine(run->runner->start(std::move(other)));
 }
 
-// Runs a script's coroutine. The yielded value tells how long to wait: nil for a frame, a number of seconds, or another
-// routine.
-static Routine followScript(Keep<Function> script) {
-    for (;;) {
-        Value answers[2];
-        if (!script) co_return;
-        size_t count = script->invoke(nullptr, 0, answers, 2);
-        if (!count || !answers[0].flag()) co_return;
-        if (answers[1].isNumber()) {
-            co_await seconds(answers[1].number());
-        } else if (auto* other = answers[1].as<RunningRoutine>()) {
-            RoutineHandle handle(other);
-            co_await handle;
-        } else {
-            co_await nextFrame();
-        }
-    }
-}
-
-// A C++ routine that a script received, to pass to `StartRoutine`.
+// A C++ routine that a script received, to pass to `StartRoutine` or `coroutine.yield`.
 class GivenRoutine : public Function {
 public:
     explicit GivenRoutine(Routine routine) : routine(std::move(routine)) {}
@@ -114,6 +95,27 @@ public:
 private:
     std::optional<Routine> routine;
 };
+
+// Runs a script's coroutine. The yielded value tells how long to wait: nil for a frame, a number of seconds, or another
+// routine.
+static Routine followScript(Keep<Function> script) {
+    for (;;) {
+        Value answers[2];
+        if (!script) co_return;
+        size_t count = script->invoke(nullptr, 0, answers, 2);
+        if (!count || !answers[0].flag()) co_return;
+        if (answers[1].isNumber()) {
+            co_await seconds(answers[1].number());
+        } else if (auto* other = answers[1].as<RunningRoutine>()) {
+            RoutineHandle handle(other);
+            co_await handle;
+        } else if (auto* given = dynamic_cast<GivenRoutine*>(answers[1].function())) {
+            co_await given->take();
+        } else {
+            co_await nextFrame();
+        }
+    }
+}
 
 Routine Routine::ofScript(Keep<Function> script) {
     if (auto* given = dynamic_cast<GivenRoutine*>(script.get())) return given->take();

@@ -15,9 +15,10 @@ Routine DynamicBehaviourTreeLoader::load() {
     Blackboard& board = object().getOrAdd<Blackboard>();
     board.fill(static_cast<BlackboardAsset&>(*variables->result()));
     GraphOwner& owner = object().getOrAdd<GraphOwner>();
-    owner.graph = static_cast<BehaviourGraph*>(tree->result());
+    Keep<BehaviourGraph> former = std::exchange(owner.graph, static_cast<BehaviourGraph*>(tree->result()));
     owner.blackboard = board;
     owner.repeats = true;
+    if (owner.isRunning() && owner.graph != former) owner.restart();
     OnBehaviourTreeLoaded.raise();
 }
 

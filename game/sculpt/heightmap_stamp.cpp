@@ -97,10 +97,8 @@ std::optional<Vertices> GeometryModification::StampHeightmap(const HeightmapAttr
             for (int i : *model->subMeshes[0].vertexIndices)
                 if (i >= 0 && size_t(i) < listed.size()) listed[size_t(i)] = 1;
     }
-    Vector3 turn = ha->brushWorldEulerAngles;
-    for (float* angle : {&turn.x, &turn.y, &turn.z})
-        if (*angle > 180) *angle -= 360;
-    Quaternion back = glm::conjugate(euler(Vector3(turn.x - 90, turn.y, turn.z)));
+    // The picture lies in the brush's x-y plane, but its pixels in the x-z plane.
+    Quaternion back = glm::conjugate(euler(ha->brushWorldEulerAngles) * euler(-90, 0, 0));
     int side = sideOf(*hpd);
     for (size_t i = 0; i < result.size(); ++i) {
         if ((i & 1023) == 0) sculptingProgress = float(i) / float(result.size());

@@ -126,17 +126,20 @@ Indices trianglesOf(const Mesh& mesh) {
 
 void setTrianglesOf(Mesh& mesh, const Indices& triangles) {
     std::vector<uint32_t> counts;
-    uint32_t sum = 0;
+    uint64_t sum = 0, size = triangles.size();
     for (int i = 0; i < mesh.submeshCount(); ++i)
         if (mesh.submesh(i).topology == Topology::Triangles)
             counts.push_back(mesh.submesh(i).indexCount), sum += counts.back();
-    if (counts.size() != size_t(mesh.submeshCount()) || counts.size() < 2 || sum == 0 || triangles.size() % sum) {
+    // A subdivision multiplies the triangles of all submeshes, and undoing it divides them.
+    auto isDivisible = [&](uint64_t count) { return count * size % (3 * sum) == 0; };
+    if (counts.size() != size_t(mesh.submeshCount()) || counts.size() < 2 || sum == 0 || (size % sum && sum % size) ||
+        !std::ranges::all_of(counts, isDivisible)) {
         mesh.setSubmeshCount(1);
         return mesh.setTriangles(unsignedOf(triangles));
     }
-    size_t grown = triangles.size() / sum, at = 0; // a subdivided mesh has several triangles for each original one
+    size_t at = 0;
     for (size_t i = 0; i < counts.size(); ++i) {
-        size_t end = at + counts[i] * grown;
+        size_t end = at + counts[i] * size / sum;
         mesh.setTriangles({triangles.begin() + ptrdiff_t(at), triangles.begin() + ptrdiff_t(end)}, int(i));
         at = end;
     }

@@ -6,6 +6,8 @@
 #include "game/sculpt/synchronized_list.h"
 #include "game/sculpt/texture_data.h"
 
+#include <numeric>
+
 using namespace engine;
 using DebugType = Plastrel_Debug::DebugType;
 
@@ -135,6 +137,22 @@ void Plastrel_Model::RecalculateBounds() {
     if (Mesh* shown = mesh()) shown->recalculateBounds();
 }
 
+// Removes the data of vertices that a subdivision had added, after it was undone.
+static void removeFormerVertices(Mesh& mesh) {
+    size_t count = mesh.vertices.size();
+    auto cut = [&](auto& list) {
+        if (list.size() > count) list.write().resize(count);
+    };
+    for (auto& channel : mesh.uv) cut(channel);
+    for (BlendShape& shape : mesh.blendShapes)
+        for (BlendShapeFrame& frame : shape.frames)
+            for (auto* deltas : {&frame.positions, &frame.normals, &frame.tangents})
+                if (deltas->size() > count) deltas->resize(count);
+    if (mesh.bonesPerVertex.size() <= count) return;
+    cut(mesh.bonesPerVertex);
+    mesh.boneWeights.write().resize(std::accumulate(mesh.bonesPerVertex.begin(), mesh.bonesPerVertex.end(), size_t(0)));
+}
+
 void Plastrel_Model::RefreshEntireMesh(bool trisGoFirst) {
     Keep<Mesh> shown = mesh(); // a listener may replace the model's mesh and data
     if (!shown) return log("The mesh is not available. Can't refresh the mesh", DebugType::Error);
@@ -143,6 +161,7 @@ void Plastrel_Model::RefreshEntireMesh(bool trisGoFirst) {
     if (trisGoFirst) setTrianglesOf(*shown, data.m_triangles);
     RefreshVertices();
     if (!trisGoFirst) setTrianglesOf(*shown, data.m_triangles);
+    removeFormerVertices(*shown);
     size_t count = shown->vertices.size();
     if (count == data.m_normals.size()) shown->normals = data.m_normals;
     if (count == data.m_uvs.size()) shown->uv[0] = data.m_uvs;

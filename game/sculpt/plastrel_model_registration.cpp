@@ -129,8 +129,10 @@ void Plastrel_Model::takeReading(MeshReading& reading) {
     hairModelData = std::move(reading.hair);
     forgetTriangles();
     size_t count = workingModelData->m_vertices.size();
-    // Blows have their full effect on the new vertices of a subdivided mesh.
-    if (isInitialized && sculptingWeights.size() < count) sculptingWeights.resize(count, 1);
+    if (isInitialized && sculptingWeights.size() < count) { // the mesh has been subdivided
+        sculptingWeights.resize(count, 1);                  // blows have their full effect on the new vertices
+        if (auto parts = DivideMeshesByMask(maskTex, channelMask)) subMeshes = std::move(*parts);
+    }
     SetSubmeshMask(subMeshMask);
 }
 
@@ -356,8 +358,11 @@ void Plastrel_Model::RestoreOriginalMesh() {
     SculptingPause pause(world());
     workingModelData = initialModelData->Copy(*initialModelData);
     storedModelData = initialModelData->Copy(*initialModelData);
+    hairModelData.assign(workingModelData->m_vertices.size(), Vector3(0));
+    BakeDeformation();
     forgetTriangles();
     RefreshEntireMesh(true);
+    if (!workingModelData->m_seams) RegisterSeams(true); // the latest search was for a subdivided mesh
 }
 
 void Plastrel_Model::CombineMesh() {

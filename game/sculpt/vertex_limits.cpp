@@ -184,6 +184,7 @@ bool Plastrel_Thread::Kd_FullRestoreVertices(SculptingInputData* sid) {
     for (size_t k = 0; k < count; ++k) {
         Vector3 at = Transformations::TransformPoint(sid->modelTransformData, posed[k]);
         Vector3 &v = working.m_vertices[k], rest = initial.m_vertices[k];
+        if (k < model->hairModelData.size()) rest += model->hairModelData[k];
         if (distance(at, sid->worldPoint) <= sid->radius) {
             v = distance(v, rest) < 0.001f ? rest : v + (rest - v) * 0.3f;
             if (k < working.m_vertColIncreases.size())

@@ -52,7 +52,7 @@ public:
         HOTFIX(int, StartGame, a);
         return int(unsigned(a) + 1); // wraps around, because random calls also pass the largest int
     }
-    Routine Blink() { co_return; }
+    Routine Blink() { co_await seconds(0.1f); }
 
 private:
     DESCRIBED;
@@ -70,7 +70,7 @@ DESCRIBE(Hestan::Oximeter, Component) {
     method<Args<int>::of(&Self::ShowList)>("ShowList");
     method<Args<const std::string&>::of(&Self::ShowList)>("ShowList");
     method<&Self::Mix>("Mix").defaults(2.0f, false);
-    METHODS(Raycast, Self, History, Fail, Say, Each, StartGame);
+    METHODS(Raycast, Self, History, Fail, Say, Each, StartGame, Blink);
 }
 
 struct ScriptTest : testing::Test {
@@ -278,6 +278,11 @@ TEST_F(ScriptTest, ScriptsRunCoroutinesAsRoutines) {
     check("return steps == 'ab'");
     world.run(0.12);
     check("return steps == 'abc' and not handle.isRunning");
+    check("handle = tool:StartRoutine(function() coroutine.yield(tool:Blink()) end) return true");
+    world.run(0.08);
+    check("return handle.isRunning");
+    world.run(0.06);
+    check("return not handle.isRunning");
     check("tool:StartRoutine(coroutine.create(function() error('lost the thread') end)) return true");
     EXPECT_EQ(world.logged("lost the thread"), 1u);
 }

@@ -196,3 +196,23 @@ TEST(BehaviourBridge, GuidesThePatientThroughAVisit) {
     EXPECT_TRUE(s.bridge.IsNpcFinishLeave());
     EXPECT_EQ(after("patient.tag = 'IceShell' patient:SetActive(false)", 0), "notify_npc_shattered()");
 }
+
+TEST(BehaviourBridge, ALoadedGraphReplacesTheRunningOne) {
+    TestWorld world;
+    content().addFolder(SOURCE_FOLDER "/content"); // has the variables
+    SceneObject& guest = world.create("Guest");
+    auto& loader = guest.add<DynamicBehaviourTreeLoader>();
+    for (auto* mood : {"glad", "sad"}) {
+        auto graph = format(R"~({"type": "SequenceNode", "children": [{"type": "SetNode", "key": "{0}", "to": true},
+            {"type": "WaitNode", "seconds": 9}]})~",
+                            mood);
+        content().put(loader.behaviourTreeAssetPath = std::string(mood) + ".json", BehaviourGraph::parse(graph, mood));
+        loader.LoadBehaviourTree();
+        world.frames(5);
+        EXPECT_TRUE(guest.get<Blackboard>()->get<bool>(mood)) << mood;
+    }
+    guest.get<Blackboard>()->set("sad", false);
+    loader.LoadBehaviourTree();
+    world.frames(5);
+    EXPECT_FALSE(guest.get<Blackboard>()->get<bool>("sad")) << "the same graph continues";
+}

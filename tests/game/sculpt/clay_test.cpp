@@ -387,8 +387,44 @@ TEST(Clay, CanUndoASubdivision) {
     ASSERT_TRUE(world.waitFor(isReady));
     EXPECT_EQ(ball.workingModelData->m_vertices.size(), before);
     EXPECT_EQ(ball.mesh()->validationError(), "");
+    brush.Kdt_SubdivideTarget();
+    ASSERT_TRUE(world.waitFor(isReady));
     ball.RestoreOriginalMesh();
-    EXPECT_EQ(ball.workingModelData->m_vertices.size(), ball.initialModelData->m_vertices.size());
+    EXPECT_EQ(ball.workingModelData->m_vertices.size(), before);
+    EXPECT_TRUE(world.waitFor([&] {
+        return ball.workingModelData->m_seams && !ball.workingModelData->m_seams->empty();
+    })) << "the next strokes would tear the ball open";
+}
+
+// Otherwise it would have a single material, and couldn't be drawn.
+TEST(Clay, AFaceIsCompleteAfterASubdivisionWasUndone) {
+    Clay world(false);
+    auto mesh = PlastrelGeometry_Sphere::GetPrimitive(16, 16, 1, 360, 180, "face");
+    size_t count = mesh->vertices.size();
+    mesh->uv[1] = mesh->uv[0];
+    mesh->bonesPerVertex = std::vector<uint8_t>(count, 1);
+    mesh->boneWeights = std::vector<BoneWeight>(count, {0, 1});
+    std::vector<uint32_t> skin = mesh->triangles(0), lips(skin.end() - 300, skin.end());
+    skin.resize(skin.size() - lips.size());
+    mesh->setSubmeshCount(2);
+    mesh->setTriangles(skin, 0);
+    mesh->setTriangles(lips, 1);
+    SceneObject& object = world.create("Face");
+    object.add<SkinnedMeshRenderer>().sharedMesh = mesh;
+    auto& face = object.add<Plastrel_Model>();
+    auto isReady = [&] { return face.isInitialized && !face.findsSeams(); };
+    ASSERT_TRUE(world.waitFor(isReady));
+    world.realtime->lockedModelTarget = face;
+    world.realtime->lockedSculpting = true;
+    for (bool isUndo : {true, false}) {
+        world.realtime->Kdt_SubdivideTarget();
+        ASSERT_TRUE(world.waitFor(isReady));
+        EXPECT_EQ(face.mesh()->triangles(1).size(), lips.size() * 4);
+        isUndo ? world.realtime->Kdt_OnUndo() : world.realtime->Kdt_OnRestoreTarget();
+        ASSERT_TRUE(world.waitFor(isReady));
+        EXPECT_EQ(face.mesh()->triangles(1).size(), lips.size()) << isUndo;
+        EXPECT_EQ(face.mesh()->validationError(), "") << isUndo;
+    }
 }
 
 // Every kind of stroke also moves the vertices that a subdivision has added.
@@ -424,6 +460,28 @@ TEST(Clay, ASubdividedBallIsSculptedAsAWhole) {
     world.realtime->Ktd_OnCustomShapeSculpting(&ball, &press.object(), bound, {0, 1, 0}, {0, 1, 0}, true, 1, false);
     EXPECT_GT(movedNew(smooth), 100);
     EXPECT_EQ(ball.mesh()->validationError(), "");
+}
+
+TEST(Clay, ASubdividedBallKeepsTheProtectedSideOfItsMask) {
+    Clay world(false);
+    auto& ball = world.ball();
+    ball.maskTex = make<Texture>(1, 2, PixelFormat::RGBAFloat, false);
+    ball.maskTex->setPixels({{0, 0, 0, 1}, {1, 1, 1, 1}}); // the second row is at the top
+    ball.maskArea = MaskArea::Negative;
+    world.realtime->lockedModelTarget = ball;
+    for (int i = 0; i < 2; ++i) {
+        world.realtime->Kdt_SubdivideTarget();
+        ASSERT_TRUE(world.waitFor([&] { return !ball.findsSeams(); }));
+    }
+    Vertices before = ball.workingModelData->m_vertices;
+    world.realtime->Kdt_OnCustomSculpting(&ball, {0, 0, 0}, {0, 1, 0}, true, 3, 0.1f, false);
+    int movedAbove = 0, movedBelow = 0;
+    for (size_t i = 0; i < before.size(); ++i) {
+        if (std::abs(before[i].y) < 0.2f || ball.workingModelData->m_vertices[i] == before[i]) continue;
+        ++(before[i].y > 0 ? movedAbove : movedBelow);
+    }
+    EXPECT_EQ(movedAbove, 0);
+    EXPECT_GT(movedBelow, 1000);
 }
 
 // The nearest vertex is searched only around the brush, with the same result as a search through all vertices.

@@ -211,19 +211,25 @@ TEST(Sculpting, AStampPressesOnlyWhereItIsWhite) {
     auto pixels = GeometryModification::CalculateHeightmapPixelData(picture, false);
     ASSERT_TRUE(pixels);
     auto plane = PlastrelGeometry_Plane::GetPrimitive(11, 1, 1, "plane");
-    HeightmapAttributes ha{.vertices = plane->vertices,
-                           .transSca = Vector3(1),
-                           .brushPos = {0, 0, 0},
-                           .brushDir = {0, 1, 0},
-                           .brushWorldEulerAngles = {90, 0, 0},
-                           .brushSize = 1,
-                           .brushIntens = -0.2f};
-    auto stamped = GeometryModification::StampHeightmap(&ha, &*pixels, nullptr);
-    for (size_t i = 0; i < stamped->size(); ++i) {
-        const Vector3& was = ha.vertices[i];
-        float wanted = length(was) < 0.499f && was.x < -0.01f ? 0.2f : 0;
-        bool isAtAnEdge = std::abs(was.x) < 0.01f || std::abs(length(was) - 0.5f) < 0.01f;
-        EXPECT_TRUE(isAtAnEdge || std::abs((*stamped)[i].y - wanted) < 1e-5f) << was.x << " " << was.z;
+    // On the floor, on a wall with a rotated brush, and on a slope
+    for (const Vector3& brush : {Vector3(90, 0, 0), Vector3(0, 0, 90), Vector3(-30, 40, 20)}) {
+        Quaternion facing = euler(brush) * euler(-90, 0, 0);
+        HeightmapAttributes ha{.vertices = plane->vertices,
+                               .transRot = facing,
+                               .transSca = Vector3(1),
+                               .brushPos = {0, 0, 0},
+                               .brushDir = facing * up,
+                               .brushWorldEulerAngles = brush,
+                               .brushSize = 1,
+                               .brushIntens = -0.2f};
+        auto stamped = GeometryModification::StampHeightmap(&ha, &*pixels, nullptr);
+        for (size_t i = 0; i < stamped->size(); ++i) {
+            const Vector3& was = ha.vertices[i];
+            float wanted = length(was) < 0.499f && was.x < -0.01f ? 0.2f : 0;
+            bool isAtAnEdge = std::abs(was.x) < 0.01f || std::abs(length(was) - 0.5f) < 0.01f;
+            EXPECT_TRUE(isAtAnEdge || std::abs((*stamped)[i].y - wanted) < 1e-5f)
+                << was.x << " " << was.z << " " << brush.z;
+        }
     }
     EXPECT_FALSE(GeometryModification::CalculateHeightmapPixelData(make<Texture>(8, 4), false));
     EXPECT_EQ(world.logged("is not in the 1:1 ratio"), 1u);

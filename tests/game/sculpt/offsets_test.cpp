@@ -272,6 +272,34 @@ TEST(Hair, IsCutWithEitherHand) {
         }
 }
 
+TEST(Hair, StaysWhenABruiseBelowItHeals) {
+    Flat scene;
+    size_t middle = scene.middle();
+    scene.clay.LoadBakeVertices(Flat::baked({{int(middle), scene.rest()[middle] + up * 0.3f}}));
+    SculptingInputData healing;
+    healing.modelInput = scene.clay;
+    healing.radius = 1;
+    healing.modelTransformData = TransformModelData::of(scene.clay.object());
+    scene.brush.Kdt_OnCustomHitSculpting(&scene.clay, {0, 0.3f, 0}, up, true, 0.3f, 20, false);
+    EXPECT_GT(scene.now()[middle].y, 0.305f);
+    for (int i = 0; i < 20; ++i) Plastrel_Thread::Kd_FullRestoreVertices(&healing);
+    EXPECT_NEAR(scene.now()[middle].y, 0.3f, 1e-4f);
+}
+
+// Otherwise the next hair would grow into the head, and blows would bring the former one back.
+TEST(Hair, IsGoneAfterARestore) {
+    Flat scene;
+    size_t middle = scene.middle();
+    auto grow = [&] { scene.clay.LoadBakeVertices(Flat::baked({{int(middle), scene.rest()[middle] + up * 0.3f}})); };
+    grow();
+    scene.clay.RestoreOriginalMesh();
+    scene.brush.Kdt_OnCustomHitSculpting(&scene.clay, {0, 0, 0}, up, true, 0.3f, 1, false);
+    EXPECT_LT(scene.now()[middle].y, 0.1f);
+    scene.clay.RestoreOriginalMesh();
+    grow();
+    EXPECT_NEAR(scene.now()[middle].y, 0.3f, 1e-5f);
+}
+
 // The shears reach further than their surface, but hair below it doesn't grow up to it.
 TEST(Hair, IsCutOnlyWhereItIsTooLongAndOnTheChosenSideOfTheMask) {
     for (MaskArea side : {MaskArea::All, MaskArea::Positive, MaskArea::Negative}) {
