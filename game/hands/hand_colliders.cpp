@@ -2,6 +2,7 @@
 // other objects like the hand itself.
 #include "engine/physics/character.h"
 #include "engine/physics/physics.h"
+#include "engine/physics/temporary_material.h"
 #include "game/grab/grabbable.h"
 #include "game/grab/grabber.h"
 #include "game/grab/pass_through.h"
@@ -189,17 +190,11 @@ void HandPhysics::ignoreSmallItems() {
 
 // A collider's material while a hand holds its item. When two hands hold the item, only the first hand changes the
 // material.
-struct HeldMaterial : PhysicsMaterial {
+struct HeldMaterial : TemporaryMaterial {
     HeldMaterial(const void* owner, const Keep<PhysicsMaterial>& original)
-        : PhysicsMaterial(original ? *original : PhysicsMaterial()), owner(owner), original(original) {}
+        : TemporaryMaterial(original), owner(owner) {}
     const void* owner;
-    Keep<PhysicsMaterial> original;
 };
-
-static Keep<PhysicsMaterial> originalMaterial(const Collider& part) {
-    auto* held = dynamic_cast<HeldMaterial*>(part.material().get());
-    return held ? held->original : part.material();
-}
 
 // Changes the materials of an item and its collider copies while a hand holds it. Nothing bounces; otherwise a rubber
 // ball would drum on a wall that it is pressed against. With `slide(true)` there is no friction, so that an item that
