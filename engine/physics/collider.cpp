@@ -1,7 +1,6 @@
 #include "engine/physics/async_shapes.h"
 #include "engine/physics/ignored_collisions.h"
 #include "engine/physics/inside.h"
-#include "engine/physics/temporary_material.h"
 
 using namespace engine;
 
@@ -24,9 +23,7 @@ static Vector3 closestPointToRay(Collider& own, const Vector3& origin, const Vec
 
 DESCRIBE(engine::Collider, engine::Component) {
     property<&Self::isTrigger, &Self::setTrigger>("isTrigger").isStored = true;
-    Field& material = property<&Self::material, &Self::setMaterial>("material");
-    material.isStored = true;
-    material.get = [](void* self) { return Value(originalMaterial(*static_cast<Self*>(self))); };
+    property<&Self::material, &Self::setMaterial>("material").isStored = true;
     PROPERTIES(body);
     method<&Self::closestPoint>("ClosestPoint");
     extension<closestPointToRay>("ClosestPointToRay");

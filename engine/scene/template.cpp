@@ -4,7 +4,6 @@
 #include "engine/core/stepped_task.h"
 #include "engine/reflect/help.h"
 #include "engine/reflect/json.h"
-#include "engine/scene/copies.h"
 #include "engine/scene/layer_names.h"
 #include "engine/scene/prebuild.h"
 #include "engine/scene/template_check.h"
@@ -443,15 +442,6 @@ bool readLayerNames(JsonReader& reader, const Type& type, void* at, const Json& 
     return true;
 }
 
-using Originals = std::unordered_map<const Object*, Ref<Object>>; // by their copies
-static const Originals* latestOriginals = nullptr;                // of the copy that is being created
-
-Object* originalOf(const Object& copy) {
-    if (!latestOriginals) return nullptr;
-    auto found = latestOriginals->find(&copy);
-    return found == latestOriginals->end() ? nullptr : found->second.get();
-}
-
 // Copies an object and all below it, with the stored fields. References within the tree refer to the copies. Hidden
 // objects belong to the component that has made them, so the copy's component makes its own.
 class Copier {
@@ -485,11 +475,6 @@ public:
         for (auto& [from, to] : copies) {
             if (classOf(*from).isComponent) copyFields(const_cast<Object*>(from), to);
         }
-    }
-    Originals originals() const {
-        Originals found;
-        for (auto& [from, to] : copies) found[to] = const_cast<Object*>(from);
-        return found;
     }
 
 private:
@@ -662,11 +647,9 @@ SceneObject& Template::instantiate(World& world, SceneObject* parent, const Pose
     static int depth = 0;
     if (depth == maxDepth) throw Error("{0} creates itself again and again", name);
     struct Level {
-        const Originals* outer = latestOriginals;
         Level() { ++depth; }
-        ~Level() { --depth, latestOriginals = outer; }
+        ~Level() { --depth; }
     } level;
-    Originals originals;
     auto ahead = parent ? nullptr : takePrebuilt(world, *this);
     PrebuiltObjects::Scope scope(ahead ? &ahead->prebuilt : nullptr);
     SceneObject* made = ahead ? std::exchange(ahead->made, nullptr) : nullptr;
@@ -677,7 +660,6 @@ SceneObject& Template::instantiate(World& world, SceneObject* parent, const Pose
             Copier copier(world);
             made = &copier.copy(*original, nullptr);
             copier.copyFields();
-            originals = copier.originals();
             if (parent) made->setParent(parent, false); // last, because the parent may be inside the copied tree
         } else if (!made) {
             Pace pace;
@@ -689,7 +671,6 @@ SceneObject& Template::instantiate(World& world, SceneObject* parent, const Pose
         if (made) made->destroyNow();
         throw;
     }
-    latestOriginals = &originals;
     world.finishBuilding(*made);
     return *made;
 }

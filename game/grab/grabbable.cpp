@@ -1,7 +1,6 @@
 #include "game/grab/grabbable.h"
 
 #include "engine/physics/character.h"
-#include "engine/scene/copies.h"
 #include "engine/scene/lists.h"
 #include "game/base/layers.h"
 #include "game/controls/input_bridge.h"
@@ -17,30 +16,6 @@ namespace Hestan {
 void Grabbable::onCreate() {
     col = object().get<Collider>();
     rigid = object().get<Body>();
-    // The copy of an item that a hand, a patient or a snap zone holds is free, unless these are copied, too.
-    auto* original = static_cast<const Grabbable*>(originalOf(*this));
-    bool isOnCopy = object().parent() && originalOf(*object().parent());
-    bool isMoved = original && original->heldAs && original->heldAs->first != Hestan::GrabPhysics::None;
-    bool isInPlace = original && (original->attachToGrabbable || original->isInZone());
-    if (original && (isInPlace ? !isOnCopy : original->BeingHeld && isMoved)) {
-        if (auto* joint = object().get<FixJoint>()) joint->SetTarget(nullptr, false, nullptr, false, nullptr);
-        // Zones disable their item and its colliders; hands replace the colliders by copies.
-        if (original->isInZone()) setEnabled(true);
-        if (original->isInZone() || (original->BeingHeld && !original->ParentHandModel))
-            for (Collider* part : object().allInChildren<Collider>(true))
-                if (!part->isTrigger()) part->setEnabled(true);
-        if (original->isDragged) {
-            apply({original->originUpdateGrabbable, original->originGrabPhisic, original->originMechanic,
-                   original->originParentToHands, original->originParentHandModel, original->originSnapHandModel});
-            RemoteGrabbable = original->originRemoteGrab;
-        }
-        if (rigid) {
-            rigid->setKinematic(original->wasKinematic);
-            rigid->setUsesGravity(original->usedGravity);
-            rigid->setInterpolation(original->initialInterpolationMode);
-            rigid->setCollisionMode(original->initialCollisionMode);
-        }
-    }
     input = InputBridge::Instance();
     initialScale = object().localScale();
     for (auto* listener : object().all<GrabbableEvents>()) events.push_back(listener);

@@ -2,7 +2,6 @@
 // other objects like the hand itself.
 #include "engine/physics/character.h"
 #include "engine/physics/physics.h"
-#include "engine/physics/temporary_material.h"
 #include "game/grab/grabbable.h"
 #include "game/grab/grabber.h"
 #include "game/grab/pass_through.h"
@@ -190,11 +189,17 @@ void HandPhysics::ignoreSmallItems() {
 
 // A collider's material while a hand holds its item. When two hands hold the item, only the first hand changes the
 // material.
-struct HeldMaterial : TemporaryMaterial {
+struct HeldMaterial : PhysicsMaterial {
     HeldMaterial(const void* owner, const Keep<PhysicsMaterial>& original)
-        : TemporaryMaterial(original), owner(owner) {}
+        : PhysicsMaterial(original ? *original : PhysicsMaterial()), owner(owner), original(original) {}
     const void* owner;
+    Keep<PhysicsMaterial> original;
 };
+
+static Keep<PhysicsMaterial> originalMaterial(const Collider& part) {
+    auto* held = dynamic_cast<HeldMaterial*>(part.material().get());
+    return held ? held->original : part.material();
+}
 
 // Changes the materials of an item and its collider copies while a hand holds it. Nothing bounces; otherwise a rubber
 // ball would drum on a wall that it is pressed against. With `slide(true)` there is no friction, so that an item that

@@ -1,6 +1,5 @@
 #include "engine/physics/character.h"
 #include "game/controls/player_movement.h"
-#include "game/grab/snap_zone.h"
 #include "game/player/moving_platform.h"
 #include "game/player/player_teleport.h"
 #include "game/player/smooth_locomotion.h"
@@ -604,44 +603,6 @@ TEST(HeldStill, RubberBallsRestWhenPressedAgainstAWall) {
         side.grip = 0;
         w.run(0.1);
         EXPECT_GT(ball.get<Collider>()->material()->bounciness, 0.5f) << "bounces again once released";
-    }
-}
-
-// Scripts duplicate what the player holds.
-TEST(HeldStill, CopiesOfItemsInUseAreFree) {
-    for (const char* name : {"rubber_ball", "toy_pistol", "tweezers"})
-        for (GrabPhysics kind : kinds) {
-            SCOPED_TRACE(format("{0}, {1}", name, int(kind)));
-            FullHands player(72);
-            Grabbable& item = player.take(player.sides[1], name, kind);
-            player.run(0.3);
-            ASSERT_TRUE(item.BeingHeld);
-            SceneObject& copy = Template::of(item.object())->instantiate(player.world);
-            copy.setPosition({1, 1, 1});
-            EXPECT_FALSE(copy.descendant("Bip001 R Finger1")) << "the copy includes the hand";
-            player.run(4); // the ball bounces
-            EXPECT_NEAR(copy.position().y, 0.1f, 0.15f) << "the copy doesn't lie on the floor";
-            EXPECT_TRUE(copy.get<Grabbable>()->IsGrabbable(false));
-        }
-    GameWorld world; // a shop copies what lies in its snap zone
-    world.box("Floor", {0, -0.5f, 0}, {10, 1, 10});
-    auto& zone = world.create("Zone").add<SnapZone>();
-    zone.object().setPosition({0, 1, 0});
-    Grabbable& cup = world.item("Cup", {0, 1, 0});
-    world.frames(2);
-    zone.GrabGrabbable(&cup, true);
-    Grabbable &clip = world.item("Clip", {1, 1, 0}), &finger = world.item("Finger", {1, 1, 0});
-    finger.object().get<Body>()->setKinematic(true);
-    clip.AttachToGrabbable(&finger, ControllerHand::None, 1, true, nullptr, PunctureType::Npc);
-    world.frames(2);
-    for (Grabbable* item : {&cup, &clip}) {
-        SceneObject& copy = Template::of(item->object())->instantiate(world);
-        copy.setPosition({-1, 1, 0});
-        world.run(1);
-        EXPECT_NEAR(copy.position().y, 0.05f, 0.01f) << item->object().name();
-        EXPECT_TRUE(copy.get<Grabbable>()->IsGrabbable(false));
-        EXPECT_NEAR(item->object().position().y, 1, 0.01f);
-        copy.destroyNow();
     }
 }
 
