@@ -38,6 +38,7 @@ void Grabber::onStart() {
     }
     input = InputBridge::Instance();
     if (HandsGraphics) {
+        HandsGraphics->isHidden = true; // so that a copy of a held item doesn't include the hand
         handsGraphicsParent = HandsGraphics->parent();
         handsGraphicsPose = {HandsGraphics->localPosition(), HandsGraphics->localRotation()};
         handsGraphicsScale = HandsGraphics->localScale();

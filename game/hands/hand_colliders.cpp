@@ -355,3 +355,5 @@ void HandPhysics::copyCollider(Collider& original, Grabbable& item, SceneObject&
 }
 
 }
+
+DESCRIBE(Hestan::HeldMaterial, PhysicsMaterial) {} // so that scripts can read it and copy held items

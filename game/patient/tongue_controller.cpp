@@ -22,6 +22,11 @@ void TongueController::onStart() {
         if (grabber->object().name() == "Grabber") cachedGrabbers.push_back(grabber);
 }
 
+// A hand may still hold the tongue of a patient who was hidden.
+void TongueController::onEnable() {
+    if (shetouGrabbable) OnGrab(shetouGrabbable->GetPrimaryGrabber());
+}
+
 // Frees the hand, also when the tongue is destroyed.
 void TongueController::onDisable() {
     if (isGrabbed) letGo();

@@ -34,6 +34,7 @@ public:
     // Lets the hand of this grabber pass through the patient while `flag` is set.
     void IgnoreCollision(Transform* grabberTransform, bool flag);
 
+    void onEnable() override;
     void onStart() override;
     void onStep() override;
     void onDisable() override;

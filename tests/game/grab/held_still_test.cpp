@@ -606,6 +606,15 @@ TEST(HeldStill, RubberBallsRestWhenPressedAgainstAWall) {
     }
 }
 
+// Scripts duplicate what the player holds.
+TEST(HeldStill, CopiesOfHeldItemsDoNotIncludeTheHand) {
+    FullHands w(72);
+    SceneObject& ball = w.take(w.sides[1], "rubber_ball").object();
+    w.run(0.3);
+    ASSERT_TRUE(ball.descendant("Bip001 R Finger1"));
+    EXPECT_FALSE(Template::of(ball)->instantiate(w.world).descendant("Bip001 R Finger1"));
+}
+
 // A script may shrink or hide a held item. The hand keeps its size and position.
 TEST(HeldStill, HandsStayWhenTheirItemIsShrunkOrHidden) {
     FullHands w(72);

@@ -634,6 +634,11 @@ TEST_F(Tongue, CanBePulledOutToItsLimit) {
     ASSERT_TRUE(control.isGrabbed);
     right.moveTo({0, 1.3f, 0}, 0.3);
     ASSERT_TRUE(control.isConstraintActive);
+    patient.setActive(false);
+    world.run(0.3);
+    patient.setActive(true);
+    world.run(0.3);
+    EXPECT_TRUE(control.isConstraintActive) << "the tongue of a patient who was hidden stretches without a limit";
     patient.destroy(); // the hand must be free afterwards
     right.squeeze(0);
     world.run(0.5);
