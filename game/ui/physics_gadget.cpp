@@ -4,6 +4,13 @@
 
 using namespace engine;
 
+void restartJointAt(Joint& joint, const Vector3& localPosition) {
+    Vector3 present = joint.object().localPosition();
+    joint.object().setLocalPosition(localPosition);
+    joint.reset();
+    joint.object().setLocalPosition(present);
+}
+
 void PhysicsGadgetConfigurableLimitReader::onStart() {
     joint = object().get<ConfigurableJoint>();
     if (!joint) return;
@@ -31,6 +38,7 @@ void PhysicsGadgetButton::onStart() {
 }
 
 void PhysicsGadgetButton::onStep() {
+    if (std::exchange(wasHidden, false) && joint) restartJointAt(*joint, startPos);
     float now = GetValue();
     if (!pressed && now + threshold >= 1) Pressed();
     else if (pressed && !lockOnPressed && now - threshold <= 0) Released();

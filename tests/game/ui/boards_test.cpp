@@ -111,6 +111,29 @@ TEST_F(Boards, ACabinetButtonReportsEachPressOnceHoweverItIsPressed) {
     }
 }
 
+TEST_F(Boards, ACellCanBeBoughtAgainWhenItIsRefilled) {
+    auto& cabinet = *placeBoard("boards/cabinet", {0, 1, 0}).get<Cabinet>();
+    int sold = 0;
+    cabinet.AfterGridButtonPressed.add([&](int number) {
+        ++sold;
+        cabinet.HideGrid(number - 1, true); // also hides the button, which is still pressed
+    });
+    world.run(0.3);
+    SceneObject& button = cabinet.cabinetGrids[1]->button->object();
+    Vector3 rest = button.position(), in = button.up();
+    Fingertip finger(world);
+    finger.object.setPosition(rest - in * 0.1f);
+    for (int times = 1; times <= 2; ++times) {
+        finger.go(rest - in * 0.012f, 0.4f);
+        world.run(0.1, 1 / 72.0f);
+        EXPECT_EQ(sold, times);
+        finger.go(rest - in * 0.1f, 0.4f);
+        cabinet.ShowGrid(1);
+        cabinet.ShowGridTips(1);
+        world.run(0.5);
+    }
+}
+
 TEST_F(Boards, ALevelRequiresItsReputation) {
     SceneObject& object = placeBoard("boards/cabinet");
     auto& cabinet = *object.get<Cabinet>();
@@ -614,6 +637,11 @@ TEST_F(Boards, SmallWidgetsWork) {
         world.run(1);
     }
     EXPECT_EQ(heard, "in out in out ");
+    for (int step = 0; step < 30; ++step) cap.get<Body>()->addForce({0, -50, 0}), world.frames(1);
+    cap.setActive(false);
+    cap.setActive(true);
+    world.run(1);
+    EXPECT_FALSE(button.isPressed()) << "it was hidden while it was pressed";
     button.lockOnPressed = true;
     button.TriggerPressByUI(0);
     world.run(1);
