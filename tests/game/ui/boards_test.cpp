@@ -664,6 +664,34 @@ TEST_F(Boards, SmallWidgetsWork) {
     EXPECT_NEAR(early.localPosition().y, 0.092f, 1e-4f);
 }
 
+TEST_F(Boards, AToggleStaysSelectedAfterThePointerHasPassedOverIt) {
+    std::string parameters, states, transitions;
+    for (const char* name : {"Normal", "Highlighted", "Selected"}) {
+        const char* comma = states.empty() ? "" : ", ";
+        parameters += format(R"({0}{{"name": "{1}", "kind": "Trigger"}})", comma, name);
+        states += format(R"({0}{{"name": "{1}"}})", comma, name);
+        transitions += format(R"({0}{{"to": "{1}", "conditions": [{{"parameter": "{1}"}}]}})", comma, name);
+    }
+    SceneObject& tab = world.create("Tab");
+    auto& animator = tab.add<Animator>();
+    animator.controller = AnimatorController::parse(
+        format(R"({{"parameters": [{0}], "layers": [{{"states": [{1}], "fromAny": [{2}]}}]}})", parameters, states,
+               transitions),
+        "tab");
+    auto& toggle = tab.add<Toggle>();
+    auto& looks = tab.add<ToggleExtend>();
+    looks.text = tab.add<Label>();
+    looks.Awake();
+    auto event = make<PointerEvent>();
+    looks.OnPointerEnter(*event);
+    world.run(0.5);
+    looks.OnPointerExit(*event);
+    world.run(0.5);
+    toggle.setIsOn(true);
+    world.run(1);
+    EXPECT_EQ(animator.currentState().name, "Selected");
+}
+
 TEST_F(Boards, AnInactiveButtonCanBeLocked) {
     SceneObject& hidden = world.create("Hidden");
     hidden.setActive(false);
