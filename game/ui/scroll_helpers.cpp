@@ -73,7 +73,7 @@ Routine ScrollTextEffect::moveText() {
         if (from <= 0 || length <= 0) continue; // not laid out yet
         textRectTransform->setAnchoredPosition(
             {lerp(from, to, passed / length), textRectTransform->anchoredPosition().y});
-        passed = passed >= length ? 0 : passed + world().clock.frameTime;
+        passed = passed >= length ? 0 : passed + world().clock.unscaledFrameTime;
     }
 }
 
@@ -96,7 +96,7 @@ void TextScroll::onStart() {
 
 void TextScroll::onFrame() {
     if (!content) return;
-    float passed = world().clock.frameTime;
+    float passed = world().clock.unscaledFrameTime; // the text may be on the pause menu
     updatetime += passed;
     if (updatetime >= 0.3f) {
         TextReset();
