@@ -564,9 +564,11 @@ TEST_F(Boards, SmallWidgetsWork) {
     world.run(2);
     EXPECT_EQ(effect.coinEffectNumberTop->text(), "60");
     EXPECT_TRUE(effect.coinTrueNumber->isActive());
+    world.clock.scale = 0; // on the pause menu
     effect.StartCoinEffect(7, 8);
     world.run(1);
     EXPECT_TRUE(effect.coinTrueNumber->isActive()) << "the coin effect counts only once";
+    world.clock.scale = 1;
     effect.StartCoinEffect(7, 7);
     world.frames(2);
     EXPECT_TRUE(effect.coinTrueNumber->isActive());
