@@ -32,6 +32,7 @@ void DragHandle::fade(float from, float to) {
 }
 
 void DragHandle::onDisable() { // a closed panel isn't notified when the pointer leaves
+    isenter = isdown = false;
     if (!fading) return;
     fading->stop(); // otherwise it would continue, because the object may still be active
     fading = nullptr;

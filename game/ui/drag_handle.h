@@ -33,6 +33,7 @@ protected:
     engine::Vector3 eye();                                  // position of the player's eyes
     engine::Ray rayOf(const engine::PointerEvent& pointer); // the ray of a hand, a mouse or a finger
     float duration;
+    bool isenter = false, isdown = false; // the pointer is over the handle; it holds the handle
 
 private:
     void show(float alpha);

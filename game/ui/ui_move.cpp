@@ -15,7 +15,7 @@ void UIMove::onEnable() { stopMovement(); }
 
 void UIMove::onDisable() { // a disabled handle isn't notified when it is released
     if (isdrag) enterState("Normal");
-    isdrag = isenter = isdown = false;
+    isdrag = false;
     DragHandle::onDisable();
 }
 
@@ -40,14 +40,14 @@ void UIMove::enterState(const char* state) {
 
 void UIMove::OnPointerEnter(PointerEvent&) {
     if (!showbg) return;
-    if (!isenter) fade(idle, hovered);
+    if (!isenter && !isdown) fade(idle, hovered);
     isenter = true;
 }
 
 void UIMove::OnPointerExit(PointerEvent&) {
     if (!showbg) return;
     isenter = false;
-    if (!isdrag) fade(hovered, idle);
+    if (!isdown) fade(hovered, idle); // the pointer may leave the handle while it drags it
 }
 
 void UIMove::OnPointerDown(PointerEvent& data) {
@@ -75,13 +75,13 @@ void UIMove::OnBeginDrag(PointerEvent&) {
 void UIMove::OnPointerUp(PointerEvent&) {
     if (!showbg) return;
     isdown = isdrag = false;
-    fade(held, hovered);
+    fade(held, isenter ? hovered : idle);
 }
 
 void UIMove::OnEndDrag(PointerEvent&) {
     if (!showbg) return;
     isdrag = false;
-    fade(held, eventsystem && eventsystem->PressingObject == &object() ? hovered : idle);
+    fade(held, isenter ? hovered : idle);
     enterState("Normal");
 }
 
