@@ -4,9 +4,9 @@
 
 using namespace engine;
 
-void restartJointAt(Joint& joint, const Vector3& localPosition) {
+void restartJoint(Joint& joint, const Vector3& pushed) {
     Vector3 present = joint.object().localPosition();
-    joint.object().setLocalPosition(localPosition);
+    joint.object().setLocalPosition(present - pushed);
     joint.reset();
     joint.object().setLocalPosition(present);
 }
@@ -38,7 +38,7 @@ void PhysicsGadgetButton::onStart() {
 }
 
 void PhysicsGadgetButton::onStep() {
-    if (std::exchange(wasHidden, false) && joint) restartJointAt(*joint, startPos);
+    if (std::exchange(wasHidden, false) && joint) restartJoint(*joint, object().localPosition() * limitAxis - axisPos);
     float now = GetValue();
     if (!pressed && now + threshold >= 1) Pressed();
     else if (pressed && !lockOnPressed && now - threshold <= 0) Released();

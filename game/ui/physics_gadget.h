@@ -3,9 +3,9 @@
 #include "engine/physics/collider.h"
 #include "engine/physics/joint.h"
 
-// Restarts a joint as if its object were at this local position. A joint restarts by itself when its object is shown
-// again; this corrects it for buttons that were hidden while they were pressed.
-void restartJointAt(engine::Joint& joint, const engine::Vector3& localPosition);
+// Restarts the joint of a button that is pushed in this far, in its parent's space. A joint restarts by itself when its
+// object is shown again; this corrects it for buttons that were hidden while they were pressed.
+void restartJoint(engine::Joint& joint, const engine::Vector3& pushed);
 
 // Measures how far an object on a joint is pushed along the free axes of the joint.
 class PhysicsGadgetConfigurableLimitReader : public engine::Component {

@@ -84,7 +84,8 @@ void PressableButton::returnToRest() {
 }
 
 void PressableButton::onFrame() {
-    if (std::exchange(wasHidden, false) && joint) restartJointAt(*joint, restPose().position);
+    if (std::exchange(wasHidden, false) && joint)
+        restartJoint(*joint, {0, object().localPosition().y - restPose().position.y, 0});
     if (recoverTimer > 0) {
         recoverTimer -= world().clock.frameTime;
         if (recoverTimer <= 0) returnToRest();

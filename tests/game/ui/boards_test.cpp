@@ -641,9 +641,11 @@ TEST_F(Boards, SmallWidgetsWork) {
     EXPECT_EQ(heard, "in out in out ");
     for (int step = 0; step < 30; ++step) cap.get<Body>()->addForce({0, -50, 0}), world.frames(1);
     cap.setActive(false);
+    cap.setPosition(cap.position() + Vector3(0.05f, 0, 0));
     cap.setActive(true);
     world.run(1);
     EXPECT_FALSE(button.isPressed()) << "it was hidden while it was pressed";
+    EXPECT_NEAR(cap.position().x, 0.05f, 1e-3f) << "it was moved while it was hidden";
     button.lockOnPressed = true;
     button.TriggerPressByUI(0);
     world.run(1);
