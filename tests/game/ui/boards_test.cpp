@@ -569,6 +569,9 @@ TEST_F(Boards, SmallWidgetsWork) {
     world.run(1);
     EXPECT_TRUE(effect.coinTrueNumber->isActive()) << "the coin effect counts only once";
     world.clock.scale = 1;
+    effect.StartCoinEffect(10, 60);
+    world.frame(3); // loads a room
+    EXPECT_FALSE(effect.coinTrueNumber->isActive()) << "the player hasn't seen the effect yet";
     effect.StartCoinEffect(7, 7);
     world.frames(2);
     EXPECT_TRUE(effect.coinTrueNumber->isActive());
