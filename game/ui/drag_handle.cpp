@@ -26,6 +26,21 @@ Ray DragHandle::rayOf(const PointerEvent& pointer) {
     return caster ? Ray{caster->object().position(), caster->object().forward()} : Ray{eye(), forward};
 }
 
+void DragHandle::OnPointerEnter(PointerEvent&) {
+    if (showbg && !isenter && !isdown) fade(idle, hovered);
+    isenter = true;
+}
+
+void DragHandle::OnPointerExit(PointerEvent&) {
+    isenter = false;
+    if (showbg && !isdown) fade(hovered, idle); // the pointer may leave the handle while it drags it
+}
+
+void DragHandle::release() {
+    isdown = false;
+    if (showbg) fade(held, isenter ? hovered : idle);
+}
+
 void DragHandle::fade(float from, float to) {
     if (fading) fading->stop();
     fading = start(fadeImage(from, to));

@@ -2,24 +2,9 @@
 
 using namespace engine;
 
-void UIKeyBoardMove::OnPointerEnter(PointerEvent&) {
-    isenter = true;
-    if (showbg && !isdown) fade(idle, hovered);
-}
-
-void UIKeyBoardMove::OnPointerExit(PointerEvent&) {
-    isenter = false;
-    if (showbg && !isdown) fade(hovered, idle);
-}
-
 void UIKeyBoardMove::OnPointerDown(PointerEvent&) {
     isdown = true;
     if (showbg) fade(hovered, held);
-}
-
-void UIKeyBoardMove::release() {
-    isdown = false;
-    if (showbg) fade(held, isenter ? hovered : idle);
 }
 
 void UIKeyBoardMove::OnBeginDrag(PointerEvent& data) {

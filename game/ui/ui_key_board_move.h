@@ -6,8 +6,6 @@
 class UIKeyBoardMove : public DragHandle {
 public:
     UIKeyBoardMove() : DragHandle(0.5f) {}
-    void OnPointerEnter(engine::PointerEvent&) override;
-    void OnPointerExit(engine::PointerEvent&) override;
     void OnPointerDown(engine::PointerEvent&) override;
     void OnPointerUp(engine::PointerEvent&) override { release(); }
     void OnBeginDrag(engine::PointerEvent& data) override;
@@ -15,8 +13,6 @@ public:
     void OnEndDrag(engine::PointerEvent&) override { release(); }
 
 private:
-    void release();
-
     engine::Vector3 targetOf(const engine::PointerEvent& data);
     bool leadsBack(float angle, const engine::Vector3* onScreen);
 

@@ -38,18 +38,6 @@ void UIMove::enterState(const char* state) {
 
 // --- the pointer
 
-void UIMove::OnPointerEnter(PointerEvent&) {
-    if (!showbg) return;
-    if (!isenter && !isdown) fade(idle, hovered);
-    isenter = true;
-}
-
-void UIMove::OnPointerExit(PointerEvent&) {
-    if (!showbg) return;
-    isenter = false;
-    if (!isdown) fade(hovered, idle); // the pointer may leave the handle while it drags it
-}
-
 void UIMove::OnPointerDown(PointerEvent& data) {
     Camera* caster = eventsystem ? eventsystem->CameraCaster() : nullptr;
     if (!showbg || !caster) return;
@@ -73,15 +61,14 @@ void UIMove::OnBeginDrag(PointerEvent&) {
 }
 
 void UIMove::OnPointerUp(PointerEvent&) {
-    if (!showbg) return;
-    isdown = isdrag = false;
-    fade(held, isenter ? hovered : idle);
+    isdrag = false;
+    release();
 }
 
 void UIMove::OnEndDrag(PointerEvent&) {
     if (!showbg) return;
     isdrag = false;
-    fade(held, isenter ? hovered : idle);
+    release();
     enterState("Normal");
 }
 

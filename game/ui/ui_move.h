@@ -19,8 +19,6 @@ public:
 
     void SetCurDir(); // recentres the panel in the next frame
 
-    void OnPointerEnter(engine::PointerEvent& data) override;
-    void OnPointerExit(engine::PointerEvent& data) override;
     void OnPointerDown(engine::PointerEvent& data) override;
     void OnPointerUp(engine::PointerEvent& data) override;
     void OnBeginDrag(engine::PointerEvent& data) override;
