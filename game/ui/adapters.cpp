@@ -18,6 +18,7 @@ void DropdownOptionsAdapter::setValue(const Keep<Table>& texts) {
     for (auto& [key, text] : options) inOrder.push_back(text);
     target()->ClearOptions();
     target()->AddOptions(inOrder);
+    if (auto* chosen = object().get<DropdownAdapter>()) chosen->restoreValue();
 }
 
 }

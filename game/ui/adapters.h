@@ -38,11 +38,13 @@ private:
 
 class DropdownAdapter : public AdapterOn<engine::Dropdown>, public ConsumerOf<int>, public ProducerOf<int> {
 public:
-    void setValue(const int& option) override { target()->setValue(option); }
+    void setValue(const int& option) override { target()->setValue(lastValue = option); }
+    void restoreValue() { target()->SetValueWithoutNotify(lastValue); } // after the options were replaced
     void onStart() override;
 
 private:
-    void notify(int option) { OnValueChange(option); }
+    void notify(int option) { OnValueChange(lastValue = option); }
+    int lastValue = 0;
 };
 
 // Sets the options of a dropdown from a table of texts.

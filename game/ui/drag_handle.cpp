@@ -26,12 +26,28 @@ Ray DragHandle::rayOf(const PointerEvent& pointer) {
     return caster ? Ray{caster->object().position(), caster->object().forward()} : Ray{eye(), forward};
 }
 
+void DragHandle::OnPointerEnter(PointerEvent&) {
+    if (showbg && !isenter && !isdown) fade(idle, hovered);
+    isenter = true;
+}
+
+void DragHandle::OnPointerExit(PointerEvent&) {
+    isenter = false;
+    if (showbg && !isdown) fade(hovered, idle); // the pointer may leave the handle while it drags it
+}
+
+void DragHandle::release() {
+    isdown = false;
+    if (showbg) fade(held, isenter ? hovered : idle);
+}
+
 void DragHandle::fade(float from, float to) {
     if (fading) fading->stop();
     fading = start(fadeImage(from, to));
 }
 
 void DragHandle::onDisable() { // a closed panel isn't notified when the pointer leaves
+    isenter = isdown = false;
     if (!fading) return;
     fading->stop(); // otherwise it would continue, because the object may still be active
     fading = nullptr;

@@ -22,6 +22,8 @@ public:
     int uprotate = 30;    // upper limit for panels, in degrees above the player's eyes
     int downrotate = -30; // lower limit for panels, in degrees above the player's eyes
 
+    void OnPointerEnter(engine::PointerEvent&) override;
+    void OnPointerExit(engine::PointerEvent&) override;
     void onStart() override;
     void onDisable() override;
 
@@ -30,11 +32,14 @@ protected:
     DESCRIBED;
     static constexpr float idle = 0, hovered = 0.5f, held = 1;
     void fade(float from, float to);
+    void release();
     engine::Vector3 eye();                                  // position of the player's eyes
     engine::Ray rayOf(const engine::PointerEvent& pointer); // the ray of a hand, a mouse or a finger
     float duration;
+    bool isdown = false; // the pointer holds the handle
 
 private:
+    bool isenter = false; // the pointer is over the handle
     void show(float alpha);
     engine::Routine fadeImage(float from, float to);
     engine::RoutineHandle fading;

@@ -23,6 +23,7 @@ void economyUI::begin(Effect effect, int from, int to) {
     };
     auto tween = tweens::value([from] { return float(from); }, show, float(to), from == to ? 0 : varyDuration);
     tween->snapping = true;
+    tween->unscaled = world().clock.scale == 0; // the player can also earn coins on the pause menu
     tween->target = Ref<Object>(this);
     tween->onComplete.add(*this, finish); // needed because a float can't represent every large number
     effect.tween = tween;

@@ -36,8 +36,11 @@ void InputFieldSateControl::OnPointerExit(PointerEvent&) {
     if (!isFocused) setTextColor(normalTextColor);
 }
 
-void InputFieldSateControl::onDisable() { // a closed panel isn't notified when the pointer leaves
-    if (std::exchange(isHovered, false) && !isFocused) setTextColor(normalTextColor);
+// A closed panel isn't notified when the pointer leaves or the field loses the focus.
+void InputFieldSateControl::onDisable() {
+    if (isHovered || isFocused) setTextColor(normalTextColor);
+    isHovered = isFocused = false;
+    lastSelected = nullptr;
 }
 
 bool InputFieldSateControl::isKey(const SceneObject& selected) const {

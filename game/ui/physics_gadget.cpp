@@ -4,6 +4,13 @@
 
 using namespace engine;
 
+void restartJoint(Joint& joint, const Vector3& pushed) {
+    Vector3 present = joint.object().localPosition();
+    joint.object().setLocalPosition(present - pushed);
+    joint.reset();
+    joint.object().setLocalPosition(present);
+}
+
 void PhysicsGadgetConfigurableLimitReader::onStart() {
     joint = object().get<ConfigurableJoint>();
     if (!joint) return;
@@ -31,6 +38,7 @@ void PhysicsGadgetButton::onStart() {
 }
 
 void PhysicsGadgetButton::onStep() {
+    if (std::exchange(wasHidden, false) && joint) restartJoint(*joint, object().localPosition() * limitAxis - axisPos);
     float now = GetValue();
     if (!pressed && now + threshold >= 1) Pressed();
     else if (pressed && !lockOnPressed && now - threshold <= 0) Released();

@@ -3,6 +3,10 @@
 #include "engine/physics/collider.h"
 #include "engine/physics/joint.h"
 
+// Restarts the joint of a button that is pushed in this far, in its parent's space. A joint restarts by itself when its
+// object is shown again; this corrects it for buttons that were hidden while they were pressed.
+void restartJoint(engine::Joint& joint, const engine::Vector3& pushed);
+
 // Measures how far an object on a joint is pushed along the free axes of the joint.
 class PhysicsGadgetConfigurableLimitReader : public engine::Component {
 public:
@@ -34,6 +38,7 @@ public:
     void Unlock();
     bool isPressed() const { return pressed; }
 
+    void onEnable() override { wasHidden = bool(joint); }
     void onStart() override;
     void onStep() override;
     void onContactBegin(const engine::Contact& contact) override;
@@ -45,4 +50,5 @@ private:
     int hand = 1;
     engine::Ref<engine::Body> body;
     bool pressed = false;
+    bool wasHidden = false; // true until the next step after the button was shown again
 };

@@ -2,6 +2,7 @@
 
 #include "game/props/trigger_event.h"
 #include "game/sound/audio_manager.h"
+#include "game/ui/physics_gadget.h"
 
 #include <algorithm>
 
@@ -83,6 +84,8 @@ void PressableButton::returnToRest() {
 }
 
 void PressableButton::onFrame() {
+    if (std::exchange(wasHidden, false) && joint)
+        restartJoint(*joint, {0, object().localPosition().y - restPose().position.y, 0});
     if (recoverTimer > 0) {
         recoverTimer -= world().clock.frameTime;
         if (recoverTimer <= 0) returnToRest();

@@ -40,6 +40,7 @@ public:
     float depth() const { return pressedFraction; } // fraction of the travel, 0 to 1
 
     void onCreate() override;
+    void onEnable() override { wasHidden = initialPose.has_value(); }
     void onStart() override;
     void onFrame() override;
     void onDisable() override;
@@ -61,4 +62,5 @@ private:
     PressableButtonState currentState = PressableButtonState::Normal;
     std::vector<engine::Ref<Hestan::InteractionFinger>> touchingFingers;
     bool pressed = false, isPushPending = false; // `isPushPending`: push the button in as soon as its travel is known
+    bool wasHidden = false;                      // true until the next frame after the button was shown again
 };

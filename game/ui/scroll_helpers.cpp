@@ -44,6 +44,9 @@ void ScrollViewSlider::setSliderValue() {
 
 // --- moving text
 
+// Texts also move on the pause menu, but don't jump after a slow frame.
+static float passedIn(World& world) { return std::min(world.clock.unscaledFrameTime, world.maxFrameTime); }
+
 void ScrollTextEffect::onCreate() { textRectTransform = object().getOrAdd<Rectangle>(); }
 
 void ScrollTextEffect::onStart() {
@@ -73,7 +76,7 @@ Routine ScrollTextEffect::moveText() {
         if (from <= 0 || length <= 0) continue; // not laid out yet
         textRectTransform->setAnchoredPosition(
             {lerp(from, to, passed / length), textRectTransform->anchoredPosition().y});
-        passed = passed >= length ? 0 : passed + world().clock.frameTime;
+        passed = passed >= length ? 0 : passed + passedIn(world());
     }
 }
 
@@ -96,7 +99,7 @@ void TextScroll::onStart() {
 
 void TextScroll::onFrame() {
     if (!content) return;
-    float passed = world().clock.frameTime;
+    float passed = passedIn(world());
     updatetime += passed;
     if (updatetime >= 0.3f) {
         TextReset();

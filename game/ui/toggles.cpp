@@ -68,10 +68,15 @@ void ToggleExtend::OnChangeIsOnFasle(bool isOn) {
 }
 
 void ToggleExtend::SetTrigger(const std::string& name) {
-    if (animator) animator->setTrigger(name);
     static constexpr const char* names[] = {"Normal", "Highlighted", "Pressed", "Selected"};
-    for (int i = 0; i < 4; ++i)
-        if (name == names[i]) state = ToggleState(i);
+    auto known = std::find(std::begin(names), std::end(names), name);
+    if (known != std::end(names)) state = ToggleState(known - names);
+    if (!animator) return;
+    // An earlier trigger may still be set, and would end the new state at once.
+    for (const char* other : names)
+        if (known != std::end(names) && animator->hasParameter(other, ParameterKind::Trigger))
+            animator->resetTrigger(other);
+    animator->setTrigger(name);
 }
 
 void ToggleExtend::rest() { SetTrigger(toggle && toggle->isOn() ? "Selected" : "Normal"); }

@@ -12,6 +12,20 @@ void TweenSequence::onCreate() {
     playOn(PlayType::OnCreate);
 }
 
+void TweenSequence::OnPointerEnter(PointerEvent&) {
+    isPointerInside = true;
+    playOn(PlayType::OnPointerEnter);
+}
+
+void TweenSequence::OnPointerExit(PointerEvent&) {
+    isPointerInside = false;
+    playOn(PlayType::OnPointExit);
+}
+
+void TweenSequence::onDisable() { // a closed panel isn't notified when the pointer leaves
+    if (std::exchange(isPointerInside, false) && !object().isBeingDestroyed()) playOn(PlayType::OnPointExit);
+}
+
 void TweenSequence::playOn(PlayType type) {
     if (m_PlayType == type && (type == PlayType::OnCreate || !m_Selectable || m_Selectable->interactable()))
         PlayForward();

@@ -33,13 +33,15 @@ public:
     void Complete(bool withCallback);
     void Kill();
 
-    void OnPointerEnter(engine::PointerEvent&) override { playOn(PlayType::OnPointerEnter); }
-    void OnPointerExit(engine::PointerEvent&) override { playOn(PlayType::OnPointExit); }
+    void OnPointerEnter(engine::PointerEvent&) override;
+    void OnPointerExit(engine::PointerEvent&) override;
     void OnPointerDown(engine::PointerEvent&) override { playOn(PlayType::OnPointDown); }
     void OnPointerUp(engine::PointerEvent&) override { playOn(PlayType::OnPointUp); }
     void onCreate() override;
+    void onDisable() override;
 
 private:
     engine::Sequence* play(bool reverse);
     void playOn(PlayType type);
+    bool isPointerInside = false;
 };

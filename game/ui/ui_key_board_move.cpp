@@ -2,6 +2,11 @@
 
 using namespace engine;
 
+void UIKeyBoardMove::OnPointerDown(PointerEvent&) {
+    isdown = true;
+    if (showbg) fade(hovered, held);
+}
+
 void UIKeyBoardMove::OnBeginDrag(PointerEvent& data) {
     if (!showbg || !eventsystem) return;
     fade(hovered, held);

@@ -6,19 +6,13 @@
 class UIKeyBoardMove : public DragHandle {
 public:
     UIKeyBoardMove() : DragHandle(0.5f) {}
-    void OnPointerEnter(engine::PointerEvent&) override { fadeBackground(idle, hovered); }
-    void OnPointerExit(engine::PointerEvent&) override { fadeBackground(hovered, idle); }
-    void OnPointerDown(engine::PointerEvent&) override { fadeBackground(hovered, held); }
-    void OnPointerUp(engine::PointerEvent&) override { fadeBackground(held, hovered); }
+    void OnPointerDown(engine::PointerEvent&) override;
+    void OnPointerUp(engine::PointerEvent&) override { release(); }
     void OnBeginDrag(engine::PointerEvent& data) override;
     void OnDrag(engine::PointerEvent& data) override;
-    void OnEndDrag(engine::PointerEvent&) override { fadeBackground(held, hovered); }
+    void OnEndDrag(engine::PointerEvent&) override { release(); }
 
 private:
-    void fadeBackground(float from, float to) {
-        if (showbg) fade(from, to);
-    }
-
     engine::Vector3 targetOf(const engine::PointerEvent& data);
     bool leadsBack(float angle, const engine::Vector3* onScreen);
 

@@ -15,7 +15,7 @@ void UIMove::onEnable() { stopMovement(); }
 
 void UIMove::onDisable() { // a disabled handle isn't notified when it is released
     if (isdrag) enterState("Normal");
-    isdrag = isenter = isdown = false;
+    isdrag = false;
     DragHandle::onDisable();
 }
 
@@ -37,18 +37,6 @@ void UIMove::enterState(const char* state) {
 }
 
 // --- the pointer
-
-void UIMove::OnPointerEnter(PointerEvent&) {
-    if (!showbg) return;
-    if (!isenter) fade(idle, hovered);
-    isenter = true;
-}
-
-void UIMove::OnPointerExit(PointerEvent&) {
-    if (!showbg) return;
-    isenter = false;
-    if (!isdrag) fade(hovered, idle);
-}
 
 void UIMove::OnPointerDown(PointerEvent& data) {
     Camera* caster = eventsystem ? eventsystem->CameraCaster() : nullptr;
@@ -73,15 +61,14 @@ void UIMove::OnBeginDrag(PointerEvent&) {
 }
 
 void UIMove::OnPointerUp(PointerEvent&) {
-    if (!showbg) return;
-    isdown = isdrag = false;
-    fade(held, hovered);
+    isdrag = false;
+    release();
 }
 
 void UIMove::OnEndDrag(PointerEvent&) {
     if (!showbg) return;
     isdrag = false;
-    fade(held, eventsystem && eventsystem->PressingObject == &object() ? hovered : idle);
+    release();
     enterState("Normal");
 }
 

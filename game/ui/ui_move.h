@@ -19,8 +19,6 @@ public:
 
     void SetCurDir(); // recentres the panel in the next frame
 
-    void OnPointerEnter(engine::PointerEvent& data) override;
-    void OnPointerExit(engine::PointerEvent& data) override;
     void OnPointerDown(engine::PointerEvent& data) override;
     void OnPointerUp(engine::PointerEvent& data) override;
     void OnBeginDrag(engine::PointerEvent& data) override;
@@ -44,7 +42,7 @@ private:
     engine::Keep<engine::PointerEvent> pointer; // the pointer that holds the handle
     float DragCasterDistance = 0;
     engine::Vector3 grasp{0}; // offset from the handle's centre to the point that a mouse or a finger holds
-    bool isdrag = false, isenter = false, isdown = false;
+    bool isdrag = false;
     bool movesPanel = false; // true only for the handle that was dragged last
     std::vector<engine::Vector3> dragSmoothPositionList;
     engine::Vector3 dragSmoothPosition{0}; // target position of the panel, in its parent's space

@@ -111,6 +111,29 @@ TEST_F(Boards, ACabinetButtonReportsEachPressOnceHoweverItIsPressed) {
     }
 }
 
+TEST_F(Boards, ACellCanBeBoughtAgainWhenItIsRefilled) {
+    auto& cabinet = *placeBoard("boards/cabinet", {0, 1, 0}).get<Cabinet>();
+    int sold = 0;
+    cabinet.AfterGridButtonPressed.add([&](int number) {
+        ++sold;
+        cabinet.HideGrid(number - 1, true); // also hides the button, which is still pressed
+    });
+    world.run(0.3);
+    SceneObject& button = cabinet.cabinetGrids[1]->button->object();
+    Vector3 rest = button.position(), in = button.up();
+    Fingertip finger(world);
+    finger.object.setPosition(rest - in * 0.1f);
+    for (int times = 1; times <= 2; ++times) {
+        finger.go(rest - in * 0.012f, 0.4f);
+        world.run(0.1, 1 / 72.0f);
+        EXPECT_EQ(sold, times);
+        finger.go(rest - in * 0.1f, 0.4f);
+        cabinet.ShowGrid(1);
+        cabinet.ShowGridTips(1);
+        world.run(0.5);
+    }
+}
+
 TEST_F(Boards, ALevelRequiresItsReputation) {
     SceneObject& object = placeBoard("boards/cabinet");
     auto& cabinet = *object.get<Cabinet>();
@@ -541,9 +564,14 @@ TEST_F(Boards, SmallWidgetsWork) {
     world.run(2);
     EXPECT_EQ(effect.coinEffectNumberTop->text(), "60");
     EXPECT_TRUE(effect.coinTrueNumber->isActive());
+    world.clock.scale = 0; // on the pause menu
     effect.StartCoinEffect(7, 8);
     world.run(1);
     EXPECT_TRUE(effect.coinTrueNumber->isActive()) << "the coin effect counts only once";
+    world.clock.scale = 1;
+    effect.StartCoinEffect(10, 60);
+    world.frame(3); // loads a room
+    EXPECT_FALSE(effect.coinTrueNumber->isActive()) << "the player hasn't seen the effect yet";
     effect.StartCoinEffect(7, 7);
     world.frames(2);
     EXPECT_TRUE(effect.coinTrueNumber->isActive());
@@ -614,6 +642,13 @@ TEST_F(Boards, SmallWidgetsWork) {
         world.run(1);
     }
     EXPECT_EQ(heard, "in out in out ");
+    for (int step = 0; step < 30; ++step) cap.get<Body>()->addForce({0, -50, 0}), world.frames(1);
+    cap.setActive(false);
+    cap.setPosition(cap.position() + Vector3(0.05f, 0, 0));
+    cap.setActive(true);
+    world.run(1);
+    EXPECT_FALSE(button.isPressed()) << "it was hidden while it was pressed";
+    EXPECT_NEAR(cap.position().x, 0.05f, 1e-3f) << "it was moved while it was hidden";
     button.lockOnPressed = true;
     button.TriggerPressByUI(0);
     world.run(1);
@@ -634,6 +669,34 @@ TEST_F(Boards, SmallWidgetsWork) {
     lock.TriggerPressByUI(1);
     EXPECT_TRUE(early.get<Body>()->isKinematic());
     EXPECT_NEAR(early.localPosition().y, 0.092f, 1e-4f);
+}
+
+TEST_F(Boards, AToggleStaysSelectedAfterThePointerHasPassedOverIt) {
+    std::string parameters, states, transitions;
+    for (const char* name : {"Normal", "Highlighted", "Selected"}) {
+        const char* comma = states.empty() ? "" : ", ";
+        parameters += format(R"({0}{{"name": "{1}", "kind": "Trigger"}})", comma, name);
+        states += format(R"({0}{{"name": "{1}"}})", comma, name);
+        transitions += format(R"({0}{{"to": "{1}", "conditions": [{{"parameter": "{1}"}}]}})", comma, name);
+    }
+    SceneObject& tab = world.create("Tab");
+    auto& animator = tab.add<Animator>();
+    animator.controller = AnimatorController::parse(
+        format(R"({{"parameters": [{0}], "layers": [{{"states": [{1}], "fromAny": [{2}]}}]}})", parameters, states,
+               transitions),
+        "tab");
+    auto& toggle = tab.add<Toggle>();
+    auto& looks = tab.add<ToggleExtend>();
+    looks.text = tab.add<Label>();
+    looks.Awake();
+    auto event = make<PointerEvent>();
+    looks.OnPointerEnter(*event);
+    world.run(0.5);
+    looks.OnPointerExit(*event);
+    world.run(0.5);
+    toggle.setIsOn(true);
+    world.run(1);
+    EXPECT_EQ(animator.currentState().name, "Selected");
 }
 
 TEST_F(Boards, AnInactiveButtonCanBeLocked) {

@@ -239,9 +239,12 @@ TEST_F(Effects, AnInputFieldShowsItsState) {
     EXPECT_EQ(name.textComponent->color(), state.normalTextColor);
 
     world.click({400, 500});
+    world.frames(1);
     name.object().setActive(false); // the panel is closed while the field is selected
     name.object().setActive(true);
     EXPECT_EQ(hint.text(), "your name");
+    world.moveMouse({10, 10});
+    EXPECT_EQ(name.textComponent->color(), state.normalTextColor);
 }
 
 TEST(RingHelper, ShowsOnWhiteAndOnDarkItems) {

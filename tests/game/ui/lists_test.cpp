@@ -384,8 +384,9 @@ TEST_F(Lists, LongTextsScrollToTheirEnd) {
     world.run(0.5);
     EXPECT_FALSE(text.isScrolling());
     float least = 0;
-    for (const char* words : {"a text that is longer than its box",
-                              "a text that is much longer than its box ever was, and than the last one"}) {
+    for (auto [words, scale] : {std::pair("a text that is longer than its box", 1),
+                                {"a text that is much longer than its box ever was, and than the last one", 0}}) {
+        world.clock.scale = float(scale); // texts of the pause menu move, too
         label.setText(words);
         least = 0;
         for (int i = 0; i < 400; ++i) {

@@ -240,6 +240,21 @@ TEST_F(HandleTest, IsHighlightedUnderThePointer) {
     EXPECT_FLOAT_EQ(glow->color().a, 0);
 }
 
+TEST_F(HandleTest, StaysHighlightedUntilItsRelease) {
+    auto expectLight = [this](SceneObject& bar) {
+        aimAt(bar.position(), 2);
+        pullTrigger(true);
+        aimAt(bar.position() + Vector3(0, 0.025f, 0)); // slips off, but not far enough to drag the handle
+        world.run(0.6);
+        EXPECT_GT(glow->color().a, 0.9f) << bar.name();
+        pullTrigger(false);
+        world.run(0.6);
+        EXPECT_LT(glow->color().a, 0.1f) << bar.name();
+    };
+    expectLight(handle<UIMove>("Bar", {0, 0}).object());
+    expectLight(handle<UIKeyBoardMove>("Keys", {0, 200}).object());
+}
+
 TEST_F(HandleTest, TheKeyboardMovesWithTheRay) {
     auto& keys = handle<UIKeyBoardMove>("Keys", {0, 0});
     SceneObject& dot = world.create("UICursor(Clone)", &hand);

@@ -182,6 +182,26 @@ TEST_F(Tweens, PointersStartATweenOnlyOnEnabledControls) {
     EXPECT_EQ(button.object().localScale(), Vector3(2));
 }
 
+TEST_F(Tweens, AButtonThatIsHiddenUnderThePointerReappearsAsIfThePointerHadLeft) {
+    SceneObject& button = world.addControl<Button>("button", {100, 100}, {80, 30}).object();
+    button.add(classOf<TweenSequence>(), [&](Component& c) {
+        auto& made = static_cast<TweenSequence&>(c);
+        made.m_PlayType = PlayType::OnPointExit;
+        made.m_Sequence.resize(1);
+        made.m_Sequence[0].AnimationType = AnimationKind::Scale;
+        made.m_Sequence[0].Target = button;
+        made.m_Sequence[0].ToValue = Vector4(1);
+    });
+    world.frames(1);
+    world.moveMouse({100, 100});
+    button.setLocalScale(Vector3(2)); // another sequence enlarges it under the pointer
+    button.setActive(false);
+    world.moveMouse({500, 500});
+    button.setActive(true);
+    world.run(1.1);
+    EXPECT_EQ(button.localScale(), Vector3(1));
+}
+
 TEST_F(Tweens, ListenersAreCalledAlsoAfterTheComponentIsDestroyed) {
     auto& sequence =
         createSequence(R"("m_Sequence": [{"AnimationType": "ScaleX", "Target": {"ref": "Thing"}, "ToValue": 2,

@@ -303,13 +303,13 @@ TEST_F(ViewModels, AdaptersOnControlsAndTriggersOnObjectsWork) {
     auto made = Template::parse(R"({"name": "Second", "children": [
         {"name": "Count", "active": false, "components": [{"type": "engine.Label"}, {"type": "Orvane.UiAdapter.TextAdapter", "BindTo": "model.count"}]},
         {"name": "Name", "components": [{"type": "engine.InputField"}, {"type": "Orvane.UiAdapter.InputFieldAdapter", "BindTo": "model.name"}]},
-        {"name": "Choice", "components": [{"type": "engine.Dropdown"}, {"type": "Orvane.UiAdapter.DropdownOptionsAdapter", "BindTo": "model.choices"}]},
+        {"name": "Choice", "components": [{"type": "engine.Dropdown"}, {"type": "Orvane.UiAdapter.DropdownAdapter", "BindTo": "model.choice"}, {"type": "Orvane.UiAdapter.DropdownOptionsAdapter", "BindTo": "model.choices"}]},
         {"name": "More", "components": [{"type": "engine.Button"}, {"type": "Orvane.UiAdapter.ButtonAdapter", "BindTo": "model.more"}]}]})",
                                 "second");
     SceneObject& second = made->instantiate(world, &world.canvas.object());
     auto groups = UiAdapter::Collector::Collect(second);
-    EXPECT_EQ(groups[0].size(), 3u);
-    EXPECT_EQ(groups[1].size(), 1u);
+    EXPECT_EQ(groups[0].size(), 4u);
+    EXPECT_EQ(groups[1].size(), 2u);
     EXPECT_EQ(groups[2].size(), 1u);
     vm.run("model.choices = { 'a', 'b', [10] = 'j', [9] = 'i' }");
     context->Attach(second);
@@ -318,9 +318,13 @@ TEST_F(ViewModels, AdaptersOnControlsAndTriggersOnObjectsWork) {
     EXPECT_EQ(second.child("Count")->get<Label>()->text(), "3");
     second.child("Name")->get<InputField>()->setText("Cy");
     EXPECT_EQ(text("model.name"), "Cy");
+    auto& dropdown = *second.child("Choice")->get<Dropdown>();
     std::string options;
-    for (auto& option : second.child("Choice")->get<Dropdown>()->options) options += option.text;
+    for (auto& option : dropdown.options) options += option.text;
     EXPECT_EQ(options, "abij");
+    EXPECT_EQ(dropdown.value(), 1) << "the value was set before the options";
+    vm.run("model.choice = 3 model.choices = { 'w', 'x', 'y', 'z' }");
+    EXPECT_EQ(dropdown.value(), 3) << "the options were replaced";
 }
 
 TEST_F(ViewModels, AToggleMakesASoundWhenItIsSwitchedOn) {
