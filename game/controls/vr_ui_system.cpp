@@ -1,5 +1,6 @@
 #include "game/controls/vr_ui_system.h"
 
+#include "engine/physics/collider.h"
 #include "engine/ui/canvas.h"
 #include "engine/ui/scroll_view.h"
 #include "game/controls/controller_changes.h"
@@ -193,6 +194,10 @@ void VRUISystem::updateHit() {
     centrePointer();
     hits.clear(); // there may be no event system any more
     if (EventSystem* system = *EventSystem::current) system->RaycastAll(*eventData, hits);
+    std::erase_if(hits, [](const PointerHit& hit) {
+        return passesThrough && dynamic_cast<PhysicsRaycaster*>(hit.module.get()) &&
+               passesThrough(*hit.gameObject->get<Collider>()) && !handlerAbove<PointerClickHandler>(hit.gameObject);
+    });
     const PointerHit* hit = firstHit(hits);
     eventData->pointerCurrentRaycast = hit ? *hit : PointerHit();
 
