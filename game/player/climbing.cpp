@@ -58,11 +58,13 @@ void PlayerClimbing::AddClimber(Climbable* climbable, Grabber* grabber) {
         grabber->DummyTransform->setLocalPose(Vector3(0), noRotation);
     }
     grabber->DummyTransform->setParent(&climbable->object());
-    grabber->PreviousPosition = grabber->DummyTransform->position();
     // The hand's way to the hold doesn't pull the body.
     bool right = grabber->HandSide == ControllerHand::Right;
-    if (SceneObject* controller = right ? RightControllerTransform : LeftControllerTransform)
+    if (SceneObject* controller = controllerOf(*grabber)) {
         (right ? previousRightControllerPosition : previousLeftControllerPosition) = controller->position();
+        if (IsRigidbodyPlayer()) grabber->DummyTransform->setPosition(controller->position());
+    }
+    grabber->PreviousPosition = grabber->DummyTransform->position();
     climbers.push_back(grabber);
     lastHold = climbable;
     pushed = 0;
@@ -119,6 +121,9 @@ void PlayerClimbing::addToPrevious(float sign) {
         previousRightControllerPosition += RightControllerTransform->position() * sign;
 }
 
+SceneObject* PlayerClimbing::controllerOf(const Grabber& grabber) const {
+    return grabber.HandSide == ControllerHand::Right ? RightControllerTransform : LeftControllerTransform;
+}
 Vector3 PlayerClimbing::gripOf(const Grabber& grabber) {
     return grabber.DummyTransform ? grabber.DummyTransform->position() : grabber.object().position();
 }
@@ -155,7 +160,7 @@ void PlayerClimbing::setClimbing(bool gripping) {
 // Returns the displacement for the body: opposite to the hand's own movement, plus the movement of the held object.
 Vector3 PlayerClimbing::pullOf(const Grabber& hand) {
     bool right = hand.HandSide == ControllerHand::Right;
-    SceneObject* controller = right ? RightControllerTransform : LeftControllerTransform;
+    SceneObject* controller = controllerOf(hand);
     if (!controller) return Vector3(0);
     Vector3 controllerMoveAmount =
         (right ? previousRightControllerPosition : previousLeftControllerPosition) - controller->position();
@@ -197,10 +202,13 @@ bool PlayerClimbing::IsRigidbodyPlayer() {
     return isRigidPlayer;
 }
 
+// Moves the body so that the controller returns to the place where it gripped.
 void PlayerClimbing::DoPhysicalClimbing() {
     Grabber* hand = leadingHand();
-    Vector3 offset = hand ? hand->object().position() - hand->PreviousPosition : Vector3(0);
-    if (isZero(offset) || !playerRigid) return;
+    SceneObject* controller = hand ? controllerOf(*hand) : nullptr;
+    if (!playerRigid) playerRigid = object().get<Body>(); // created by `SmoothLocomotion`
+    if (!controller || !playerRigid) return;
+    Vector3 offset = controller->position() - gripOf(*hand);
     playerRigid->setVelocity(moveTowards(playerRigid->velocity(), -offset * (world().clock.step * 2000), 1));
 }
 

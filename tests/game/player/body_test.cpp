@@ -16,6 +16,7 @@
 #include "game/player/toggle_active_on_input_action.h"
 #include "game/player/xr_input_condition.h"
 #include "tests/support/player.h"
+#include "tests/support/rigid_player.h"
 
 using namespace engine;
 using namespace Hestan;
@@ -188,6 +189,24 @@ TEST_F(PlayerBody, IsCarriedByAMovingBarInTheHand) {
         part<PlayerTeleport>().TeleportPlayer({0, 0, 0}, noRotation);
         world.run(1, frame);
     }
+}
+
+TEST_F(PlayerBody, ClimbsAsARigidBody) {
+    body->destroyNow();
+    body = rigidPlayer()->instantiate(world);
+    world.run(1, frame);
+    world.box("Bar", {0.2f, 1.2f, 0.2f}, {0.3f, 0.04f, 0.04f}).add<Climbable>();
+    world.run(0.2, frame);
+    squeeze(1, 1);
+    for (int i = 1; i <= 80; ++i) {
+        hands[1]->set(Pose{{0.2f, 1.2f - 0.005f * float(i), 0.2f}});
+        world.frame(frame);
+    }
+    world.run(0.3, frame);
+    EXPECT_NEAR(place().y, 0.4f, 0.03f);
+    squeeze(1, 0);
+    world.run(1, frame);
+    EXPECT_NEAR(place().y, 0, 0.02f);
 }
 
 TEST_F(PlayerBody, StandsOnNeitherRungNorRailAfterLettingGo) {
