@@ -191,7 +191,7 @@ TEST_F(PlayerBody, IsCarriedByAMovingBarInTheHand) {
     }
 }
 
-TEST_F(PlayerBody, ClimbsAsARigidBody) {
+TEST_F(PlayerBody, ClimbsAndCrouchesAsARigidBody) {
     body->destroyNow();
     body = rigidPlayer()->instantiate(world);
     world.run(1, frame);
@@ -207,6 +207,11 @@ TEST_F(PlayerBody, ClimbsAsARigidBody) {
     squeeze(1, 0);
     world.run(1, frame);
     EXPECT_NEAR(place().y, 0, 0.02f);
+
+    head->set(Pose{{0, 0.9f, 0}});
+    world.run(1, frame);
+    SceneObject* cover = world.find("ScreenFader");
+    EXPECT_TRUE(!cover || cover->get<CanvasGroup>()->alpha == 0) << "the player's own body darkens the view";
 }
 
 TEST_F(PlayerBody, StandsOnNeitherRungNorRailAfterLettingGo) {
