@@ -148,6 +148,19 @@ TEST_F(CenterRaycastTest, ScriptsChooseTheTargetAmongTheHits) {
     for (auto& hit : center.raycastHits) EXPECT_FALSE(hit); // scripts must not see stale hits
 }
 
+TEST_F(CenterRaycastTest, RayGoesThroughACrosshairOnTheScreen) {
+    SceneObject& screen = world.create("Screen");
+    screen.add<Canvas>().renderMode = CanvasMode::Overlay;
+    SceneObject& crosshair = world.create("Crosshair", &screen);
+    center.referenceRectTransform = crosshair.getOrAdd<engine::Rectangle>();
+    center.OnCheckRaycast.add([](const auto&) {});
+    world.frames(2);
+    EXPECT_EQ(center.RagdollHitObject.size(), 2u);
+    center.referenceRectTransform->setAnchoredPosition({0, 200});
+    world.frames(2);
+    EXPECT_TRUE(center.RagdollHitObject.empty());
+}
+
 TEST(Phone, PanelsStayInViewWhenThePhoneIsTurned) {
     struct {
         const char *visit, *opened, *open;
