@@ -69,6 +69,26 @@ TEST_F(JoystickTest, FollowsItsFirstFingerUntilThatIsLifted) {
     EXPECT_NEAR(stick->handle->anchoredPosition().y, 0, 0.2f);
 }
 
+TEST_F(JoystickTest, FollowsAFingerOnAPanelInTheRoom) {
+    SceneObject& eye = world.create("Eye");
+    eye.setTag("MainCamera");
+    auto& camera = eye.add<Camera>();
+    SceneObject& hand = world.create("Hand"); // its pointer camera looks at the floor
+    hand.setEulerAngles({90, 0, 0});
+    auto& caster = hand.add<Camera>();
+    caster.setEnabled(false);
+    screen.get<Canvas>()->renderMode = CanvasMode::World;
+    screen.get<Canvas>()->worldCamera = caster;
+    screen.setPosition({0, 0, 2});
+    screen.setLocalScale(Vector3(0.002f));
+    world.frames(2);
+    auto seen = [&](float x) { return Vector2(camera.worldToScreenPoint(base.toWorld({100 + x, 100, 0}))); };
+    touch(1, TouchPhase::Began, seen(0));
+    EXPECT_TRUE(stick->IsDragging());
+    touch(1, TouchPhase::Moved, seen(40));
+    EXPECT_LT(distance(stick->Value(), {0.5f, 0}), 0.01f);
+}
+
 TEST_F(JoystickTest, StopsWhenTheReleaseIsMissedOrTheStickIsHidden) {
     auto press = make<PointerEvent>(); // a press whose release never comes
     press->pointerId = 7;
