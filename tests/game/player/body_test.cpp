@@ -649,6 +649,20 @@ TEST_F(PlayerBody, SitsDownAndStandsUpInEveryWay) {
     }
 }
 
+TEST_F(PlayerBody, SeatPlaysItsClipWhileSomebodyIsThere) {
+    SceneObject& fan = world.create("Fan");
+    fan.add<ClipPlayer>();
+    SitDownResponse& sit = makeSeat(world.create("Seat"));
+    sit.referenceType = SitDownResponse::ReferenceType::ObjectReference;
+    sit.animationTarget = fan;
+    sit.animationClip = make<Clip>();
+    sit.animationClip->name = "rise";
+    sit.animationClip->length = 10;
+    sit.animationClip->channels = {{.kind = Channel::Kind::Position, .times = {0, 10}, .values = {0, 0, 0, 0, 10, 0}}};
+    world.run(2, frame);
+    EXPECT_NEAR(fan.localPosition().y, 2, 0.1f);
+}
+
 TEST_F(PlayerBody, SitsOnOneOfTwoSeatsSideBySide) {
     SitDownResponse* seats[2];
     for (int i = 0; i < 2; ++i) {
