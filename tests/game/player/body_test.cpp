@@ -649,7 +649,7 @@ TEST_F(PlayerBody, SitsDownAndStandsUpInEveryWay) {
     }
 }
 
-TEST_F(PlayerBody, SeatPlaysItsClipWhileSomebodyIsThere) {
+TEST_F(PlayerBody, SeatPlaysItsClipWhileAButtonIsHeld) {
     SceneObject& fan = world.create("Fan");
     fan.add<ClipPlayer>();
     SitDownResponse& sit = makeSeat(world.create("Seat"));
@@ -659,6 +659,11 @@ TEST_F(PlayerBody, SeatPlaysItsClipWhileSomebodyIsThere) {
     sit.animationClip->name = "rise";
     sit.animationClip->length = 10;
     sit.animationClip->channels = {{.kind = Channel::Kind::Position, .times = {0, 10}, .values = {0, 0, 0, 0, 10, 0}}};
+    sit.object().add<XRInputCondition>().MetAction =
+        make<InputAction>("fan", "<XRController>{RightHand}/{secondaryButton}", false);
+    world.run(0.5, frame);
+    EXPECT_EQ(fan.localPosition().y, 0);
+    hands[1]->set(Control::SecondaryButton, 1);
     world.run(2, frame);
     EXPECT_NEAR(fan.localPosition().y, 2, 0.1f);
 }
