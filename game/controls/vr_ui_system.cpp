@@ -1,6 +1,5 @@
 #include "game/controls/vr_ui_system.h"
 
-#include "engine/physics/collider.h"
 #include "engine/ui/canvas.h"
 #include "engine/ui/scroll_view.h"
 #include "game/controls/controller_changes.h"
@@ -194,9 +193,11 @@ void VRUISystem::updateHit() {
     centrePointer();
     hits.clear(); // there may be no event system any more
     if (EventSystem* system = *EventSystem::current) system->RaycastAll(*eventData, hits);
+    // The hand's own fingers and item are in the ray's way, so colliders this near only stop it if they can be clicked.
+    constexpr float hand = 0.2f; // metres
     std::erase_if(hits, [](const PointerHit& hit) {
-        return passesThrough && dynamic_cast<PhysicsRaycaster*>(hit.module.get()) &&
-               passesThrough(*hit.gameObject->get<Collider>()) && !handlerAbove<PointerClickHandler>(hit.gameObject);
+        return hit.distance < hand && dynamic_cast<PhysicsRaycaster*>(hit.module.get()) &&
+               !handlerAbove<PointerClickHandler>(hit.gameObject);
     });
     const PointerHit* hit = firstHit(hits);
     eventData->pointerCurrentRaycast = hit ? *hit : PointerHit();

@@ -8,7 +8,6 @@
 
 namespace engine {
 class Canvas;
-class Collider;
 class ScrollView;
 }
 
@@ -44,8 +43,6 @@ public:
     bool allowInput();
     void setAllowInput(bool allow);
     static bool ignoresHands(); // true while scripts leave the panels to the mouse or to touch screens
-    // True for hands and the items that they hold. These stop the ray only if they can be clicked. Set by the hands.
-    static inline bool (*passesThrough)(const engine::Collider&) = nullptr;
     void ContextMenu_AllowInput();
     bool enterUi = false;                       // true while the ray hits an object on layer 5 or 10
     engine::Ref<engine::ScrollView> scrollView; // set by `isEnterScrollView`

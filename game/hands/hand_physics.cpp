@@ -75,7 +75,6 @@ void HandPhysics::onStart() {
     object().survivesScenes = object().root().survivesScenes;
     object().setParent(nullptr); // from now on only physics moves the hand
     lastPosition = object().position();
-    VRUISystem::passesThrough = isInHands;
     // The rig and the UI system store one hand per side.
     if (controllerHand == ControllerHand::None) return;
     bool isRight = controllerHand == ControllerHand::Right;
