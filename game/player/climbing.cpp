@@ -58,13 +58,11 @@ void PlayerClimbing::AddClimber(Climbable* climbable, Grabber* grabber) {
         grabber->DummyTransform->setLocalPose(Vector3(0), noRotation);
     }
     grabber->DummyTransform->setParent(&climbable->object());
+    grabber->PreviousPosition = grabber->DummyTransform->position();
     // The hand's way to the hold doesn't pull the body.
     bool right = grabber->HandSide == ControllerHand::Right;
-    if (SceneObject* controller = controllerOf(*grabber)) {
+    if (SceneObject* controller = right ? RightControllerTransform : LeftControllerTransform)
         (right ? previousRightControllerPosition : previousLeftControllerPosition) = controller->position();
-        if (IsRigidbodyPlayer()) grabber->DummyTransform->setPosition(controller->position());
-    }
-    grabber->PreviousPosition = grabber->DummyTransform->position();
     climbers.push_back(grabber);
     lastHold = climbable;
     pushed = 0;
@@ -106,6 +104,7 @@ void PlayerClimbing::onDisable() {
 
 void PlayerClimbing::onAfterFrame() {
     checkClimbing();
+    if (isHolding && IsRigidbodyPlayer()) return; // the previous positions stay those of the grip
     if (LeftControllerTransform) previousLeftControllerPosition = LeftControllerTransform->position();
     if (RightControllerTransform) previousRightControllerPosition = RightControllerTransform->position();
 }
@@ -121,9 +120,6 @@ void PlayerClimbing::addToPrevious(float sign) {
         previousRightControllerPosition += RightControllerTransform->position() * sign;
 }
 
-SceneObject* PlayerClimbing::controllerOf(const Grabber& grabber) const {
-    return grabber.HandSide == ControllerHand::Right ? RightControllerTransform : LeftControllerTransform;
-}
 Vector3 PlayerClimbing::gripOf(const Grabber& grabber) {
     return grabber.DummyTransform ? grabber.DummyTransform->position() : grabber.object().position();
 }
@@ -138,9 +134,8 @@ void PlayerClimbing::checkClimbing() {
     if (std::exchange(isHolding, hand != nullptr) && !hand) land();
     GrippingClimbable = GrippingAtLeastOneClimbable();
     if (std::exchange(wasGrippingClimbable, GrippingClimbable) != GrippingClimbable) setClimbing(GrippingClimbable);
-    if (hand && IsRigidbodyPlayer()) {
-        DoPhysicalClimbing();
-    } else if (hand) {
+    if (hand && IsRigidbodyPlayer()) return DoPhysicalClimbing();
+    if (hand) {
         moveBody(stopAtObstacles(pullOf(*hand)));
         climbThroughOpening(gripOf(*hand));
     } else if (!landing.empty()) {
@@ -160,7 +155,7 @@ void PlayerClimbing::setClimbing(bool gripping) {
 // Returns the displacement for the body: opposite to the hand's own movement, plus the movement of the held object.
 Vector3 PlayerClimbing::pullOf(const Grabber& hand) {
     bool right = hand.HandSide == ControllerHand::Right;
-    SceneObject* controller = controllerOf(hand);
+    SceneObject* controller = right ? RightControllerTransform : LeftControllerTransform;
     if (!controller) return Vector3(0);
     Vector3 controllerMoveAmount =
         (right ? previousRightControllerPosition : previousLeftControllerPosition) - controller->position();
@@ -205,11 +200,9 @@ bool PlayerClimbing::IsRigidbodyPlayer() {
 // Moves the body so that the controller returns to the place where it gripped.
 void PlayerClimbing::DoPhysicalClimbing() {
     Grabber* hand = leadingHand();
-    SceneObject* controller = hand ? controllerOf(*hand) : nullptr;
     if (!playerRigid) playerRigid = object().get<Body>(); // created by `SmoothLocomotion`
-    if (!controller || !playerRigid) return;
-    Vector3 offset = controller->position() - gripOf(*hand);
-    playerRigid->setVelocity(moveTowards(playerRigid->velocity(), -offset * (world().clock.step * 2000), 1));
+    if (!hand || !playerRigid) return;
+    playerRigid->setVelocity(moveTowards(playerRigid->velocity(), pullOf(*hand) * (world().clock.step * 2000), 1));
 }
 
 }

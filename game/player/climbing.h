@@ -47,7 +47,6 @@ public:
 
 private:
     static bool isGripping(const engine::Ref<Grabber>& grabber) { return grabber && grabber->HoldingItem(); }
-    engine::SceneObject* controllerOf(const Grabber& grabber) const;
     static engine::Vector3 gripOf(const Grabber& grabber);
     Grabber* leadingHand() const;
     void setClimbing(bool gripping);
