@@ -193,6 +193,12 @@ void VRUISystem::updateHit() {
     centrePointer();
     hits.clear(); // there may be no event system any more
     if (EventSystem* system = *EventSystem::current) system->RaycastAll(*eventData, hits);
+    // The hand's own fingers and item are in the ray's way, so colliders this near only stop it if they can be clicked.
+    constexpr float hand = 0.2f; // metres
+    std::erase_if(hits, [](const PointerHit& hit) {
+        return hit.distance < hand && dynamic_cast<PhysicsRaycaster*>(hit.module.get()) &&
+               !handlerAbove<PointerClickHandler>(hit.gameObject);
+    });
     const PointerHit* hit = firstHit(hits);
     eventData->pointerCurrentRaycast = hit ? *hit : PointerHit();
 

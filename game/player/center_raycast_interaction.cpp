@@ -1,5 +1,6 @@
 #include "game/player/center_raycast_interaction.h"
 
+#include "engine/ui/canvas.h"
 #include "game/controls/screen_centre.h"
 
 using namespace engine;
@@ -23,12 +24,19 @@ void CenterRaycastInteraction::onDisable() { // clears the target, so that nothi
     aimAt(nullptr);
 }
 
+// Returns the point on the screen that the ray goes through, in pixels.
+Vector2 CenterRaycastInteraction::aimPoint() const {
+    if (!referenceRectTransform) return screenSize() * 0.5f;
+    SceneObject& element = referenceRectTransform->object();
+    Canvas* canvas = Canvas::above(element);
+    bool isOverlay = canvas && canvas->mode() == CanvasMode::Overlay; // its elements have positions in pixels
+    return screenPoint(element.position(), isOverlay ? nullptr : mainCamera.get());
+}
+
 void CenterRaycastInteraction::onFrame() {
     if (!mainCamera) mainCamera = Camera::main();
     if (!mainCamera || OnCheckRaycast.empty()) return;
-    Vector3 aim = referenceRectTransform ? mainCamera->worldToScreenPoint(referenceRectTransform->object().position())
-                                         : Vector3(screenSize() * 0.5f, 0);
-    Ray ray = mainCamera->screenPointToRay({aim.x, aim.y, 0});
+    Ray ray = mainCamera->screenPointToRay({aimPoint(), 0});
     lastRayDirection = ray.direction;
 
     if (cast(ray, interactLayerMask)) OnCheckRaycast.raise({raycastHits, *this});

@@ -46,6 +46,7 @@ public:
 
 private:
     DESCRIBED;
+    engine::Vector2 aimPoint() const;
     size_t cast(const engine::Ray& ray, uint32_t layers);
     void aimAt(Object* object);
 

@@ -104,6 +104,7 @@ void PlayerClimbing::onDisable() {
 
 void PlayerClimbing::onAfterFrame() {
     checkClimbing();
+    if (isHolding && IsRigidbodyPlayer()) return; // the previous positions stay those of the grip
     if (LeftControllerTransform) previousLeftControllerPosition = LeftControllerTransform->position();
     if (RightControllerTransform) previousRightControllerPosition = RightControllerTransform->position();
 }
@@ -133,9 +134,8 @@ void PlayerClimbing::checkClimbing() {
     if (std::exchange(isHolding, hand != nullptr) && !hand) land();
     GrippingClimbable = GrippingAtLeastOneClimbable();
     if (std::exchange(wasGrippingClimbable, GrippingClimbable) != GrippingClimbable) setClimbing(GrippingClimbable);
-    if (hand && IsRigidbodyPlayer()) {
-        DoPhysicalClimbing();
-    } else if (hand) {
+    if (hand && IsRigidbodyPlayer()) return DoPhysicalClimbing();
+    if (hand) {
         moveBody(stopAtObstacles(pullOf(*hand)));
         climbThroughOpening(gripOf(*hand));
     } else if (!landing.empty()) {
@@ -197,11 +197,12 @@ bool PlayerClimbing::IsRigidbodyPlayer() {
     return isRigidPlayer;
 }
 
+// Moves the body so that the controller returns to the place where it gripped.
 void PlayerClimbing::DoPhysicalClimbing() {
     Grabber* hand = leadingHand();
-    Vector3 offset = hand ? hand->object().position() - hand->PreviousPosition : Vector3(0);
-    if (isZero(offset) || !playerRigid) return;
-    playerRigid->setVelocity(moveTowards(playerRigid->velocity(), -offset * (world().clock.step * 2000), 1));
+    if (!playerRigid) playerRigid = object().get<Body>(); // created by `SmoothLocomotion`
+    if (!hand || !playerRigid) return;
+    playerRigid->setVelocity(moveTowards(playerRigid->velocity(), pullOf(*hand) * (world().clock.step * 2000), 1));
 }
 
 }

@@ -21,7 +21,8 @@ bool HeadCollisionFade::isIgnored(const Contact& contact) const {
     if (!contact.object) return false;
     auto* item = contact.object->get<Grabbable>();
     return (IgnoreHeldGrabbables && item && item->BeingHeld) || contact.collider->object().get<Joint>() ||
-           contact.object->get<Joint>() || contact.object->get<CharacterCapsule>();
+           contact.object->get<Joint>() || contact.object->get<CharacterCapsule>() ||
+           contact.object->get<HestanPlayerController>();
 }
 
 void HeadCollisionFade::onContactBegin(const Contact& contact) {

@@ -24,7 +24,8 @@ void SitDownResponse::playClip(SceneObject& target) {
     auto* player = target.get<ClipPlayer>();
     if (!player || !animationClip) return;
     if (!player->find(animationClip->name)) player->addClip(*animationClip, animationClip->name);
-    player->crossFade(animationClip->name, 0.3f);
+    // The box responds in every frame, which would start the clip again and again.
+    if (!player->isPlaying(animationClip->name)) player->crossFade(animationClip->name, 0.3f);
 }
 
 // True also for players on another seat, whose trigger box can reach into this one.

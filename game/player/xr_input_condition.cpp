@@ -12,6 +12,7 @@ bool XRInputCondition::ExecuteAction() {
 }
 
 void XRInputCondition::Validation() {
+    if (MetAction) MetAction->enable();
     if (triggerType == TriggerType::OnReleased && !triggerBox) triggerBox = object().get<TriggerBox>();
 }
 

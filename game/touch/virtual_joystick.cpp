@@ -81,19 +81,19 @@ bool VirtualJoystick::isControlledBy(const PointerEvent& event) const {
 
 void VirtualJoystick::OnPointerDown(PointerEvent& event) {
     if (enableMultiTouchProtection && isPointerLocked && event.pointerId != controllingPointerId) return;
-    if (!isInTriggerArea(event.position)) return;
+    if (!isInTriggerArea(event)) return;
     isPointerLocked = true;
     controllingPointerId = event.pointerId;
     pointerLockTime = world().clock.time;
-    if (!useFixedPosition) SetJoystickPosition(event.position);
+    moveTo(event.position, event.cameraFor(camera()));
     Show();
     isDragging = true;
-    followFinger(event.position);
+    follow(event);
     OnJoystickPressed();
 }
 
 void VirtualJoystick::OnDrag(PointerEvent& event) {
-    if (isControlledBy(event)) followFinger(event.position);
+    if (isControlledBy(event)) follow(event);
 }
 
 void VirtualJoystick::OnPointerUp(PointerEvent& event) {
@@ -106,9 +106,9 @@ Camera* VirtualJoystick::camera() const {
     return canvas && canvas->mode() != CanvasMode::Overlay ? canvas->root().worldCamera.get() : nullptr;
 }
 
-void VirtualJoystick::followFinger(Vector2 screenPosition) {
+void VirtualJoystick::follow(const PointerEvent& event) {
     if (!background || !handle) return;
-    auto point = pointOn(*background, screenPosition, camera());
+    auto point = pointOn(*background, event.position, event.cameraFor(camera()));
     if (!point) return;
     Rect rect = background->rect();
     Vector2 offset = *point - Vector2(rect.x + rect.width / 2, rect.y + rect.height / 2);
@@ -148,9 +148,10 @@ void VirtualJoystick::Hide() {
     OnJoystickHidden();
 }
 
-void VirtualJoystick::SetJoystickPosition(Vector2 screenPosition) {
+void VirtualJoystick::SetJoystickPosition(Vector2 screenPosition) { moveTo(screenPosition, camera()); }
+void VirtualJoystick::moveTo(Vector2 screenPosition, Camera* viewer) {
     if (useFixedPosition || !background || !canvas || !triggerAreaRect) return;
-    if (auto point = pointOn(*triggerAreaRect, screenPosition, camera()))
+    if (auto point = pointOn(*triggerAreaRect, screenPosition, viewer))
         background->object().setLocalPosition(Vector3(*point, 0));
 }
 
@@ -163,11 +164,9 @@ Rectangle* VirtualJoystick::GetTriggerArea() const {
     return triggerAreaRect ? triggerAreaRect.get() : object().get<Rectangle>();
 }
 
-bool VirtualJoystick::isInTriggerArea(Vector2 screenPosition) const {
+bool VirtualJoystick::isInTriggerArea(const PointerEvent& event) const {
     Rectangle* area = useCustomTriggerArea ? GetTriggerArea() : nullptr;
-    if (!area) return true;
-    auto point = pointOn(*area, screenPosition, camera());
-    return point && area->rect().contains(*point);
+    return !area || isOver(*area, event.position, event.cameraFor(camera()));
 }
 
 }

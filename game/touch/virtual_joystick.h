@@ -50,9 +50,10 @@ public:
 private:
     DESCRIBED;
     void validate();
-    bool isInTriggerArea(engine::Vector2 screenPosition) const;
+    bool isInTriggerArea(const engine::PointerEvent& event) const;
     bool isControlledBy(const engine::PointerEvent& event) const;
-    void followFinger(engine::Vector2 screenPosition);
+    void follow(const engine::PointerEvent& event);
+    void moveTo(engine::Vector2 screenPosition, engine::Camera* viewer);
     void unlock();
     bool isPointerGone() const;
     engine::Camera* camera() const;

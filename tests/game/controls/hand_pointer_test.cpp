@@ -406,6 +406,7 @@ TEST_F(HandPointerTest, CollidersReceiveClicksThroughPointerEvents) {
              .object()
              .get<VRUISystem>();
     SceneObject& bell = world.box("Bell", {0, 1.5f, 1}, Vector3(0.2f));
+    TestHand hand{world, ControllerHand::Right, {0.28f, 1.5f, 0.06f}, true}; // in front of its pointer
     auto& events = bell.add<PointerEvents>();
     Vm vm;
     vm.setGlobal("bell", Value(events));

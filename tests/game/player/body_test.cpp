@@ -16,6 +16,7 @@
 #include "game/player/toggle_active_on_input_action.h"
 #include "game/player/xr_input_condition.h"
 #include "tests/support/player.h"
+#include "tests/support/rigid_player.h"
 
 using namespace engine;
 using namespace Hestan;
@@ -188,6 +189,29 @@ TEST_F(PlayerBody, IsCarriedByAMovingBarInTheHand) {
         part<PlayerTeleport>().TeleportPlayer({0, 0, 0}, noRotation);
         world.run(1, frame);
     }
+}
+
+TEST_F(PlayerBody, ClimbsAndCrouchesAsARigidBody) {
+    body->destroyNow();
+    body = rigidPlayer()->instantiate(world);
+    world.run(1, frame);
+    world.box("Bar", {0.2f, 1.2f, 0.2f}, {0.3f, 0.04f, 0.04f}).add<Climbable>();
+    world.run(0.2, frame);
+    squeeze(1, 1);
+    for (int i = 1; i <= 80; ++i) {
+        hands[1]->set(Pose{{0.2f, 1.2f - 0.005f * float(i), 0.2f}});
+        world.frame(frame);
+    }
+    world.run(0.3, frame);
+    EXPECT_NEAR(place().y, 0.4f, 0.03f);
+    squeeze(1, 0);
+    world.run(1, frame);
+    EXPECT_NEAR(place().y, 0, 0.02f);
+
+    head->set(Pose{{0, 0.9f, 0}});
+    world.run(1, frame);
+    SceneObject* cover = world.find("ScreenFader");
+    EXPECT_TRUE(!cover || cover->get<CanvasGroup>()->alpha == 0) << "the player's own body darkens the view";
 }
 
 TEST_F(PlayerBody, StandsOnNeitherRungNorRailAfterLettingGo) {
@@ -623,6 +647,25 @@ TEST_F(PlayerBody, SitsDownAndStandsUpInEveryWay) {
         body->setPosition({0, 0, 0.6f});
         world.run(0.5, frame);
     }
+}
+
+TEST_F(PlayerBody, SeatPlaysItsClipWhileAButtonIsHeld) {
+    SceneObject& fan = world.create("Fan");
+    fan.add<ClipPlayer>();
+    SitDownResponse& sit = makeSeat(world.create("Seat"));
+    sit.referenceType = SitDownResponse::ReferenceType::ObjectReference;
+    sit.animationTarget = fan;
+    sit.animationClip = make<Clip>();
+    sit.animationClip->name = "rise";
+    sit.animationClip->length = 10;
+    sit.animationClip->channels = {{.kind = Channel::Kind::Position, .times = {0, 10}, .values = {0, 0, 0, 0, 10, 0}}};
+    sit.object().add<XRInputCondition>().MetAction =
+        make<InputAction>("fan", "<XRController>{RightHand}/{secondaryButton}", false);
+    world.run(0.5, frame);
+    EXPECT_EQ(fan.localPosition().y, 0);
+    hands[1]->set(Control::SecondaryButton, 1);
+    world.run(2, frame);
+    EXPECT_NEAR(fan.localPosition().y, 2, 0.1f);
 }
 
 TEST_F(PlayerBody, SitsOnOneOfTwoSeatsSideBySide) {

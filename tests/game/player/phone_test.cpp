@@ -69,6 +69,26 @@ TEST_F(JoystickTest, FollowsItsFirstFingerUntilThatIsLifted) {
     EXPECT_NEAR(stick->handle->anchoredPosition().y, 0, 0.2f);
 }
 
+TEST_F(JoystickTest, FollowsAFingerOnAPanelInTheRoom) {
+    SceneObject& eye = world.create("Eye");
+    eye.setTag("MainCamera");
+    auto& camera = eye.add<Camera>();
+    SceneObject& hand = world.create("Hand"); // its pointer camera looks at the floor
+    hand.setEulerAngles({90, 0, 0});
+    auto& caster = hand.add<Camera>();
+    caster.setEnabled(false);
+    screen.get<Canvas>()->renderMode = CanvasMode::World;
+    screen.get<Canvas>()->worldCamera = caster;
+    screen.setPosition({0, 0, 2});
+    screen.setLocalScale(Vector3(0.002f));
+    world.frames(2);
+    auto seen = [&](float x) { return Vector2(camera.worldToScreenPoint(base.toWorld({100 + x, 100, 0}))); };
+    touch(1, TouchPhase::Began, seen(0));
+    EXPECT_TRUE(stick->IsDragging());
+    touch(1, TouchPhase::Moved, seen(40));
+    EXPECT_LT(distance(stick->Value(), {0.5f, 0}), 0.01f);
+}
+
 TEST_F(JoystickTest, StopsWhenTheReleaseIsMissedOrTheStickIsHidden) {
     auto press = make<PointerEvent>(); // a press whose release never comes
     press->pointerId = 7;
@@ -146,6 +166,19 @@ TEST_F(CenterRaycastTest, ScriptsChooseTheTargetAmongTheHits) {
     EXPECT_FALSE(center.LastHitObject());
     EXPECT_EQ(events, "+far-far+near-near");
     for (auto& hit : center.raycastHits) EXPECT_FALSE(hit); // scripts must not see stale hits
+}
+
+TEST_F(CenterRaycastTest, RayGoesThroughACrosshairOnTheScreen) {
+    SceneObject& screen = world.create("Screen");
+    screen.add<Canvas>().renderMode = CanvasMode::Overlay;
+    SceneObject& crosshair = world.create("Crosshair", &screen);
+    center.referenceRectTransform = crosshair.getOrAdd<engine::Rectangle>();
+    center.OnCheckRaycast.add([](const auto&) {});
+    world.frames(2);
+    EXPECT_EQ(center.RagdollHitObject.size(), 2u);
+    center.referenceRectTransform->setAnchoredPosition({0, 200});
+    world.frames(2);
+    EXPECT_TRUE(center.RagdollHitObject.empty());
 }
 
 TEST(Phone, PanelsStayInViewWhenThePhoneIsTurned) {

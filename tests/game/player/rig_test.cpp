@@ -1,6 +1,5 @@
 #include "engine/graphics/camera.h"
 #include "engine/platform/platform.h"
-#include "engine/reflect/json.h"
 #include "engine/scene/template.h"
 #include "engine/script/vm.h"
 #include "engine/ui/event_system.h"
@@ -10,6 +9,7 @@
 #include "game/player/player_rotation.h"
 #include "game/sculpt/shape_bounds.h"
 #include "tests/support/player.h"
+#include "tests/support/rigid_player.h"
 
 using namespace engine;
 using namespace Hestan;
@@ -619,18 +619,10 @@ TEST_F(Rig, SteersInTheAirAsMuchAsIsAllowed) {
 }
 
 TEST_F(Rig, WalksAndJumpsAsARigidBody) {
-    Json tree = Json::parse(files::readText(SOURCE_FOLDER "/content/player/rig.json"));
-    Json parts = Json::array();
-    for (Json& part : tree["components"]) {
-        if (part["type"] == "engine.CharacterCapsule") continue;
-        if (part["type"] == "Hestan.SmoothLocomotion") part["ControllerType"] = "Rigidbody";
-        parts.push_back(part);
-    }
-    tree["components"] = parts;
     for (float length : {1 / 30.0f, 1 / 72.0f}) {
         frame = length;
         body->destroyNow();
-        body = Template::parse(tree.dump(), "rigid")->instantiate(world);
+        body = rigidPlayer()->instantiate(world);
         world.run(0.5, frame);
         EXPECT_NEAR(place().y, 0, 0.01f);
         walk({0, 1}, 1);
