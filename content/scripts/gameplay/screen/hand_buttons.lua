@@ -39,11 +39,19 @@ function hand_buttons.new(side, fingers)
     return self
 end
 
+-- Whether the hand holds an item that the next press of the grip releases.
+local function holds_until_press(hand)
+    local item = hand.HeldGrabbable
+    local how = item and (item.Grabtype == Hestan.HoldType.Inherit and hand.DefaultHoldType or item.Grabtype)
+    return how == Hestan.HoldType.Toggle
+end
 -- Writes the buttons' state to the hand's grip and trigger.
 function hand_buttons:write(input)
     for control, is_held in pairs({ Grip = self.is_closed, Trigger = self.user ~= nil }) do
         local name, was_held = self.side .. control, self.before[control]
-        input[name], input[name .. "Down"], input[name .. "Up"] = is_held and 1 or 0, is_held and not was_held, was_held and not is_held
+        local has_changed = is_held ~= was_held
+        local is_press = is_held or control == "Grip" and holds_until_press(hands[self.side])
+        input[name], input[name .. "Down"], input[name .. "Up"] = is_held and 1 or 0, has_changed and is_press, has_changed and was_held
         self.before[control] = is_held
     end
 end

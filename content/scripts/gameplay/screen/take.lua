@@ -38,7 +38,7 @@ function take:delay_grips()
     if self.is_paused then return end
     for _, side in ipairs(hands.sides) do
         local hand = hands[side]
-        if Hestan.InputBridge.Instance[side .. "GripDown"] and hand.FreshGrip then
+        if Hestan.InputBridge.Instance[side .. "GripDown"] and hand.FreshGrip and not hand.HoldingItem then
             hand.FreshGrip = false
             table.insert(self.waiting, hand)
         end
