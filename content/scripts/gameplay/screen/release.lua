@@ -76,19 +76,25 @@ local function stop_if_back(item)
     local still = engine.Vector3(0, 0, 0)
     if engine.Time.time - (release.last_away[item] or -BACK) < BACK then item:Release(still, still) end
 end
+-- Puts an item into a snap zone. Returns false if the zone rejects it, for example because it has just left this zone.
+local function put_into(place, item)
+    local zone, oximeter = place:GetComponent("Hestan.SnapZone"), item.object:GetComponent(OximeterController)
+    if oximeter then
+        oximeter:OnPutOnPhone(zone)
+        return true
+    end
+    zone:GrabGrabbable(item, true)
+    return not engine.IsAlive(zone) or zone.LastSnapTime == engine.Time.time
+end
 local function put_down(item, is_flying)
     -- A released needle comes out, because in the patient the syringe would be hidden behind the dot.
     if item.attachToGrabbable and item.object:GetComponent(PunctureController) then item:DetachFromGrabbable(true) end
     if item.attachToGrabbable then return end
     local place = place_for(item)
-    if not place then
-        stop_if_back(item)
-        local is_elsewhere = lying.lay(item, is_flying)
-        if is_elsewhere and not dot.follows_pointer then aim:keep_selected() end
-        return
-    end
-    local zone, oximeter = place:GetComponent("Hestan.SnapZone"), item.object:GetComponent(OximeterController)
-    if oximeter then oximeter:OnPutOnPhone(zone) else zone:GrabGrabbable(item, true) end
+    if place and put_into(place, item) then return end
+    stop_if_back(item)
+    local is_elsewhere = lying.lay(item, is_flying)
+    if is_elsewhere and not dot.follows_pointer then aim:keep_selected() end
 end
 
 -- Puts down the items that were released since the last call, and returns whether a hand holds an item over a place for it. After a short
