@@ -44,15 +44,21 @@ function take:delay_grips()
         end
     end
 end
+-- Whether the hand must not take an item: a script has limited the hand to others, or the item is only for tools such as tweezers.
+local function refuses(hand, item)
+    local is_excluded = item.ExcludeGrabberLayer & 1 << hand.object.layer ~= 0
+    return is_excluded or hand._onlyGrabSpecificItems and item.object.tag ~= hand._specificItemTag
+end
 function take:resume_grips()
     local item, waiting = aim.on.thing and aim.on.thing:GetComponent(Hestan.Grabbable), self.waiting
     self.waiting = {} -- first, otherwise an error would return in each frame
     for _, hand in ipairs(waiting) do
         local reach = hand.GrabsInTrigger
         reach.ClosestRemoteGrabbable = item -- otherwise it is updated only every second frame
-        hand.FreshGrip = aim.on.button == nil
+        local is_refused = item and refuses(hand, item)
+        hand.FreshGrip = aim.on.button == nil and not is_refused
         -- The hand in front of the camera may touch something else, such as a patient. It still takes the item under the dot.
-        if item and reach.ClosestGrabbable ~= item then
+        if item and not is_refused and reach.ClosestGrabbable ~= item then
             hand:RemoteGrabGrabbable(item)
             -- Tracked now, because after a quick click the hand opens before the next update.
             if hand.RemoteGrabbingGrabbable == item then release:track(item, "flying") end
