@@ -44,14 +44,26 @@ end
 -- from the dot, but not on the other arm: the cuff belongs on the forearm, but most people hold it to the upper arm.
 local ARM = 0.4 -- metres
 local function place_for(item)
+    local name = item.object.name
+    local function is_open(zone)
+        for _, part in ipairs(zone.ExcludeTransformNames) do
+            if name:find(part, 1, true) then return false end
+        end
+        return not zone.HeldItem and item.CanBeSnappedToSnapZone
+    end
     local function takes(zone)
-        if zone.HeldItem then return false end
-        for _, name in ipairs(zone.OnlyAllowNames) do
-            if name == item.object.name then return true end
+        for _, allowed in ipairs(zone.OnlyAllowNames) do
+            if allowed == name then return is_open(zone) end
         end
         return false
     end
-    local found, least_distance = aim:nearest(Hestan.SnapZone, takes), ARM
+    -- A zone without a list of names takes all items, except on a tool, which checks them itself.
+    local function takes_all(zone)
+        local above = zone.object.parent
+        return #zone.OnlyAllowNames == 0 and is_open(zone) and not (above and above:GetComponentInParent(Hestan.Grabbable))
+    end
+    local found = aim:nearest(Hestan.SnapZone, function(zone) return takes(zone) or takes_all(zone) end)
+    local least_distance = ARM
     local skin = aim.on.limb and aim.on.at or aim.skin
     if found or not skin then return found end
     local arm = arm_of(aim.skin and aim.skin_limb or aim.on.limb)
