@@ -39,6 +39,7 @@ local function hold_with_trigger(side)
     local item = hand.HeldGrabbable or hand.RemoteGrabbingGrabbable
     if not item or not needs_trigger(hand, item) then return end
     input[side .. "Trigger"] = math.max(input[side .. "Trigger"], input[side .. "Grip"])
+    input[side .. "TriggerDown"] = input[side .. "TriggerDown"] or input[side .. "GripDown"] -- releases a toggled item
 end
 -- Hands are updated before the dot, so a closing hand would take what was under the dot in the previous frame: in slow frames, an
 -- item next to the clicked one. The hand therefore waits until the dot has been updated.
