@@ -96,7 +96,7 @@ local function put_into(place, item)
         return true
     end
     zone:GrabGrabbable(item, true)
-    return not engine.IsAlive(zone) or zone.LastSnapTime == engine.Time.time
+    return not (engine.IsAlive(item) and engine.IsAlive(zone)) or zone.LastSnapTime == engine.Time.time
 end
 local function put_down(item, is_flying)
     -- A released needle comes out, because in the patient the syringe would be hidden behind the dot.
