@@ -16,9 +16,6 @@ void HandModelSelector::onStart() {
     ChangeHandsModel(LoadHandSelectionFromPrefs ? int(world().settings->whole(selectionSetting, DefaultHandsModel))
                                                 : DefaultHandsModel,
                      false);
-    for (auto* models : {&leftHandModels, &rightHandModels}) // a scene may begin with all models active
-        for (auto& model : *models)
-            if (model != activatedLeftModel && model != activatedRightModel) model->setActive(false);
 }
 
 void HandModelSelector::onFrame() {

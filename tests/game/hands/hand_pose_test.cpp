@@ -417,6 +417,8 @@ TEST(HandModels, SelectionIsSavedAndWrapsAround) {
         return names;
     };
     auto first = rig();
+    for (SceneObject* holder : {first->LeftHandGFXHolder.get(), first->RightHandGFXHolder.get()})
+        for (SceneObject* model : holder->children()) model->setActive(false);
     world.frames(1);
     EXPECT_EQ(shown(first), "AnimatedHands");
     auto* hand = first->LeftHandGFXHolder->parent()->get<HandController>();
@@ -433,6 +435,7 @@ TEST(HandModels, SelectionIsSavedAndWrapsAround) {
     input.RightThumbstickDown = false;
     world.settings->set("HandSelection", int64_t(2));
     auto second = rig();
+    for (SceneObject* model : second->LeftHandGFXHolder->children()) model->setActive(false);
     world.frames(1);
     EXPECT_EQ(shown(second), "IKHands");
 }
