@@ -39,19 +39,11 @@ function hand_buttons.new(side, fingers)
     return self
 end
 
--- Whether the hand holds an item that the next press of the grip releases.
-local function holds_until_press(hand)
-    local item = hand.HeldGrabbable
-    local how = item and (item.Grabtype == Hestan.HoldType.Inherit and hand.DefaultHoldType or item.Grabtype)
-    return how == Hestan.HoldType.Toggle
-end
 -- Writes the buttons' state to the hand's grip and trigger.
 function hand_buttons:write(input)
     for control, is_held in pairs({ Grip = self.is_closed, Trigger = self.user ~= nil }) do
         local name, was_held = self.side .. control, self.before[control]
-        local has_changed = is_held ~= was_held
-        local is_press = is_held or control == "Grip" and holds_until_press(hands[self.side])
-        input[name], input[name .. "Down"], input[name .. "Up"] = is_held and 1 or 0, has_changed and is_press, has_changed and was_held
+        input[name], input[name .. "Down"], input[name .. "Up"] = is_held and 1 or 0, is_held and not was_held, was_held and not is_held
         self.before[control] = is_held
     end
 end
@@ -104,6 +96,9 @@ function hand_buttons:offer_use(has_menu)
 end
 
 function hand_buttons:update(seconds, has_menu)
+    local hand = hands[self.side]
+    local lets_go = Hestan.InputBridge.Instance[self.side .. "GripUp"] and hand.CanDropRelease and not hand.isAutoAttach
+    if lets_go then hand:TryRelease() end -- an item whose `Grabtype` is Toggle would stay in the hand until the next press
     self:use_hand(seconds, has_menu)
     self:turn_view(has_menu)
     self:open_if_empty(seconds)
