@@ -22,8 +22,9 @@ void SampleHandController::onStart() {
 void SampleHandController::DoHandControllerUpdate() {
     UpdateXRDevices();
     UpdateFingerInputs();
-    if (HoldingObject()) DoHeldItemPose();
-    else DoIdlePose();
+    if (HoldingObject()) return DoHeldItemPose();
+    if (std::exchange(wasHoldingObject, false)) ResetToIdleComponents(); // the item was destroyed
+    DoIdlePose();
 }
 
 // --- the controller

@@ -110,7 +110,8 @@ DESCRIBE(Varnholt::ObjectStateManager::StateGroup, Object) {
     METHODS(EnterState, AddState);
 }
 DESCRIBE(Varnholt::ObjectStateManager::ObjectStateManager, Component) {
-    FIELDS(hasInit, defaultStateGroup, currentState, stateGroups, name, objectStateManagerDic);
+    field<&Self::hasInit>("hasInit").isStored = false; // a copy has not read its groups yet
+    FIELDS(defaultStateGroup, currentState, stateGroups, name, objectStateManagerDic);
     METHODS(GetObjectStateManager, GetObjectStateManagers, InitGroups, EnterState, GetAllStateGroupNames,
             GetStateIndex);
 }

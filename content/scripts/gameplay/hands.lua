@@ -12,10 +12,11 @@ end
 
 function hands:are_empty() return not self.Right.HoldingItem and not self.Left.HoldingItem end
 
--- Whether an empty hand has just closed.
+-- Whether an empty hand has just closed. Pressing the grip can also release an item, if its `Grabtype` is Toggle.
 function hands:is_closing(side)
     local hand = self[side]
-    return Hestan.InputBridge.Instance[side .. "GripDown"] and not hand.HoldingItem and not hand.RemoteGrabbingItem
+    local is_empty = not hand.HoldingItem and not hand.RemoteGrabbingItem and hand.LastDropTime < engine.Time.time
+    return Hestan.InputBridge.Instance[side .. "GripDown"] and is_empty
 end
 -- Returns the side of an empty hand that has just closed, or nil.
 function hands:closing() return self:is_closing("Right") and "Right" or self:is_closing("Left") and "Left" or nil end

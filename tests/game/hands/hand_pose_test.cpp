@@ -575,15 +575,16 @@ TEST_F(Fingers, TakeTheSamePoseEachTime) {
     Hand simple(world, "left", {1, 1, 0});
     simple.controller.setEnabled(false);
     auto& sample = simple.object.add<SampleHandController>();
-    auto& item = world.create("Item").add<PoseableObject>();
-    item.EquipHandPose = poseNamed("fist");
     world.frames(1);
     sample.poseBlender->Pose1 = sample.poseBlender->Pose2 = poseNamed("relaxed");
-    for (int hold : {1, 2}) {
+    for (int hold : {1, 2, 3}) {
+        auto& item = world.create("Item").add<PoseableObject>();
+        item.EquipHandPose = poseNamed("fist");
         sample.SetCurrentlyHeldObject(&item.object());
         world.run(3);
         EXPECT_LT(simple.differenceTo("fist"), 2) << hold;
-        sample.ClearCurrentlyHeldObject();
+        if (hold == 2) item.object().destroyNow();
+        else sample.ClearCurrentlyHeldObject();
         world.run(3);
         EXPECT_LT(simple.differenceTo("relaxed"), 2) << hold;
     }

@@ -17,7 +17,8 @@ static const char* key = R"({
             {"name": "Normal", "states": [
                 {"type": "GameObjectState", "gameObject": {"ref": "Lamp"}, "isVisuable": false},
                 {"type": "TransformObjectState", "transform": {"ref": "."}, "localPosition": [0, 0, 0]}
-            ]},
+            ],
+            "objectStateManagers": [{"ref": "Cap"}], "objectStateDefaultNames": ["Up"]},
             {"name": "Pressed", "states": [
                 {"type": "GameObjectState", "gameObject": {"ref": "Lamp"}},
                 {"type": "TransformObjectState", "transform": {"ref": "."}, "localPosition": [0, -0.004, 0]},
@@ -34,7 +35,7 @@ static const char* key = R"({
     ],
     "children": [
         {"name": "Lamp", "components": [{"type": "Light"}]},
-        {"name": "Cap", "components": [{"type": "Varnholt.ObjectStateManager.ObjectStateManager", "stateGroups": [{"name": "Down"}]}]}
+        {"name": "Cap", "components": [{"type": "Varnholt.ObjectStateManager.ObjectStateManager", "stateGroups": [{"name": "Up"}, {"name": "Down"}]}]}
     ]
 })";
 
@@ -46,6 +47,7 @@ TEST(ObjectStates, EnteringAStateChangesTheObjectAndItsParts) {
     SceneObject& second = Template::of(first)->instantiate(world); // its states refer to its own parts
     SceneObject& lamp = *second.child("Lamp");
     EXPECT_FALSE(lamp.isActiveSelf());
+    EXPECT_EQ(world.logged("StateGroup not found"), 0u);
 
     second.get<Manager>()->EnterState("Pressed");
     EXPECT_EQ(world.logged("Key(Clone)(Clone) EnterState: Pressed, currentState: Normal"), 1u);
@@ -56,7 +58,7 @@ TEST(ObjectStates, EnteringAStateChangesTheObjectAndItsParts) {
     EXPECT_EQ(paint->getColor("_BaseColor"), (Color{1, 0, 0, 1}));
     EXPECT_EQ(readMember(*lamp.get(*Class::find("engine.Light")), "intensity").number(), 3);
     EXPECT_EQ(second.child("Cap")->get<Manager>()->currentState, "Down");
-    EXPECT_EQ(first.child("Cap")->get<Manager>()->currentState, "");
+    EXPECT_EQ(first.child("Cap")->get<Manager>()->currentState, "Up");
 
     second.get<Manager>()->EnterState("Lost");
     EXPECT_EQ(world.logged("StateGroup not found: Lost\nAvailable StateGroups: Normal, Pressed, "), 1u);

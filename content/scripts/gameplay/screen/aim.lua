@@ -34,7 +34,7 @@ local function use_of(one)
     if not one.enabled or one.BeingHeld or aim.is_stuck(one) then return end
     local limb = one.object:GetComponent(LimbGrabbableCondition)
     if limb then return limb.CouldBeingHeldByHand and one.bGrabbable and "limb" end
-    if aim.is_loose(one) then return "thing" end
+    if aim.is_loose(one) then return one.bGrabbable and "thing" end
     local tool, zone = one.OtherGrabbableMustBeGrabbed, one.object:GetComponent(Hestan.SnapZone)
     return one.bGrabbable and (not tool or tool.BeingHeld) and (not zone or zone.HeldItem) and "handle"
 end

@@ -96,6 +96,9 @@ function hand_buttons:offer_use(has_menu)
 end
 
 function hand_buttons:update(seconds, has_menu)
+    local hand = hands[self.side]
+    local lets_go = Hestan.InputBridge.Instance[self.side .. "GripUp"] and hand.CanDropRelease and not hand.isAutoAttach
+    if lets_go then hand:TryRelease() end -- an item whose `Grabtype` is Toggle would stay in the hand until the next press
     self:use_hand(seconds, has_menu)
     self:turn_view(has_menu)
     self:open_if_empty(seconds)

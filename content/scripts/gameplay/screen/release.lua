@@ -44,14 +44,26 @@ end
 -- from the dot, but not on the other arm: the cuff belongs on the forearm, but most people hold it to the upper arm.
 local ARM = 0.4 -- metres
 local function place_for(item)
+    local name = item.object.name
+    local function is_open(zone)
+        for _, part in ipairs(zone.ExcludeTransformNames) do
+            if name:find(part, 1, true) then return false end
+        end
+        return not zone.HeldItem and item.CanBeSnappedToSnapZone
+    end
     local function takes(zone)
-        if zone.HeldItem then return false end
-        for _, name in ipairs(zone.OnlyAllowNames) do
-            if name == item.object.name then return true end
+        for _, allowed in ipairs(zone.OnlyAllowNames) do
+            if allowed == name then return is_open(zone) end
         end
         return false
     end
-    local found, least_distance = aim:nearest(Hestan.SnapZone, takes), ARM
+    -- A zone without a list of names takes all items, except on a tool, which checks them itself.
+    local function takes_all(zone)
+        local above = zone.object.parent
+        return #zone.OnlyAllowNames == 0 and is_open(zone) and not (above and above:GetComponentInParent(Hestan.Grabbable))
+    end
+    local found = aim:nearest(Hestan.SnapZone, function(zone) return takes(zone) or takes_all(zone) end)
+    local least_distance = ARM
     local skin = aim.on.limb and aim.on.at or aim.skin
     if found or not skin then return found end
     local arm = arm_of(aim.skin and aim.skin_limb or aim.on.limb)
@@ -76,19 +88,25 @@ local function stop_if_back(item)
     local still = engine.Vector3(0, 0, 0)
     if engine.Time.time - (release.last_away[item] or -BACK) < BACK then item:Release(still, still) end
 end
+-- Puts an item into a snap zone. Returns false if the zone rejects it, for example because it has just left this zone.
+local function put_into(place, item)
+    local zone, oximeter = place:GetComponent("Hestan.SnapZone"), item.object:GetComponent(OximeterController)
+    if oximeter then
+        oximeter:OnPutOnPhone(zone)
+        return true
+    end
+    zone:GrabGrabbable(item, true)
+    return not (engine.IsAlive(item) and engine.IsAlive(zone)) or zone.LastSnapTime == engine.Time.time
+end
 local function put_down(item, is_flying)
     -- A released needle comes out, because in the patient the syringe would be hidden behind the dot.
     if item.attachToGrabbable and item.object:GetComponent(PunctureController) then item:DetachFromGrabbable(true) end
     if item.attachToGrabbable then return end
     local place = place_for(item)
-    if not place then
-        stop_if_back(item)
-        local is_elsewhere = lying.lay(item, is_flying)
-        if is_elsewhere and not dot.follows_pointer then aim:keep_selected() end
-        return
-    end
-    local zone, oximeter = place:GetComponent("Hestan.SnapZone"), item.object:GetComponent(OximeterController)
-    if oximeter then oximeter:OnPutOnPhone(zone) else zone:GrabGrabbable(item, true) end
+    if place and put_into(place, item) then return end
+    stop_if_back(item)
+    local is_elsewhere = lying.lay(item, is_flying)
+    if is_elsewhere and not dot.follows_pointer then aim:keep_selected() end
 end
 
 -- Puts down the items that were released since the last call, and returns whether a hand holds an item over a place for it. After a short

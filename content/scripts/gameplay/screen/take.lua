@@ -32,17 +32,32 @@ function take:dispose()
     self.waiting, release.held, aim.on = {}, {}, {}
 end
 
+local function needs_trigger(hand, item) return hand:GetGrabButton(item) == Hestan.GrabButton.Trigger end
+-- Players without a headset hold all items with the same button, also those that need a controller's trigger.
+local function hold_with_trigger(side)
+    local input, hand = Hestan.InputBridge.Instance, hands[side]
+    local item = hand.HeldGrabbable or hand.RemoteGrabbingGrabbable
+    if not item or not needs_trigger(hand, item) then return end
+    input[side .. "Trigger"] = math.max(input[side .. "Trigger"], input[side .. "Grip"])
+    input[side .. "TriggerDown"] = input[side .. "TriggerDown"] or input[side .. "GripDown"] -- releases a toggled item
+end
 -- Hands are updated before the dot, so a closing hand would take what was under the dot in the previous frame: in slow frames, an
 -- item next to the clicked one. The hand therefore waits until the dot has been updated.
 function take:delay_grips()
+    for _, side in ipairs(hands.sides) do hold_with_trigger(side) end
     if self.is_paused then return end
     for _, side in ipairs(hands.sides) do
         local hand = hands[side]
-        if Hestan.InputBridge.Instance[side .. "GripDown"] and hand.FreshGrip then
+        if Hestan.InputBridge.Instance[side .. "GripDown"] and hand.FreshGrip and not hand.HoldingItem then
             hand.FreshGrip = false
             table.insert(self.waiting, hand)
         end
     end
+end
+-- Whether the hand must not take an item: a script has limited the hand to others, or the item is only for tools such as tweezers.
+local function refuses(hand, item)
+    local is_excluded = item.ExcludeGrabberLayer & 1 << hand.object.layer ~= 0
+    return is_excluded or hand._onlyGrabSpecificItems and item.object.tag ~= hand._specificItemTag
 end
 function take:resume_grips()
     local item, waiting = aim.on.thing and aim.on.thing:GetComponent(Hestan.Grabbable), self.waiting
@@ -50,9 +65,10 @@ function take:resume_grips()
     for _, hand in ipairs(waiting) do
         local reach = hand.GrabsInTrigger
         reach.ClosestRemoteGrabbable = item -- otherwise it is updated only every second frame
-        hand.FreshGrip = aim.on.button == nil
+        local is_refused = item and refuses(hand, item)
+        hand.FreshGrip = aim.on.button == nil and not is_refused
         -- The hand in front of the camera may touch something else, such as a patient. It still takes the item under the dot.
-        if item and reach.ClosestGrabbable ~= item then
+        if item and not is_refused and (reach.ClosestGrabbable ~= item or needs_trigger(hand, item)) then
             hand:RemoteGrabGrabbable(item)
             -- Tracked now, because after a quick click the hand opens before the next update.
             if hand.RemoteGrabbingGrabbable == item then release:track(item, "flying") end
