@@ -356,4 +356,5 @@ void HandPhysics::copyCollider(Collider& original, Grabbable& item, SceneObject&
 
 }
 
-DESCRIBE(Hestan::HeldMaterial, PhysicsMaterial) {} // so that scripts can read it and copy held items
+// Described so that scripts can read it and copy held items.
+DESCRIBE(Hestan::HeldMaterial, PhysicsMaterial) {}
