@@ -173,7 +173,8 @@ void Outline::onBeforeRender() {
 }
 
 void Outline::UpdateRenderQueue() {
-    if (outlineMaskMaterial) outlineMaskMaterial->setRenderQueue(outlineRenderQueue - 1);
+    bool isDefault = outlineRenderQueue < 0; // of the shader
+    if (outlineMaskMaterial) outlineMaskMaterial->setRenderQueue(isDefault ? -1 : std::max(outlineRenderQueue - 1, 0));
     if (outlineFillMaterial) outlineFillMaterial->setRenderQueue(outlineRenderQueue);
 }
 
