@@ -182,7 +182,8 @@ std::array<float, 21> Plastrel_ProceduralPrimitives::values() const {
 }
 
 void Plastrel_ProceduralPrimitives::onFrame() {
-    if (updateEveryFrame && !model && shown != values()) ProceduralPrimitives_Generate(primitiveType);
+    bool isMissing = !shown && meshComponent && !meshComponent->sharedMesh; // scenes store no generated meshes
+    if (!model && (isMissing || (updateEveryFrame && shown != values()))) ProceduralPrimitives_Generate(primitiveType);
 }
 
 // An object from a scene has no mesh yet, because scenes store only the shape's settings.

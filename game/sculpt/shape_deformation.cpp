@@ -63,6 +63,8 @@ void Plastrel_ShapeDeformation::onFrame() {
     }
     if (isNear) {
         _coolingTime = 0;
+        // Without `autoTrigger`, no further stroke would show that the hair no longer changes.
+        if (!autoTrigger && !isBusy && std::exchange(hasStroke, false)) stop();
         if (!plastrel_Realtime || !autoTrigger || isBusy) return; // the previous stroke has to end first
         if (ShapeBoundBase* bound = shapeBound()) stroke(*bound, -object().forward(), false, 1);
         return;

@@ -171,12 +171,15 @@ TEST(Sculpting, AShapeFromASceneCollides) {
             {"type": "Plastrel_ProceduralPrimitives", "primitiveType": "Cone"}]})",
                         "cone")
             ->instantiate(world);
-    for (float height : {1.0f, 3.0f}) {
-        cone.get<Plastrel_ProceduralPrimitives>()->priv_coneHeight = height;
+    auto& shape = *cone.get<Plastrel_ProceduralPrimitives>();
+    shape.updateEveryFrame = false; // as set in a scene: only the first shape appears by itself
+    for (float height : {1.0f, 3.0f, 2.0f}) {
+        shape.priv_coneHeight = height;
         world.frames(2);
         Hit hit = physics().ray({0, 5, 0}, {0, -1, 0}, 9);
         ASSERT_TRUE(hit) << height;
-        EXPECT_NEAR(hit.point.y, height / 2, 1e-4f);
+        EXPECT_NEAR(hit.point.y, shape.updateEveryFrame ? height / 2 : 0.5f, 1e-4f);
+        shape.updateEveryFrame = height == 3;
     }
 }
 

@@ -224,6 +224,14 @@ TEST(Hair, IsCutToAShape) {
     for (const Vector3& v : scene.now()) EXPECT_GT(distance(v, ball.position()), 0.19f);
     ASSERT_FALSE(heard.empty());
     EXPECT_TRUE(heard[0]);
+    shears.autoTrigger = false;
+    shears.RestoreHairLength();
+    scene.frames(2);
+    heard.clear();
+    shears.DeformHairLength(1, false); // a stroke by a script ends although the tool stays there
+    scene.frames(2);
+    EXPECT_EQ(heard, (std::vector{true, false}));
+    shears.autoTrigger = true;
     for (bool isMovedAway : {false, true}) {
         shears.RestoreHairLength();
         ball.setActive(true);
