@@ -82,6 +82,14 @@ TEST_F(Workshop, DoorsOpenOnlyWithATurnedHandleAndStayOnTheirHinge) {
         }
     }
     EXPECT_GT(widest, 98) << "the frame stops the door before its stop";
+
+    hand.release();
+    leaf.setLocalEulerAngles({0, 180, 0});
+    run(0.5);
+    ASSERT_TRUE(body.isKinematic()) << "the closed door isn't locked";
+    door.RequireHandleTurnToOpen = false;
+    run(0.05);
+    EXPECT_FALSE(body.isKinematic()) << "a script can't unlock the door";
 }
 
 TEST_F(Workshop, DrawersStayOnTheirRailsAndAreSilentUntilOpened) {
