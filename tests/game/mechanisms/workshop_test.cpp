@@ -148,6 +148,12 @@ TEST_F(Workshop, LeversSwitchOnceNearEachEndInAnyOrientation) {
         run(0.2);
         EXPECT_LT(deltaAngle(0, object.localEulerAngles().x), -30 + 0.05f * 60 + 1) << turned;
         hand.release();
+        lever.SnapToGrabber = true;
+        hand.target.setPosition(place(20));
+        grab(item, hand);
+        run(0.5);
+        EXPECT_NEAR(deltaAngle(0, object.localEulerAngles().x), 20, 1.5f) << turned;
+        hand.release();
         base.destroy();
         run(0.1);
     }
