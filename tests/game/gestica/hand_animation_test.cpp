@@ -494,6 +494,16 @@ TEST(HandAnimation, ClipsChangeOnlyWhatTheyAnimate) {
     EXPECT_TRUE(p.isAtRest());
 }
 
+TEST(HandAnimation, CanBeginInTheFrameThatCreatesTheController) {
+    TestWorld world;
+    world.create("Configs").add<FirstPersonAnimationConfigManager>();
+    auto& hands = world.create("Player").add<FirstPersonAnimationController>();
+    hands.RightHand = world.create("Hand");
+    hands.PlayAnimation("Punch_Default");
+    world.run(0.25);
+    EXPECT_GT(hands.RightHand->position().z, 0.4f);
+}
+
 TEST(CameraShake, StaysWithinItsRangeAndEndsWhereItBegan) {
     TestWorld world;
     SceneObject& camera = world.create("Camera");
