@@ -10,11 +10,11 @@ using namespace engine;
 namespace Gestica {
 
 void CameraShakeSystem::onStart() {
-    initialPosition = object().localPosition();
     for (int i = 0; i < 3; ++i) noiseOffset[i] = chance().range(0.0f, 100.0f);
 }
 
 void CameraShakeSystem::StartShake(float intensity, float duration, float frequency) {
+    if (!isShaking) initialPosition = object().localPosition();
     m_Intensity = intensity;
     shakeDuration = duration;
     if (frequency > 0) m_Frequency = frequency;
@@ -27,13 +27,16 @@ void CameraShakeSystem::StopShake() {
 }
 
 void CameraShakeSystem::UpdateShake() {
+    // Head tracking may have moved the camera since the last frame.
+    if (object().localPosition() != shakenPosition) initialPosition = object().localPosition();
     // Otherwise the view would stay displaced for as long as the game is paused.
     if (world().clock.frameTime <= 0) return object().setLocalPosition(initialPosition);
     shakeTimer += world().clock.frameTime;
     if (shakeTimer >= shakeDuration) return StopShake();
     float damping = std::pow(1 - shakeTimer / shakeDuration, m_Damping);
     Vector3 offset = AnimationUtils::PerlinShake(shakeTimer, m_Frequency, m_Intensity * damping, noiseOffset);
-    object().setLocalPosition(initialPosition + clampLength(offset, m_MaxDistance));
+    shakenPosition = initialPosition + clampLength(offset, m_MaxDistance);
+    object().setLocalPosition(shakenPosition);
 }
 
 void CameraShakeSystem::AddImpulse(const Vector3&, float intensity) {

@@ -18,7 +18,7 @@ public:
     virtual float GetCurrentIntensity() const;
 
     void onStart() override;
-    void onFrame() override {
+    void onBeforeRender() override { // after head tracking
         if (isShaking) UpdateShake();
     }
     void onDisable() override { StopShake(); } // otherwise the camera would stay displaced
@@ -26,7 +26,7 @@ public:
 private:
     bool isShaking = false;
     float shakeTimer = 0, shakeDuration = 0;
-    engine::Vector3 initialPosition{0}, noiseOffset{0};
+    engine::Vector3 initialPosition{0}, shakenPosition{0}, noiseOffset{0};
 };
 
 // Settings for a shake. `CameraShakeSystem` doesn't read them.

@@ -19,6 +19,12 @@ static bool isHand(HandSide side) { return side == HandSide::Left || side == Han
 void FirstPersonAnimationController::onCreate() {
     if (!FirstPersonCamera) FirstPersonCamera = Camera::main();
     if (!FirstPersonCamera) FirstPersonCamera = world().first<Camera>();
+    for (auto& [name, value] : enumerationOf(typeid(Type))->values) // scripts may play animations before `onStart`
+        for (HandSide side : {HandSide::Left, HandSide::Right})
+            if (Executor made = CreateExecutorByType(Type(value), side)) {
+                made->HandSideValue = side;
+                of(side).executors[Type(value)] = made;
+            }
 }
 
 void FirstPersonAnimationController::onStart() {
@@ -28,13 +34,6 @@ void FirstPersonAnimationController::onStart() {
         "[FirstPersonAnimationController] Initial Right Hand Position: {0}, Rotation: {1}, Initial Left Hand Position: {2}, Rotation: {3}",
         hands[1].atStart.position, hands[1].atStart.rotation, hands[0].atStart.position, hands[0].atStart.rotation);
     if (ArmsRoot) armsAtStart = LocalPose::of(*ArmsRoot);
-    for (auto& [name, value] : enumerationOf(typeid(Type))->values)
-        for (HandSide side : {HandSide::Left, HandSide::Right})
-            if (!HasExecutor(Type(value), side))
-                if (Executor made = CreateExecutorByType(Type(value), side)) {
-                    made->HandSideValue = side;
-                    of(side).executors[Type(value)] = made;
-                }
 }
 
 FirstPersonAnimationController::Executor FirstPersonAnimationController::CreateExecutorByType(Type type, HandSide) {

@@ -27,7 +27,7 @@ void DoorHelper::onFrame() {
     playSounds();
     if (HandleFollower) DegreesTurned = std::abs(HandleFollower->localEulerAngles().y - 270);
     if (DoorLockTransform) moveBolt();
-    if (RequireHandleTurnToOpen) handleLocked = DegreesTurned < DegreesTurnToOpen;
+    handleLocked = RequireHandleTurnToOpen && DegreesTurned < DegreesTurnToOpen;
     // Allow a tolerance, because the door never rests exactly at its stop.
     bool isShut = angle < 0.02f || std::abs(deltaAngle(turned, 180)) <= 0.5f;
     hold(isShut && (handleLocked || DoorIsLocked));

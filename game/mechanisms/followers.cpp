@@ -13,7 +13,14 @@ void ConstrainLocalPosition::onFrame() {
     if (ConstrainLocalX) position.x = clamp(position.x, LocalXMin, LocalXMax);
     if (ConstrainLocalY) position.y = clamp(position.y, LocalYMin, LocalYMax);
     if (ConstrainLocalZ) position.z = clamp(position.z, LocalZMin, LocalZMax);
-    if (position != object().localPosition()) object().setLocalPosition(position);
+    if (position == object().localPosition()) return;
+    Vector3 outside = object().position();
+    object().setLocalPosition(position);
+    auto* body = object().get<Body>();
+    if (!body) return;
+    // Otherwise a body that rests at its limit would become faster and faster, and knock hands away.
+    Vector3 back = normalized(object().position() - outside);
+    body->setVelocity(body->velocity() - back * std::min(dot(body->velocity(), back), 0.0f));
 }
 
 void FollowRigidbody::onStep() {

@@ -35,11 +35,13 @@ void Lever::follow(const Grabber& hand) {
     Quaternion base = object().parent() ? object().parent()->rotation() : noRotation;
     Vector3 direction = inverse(base) * (hand.object().position() - object().position());
     if (isZero(direction * Vector3(0, 1, 1))) return; // the direction is undefined while the hand is on the axis
-    float pointed = std::atan2(-direction.y, direction.z) * toDegrees,
-          current = angleAbout(object().localRotation(), right);
+    auto angleOf = [](const Vector3& d) { return std::atan2(-d.y, d.z) * toDegrees; };
+    float pointed = angleOf(direction), current = angleAbout(object().localRotation(), right);
     if (!std::exchange(isFollowing, true)) {
         unlimitedAngle = current;
-        handAngle = SnapToGrabber ? current : pointed; // without `SnapToGrabber`, the lever keeps its angle to the hand
+        // The lever keeps its angle to the hand, or turns its grip there. Without grab points, its z axis is the grip.
+        SceneObject* grip = grab->GetGrabPoint();
+        handAngle = !SnapToGrabber ? pointed : current + (grip ? angleOf(object().toLocal(grip->position())) : 0);
     }
     // Added up, because the hand may move past a stop, and all the way round.
     unlimitedAngle += deltaAngle(std::exchange(handAngle, pointed), pointed);

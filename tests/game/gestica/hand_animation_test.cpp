@@ -8,7 +8,7 @@
 #include "game/gestica/strikes.h"
 #include "game/grab/grabbable.h"
 #include "game/hands/hand_controller.h"
-#include "tests/support/test_world.h"
+#include "tests/support/full_hands.h"
 
 using namespace engine;
 using namespace Gestica;
@@ -494,6 +494,16 @@ TEST(HandAnimation, ClipsChangeOnlyWhatTheyAnimate) {
     EXPECT_TRUE(p.isAtRest());
 }
 
+TEST(HandAnimation, CanBeginInTheFrameThatCreatesTheController) {
+    TestWorld world;
+    world.create("Configs").add<FirstPersonAnimationConfigManager>();
+    auto& hands = world.create("Player").add<FirstPersonAnimationController>();
+    hands.RightHand = world.create("Hand");
+    hands.PlayAnimation("Punch_Default");
+    world.run(0.25);
+    EXPECT_GT(hands.RightHand->position().z, 0.4f);
+}
+
 TEST(CameraShake, StaysWithinItsRangeAndEndsWhereItBegan) {
     TestWorld world;
     SceneObject& camera = world.create("Camera");
@@ -522,6 +532,26 @@ TEST(CameraShake, StaysWithinItsRangeAndEndsWhereItBegan) {
     EXPECT_NE(camera.localPosition(), Vector3(0, 1.6f, 0));
     shake.setEnabled(false);
     EXPECT_EQ(camera.localPosition(), Vector3(0, 1.6f, 0));
+}
+
+TEST(CameraShake, IsSeenWithAHeadsetWhereverThePlayerLooksFrom) {
+    FullHands player(72);
+    SceneObject& eye = *player.world.findByTag("MainCamera");
+    auto& shake = eye.add<CameraShakeSystem>();
+    player.run(0.1);
+    constexpr Vector3 head{0.6f, 1.2f, 0.5f};
+    player.world.part<Input>().device(InputDevice::Head)->set(Pose{head});
+    player.run(0.1);
+    shake.StartShake(2, 0.4f);
+    float furthest = 0;
+    for (int i = 0; i < 20; ++i) {
+        player.world.frames(1, player.frame);
+        furthest = std::max(furthest, distance(eye.localPosition(), head));
+    }
+    EXPECT_GT(furthest, 0.02f);
+    EXPECT_LE(furthest, 0.1001f);
+    player.run(0.3);
+    EXPECT_EQ(eye.localPosition(), head);
 }
 
 TEST(HandAnimation, ScriptsCreateAnimationsAndAreNotifiedOfTheirEnd) {

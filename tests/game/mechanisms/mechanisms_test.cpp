@@ -541,6 +541,17 @@ TEST_F(Mechanisms, RotateTowardsEndsFacingItsTarget) {
     EXPECT_NEAR(lamp.forward().x, 1, 1e-5f);
 }
 
+TEST_F(Mechanisms, ItemsThatHangAtTheirLimitStayStill) {
+    SceneObject& cord = world.item("Cord", {0, 1.2f, 1}).object();
+    auto& limits = cord.add<ConstrainLocalPosition>();
+    limits.ConstrainLocalY = true;
+    limits.LocalYMin = 1.1f;
+    limits.LocalYMax = 1.5f;
+    world.run(5);
+    EXPECT_EQ(cord.position().y, 1.1f);
+    EXPECT_LT(length(cord.get<Body>()->velocity()), 0.5f) << "it would knock a hand away";
+}
+
 TEST_F(Mechanisms, TooltipsHangBesideTheirItem) {
     SceneObject& eye = world.create("Eye");
     eye.setTag("MainCamera");

@@ -82,6 +82,14 @@ TEST_F(Workshop, DoorsOpenOnlyWithATurnedHandleAndStayOnTheirHinge) {
         }
     }
     EXPECT_GT(widest, 98) << "the frame stops the door before its stop";
+
+    hand.release();
+    leaf.setLocalEulerAngles({0, 180, 0});
+    run(0.5);
+    ASSERT_TRUE(body.isKinematic()) << "the closed door isn't locked";
+    door.RequireHandleTurnToOpen = false;
+    run(0.05);
+    EXPECT_FALSE(body.isKinematic()) << "a script can't unlock the door";
 }
 
 TEST_F(Workshop, DrawersStayOnTheirRailsAndAreSilentUntilOpened) {
@@ -139,6 +147,12 @@ TEST_F(Workshop, LeversSwitchOnceNearEachEndInAnyOrientation) {
         hand.target.setPosition(place(-30));
         run(0.2);
         EXPECT_LT(deltaAngle(0, object.localEulerAngles().x), -30 + 0.05f * 60 + 1) << turned;
+        hand.release();
+        lever.SnapToGrabber = true;
+        hand.target.setPosition(place(20));
+        grab(item, hand);
+        run(0.5);
+        EXPECT_NEAR(deltaAngle(0, object.localEulerAngles().x), 20, 1.5f) << turned;
         hand.release();
         base.destroy();
         run(0.1);
