@@ -335,6 +335,10 @@ TEST_F(ListTest, MovesOnlyAlongItsAxesAndRestsWhenItIsHidden) {
         before = content.anchoredPosition();
         world.run(0.5);
         EXPECT_EQ(content.anchoredPosition(), before) << "a panel that is opened again doesn't keep rolling";
+        world.input.turnWheel({0, -1});
+        world.frames(1);
+        moved = content.anchoredPosition() - before;
+        EXPECT_GT(vertical ? moved.y : -moved.x, 5) << "the wheel shows what is further down or to the right";
     }
 }
 
