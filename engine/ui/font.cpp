@@ -174,7 +174,15 @@ Keep<Font> Font::standard() {
     return own;
 }
 
-void Font::setStandard(Keep<Font> font) { chosenFont() = std::move(font); }
+static void redrawLabels() {
+    if (!World::exists()) return;
+    World::current().each<Label>([](Label& label) { label.ForceMeshUpdate(), label.relayout(); });
+}
+
+void Font::setStandard(Keep<Font> font) {
+    chosenFont() = std::move(font);
+    redrawLabels();
+}
 
 static AssetReader readsFonts(classOf<Font>, {".ttf", ".otf", ".ttc"}, [](const AssetFile& file) -> Keep<Asset> {
     return Font::read(file.bytes, file.address);
@@ -232,7 +240,7 @@ void Font::clear() {
     if (face->pages.size() > 1) face->pages.resize(1);
     for (auto& page : face->pages) std::fill(page->writeData().begin(), page->writeData().end(), 0);
     face->x = face->y = face->row = 0;
-    if (World::exists()) World::current().each<Label>([](Label& label) { label.ForceMeshUpdate(); });
+    redrawLabels();
 }
 
 }

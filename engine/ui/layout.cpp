@@ -373,12 +373,14 @@ DESCRIBE(engine::LayoutElement, engine::Component) {
 
 DESCRIBE(engine::Padding, engine::Record) { FIELDS(left, right, top, bottom); }
 
-static void rebuild(engine::LayoutGroup& group) { engine::relayoutNow(group.object()); }
-static void rebuildFitted(engine::SizeFitter& fitter) { engine::relayoutNow(fitter.object()); }
+template <class T> static void rebuild(T& group) {
+    engine::relayout(group.object()); // the groups above it follow in this frame's layout stage
+    engine::relayoutNow(group.object());
+}
 
 DESCRIBE(engine::LayoutGroup, engine::Component) {
     FIELDS(padding, childAlignment);
-    extension<rebuild>("RebuildNow");
+    extension<rebuild<Self>>("RebuildNow");
 }
 
 DESCRIBE(engine::LineLayout, engine::LayoutGroup) {
@@ -398,7 +400,7 @@ DESCRIBE(engine::GridLayout, engine::LayoutGroup) {
 DESCRIBE_ENUM(engine::SizeFitter::Fit, Unconstrained, MinSize, PreferredSize);
 DESCRIBE(engine::SizeFitter, engine::Component) {
     FIELDS(horizontalFit, verticalFit);
-    extension<rebuildFitted>("RebuildNow");
+    extension<rebuild<Self>>("RebuildNow");
 }
 
 DESCRIBE_ENUM(engine::AspectFitter::Mode, None, WidthControlsHeight, HeightControlsWidth, FitInParent, EnvelopeParent);

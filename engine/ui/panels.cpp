@@ -93,6 +93,7 @@ void Panels::refreshGroupedControls() {
 
 void Panels::prepare() {
     refreshGroupedControls();
+    world.each<Selectable>([](Selectable& control) { control.refreshColors(); });
     float passed = world.clock.unscaledFrameTime;
     std::erase_if(fading, [&](Ref<Graphic>& graphic) { return !graphic || !graphic->stepFade(passed); });
     for (auto& canvas : canvases())

@@ -131,6 +131,7 @@ void ScrollView::OnScroll(PointerEvent& data) {
     if (!data.isOnScreen) by *= usualRate * world().clock.unscaledFrameTime;
     if (vertical && !horizontal) by = {0, std::abs(by.x) > std::abs(by.y) ? by.x : by.y};
     if (horizontal && !vertical) by = {std::abs(by.y) > std::abs(by.x) ? by.y : by.x, 0};
+    by.x = -by.x; // the content moves to the left to show what is on its right
     Vector2 place = content->anchoredPosition() + by * scrollSensitivity;
     if (movementType == Movement::Clamped) place += excess(place - content->anchoredPosition());
     moveTo(place);

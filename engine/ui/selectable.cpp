@@ -30,7 +30,12 @@ void Selectable::refreshState(bool atOnce) {
     State now = state();
     if (shown == now && !atOnce) return;
     shown = now;
+    shownColors = colors;
     show(now, atOnce);
+}
+
+void Selectable::refreshColors() {
+    if (shown && std::exchange(shownColors, colors) != colors) show(*shown, false);
 }
 
 Graphic* Selectable::target() const { return targetGraphic ? targetGraphic.get() : object().get<Graphic>(); }

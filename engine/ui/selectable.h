@@ -75,6 +75,7 @@ public:
     void onDisable() override;
     void onTreeChange() override;
     void refreshState(bool atOnce = false); // call when a canvas group above it has changed
+    void refreshColors();                   // called once a frame, because scripts write to the fields of `colors`
 
 protected:
     DESCRIBED;
@@ -88,6 +89,7 @@ protected:
 
 private:
     std::optional<State> shown;
+    Colors shownColors;
 };
 
 }

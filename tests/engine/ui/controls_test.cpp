@@ -97,6 +97,9 @@ TEST_F(ControlsTest, TintsFadeWhileTheGameIsPaused) {
     world.run(0.3);
     EXPECT_NEAR(button.object().get<Image>()->shownTint().r, button.colors.highlightedColor.r, 1e-3f)
         << "a key presses it only for a moment";
+    button.colors.highlightedColor = {0, 1, 0, 1}; // as a script does
+    world.run(0.2);
+    EXPECT_NEAR(button.object().get<Image>()->shownTint().r, 0, 1e-3f);
     Image& image = *button.object().get<Image>();
     image.fadeTo({0, 0, 0, 1}, 1), image.fadeTo({1, 1, 1, 1}, 0), image.fadeTo({0, 0, 0, 1}, 1);
     world.run(0.5);
@@ -332,6 +335,10 @@ TEST_F(ListTest, MovesOnlyAlongItsAxesAndRestsWhenItIsHidden) {
         before = content.anchoredPosition();
         world.run(0.5);
         EXPECT_EQ(content.anchoredPosition(), before) << "a panel that is opened again doesn't keep rolling";
+        world.input.turnWheel({0, -1});
+        world.frames(1);
+        moved = content.anchoredPosition() - before;
+        EXPECT_GT(vertical ? moved.y : -moved.x, 5) << "the wheel shows what is further down or to the right";
     }
 }
 

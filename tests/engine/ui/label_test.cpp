@@ -209,6 +209,12 @@ TEST_F(LabelTest, LatinAndChineseComeFromTheInstalledFonts) {
     EXPECT_EQ(from, font.get()) << "the width of a space must match the letters around it";
     EXPECT_NE(&font->glyph(U'✅', from), &font->glyph(U'❌', from)) << "the two signs must differ";
     EXPECT_THROW(Font::read(Bytes{1, 2, 3}, "broken.ttf"), Error);
+    label.setText("a text");
+    float width = label.preferredWidth();
+    Font::setStandard(font->fallbackFontAssetTable.at(0));
+    EXPECT_NE(label.preferredWidth(), width);
+    Font::setStandard(nullptr);
+    EXPECT_EQ(label.preferredWidth(), width);
 }
 
 // Fonts that were converted badly say 64 units per em for letters that are 2048 units large.

@@ -100,6 +100,12 @@ TEST_F(LayoutTest, NestedGroupsAndFittersSettleInOneFrame) {
     world.frames(1);
     EXPECT_NEAR(column.object().get<Rectangle>()->size().y, 92 + label.preferredHeight(), 0.1f);
     EXPECT_LT(label.preferredHeight(), text / 2);
+    auto& note = world.add<Label>("note", {0, 0}, {10, 10}, &inner.object());
+    world.frames(1);
+    note.setText("one\ntwo\nthree");
+    callMember(inner, "RebuildNow"); // must not keep the column from growing
+    world.frames(1);
+    EXPECT_NEAR(inner.object().get<Rectangle>()->size().y, 74 + note.preferredHeight(), 0.1f);
 }
 
 TEST_F(LayoutTest, GridsFillFromAnyCornerAlongEitherAxis) {
