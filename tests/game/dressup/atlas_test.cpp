@@ -9,9 +9,9 @@ namespace {
 struct Atlas : Studio {
     Atlas() : Studio(240, 180) {}
     Keep<DressRendererAsset> body = rendererNamed("body");
-    Keep<Texture> atlasOf(Avatar& avatar, int slot = 0) {
+    Keep<Texture> atlasOf(Avatar& avatar, const char* property = "_BaseMap") {
         auto copy = make<Texture>(1, 1, PixelFormat::RGBA8, false);
-        auto* drawn = dynamic_cast<RenderTexture*>(avatar.data->GetRenderer(0, 0)->block(slot).getTexture("_BaseMap"));
+        auto* drawn = dynamic_cast<RenderTexture*>(avatar.data->GetRenderer(0, 0)->block(0).getTexture(property));
         if (!drawn || !Drawing::current().read(drawn, *copy)) throw Error("there is no atlas");
         return copy;
     }
@@ -85,6 +85,25 @@ TEST_F(Atlas, ACutoutLayerMakesAHole) {
     EXPECT_GT(atlas->sample({0.1f, 0.5f}).a, 0.95f);
     EXPECT_TRUE(isNear(atlas->sample({0.5f, 0.5f}), {0.5f, 0.6f, 0.7f, 1}))
         << "the hole keeps its colour, otherwise its edge would look dark";
+}
+
+TEST_F(Atlas, NormalMapsAreNotReadAsColours) {
+    auto cloth = definition("cloth");
+    cloth->material = Material::of("Avatar/Avatar");
+    DressMaterial::MaterialChannel bumps;
+    bumps.channelType = DressMaterial::ChannelType::NormalMap;
+    bumps.materialPropertyName = "_BumpMap";
+    cloth->channels.push_back(bumps);
+    Color flat{0.5f, 0.5f, 1, 1};
+    auto paint = [&](float, float) { return flat; };
+    auto shirt = dressItem("Shirt", *Mesh::box(Vector3(0.3f)), SlotType::Top, *cloth, painted(64, paint), *body);
+    OverlayDataAsset& pictures = *shirt->overlayList[0]->asset;
+    pictures.textureList.push_back(painted(64, paint));
+    pictures.afterLoad(); // as for an item from content
+    Avatar avatar(world);
+    avatar.wear(SlotType::Top, {shirt});
+    avatar.combine();
+    EXPECT_TRUE(isNear(atlasOf(avatar, "_BumpMap")->sample({0.5f, 0.5f}), flat));
 }
 
 // Compares twelve items that an avatar wears with the same items drawn one by one, each with its own material.
