@@ -87,23 +87,30 @@ TEST_F(Atlas, ACutoutLayerMakesAHole) {
         << "the hole keeps its colour, otherwise its edge would look dark";
 }
 
-TEST_F(Atlas, NormalMapsAreNotReadAsColours) {
+TEST_F(Atlas, NormalMapsKeepTheirValuesAndLeaveOtherItemsFlat) {
     auto cloth = definition("cloth");
     cloth->material = Material::of("Avatar/Avatar");
     DressMaterial::MaterialChannel bumps;
     bumps.channelType = DressMaterial::ChannelType::NormalMap;
     bumps.materialPropertyName = "_BumpMap";
     cloth->channels.push_back(bumps);
-    Color flat{0.5f, 0.5f, 1, 1};
-    auto paint = [&](float, float) { return flat; };
-    auto shirt = dressItem("Shirt", *Mesh::box(Vector3(0.3f)), SlotType::Top, *cloth, painted(64, paint), *body);
+    Color tilted{0.8f, 0.5f, 0.9f, 1}, flat{0.5f, 0.5f, 1, 1};
+    auto picture = painted(64, [&](float, float) { return tilted; });
+    auto box = Mesh::box(Vector3(0.3f));
+    auto shirt = dressItem("Shirt", *box, SlotType::Top, *cloth, picture, *body);
     OverlayDataAsset& pictures = *shirt->overlayList[0]->asset;
-    pictures.textureList.push_back(painted(64, paint));
+    pictures.textureList.push_back(picture->copy());
     pictures.afterLoad(); // as for an item from content
     Avatar avatar(world);
     avatar.wear(SlotType::Top, {shirt});
+    avatar.wear(SlotType::Bottom, {dressItem("Trousers", *box, SlotType::Bottom, *cloth, picture, *body)});
     avatar.combine();
-    EXPECT_TRUE(isNear(atlasOf(avatar, "_BumpMap")->sample({0.5f, 0.5f}), flat));
+    auto atlas = atlasOf(avatar, "_BumpMap");
+    for (auto& item : avatar.data->GetGeneratedMaterials(0)->materials.at(0)->materialFragments) {
+        Rect r = item->atlasRegion;
+        EXPECT_TRUE(isNear(atlas->sample({(r.x + r.width / 2) / 1024, (r.y + r.height / 2) / 1024}),
+                           item->dressDataAsset == shirt->asset ? tilted : flat));
+    }
 }
 
 // Compares twelve items that an avatar wears with the same items drawn one by one, each with its own material.
