@@ -62,6 +62,14 @@ TEST_F(Atlas, LayersHaveTheirPositionRotationAndColour) {
     avatar.combine();
     atlas = atlasOf(avatar);
     EXPECT_TRUE(isNear(at(first, 0.4f, 0.35f), {0.2f, 0.2f, 0.4f, 1})) << "the removed layer is still there";
+
+    stripe->asset->rect = {16, 16, 32, 32};
+    shirt->overlayList.push_back(stripe);
+    shirt->overlayScale = 0.5f;
+    avatar.combine();
+    atlas = atlasOf(avatar);
+    EXPECT_TRUE(isNear(at(first, 0.4f, 0.35f), {1, 0, 0, 1})) << "given in pixels of the texture";
+    EXPECT_TRUE(isNear(at(first, 0.9f, 0.9f), {0.8f, 0.8f, 0.4f, 1})) << "outside of the layer";
 }
 
 TEST_F(Atlas, ACutoutLayerMakesAHole) {
