@@ -181,17 +181,15 @@ void DressData::PutOffFacialPaint(int typeIndex, int overlayIndex) {
 void DressData::PutOnLODEyeLash(int, OverlayDataAsset* overlayDataAsset, int typeIndex) {
     if (!overlayDataAsset) return;
     DressSlotDataAsset& item = itemAt(levels[0].tables, typeIndex);
+    Overlays& list = item.overlayList;
+    bool isForAll = item.secondaryOverlayList == list; // lower qualities show the same overlays
     auto isLash = [](auto& overlay) {
         return OverlayData::IsValid(overlay) && overlay->asset->name.find("eyelash") != std::string::npos;
     };
-    auto lash = make<OverlayData>(overlayDataAsset);
-    auto putOn = [&](Overlays& list) {
-        auto found = std::find_if(list.begin(), list.end(), isLash);
-        if (found == list.end()) found = list.insert(list.end(), nullptr);
-        *found = lash;
-    };
-    putOn(item.overlayList);
-    if (!item.secondaryOverlayList.empty()) putOn(item.secondaryOverlayList); // for lower qualities
+    auto found = std::find_if(list.begin(), list.end(), isLash);
+    if (found == list.end()) found = list.insert(list.end(), nullptr);
+    *found = make<OverlayData>(overlayDataAsset);
+    if (isForAll) item.secondaryOverlayList = list;
 }
 
 void DressData::PutOnEyeLash(OverlayDataAsset* overlayDataAsset, int typeIndex) {

@@ -191,6 +191,12 @@ TEST_F(Wearing, LowerQualitiesHalveTheAtlasAndKeepLashes) {
         ASSERT_TRUE(atlas) << quality;
         EXPECT_EQ(atlas->width(), quality ? 32 : 64) << quality;
     }
+
+    auto simple = layer(*skin, white);
+    simple->name = "simple eyelash";
+    shirt->secondaryOverlayList = {make<OverlayData>(simple.get())};
+    avatar.data->PutOnEyeLash(lashes, 0);
+    EXPECT_EQ(shirt->secondaryOverlayList.front()->asset, simple) << "made for another material";
 }
 
 TEST_F(Wearing, ACopiedAvatarIsDressedIndependently) {
