@@ -97,22 +97,23 @@ void DressData::putOnLenses(OverlayDataAsset& lenses) {
 
 // Index of the eyes in an avatar's tables.
 static constexpr int eyeTable = 18;
-static Overlays& layersAt(DressData::Tables& tables, int index) {
+static DressSlotDataAsset& itemAt(DressData::Tables& tables, int index) {
     auto* table = index >= 0 && size_t(index) < tables.size() ? &tables[size_t(index)] : nullptr;
     if (!table || table->slotDataAssets.empty() || !table->slotDataAssets.front())
         throw Error("there is no item in table {0}", index);
-    return table->slotDataAssets.front()->overlayList;
+    return *table->slotDataAssets.front();
 }
 
 void DressData::PutOnContacts(OverlayDataAsset* overlayDataAsset, int) {
     if (!overlayDataAsset) return;
     if (IsEyeRendererValid()) return putOnLenses(*overlayDataAsset);
-    layersAt(levels[0].tables, eyeTable).at(0) = make<OverlayData>(overlayDataAsset);
+    itemAt(levels[0].tables, eyeTable).overlayList.at(0) = make<OverlayData>(overlayDataAsset);
 }
 
 void DressData::ResetContacts() {
     if (eyeTable >= levels[0].tables.size() || levels[0].tables[eyeTable].slotDataAssets.empty()) return;
-    if (auto& own = layersAt(levels[0].tables, eyeTable).at(0); OverlayData::IsValid(own)) putOnLenses(*own->asset);
+    if (auto& own = itemAt(levels[0].tables, eyeTable).overlayList.at(0); OverlayData::IsValid(own))
+        putOnLenses(*own->asset);
 }
 
 // --- hair
@@ -179,13 +180,16 @@ void DressData::PutOffFacialPaint(int typeIndex, int overlayIndex) {
 
 void DressData::PutOnLODEyeLash(int, OverlayDataAsset* overlayDataAsset, int typeIndex) {
     if (!overlayDataAsset) return;
-    Overlays& list = layersAt(levels[0].tables, typeIndex);
+    DressSlotDataAsset& item = itemAt(levels[0].tables, typeIndex);
+    Overlays& list = item.overlayList;
+    bool isForAll = item.secondaryOverlayList == list; // lower qualities show the same overlays
     auto isLash = [](auto& overlay) {
         return OverlayData::IsValid(overlay) && overlay->asset->name.find("eyelash") != std::string::npos;
     };
     auto found = std::find_if(list.begin(), list.end(), isLash);
     if (found == list.end()) found = list.insert(list.end(), nullptr);
     *found = make<OverlayData>(overlayDataAsset);
+    if (isForAll) item.secondaryOverlayList = list;
 }
 
 void DressData::PutOnEyeLash(OverlayDataAsset* overlayDataAsset, int typeIndex) {

@@ -111,10 +111,9 @@ Keep<MaterialFragment> DressGenerator::fragmentOf(DressSlotData& slot, DressMate
         OverlayData& layer = *layers[i];
         if (layer.isEmpty()) continue;
         Rect r = layer.rect();
-        if (IsUVCoordinates(r) && first) {
-            Vector2 size = Vector2(first->width(), first->height()) * scaleOf(slot);
-            r = {r.x * size.x, r.y * size.y, r.width * size.x, r.height * size.y};
-        }
+        Vector2 size(scaleOf(slot)); // also for pixels, because the base texture is scaled, too
+        if (IsUVCoordinates(r) && first) size *= Vector2(first->width(), first->height());
+        r = {r.x * size.x, r.y * size.y, r.width * size.x, r.height * size.y};
         fragment->rects.push_back(r);
         fragment->overlays.push_back(pictures(layer));
         fragment->overlayColors.push_back(layer.GetColor(0));

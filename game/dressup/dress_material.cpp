@@ -11,6 +11,12 @@ Color DressMaterial::GetBackgroundColor(ChannelType channelType) {
     return channelType == ChannelType::NormalMap ? Color{0.5f, 0.5f, 0.5f, 1} : Color{0, 0, 0, 0};
 }
 
+Texture* DressMaterial::usualData(size_t channel) const {
+    Shader* shader = material && channel < channels.size() ? material->shader() : nullptr;
+    Texture* usual = shader ? shader->defaults.getTexture(channels[channel].materialPropertyName) : nullptr;
+    return usual && usual->isLinear() ? usual : nullptr;
+}
+
 void DressMaterial::UpdateMaterial(Material* from) {
     if (!from) throw Error("a dress material needs a material");
     name = from->name;

@@ -18,7 +18,11 @@ void OverlayDataAsset::UpdateOverlayDataAsset(DressMaterial* from) {
         textureList.push_back(from->material ? from->material->getTexture(channel.materialPropertyName) : nullptr);
 }
 
-void OverlayDataAsset::afterLoad() { nameHash = DressUtils::StringToHash(overlayName); }
+void OverlayDataAsset::afterLoad() {
+    nameHash = DressUtils::StringToHash(overlayName);
+    for (size_t i = 0; material && i < textureList.size(); ++i)
+        if (textureList[i] && material->usualData(i)) textureList[i]->setLinear(true);
+}
 
 // --- colours
 

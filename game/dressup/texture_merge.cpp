@@ -68,6 +68,7 @@ void TextureMerge::setupBase(MaterialFragment& fragment, int textureType) {
     camBackgroundColor = fragment.GetMultiplier(0, textureType);
     camBackgroundColor.a = 0;
     record.tex = pictureOf(fragment.baseOverlay, textureType);
+    if (!record.tex) record.tex = fragment.dressMaterial->usualData(size_t(textureType)); // for example, flat normals
     switch (typeOf(fragment, textureType)) {
     case ChannelType::Texture: record.mat->setShader(dataShader); break;
     case ChannelType::NormalMap: record.mat->setShader(normalShader); break;

@@ -48,7 +48,7 @@ void AnimationPlayController::onStart() {
     totalweight = 0;
     for (AnimationSet& set : animationSets) {
         if (set.clip) anim->addClip(*set.clip, set.clip->name);
-        if (isRandom) set.limit = totalweight += set.weight;
+        set.limit = totalweight += set.weight;
     }
 }
 

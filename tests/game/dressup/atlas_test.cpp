@@ -9,9 +9,9 @@ namespace {
 struct Atlas : Studio {
     Atlas() : Studio(240, 180) {}
     Keep<DressRendererAsset> body = rendererNamed("body");
-    Keep<Texture> atlasOf(Avatar& avatar, int slot = 0) {
+    Keep<Texture> atlasOf(Avatar& avatar, const char* property = "_BaseMap") {
         auto copy = make<Texture>(1, 1, PixelFormat::RGBA8, false);
-        auto* drawn = dynamic_cast<RenderTexture*>(avatar.data->GetRenderer(0, 0)->block(slot).getTexture("_BaseMap"));
+        auto* drawn = dynamic_cast<RenderTexture*>(avatar.data->GetRenderer(0, 0)->block(0).getTexture(property));
         if (!drawn || !Drawing::current().read(drawn, *copy)) throw Error("there is no atlas");
         return copy;
     }
@@ -62,6 +62,14 @@ TEST_F(Atlas, LayersHaveTheirPositionRotationAndColour) {
     avatar.combine();
     atlas = atlasOf(avatar);
     EXPECT_TRUE(isNear(at(first, 0.4f, 0.35f), {0.2f, 0.2f, 0.4f, 1})) << "the removed layer is still there";
+
+    stripe->asset->rect = {16, 16, 32, 32};
+    shirt->overlayList.push_back(stripe);
+    shirt->overlayScale = 0.5f;
+    avatar.combine();
+    atlas = atlasOf(avatar);
+    EXPECT_TRUE(isNear(at(first, 0.4f, 0.35f), {1, 0, 0, 1})) << "given in pixels of the texture";
+    EXPECT_TRUE(isNear(at(first, 0.9f, 0.9f), {0.8f, 0.8f, 0.4f, 1})) << "outside of the layer";
 }
 
 TEST_F(Atlas, ACutoutLayerMakesAHole) {
@@ -85,6 +93,32 @@ TEST_F(Atlas, ACutoutLayerMakesAHole) {
     EXPECT_GT(atlas->sample({0.1f, 0.5f}).a, 0.95f);
     EXPECT_TRUE(isNear(atlas->sample({0.5f, 0.5f}), {0.5f, 0.6f, 0.7f, 1}))
         << "the hole keeps its colour, otherwise its edge would look dark";
+}
+
+TEST_F(Atlas, NormalMapsKeepTheirValuesAndLeaveOtherItemsFlat) {
+    auto cloth = definition("cloth");
+    cloth->material = Material::of("Avatar/Avatar");
+    DressMaterial::MaterialChannel bumps;
+    bumps.channelType = DressMaterial::ChannelType::NormalMap;
+    bumps.materialPropertyName = "_BumpMap";
+    cloth->channels.push_back(bumps);
+    Color tilted{0.8f, 0.5f, 0.9f, 1}, flat{0.5f, 0.5f, 1, 1};
+    auto picture = painted(64, [&](float, float) { return tilted; });
+    auto box = Mesh::box(Vector3(0.3f));
+    auto shirt = dressItem("Shirt", *box, SlotType::Top, *cloth, picture, *body);
+    OverlayDataAsset& pictures = *shirt->overlayList[0]->asset;
+    pictures.textureList.push_back(picture->copy());
+    pictures.afterLoad(); // as for an item from content
+    Avatar avatar(world);
+    avatar.wear(SlotType::Top, {shirt});
+    avatar.wear(SlotType::Bottom, {dressItem("Trousers", *box, SlotType::Bottom, *cloth, picture, *body)});
+    avatar.combine();
+    auto atlas = atlasOf(avatar, "_BumpMap");
+    for (auto& item : avatar.data->GetGeneratedMaterials(0)->materials.at(0)->materialFragments) {
+        Rect r = item->atlasRegion;
+        EXPECT_TRUE(isNear(atlas->sample({(r.x + r.width / 2) / 1024, (r.y + r.height / 2) / 1024}),
+                           item->dressDataAsset == shirt->asset ? tilted : flat));
+    }
 }
 
 // Compares twelve items that an avatar wears with the same items drawn one by one, each with its own material.

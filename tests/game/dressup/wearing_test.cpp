@@ -168,7 +168,7 @@ TEST_F(Wearing, FilesAndScriptsDefineTheMakeup) {
         << "deltas without a vertex are ignored";
 }
 
-TEST_F(Wearing, LowerQualitiesHalveTheAtlas) {
+TEST_F(Wearing, LowerQualitiesHalveTheAtlasAndKeepLashes) {
     Avatar avatar(world);
     auto shirt = dressItem("Shirt", *box, SlotType::Top, *cloth,
                            painted(64,
@@ -180,13 +180,23 @@ TEST_F(Wearing, LowerQualitiesHalveTheAtlas) {
     shirt->overlayList.clear(), shirt->secondaryOverlayList.clear();
     shirt->afterLoad(); // as for an item from content
     avatar.wear(SlotType::Top, {shirt});
+    auto lashes = layer(*cloth, white, {0.4f, 0.6f, 0.2f, 0.1f});
+    lashes->name = "eyelash";
+    avatar.data->PutOnEyeLash(lashes, 0);
     for (int quality : {0, 1, 2}) {
         avatar.combiner->CombineSkinMesh(nullptr, true, quality);
+        EXPECT_EQ((*avatar.data->GetSlotDataList(0))[0]->OverlayCount(), 2) << quality;
         ASSERT_EQ(avatar.data->rendererCount(), 1) << quality;
         Texture* atlas = avatar.data->GetRenderer(0, 0)->block(0).getTexture("_BaseMap");
         ASSERT_TRUE(atlas) << quality;
         EXPECT_EQ(atlas->width(), quality ? 32 : 64) << quality;
     }
+
+    auto simple = layer(*skin, white);
+    simple->name = "simple eyelash";
+    shirt->secondaryOverlayList = {make<OverlayData>(simple.get())};
+    avatar.data->PutOnEyeLash(lashes, 0);
+    EXPECT_EQ(shirt->secondaryOverlayList.front()->asset, simple) << "made for another material";
 }
 
 TEST_F(Wearing, ACopiedAvatarIsDressedIndependently) {
