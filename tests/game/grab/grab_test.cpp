@@ -773,6 +773,7 @@ TEST_F(Grab, RopeLimitsHowFarItsEndCanBePulled) {
     cup.TurnToRopeMainPoint();
     world.frames(3);
     right.grab();
+    cup.object().get<Body>()->setVelocity({0, 0, 0.5f}); // as after a collision
     right.moveTo({0, 1, 4}, 1);
     world.run(0.3);
     EXPECT_NEAR(distance(cup.object().position(), plug.object().position()), 1.8f, 0.06f)
