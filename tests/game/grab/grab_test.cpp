@@ -950,6 +950,7 @@ TEST_F(Grab, LimbIsTouchedWhileAnyFingerTouchesIt) {
     }
     world.run(0.2);
     ASSERT_TRUE(touched.canRightGrabbed);
+    EXPECT_GT(touched.RightHitPointNormal.y, 0.9f) << "points out of the skin, to the hand above the limb";
     fingers[0]->get<SphereCollider>()->setEnabled(false);
     world.frames(3);
     EXPECT_TRUE(touched.canRightGrabbed && touched.canBeGrabbed);
