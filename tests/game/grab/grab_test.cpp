@@ -240,6 +240,9 @@ TEST_F(Grab, ThrowingSpeedDependsMostlyOnTheLatestMovement) {
                                                        {9, 0, 0},
                                                        {10, 4, 4}};
     for (auto& [frames, speed, expected] : movements) EXPECT_NEAR(run(frames, speed), expected, 0.001f);
+    tracker.AverageVelocityCount = 1;
+    run(1, 0);
+    EXPECT_NEAR(tracker.GetAveragedVelocity().z, 0, 0.001f);
 }
 
 TEST_F(Grab, PlayersWhoWalkOrTurnAddOnlyTheirOwnSpeedToAThrow) {
