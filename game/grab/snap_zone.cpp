@@ -246,9 +246,9 @@ void SnapZone::place(Grabbable& item) {
 void SnapZone::onStep() {
     if (!HeldItem || HeldItem->LinkType() != RopeLinkType::ForceMove || !heldItemRigid) return;
     SceneObject &end = SnapRefTransform(), &item = HeldItem->object();
-    float step = world().clock.step, remaining = journeyLength / snapSpeed - float(world().clock.time - LastSnapTime);
-    heldItemRigid->moveTo(lerp(item.position(), end.position(), remaining > step ? step / remaining : 1));
-    heldItemRigid->turnTo(slerp(item.rotation(), end.rotation(), step * 20));
+    float t = journeyLength > 0 ? clamp01(float(world().clock.time - LastSnapTime) * snapSpeed / journeyLength) : 1;
+    heldItemRigid->moveTo(lerp(item.position(), end.position(), t));
+    heldItemRigid->turnTo(slerp(item.rotation(), end.rotation(), world().clock.step * 20));
 }
 
 Grabbable* SnapZone::ReleaseAll() {

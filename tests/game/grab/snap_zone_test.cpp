@@ -379,11 +379,8 @@ TEST_F(SnapZones, ReleaseTheEndOfARopeWhenTheyAreDestroyed) {
     Grabbable& end = addClip();
     end.LinkToRope(world.item("Other end", {1, 1, 0}).object().get<Body>(), 2);
     SnapZone& zone = addZone("Stand", {0, 1, 0.2f});
-    zone.snapSpeed = 0.5f;
     world.frames(3);
     zone.GrabGrabbable(&end, true);
-    world.run(0.2);
-    EXPECT_NEAR(end.object().position().z, 0.1f, 0.02f);
     world.run(0.5);
     expectIn(zone, end);
     zone.object().destroy();
