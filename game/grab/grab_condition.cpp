@@ -38,7 +38,7 @@ void LimbGrabbableCondition::updateTouch(const Contact& contact, bool touches) {
         fingers.erase(gone);
     if (!touches && !fingers.empty()) return; // other fingers of this hand still touch the limb
     Vector3 normal{0}, point{0};
-    if (touches) normal = contact.points[0].normal, point = contact.points[0].position;
+    if (touches) normal = -contact.points[0].normal, point = contact.points[0].position; // away from the limb
     if (isRight) RightHitPointNormal = normal, RightHitPointPosition = point, canRightGrabbed = touches;
     else LeftHitPointNormal = normal, LeftHitPointPosition = point, canLeftGrabbed = touches;
     canBeGrabbed = canRightGrabbed || canLeftGrabbed; // the other hand may still touch the limb

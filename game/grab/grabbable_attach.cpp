@@ -142,6 +142,7 @@ void Grabbable::LinkToRope(Body* ropePoint, float maxLength) {
 
 void Grabbable::MoveWithRope() {
     if (linkType != RopeLinkType::BeFollowed) return;
+    stopBody(); // otherwise the end would drift away while the rope is taut
     Vector3 position = object().position();
     Vector3 next = lerp(position, GetGrabbersAveragedPosition(), snapProgress());
     next = moveTowards(position, next, maxMoveDistancePerFrame);

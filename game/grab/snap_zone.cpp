@@ -258,9 +258,8 @@ Grabbable* SnapZone::ReleaseAll() {
         return nullptr;
     }
     if (!CanDropItem) trackedItem = item;
-    if (DisableColliders)
-        for (auto& collider : disabledColliders)
-            if (collider) collider->setEnabled(true);
+    for (auto& collider : disabledColliders)
+        if (collider) collider->setEnabled(true);
     disabledColliders.clear();
     HeldItem = nullptr;
     item->leaveZone(object());

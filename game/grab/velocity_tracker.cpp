@@ -8,10 +8,10 @@ using namespace engine;
 namespace Hestan {
 
 void VelocityTracker::History::add(const Vector3& sample, double now, float window, int count) {
-    latest = sample;
-    ring[next] = sample;
-    filled = std::max(filled, next + 1);
-    next = (next + 1) % std::clamp(count, 1, 3);
+    count = std::clamp(count, 1, 3); // a script may have reduced it since the last sample
+    latest = ring[next %= count] = sample;
+    filled = std::clamp(filled, next + 1, count);
+    next = (next + 1) % count;
     samples.emplace_back(sample, now);
     std::erase_if(samples, [&](auto& s) { return now - s.second > window + 1e-6; });
     Vector3 sum{0};

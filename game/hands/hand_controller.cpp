@@ -364,13 +364,13 @@ void HandCollision::onFrame() {
         if (collider) collider->setEnabled(isSolid);
 }
 
-// True while the hand is near a held item. A hand that has just loaded a magazine or released the slide is still inside
-// the pistol; if it collided at once, it would tear the pistol out of the other hand.
+// True while the hand is near an item that the other hand holds. A hand that has just loaded a magazine or released the
+// slide is still inside the pistol; if it collided at once, it would tear the pistol out of the other hand.
 bool HandCollision::isNearHeldItem() const {
     if (!HandGrabber) return false;
-    return isAnyInSphere(HandGrabber->object().position(), 0.07f, allLayers, [](Collider& c) {
+    return isAnyInSphere(HandGrabber->object().position(), 0.07f, allLayers, [this](Collider& c) {
         Grabbable* item = grabbableOf(c);
-        return item && item->BeingHeld;
+        return item && item->BeingHeld && item != HandGrabber->HeldGrabbable;
     });
 }
 

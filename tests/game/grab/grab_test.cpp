@@ -240,6 +240,9 @@ TEST_F(Grab, ThrowingSpeedDependsMostlyOnTheLatestMovement) {
                                                        {9, 0, 0},
                                                        {10, 4, 4}};
     for (auto& [frames, speed, expected] : movements) EXPECT_NEAR(run(frames, speed), expected, 0.001f);
+    tracker.AverageVelocityCount = 1;
+    run(1, 0);
+    EXPECT_NEAR(tracker.GetAveragedVelocity().z, 0, 0.001f);
 }
 
 TEST_F(Grab, PlayersWhoWalkOrTurnAddOnlyTheirOwnSpeedToAThrow) {
@@ -773,6 +776,7 @@ TEST_F(Grab, RopeLimitsHowFarItsEndCanBePulled) {
     cup.TurnToRopeMainPoint();
     world.frames(3);
     right.grab();
+    cup.object().get<Body>()->setVelocity({0, 0, 0.5f}); // as after a collision
     right.moveTo({0, 1, 4}, 1);
     world.run(0.3);
     EXPECT_NEAR(distance(cup.object().position(), plug.object().position()), 1.8f, 0.06f)
@@ -949,6 +953,7 @@ TEST_F(Grab, LimbIsTouchedWhileAnyFingerTouchesIt) {
     }
     world.run(0.2);
     ASSERT_TRUE(touched.canRightGrabbed);
+    EXPECT_GT(touched.RightHitPointNormal.y, 0.9f) << "points out of the skin, to the hand above the limb";
     fingers[0]->get<SphereCollider>()->setEnabled(false);
     world.frames(3);
     EXPECT_TRUE(touched.canRightGrabbed && touched.canBeGrabbed);

@@ -186,6 +186,7 @@ TEST_F(SnapZones, ReleaseAnItemThatTheyTookBeforeTheirStart) {
     stand.GrabGrabbable(&item, true); // before the zone has started
     world.run(0.2);
     expectIn(stand, item);
+    stand.DisableColliders = false; // for the next item
     stand.ReleaseAll();
     world.run(1.5);
     expectFree(item);

@@ -11,7 +11,7 @@
 #include "game/hands/interaction_finger.h"
 #include "game/hands/sample_hand_controller.h"
 #include "game/mechanisms/grab_point_trigger.h"
-#include "tests/support/player.h"
+#include "tests/support/full_hands.h"
 
 using namespace engine;
 using namespace Hestan;
@@ -660,6 +660,18 @@ TEST_F(Fingers, HoldItemsThatCollideWithOthersAndRestoreTheirColliders) {
         for (auto& finger : hand.object.get<HandPhysics>()->handColliders)
             EXPECT_TRUE(finger->isEnabled() && !own.ignores(*finger)) << fromAfar << finger->object().name();
     }
+}
+
+TEST(PhysicalHand, CollidesWhileItHoldsAnItemIfEnabled) {
+    FullHands w(72);
+    HandPhysics& hand = *w.sides[1].hand;
+    auto& collision = *hand.object().get<HandCollision>();
+    collision.EnableCollisionOnAllPoses = false;
+    collision.EnableCollisionDuringGrab = true;
+    w.run(0.2);
+    w.take(w.sides[1], "rubber_ball");
+    w.run(0.5);
+    for (auto& finger : hand.handColliders) EXPECT_TRUE(finger->isEnabled()) << finger->object().name();
 }
 
 // A script puts the next item into the hand as soon as the first one is released, also after the hand was hidden.

@@ -338,6 +338,21 @@ struct PistolAndMagazine : FullHands {
 };
 }
 
+TEST(Weapons, RecoilTiltsPistolsOnAJointToo) {
+    PistolAndMagazine w(72, GrabPhysics::PhysicsJoint);
+    w.weapon->ReloadMethod = ReloadType::InfiniteAmmo;
+    w.weapon->MustChamberRounds = false;
+    Quaternion before = w.pistol->object().rotation();
+    float largest = 0;
+    w.weapon->Shoot();
+    for (int i = 0; i < 10; ++i)
+        w.world.frame(w.frame), largest = std::max(largest, angle(w.pistol->object().rotation(), before));
+    EXPECT_GT(largest, 3);
+    EXPECT_LT(largest, 30);
+    w.run(0.3);
+    EXPECT_LT(angle(w.pistol->object().rotation(), before), 0.1f);
+}
+
 TEST(Weapons, MagazinesLockWhenPushedInAndStayWhateverThePlayerDoes) {
     for (float rate : rates) {
         PistolAndMagazine w(rate);
