@@ -543,6 +543,9 @@ TEST_F(Studio, LinesHaveTheirWidthAndVignettesDarkenCorners) {
     line.loop = true;
     render();
     for (const Vector3& corner : line.positions) EXPECT_TRUE(isRed(colorAt(corner * 1.14f))) << corner.x << corner.y;
+    line.setSharedMaterial(unlit({1, 1, 1, 1})); // draws only front faces
+    render();
+    EXPECT_TRUE(isRed(colorAt({0, -0.5f, 0})));
     line.object().setActive(false);
     camera.background = {0.7f, 0.7f, 0.7f, 1};
     render();
