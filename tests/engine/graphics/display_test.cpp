@@ -560,6 +560,26 @@ TEST_F(Studio, LinesHaveTheirWidthAndVignettesDarkenCorners) {
     EXPECT_NEAR(brightness(picture->pixel(width / 2, height / 4)), before, 0.08f);
 }
 
+TEST_F(Studio, VolumesFadeInOverThoseOfLowerPriority) {
+    put(Mesh::quad(), unlit({0.8f, 0.4f, 0.2f, 1}), {0, 0, 0});
+    auto addVolume = [&](float priority, float weight, float saturation) -> Volume& {
+        auto& volume = world.create("Volume").add<Volume>();
+        volume.priority = priority, volume.weight = weight;
+        auto colors = make<ColorAdjustments>();
+        colors->saturation = saturation;
+        volume.profile = make<VolumeProfile>();
+        volume.profile->effects.push_back(colors);
+        return volume;
+    };
+    addVolume(0, 1, -100);
+    Volume& next = addVolume(1, 0.01f, 0);
+    render();
+    EXPECT_NEAR(colorAt({0, 0, 0}).r, colorAt({0, 0, 0}).b, 0.05f);
+    next.weight = 1;
+    render();
+    EXPECT_GT(colorAt({0, 0, 0}).r, colorAt({0, 0, 0}).b + 0.3f);
+}
+
 TEST_F(Studio, AntiAliasingSmoothsEdges) {
     MeshRenderer& leaning = put(Mesh::quad(), unlit({1, 1, 1, 1}), {0, 0, 0});
     leaning.object().setEulerAngles({0, 0, 7});
