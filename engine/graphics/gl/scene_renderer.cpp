@@ -373,7 +373,8 @@ void SceneRenderer::adjustPicture(Camera& camera, Eye eye) {
     volumes.clear();
     if (isOn)
         world.each<Volume>([&](Volume& volume) {
-            if (volume.isActive() && volume.profile && volume.weight > 0)
+            if (volume.isActive() && volume.profile && volume.weight > 0 &&
+                (volume.object().layerBit() & camera.data.volumeMask))
                 insertOrdered(volumes, &volume, [](Volume* a, Volume* b) { return a->priority < b->priority; });
         });
     for (Volume* volume : volumes) {

@@ -578,6 +578,10 @@ TEST_F(Studio, VolumesFadeInOverThoseOfLowerPriority) {
     next.weight = 1;
     render();
     EXPECT_GT(colorAt({0, 0, 0}).r, colorAt({0, 0, 0}).b + 0.3f);
+    next.object().setLayer(5);
+    camera.data.volumeMask = ~(1u << 5);
+    render();
+    EXPECT_NEAR(colorAt({0, 0, 0}).r, colorAt({0, 0, 0}).b, 0.05f);
 }
 
 TEST_F(Studio, AntiAliasingSmoothsEdges) {
