@@ -47,7 +47,8 @@ private:
     };
     bool isOver(const Playing& one) const;
     std::map<std::string, Keep<Clip>> named;
-    std::vector<Playing> playing; // newest last
+    std::vector<Playing> playing;  // newest last
+    std::vector<Playing> finished; // the last clip, once it has ended; the next fade starts from its pose
     std::unique_ptr<AnimatedTree> tree;
 };
 
