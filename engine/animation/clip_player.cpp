@@ -38,16 +38,11 @@ bool ClipPlayer::crossFade(const std::string& name, float seconds) {
         return false;
     }
     if (seconds <= 0) playing.clear();
-    else if (playing.empty()) playing = finished;
-    finished.clear();
     if (playing.size() >= 8) playing.erase(playing.begin());
     playing.push_back({next, speed < 0 ? next->length : 0, playing.empty() ? 0 : seconds, 0});
     return true;
 }
-void ClipPlayer::stop() {
-    playing.clear();
-    finished.clear();
-}
+void ClipPlayer::stop() { playing.clear(); }
 bool ClipPlayer::isOver(const Playing& one) const {
     return !one.clip || (!one.clip->loops && (speed < 0 ? one.time <= 0 : one.time >= one.clip->length));
 }
@@ -82,14 +77,13 @@ void ClipPlayer::advance(float seconds) {
         left -= share;
         tree->add(*one.clip, one.clip->wrapped(one.time), share);
         double last = speed < 0 ? -1e-6 : one.clip->length + 1e-6;
-        if (isOver(one)) one.time = last;
-        due.push_back({one.clip, before, one.time});
+        due.push_back({one.clip, before, isOver(one) ? last : one.time});
     }
     tree->finishLayer();
     tree->write();
     while (playing.size() > 1 && playing.back().faded >= playing.back().fade) playing.erase(playing.begin());
-    // The last pose stays. A finished clip only plays while another one fades in over it.
-    if (playing.size() == 1 && isOver(playing[0])) finished = std::exchange(playing, {});
+    // The last pose stays. A finished clip is only kept while another one fades in over it.
+    if (playing.size() == 1 && isOver(playing[0])) playing.clear();
     for (auto& [clip, before, after] : due) callEvents(*clip, before, after, object());
 }
 

@@ -47,8 +47,7 @@ private:
     };
     bool isOver(const Playing& one) const;
     std::map<std::string, Keep<Clip>> named;
-    std::vector<Playing> playing;  // newest last
-    std::vector<Playing> finished; // the last clip, once it has ended; the next fade starts from its pose
+    std::vector<Playing> playing; // newest last
     std::unique_ptr<AnimatedTree> tree;
 };
 
