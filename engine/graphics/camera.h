@@ -27,8 +27,8 @@ struct CameraData {
     bool shadows = true;
     CameraOption depthTexture = CameraOption::FromPipeline, opaqueTexture = CameraOption::FromPipeline;
     bool stopNaN = false, dithering = false; // no effect; accepted for existing content
-    uint32_t volumeMask = 1;
-    Ref<SceneObject> volumeTrigger;
+    uint32_t volumeMask = ~0u;               // layers of the volumes that apply
+    Ref<SceneObject> volumeTrigger;          // no effect; accepted for existing content
 };
 
 // Draws the world as seen from its object. Screen points are in pixels from the lower left corner; their z is the

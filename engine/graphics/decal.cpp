@@ -11,7 +11,8 @@ const PropertyBlock& DecalProjector::values() {
     block.setMatrix(box, glm::inverse(boxMatrix()));
     block.setVector(tiling, {uvScale, uvOffset});
     block.setFloat(fade, fadeFactor);
-    block.setVector(angles, {std::cos(startAngleFade * toRadians / 2), std::cos(endAngleFade * toRadians / 2), 0, 0});
+    auto cosine = [](float degrees) { return std::cos(std::min(degrees, 90.0f) * toRadians); };
+    block.setVector(angles, {cosine(startAngleFade), cosine(endAngleFade), 0, 0});
     return block;
 }
 

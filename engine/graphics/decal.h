@@ -12,7 +12,10 @@ public:
     Vector3 size{1, 1, 1};     // width, height, depth
     Vector3 pivot{0, 0, 0.5f}; // centre of the box in the object's space, metres
     float fadeFactor = 1;
-    float drawDistance = 1000, startAngleFade = 180, endAngleFade = 180;
+    float drawDistance = 1000;
+    // Degrees by which a surface is turned away from the projector when the decal starts to fade, and when it is gone.
+    // Surfaces beyond 90 degrees are never covered.
+    float startAngleFade = 180, endAngleFade = 180;
     uint32_t renderingLayers = 1;
     Vector2 uvScale{1}, uvOffset{0};
 

@@ -19,7 +19,8 @@ public:
     float spotAngle = 30, innerSpotAngle = 21.8f; // degrees across the whole cone
     // Only the brightest directional light with shadows casts them.
     LightShadows shadows = LightShadows::None;
-    float shadowStrength = 1, shadowBias = 0.05f, shadowNormalBias = 0.4f;
+    float shadowStrength = 1;
+    float shadowBias = 0.05f, shadowNormalBias = 0.4f; // no effect; accepted for existing content
     uint32_t cullingMask = ~0u;
     uint32_t renderingLayers = ~0u;
 };

@@ -87,7 +87,7 @@ void LineRenderer::build(Mesh& into, const Vector3& eye) const {
         std::vector<uint32_t> triangles;
         for (uint32_t i = 0; i + 1 < quads; ++i) {
             uint32_t a = i * 2;
-            triangles.insert(triangles.end(), {a, a + 1, a + 2, a + 1, a + 3, a + 2});
+            triangles.insert(triangles.end(), {a, a + 2, a + 1, a + 1, a + 2, a + 3});
         }
         into.setTriangles(triangles);
     }

@@ -48,7 +48,7 @@ public:
     bool receiveShadows = true;
     uint32_t renderingLayers = 1; // bit mask; decals and lights affect renderers with which they share a bit
     int sortingOrder = 0;         // within a transparent queue; higher values are drawn in front
-    int priority = 0;
+    int priority = 0;             // no effect; accepted for existing content
     MotionVectors motionVectors = MotionVectors::Object; // no effect; accepted for existing content
     bool occludedWhenDynamic = true, lightProbes = true; // no effect; accepted for existing content
 
@@ -88,8 +88,7 @@ public:
     Ref<SceneObject> rootBone;
     Bounds localBounds; // in the root bone's space; zero extents: computed from the bones
     int quality = 0;    // no effect: each vertex always follows all its bones
-    bool updateWhenOffscreen = false;
-    bool skinnedMotionVectors = true; // no effect; accepted for existing content
+    bool updateWhenOffscreen = false, skinnedMotionVectors = true; // no effect; accepted for existing content
 
     float blendShapeWeight(int index) const { return size_t(index) < weights.size() ? weights[size_t(index)] : 0; }
     void setBlendShapeWeight(int index, float weight);

@@ -30,7 +30,8 @@ public:
     template <class T> T* find() const { return static_cast<T*>(find(classOf<T>())); }
 };
 
-// Applies its effects to all cameras that have post-processing. Higher priorities win.
+// Applies its effects to all cameras that have post-processing and its layer in their `volumeMask`. Higher priorities
+// win.
 class Volume : public Component {
 public:
     Keep<VolumeProfile> profile;

@@ -367,13 +367,14 @@ void SceneRenderer::adjustPicture(Camera& camera, Eye eye) {
     Color filter{1, 1, 1, 1}, vignette{0, 0, 0, 1};
     // `grade`: saturation, contrast, exposure, on; `corners`: intensity, smoothness, centre.
     Vector4 grade(1, 1, 1, 0), corners(0, 0.2f, 0, 0);
-    float exposure = Surroundings::current().exposure;
+    float stops = 0;
     bool isOn = camera.data.postProcessing;
     static thread_local std::vector<Volume*> volumes;
     volumes.clear();
     if (isOn)
         world.each<Volume>([&](Volume& volume) {
-            if (volume.isActive() && volume.profile && volume.weight > 0)
+            if (volume.isActive() && volume.profile && volume.weight > 0 &&
+                (volume.object().layerBit() & camera.data.volumeMask))
                 insertOrdered(volumes, &volume, [](Volume* a, Volume* b) { return a->priority < b->priority; });
         });
     for (Volume* volume : volumes) {
@@ -384,12 +385,13 @@ void SceneRenderer::adjustPicture(Camera& camera, Eye eye) {
             vignette = v->color;
         }
         if (auto* a = volume->profile->find<ColorAdjustments>(); a && a->active) {
-            exposure *= std::exp2(a->exposure * volume->weight);
-            grade.x = 1 + a->saturation / 100 * volume->weight, grade.y = 1 + a->contrast / 100 * volume->weight;
-            filter = lerp({1, 1, 1, 1}, a->filter, volume->weight);
+            stops = lerp(stops, a->exposure, volume->weight);
+            grade.x = lerp(grade.x, 1 + a->saturation / 100, volume->weight);
+            grade.y = lerp(grade.y, 1 + a->contrast / 100, volume->weight);
+            filter = lerp(filter, a->filter, volume->weight);
         }
     }
-    grade.z = isOn ? exposure : 1, grade.w = isOn;
+    grade.z = isOn ? Surroundings::current().exposure * std::exp2(stops) : 1, grade.w = isOn;
     static const Property gradeName("_Grade"), vignetteName("_Vignette"), vignetteColor("_VignetteColor"),
         filterName("_Filter");
     finalMaterial->setVector(gradeName, grade);

@@ -543,6 +543,9 @@ TEST_F(Studio, LinesHaveTheirWidthAndVignettesDarkenCorners) {
     line.loop = true;
     render();
     for (const Vector3& corner : line.positions) EXPECT_TRUE(isRed(colorAt(corner * 1.14f))) << corner.x << corner.y;
+    line.setSharedMaterial(unlit({1, 1, 1, 1})); // draws only front faces
+    render();
+    EXPECT_TRUE(isRed(colorAt({0, -0.5f, 0})));
     line.object().setActive(false);
     camera.background = {0.7f, 0.7f, 0.7f, 1};
     render();
@@ -555,6 +558,30 @@ TEST_F(Studio, LinesHaveTheirWidthAndVignettesDarkenCorners) {
     render();
     EXPECT_LT(brightness(picture->pixel(2, 2)), before * 0.7f);
     EXPECT_NEAR(brightness(picture->pixel(width / 2, height / 4)), before, 0.08f);
+}
+
+TEST_F(Studio, VolumesFadeInOverThoseOfLowerPriority) {
+    put(Mesh::quad(), unlit({0.8f, 0.4f, 0.2f, 1}), {0, 0, 0});
+    auto addVolume = [&](float priority, float weight, float saturation) -> Volume& {
+        auto& volume = world.create("Volume").add<Volume>();
+        volume.priority = priority, volume.weight = weight;
+        auto colors = make<ColorAdjustments>();
+        colors->saturation = saturation;
+        volume.profile = make<VolumeProfile>();
+        volume.profile->effects.push_back(colors);
+        return volume;
+    };
+    addVolume(0, 1, -100);
+    Volume& next = addVolume(1, 0.01f, 0);
+    render();
+    EXPECT_NEAR(colorAt({0, 0, 0}).r, colorAt({0, 0, 0}).b, 0.05f);
+    next.weight = 1;
+    render();
+    EXPECT_GT(colorAt({0, 0, 0}).r, colorAt({0, 0, 0}).b + 0.3f);
+    next.object().setLayer(5);
+    camera.data.volumeMask = ~(1u << 5);
+    render();
+    EXPECT_NEAR(colorAt({0, 0, 0}).r, colorAt({0, 0, 0}).b, 0.05f);
 }
 
 TEST_F(Studio, AntiAliasingSmoothsEdges) {
