@@ -119,7 +119,7 @@ WaterGunV2::Found WaterGunV2::wetTargets() {
             mark->onHitByWaterGun();
             continue;
         }
-        Ref<PropItem> prop = struck.get<PropItem>();
+        Ref<PropItem> prop = propOf(*hit.collider);
         bool isGround = struck.name().find("Ground") != std::string::npos;
         if (hit.collider->isTrigger() && !prop && !isGround) continue; // an area, not a solid object
         bool isWall = !hit.collider->isTrigger() && !hit.body();
