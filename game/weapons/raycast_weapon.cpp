@@ -242,7 +242,8 @@ void RaycastWeapon::stopShot() {
 void RaycastWeapon::placeSlide(float z) {
     slideZ = z;
     if (!SlideTransform) return;
-    if (ws && &ws->object() == SlideTransform) ws->place({0, 0, z});
+    // A shot doesn't move the slide to its rear stop, where it would eject the round and load another.
+    if (ws && &ws->object() == SlideTransform) ws->place({0, 0, std::max(z, ws->MinLocalZ + 0.001f)});
     else SlideTransform->setLocalPosition({0, 0, z});
 }
 

@@ -151,6 +151,8 @@ TEST(Weapons, CasingsAreEjectedOnceAndTheSlideReturnsAfterReloading) {
     w.weapon->InternalAmmo = 3;
     EXPECT_EQ(w.play("bp"), "ds");
     EXPECT_EQ(w.slide->object().localPosition().z, 0);
+    w.weapon->SlideDistance = w.slide->MinLocalZ;
+    EXPECT_EQ(w.play("p"), "s") << "the slide loads another round";
 }
 
 TEST(Weapons, VisibleProjectilesLeaveTheWeaponAndFlyOn) {
