@@ -16,8 +16,9 @@ void PropDecal::OnCollisionEnter(const Contact& contact) {
     SceneObject* surface = last.otherCollider ? &last.otherCollider->object() : nullptr;
     if (!surface || !(surface->layerBit() & layers) || !marks::acceptsDecals(*surface)) return;
     cooldown = delay;
-    OnHitCallBack(
-        &CreateDecal(SectionHit(last.position, marks::rotationInto(last.normal), surface, object().eulerAngles().z)));
+    latestDecal =
+        CreateDecal(SectionHit(last.position, marks::rotationInto(last.normal), surface, object().eulerAngles().z));
+    OnHitCallBack(latestDecal);
 }
 
 SceneObject& PropDecal::CreateDecal(const SectionHit& where) {
