@@ -73,7 +73,8 @@ void RaycastWeapon::Shoot() {
     if (!canShoot()) return;
     VRUtils::Instance().PlaySpatialClipAt(GunShotSound, object().position(), GunShotVolume);
     vibrate(0.2f, 0.1f);
-    bool usesProjectile = AlwaysFireProjectile || (FireProjectileInSlowMo && world().clock.scale < 1);
+    bool usesProjectile =
+        AlwaysFireProjectile || (FireProjectileInSlowMo && ProjectilePrefab && world().clock.scale < 1);
     usesProjectile ? fireProjectile() : fireRay();
     if (!isAlive()) return;
     ApplyRecoil();
