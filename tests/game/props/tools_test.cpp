@@ -108,12 +108,12 @@ TEST(Tools, ReportWhatTheyHitToScripts) {
     };
     const Target targets[] = {
         {"a prop of a listed type", "prop npc ", "props ", "props ", [&](Tool& t) { prop(t, PropType::Cloth); }},
-        {"a prop with its collider on a part", "prop npc ", "props ", "props ",
+        {"a prop with colliders on its parts", "prop npc ", "props ", "props ",
          [&](Tool& t) {
              SceneObject& item = t.world.create("Mug");
              item.add<Body>().setKinematic(true);
              item.add<PropItem>().propType = PropType::Cloth;
-             t.box("mug_collider", 0.3f, Vector3(0.05f), false, &item);
+             for (float metres : {0.3f, 0.35f}) t.box("mug_collider", metres, Vector3(0.02f), false, &item);
              t.vm.global("is_prop").function()->call(&item);
          }},
         {"another prop", "npc ", "", "", [&](Tool& t) { prop(t, PropType::Stone); }},
