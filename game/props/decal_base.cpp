@@ -23,7 +23,7 @@ void DecalBase::onContactBegin(const Contact& contact) {
     SceneObject* surface = last.otherCollider ? &last.otherCollider->object() : nullptr;
     if (!surface || !(surface->layerBit() & Layers) || !marks::acceptsDecals(*surface)) return;
     cooldown = Delay;
-    latestDecal = CreateDecal(last.position, marks::rotationInto(last.normal), surface, object().eulerAngles().z);
+    CreateDecal(last.position, marks::rotationInto(last.normal), surface, object().eulerAngles().z);
     OnHitCallBack();
 }
 

@@ -16,9 +16,8 @@ void PropDecal::OnCollisionEnter(const Contact& contact) {
     SceneObject* surface = last.otherCollider ? &last.otherCollider->object() : nullptr;
     if (!surface || !(surface->layerBit() & layers) || !marks::acceptsDecals(*surface)) return;
     cooldown = delay;
-    latestDecal =
-        CreateDecal(SectionHit(last.position, marks::rotationInto(last.normal), surface, object().eulerAngles().z));
-    OnHitCallBack(latestDecal);
+    OnHitCallBack(
+        &CreateDecal(SectionHit(last.position, marks::rotationInto(last.normal), surface, object().eulerAngles().z)));
 }
 
 SceneObject& PropDecal::CreateDecal(const SectionHit& where) {
