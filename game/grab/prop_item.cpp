@@ -1,6 +1,14 @@
 #include "game/grab/prop_item.h"
 
+#include "engine/physics/body.h"
+#include "engine/physics/collider.h"
+
 using namespace engine;
+
+PropItem* propOf(Collider& collider) {
+    auto* own = collider.object().get<PropItem>();
+    return own || collider.isTrigger() || !collider.body() ? own : collider.body()->object().get<PropItem>();
+}
 
 void PropItem::RunExtrusionHandle(SceneObject* object, float changeVlaue) {
     if (luaOnExtrusionHandle) luaOnExtrusionHandle->call(luaObject, object, double(changeVlaue));

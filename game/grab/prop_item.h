@@ -134,6 +134,9 @@ private:
     int id = 0;
 };
 
+// Returns the prop on the collider's object, or on the body of a solid collider; null if there is none.
+PropItem* propOf(engine::Collider& collider);
+
 class BaseInfo : public engine::Component {
 public:
     float temperature = 36.5f;

@@ -97,6 +97,7 @@ void Scene_Mirror_VFX::onStep() {
         time = 0;
         isOn = true;
     } else if (isOn && time >= HoldTime) {
+        onFrame(); // a mirror that appears only at the end has not been enabled yet
         object().setActive(false);
     }
 }

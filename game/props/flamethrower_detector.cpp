@@ -37,10 +37,8 @@ void FlamethrowerDetector::detect() {
         SceneObject& found = collider->object();
         Vector3 direction = normalized(found.position() - vertex->position());
         if (direction != Vector3(0) && dot(direction, vertex->forward()) < minCosine) continue;
-        if (auto* prop = found.get<PropItem>()) {
-            addWanted(*prop);
-            continue;
-        }
+        if (auto* prop = propOf(*collider)) addWanted(*prop);
+        if (found.get<PropItem>()) continue;
         if (!firingNpc && found.layer() == layers::ragdoll) firingNpc = isTreated(found);
         if (found.tag() == "IceShell" && found.name() != "ice_shell") iceShellItems.push_back(collider);
     }

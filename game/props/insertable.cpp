@@ -84,11 +84,13 @@ void Insertable::StartRemoval(Grabber* grabber) {
 }
 
 void Insertable::DetachTarget() {
-    isAttached = isRemoving = isLockedToSocket = false;
+    bool wasAttached = std::exchange(isAttached, false);
+    isRemoving = isLockedToSocket = false;
     EnableCollision();
     listenToSocket(false);
-    object().setParent(std::exchange(formerParent, nullptr));
-    if (body && !(item && item->BeingHeld)) { // while the item is held, its release restores these settings
+    if (wasAttached) object().setParent(std::exchange(formerParent, nullptr));
+    // While the item is held, its release restores these settings.
+    if (wasAttached && body && !(item && item->BeingHeld)) {
         body->setKinematic(wasKinematic);
         body->setUsesGravity(usedGravity);
     }

@@ -53,6 +53,7 @@ void ClothGrabbableRef::onCreate() {
     outline->needsUpdate = true;
     outline->setEnabled(false);
     buildTrigger();
+    if (TargetGrabbable) SetGrabbable(TargetGrabbable);
 }
 
 // Fits the trigger to the cloth's current shape.
@@ -70,6 +71,7 @@ void ClothGrabbableRef::buildTrigger() {
 
 void ClothGrabbableRef::SetGrabbable(Hestan::Grabbable* grabbable) {
     TargetGrabbable = grabbable;
+    object().getOrAdd<Hestan::GrabbableReference>().targetGrabbable = grabbable;
     object().setLayer(layers::grabbable);
 }
 

@@ -169,7 +169,7 @@ void OximeterController::PlayFillBarAnimation() {
             if (!filling || !filling->isActive()) return;
             filling->kill();
             scaleCells(1);
-            currentState = OximeterState::Prepared;
+            if (currentState == OximeterState::Preparing) currentState = OximeterState::Prepared;
         },
         true);
     fillEnd->target = this;

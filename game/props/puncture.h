@@ -50,7 +50,7 @@ public:
     float puncturePushDepth = 0.02f, puncturePullDepth = -0.02f;
     // The tool's own axes along which it can't slide.
     bool lockPositionX = true, lockPositionY = true, lockPositionZ = true;
-    bool bSingleDirection = false; // true: the tool can be pulled out, but not pushed deeper
+    bool bSingleDirection = false; // true: the tool only slides in the negative direction of its free axis
     float coldingTime = 2;         // seconds after the tool came out until it can pierce again
     double lastPunctureTime = 0;
     engine::Ref<PuncturableCollider> puncturableCollider;

@@ -23,8 +23,8 @@ void SprayDetector::detect() {
     for (const auto& collider : near()) {
         SceneObject& found = collider->object();
         if (!isInside(found.position())) continue;
-        if (auto* prop = found.get<PropItem>()) addWanted(*prop);
-        else addOnce(otherItems, &found);
+        if (auto* prop = propOf(*collider)) addWanted(*prop);
+        if (!found.get<PropItem>()) addOnce(otherItems, &found);
     }
 }
 

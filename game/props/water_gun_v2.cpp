@@ -2,6 +2,7 @@
 
 #include "engine/core/log.h"
 #include "engine/physics/physics.h"
+#include "engine/scene/lists.h"
 #include "game/base/call_if_set.h"
 #include "game/controls/input_bridge.h"
 #include "game/grab/grabber.h"
@@ -86,6 +87,8 @@ void WaterGunV2::onFrame() {
 void WaterGunV2::updateJet() {
     if (!waterPointTransform) return;
     Found found = wetTargets();
+    for (auto& prop : found.props)
+        if (prop) callIfSet(prop->luaOnWaterGunHit, prop->luaObject);
     if (found.body && isAlive() && propItem) callIfSet(propItem->luaOnWaterGunHitNpc, propItem->luaObject);
     if (found.ground && isAlive() && propItem)
         callIfSet(propItem->luaOnWaterGunHitGround, propItem->luaObject, found.groundPoint);
@@ -119,14 +122,14 @@ WaterGunV2::Found WaterGunV2::wetTargets() {
             mark->onHitByWaterGun();
             continue;
         }
-        Ref<PropItem> prop = struck.get<PropItem>();
+        Ref<PropItem> prop = propOf(*hit.collider);
         bool isGround = struck.name().find("Ground") != std::string::npos;
         if (hit.collider->isTrigger() && !prop && !isGround) continue; // an area, not a solid object
         bool isWall = !hit.collider->isTrigger() && !hit.body();
         if (isGround) found.ground = true, found.groundPoint = hit.point;
         else if (prop || !isWall) found.body = true;
         if (prop && std::find(detectionTypes.begin(), detectionTypes.end(), prop->propType) != detectionTypes.end())
-            callIfSet(prop->luaOnWaterGunHit, prop->luaObject);
+            addOnce(found.props, prop);
         if (isWall) break;
     }
     return found;

@@ -32,6 +32,7 @@ private:
     struct Found {
         bool hand = false, body = false, ground = false;
         engine::Vector3 groundPoint{0};
+        std::vector<engine::Ref<PropItem>> props; // of the wanted types
     };
     Found wetTargets();
 

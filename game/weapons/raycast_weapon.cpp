@@ -73,7 +73,8 @@ void RaycastWeapon::Shoot() {
     if (!canShoot()) return;
     VRUtils::Instance().PlaySpatialClipAt(GunShotSound, object().position(), GunShotVolume);
     vibrate(0.2f, 0.1f);
-    bool usesProjectile = AlwaysFireProjectile || (FireProjectileInSlowMo && world().clock.scale < 1);
+    bool usesProjectile =
+        AlwaysFireProjectile || (FireProjectileInSlowMo && ProjectilePrefab && world().clock.scale < 1);
     usesProjectile ? fireProjectile() : fireRay();
     if (!isAlive()) return;
     ApplyRecoil();
@@ -242,7 +243,8 @@ void RaycastWeapon::stopShot() {
 void RaycastWeapon::placeSlide(float z) {
     slideZ = z;
     if (!SlideTransform) return;
-    if (ws && &ws->object() == SlideTransform) ws->place({0, 0, z});
+    // A shot doesn't move the slide to its rear stop, where it would eject the round and load another.
+    if (ws && &ws->object() == SlideTransform) ws->place({0, 0, std::max(z, ws->MinLocalZ + 0.001f)});
     else SlideTransform->setLocalPosition({0, 0, z});
 }
 

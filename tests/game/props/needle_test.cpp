@@ -749,4 +749,9 @@ TEST(Insertable, StaysInItsSocketUntilItIsPulledOut) {
     hand.release();
     EXPECT_FALSE(insertable.IsAttached());
     EXPECT_TRUE(plug.object().get<Collider>()->isEnabled()) << "the plug would fall through the floor";
+
+    SceneObject& tray = world.create("Tray");
+    plug.object().setParent(&tray);
+    insertable.DetachTarget(); // scripts also call this for plugs that are in no socket
+    EXPECT_EQ(plug.object().parent(), &tray);
 }

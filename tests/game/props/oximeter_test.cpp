@@ -198,6 +198,14 @@ TEST_F(Ward, ScriptsCanSwitchTheOximeterOffInsteadOfReading) {
     EXPECT_TRUE(isDark());
 }
 
+TEST_F(Ward, AnOximeterKeepsReadingWhileAScriptPlaysItsStartAnimation) {
+    left->GrabGrabbable(item, true);
+    world.run(3.5);
+    oximeter->PlayFillBarAnimation();
+    world.run(4);
+    EXPECT_EQ(oximeter->State(), State::Running);
+}
+
 TEST_F(Ward, AnOximeterThatIsOnVibratesInTheHandExceptDuringAPause) {
     left->GrabGrabbable(item, true);
     world.run(3.5);

@@ -108,6 +108,14 @@ TEST(Tools, ReportWhatTheyHitToScripts) {
     };
     const Target targets[] = {
         {"a prop of a listed type", "prop npc ", "props ", "props ", [&](Tool& t) { prop(t, PropType::Cloth); }},
+        {"a prop with colliders on its parts", "prop npc ", "props ", "props ",
+         [&](Tool& t) {
+             SceneObject& item = t.world.create("Mug");
+             item.add<Body>().setKinematic(true);
+             item.add<PropItem>().propType = PropType::Cloth;
+             for (float metres : {0.3f, 0.35f}) t.box("mug_collider", metres, Vector3(0.02f), false, &item);
+             t.vm.global("is_prop").function()->call(&item);
+         }},
         {"another prop", "npc ", "", "", [&](Tool& t) { prop(t, PropType::Stone); }},
         {"a patient", "npc ", "npc ", "", [&](Tool& t) { patient(t); }},
         {"a patient behind a wall", "", "npc ", "", [&](Tool& t) { wall(t, "Wall", 0.2f), patient(t); }},

@@ -151,6 +151,8 @@ TEST(Weapons, CasingsAreEjectedOnceAndTheSlideReturnsAfterReloading) {
     w.weapon->InternalAmmo = 3;
     EXPECT_EQ(w.play("bp"), "ds");
     EXPECT_EQ(w.slide->object().localPosition().z, 0);
+    w.weapon->SlideDistance = w.slide->MinLocalZ;
+    EXPECT_EQ(w.play("p"), "s") << "the slide loads another round";
 }
 
 TEST(Weapons, VisibleProjectilesLeaveTheWeaponAndFlyOn) {
@@ -269,6 +271,13 @@ TEST(Weapons, ShotsInSlowMotionHitWhenTimeReturnsToNormal) {
         EXPECT_NEAR(can.get<Body>()->velocity().z, 5, 0.2f) << rate;
         EXPECT_EQ(damageable.Health, 100);
         EXPECT_EQ(can.childCount(), 1) << "the bullet mark is attached to the target";
+
+        can.get<Body>()->setVelocity(Vector3(0));
+        w.weapon->ProjectilePrefab = nullptr;
+        w.world.clock.scale = 0.5f;
+        w.trigger(0), w.world.run(1, 1 / rate);
+        w.trigger(1), w.world.run(0.1, 1 / rate);
+        EXPECT_EQ(damageable.Health, 75) << "without a projectile, shots hit at once";
     }
 }
 
