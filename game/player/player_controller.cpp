@@ -125,9 +125,9 @@ void HestanPlayerController::UpdateCharacterHeight() {
     if (characterController) {
         characterController->setHeight(limited(CharacterControllerYOffset + head - characterController->skinWidth));
         if (isGripping() && playerCapsule) playerCapsule->setHeight(playerClimbing->ClimbingCapsuleHeight);
-        // Keeps the feet on the ground. A capsule that overlapped the floor could sink through it.
-        float lowest = lower + characterController->skinWidth - CharacterControllerYOffset;
-        characterController->setCenter({0, std::max(head, lowest) * 0.5f, 0});
+        // The lower end stays just above the ground. A capsule that overlapped the floor could sink through it.
+        float lowerEnd = (characterController->skinWidth + 0.025f) * 0.5f;
+        characterController->setCenter({0, lowerEnd + characterController->height() * 0.5f, 0});
     } else if (playerRigid && playerCapsule) {
         float height = limited(head + CharacterControllerYOffset);
         playerCapsule->setHeight(height);

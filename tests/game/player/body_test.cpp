@@ -889,9 +889,18 @@ TEST_F(PlayerBody, HelpersSetHeightToggleObjectsAndPlaceAttachments) {
     body->setActive(true);
     world.run(0.3, frame);
     EXPECT_NEAR(part<CharacterCapsule>().height(), 1.8f, 0.005f);
+    for (float height : {2.0f, 1.3f}) {
+        calibrate.CalibrateHeight(height);
+        body->setPosition({1, 0, 0});
+        world.run(0.5, frame);
+        EXPECT_NEAR(place().y, 0, 0.03f) << "the player must not sink into the ground";
+    }
     calibrate.ResetPlayerHeight();
     world.frames(2, frame);
     EXPECT_NEAR(part<CharacterCapsule>().height(), 1.6f, 0.05f);
+    part<HestanPlayerController>().MaximumCapsuleHeight = 1.2f;
+    world.run(0.5, frame);
+    EXPECT_NEAR(place().y, 0, 0.03f) << "the feet of a lower capsule stay on the ground";
 
     SceneObject& lamp = world.create("Lamp");
     auto& toggle = world.create("Switch").add<ToggleActiveOnInputAction>();
