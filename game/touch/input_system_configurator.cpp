@@ -10,8 +10,7 @@ namespace Palmvane {
 
 bool InputSystemConfigurator::becomeInstance() {
     bool isInstance = Instance.take(*this);
-    // Objects inside a scene end with it; otherwise they would keep all of it.
-    if (isInstance && dontDestroyOnLoad && !object().parent()) object().survivesScenes = true;
+    if (isInstance && dontDestroyOnLoad) surviveScenes(object());
     return isInstance;
 }
 

@@ -3,6 +3,7 @@
 #include "engine/graphics/camera.h"
 #include "engine/ui/event_system.h"
 #include "engine/ui/on_screen.h"
+#include "game/touch/touch_support.h"
 
 #include <algorithm>
 #include <cmath>
@@ -17,8 +18,7 @@ TouchInfo::TouchInfo(const Touch& touch, double time, bool overUI)
 
 bool MobileInputManager::becomeInstance() {
     bool isInstance = Instance.take(*this);
-    // Objects inside a scene end with it; otherwise they would keep all of it.
-    if (isInstance && dontDestroyOnLoad && !object().parent()) object().survivesScenes = true;
+    if (isInstance && dontDestroyOnLoad) surviveScenes(object());
     return isInstance;
 }
 

@@ -24,4 +24,10 @@ private:
     static inline engine::PerWorld<TouchUsers> users;
 };
 
+// Keeps a manager's object when the scene changes. An object inside a scene ends with it; otherwise it would keep the
+// whole scene.
+inline void surviveScenes(engine::SceneObject& manager) {
+    if (!manager.parent()) manager.survivesScenes = true;
+}
+
 }

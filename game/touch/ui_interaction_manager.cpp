@@ -4,6 +4,7 @@
 #include "engine/reflect/extend.h"
 #include "engine/ui/on_screen.h"
 #include "game/touch/mobile_input_manager.h"
+#include "game/touch/touch_support.h"
 
 using namespace engine;
 
@@ -11,8 +12,7 @@ namespace Palmvane::UI {
 
 bool UIInteractionManager::becomeInstance() {
     bool isInstance = Instance.take(*this);
-    // Inside a scene it ends with that scene; otherwise it would keep all of it.
-    if (isInstance && !object().parent()) object().survivesScenes = true;
+    if (isInstance) surviveScenes(object());
     return isInstance;
 }
 
