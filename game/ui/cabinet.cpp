@@ -1,9 +1,11 @@
 #include "game/ui/cabinet.h"
 
+#include "engine/animation/timeline.h"
 #include "engine/graphics/renderer.h"
 #include "engine/ui/canvas.h"
 #include "game/grab/grabbable.h"
 #include "game/grab/grabber.h"
+#include "game/patient/extensions_behaviour_tree.h"
 
 using namespace engine;
 

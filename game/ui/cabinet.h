@@ -1,9 +1,7 @@
 #pragma once
 
-#include "engine/animation/timeline.h"
 #include "engine/ui/image.h"
 #include "engine/ui/label.h"
-#include "game/patient/extensions_behaviour_tree.h"
 #include "game/props/rigid_move_helper.h"
 #include "game/ui/pressable_button.h"
 #include "game/ui/star_stages.h"
