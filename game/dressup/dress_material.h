@@ -36,7 +36,7 @@ public:
     bool IsEmpty() const { return channels.empty(); }
     bool IsProcedural() const { return false; }
     static engine::Color GetBackgroundColor(ChannelType channelType);
-    // The texture that the shader uses without one of the item's, if the channel holds data; null for colours.
+    // Returns the shader's default texture for a channel with data, such as normals; null for a channel with colours.
     engine::Texture* usualData(size_t channel) const;
     bool Equals(DressMaterial* other) const { return other && (other == this || other->name == name); }
     void UpdateMaterial(engine::Material* material); // also copies its name, and removes channels that its shader lacks

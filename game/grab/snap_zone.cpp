@@ -174,7 +174,7 @@ void SnapZone::GrabGrabbable(Grabbable* given, bool sendevent) {
     }
     if (HeldItem) ReleaseAll();
     if (item && isAlive() && !HeldItem) takeFromHands(*item);
-    if (item && item->isPulledFromZone()) item->snappedInto->ReleaseAll(); // another zone
+    if (item && item->isPulledFromZone()) item->snappedInto->ReleaseAll(); // a hand pulled it out of another zone
     // A listener may have moved the item elsewhere or filled the zone.
     if (!item || !isAlive() || HeldItem || item->BeingHeld || item->isInZone()) return;
     HeldItem = item;

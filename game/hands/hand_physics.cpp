@@ -257,7 +257,8 @@ static void matchHandVelocity(const Body& hand, Grabbable& held, float maxChange
     Vector3 turn = isTurnedInHand(held) ? turnOf(held) : Vector3(0), center = item->worldCenterOfMass();
     Vector3 velocity = hand.velocityAt(center) + cross(turn, center - hand.object().position());
     item->setVelocity(moveTowards(item->velocity(), velocity, maxChange));
-    float weight = held.requestSpringTime() > held.world().clock.time ? 0.7f : 1; // the hand yields to a recoil
+    // Weight of the hand's rotation in each physics step. It is lower during a recoil, so that the weapon tilts.
+    float weight = held.requestSpringTime() > held.world().clock.time ? 0.7f : 1;
     item->setAngularVelocity(lerp(item->angularVelocity(), hand.angularVelocity() + turn, weight));
 }
 

@@ -123,8 +123,8 @@ private:
     void addHand(Grabber* grabber);
     void removeHand(Grabber* grabber);
     void show(Grabber* grabber);
-    std::vector<Ref<Grabber>> hands; // that could grab the item, one entry each for near and from afar
     void draw(const engine::Vector3& from, const engine::Vector3& to);
+    std::vector<Ref<Grabber>> hands; // hands that could grab the item; a near grab and a remote one count separately
 };
 
 }

@@ -39,7 +39,7 @@ void Lever::follow(const Grabber& hand) {
     float pointed = angleOf(direction), current = angleAbout(object().localRotation(), right);
     if (!std::exchange(isFollowing, true)) {
         unlimitedAngle = current;
-        // The lever keeps its angle to the hand, or turns its grip there. Without grab points, its z axis is the grip.
+        // With `SnapToGrabber`, the lever turns its grip to the hand: the grab point, or its z axis if there is none.
         SceneObject* grip = grab->GetGrabPoint();
         handAngle = !SnapToGrabber ? pointed : current + (grip ? angleOf(object().toLocal(grip->position())) : 0);
     }

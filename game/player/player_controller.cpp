@@ -126,7 +126,8 @@ void HestanPlayerController::UpdateCharacterHeight() {
         characterController->setHeight(limited(CharacterControllerYOffset + head - characterController->skinWidth));
         if (isGripping() && playerCapsule) playerCapsule->setHeight(playerClimbing->ClimbingCapsuleHeight);
         // The lower end stays just above the ground. A capsule that overlapped the floor could sink through it.
-        float lowerEnd = (characterController->skinWidth + 0.025f) * 0.5f;
+        constexpr float gap = 0.0125f; // metres
+        float lowerEnd = gap + characterController->skinWidth * 0.5f;
         characterController->setCenter({0, lowerEnd + characterController->height() * 0.5f, 0});
     } else if (playerRigid && playerCapsule) {
         float height = limited(head + CharacterControllerYOffset);

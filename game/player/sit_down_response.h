@@ -18,7 +18,7 @@ public:
     std::string animatorParameter = "interaction";
     int animatorParameterValue = 0;
     bool stopAnim = false;
-    engine::Keep<engine::Clip> animationClip; // played on the object to seat whenever the trigger box responds
+    engine::Keep<engine::Clip> animationClip; // played on the object to seat while the trigger box responds
     ReferenceType referenceType = ReferenceType::ObjectReference;
     engine::Keep<engine::InputAction> startAction, endAction;
     engine::Vector3 sitPositionOffset{0}; // metres, in world space

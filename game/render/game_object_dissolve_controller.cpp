@@ -127,7 +127,7 @@ void GameObjectDissolveController::onDestroy() {
             continue;
         // This component and the renderer own the copy; a higher count means other users.
         const Life& life = *slot.copy->life();
-        bool isDissolved = slot.original->getFloat(useDissolve) != 0; // the object would disappear again
+        bool isDissolved = slot.original->getFloat(useDissolve) != 0; // this material would hide the object again
         if (!isDissolved && life.owners <= 2 && life.references <= 2 && looksLike(*slot.copy, *slot.original))
             slot.renderer->setSharedMaterial(slot.original, slot.index);
     }

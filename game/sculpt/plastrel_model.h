@@ -80,8 +80,8 @@ public:
     engine::Ref<Plastrel_BakeHeightmap> bakeHeightmapComp;
     engine::Ref<engine::Collider> raiseLimitCollider, lowerLimitCollider;
     bool enableRaiseLimit = false, enableLowerLimit = false;
-    bool is_sculpting = false; // true: the latest pass of a stroke with a volume (`ShapeBoundBase`) has moved vertices
-    engine::Ref<Transform> sculptingBrush; // the volume that moved vertices last; null after another one's turn
+    bool is_sculpting = false; // true: the latest stroke with a volume (`ShapeBoundBase`) has moved vertices
+    engine::Ref<Transform> sculptingBrush; // latest volume that moved vertices; null once another one has moved none
     engine::Keep<engine::Texture> highMap;
     float highMapScale = 1;
     engine::Keep<engine::Texture> maskTex;

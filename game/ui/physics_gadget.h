@@ -3,8 +3,8 @@
 #include "engine/physics/collider.h"
 #include "engine/physics/joint.h"
 
-// Restarts the joint of a button that is pushed in this far, in its parent's space. A joint restarts by itself when its
-// object is shown again; this corrects it for buttons that were hidden while they were pressed.
+// Restarts a button's joint at the button's rest position. `pushed` is the button's displacement in its parent's space.
+// Needed when a button is shown again that was hidden while pressed, because joints start at the current position.
 void restartJoint(engine::Joint& joint, const engine::Vector3& pushed);
 
 // Measures how far an object on a joint is pushed along the free axes of the joint.

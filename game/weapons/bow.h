@@ -26,7 +26,7 @@ public:
     engine::Ref<Transform> ArrowRestLeftHanded; // replaces `ArrowRest` while the right hand holds the bow
     engine::Ref<Transform> ArrowKnock;          // the point of the string that the hand draws
     bool IgnoreXPosition = false, IgnoreYPosition = false, AllowNegativeZ = true;
-    bool CanGrabArrow = false; // true while an empty hand is at the string
+    bool CanGrabArrow = false; // true while a hand at the string can take an arrow there, as soon as it is empty
     engine::Ref<Grabber> ClosestGrabber;
     engine::Ref<Arrow> GrabbedArrow;
     float MaxStringDistance = 0.3f, StringDistance = 0; // metres

@@ -18,7 +18,7 @@ enum class ReloadType { InfiniteAmmo, ManualClip, InternalAmmo };
 using RaycastHitEvent = engine::Event<const engine::Hit&>;
 
 // A weapon that fires when its trigger is pulled. Shots hit at once; in slow motion, or with `AlwaysFireProjectile`,
-// the weapon fires projectiles.
+// the weapon fires its `ProjectilePrefab`, if it has one.
 class RaycastWeapon : public GrabbableEvents, public AmmoListener {
 public:
     using Transform = engine::SceneObject;

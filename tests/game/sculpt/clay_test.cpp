@@ -396,7 +396,7 @@ TEST(Clay, CanUndoASubdivision) {
     })) << "the next strokes would tear the ball open";
 }
 
-// Otherwise it would have a single material, and couldn't be drawn.
+// A mesh with leftover data of the removed vertices can't be drawn.
 TEST(Clay, AFaceIsCompleteAfterASubdivisionWasUndone) {
     Clay world(false);
     auto mesh = PlastrelGeometry_Sphere::GetPrimitive(16, 16, 1, 360, 180, "face");

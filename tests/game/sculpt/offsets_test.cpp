@@ -294,7 +294,7 @@ TEST(Hair, StaysWhenABruiseBelowItHeals) {
     EXPECT_NEAR(scene.now()[middle].y, 0.3f, 1e-4f);
 }
 
-// Otherwise the next hair would grow into the head, and blows would bring the former one back.
+// With leftover offsets, the next hair would grow into the head, and blows would bring the former hair back.
 TEST(Hair, IsGoneAfterARestore) {
     Flat scene;
     size_t middle = scene.middle();
