@@ -169,6 +169,8 @@ TEST_F(Effects, AMenuThatItsButtonClosesReopensWithoutItsPressAndSelection) {
     world.pressMouse();
     world.frames(2);
     EXPECT_EQ(releases, 0) << "the button is still held";
+    world.pressMouse(false);
+    EXPECT_EQ(releases, 1);
 }
 
 TEST_F(Effects, AColourPulsates) {
